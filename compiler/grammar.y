@@ -24,6 +24,7 @@
 }
 
 %code {
+#include "compiler/inner/numbers.h"
 #include "compiler/inner/tokens.h"
 #include "compiler/inner/vocabulary.h"
 
@@ -33,6 +34,7 @@
 #include <cstring>
 
 using namespace compiler;
+using enum Routine;
 
 // As many entries as a script may need: deeper nesting is refused.
 #define YYINITDEPTH 151
@@ -866,7 +868,8 @@ special_function:
 | of_books "(" expression ")"                       { $$ = p.call(ExtendSpan($1.span, $4.span), $1.number, {$3}); }
 | of_resources "(" resource_kind "," expression ")" { $$ = p.call(ExtendSpan($1.span, $6.span), $1.number, {$3, $5}); }
 | "chooseresourceex" "(" resource_kind "," expression "," resource_kind up_to_four ")" {
-    $$ = p.call(ExtendSpan($1.span, $9.span), $8.number == 2 ? 218 : 226, {$3, $5, $7}, $8);
+    $$ = p.call(ExtendSpan($1.span, $9.span), numberOf($8.number == 2 ? ChooseResourceEx5 : ChooseResourceEx),
+                {$3, $5, $7}, $8);
   }
 | menu_query "(" expression in_menu menu_level ")" {
     $$ = p.call(ExtendSpan($1.span, $6.span), $1.number, {$5, $3, $4, p.thisWindow()});
@@ -891,17 +894,20 @@ special_function:
 | "textfrompoint" "(" arguments ")" "of" expression     { $$ = p.textFromPoint($1.span, $4.span, $3, $6); }
 ;
 of_this_book:
-  "isextensionadded"        { $$.number = 158; }
-| "queryobject"             { $$.number = 159; }
-| "typefromobjectname"      { $$.number = 221; }
-| "clsidfromobjectname"     { $$.number = 222; }
-| "extensionrefcount"       { $$.number = 185; }
+  "isextensionadded"        { $$.number = numberOf(IsExtensionAdded); }
+| "queryobject"             { $$.number = numberOf(ExtensionObjectNames); }
+| "typefromobjectname"      { $$.number = numberOf(TypeFromExtObjectName); }
+| "clsidfromobjectname"     { $$.number = numberOf(ClsidFromExtObjectName); }
+| "extensionrefcount"       { $$.number = numberOf(ExtensionQueryValue); }
 ;
-of_books: "queryAddedExtensionCLSID" { $$.number = 233; } | "queryaddedextension" { $$.number = 160; };
+of_books:
+  "queryAddedExtensionCLSID"    { $$.number = numberOf(ExtensionClsidList); }
+| "queryaddedextension"         { $$.number = numberOf(ExtensionListGet); }
+;
 of_resources:
-  "chooseresource" { $$.number = 94; }
-| "resourcecount" { $$.number = 81; }
-| "resourcelist" { $$.number = 82; }
+  "chooseresource" { $$.number = numberOf(ResourceChoose); }
+| "resourcecount" { $$.number = numberOf(ResourceCount); }
+| "resourcelist" { $$.number = numberOf(ResourceList); }
 ;
 resource_kind: RESOURCE_TYPE { $$ = p.word($1); } | expression;
 up_to_two:
@@ -919,21 +925,27 @@ up_to_four:
   }
 ;
 menu_query:
-  "menustate"           { $$.number = 64; }
-| "menuitemchecked"     { $$.number = 92; }
-| "menuitemenabled"     { $$.number = 91; }
-| "menuItemPosition"    { $$.number = 156; }
-| "menuenabled"         { $$.number = 93; }
-| "menuPosition"        { $$.number = 155; }
+  "menustate"           { $$.number = numberOf(MenuState); }
+| "menuitemchecked"     { $$.number = numberOf(MenuItemChecked); }
+| "menuitemenabled"     { $$.number = numberOf(MenuItemEnabled); }
+| "menuItemPosition"    { $$.number = numberOf(MenuItemPosition); }
+| "menuenabled"         { $$.number = numberOf(MenuEnabled); }
+| "menuPosition"        { $$.number = numberOf(MenuPosition); }
 ;
 menu_setter:
-  "setmenuname"             { $$.number = 104; }
-| "setmenuhelptext"         { $$.number = 105; }
-| "setmenuitemname"         { $$.number = 106; }
-| "setmenuitemhelptext"     { $$.number = 107; }
+  "setmenuname"             { $$.number = numberOf(SetMenuName); }
+| "setmenuhelptext"         { $$.number = numberOf(SetMenuHelpText); }
+| "setmenuitemname"         { $$.number = numberOf(SetMenuItemName); }
+| "setmenuitemhelptext"     { $$.number = numberOf(SetMenuItemHelpText); }
 ;
-config_reader: "getVlConfigVar" { $$.number = 378; } | "getConfigVar" { $$.number = 380; };
-config_writer: "setVlConfigVar" { $$.number = 379; } | "setConfigVar" { $$.number = 381; };
+config_reader:
+  "getVlConfigVar"  { $$.number = numberOf(GetVlConfigVar); }
+| "getConfigVar"    { $$.number = numberOf(GetConfigVar); }
+;
+config_writer:
+  "setVlConfigVar"  { $$.number = numberOf(SetVlConfigVar); }
+| "setConfigVar"    { $$.number = numberOf(SetConfigVar); }
+;
 
 object_specifier:
   "book" expression %prec SHORTEST              { $$ = p.object($1.span, kind::BookObject, 1, $2); }

@@ -1,6 +1,6 @@
 // The built-in routines of the script language, as compiler and machine see
 // them: routines.def made into a table. Functions of the runtime enter
-// themselves with ROUTINE in routinecalls.h.
+// themselves with BUILTIN in routinecalls.h.
 #pragma once
 
 #include "pcode/reach.h"
@@ -16,6 +16,7 @@ namespace pcode {
 
 enum class Routine : uint16_t {
 #define ROUTINE(id, name, ...) name = id,
+#define FUNCTION ROUTINE
 #include "pcode/routines.def"
 };
 
@@ -24,8 +25,10 @@ enum RoutineFlag : uint16_t {
     CFUN_USES_TARGET = 0x000C,        // ... and its own copies of self and target
     CFUN_EXECUTES_TEXT = 0x0010,      // runs a text inside the calling handler
     CFUN_EVALUATES_TEXT = 0x0020,     // ... and leaves its value
+    CFUN_TAKES_LIST = 0x0040,         // a script gives any number of arguments, and the routine gets them as one list
     CFUN_RESULT_BY_ADDRESS = 0x0080,  // the first word is the address of room for the result
     CFUN_CONTINUES_IN_TEXT = 0x0100,  // the result is the address of code to run next
+    CFUN_BY_NAME = 0x0200,            // a function that scripts call by the name of its row
     CFUN_OPTIONAL_TAIL = 0x0400,      // arguments after the second may be missing
     CFUN_RESERVE_RESULT = 0x0800,     // room for the result, whose address the routine doesn't get
 };
@@ -53,6 +56,7 @@ struct Cfun {
     uint8_t declared = 0;
     std::array<int16_t, 8> types{};  // as the routine receives them
 
+    constexpr bool is(Routine one) const { return id == uint16_t(one); }
     constexpr std::span<const int16_t> received() const { return {types.data(), declared}; }
     constexpr bool calleePops() const { return kind >= 33; }
     constexpr bool allowsOmittedArgs() const { return flags & CFUN_OPTIONAL_TAIL; }
@@ -86,7 +90,7 @@ constexpr int Cfun::getArgType(unsigned n) const
             return type;
     }
     // Any value, then as many texts as the script likes.
-    if (id == uint16_t(Routine::ExpandString))
+    if (is(Routine::ExpandString))
         return n == 0 ? type::Value : type::String;
     return type::Void;
 }
@@ -106,6 +110,7 @@ inline constexpr auto routines = [] {
     using enum Reach;
     constexpr size_t count = roomFor({
 #define ROUTINE(id, ...) id,
+#define FUNCTION ROUTINE
 #include "pcode/routines.def"
     });
     std::array<Cfun, count> all;
@@ -115,6 +120,7 @@ inline constexpr auto routines = [] {
         all[row.id] = row;
     };
 #define ROUTINE(id, name, kind, reach, flags, result, ...) add({#name, id, kind, reach, flags, result}, {__VA_ARGS__});
+#define FUNCTION(id, name, kind, reach, flags, ...) ROUTINE(id, name, kind, reach, (flags) | CFUN_BY_NAME, __VA_ARGS__)
 #include "pcode/routines.def"
     return all;
 }();

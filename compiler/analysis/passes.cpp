@@ -177,18 +177,20 @@ void LogicalExpression::visitOperands(const Pass& pass) { visitAll(operands, pas
 
 void CallExpression::visitOperands(const Pass& pass)
 {
-    constexpr int isOneOfTypes = 67;
-    if (environ.flags & ENV_LIST_ARGS)
+    if (routine.flags & CFUN_TAKES_LIST)
         visitAll(operands, pass, type::Value);
-    else if (function == isOneOfTypes)
+    else if (routine.is(Routine::TypeFormatTest))
         visitList(operands, pass, [](unsigned n) {
             return n == 0 ? -type::ValueType : n == 1 ? +type::Value : -type::String;
         });
     else
-        visitArguments(operands, pass, environ.routine);
+        visitArguments(operands, pass, &routine);
 }
 
-void CallExpression::scan(CompileUnit& unit, int, Use) { requestSlots(unit, environ, environ.evaluatesText()); }
+void CallExpression::scan(CompileUnit& unit, int, Use)
+{
+    requestSlots(unit, {&routine}, routine.flags & CFUN_EVALUATES_TEXT);
+}
 
 void ObjectExpression::visitOperands(const Pass& pass)
 {

@@ -383,19 +383,16 @@ constexpr unsigned mostFormats = 61;
 
 void evaluate(CallExpression& node, EmitContext& emitter, ResultUse use)
 {
-    constexpr int isOneOfTypes = 67, isObject = 90, expandString = 192;
-    const Cfun* const routine = node.environ.routine;
-    if (!routine)
-        throw CompileError{Mistake::Internal, node.source};
+    const Cfun& routine = node.routine;
     const unsigned count = node.operandCount();
 
-    if (node.environ.flags & ENV_LIST_ARGS) {
+    if (routine.flags & CFUN_TAKES_LIST) {
         if (use == ResultUse::Discarded) {
             discardAll(emitter, node.operands);
             discardChunks(emitter, node);
             return;
         }
-        const bool byAddress = routine->flags & CFUN_RESULT_BY_ADDRESS;
+        const bool byAddress = routine.flags & CFUN_RESULT_BY_ADDRESS;
         if (byAddress)
             reserve(emitter, numberBytes);
         generateAll(emitter, node.operands);
@@ -403,8 +400,8 @@ void evaluate(CallExpression& node, EmitContext& emitter, ResultUse use)
         makeList(emitter, count, type::Void);
         if (byAddress)
             emitter.emit(OP_PUSH_STACK_ADDRESS, valueBytes);
-        callRoutine(emitter, *routine, 0, node.type, node.produced(), use);
-    } else if (node.function == isOneOfTypes) {
+        callRoutine(emitter, routine, 0, node.type, node.produced(), use);
+    } else if (routine.is(Routine::TypeFormatTest)) {
         Expression* const type = node.operands;
         Expression* const value = type->sibling;
         if (count - 2 > mostFormats)
@@ -414,20 +411,19 @@ void evaluate(CallExpression& node, EmitContext& emitter, ResultUse use)
         value->generate(emitter);
         type->generate(emitter);
         emitter.recordExpression(node.source);
-        callRoutine(emitter, getCfun(Routine::TypeFormatTest), valueBytes * (count + 1), node.type, node.produced(),
-                    use);
-    } else if (node.function == expandString) {
+        callRoutine(emitter, routine, valueBytes * (count + 1), node.type, node.produced(), use);
+    } else if (routine.is(Routine::ExpandString)) {
         pushReversed(emitter, node.operands, Lists::Shared);
         emitter.pushSmallInteger(count);
         emitter.recordExpression(node.source);
-        callRoutine(emitter, getCfun(Routine::ExpandString), valueBytes * (count + 1), node.type, node.produced(), use);
+        callRoutine(emitter, routine, valueBytes * (count + 1), node.type, node.produced(), use);
     } else {
-        if (node.function == isObject) {
+        if (routine.is(Routine::IsObject)) {
             for (auto* object = as<ObjectExpression>(node.operands); object;
                  object = as<ObjectExpression>(object->container))
                 object->byReference = true;
         }
-        callFor(emitter, node, *routine, node.operands, use);
+        callFor(emitter, node, routine, node.operands, use);
     }
     finish(emitter, node, use);
 }

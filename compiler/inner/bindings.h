@@ -12,11 +12,9 @@ namespace compiler {
 using namespace pcode;
 
 enum EnvironFlag : uint16_t {
-    ENV_USES_IT = 0x0001,         // the handler needs its It slot
-    ENV_USES_TARGET = 0x000C,     // ... and its own copies of self and target
-    ENV_EXECUTES_TEXT = 0x0010,   // a statement that runs a text in the handler
-    ENV_EVALUATES_TEXT = 0x0020,  // a function that does
-    ENV_LIST_ARGS = 0x0040,       // takes any number of arguments, as one list
+    ENV_USES_IT = 0x0001,        // the handler needs its It slot
+    ENV_USES_TARGET = 0x000C,    // ... and its own copies of self and target
+    ENV_EXECUTES_TEXT = 0x0010,  // a statement that runs a text in the handler
 };
 
 // A property of an object, or of the system. No routine: it can't be read or set.
@@ -36,7 +34,7 @@ struct PropertyEnviron {
     int getParamType(unsigned) const { return ofObject ? type::PropObject : type::Void; }
 };
 
-// A command, operator or function. Without a routine the code generator knows
+// A command or operator. Without a routine the code generator knows
 // what to do.
 struct CallEnviron {
     const Cfun* routine = nullptr;
@@ -52,7 +50,6 @@ struct CallEnviron {
     bool usesIt() const { return flags & ENV_USES_IT || has(CFUN_USES_IT); }
     bool usesTarget() const { return flags & ENV_USES_TARGET || has(CFUN_USES_TARGET); }
     bool executesText() const { return flags & ENV_EXECUTES_TEXT || has(CFUN_EXECUTES_TEXT); }
-    bool evaluatesText() const { return flags & ENV_EVALUATES_TEXT || has(CFUN_EVALUATES_TEXT); }
 
 private:
     bool has(int flag) const { return routine && routine->flags & flag; }
@@ -62,7 +59,6 @@ private:
 const PropertyEnviron* FindPropertyEnviron(unsigned property);
 const PropertyEnviron* FindSysPropertyEnviron(unsigned number);
 const CallEnviron* FindTokenEnviron(unsigned token);
-const CallEnviron* FindFunctionEnviron(unsigned function);
 
 // Binds a property that an extension defines (0x9000 to 0x9FFF) by the type that
 // the extension gives it, in place of what the number stood for before. False:

@@ -14,6 +14,10 @@
 #include <cstdint>
 #include <span>
 
+namespace pcode {
+enum class Routine : uint16_t;
+}
+
 namespace compiler {
 
 struct Expression;
@@ -165,7 +169,7 @@ public:
     // Comparisons: an integer literal with the type in which to compare, left, right.
     virtual Expression* operatorExpression(Span span, uint16_t kind, Expressions operands) = 0;
     virtual Expression* logicalExpression(Span span, uint16_t kind, Expressions operands) = 0;
-    virtual Expression* callExpression(Span span, uint16_t function, Expressions arguments) = 0;
+    virtual Expression* callExpression(Span span, pcode::Routine function, Expressions arguments) = 0;
     virtual Expression* objectExpression(Span span, uint16_t kind, uint16_t objectClass, const ObjectSelector& selector,
                                          Expression* container) = 0;
     virtual Expression* implicitObjectExpression(Span span, Implicit which) = 0;

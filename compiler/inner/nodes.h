@@ -260,11 +260,10 @@ private:
 struct CallExpression final : Expression {
     static constexpr NodeClass nodeClass = NodeClass::Call;
 
-    uint16_t function;
-    const CallEnviron& environ;
+    const Cfun& routine;
 
-    CallExpression(Span source, uint16_t function, const CallEnviron& environ, Expression* arguments)
-        : Expression(nodeClass, source, 375, arguments), function(function), environ(environ)
+    CallExpression(Span source, const Cfun& routine, Expression* arguments)
+        : Expression(nodeClass, source, 375, arguments), routine(routine)
     {
     }
     void generate(EmitContext&) override;
@@ -273,7 +272,7 @@ struct CallExpression final : Expression {
 private:
     void visitOperands(const Pass&) override;
     void scan(CompileUnit&, int, Use) override;
-    void check(CompileUnit&, Use) override { type = int16_t(environ.getValueType()); }
+    void check(CompileUnit&, Use) override { type = routine.result; }
 };
 
 struct ObjectExpression final : Expression {

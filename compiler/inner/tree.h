@@ -33,7 +33,7 @@ public:
     Expression* sortKeyExpression(Span span, uint16_t order, uint16_t type, Expression* key) override;
     Expression* operatorExpression(Span span, uint16_t kind, Expressions operands) override;
     Expression* logicalExpression(Span span, uint16_t kind, Expressions operands) override;
-    Expression* callExpression(Span span, uint16_t function, Expressions arguments) override;
+    Expression* callExpression(Span span, Routine function, Expressions arguments) override;
     Expression* objectExpression(Span span, uint16_t kind, uint16_t objectClass, const ObjectSelector& selector,
                                  Expression* container) override;
     Expression* implicitObjectExpression(Span span, Implicit which) override;

@@ -1,6 +1,6 @@
 // The words of the script language. One search finds everything that a word can
 // mean; which meaning counts depends on where it stands, and that the scanner
-// decides. The tables are tokens.def, functions.def, properties.def, words.def.
+// decides. The tables are tokens.def and words.def, and those of pcode/.
 #pragma once
 
 #include "common/types.h"
@@ -17,7 +17,7 @@ struct Meanings {
     int16_t key = -1;
     int16_t systemProperty = -1;
     int32_t property = -1;
-    int16_t function = -1;
+    int16_t function = -1;     // its routine
     int16_t command = -1;      // token
     int16_t constant = -1;     // token of a constant or of a keyword like "name"
     int16_t variableType = 0;  // type id, 0 for none

@@ -1,4 +1,4 @@
-// Bindings by number, made from the tables of pcode/, tokens.def and functions.def.
+// Bindings by number, made from the tables of pcode/ and tokens.def.
 //
 // Only extension properties change while the program runs: each compilation
 // binds those that it meets before it asks for them.
@@ -82,18 +82,6 @@ constexpr auto tokens = [] {
 #define CONSTANTWORD(token, word, otherwise, number)
 #define FORM(token, routine, flags) bind(token, routine, flags);
 #include "compiler/tokens.def"
-    return all;
-}();
-
-constexpr auto functions = [] {
-    using enum Routine;
-    constexpr size_t count = roomFor({
-#define FUNCTION(number, ...) number,
-#include "compiler/functions.def"
-    });
-    std::array<CallEnviron, count> all;
-#define FUNCTION(number, routine, flags, ...) all[number] = call(routine, flags);
-#include "compiler/functions.def"
     return all;
 }();
 
@@ -181,8 +169,6 @@ const CallEnviron* FindTokenEnviron(unsigned token)
         compAnnotate(TRACE_BINDINGS, "Missing token %d", int(token));
     return found;
 }
-
-const CallEnviron* FindFunctionEnviron(unsigned function) { return find(functions, 0, function, &CallEnviron::bound); }
 
 bool MakeExtensionPropertyEntry(unsigned property, unsigned typeCode)
 {

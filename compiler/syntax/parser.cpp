@@ -337,7 +337,8 @@ Symbol Parser::call(Span span, int function, Operands arguments, const Symbol& m
     size_t count = 0;
     for (const Symbol& argument : arguments)
         expressions_.insert(expressions_.begin() + ptrdiff_t(first + count++), argument.expression);
-    return node(span, build.callExpression(span, uint16_t(function), take(expressions_, more.number + int(count))));
+    return node(span,
+                build.callExpression(span, pcode::Routine(function), take(expressions_, more.number + int(count))));
 }
 
 Symbol Parser::textFromPoint(Span word, Span end, const Symbol& arguments, const Symbol& object)
@@ -346,7 +347,7 @@ Symbol Parser::textFromPoint(Span word, Span end, const Symbol& arguments, const
         throw CompileError{Mistake::TooFewArguments, word};
     Symbol all = arguments;
     all.number += keep(object.expression);
-    return call(ExtendSpan(word, end), 65, {}, all);
+    return call(ExtendSpan(word, end), numberOf(pcode::Routine::TextFromPoint), {}, all);
 }
 
 Symbol Parser::chunk(Span span, const Symbol& kind, const Symbol& from, const Symbol& to, int index)

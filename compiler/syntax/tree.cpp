@@ -76,54 +76,54 @@ constexpr Default noObject{Default::Null}, thisWindow{Default::ThisWindow}, from
 constexpr uint16_t any = 65535, all = 0;
 
 struct ArgumentRule {
-    uint16_t function;
+    Routine function;
     uint16_t fewest, most;     // all: as many as the function has
     Default defaults[4] = {};  // of the arguments behind the fewest
 };
 
 constexpr ArgumentRule argumentRules[] = {
-    {19, 1, all, {zero}},        // round
-    {28, 1, all, {thisWindow}},  // objectfrompoint
-    {66, 2, all},                // istype
-    {67, 3, any},
-    {68, 3, all, {zero, keyword0}},                         // nper
-    {69, 3, all, {zero, keyword0}},                         // pmt
-    {70, 3, all, {zero, keyword0}},                         // pv
-    {71, 3, all, {zero, keyword0}},                         // fv
-    {72, 3, all, {zero, keyword0, minusOne}},               // rate
-    {73, 2, all, {keyword0}},                               // npv
-    {74, 1, all, {minusOne}},                               // irr
-    {75, 4, all, {zero, keyword0}},                         // ppmt
-    {76, 4, all, {zero, keyword0}},                         // ipmt
-    {77, 4, all, {two}},                                    // ddb
-    {95, 1, 2, {keyword0}},                                 // playsound
-    {131, 1, all, {noObject}},                              // createautoobject
-    {142, 1, all, {fromType}},                              // callMCI
-    {143, 1, all, {fromType}},                              // ImageCommand
-    {144, 1, all, {fromType}},                              // MixerCommand
-    {192, 1, 100},                                          // expandstring
-    {226, 3, all, {omitted, omitted, keyword1, keyword1}},  // chooseresourceex
-    {375, 1, 2, {omitted}},                                 // createResource
-    {378, 2, all, {omitted, omitted}},                      // getVlConfigVar
-    {379, 3, all, {omitted, omitted}},                      // setVlConfigVar
-    {380, 2, all, {omitted, omitted}},                      // getConfigVar
-    {381, 3, all, {omitted, omitted}},                      // setConfigVar
+    {Routine::Round, 1, all, {zero}},
+    {Routine::ObjectFromPoint, 1, all, {thisWindow}},
+    {Routine::IsType, 2, all},
+    {Routine::TypeFormatTest, 3, any},
+    {Routine::Nper, 3, all, {zero, keyword0}},
+    {Routine::Pmt, 3, all, {zero, keyword0}},
+    {Routine::Pv, 3, all, {zero, keyword0}},
+    {Routine::Fv, 3, all, {zero, keyword0}},
+    {Routine::Rate, 3, all, {zero, keyword0, minusOne}},
+    {Routine::Npv, 2, all, {keyword0}},
+    {Routine::Irr, 1, all, {minusOne}},
+    {Routine::Ppmt, 4, all, {zero, keyword0}},
+    {Routine::Ipmt, 4, all, {zero, keyword0}},
+    {Routine::Ddb, 4, all, {two}},
+    {Routine::PlaySound, 1, 2, {keyword0}},
+    {Routine::CreateAutoObject, 1, all, {noObject}},
+    {Routine::CallMCI, 1, all, {fromType}},
+    {Routine::ImageCommand, 1, all, {fromType}},
+    {Routine::MixerCommand, 1, all, {fromType}},
+    {Routine::ExpandString, 1, 100},
+    {Routine::ChooseResourceEx, 3, all, {omitted, omitted, keyword1, keyword1}},
+    {Routine::CreateResource, 1, 2, {omitted}},
+    {Routine::GetVlConfigVar, 2, all, {omitted, omitted}},
+    {Routine::SetVlConfigVar, 3, all, {omitted, omitted}},
+    {Routine::GetConfigVar, 2, all, {omitted, omitted}},
+    {Routine::SetConfigVar, 3, all, {omitted, omitted}},
 };
 
-ArgumentRule argumentRule(uint16_t function, const CallEnviron& environ)
+ArgumentRule argumentRule(const Cfun& routine)
 {
-    const auto declared = uint16_t(environ.getParamCount());
-    if (environ.flags & ENV_LIST_ARGS)
-        return {function, 1, any, {}};
-    if (environ.routine && environ.routine->allowsOmittedArgs())
-        return {function, 2, declared, {}};
+    const auto declared = uint16_t(routine.getArgCount());
+    if (routine.flags & CFUN_TAKES_LIST)
+        return {{}, 1, any, {}};
+    if (routine.allowsOmittedArgs())
+        return {{}, 2, declared, {}};
     for (ArgumentRule rule : argumentRules) {
-        if (rule.function == function) {
+        if (routine.is(rule.function)) {
             rule.most = rule.most == all ? declared : rule.most;
             return rule;
         }
     }
-    return {function, declared, declared, {}};
+    return {{}, declared, declared, {}};
 }
 
 }
@@ -310,15 +310,12 @@ Expression* SyntaxTree::logicalExpression(Span span, uint16_t kind, Expressions 
     return make<LogicalExpression>(span, kind, link(operands));
 }
 
-Expression* SyntaxTree::callExpression(Span span, uint16_t function, Expressions arguments)
+Expression* SyntaxTree::callExpression(Span span, Routine function, Expressions arguments)
 {
-    constexpr uint16_t isType = 66, isOneOfTypes = 67;
-    if (function == isType && arguments.size() > 2)
-        function = isOneOfTypes;
-    const CallEnviron* const environ = FindFunctionEnviron(function);
-    if (!environ)
-        throw CompileError{Mistake::Internal, span};
-    const ArgumentRule rule = argumentRule(function, *environ);
+    if (function == Routine::IsType && arguments.size() > 2)
+        function = Routine::TypeFormatTest;
+    const Cfun& routine = getCfun(function);
+    const ArgumentRule rule = argumentRule(routine);
 
     Expression* const first = link(arguments);
     Expression* last = first ? arguments.back() : nullptr;
@@ -346,7 +343,7 @@ Expression* SyntaxTree::callExpression(Span span, uint16_t function, Expressions
         if (added)
             last = last->sibling = added;
     }
-    auto* const call = make<CallExpression>(span, function, *environ, first);
+    auto* const call = make<CallExpression>(span, routine, first);
     if (given < rule.fewest)
         throw CompileError{Mistake::TooFewArguments, call->source};
     if (given > rule.most)

@@ -3,7 +3,9 @@
 
 #include "compiler/inner/vocabulary.h"
 
+#include "compiler/inner/numbers.h"
 #include "pcode/propertyrows.h"
+#include "pcode/routines.h"
 
 #include <algorithm>
 #include <array>
@@ -51,10 +53,11 @@ Words makeWords()
 #define CONSTANTWORD(token, word, otherwise, number) each({word}, &Meanings::constant, token);
 #define FORM(token, routine, flags)
 #include "compiler/tokens.def"
-#define FUNCTION(number, routine, flags, ...) each({__VA_ARGS__}, &Meanings::function, number);
-#include "compiler/functions.def"
 #define SYSTEMPROPERTY(number, name, type, access) each({#name}, &Meanings::systemProperty, number);
 #include "pcode/systemproperties.def"
+    for (const Cfun& routine : routines)
+        if (routine.flags & CFUN_BY_NAME)
+            all[routine.name].function = int16_t(routine.id);
     for (size_t i = 0; i < propertyRows.size(); i++)
         if (const PropertyRow& row = propertyRows[i]; row.access != Access::None && !row.has(Keyword))
             all[row.name.data()].property = int(firstProperty + i);
@@ -62,6 +65,7 @@ Words makeWords()
 #define KEYNAME(code, word) each({word}, &Meanings::key, code);
 #define DLLTYPE(code, word) each({word}, &Meanings::dllType, code);
 #define VARIABLETYPE(type, word) each({word}, &Meanings::variableType, type);
+#define FUNCTIONWORD(routine, word) each({word}, &Meanings::function, numberOf(Routine::routine));
 #define ESCAPEDWORDS(...) each({__VA_ARGS__}, &Meanings::escaped, true);
 #include "compiler/words.def"
     return all;

@@ -6,6 +6,7 @@
 
 extern "C" {
 #define ROUTINE(id, name, ...) uint32_t builtin##name(pcode::RoutineCall&);
+#define FUNCTION ROUTINE
 #include "pcode/routines.def"
 }
 
@@ -18,6 +19,7 @@ constinit decltype(pcode::routineFunctions) pcode::routineFunctions = [] {
         all[id] = function;
     };
 #define ROUTINE(id, name, ...) enter(id, builtin##name);
+#define FUNCTION ROUTINE
 #include "pcode/routines.def"
     return all;
 }();

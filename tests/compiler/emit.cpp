@@ -370,7 +370,7 @@ TEST_CASE("a handler that executes a text tells it where its variables are and w
     unit.requestAllSlots();
     allocateVariables(unit);
     TextNode text{{.text = "n = 1"}};
-    const Cfun& routine = getCfun(Routine::CFUNexecute);
+    const Cfun& routine = getCfun(Routine::Execute);
     const unsigned bytes = emitArgs(routine, unit.emitter, &text);
     emitCall(routine, text, unit.emitter, bytes, type::Void, ResultUse::Wanted);
     CHECK(

@@ -26,29 +26,31 @@ std::string repeat(int times, std::string_view text)
 
 TEST_CASE("a script with all that scripts have becomes the tree it means")
 {
-    CHECK(treeOf(std::string(exampleScript))
-          == "377 countLong [to get countLong] 0txt:1 0minLen:1 1n:-2 {step i(1, f27(txt), -) {"
-             "if (459 #65507 minLen f7(txt|555{i})) {391(n, -)} [end if]} [end step]; jump498(n)} [end countLong]\n"
-             "515 shade [to set shade] 0newColor:1= {482(p16397(self), newColor)} [end]\n"
-             "559 keyChar [notifyAfter keyChar] 0code:1 2hits:31 {482(hits, (466 hits 1))} [end keyChar]\n"
-             "380 buttonClick [to handle buttonClick] 1grid:56/-31x2[3, 4] 1names:3 1who:1 {"
-             "482(n, (466 (447 7 2) (467 (461 7 4) 2))); 482(s, (443 (451 2 (451 3 2)) \"x\")); 482(lst, \"a,b,c\"); "
-             "482(who, lst|398{2}); 482(lst|398{5}, \"z\"); 482(1 lst|398{#1}, \"Mr \"); 482(s, (444 lst|325{"
-             "1..2} lst|398{#65535})); clear(lst|398{2}); if (435 (450 #65531 s \"mr Z\") (455 \"C\" lst)) {"
-             "482(s, \"same\")} [end if]; 482(grid[2, 3], 5); statement364(grid, 1); 481(names, \"new\"); "
-             "pop(0, names, who); command314(\"Your name?\", \"Ann\"); 482(who, it); "
-             "if (464 (450 #65531 it constant1) (450 #65507 who \"\")) {command492(\"No name.\", \"Stop\", \"Go on\"); "
-             "if (450 #65531 it \"Stop\") {jump359(-)}} [end if]; conditions {when (445 who \"ann\") {}; "
-             "when (450 #65531 who \"Eve\") {482(text(277.10 \"log\"), \"known\")}; when (458 #65507 20 f7(who)) {"
-             "482(2 text(277.10 \"log\"@page), (443 constant6 who))}} else {482(p16411(self), who)} [end conditions]; "
-             "while (458 #65507 0 n) {342(n, 3); if (450 #65507 n 6) {jump611(-)} [end if]; if (458 #65507 n 4) {"
-             "jump598(-)} [end if]} [end while]; do {482(n, (466 n 1))} until (459 #65507 10 n); "
-             "get(countLong[\"one three seven\", 4](self)); 482(shade[](self), constant12); "
-             "482(flag, (435 (462 (450 #65507 n 3)) (458 #65507 2 n))); send514 refresh(n, \"a\") to 469.5 2@book; "
-             "send514 tick() to self when idle; in 277.38 \"side\" {statement378(469.5relative65532)} [end in]; "
-             "statement358(\"n = n + 1\"); 482(n, f17(\"n * 2\")); 482(k, (460 n)); link \"mylib\" {"
-             "1 4 addTwo = sum2(4 4 )} [end linkDLL]; get(addTwo[3, 4](self)); 427(n, \"0.00\"); "
-             "forward659} [end buttonClick]\n");
+    CHECK(
+        treeOf(std::string(exampleScript))
+        == "377 countLong [to get countLong] 0txt:1 0minLen:1 1n:-2 {step i(1, WordCount(txt), -) {"
+           "if (459 #65507 minLen CharCount(txt|555{i})) {391(n, -)} [end if]} [end step]; jump498(n)} [end "
+           "countLong]\n"
+           "515 shade [to set shade] 0newColor:1= {482(p16397(self), newColor)} [end]\n"
+           "559 keyChar [notifyAfter keyChar] 0code:1 2hits:31 {482(hits, (466 hits 1))} [end keyChar]\n"
+           "380 buttonClick [to handle buttonClick] 1grid:56/-31x2[3, 4] 1names:3 1who:1 {"
+           "482(n, (466 (447 7 2) (467 (461 7 4) 2))); 482(s, (443 (451 2 (451 3 2)) \"x\")); 482(lst, \"a,b,c\"); "
+           "482(who, lst|398{2}); 482(lst|398{5}, \"z\"); 482(1 lst|398{#1}, \"Mr \"); 482(s, (444 lst|325{"
+           "1..2} lst|398{#65535})); clear(lst|398{2}); if (435 (450 #65531 s \"mr Z\") (455 \"C\" lst)) {"
+           "482(s, \"same\")} [end if]; 482(grid[2, 3], 5); statement364(grid, 1); 481(names, \"new\"); "
+           "pop(0, names, who); command314(\"Your name?\", \"Ann\"); 482(who, it); "
+           "if (464 (450 #65531 it constant1) (450 #65507 who \"\")) {command492(\"No name.\", \"Stop\", \"Go on\"); "
+           "if (450 #65531 it \"Stop\") {jump359(-)}} [end if]; conditions {when (445 who \"ann\") {}; "
+           "when (450 #65531 who \"Eve\") {482(text(277.10 \"log\"), \"known\")}; when (458 #65507 20 CharCount(who)) {"
+           "482(2 text(277.10 \"log\"@page), (443 constant6 who))}} else {482(p16411(self), who)} [end conditions]; "
+           "while (458 #65507 0 n) {342(n, 3); if (450 #65507 n 6) {jump611(-)} [end if]; if (458 #65507 n 4) {"
+           "jump598(-)} [end if]} [end while]; do {482(n, (466 n 1))} until (459 #65507 10 n); "
+           "get(countLong[\"one three seven\", 4](self)); 482(shade[](self), constant12); "
+           "482(flag, (435 (462 (450 #65507 n 3)) (458 #65507 2 n))); send514 refresh(n, \"a\") to 469.5 2@book; "
+           "send514 tick() to self when idle; in 277.38 \"side\" {statement378(469.5relative65532)} [end in]; "
+           "statement358(\"n = n + 1\"); 482(n, Evaluate(\"n * 2\")); 482(k, (460 n)); link \"mylib\" {"
+           "1 4 addTwo = sum2(4 4 )} [end linkDLL]; get(addTwo[3, 4](self)); 427(n, \"0.00\"); "
+           "forward659} [end buttonClick]\n");
 }
 
 // Operands must lie in the order in which the routines take them.
@@ -257,26 +259,26 @@ TEST_CASE("an expression groups as it reads")
         {"gizmo \"a\" of page 3", "277.661 \"a\"@469.5 3"},
         {"field \"a\" of group \"b\" of page 3", "277.10 \"a\"@277.11 \"b\"@469.5 3"},
         {"field \"a\" of this background", "277.10 \"a\"@background"},
-        {"isExtensionAdded(\"a\")", "f158(\"a\", book)"},
-        {"isExtensionAdded(\"a\", self)", "f158(\"a\", self)"},
-        {"queryAddedExtension()", "f160(book)"},
-        {"queryAddedExtensionCLSID(self)", "f233(self)"},
-        {"chooseResource(icon, self)", "f94('icon, self)"},
-        {"chooseResource(\"icon\", self)", "f94(\"icon\", self)"},
-        {"chooseResourceEx(icon, self, bitmap, 1, 2)", "f218('icon, self, 'bitmap, 1, 2)"},
-        {"chooseResourceEx(icon, self, bitmap)", "f226('icon, self, 'bitmap)"},
-        {"chooseResourceEx(icon, self, bitmap, 1, 2, 3, 4)", "f226('icon, self, 'bitmap, 1, 2, 3, 4)"},
-        {"resourceCount(icon, self)", "f81('icon, self)"},
-        {"menuState(\"a\" in menu \"b\" at reader)", "f64(#2, \"a\", list(\"b\"), window)"},
-        {"menuEnabled(\"a\", viewer \"x\")", "f93(#0, \"a\", list(constant1), 277.38 \"x\")"},
-        {"setMenuName(\"a\" in menu \"b\", \"c\")", "f104(\"a\", list(\"b\"), #0, \"c\", window)"},
-        {"getConfigVar(1, 2)", "f380(1, 2)"},
-        {"setConfigVar(1, 2, 3, 4, 5)", "f381(1, 2, 3, 4, 5)"},
-        {"textFromPoint(1, 2) of field \"a\"", "f65(1, 2, 277.10 \"a\")"},
-        {"my textFromPoint(1)", "f65(1, self)"},
+        {"isExtensionAdded(\"a\")", "IsExtensionAdded(\"a\", book)"},
+        {"isExtensionAdded(\"a\", self)", "IsExtensionAdded(\"a\", self)"},
+        {"queryAddedExtension()", "ExtensionListGet(book)"},
+        {"queryAddedExtensionCLSID(self)", "ExtensionClsidList(self)"},
+        {"chooseResource(icon, self)", "ResourceChoose('icon, self)"},
+        {"chooseResource(\"icon\", self)", "ResourceChoose(\"icon\", self)"},
+        {"chooseResourceEx(icon, self, bitmap, 1, 2)", "ChooseResourceEx5('icon, self, 'bitmap, 1, 2)"},
+        {"chooseResourceEx(icon, self, bitmap)", "ChooseResourceEx('icon, self, 'bitmap)"},
+        {"chooseResourceEx(icon, self, bitmap, 1, 2, 3, 4)", "ChooseResourceEx('icon, self, 'bitmap, 1, 2, 3, 4)"},
+        {"resourceCount(icon, self)", "ResourceCount('icon, self)"},
+        {"menuState(\"a\" in menu \"b\" at reader)", "MenuState(#2, \"a\", list(\"b\"), window)"},
+        {"menuEnabled(\"a\", viewer \"x\")", "MenuEnabled(#0, \"a\", list(constant1), 277.38 \"x\")"},
+        {"setMenuName(\"a\" in menu \"b\", \"c\")", "SetMenuName(\"a\", list(\"b\"), #0, \"c\", window)"},
+        {"getConfigVar(1, 2)", "GetConfigVar(1, 2)"},
+        {"setConfigVar(1, 2, 3, 4, 5)", "SetConfigVar(1, 2, 3, 4, 5)"},
+        {"textFromPoint(1, 2) of field \"a\"", "TextFromPoint(1, 2, 277.10 \"a\")"},
+        {"my textFromPoint(1)", "TextFromPoint(1, self)"},
         {"dimensions(x)", "(446 x)"},
         {"round", "round"},
-        {"round(1, 2, 3)", "f19(1, 2, 3)"},
+        {"round(1, 2, 3)", "Round(1, 2, 3)"},
         {"x of y of z", "x[](y[](z))"},
         {"keyA", "constant-65"},
         {"black", "constant11"},
@@ -289,7 +291,7 @@ TEST_CASE("an expression groups as it reads")
         {"the text of the field \"a\"", "text(277.10 \"a\")"},
         {"@text", "text"},
         {"self is x or y", "(464 (450 #65531 self x) y)"},
-        {"charCount(text of self) > 5 or a", "(464 (458 #65507 5 f7(text(self))) a)"},
+        {"charCount(text of self) > 5 or a", "(464 (458 #65507 5 CharCount(text(self))) a)"},
     };
     for (const auto& [source, tree] : cases) {
         CAPTURE(source);

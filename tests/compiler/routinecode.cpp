@@ -73,7 +73,7 @@ TEST_CASE("arguments are pushed from the script's first one on, and missing ones
         {Routine::PointerChar, {{"a"}, {"b"}, {"c"}}, "1; a; b; c", 16},
         {Routine::Power, {{"a"}}, "OP_ADJUST_STACK -16; a; OP_PUSH_NUMBER_BYTE 0; OP_PUSH_STACK_ADDRESS 32", 32},
         {Routine::PointerDouble, {{"a"}, {"b"}}, "OP_ADJUST_STACK -8; 0; a; b; OP_PUSH_DWORD 0; OP_PUSH_DWORD 0", 20},
-        {Routine::CFUNexecute, {{"text"}}, "OP_LOAD_SPECIAL 8; 65520; 65532; variables; text; continuation", 20},
+        {Routine::Execute, {{"text"}}, "OP_LOAD_SPECIAL 8; 65520; 65532; variables; text; continuation", 20},
         {Routine::ArrayFill, {{"array"}, {"text"}, {"item"}}, "array; text; 1; item; 0; 0; 0", 28},
         {Routine::CopyObject, {{"page", 0, true}}, "page as 24; OP_PUSH_DWORD 67108865", 8},
         {Routine::Open, {{"", 0, false, true}}, "OP_PUSH_DWORD 2089811988", 4},
@@ -102,9 +102,9 @@ TEST_CASE("the result of a call is converted, dropped, or code that runs next")
         {Routine::Power, -type::Number, ResultUse::Discarded, "call 33 84; OP_ADJUST_STACK 16"},
         {Routine::PointerDouble, -type::Double, ResultUse::Wanted, "call 33 114; 0; result -32 1"},
         {Routine::ListFromValues, type::Stack, ResultUse::Wanted, "call 32 192 12; result 3 1"},
-        {Routine::CFUNexecute, 0, ResultUse::Wanted,
+        {Routine::Execute, 0, ResultUse::Wanted,
          "call 35 29; OP_DUPLICATE 4; OP_JUMP_TO_ADDRESS; label; OP_ADJUST_STACK 4"},
-        {Routine::CFUNevaluate, type::Value, ResultUse::Wanted,
+        {Routine::Evaluate, type::Value, ResultUse::Wanted,
          "call 35 191; OP_DUPLICATE 4; OP_JUMP_TO_ADDRESS; label; OP_DROP_UNDER; result 1 1"},
     };
     for (const auto& c : cases) {

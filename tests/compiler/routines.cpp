@@ -110,7 +110,7 @@ TEST_CASE("a script's arguments are counted without those that the compiler supp
         unsigned bytes;
     } cases[] = {
         // clang-format off
-        {Routine::CFUNexecute,  1, -type::String,   -type::String,  24},
+        {Routine::Execute,  1, -type::String,   -type::String,  24},
         {Routine::ArrayFill,    6, type::Array,     -type::FillType, 28},
         {Routine::PointerChar,  3, -type::Word,     -type::String,  16},
         {Routine::Power,        2, -type::Number,   -type::Number,  36},

@@ -109,9 +109,9 @@ struct TreeText : TreeBuilder {
     {
         return operatorExpression(span, kind, operands);
     }
-    E callExpression(Span, uint16_t function, Expressions arguments) override
+    E callExpression(Span, Routine function, Expressions arguments) override
     {
-        return expression("f" + of(function) + "(" + of(arguments) + ")");
+        return expression(getCfun(function).name + ("(" + of(arguments) + ")"));
     }
     E objectExpression(Span, uint16_t kind, uint16_t objectClass, const ObjectSelector& selector, E container) override
     {

@@ -22,16 +22,6 @@ std::string capitals(std::string_view word)
     return text;
 }
 
-template<class Visit> void eachFunctionWord(Visit visit)
-{
-    const auto all = [&](int number, std::initializer_list<const char*> words) {
-        for (const char* word : words)
-            visit(number, word);
-    };
-#define FUNCTION(number, routine, flags, ...) all(number, {__VA_ARGS__});
-#include "compiler/functions.def"
-}
-
 template<class Visit> void eachCommandWord(Visit visit)
 {
     const auto all = [&](int token, std::initializer_list<const char*> words) {
@@ -52,13 +42,6 @@ TEST_CASE("every word of the language is found and leads to its routine")
     eachCommandWord([&](int token, const char* word) {
         CAPTURE(word);
         CHECK(findWord(capitals(word)).command == token);
-    });
-    eachFunctionWord([&](int number, const char* word) {
-        CAPTURE(word);
-        CHECK(findWord(capitals(word)).function == number);
-        const CallEnviron* entry = FindFunctionEnviron(unsigned(number));
-        REQUIRE(entry);
-        CHECK(entry->getCfunForCall());
     });
     for (unsigned number = 0; number < 0x9000; ++number) {
         if (const PropertyEnviron* entry = FindSysPropertyEnviron(number)) {
@@ -102,7 +85,7 @@ TEST_CASE("one word can have several meanings, and others have none")
     CHECK(findWord("pointer").dllType == findWord("pointer32").dllType);
     CHECK(findWord("real").variableType == -type::Number);
     CHECK(findWord("pageList").escaped);
-    CHECK(findWord("pageList").function == 193);
+    CHECK(findWord("pageList").function == int(Routine::PageList));
     CHECK(findWord("text").constant == 534);
     CHECK(findWord("text").property == -1);
     CHECK(findWord("").command == -1);
@@ -140,7 +123,7 @@ TEST_CASE("bindings tell what a handler needs")
     const CallEnviron* again = FindTokenEnviron(306);
     REQUIRE(again);
     CHECK((again->usesIt() && !again->usesTarget()));
-    CHECK(FindFunctionEnviron(17)->evaluatesText());
+    CHECK(findWord("getFileSize32").function == int(Routine::GetFileSize));
     for (unsigned chosen : {371, 377, 450, 458, 459, 463, 514, 606, 607, 629, 659})
         CHECK(!FindTokenEnviron(chosen)->getCfunForCall());
     CHECK(!FindTokenEnviron(385));  // if

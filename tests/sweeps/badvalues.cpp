@@ -79,24 +79,16 @@ std::string goodArgument(int type)
 
 std::vector<std::string> functionCalls()
 {
-    const struct {
-        pcode::Routine routine;
-        std::vector<std::string> words;
-    } functions[] = {
-#define FUNCTION(number, routine, flags, ...) {pcode::Routine::routine, {__VA_ARGS__}},
-#include "compiler/functions.def"
-    };
     std::vector<std::string> forms;
-    for (const auto& [routine, words] : functions) {
-        if (words.empty())
+    for (const pcode::Cfun& row : pcode::routines) {
+        if (!(row.flags & pcode::CFUN_BY_NAME))
             continue;
-        const pcode::Cfun& row = pcode::getCfun(routine);
         std::string arguments;
         // It takes as many as there are.
-        const unsigned count = routine == pcode::Routine::ExpandString ? 3 : row.getArgCount();
+        const unsigned count = row.is(pcode::Routine::ExpandString) ? 3 : row.getArgCount();
         for (unsigned n = 0; n < count; n++)
             arguments += (n ? ", {" : "{") + goodArgument(row.getArgType(n)) + '}';
-        forms.push_back("get " + words[0] + '(' + arguments + ')');
+        forms.push_back(std::string("get ") + row.name + '(' + arguments + ')');
     }
     return forms;
 }

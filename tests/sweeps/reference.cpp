@@ -6,7 +6,7 @@
 
 #include "tests/sweeps/sweep.h"
 
-#include "pcode/types.h"
+#include "pcode/routines.h"
 #include "platform/text.h"
 
 #include <algorithm>
@@ -14,6 +14,7 @@
 #include <fstream>
 #include <functional>
 #include <map>
+#include <ranges>
 #include <set>
 #include <sstream>
 
@@ -29,13 +30,23 @@ std::string lower(std::string_view text) { return AsciiLower(text); }
 
 // --- The words of the language
 
-struct Function {
-    Texts words;
-};
-const Function functions[] = {
-#define FUNCTION(number, routine, flags, ...) {{__VA_ARGS__}},
-#include "compiler/functions.def"
-};
+// The words of each.
+std::vector<Texts> functions()
+{
+    std::map<pcode::Routine, Texts> all;
+    for (const pcode::Cfun& routine : pcode::routines)
+        if (routine.flags & pcode::CFUN_BY_NAME)
+            all[pcode::Routine(routine.id)] = {routine.name};
+#define NOISEWORD(...)
+#define KEYNAME(...)
+#define DLLTYPE(...)
+#define VARIABLETYPE(...)
+#define FUNCTIONWORD(routine, word) all[pcode::Routine::routine].push_back(word);
+#define ESCAPEDWORDS(...)
+#include "compiler/words.def"
+    const auto words = std::views::values(all);
+    return {words.begin(), words.end()};
+}
 
 // Commands, and all that belongs to them.
 Words keywords()
@@ -59,6 +70,7 @@ const struct {
 #define KEYNAME(number, name) {number, name},
 #define DLLTYPE(...)
 #define VARIABLETYPE(...)
+#define FUNCTIONWORD(...)
 #define ESCAPEDWORDS(...)
 #include "compiler/words.def"
 };
@@ -70,6 +82,7 @@ Words types()
 #define KEYNAME(...)
 #define DLLTYPE(number, name) lower(name),
 #define VARIABLETYPE(number, name) lower(name),
+#define FUNCTIONWORD(...)
 #define ESCAPEDWORDS(...)
 #include "compiler/words.def"
     };
@@ -243,12 +256,11 @@ void checkFunctions()
 {
     const Entries entries = entriesOf("functions");
     Words all, allButSpecial;
-    for (const Function& function : functions) {
-        for (const std::string& word : function.words)
+    for (const Texts& words : functions()) {
+        for (const std::string& word : words)
             allButSpecial.insert(lower(word));
-        if (!function.words.empty()
-            && std::ranges::none_of(function.words, [&](auto& word) { return entries.heads.contains(lower(word)); }))
-            fail("docs/reference/functions.md has no entry for " + function.words[0]);
+        if (std::ranges::none_of(words, [&](auto& word) { return entries.heads.contains(lower(word)); }))
+            fail("docs/reference/functions.md has no entry for " + words[0]);
     }
     all = keywords();
     all.insert(allButSpecial.begin(), allButSpecial.end());

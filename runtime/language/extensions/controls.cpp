@@ -97,7 +97,7 @@ VALUE ocxLoadPicture(VALUE source, VALUE control)
 
 BUILTIN(CreateAutoObject, createAutoObject)
 BUILTIN(UrlDownloadAbort, urlDownloadAbort)
-BUILTIN(OleAction, oleAction)
+BUILTIN(Ole2action, oleAction)
 BUILTIN(OcxSetParameterValue, ocxSetParameterValue)
 BUILTIN(ImportPhoto, importPhoto)
 BUILTIN(OcxLoadPicture, ocxLoadPicture)

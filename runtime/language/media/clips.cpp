@@ -83,7 +83,7 @@ BUILTIN(MediaSeek, seek)
 BUILTIN(MediaStep, step)
 BUILTIN(MediaPlay, play)
 BUILTIN(MediaShow, show)
-BUILTIN(MediaViewerCreate, createViewer)
-BUILTIN(MediaViewerDestroy, destroyViewer)
+BUILTIN(MmViewerCreate, createViewer)
+BUILTIN(MmViewerDestroy, destroyViewer)
 
 }

@@ -239,7 +239,7 @@ BUILTIN(LinkLibrary, linkLibrary)
 BUILTIN(LinkLibraryOld, linkLibrary)
 BUILTIN(UnlinkLibrary, unlinkLibrary)
 BUILTIN(UnlinkFunctions, unlinkFunctions)
-BUILTIN(LinkedFunctions, linkedFunctions)
+BUILTIN(DLLfunctions, linkedFunctions)
 
 Addr32 FindLinkedFunction(const char* name)
 {

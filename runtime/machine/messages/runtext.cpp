@@ -39,5 +39,5 @@ VALUE evaluate(uint32_t resume, const char* text, uint32_t table, uint32_t /*itS
 
 }
 
-BUILTIN(CFUNexecute, execute)
-BUILTIN(CFUNevaluate, evaluate)
+BUILTIN(Execute, execute)
+BUILTIN(Evaluate, evaluate)

@@ -92,11 +92,11 @@ public:
         using enum Routine;
         constexpr std::pair<Routine, Routine> left[] = {
             // clang-format off
-            {LinkLibraryOld, UnlinkLibrary}, {CFUNexecute, CFUNexecute},       {Seed, Seed},
+            {LinkLibraryOld, UnlinkLibrary}, {Execute, Execute},               {Seed, Seed},
             {Argument, Sum},                 {PropSetBool, PropGetValue},      {PropertyGetByName, IndexedPropertySetByName},
             {Increment, ConvertNumber},      {BackgroundById, NamesNotGreater}, {IsEmpty, StringChunkRemove},
             {StackItemGet, StackItemPut},    {BreakToSystem, NumberStepReaches}, {ArrayCreate, ArraySetNumber},
-            {IsType, SumOfYearsDigits},      {BitAnd, BitXor},                 {ExpandString, LinkLibrary},
+            {IsType, Syd},                   {BitAnd, BitXor},                 {ExpandString, LinkLibrary},
             // clang-format on
         };
         routineFunctions = {};
