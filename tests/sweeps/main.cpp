@@ -190,6 +190,7 @@ int main(int argc, char** argv)
 {
     using namespace sweeps;
     const std::map<std::string, void (*)()> all = {
+        {"answers", answerProperties},
         {"properties", keepProperties},
         {"system-properties", keepSystemProperties},
         {"bad-properties", giveBadValuesToProperties},

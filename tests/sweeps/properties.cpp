@@ -2,6 +2,7 @@
 
 #include "tests/sweeps/sweep.h"
 
+#include "generated/scripterror.h"
 #include "pcode/types.h"
 #include "platform/text.h"
 
@@ -260,6 +261,44 @@ void expectRefusal(const PropertyRow& property, int error)
         fail(property.word + " is not refused with " + std::to_string(error));
 }
 
+}
+
+// The build runs this one after each change of the table.
+void answerProperties()
+{
+    const struct {
+        std::string word;
+        const char *get, *set;
+    } classes[] = {
+#define CLASS(number, name, word, kind, draw, pen, record, hit, messages, gets, sets) {AsciiLower(word), #gets, #sets},
+#define RECORD(...)
+#define WORD(...)
+#include "base/tables/classes.def"
+    };
+    run("open viewer \"o\"");  // some of a viewer's are those of its window
+    const auto isUnknown = [] { return lastError() == int(ScriptError::PropertyNotSupported); };
+    for (const std::string& object : objectOfEachClass()) {
+        const std::string word = object == "this book" ? "book" : AsciiLower(object.substr(0, object.find(' ')));
+        const auto* const row = std::ranges::find(classes, word, [](const auto& one) { return one.word; });
+        if (row == std::end(classes))
+            continue;
+        std::string names = evaluate("propertyList(" + object + ')').value_or("");
+        std::ranges::replace(names, ',', ' ');
+        for (const PropertyRow& property : objectProperties()) {
+            if (!isAmong(property.word, names))
+                continue;
+            const std::string place = property.word + " of " + object;
+            const auto isSettable = evaluate("item 3 of propertyInfo(" + object + ", \"" + property.word + "\")");
+            const char* missing = nullptr;
+            if (!evaluate(place) && isUnknown())
+                missing = row->get;
+            else if (isSettable == "true" && !execute("set " + place + " to " + place) && isUnknown())
+                missing = row->set;
+            if (missing)
+                fail("pcode/properties.def says that a " + word + " has " + property.word + ", but " + missing
+                     + " has no case for it");
+        }
+    }
 }
 
 void keepProperties()

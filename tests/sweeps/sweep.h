@@ -11,6 +11,7 @@ namespace sweeps {
 using namespace driving;
 
 // properties.cpp
+void answerProperties();
 void keepProperties();
 void keepSystemProperties();
 
