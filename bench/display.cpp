@@ -13,6 +13,7 @@
 #include "base/model/graphic.h"
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
+#include "base/tables/objectclass.h"
 #include "pcode/property.h"
 
 #include <benchmark/benchmark.h>

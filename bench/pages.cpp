@@ -7,6 +7,7 @@
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
 #include "base/store/files.h"
+#include "base/tables/storemessage.h"
 #include "net/service.h"
 #include "pcode/property.h"
 #include "platform/memory.h"

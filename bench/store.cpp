@@ -9,6 +9,7 @@
 #include "base/model/loaded.h"
 #include "base/model/userproperties.h"
 #include "base/store/files.h"
+#include "base/tables/objectclass.h"
 #include "net/service.h"
 #include "pcode/property.h"
 #include "platform/file.h"

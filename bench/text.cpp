@@ -7,6 +7,7 @@
 #include "base/display/view.h"
 #include "base/model/classes.h"
 #include "base/model/loaded.h"
+#include "base/tables/objectclass.h"
 #include "base/text/selection.h"
 #include "pcode/property.h"
 #include "platform/input.h"

@@ -4,6 +4,7 @@
 
 #include "activex/inner/host.h"
 #include "base/model/fonts.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 #include "platform/settings.h"
 #include "platform/text.h"

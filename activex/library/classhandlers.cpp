@@ -3,6 +3,7 @@
 #include "activex/classhandlers.h"
 
 #include "activex/inner/host.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
 namespace activex {

@@ -7,6 +7,7 @@
 #include "base/model/containers.h"
 #include "base/model/graphic.h"
 #include "base/model/instance.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 #include "util/config.h"
 

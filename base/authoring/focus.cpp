@@ -18,6 +18,7 @@
 #include "base/store/screen.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/input.h"

@@ -10,6 +10,7 @@
 #include "base/model/button.h"
 #include "base/model/records.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 #include "platform/text.h"
 

@@ -16,6 +16,7 @@
 #include "base/model/picture.h"
 #include "base/model/records.h"
 #include "base/model/scripts.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 
 namespace {

@@ -16,6 +16,7 @@
 #include "base/model/vertices.h"
 #include "base/store/screen.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "util/units.h"
 

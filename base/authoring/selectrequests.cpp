@@ -9,6 +9,7 @@
 #include "base/display/damage.h"
 #include "base/model/picture.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
 #include <algorithm>

@@ -13,6 +13,7 @@
 #include "base/store/textsteps.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 

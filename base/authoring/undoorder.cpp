@@ -9,6 +9,7 @@
 #include "base/display/damage.h"
 #include "base/model/group.h"
 #include "base/model/handlers.h"
+#include "base/tables/storemessage.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
 

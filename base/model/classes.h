@@ -12,8 +12,6 @@
 #include "base/model/arguments.h"
 #include "base/model/properties.h"
 #include "base/model/stored.h"
-#include "base/tables/objectclass.h"
-#include "base/tables/storemessage.h"
 
 #include <array>
 #include <initializer_list>

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
-#include "base/tables/objectclass.h"
 #include "common/stored.h"
 
 #include <span>
@@ -71,7 +70,7 @@ struct PAGEORDER {
 
 // First argument of CollectLayerReferences.
 struct LAYERCOLLECTION {
-    ObjectClass layerClass = ObjectClass::Page;
+    ObjectClass layerClass = {};
     VALUE book;
     VALUE stack;
     ENVPACKET* packet = nullptr;

@@ -5,6 +5,7 @@
 #include "base/model/classes.h"
 #include "base/model/instance.h"
 #include "base/store/core.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
 using namespace store;

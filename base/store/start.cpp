@@ -9,6 +9,7 @@
 #include "base/store/classtableparts.h"
 #include "base/store/core.h"
 #include "base/store/screen.h"
+#include "base/tables/objectclass.h"
 #include "base/value/heap.h"
 #include "common/guards.h"
 #include "platform/clipboard.h"

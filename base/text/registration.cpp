@@ -1,6 +1,7 @@
 // The properties of the controls that differ from what pcode/properties.def says.
 
 #include "base/model/builtins.h"
+#include "base/tables/objectclass.h"
 #include "pcode/property.h"
 
 namespace {

@@ -6,6 +6,7 @@
 #include "runtime/books/history.h"
 
 #include "base/store/objectvalues.h"
+#include "base/tables/objectclass.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
 #include "pcode/property.h"

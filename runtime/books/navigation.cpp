@@ -5,6 +5,7 @@
 
 #include "runtime/books/navigation.h"
 
+#include "base/tables/objectclass.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"

@@ -8,6 +8,7 @@
 
 #include "base/model/extension.h"
 #include "base/objfile/objfile.h"
+#include "base/tables/objectclass.h"
 #include "base/value/value.h"
 #include "pcode/property.h"
 #include "platform/file.h"

@@ -4,7 +4,6 @@
 #include "base/model/store.h"
 #include "base/store/keywords.h"
 #include "base/store/objectvalues.h"
-#include "base/tables/objectclass.h"
 #include "base/value/typecodes.h"
 #include "runtime/machine/fontstyles.h"
 #include "runtime/machine/plainvalues.h"
@@ -26,8 +25,8 @@ struct Subject {
     uint16_t bar() const { return uint16_t(given.word); }
     bool isResource() const { return kindOf(given) == KindResource; }
     bool isInStore() const { return kindOf(reference) >= KindCdbBook && kindOf(reference) <= KindCdbGraphic; }
-    ObjectClass objectClass() const { return isInStore() ? classOfReference(reference) : ObjectClass::MemoryBlock; }
-    bool isViewer() const { return objectClass() == ObjectClass::Viewer; }
+    ObjectClass objectClass() const { return isInStore() ? classOfReference(reference) : ObjectClass(); }
+    bool isViewer() const;
     bool isBook() const { return kindOf(reference) == KindCdbBook; }
     bool isLayer() const { return kindOf(reference) == KindCdbLayer; }
 

@@ -4,7 +4,6 @@
 
 #include "base/model/selection.h"
 #include "base/model/store.h"
-#include "base/tables/objectclass.h"
 
 #include <vector>
 
@@ -19,6 +18,7 @@ bool SelectObjects(VIEWER& viewer, VALUE objects, ClearFirst clear);
 bool UnselectAll(VIEWER& viewer);
 // The page when that itself is selected. Empty after a failure too.
 std::vector<Reference> SelectionList(VIEWER& viewer);
+bool isLayerSelected(const SELECTIONINFO& selection);
 
 // To each object that is selected in the current viewer now, until a script fails. False then.
 bool SendToSelection(ScriptMessage message);
@@ -36,5 +36,3 @@ void ReportFailedCommand();
 bool IsScriptCommandContext();
 
 #pragma GCC visibility pop
-
-inline bool isLayerSelected(const SELECTIONINFO& selection) { return selection.kind == int(ObjectClass::Page); }

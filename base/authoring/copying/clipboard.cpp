@@ -18,6 +18,7 @@
 #include "base/model/viewer.h"
 #include "base/store/screen.h"
 #include "base/store/sources.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "platform/clipboard.h"
 #include "platform/input.h"

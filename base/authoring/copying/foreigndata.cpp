@@ -14,6 +14,7 @@
 #include "base/store/classtable.h"
 #include "base/store/insertion.h"
 #include "base/store/sources.h"
+#include "base/tables/storemessage.h"
 #include "util/classregistry.h"
 
 namespace graphics {

@@ -13,6 +13,7 @@
 #include "base/model/loaded.h"
 #include "base/model/prepare.h"
 #include "base/model/undo.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
 #include <algorithm>

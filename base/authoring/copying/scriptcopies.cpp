@@ -20,6 +20,7 @@
 #include "base/model/viewer.h"
 #include "base/model/widgetlists.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "base/value/value.h"
 #include "generated/scripterror.h"
 #include "pcode/property.h"

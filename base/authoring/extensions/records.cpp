@@ -9,6 +9,8 @@
 #include "base/model/transfer.h"
 #include "base/store/classmap.h"
 #include "base/store/core.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "platform/draw.h"
 #include "platform/image.h"
 #include "util/palette.h"

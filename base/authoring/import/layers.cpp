@@ -16,6 +16,7 @@
 #include "base/store/classtable.h"
 #include "base/store/core.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "platform/text.h"
 
 #include <map>

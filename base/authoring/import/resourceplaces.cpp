@@ -7,6 +7,7 @@
 #include "base/model/layer.h"
 #include "base/model/stored.h"
 #include "base/model/viewer.h"
+#include "base/tables/objectclass.h"
 
 namespace store {
 

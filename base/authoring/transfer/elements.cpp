@@ -15,6 +15,8 @@
 #include "base/model/streams.h"
 #include "base/model/userproperties.h"
 #include "base/model/viewer.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 
 using namespace graphics;
 

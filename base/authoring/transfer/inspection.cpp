@@ -7,6 +7,7 @@
 #include "base/model/containers.h"
 #include "base/model/group.h"
 #include "base/model/walk.h"
+#include "base/tables/storemessage.h"
 
 namespace {
 

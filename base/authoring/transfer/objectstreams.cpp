@@ -18,6 +18,7 @@
 #include "base/store/classfacts.h"
 #include "base/store/classmap.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "base/text/textstreams.h"
 #include "common/guards.h"
 

@@ -12,6 +12,7 @@
 #include "base/model/loaded.h"
 #include "base/model/pagerequests.h"
 #include "base/model/records.h"
+#include "base/tables/storemessage.h"
 #include "base/text/textstreams.h"
 #include "common/guards.h"
 #include "pcode/property.h"

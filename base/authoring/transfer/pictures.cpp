@@ -5,6 +5,7 @@
 
 #include "base/graphics/pictures.h"
 #include "base/graphics/stages.h"
+#include "base/tables/objectclass.h"
 
 namespace graphics {
 

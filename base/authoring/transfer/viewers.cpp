@@ -8,6 +8,8 @@
 #include "base/model/loaded.h"
 #include "base/model/root.h"
 #include "base/model/viewer.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 
 using namespace graphics;

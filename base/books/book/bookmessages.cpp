@@ -17,6 +17,7 @@
 #include "base/store/files.h"
 #include "base/store/sources.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
 using namespace classes;

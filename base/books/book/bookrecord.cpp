@@ -13,6 +13,7 @@
 #include "base/model/userproperties.h"
 #include "base/model/viewer.h"
 #include "base/objfile/format.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 

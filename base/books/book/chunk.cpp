@@ -7,6 +7,7 @@
 #include "base/model/loaded.h"
 #include "base/model/walk.h"
 #include "base/store/objectvalues.h"
+#include "base/tables/storemessage.h"
 #include "base/value/stack.h"
 #include "pcode/property.h"
 #include "util/config.h"

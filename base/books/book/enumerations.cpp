@@ -9,6 +9,7 @@
 #include "base/model/requests.h"
 #include "base/model/resources.h"
 #include "base/model/viewer.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
 #include <vector>

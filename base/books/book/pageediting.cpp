@@ -12,6 +12,7 @@
 #include "base/model/transfer.h"
 #include "base/model/undo.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "util/config.h"
 

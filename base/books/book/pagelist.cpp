@@ -8,6 +8,7 @@
 #include "base/model/classes.h"
 #include "base/model/loaded.h"
 #include "base/model/walk.h"
+#include "base/tables/storemessage.h"
 #include "base/value/stack.h"
 #include "common/guards.h"
 #include "pcode/property.h"

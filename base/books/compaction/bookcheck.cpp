@@ -6,6 +6,7 @@
 #include "base/books/inner/corruptionlog.h"
 #include "base/model/classes.h"
 #include "base/objfile/near.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "platform/file.h"
 #include "platform/input.h"

@@ -4,6 +4,7 @@
 
 #include "base/model/context.h"
 #include "base/store/classtable.h"
+#include "base/tables/objectclass.h"
 #include "common/guards.h"
 #include "platform/choose.h"
 #include "platform/control.h"

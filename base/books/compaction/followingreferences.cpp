@@ -5,6 +5,8 @@
 #include "base/books/inner/references.h"
 
 #include "base/model/classes.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "util/config.h"
 
 #include <set>

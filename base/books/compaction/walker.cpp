@@ -5,6 +5,7 @@
 
 #include "base/books/inner/references.h"
 #include "base/model/classes.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "platform/control.h"
 #include "platform/window.h"

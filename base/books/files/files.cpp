@@ -12,6 +12,7 @@
 #include "base/store/core.h"
 #include "base/store/sources.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "platform/file.h"
 

@@ -14,6 +14,7 @@
 #include "base/store/books.h"
 #include "base/store/core.h"
 #include "base/store/references.h"
+#include "base/tables/storemessage.h"
 
 #include <map>
 

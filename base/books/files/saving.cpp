@@ -11,6 +11,7 @@
 #include "base/store/core.h"
 #include "base/store/sources.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/file.h"

@@ -13,6 +13,7 @@
 #include "base/model/loaded.h"
 #include "base/model/records.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "base/value/pathnames.h"
 #include "pcode/property.h"
 

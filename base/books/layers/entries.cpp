@@ -15,6 +15,7 @@
 #include "base/objfile/changes.h"
 #include "base/store/core.h"
 #include "base/store/references.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 
 #include <map>

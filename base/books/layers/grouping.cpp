@@ -10,6 +10,7 @@
 #include "base/model/handlers.h"
 #include "base/model/instance.h"
 #include "base/store/screen.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 
 #include <algorithm>

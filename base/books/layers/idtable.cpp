@@ -16,6 +16,7 @@
 #include "base/model/root.h"
 #include "base/model/widgetlists.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "platform/memory.h"
 #include "util/config.h"

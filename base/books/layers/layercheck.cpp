@@ -6,6 +6,7 @@
 #include "base/display/storedimages.h"
 #include "base/model/pagerequests.h"
 #include "base/model/widgetlists.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
 using namespace layers;

@@ -15,6 +15,7 @@
 #include "base/model/scripthandlers.h"
 #include "base/model/scripts.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
 #include "platform/input.h"

@@ -17,6 +17,7 @@
 #include "base/model/scripts.h"
 #include "base/model/userproperties.h"
 #include "base/model/widgetlists.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 
 using namespace layers;

@@ -9,6 +9,8 @@
 #include "base/model/handlercache.h"
 #include "base/model/layer.h"
 #include "base/store/core.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 
 using namespace store;
 

@@ -15,6 +15,7 @@
 #include "base/model/handlercache.h"
 #include "base/model/instance.h"
 #include "base/model/root.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/memory.h"

@@ -19,6 +19,7 @@
 #include "base/model/viewer.h"
 #include "base/store/books.h"
 #include "base/store/core.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 

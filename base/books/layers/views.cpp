@@ -13,6 +13,8 @@
 #include "base/model/requests.h"
 #include "base/store/core.h"
 #include "base/tables/notice.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 
 using namespace store;
 

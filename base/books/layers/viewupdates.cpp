@@ -10,6 +10,7 @@
 #include "base/model/context.h"
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
+#include "base/tables/storemessage.h"
 #include "platform/window.h"
 
 using namespace layers;

@@ -6,6 +6,7 @@
 #include "base/model/builtins.h"
 #include "base/model/handlercache.h"
 #include "base/model/resourcedata.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 

@@ -8,6 +8,7 @@
 
 #include "base/model/answer.h"
 #include "base/model/builtins.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 

@@ -12,6 +12,7 @@
 #include "base/model/loaded.h"
 #include "base/model/scripthandlers.h"
 #include "base/objfile/format.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "platform/letters.h"
 #include "platform/text.h"

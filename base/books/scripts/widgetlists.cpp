@@ -19,6 +19,7 @@
 #include "base/model/scripthandlers.h"
 #include "base/model/walk.h"
 #include "base/store/objectvalues.h"
+#include "base/tables/storemessage.h"
 #include "base/value/heap.h"
 #include "base/value/stack.h"
 #include "common/guards.h"

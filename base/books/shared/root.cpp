@@ -7,6 +7,7 @@
 #include "base/model/loaded.h"
 #include "base/model/requests.h"
 #include "base/store/classfacts.h"
+#include "base/tables/storemessage.h"
 #include "base/value/value.h"
 #include "pcode/property.h"
 

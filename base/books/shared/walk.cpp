@@ -6,6 +6,7 @@
 #include "base/model/classes.h"
 #include "base/model/scripts.h"
 #include "base/model/userproperties.h"
+#include "base/tables/storemessage.h"
 
 namespace {
 

@@ -14,6 +14,8 @@
 #include "base/model/scripts.h"
 #include "base/model/userproperties.h"
 #include "base/model/walk.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 #include "platform/window.h"
 

@@ -10,6 +10,8 @@
 #include "base/model/undo.h"
 #include "base/model/userproperties.h"
 #include "base/model/walk.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 

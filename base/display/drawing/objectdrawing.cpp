@@ -9,6 +9,7 @@
 #include "base/display/paint.h"
 #include "base/display/pens.h"
 #include "base/store/screen.h"
+#include "base/tables/storemessage.h"
 #include "platform/window.h"
 
 namespace display {

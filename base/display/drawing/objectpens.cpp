@@ -6,6 +6,7 @@
 #include "base/display/inner/objects.h"
 #include "base/display/inner/pens.h"
 #include "base/model/layer.h"
+#include "base/tables/objectclass.h"
 #include "common/guards.h"
 
 namespace display {

@@ -10,6 +10,7 @@
 #include "base/model/transform.h"
 #include "base/model/undo.h"
 #include "base/model/vertices.h"
+#include "base/tables/storemessage.h"
 
 namespace display {
 namespace {

@@ -14,6 +14,7 @@
 #include "base/model/loaded.h"
 #include "base/model/records.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "util/units.h"
 
 #include <ranges>

@@ -9,6 +9,7 @@
 #include "base/model/loaded.h"
 #include "base/store/resourceusers.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 
 using namespace resmgr;
 

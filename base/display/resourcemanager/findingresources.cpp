@@ -4,6 +4,8 @@
 
 #include "base/model/loaded.h"
 #include "base/store/objectvalues.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "platform/text.h"
 
 using namespace resmgr;

@@ -7,6 +7,7 @@
 #include "base/model/graphic.h"
 #include "base/model/handlers.h"
 #include "base/model/requests.h"
+#include "base/tables/storemessage.h"
 
 using namespace resmgr;
 

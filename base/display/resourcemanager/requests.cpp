@@ -8,6 +8,7 @@
 #include "base/display/resourcetransfer.h"
 #include "base/model/loaded.h"
 #include "base/model/scripthandlers.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 

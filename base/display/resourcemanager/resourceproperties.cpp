@@ -3,6 +3,7 @@
 #include "base/display/resourceproperties.h"
 
 #include "base/display/inner/resources.h"
+#include "base/tables/storemessage.h"
 #include "base/value/convert.h"
 #include "base/value/errors.h"
 #include "base/value/simple.h"

@@ -10,6 +10,7 @@
 #include "base/display/inner/views.h"
 #include "base/model/layer.h"
 #include "base/model/loaded.h"
+#include "base/tables/objectclass.h"
 
 namespace display {
 namespace {

@@ -5,6 +5,7 @@
 #include "base/display/inner/faults.h"
 #include "base/display/inner/objects.h"
 #include "base/display/inner/views.h"
+#include "base/tables/objectclass.h"
 
 #include <ranges>
 

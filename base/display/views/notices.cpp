@@ -15,6 +15,7 @@
 #include "base/store/inplace.h"
 #include "base/store/references.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "platform/input.h"
 #include "platform/window.h"

@@ -17,6 +17,7 @@
 #include "base/model/store.h"
 #include "base/store/screen.h"
 #include "base/tables/notice.h"
+#include "base/tables/objectclass.h"
 #include "pcode/property.h"
 #include "util/units.h"
 

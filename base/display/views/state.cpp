@@ -9,6 +9,7 @@
 #include "base/model/context.h"
 #include "base/model/engine.h"
 #include "base/model/loaded.h"
+#include "base/tables/storemessage.h"
 
 namespace display {
 namespace {

@@ -15,6 +15,7 @@
 #include "base/store/classtable.h"
 #include "base/store/inplace.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "platform/input.h"
 

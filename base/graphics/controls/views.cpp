@@ -13,6 +13,7 @@
 #include "base/model/requests.h"
 #include "base/store/classtable.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 #include "platform/font.h"
 #include "platform/input.h"
 #include "platform/text.h"

@@ -7,6 +7,7 @@
 #include "base/model/containers.h"
 #include "base/model/undo.h"
 #include "base/model/vertices.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
 namespace {

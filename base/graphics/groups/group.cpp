@@ -13,6 +13,7 @@
 #include "base/model/instance.h"
 #include "base/model/transform.h"
 #include "base/model/walk.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/memory.h"

@@ -5,6 +5,7 @@
 #include "base/display/view.h"
 #include "base/model/classes.h"
 #include "base/model/instance.h"
+#include "base/tables/storemessage.h"
 #include "platform/window.h"
 
 namespace {

@@ -17,6 +17,7 @@
 #include "base/model/transform.h"
 #include "base/model/vertices.h"
 #include "base/model/walk.h"
+#include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"
 #include "util/config.h"
 

@@ -16,6 +16,7 @@
 #include "base/model/vertices.h"
 #include "base/model/widgetlists.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 #include "platform/window.h"
 
 #include <optional>

@@ -9,6 +9,7 @@
 #include "base/model/instance.h"
 #include "base/store/core.h"
 #include "base/store/screen.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
 using namespace store;

@@ -6,6 +6,7 @@
 #include "base/display/damage.h"
 #include "base/model/handlers.h"
 #include "base/model/transform.h"
+#include "base/tables/objectclass.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
 

@@ -15,6 +15,8 @@
 #include "base/model/undo.h"
 #include "base/model/widgetlists.h"
 #include "base/tables/notice.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "platform/input.h"

@@ -8,6 +8,7 @@
 #include "base/model/layer.h"
 #include "base/model/vertices.h"
 #include "base/model/walk.h"
+#include "base/tables/objectclass.h"
 
 namespace {
 

@@ -12,6 +12,7 @@
 #include "base/model/prepare.h"
 #include "base/model/root.h"
 #include "base/model/stored.h"
+#include "base/tables/objectclass.h"
 #include "common/globalblock.h"
 #include "platform/input.h"
 #include "platform/metafile.h"

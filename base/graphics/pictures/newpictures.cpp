@@ -10,6 +10,7 @@
 #include "base/model/classes.h"
 #include "base/model/handlers.h"
 #include "base/store/screen.h"
+#include "base/tables/storemessage.h"
 #include "common/globalblock.h"
 #include "platform/image.h"
 #include "platform/input.h"

@@ -14,6 +14,7 @@
 #include "base/model/handlers.h"
 #include "base/model/prepare.h"
 #include "base/model/walk.h"
+#include "base/tables/storemessage.h"
 
 using namespace graphics;
 

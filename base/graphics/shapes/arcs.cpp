@@ -7,6 +7,8 @@
 #include "base/display/geometry.h"
 #include "base/graphics/inner/linelike.h"
 #include "base/model/vertices.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 
 using namespace graphics;
 

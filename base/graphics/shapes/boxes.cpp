@@ -8,6 +8,7 @@
 #include "base/graphics/parts.h"
 #include "base/model/handlers.h"
 #include "base/model/walk.h"
+#include "base/tables/storemessage.h"
 #include "util/units.h"
 
 using namespace graphics;

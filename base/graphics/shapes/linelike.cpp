@@ -7,6 +7,8 @@
 #include "base/model/attributes.h"
 #include "base/model/vertices.h"
 #include "base/model/walk.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 
 namespace graphics {
 

@@ -8,6 +8,7 @@
 #include "base/graphics/inner/linelike.h"
 #include "base/model/handlers.h"
 #include "base/model/vertices.h"
+#include "base/tables/storemessage.h"
 
 using namespace graphics;
 

@@ -11,6 +11,8 @@
 #include "base/model/undo.h"
 #include "base/model/vertices.h"
 #include "base/model/walk.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "util/units.h"
 
 using namespace graphics;

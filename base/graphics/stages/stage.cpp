@@ -18,6 +18,7 @@
 #include "base/model/walk.h"
 #include "base/store/screen.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 #include "base/value/value.h"
 #include "util/config.h"
 

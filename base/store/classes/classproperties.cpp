@@ -4,6 +4,7 @@
 
 #include "base/model/store.h"
 #include "base/store/classtableparts.h"
+#include "base/tables/objectclass.h"
 #include "base/value/convert.h"
 #include "base/value/heap.h"
 #include "base/value/simple.h"

@@ -4,6 +4,8 @@
 #include "base/store/classtableparts.h"
 
 #include "base/model/walk.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 
 #include <bitset>
 

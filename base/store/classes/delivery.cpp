@@ -6,6 +6,7 @@
 #include "base/objfile/changes.h"
 #include "base/objfile/streams.h"
 #include "base/store/classtableparts.h"
+#include "base/tables/storemessage.h"
 
 using namespace store;
 

@@ -4,6 +4,7 @@
 #include "base/store/classtableparts.h"
 
 #include "base/model/builtins.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "platform/draw.h"
 #include "platform/text.h"

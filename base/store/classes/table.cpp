@@ -4,6 +4,7 @@
 
 #include "base/model/loaded.h"
 #include "base/objfile/format.h"
+#include "base/tables/objectclass.h"
 #include "common/guards.h"
 #include "platform/module.h"
 

@@ -11,6 +11,7 @@
 #include "base/objfile/changes.h"
 #include "base/store/core.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "base/value/extended.h"
 #include "common/guards.h"
 #include "pcode/propertyrows.h"

@@ -7,6 +7,7 @@
 #include "base/model/loaded.h"
 #include "base/model/pagerequests.h"
 #include "base/store/files.h"
+#include "base/tables/objectclass.h"
 #include "base/value/dates.h"
 #include "base/value/kinds.h"
 #include "common/records.h"

@@ -7,6 +7,7 @@
 #include "base/model/storedreferences.h"
 #include "base/store/classfacts.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "generated/scripterror.h"
 #include "pcode/property.h"
 #include "platform/text.h"

@@ -12,6 +12,8 @@
 #include "base/model/prepare.h"
 #include "base/model/walk.h"
 #include "base/tables/notice.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "base/text/inner/button.h"
 #include "pcode/property.h"
 #include "platform/window.h"

@@ -9,6 +9,7 @@
 #include "base/model/handlers.h"
 #include "base/model/stylemaps.h"
 #include "base/model/undo.h"
+#include "base/tables/storemessage.h"
 #include "base/text/inner/button.h"
 #include "base/value/value.h"
 #include "pcode/property.h"

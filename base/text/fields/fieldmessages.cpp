@@ -10,6 +10,7 @@
 #include "base/model/instance.h"
 #include "base/model/requests.h"
 #include "base/model/walk.h"
+#include "base/tables/storemessage.h"
 #include "base/text/inner/editing.h"
 #include "base/text/inner/field.h"
 #include "base/text/inner/fieldsearch.h"

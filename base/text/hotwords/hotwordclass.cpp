@@ -10,6 +10,7 @@
 #include "base/model/userproperties.h"
 #include "base/model/walk.h"
 #include "base/model/widgetlists.h"
+#include "base/tables/storemessage.h"
 #include "base/text/inner/field.h"
 #include "base/text/inner/hotwords.h"
 #include "base/value/chunks.h"

@@ -9,6 +9,7 @@
 #include "base/model/context.h"
 #include "base/model/handlers.h"
 #include "base/model/layer.h"
+#include "base/tables/storemessage.h"
 #include "base/text/inner/inlinegraphics.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"

@@ -11,6 +11,8 @@
 #include "base/model/handlers.h"
 #include "base/model/layer.h"
 #include "base/model/stored.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/scrolling.h"
 

@@ -14,6 +14,7 @@
 #include "base/model/context.h"
 #include "base/model/instance.h"
 #include "base/model/stored.h"
+#include "base/tables/objectclass.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/linetable.h"
 #include "base/text/inner/scrolling.h"

@@ -6,6 +6,8 @@
 #include "base/model/context.h"
 #include "base/model/controls.h"
 #include "base/model/handlers.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "base/text/inner/button.h"
 #include "base/text/inner/combo.h"
 #include "base/text/inner/storage.h"

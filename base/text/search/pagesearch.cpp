@@ -4,6 +4,7 @@
 #include "base/books/layers.h"
 
 #include "base/model/handlers.h"
+#include "base/tables/storemessage.h"
 #include "base/text/search.h"
 
 #include <algorithm>

@@ -3,6 +3,7 @@
 #include "base/text/inner/caret.h"
 
 #include "base/display/geometry.h"
+#include "base/tables/storemessage.h"
 #include "base/text/inner/formats.h"
 #include "base/text/inner/gestures.h"
 #include "base/text/inner/scrolling.h"

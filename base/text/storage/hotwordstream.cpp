@@ -8,6 +8,7 @@
 #include "base/model/layer.h"
 #include "base/model/transfer.h"
 #include "base/model/widgetlists.h"
+#include "base/tables/storemessage.h"
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/hotwords.h"
 #include "common/guards.h"

@@ -3,6 +3,7 @@
 #include "runtime/books/inner/clips.h"
 
 #include "base/model/stage.h"
+#include "base/tables/objectclass.h"
 #include "pcode/property.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/storecalls.h"

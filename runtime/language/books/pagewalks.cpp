@@ -1,6 +1,7 @@
 // Going through the pages of a book without showing them. Unlike "next page", none of these goes round.
 
 #include "base/books/layerrange.h"
+#include "base/tables/objectclass.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/language/inner/references.h"

@@ -7,6 +7,7 @@
 #include "base/display/view.h"
 #include "base/model/instance.h"
 #include "base/tables/notice.h"
+#include "base/tables/objectclass.h"
 #include "base/value/convert.h"
 #include "common/guards.h"
 #include "pcode/property.h"

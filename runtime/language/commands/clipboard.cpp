@@ -3,6 +3,7 @@
 
 #include "platform/clipboard.h"
 #include "base/model/transfer.h"
+#include "base/tables/objectclass.h"
 #include "generated/scriptmessage.h"
 #include "ole/objectdescriptor.h"
 #include "pcode/property.h"

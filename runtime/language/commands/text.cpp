@@ -2,6 +2,7 @@
 
 #include "runtime/viewers/characterformat.h"
 
+#include "base/tables/objectclass.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"

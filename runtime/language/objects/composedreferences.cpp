@@ -1,6 +1,7 @@
 // References that are put together from their parts: of resources, of classes that only a book knows, and of any
 // object of which a script only wants to know whether it is there.
 
+#include "base/tables/objectclass.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/language/inner/references.h"

@@ -3,6 +3,7 @@
 
 #include "base/authoring/objectcopies.h"
 #include "base/model/stored.h"
+#include "base/tables/objectclass.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"

@@ -3,6 +3,7 @@
 #include "base/model/properties.h"
 #include "base/model/requests.h"
 #include "base/store/resourceusers.h"
+#include "base/tables/objectclass.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
 #include "pcode/property.h"

@@ -6,6 +6,7 @@
 #include "base/model/resources.h"
 #include "base/model/stage.h"
 #include "base/model/viewer.h"
+#include "base/tables/objectclass.h"
 #include "base/value/convert.h"
 #include "base/value/simple.h"
 #include "pcode/property.h"

@@ -5,6 +5,7 @@
 #include "base/model/pagerequests.h"
 #include "base/model/requests.h"
 #include "base/store/removedobjects.h"
+#include "base/tables/objectclass.h"
 #include "base/text/selection.h"
 #include "pcode/property.h"
 #include "runtime/machine/frames.h"

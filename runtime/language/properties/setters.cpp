@@ -23,6 +23,7 @@
 #include "runtime/viewers/selection.h"
 #include "runtime/viewers/viewerwindows.h"
 
+#include "base/tables/objectclass.h"
 #include "platform/input.h"
 #include "platform/text.h"
 

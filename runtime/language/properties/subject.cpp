@@ -2,12 +2,15 @@
 
 #include "runtime/language/subject.h"
 
+#include "base/tables/objectclass.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/viewerprops.h"
 
 namespace runtime {
 
 Subject::Subject(VALUE object) : given(object), reference(storeReference(object)) {}
+
+bool Subject::isViewer() const { return objectClass() == ObjectClass::Viewer; }
 
 std::optional<ARG> Subject::get(Property property, Argument first, Argument second) const
 {

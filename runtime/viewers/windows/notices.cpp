@@ -6,6 +6,7 @@
 #include "base/model/resources.h"
 #include "base/store/objectvalues.h"
 #include "base/tables/notice.h"
+#include "base/tables/objectclass.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
 #include "platform/input.h"

@@ -7,6 +7,7 @@
 #include "base/display/view.h"
 #include "base/model/pagerequests.h"
 #include "base/store/objectvalues.h"
+#include "base/tables/objectclass.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "runtime/machine/bridge.h"

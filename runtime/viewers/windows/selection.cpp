@@ -23,6 +23,8 @@ bool UnselectAll(VIEWER& viewer)
     return succeeded(ask(ZaCdbSendSelect, viewer.instance, SelectCommand::SelectNone, 0, 0).status());
 }
 
+bool isLayerSelected(const SELECTIONINFO& selection) { return selection.kind == int(ObjectClass::Page); }
+
 std::vector<Reference> SelectionList(VIEWER& viewer)
 {
     if (isLayerSelected(viewer.selection))

@@ -5,6 +5,7 @@
 #include "base/model/userproperties.h"
 #include "base/store/classfacts.h"
 #include "base/tables/notice.h"
+#include "base/tables/objectclass.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "base/store/classfacts.h"
 #include "base/store/classtable.h"
 #include "base/store/sources.h"
+#include "base/tables/objectclass.h"
 #include "platform/draw.h"
 #include "platform/image.h"
 #include "platform/test.h"

@@ -3,6 +3,7 @@
 #include "base/display/inner/objects.h"
 #include "base/model/graphic.h"
 #include "base/model/shapes.h"
+#include "base/tables/objectclass.h"
 #include "common/guards.h"
 #include "platform/test.h"
 #include "tests/base/book.h"

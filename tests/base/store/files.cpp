@@ -3,6 +3,7 @@
 #include "base/model/stored.h"
 #include "base/objfile/format.h"
 #include "base/tables/notice.h"
+#include "base/tables/objectclass.h"
 #include "platform/control.h"
 #include "platform/test.h"
 #include "platform/text.h"

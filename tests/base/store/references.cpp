@@ -2,6 +2,7 @@
 
 #include "base/model/selection.h"
 #include "base/tables/notice.h"
+#include "base/tables/objectclass.h"
 #include "tests/base/book.h"
 #include "tests/base/value/client.h"
 

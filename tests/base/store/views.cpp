@@ -3,6 +3,7 @@
 #include "base/model/prepare.h"
 #include "base/objfile/format.h"
 #include "base/store/screen.h"
+#include "base/tables/objectclass.h"
 #include "tests/base/book.h"
 #include "tests/base/walker.h"
 

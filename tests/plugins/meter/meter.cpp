@@ -6,6 +6,7 @@
 #include "base/model/compaction.h"
 #include "base/model/requests.h"
 #include "base/model/walk.h"
+#include "base/tables/storemessage.h"
 #include "platform/module.h"
 
 #include <cstring>

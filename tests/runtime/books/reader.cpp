@@ -10,6 +10,7 @@
 #include "base/model/resourcedata.h"
 #include "base/store/sources.h"
 #include "base/tables/notice.h"
+#include "base/tables/objectclass.h"
 #include "base/value/typecodes.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
