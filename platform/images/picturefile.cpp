@@ -190,6 +190,7 @@ HGLOBAL readPictureData(QByteArray data)
         || !isSmall(size.width(), size.height()))
         return refused();
     QImageReader::setAllocationLimit(mostMegabytes);
+    reader.setAutoTransform(true);  // cameras store which side was up
     QImage image = reader.read();
     // It had a table of colours, which the reader doesn't hand on. With transparency Qt would make a coarser one.
     if (format == "gif")

@@ -455,3 +455,28 @@ TEST_CASE("pictures are read from files of four formats, and damaged ones are re
         CHECK(ReadPictureFile(path) == 0);
     }
 }
+
+TEST_CASE("a photograph that was taken with the camera on its side stands upright")
+{
+    // What the camera notes behind the first two bytes: its right side was up.
+    const char turned[] = "\xFF\xE1\0\x22"
+                          "Exif\0\0II*\0\x08\0\0\0\x01\0\x12\x01\x03\0\x01\0\0\0\x06\0\0\0\0\0\0\0";
+    const std::string native = FolderPath(Folder::Temporary) + "/turned.jpg";
+    QImage image(40, 30, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    REQUIRE(image.save(QString::fromStdString(native)));
+    QFile file(QString::fromStdString(native));
+    REQUIRE(file.open(QIODevice::ReadWrite));
+    const QByteArray plain = file.readAll();
+    file.seek(2);
+    file.write(QByteArray(turned, sizeof turned - 1) + plain.mid(2));
+    file.close();
+
+    const HGLOBAL block = ReadPictureFile(DrivePath(native));
+    REQUIRE(block);
+    const auto* const header = static_cast<const BITMAPINFOHEADER*>(GlobalLock(block));
+    CHECK(header->biWidth == 30);
+    CHECK(header->biHeight == 40);
+    GlobalFree(block);
+    CHECK(file.remove());
+}
