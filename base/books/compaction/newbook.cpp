@@ -138,6 +138,8 @@ Result<void> replaceTarget(const std::string& path, bool overwrite, const std::f
     });
     if (replaced)
         return {};
+    if (written == STATUS(Status::OpenFailed) && GetLastError() == ERROR_ACCESS_DENIED)
+        return Status::ReadOnly;  // the folder takes no new file
     TRY(written);
     return GetLastError() == ERROR_DISK_FULL ? Status::DiskFull : Status::WriteFailed;
 }
