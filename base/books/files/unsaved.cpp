@@ -35,6 +35,9 @@ bool isMeant(const BookEntry& book, MultiSave mode, HMODULE module, VALUE ownerB
     // Changed by scripts alone: when their reader ends, nobody else would ask.
     if (mode == MultiSave::OfModule && book.users == 0)
         return true;
+    // Somebody keeps it open, as the book that is to be shown next.
+    if (mode == MultiSave::OfOwner && book.namedUsers != 0)
+        return false;
     return std::ranges::any_of(allInstances(), [&](const CDBINSTANCE* instance) {
         return instance->thread->book == &book && HMODULE(GetWindowLong(instance->window, GWL_HINSTANCE)) == module
             && (mode == MultiSave::OfModule || CdbSameVALUEP(instance->object, ownerBook, Same::Book));
