@@ -5,6 +5,7 @@
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
+#include <libavutil/display.h>
 #include <libswresample/swresample.h>
 #include <libswscale/swscale.h>
 }
@@ -62,6 +63,13 @@ MediaTime beginningOf(const AVStream& stream)
     return stream.start_time == AV_NOPTS_VALUE ? 0us : timeOf(stream.start_time, stream.time_base);
 }
 
+int quarterTurnsOf(const AVStream& stream)
+{
+    const uint8_t* const matrix = av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr);
+    const double degrees = matrix ? av_display_rotation_get(reinterpret_cast<const int32_t*>(matrix)) : 0;
+    return std::isfinite(degrees) ? (4 - int(std::lround(degrees / 90))) % 4 : 0;
+}
+
 }
 
 void FreeDecoderPart::operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
@@ -104,6 +112,9 @@ bool Stream::rewind()
     if (kind_ == Kind::Video) {
         const AVRational rate = av_guess_frame_rate(file_.get(), &stream, nullptr);
         framesPerSecond_ = rate.num > 0 && rate.den > 0 ? std::clamp(av_q2d(rate), 0.01, 1000.0) : usualRate;
+        const AVRational pixel = av_guess_sample_aspect_ratio(file_.get(), &stream, nullptr);
+        pixelAspect_ = pixel.num > 0 && pixel.den > 0 ? std::clamp(av_q2d(pixel), 0.1, 10.0) : 1;
+        quarterTurns_ = quarterTurnsOf(stream);
     }
     codec_ = openDecoder(stream);
     return bool(codec_);

@@ -15,6 +15,31 @@ using namespace std::chrono_literals;
 
 namespace platform {
 
+namespace {
+
+// The scaler writes whole groups of pixels.
+constexpr int roomFor(int width)
+{
+    constexpr int group = 32;
+    return (width / group + 2) * group;
+}
+
+SIZE turned(SIZE size, int quarterTurns) { return quarterTurns % 2 ? SIZE{size.cy, size.cx} : size; }
+
+void copyTurned(std::span<const uint32_t> lying, SIZE size, int quarterTurns, Surface& upright)
+{
+    for (int y = 0; y < size.cy; ++y)
+        for (int x = 0; x < size.cx; ++x) {
+            const int right = size.cx - 1 - x, below = size.cy - 1 - y;
+            const POINT place = quarterTurns == 1 ? POINT{below, x}
+                : quarterTurns == 2               ? POINT{right, below}
+                                                  : POINT{y, right};
+            upright.row(place.y)[place.x] = lying[size_t(y) * size_t(roomFor(size.cx)) + size_t(x)];
+        }
+}
+
+}
+
 Video::Video(Stream stream) : stream_(std::move(stream)), shown_(stream_.seek(0us)), next_(stream_.next()) {}
 
 Video::~Video()
@@ -23,7 +48,13 @@ Video::~Video()
     DeleteObject(bitmap_);
 }
 
-SIZE Video::size() const { return shown_ ? SIZE{shown_.data->width, shown_.data->height} : SIZE(); }
+SIZE Video::size() const
+{
+    if (!shown_)
+        return {};
+    const int width = int(std::lround(shown_.data->width * stream_.pixelAspect()));
+    return turned({std::max(width, 1), shown_.data->height}, stream_.quarterTurns());
+}
 
 bool Video::goTo(MediaTime time)
 {
@@ -44,11 +75,9 @@ bool Video::goTo(MediaTime time)
 
 bool Video::ensureBitmap(SIZE size)
 {
-    // The converter writes whole groups of pixels.
-    constexpr int group = 32;
     if (bitmap_ && size == bitmapSize_)
         return true;
-    const HBITMAP larger = CreateBitmap((size.cx / group + 2) * group, size.cy + 1, 1, 32, nullptr);
+    const HBITMAP larger = CreateBitmap(roomFor(size.cx), size.cy + 1, 1, 32, nullptr);
     if (!context_)
         context_ = CreateCompatibleDC(0);
     if (!larger || !SelectObject(context_, larger))
@@ -67,14 +96,19 @@ HDC Video::picture(SIZE size)
         return context_;
     const AVFrame& frame = *shown_.data;
     const auto format = AVPixelFormat(frame.format);
-    scaler_.reset(sws_getCachedContext(scaler_.release(), frame.width, frame.height, format, size.cx, size.cy,
+    const int turns = stream_.quarterTurns();
+    const SIZE lying = turned(size, turns);
+    scaler_.reset(sws_getCachedContext(scaler_.release(), frame.width, frame.height, format, lying.cx, lying.cy,
                                        AV_PIX_FMT_BGRA, SWS_BILINEAR, nullptr, nullptr, nullptr));
     if (!scaler_)
         return 0;
     Surface& surface = *ContextOf(context_)->surface;
-    uint8_t* const planes[4] = {reinterpret_cast<uint8_t*>(surface.row(0))};
-    const int strides[4] = {surface.width * int(sizeof(uint32_t))};
+    std::vector<uint32_t> toTurn(turns ? size_t(roomFor(lying.cx)) * size_t(lying.cy + 1) : 0);
+    uint8_t* const planes[4] = {reinterpret_cast<uint8_t*>(turns ? toTurn.data() : surface.row(0))};
+    const int strides[4] = {roomFor(lying.cx) * int(sizeof(uint32_t))};
     sws_scale(scaler_.get(), frame.data, frame.linesize, 0, frame.height, planes, strides);
+    if (turns)
+        copyTurned(toTurn, lying, turns, surface);
     if (av_pix_fmt_desc_get(format)->flags & (AV_PIX_FMT_FLAG_ALPHA | AV_PIX_FMT_FLAG_PAL))
         for (uint32_t& pixel : surface.bits)
             pixel |= 0xFF000000;

@@ -44,6 +44,10 @@ public:
 
     MediaTime length() const { return length_; }
     double framesPerSecond() const { return framesPerSecond_; }
+    // What brings its frames upright: phones film as they are held, and note it. Clockwise.
+    int quarterTurns() const { return quarterTurns_; }
+    // Above 1: its pixels are wider than high, as on DVDs.
+    double pixelAspect() const { return pixelAspect_; }
     Frame next();
     // The frame in which the time lies, or else the nearest. The stream goes on behind it.
     Frame seek(MediaTime time);
@@ -64,7 +68,8 @@ private:
     int index_ = 0;
     bool timesHold_ = true;  // else frames are counted from the start
     MediaTime origin_{}, length_{}, reached_{};
-    double framesPerSecond_ = 0;
+    double framesPerSecond_ = 0, pixelAspect_ = 1;
+    int quarterTurns_ = 0;
 };
 
 // All sound is brought to this form.

@@ -70,6 +70,21 @@ TEST_CASE("a file that is cut short plays as far as it goes")
         }
 }
 
+TEST_CASE("a film stands upright, however the phone was held, and is as wide as it was meant")
+{
+    // The left half is white. It was filmed on the right side, with pixels that are twice as wide as high.
+    const std::string lying = makeClip("lying.mp4", "-vf drawbox=w=25:h=32:color=white:t=fill -aspect 50:16", 1);
+    const std::string path = lying + ".turned.mp4";
+    const std::string turn = "ffmpeg -v error -nostdin -y -i " + lying + " -c copy -metadata:s:v:0 rotate=90 " + path;
+    REQUIRE(std::system(turn.c_str()) == 0);
+    const std::unique_ptr<Player> player(OpenPlayer(path.c_str()));
+    REQUIRE(player);
+    CHECK(player->facts().size == SIZE{32, 100});
+    const HDC picture = player->picture({32, 100});
+    CHECK((GetPixel(picture, 16, 10) & 0xFF) < 0x40);
+    CHECK((GetPixel(picture, 16, 90) & 0xFF) > 0xC0);
+}
+
 TEST_CASE("a sound with an absurd rate is not blown up")
 {
     const std::string path = makeClip("slow.wav", "-c:a pcm_u8", 1);
