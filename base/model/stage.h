@@ -30,3 +30,11 @@ struct StageMediaRequest {
     CDBID instance = 0;
     uint32_t engine = 0;
 };
+
+#pragma GCC visibility push(default)
+
+// While it is true, media go on unseen when their stage is no longer shown, and not only stop: for whoever gives them
+// to another stage at once.
+extern bool mediaOutlastStages;
+
+#pragma GCC visibility pop

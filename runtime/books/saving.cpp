@@ -7,14 +7,17 @@
 #include "runtime/books/saving.h"
 
 #include "base/model/extension.h"
+#include "base/model/stage.h"
 #include "base/objfile/objfile.h"
 #include "base/tables/objectclass.h"
 #include "base/value/value.h"
+#include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/file.h"
 #include "runtime/books/books.h"
 #include "runtime/books/history.h"
 #include "runtime/books/inner/books.h"
+#include "runtime/books/inner/clips.h"
 #include "runtime/books/navigation.h"
 #include "runtime/books/passwords.h"
 #include "runtime/shared/needs.h"
@@ -35,6 +38,7 @@ struct Moving {
     std::optional<uint32_t> viewerObject;
     FOCUSINFO focus;
     Result<ARG> caretAndAnchor;
+    std::vector<MPMEDIA> clipsOnStages;
 };
 
 // The main viewer is the first.
@@ -42,10 +46,15 @@ std::vector<Moving> viewersOf(VALUE book)
 {
     std::vector<Moving> moving;
     for (VIEWER& viewer : Viewers()) {
-        Moving one{&viewer,          viewer.bookRef == book,
-                   viewer.onPage,    viewer.bookEntered,
-                   viewer.pageQuery, std::nullopt,
-                   viewer.focus,     ask(CdbGetFocusProp, viewer.instance, Property::CaretAndAnchor, ARG{0}, ARG{0})};
+        Moving one{&viewer,
+                   viewer.bookRef == book,
+                   viewer.onPage,
+                   viewer.bookEntered,
+                   viewer.pageQuery,
+                   std::nullopt,
+                   viewer.focus,
+                   ask(CdbGetFocusProp, viewer.instance, Property::CaretAndAnchor, ARG{0}, ARG{0}),
+                   clipsOnStagesIn(viewer.hwndClient)};
         if (CDBQUERY query; !isMainViewer(viewer) && CdbSameVALUEP(viewer.viewerRef, book, Same::Book)
             && ask(CdbQueryVALUE, viewer.viewerRef, &query))
             one.viewerObject = query.objectId;
@@ -113,12 +122,15 @@ bool moveViewers(VALUE book, const std::string& before, const std::string& path)
 {
     const bool ofMainViewer = book == mainViewer().bookRef;
     const std::vector<Moving> viewers = viewersOf(book);
+    const Replaced filmsGoOn(mediaOutlastStages, true);
     for (const Moving& moving : viewers)
         if (moving.showsBook)
             detachBook(*moving.viewer);
     bool well = true;
     for (const Moving& moving : viewers) {
-        if (moveTo(path, moving))
+        const bool hasMoved = moveTo(path, moving);
+        putOnStagesOf(moving.viewer->instance, moving.clipsOnStages);
+        if (hasMoved)
             continue;
         well = false;
         if (isMainViewer(*moving.viewer))

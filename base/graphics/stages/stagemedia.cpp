@@ -21,6 +21,8 @@
 
 #include <map>
 
+bool mediaOutlastStages = false;
+
 namespace graphics {
 
 namespace {
@@ -232,6 +234,8 @@ Status closeMedia(OP stage, CDBID view)
     MPMEDIABLOCK block = playing.block();
     if (!block.media)
         return Status::Ok;
+    if (mediaOutlastStages && !playing.overlay)
+        return changeVideo(playing, [](MPVIDEOPARMS& video) { video.rect = RECT(); });
     {
         const SavedContext saved;
         mpSuspendMedia(&block);

@@ -14,7 +14,8 @@ namespace runtime {
 
 namespace {
 
-StageMediaRequest ofCurrentViewer() { return {environment.instance, blockOf(0).application}; }
+StageMediaRequest of(CDBID viewer) { return {viewer, blockOf(0).application}; }
+StageMediaRequest ofCurrentViewer() { return of(environment.instance); }
 
 Status showInStage(MPMEDIA media)
 {
@@ -69,6 +70,30 @@ void ClipDetachStage(MPMEDIA media, Stage what)
     const StageMediaRequest request = ofCurrentViewer();
     // It fails when the stage has gone, and then that has let go of the media by itself.
     (void)sendMessage(request.instance, *stage, StoreMessage::CloseStageMedia, &request, media);
+}
+
+std::vector<MPMEDIA> clipsOnStagesIn(HWND client)
+{
+    std::vector<MPMEDIA> shown;
+    for (const OpenClip& open : openClips) {
+        MPMEDIABLOCK block = blockOf(open.media);
+        MPVIDEOPARMS video;
+        if (open.stage && mpGetVideoParms(&block, &video) && video.window == client)
+            shown.push_back(open.media);
+    }
+    return shown;
+}
+
+void putOnStagesOf(CDBID viewer, std::span<const MPMEDIA> clips)
+{
+    const StageMediaRequest request = of(viewer);
+    for (const MPMEDIA media : clips) {
+        const OpenClip* const row = findOpenClip(media);
+        if (row && !setProperty(viewer, *row->stage, Property::StageMedia, media, &request)) {
+            MPMEDIABLOCK block = blockOf(media);
+            mpSuspendMedia(&block);
+        }
+    }
 }
 
 }

@@ -9,6 +9,7 @@
 #include "base/store/objectvalues.h"
 #include "runtime/books/clipcommands.h"
 
+#include <span>
 #include <vector>
 
 namespace runtime {
@@ -73,6 +74,9 @@ bool isVisual(MPMEDIA media);
 Status ClipAttachStage(MPMEDIA media, VALUE stage);
 enum class Stage : bool { Keep, Release };
 void ClipDetachStage(MPMEDIA media, Stage what);
+// What a viewer's window shows in stages; and there again, once its book has another name. What has lost its stage stops.
+std::vector<MPMEDIA> clipsOnStagesIn(HWND client);
+void putOnStagesOf(CDBID viewer, std::span<const MPMEDIA> clips);
 
 // source.cpp
 std::string mediaTypeName(MediaType type);
