@@ -311,7 +311,10 @@ Number sumOfYearsDigits(Number period, Number life, Number salvage, Number cost)
                 checked(divided((years - last + 1) * (cost.asReal() - salvage.asReal()), (years + 1) * years / 2)));
 }
 
-double annuityFactor(double rate, double periods) { return checked(divided(1 - std::pow(1 + rate, -periods), rate)); }
+double annuityFactor(double rate, double periods)
+{
+    return rate == 0 ? periods : checked(divided(1 - std::pow(1 + rate, -periods), rate));
+}
 double compoundFactor(double rate, double periods) { return checked(std::pow(1 + rate, periods)); }
 
 BUILTIN(Cos, of<std::cos>)

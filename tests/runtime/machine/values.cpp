@@ -168,7 +168,7 @@ TEST_CASE("functions of numbers")
         {"return ddb(1000, 100, 5, 6, 2)", " error 8095"},
         {"return ddb(1, 0, 1e300, 1e300, 2)", "2e-300"},
         {"return syd(1000, 100, 5, 1) && syd(1000, 100, 5, 5)", "300 60"},
-        {"return annuityFactor(0.1, 0) & round(compoundFactor(0.1, 2), -4)", "01.21"},
+        {"return annuityFactor(0.1, 0) && annuityFactor(0, 12) && round(compoundFactor(0.1, 2), -4)", "0 12 1.21"},
     };
     check(cases);
 }
