@@ -405,23 +405,22 @@ std::optional<ObjSegment::Heap> ObjSegment::heapOf(const void* place) const
     return {};
 }
 
-Result<uint32_t> ObjSegment::bytesFrom(const void* place) const
+uint32_t ObjSegment::bytesFrom(const void* place) const
 {
-    uint32_t bytes = 0;
     const auto offset = uint16_t(reinterpret_cast<uintptr_t>(place));
-    if (memory + offset == place) {
-        bytes = ObjArenaBytesFrom(arena(), offset, recordHead);
-    } else if (tables) {
-        for (const Bank& bank : tables->banks) {
-            if (bank.state == BankState::Heap && bank.memory + offset == place)
-                bytes = ObjArenaBytesFrom(bank.arena(), offset, blockHead);
-            const ptrdiff_t at = static_cast<const std::byte*>(place) - bank.memory,
-                            behind = ptrdiff_t{imageStart} + bank.bytes;
-            if (bank.state == BankState::Single && at >= singleOffset && at < behind)
-                bytes = uint32_t(behind - at);
-        }
+    if (memory + offset == place)
+        return ObjArenaBytesFrom(arena(), offset, recordHead);
+    if (!tables)
+        return 0;
+    for (const Bank& bank : tables->banks) {
+        if (bank.state == BankState::Heap && bank.memory + offset == place)
+            return ObjArenaBytesFrom(bank.arena(), offset, blockHead);
+        const ptrdiff_t at = static_cast<const std::byte*>(place) - bank.memory,
+                        behind = ptrdiff_t{imageStart} + bank.bytes;
+        if (bank.state == BankState::Single && at >= singleOffset && at < behind)
+            return uint32_t(behind - at);
     }
-    return bytes ? Result(bytes) : Status::Damaged;
+    return 0;
 }
 
 Result<uint16_t> ObjSegment::newHandle(uint16_t classNumber, uint32_t size)

@@ -73,8 +73,8 @@ int ObjNearCheck(STATUS* status, OP record, uint32_t minimumSize, int walkAll, u
             const uint32_t upTo = walkAll ? wholeArena : uint16_t(reinterpret_cast<uintptr_t>(record));
             TRY(checkHeap(*heap, record, upTo, flags, census));
         }
-        const auto size = segment->bytesFrom(record);
-        if (!size || *size < minimumSize)
+        const uint32_t size = segment->bytesFrom(record);
+        if (size == 0 || size < minimumSize)
             return Status::Damaged;
         return 1;
     });

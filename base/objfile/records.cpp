@@ -74,7 +74,8 @@ Result<int> freeRecord(ObjSegment& segment, uint16_t offset)
     const auto record = recordAt(segment, offset);
     if (!record)
         return record.status();
-    TRY(segment.bytesFrom(*record));
+    if (segment.bytesFrom(*record) == 0)
+        return Status::Damaged;
     const auto allowed = mayFree(*record);
     if (!allowed)
         return allowed.status();
@@ -217,15 +218,11 @@ int ObjFree(STATUS* status, ObjFile file, OH record)
 
 uint32_t ObjNearSize(STATUS* status, OP record)
 {
-    // Asked before nearly every look at a record, and mostly of its beginning.
-    const uint32_t offset = offsetOf(record);
-    if (const ObjSegment* const segment = segmentOf(record);
-        segment && segment->memory + offset == record && segment->hasRecord(offset))
-        if (const uint32_t end = ObjArenaBlockEnd(segment->arena(), offset - recordHead); end > offset) {
-            *status = 0;
-            return end - offset;
-        }
-    return withSegment(status, record, [&](ObjSegment& segment) { return segment.bytesFrom(record); });
+    // Asked before nearly every look at a record.
+    const ObjSegment* const segment = segmentOf(record);
+    const uint32_t bytes = segment ? segment->bytesFrom(record) : 0;
+    *status = STATUS(segment && bytes == 0 ? Status::Damaged : Status::Ok);
+    return bytes;
 }
 
 int ObjSetNearTag(OP record, uint16_t classNumber)
@@ -312,8 +309,7 @@ uint16_t ObjCopyNearToHandle(STATUS* status, OP anyOfSegment, uint16_t nearOffse
         const auto record = recordAt(segment, nearOffset);
         if (!record)
             return record.status();
-        const auto room = segment.bytesFrom(*record);
-        if (!room || *room < size)
+        if (segment.bytesFrom(*record) < size)
             return Status::Damaged;
         const auto copy = segment.newHandle(classWord(*record), size);
         if (copy)

@@ -95,8 +95,8 @@ struct ObjSegment {
     Result<uint16_t> resizeRecord(uint16_t nearOffset, uint32_t size);
     Result<void> freeRecord(uint16_t nearOffset);
     // Bytes from there to the end of the record that holds this place, in the arena
-    // or in a bank.
-    Result<uint32_t> bytesFrom(const void* place) const;
+    // or in a bank; 0 when none does.
+    uint32_t bytesFrom(const void* place) const;
 
     // The heap that a place belongs to: the segment's own, or that of a bank.
     struct Heap {

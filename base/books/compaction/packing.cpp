@@ -86,8 +86,7 @@ Result<OP> Packing::follow(Stored<uint16_t>& place)
 
 Status Packing::set(Stored<uint16_t>& place, uint16_t value)
 {
-    TRY_SET(const uint32_t room, segment_.bytesFrom(&place));
-    if (room < sizeof place)
+    if (segment_.bytesFrom(&place) < sizeof place)
         return Status::Damaged;
     const ptrdiff_t at = reinterpret_cast<std::byte*>(&place) - segment_.memory;
     if (at < 0 || at >= segment_.end) {

@@ -53,6 +53,6 @@ Result<std::span<std::byte>> userPropBlock(UserPropKind kind, OP block);
 // A copy of the value, wherever it lies.
 Result<std::vector<std::byte>> loadUserProp(OP owner, const UserPropEntry& entry);
 // Sets it, in a list that is made when there is none. The bytes may lie in the same segment.
-Status storeUserProp(OP owner, uint16_t& list, std::string name, uint16_t hash, std::span<const std::byte> value);
+Status storeUserProp(OP owner, uint16_t& list, const char* name, uint16_t hash, std::span<const std::byte> value);
 
 }

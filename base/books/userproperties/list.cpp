@@ -17,7 +17,7 @@
 #include "platform/text.h"
 
 #include <algorithm>
-#include <optional>
+#include <cstring>
 
 using namespace classes;
 
@@ -79,18 +79,18 @@ Result<UserPropEntry> makeValue(OP owner, std::span<const std::byte> value)
     return makeHugeValue(owner, value);
 }
 
-Result<std::optional<size_t>> findIndex(OP owner, uint16_t list, std::string_view name, uint16_t hash)
+// Null: there is none.
+Result<UserPropEntry*> findEntry(OP owner, uint16_t list, std::string_view name, uint16_t hash)
 {
     TRY_SET(const auto entries, userPropEntries(owner, list));
-    const bool anyHash = !HashTellsName(name);
-    for (size_t i = 0; i < entries.size(); i++) {
-        if (entries[i].hash != hash && !anyHash)
+    for (UserPropEntry& entry : entries) {
+        if (entry.hash != hash && HashTellsName(name))
             continue;
-        TRY_SET(const std::string_view stored, userPropName(owner, entries[i]));
+        TRY_SET(const std::string_view stored, userPropName(owner, entry));
         if (lstrcmpi(stored, name) == 0)
-            return std::optional(i);
+            return &entry;
     }
-    return std::optional<size_t>();
+    return nullptr;
 }
 
 UserPropHead& headOf(OP owner, uint16_t list) { return *static_cast<UserPropHead*>(ObjNearHandleToOP(owner, list)); }
@@ -119,13 +119,13 @@ Status ensureRoom(OP owner, uint16_t& list)
 // Whether there was one.
 Result<bool> remove(OP owner, uint16_t list, const USERPROPREQ& request)
 {
-    TRY_SET(const auto index, findIndex(owner, list, request.name, request.hash));
-    if (!index)
+    TRY_SET(UserPropEntry* const entry, findEntry(owner, list, request.name, request.hash));
+    if (!entry)
         return false;
-    TRY_SET(const auto entries, userPropEntries(owner, list));
-    const UserPropEntry gone = entries[*index];
-    std::ranges::copy(entries.subspan(*index + 1), entries.begin() + ptrdiff_t(*index));
-    --headOf(owner, list).count;
+    const UserPropEntry gone = *entry;
+    UserPropHead& head = headOf(owner, list);
+    std::copy(entry + 1, &entryAt(owner, list, head.count), entry);
+    --head.count;
     freeValue(owner, gone);
     freeBlock(owner, gone.name);
     return true;
@@ -219,14 +219,14 @@ Status readInto(std::span<std::byte> buffer, OP owner, const UserPropEntry& entr
 
 Result<int> get(OP owner, uint16_t list, USERPROPREQ& request)
 {
-    TRY_SET(const auto index, findIndex(owner, list, request.name ? request.name : "", request.hash));
-    if (!index) {
+    TRY_SET(const UserPropEntry* const found, findEntry(owner, list, request.name ? request.name : "", request.hash));
+    if (!found) {
         request.value = emptyValue;
         request.data = nullptr;
         request.length = 0;
         return 1;
     }
-    const UserPropEntry entry = entryAt(owner, list, *index);
+    const UserPropEntry entry = *found;
     if (request.mode == USERPROPREQ::Mode::Value) {
         // A copy: making the value may take the memory of the page.
         TRY_SET(const auto stream, loadUserProp(owner, entry));
@@ -281,11 +281,11 @@ Result<bool> tellText(ENVPACKET* packet, OP owner, UserPropEntry entry, UserProp
 
 Result<std::span<UserPropEntry>> classes::userPropEntriesAt(OP list)
 {
-    TRY_SET(auto* const head, storedAt<UserPropHead>(list));
-    TRY_SET(const auto room, storedBehind<UserPropEntry>(head, head->capacity));
-    if (head->count > room.size())
+    const size_t bytes = storedBytesFrom(list);
+    auto* const head = static_cast<UserPropHead*>(list);
+    if (bytes < sizeof *head || bytes < userPropListBytes(head->capacity) || head->count > head->capacity)
         return Status::Damaged;
-    return room.first(head->count);
+    return std::span(reinterpret_cast<UserPropEntry*>(head + 1), head->count);
 }
 
 Result<std::span<UserPropEntry>> classes::userPropEntries(OP owner, uint16_t list)
@@ -302,30 +302,41 @@ Result<std::span<std::byte>> classes::userPropBlock(UserPropKind kind, OP block)
 {
     if (kind == UserPropKind::Huge)
         return storedArray<std::byte>(block, sizeof(UserPropHuge));
-    if (kind != UserPropKind::Near)
+    const std::span bytes(static_cast<std::byte*>(block), storedBytesFrom(block));
+    if (kind != UserPropKind::Near || bytes.size() < lengthBytes
+        || bytes.size() - lengthBytes < loadNumber<uint16_t>(bytes.data()))
         return Status::Damaged;
-    TRY_SET(const auto* const length, storedAt<Stored<uint16_t>>(block));
-    return storedArray<std::byte>(block, lengthBytes + *length);
+    return bytes.first(lengthBytes + loadNumber<uint16_t>(bytes.data()));
 }
 
 Result<std::vector<std::byte>> classes::loadUserProp(OP owner, const UserPropEntry& entry)
 {
+    if (entry.kind != UserPropKind::Huge) {
+        TRY_SET(const auto bytes, nearBytes(owner, entry));
+        return std::vector(bytes.begin(), bytes.end());
+    }
     TRY_SET(const uint32_t length, lengthOf(owner, entry));
     std::vector<std::byte> bytes(length);
     TRY(readInto(bytes, owner, entry));
     return bytes;
 }
 
-Status classes::storeUserProp(OP owner, uint16_t& list, std::string name, uint16_t hash,
+Status classes::storeUserProp(OP owner, uint16_t& list, const char* name, uint16_t hash,
                               std::span<const std::byte> value)
 {
-    TRY_SET(const auto index, findIndex(owner, list, name, hash));
+    TRY_SET(UserPropEntry* entry, findEntry(owner, list, name, hash));
+    // Most values are as long as the one before.
+    if (const auto old = entry && entry->kind == UserPropKind::Near ? nearBytes(owner, *entry) : Status::NotFound;
+        old && old->size() == value.size()) {
+        std::memmove(old->data(), value.data(), value.size());
+        return Status::Ok;
+    }
     TRY_SET(UserPropEntry made, makeValue(owner, value));
-    if (index) {
-        UserPropEntry& entry = entryAt(owner, list, *index);
-        const UserPropEntry old = entry;
-        entry.kind = made.kind;
-        entry.value = made.value;
+    if (entry) {
+        TRY_SET(entry, findEntry(owner, list, name, hash));
+        const UserPropEntry old = *entry;
+        entry->kind = made.kind;
+        entry->value = made.value;
         freeValue(owner, old);
         return Status::Ok;
     }
@@ -336,7 +347,7 @@ Status classes::storeUserProp(OP owner, uint16_t& list, std::string name, uint16
         freeValue(owner, made);
         freeBlock(owner, made.name);
     });
-    TRY_SET(made.name, ask(ObjSetIndexedString, owner, noNearHandle, name.c_str()));
+    TRY_SET(made.name, ask(ObjSetIndexedString, owner, noNearHandle, name));
     TRY(ensureRoom(owner, list));
     undo.cancel();
     UserPropHead& head = headOf(owner, list);
@@ -371,10 +382,10 @@ int UserPropGet(STATUS* status, OP owner, uint16_t list, USERPROPREQ* request)
 
 std::span<std::byte> UserPropGetText(OP owner, uint16_t list, const char* name)
 {
-    const auto index = findIndex(owner, list, name, uint16_t(nameHash(name)));
-    if (!index || !*index || entryAt(owner, list, **index).kind != UserPropKind::Near)
+    const auto entry = findEntry(owner, list, name, uint16_t(nameHash(name)));
+    if (!entry || !*entry || (*entry)->kind != UserPropKind::Near)
         return {};
-    const auto bytes = nearBytes(owner, entryAt(owner, list, **index));
+    const auto bytes = nearBytes(owner, **entry);
     return bytes ? *bytes : std::span<std::byte>();
 }
 

@@ -153,7 +153,7 @@ Result<uint16_t> read(XFERSTREAM* stream, OP owner)
         TRY_SET(const Bytes given, readValue(stream, kind));
         const BookEntry* const book = BookFindByNumber(fileOfRecord(owner));
         const Bytes value = edited(name, given, [&](StoredReference& reference) { nameFromInside(book, reference); });
-        TRY(storeUserProp(owner, list, name, uint16_t(nameHash(name)), value));
+        TRY(storeUserProp(owner, list, name.c_str(), uint16_t(nameHash(name)), value));
     }
     undo.cancel();
     return list;
@@ -182,7 +182,7 @@ void UserPropEditReferences(OP owner, Stored<uint16_t>& list, const EditReferenc
         const std::string name(*stored);
         if (const Bytes changed = edited(name, *value, edit); changed != *value) {
             uint16_t handle = list;
-            (void)storeUserProp(owner, handle, name, entry.hash, changed);
+            (void)storeUserProp(owner, handle, name.c_str(), entry.hash, changed);
             list = handle;
             touchQuietly(owner);
         }
