@@ -336,6 +336,8 @@ Result<void> ObjArenaOpen(const Arena& a, uint32_t bytesRead)
     return {};
 }
 
+uint32_t ObjArenaBlockEnd(const Arena& a, uint32_t block) { return endOf(a, block); }
+
 uint32_t ObjArenaBytesFrom(const Arena& a, uint32_t place, uint32_t headBytes)
 {
     const uint32_t block = place < firstBlock + headBytes ? 0 : a.starts.lastUpTo(place - headBytes);

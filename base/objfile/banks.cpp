@@ -148,7 +148,7 @@ uint32_t sizeAt(const SegmentTables& t, RecordHandle place)
 {
     const Bank& bank = t.banks[place.bank];
     return bank.state == BankState::Single ? imageStart + bank.bytes - singleOffset
-                                           : ObjArenaBytesFrom(bank.arena(), place.offset, blockHead);
+                                           : ObjArenaBlockEnd(bank.arena(), place.offset - blockHead) - place.offset;
 }
 
 Result<void> moveRecord(SegmentTables& t, uint16_t handle, uint32_t size, uint16_t notIn = noBank)
@@ -495,11 +495,12 @@ OP ObjSegment::handleAddress(uint16_t handle) const
     return handle == 0 && hasTables && mainClass() ? memory + principalRecord : nullptr;
 }
 
-Result<uint32_t> ObjSegment::handleSize(uint16_t handle) const
+std::span<std::byte> ObjSegment::recordOf(uint16_t handle) const
 {
     if (!isInBank(tables.get(), handle))
-        return Status::Damaged;
-    return sizeAt(*tables, tables->handles[handle]);
+        return {};
+    const RecordHandle place = tables->handles[handle];
+    return {addressOf(*tables, place), sizeAt(*tables, place)};
 }
 
 bool ObjSegment::needsCompaction() const { return tables && !std::ranges::all_of(tables->banks, isInGoodShape); }

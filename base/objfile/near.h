@@ -1,8 +1,10 @@
-// The heap of a segment, for those who want to know how it is. Both set *status to
-// 0 first; their result counts only while it is still 0.
+// The heap of a segment, for those who look at many of its records or want to know how it is. Who takes a status
+// sets it to 0 first; the result counts only while it is still 0.
 #pragma once
 
 #include "base/objfile/objfile.h"
+
+#include <span>
 
 // What a check of a whole book wants to be asked and told. Each may be null.
 struct NearCensus {
@@ -14,6 +16,10 @@ struct NearCensus {
 constexpr uint32_t nearRepairsSize = 1 << 16;
 
 #pragma GCC visibility push(default)
+
+// All of the record that a handle names, in one step; null when there is none. Good until another one is made,
+// resized or freed.
+std::span<std::byte> ObjNearHandleRecord(OP anyOfSegment, uint16_t handle);
 
 // The largest room that is free in a row or could be added, in per cent of what a
 // segment can have. Only the segment's number counts.

@@ -4,6 +4,7 @@
 #include "base/objfile/file.h"
 
 #include "base/objfile/changes.h"
+#include "base/objfile/near.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
@@ -303,6 +304,12 @@ OP ObjNearHandleToOP(OP anyOfSegment, uint16_t handle)
     return segment && handle != noNearHandle ? segment->handleAddress(handle) : nullptr;
 }
 
+std::span<std::byte> ObjNearHandleRecord(OP anyOfSegment, uint16_t handle)
+{
+    const ObjSegment* const segment = segmentOf(anyOfSegment);
+    return segment ? segment->recordOf(handle) : std::span<std::byte>();
+}
+
 uint16_t ObjCopyNearToHandle(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint32_t size)
 {
     const uint16_t handle = withSegment(status, anyOfSegment, [&](ObjSegment& segment) -> Result<uint16_t> {
@@ -322,11 +329,10 @@ uint16_t ObjCopyNearToHandle(STATUS* status, OP anyOfSegment, uint16_t nearOffse
 uint16_t ObjCopyHandleToNear(STATUS* status, OP anyOfSegment, uint16_t handle, uint32_t size)
 {
     return withSegment(status, anyOfSegment, [&](ObjSegment& segment) -> Result<uint16_t> {
-        const OP record = segment.handleAddress(handle);
-        const auto room = segment.handleSize(handle);
-        if (!record || !room || *room < size)
+        const auto record = segment.recordOf(handle);
+        if (!record.data() || record.size() < size)
             return Status::Damaged;
-        const auto copy = segment.newRecord(classWord(record), size);
+        const auto copy = segment.newRecord(classWord(record.data()), size);
         if (copy)
             std::memcpy(segment.memory + *copy, segment.handleAddress(handle), size);
         return copy;

@@ -21,6 +21,7 @@
 
 #include <memory>
 #include <optional>
+#include <span>
 
 struct ObjFileRecord;
 
@@ -112,8 +113,8 @@ struct ObjSegment {
     Result<void> resizeHandle(uint16_t handle, uint32_t size);
     // False: the record's class keeps it.
     Result<bool> freeHandle(uint16_t handle);
-    OP handleAddress(uint16_t handle) const;  // null: there is none
-    Result<uint32_t> handleSize(uint16_t handle) const;
+    OP handleAddress(uint16_t handle) const;               // null: there is none
+    std::span<std::byte> recordOf(uint16_t handle) const;  // the same with its size, but not for the principal record
     // Bytes of the handle tables as ObjSegSize tells them.
     uint32_t handleTableBytes() const;
 

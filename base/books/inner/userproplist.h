@@ -4,6 +4,7 @@
 
 #include "base/model/stored.h"
 #include "base/model/userproperties.h"
+#include "base/objfile/near.h"
 
 #include <string>
 #include <vector>
@@ -44,11 +45,11 @@ inline bool isSystemProperty(std::string_view name) { return name.starts_with(':
 // What these point to is good until a block of the segment is allocated or freed.
 
 // Those in use: of a list in either form, and of a handle that may be none.
-Result<std::span<UserPropEntry>> userPropEntriesAt(OP list);
+Result<std::span<UserPropEntry>> userPropEntriesIn(std::span<std::byte> list);
 Result<std::span<UserPropEntry>> userPropEntries(OP owner, uint16_t list);
 Result<std::string_view> userPropName(OP owner, const UserPropEntry& entry);
 // All of a value's block that counts.
-Result<std::span<std::byte>> userPropBlock(UserPropKind kind, OP block);
+Result<std::span<std::byte>> userPropBlock(UserPropKind kind, std::span<std::byte> block);
 
 // A copy of the value, wherever it lies.
 Result<std::vector<std::byte>> loadUserProp(OP owner, const UserPropEntry& entry);

@@ -23,6 +23,12 @@ struct Form {
 constexpr Form nearForm = {0, ObjNearToOP, ObjNewNear, FreeNearBlock};
 constexpr Form handleForm = {noNearHandle, ObjNearHandleToOP, ObjNewNearHandle, ObjFreeNearHandle};
 
+std::span<std::byte> blockAt(OP owner, const Form& form, uint16_t block)
+{
+    const OP place = form.find(owner, block);
+    return {static_cast<std::byte*>(place), storedBytesFrom(place)};
+}
+
 void freeBlock(OP owner, const Form& form, uint16_t block)
 {
     const OP place = form.find(owner, block);
@@ -44,7 +50,7 @@ void freeEntries(OP owner, const Form& form, std::span<const UserPropEntry> entr
 
 void freeList(OP owner, const Form& form, uint16_t list)
 {
-    if (const auto entries = userPropEntriesAt(form.find(owner, list))) {
+    if (const auto entries = userPropEntriesIn(blockAt(owner, form, list))) {
         freeEntries(owner, form, std::vector(entries->begin(), entries->end()));
         freeBlock(owner, form, list);
     }
@@ -63,7 +69,7 @@ Status copyEntry(OP owner, const Form& from, UserPropEntry original, const Form&
 {
     copy = {original.kind, 0, to.none, to.none, original.hash};
     if (original.value != from.none) {
-        TRY_SET(const auto value, userPropBlock(original.kind, from.find(owner, original.value)));
+        TRY_SET(const auto value, userPropBlock(original.kind, blockAt(owner, from, original.value)));
         TRY_SET(copy.value, makeBlock(owner, to, value));
     }
     if (original.name != from.none) {
@@ -77,7 +83,7 @@ Result<uint16_t> copyList(OP owner, const Form& from, uint16_t list, const Form&
 {
     if (list == from.none)
         return to.none;
-    TRY_SET(const auto stored, userPropEntriesAt(from.find(owner, list)));
+    TRY_SET(const auto stored, userPropEntriesIn(blockAt(owner, from, list)));
     const UserPropHead head = *static_cast<const UserPropHead*>(from.find(owner, list));
     const std::vector originals(stored.begin(), stored.end());
 

@@ -188,7 +188,7 @@ Result<bool> set(OP owner, uint16_t& list, const USERPROPREQ& request)
 
 Result<std::span<std::byte>> nearBytes(OP owner, const UserPropEntry& entry)
 {
-    TRY_SET(const auto block, userPropBlock(entry.kind, ObjNearHandleToOP(owner, entry.value)));
+    TRY_SET(const auto block, userPropBlock(entry.kind, ObjNearHandleRecord(owner, entry.value)));
     return block.subspan(lengthBytes);
 }
 
@@ -279,34 +279,39 @@ Result<bool> tellText(ENVPACKET* packet, OP owner, UserPropEntry entry, UserProp
 
 }
 
-Result<std::span<UserPropEntry>> classes::userPropEntriesAt(OP list)
+Result<std::span<UserPropEntry>> classes::userPropEntriesIn(std::span<std::byte> list)
 {
-    const size_t bytes = storedBytesFrom(list);
-    auto* const head = static_cast<UserPropHead*>(list);
-    if (bytes < sizeof *head || bytes < userPropListBytes(head->capacity) || head->count > head->capacity)
+    auto* const head = reinterpret_cast<UserPropHead*>(list.data());
+    if (list.size() < sizeof *head || list.size() < userPropListBytes(head->capacity) || head->count > head->capacity)
         return Status::Damaged;
     return std::span(reinterpret_cast<UserPropEntry*>(head + 1), head->count);
 }
 
 Result<std::span<UserPropEntry>> classes::userPropEntries(OP owner, uint16_t list)
 {
-    return list == noNearHandle ? std::span<UserPropEntry>() : userPropEntriesAt(ObjNearHandleToOP(owner, list));
+    return list == noNearHandle ? std::span<UserPropEntry>() : userPropEntriesIn(ObjNearHandleRecord(owner, list));
 }
 
 Result<std::string_view> classes::userPropName(OP owner, const UserPropEntry& entry)
 {
-    return storedText(ObjNearHandleToOP(owner, entry.name));
+    const auto block = ObjNearHandleRecord(owner, entry.name);
+    if (!block.data())
+        return std::string_view("");
+    const std::string_view text(reinterpret_cast<const char*>(block.data()), block.size());
+    const size_t length = text.find('\0');
+    if (length == text.npos)
+        return Status::Damaged;
+    return text.substr(0, length);
 }
 
-Result<std::span<std::byte>> classes::userPropBlock(UserPropKind kind, OP block)
+Result<std::span<std::byte>> classes::userPropBlock(UserPropKind kind, std::span<std::byte> block)
 {
-    if (kind == UserPropKind::Huge)
-        return storedArray<std::byte>(block, sizeof(UserPropHuge));
-    const std::span bytes(static_cast<std::byte*>(block), storedBytesFrom(block));
-    if (kind != UserPropKind::Near || bytes.size() < lengthBytes
-        || bytes.size() - lengthBytes < loadNumber<uint16_t>(bytes.data()))
+    size_t size = kind == UserPropKind::Huge ? sizeof(UserPropHuge) : lengthBytes;
+    if (kind == UserPropKind::Near && size <= block.size())
+        size += loadNumber<uint16_t>(block.data());
+    if (kind > UserPropKind::Huge || size > block.size())
         return Status::Damaged;
-    return bytes.first(lengthBytes + loadNumber<uint16_t>(bytes.data()));
+    return block.first(size);
 }
 
 Result<std::vector<std::byte>> classes::loadUserProp(OP owner, const UserPropEntry& entry)
@@ -324,7 +329,7 @@ Result<std::vector<std::byte>> classes::loadUserProp(OP owner, const UserPropEnt
 Status classes::storeUserProp(OP owner, uint16_t& list, const char* name, uint16_t hash,
                               std::span<const std::byte> value)
 {
-    TRY_SET(UserPropEntry* entry, findEntry(owner, list, name, hash));
+    TRY_SET(UserPropEntry * entry, findEntry(owner, list, name, hash));
     // Most values are as long as the one before.
     if (const auto old = entry && entry->kind == UserPropKind::Near ? nearBytes(owner, *entry) : Status::NotFound;
         old && old->size() == value.size()) {

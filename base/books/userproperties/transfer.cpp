@@ -72,7 +72,7 @@ Result<void> write(XFERSTREAM* stream, OP owner, uint16_t list)
     for (const UserPropEntry& entry : entries) {
         TRY_SET(const std::string_view name, userPropName(owner, entry));
         TRY(writeBlock(stream, name.data(), name.size() + 1));
-        TRY_SET(const auto block, userPropBlock(entry.kind, ObjNearHandleToOP(owner, entry.value)));
+        TRY_SET(const auto block, userPropBlock(entry.kind, ObjNearHandleRecord(owner, entry.value)));
         Bytes head(block.begin(), block.end());
         TRY_SET(const Bytes stored, loadUserProp(owner, entry));
         Bytes value = edited(name, stored, [&](StoredReference& reference) { nameFromOutside(owner, reference); });

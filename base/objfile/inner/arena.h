@@ -92,5 +92,6 @@ Result<void> ObjArenaOpen(const Arena& arena, uint32_t bytesRead);
 // Bytes from a place to the end of the record that holds it, 0 when none does. The
 // data of records begin that many bytes behind the start of their block.
 uint32_t ObjArenaBytesFrom(const Arena& arena, uint32_t place, uint32_t headBytes);
+uint32_t ObjArenaBlockEnd(const Arena& arena, uint32_t block);
 
 }

@@ -95,10 +95,10 @@ using Records = std::map<uint16_t, std::string>;
 void change(ObjSegment& segment, Records& records, std::mt19937& random)
 {
     const auto fill = [&](uint16_t handle, size_t from, size_t size) {
-        const auto room = segment.handleSize(handle);
-        REQUIRE(room);
-        REQUIRE(*room >= size);
-        auto* const data = static_cast<char*>(segment.handleAddress(handle));
+        const auto record = segment.recordOf(handle);
+        REQUIRE(record.data() == segment.handleAddress(handle));
+        REQUIRE(record.size() >= size);
+        auto* const data = reinterpret_cast<char*>(record.data());
         std::string& bytes = records[handle];
         REQUIRE(std::string(data, from) == bytes.substr(0, from));
         REQUIRE(std::string(data + from, size - from) == std::string(size - from, 0));
@@ -224,7 +224,7 @@ TEST_CASE("damaged tables are refused, or nothing leaves the banks")
                 const OP data = other.segment.handleAddress(handle);
                 if (!data || handle == 0)
                     continue;
-                std::memset(data, 1, *other.segment.handleSize(handle));
+                std::memset(data, 1, other.segment.recordOf(handle).size());
                 CHECK(other.segment.resizeHandle(handle, 60));
                 CHECK(other.segment.freeHandle(handle));
             }
