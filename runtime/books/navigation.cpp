@@ -167,11 +167,12 @@ bool ViewerGoBack(VIEWER& viewer)
     if (!well || !page)
         return false;
     const Replaced going(goingBackTo, *page);
-    const bool gone = ViewerGoToObject(*page, viewer);
-    // He has cancelled the question about his changes, say.
-    if (goingBackTo != noValue)
-        PageHistoryStay();
-    return gone;
+    // He has cancelled the question about his changes, say, or an error of "leavePage" has ended all this.
+    const AtExit stays([] {
+        if (goingBackTo != noValue)
+            PageHistoryStay();
+    });
+    return ViewerGoToObject(*page, viewer);
 }
 
 bool ViewerNewPage(NewPageOn where, VIEWER& viewer)
