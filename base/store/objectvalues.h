@@ -68,7 +68,8 @@ int VALUEfromCDBvalue(ENVPACKET* packet, VALUE* out, VALUE reference);
 // Puts the reference in the place of a slot, without a count. Answers the lower 8 bits of its class.
 uint8_t VALUEobjRefToCdbValue(ENVPACKET* packet, VALUE* value);
 
-// What a value of kind 25 names.
+// What a value of kind 25 names. The script of a book from a URL may have got a resource of another book, as by the
+// cursor or a system variable: none, with a script error.
 RESREF VALUEresource(ENVPACKET* packet, VALUE resource);
 // The reference of the book that holds it, without a count.
 VALUE bookOfResource(const RESREF& resource);

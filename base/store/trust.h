@@ -7,7 +7,8 @@
 struct BOOKTRUST {
     // Books bring libraries, whose code runs.
     bool (*allowsLibraries)() = [] { return true; };
-    // The running script belongs to a book that was opened from a URL: it may name no book of this machine.
+    // The running script belongs to a book that was opened from a URL: it may neither name a book of this machine nor
+    // use a resource of one.
     bool (*isScriptFromAfar)() = [] { return false; };
 };
 extern BOOKTRUST bookTrust;

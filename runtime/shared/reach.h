@@ -1,7 +1,6 @@
 // How far scripts may go beyond books and what they show (pcode/reach.h), and whose script it is that wants to.
 #pragma once
 
-#include "base/store/objectvalues.h"
 #include "pcode/reach.h"
 #include "runtime/shared/environment.h"
 
@@ -30,10 +29,6 @@ bool refusedInSecureMode();
 // Asks for a command, as OnBehalf::ofCommand.
 bool mayReachByMessage(pcode::Reach reach, std::span<const VALUE> arguments);
 bool mayCallLinkedFunction();
-
-// The resource that a script works on. A book from afar may have got one of another book, as by the cursor or a system
-// variable: none, with a script error.
-RESREF resourceInReach(VALUE resource);
 
 // What happens while this lives is not the doing of the script that runs now. Others that it leads to still are what
 // they are.

@@ -14,6 +14,8 @@ const std::string& wordOf(ReferenceWord word);
 
 // The reference that a slot holds, without a count; other values as they are.
 VALUE referenceIn(ENVPACKET* packet, VALUE value);
+// As VALUEresource, whoever asks.
+RESREF resourceIn(ENVPACKET* packet, VALUE resource);
 
 // 1, or 0 and a script error.
 int slotFor(ENVPACKET* packet, VALUE* out, const Reference& reference);

@@ -7,6 +7,7 @@
 #include "base/model/loaded.h"
 #include "base/model/pagerequests.h"
 #include "base/store/files.h"
+#include "base/store/trust.h"
 #include "base/tables/objectclass.h"
 #include "base/value/dates.h"
 #include "base/value/kinds.h"
@@ -129,6 +130,11 @@ VALUE referenceIn(ENVPACKET* packet, VALUE value)
     return value;
 }
 
+RESREF resourceIn(ENVPACKET* packet, VALUE resource)
+{
+    return *readRecord<ResourceValue>({inHeap(packet, resource), storedSize<ResourceValue>()});
+}
+
 int slotFor(ENVPACKET* packet, VALUE* out, const Reference& reference)
 {
     *out = noValue;
@@ -246,5 +252,9 @@ VALUE bookOfResource(const RESREF& resource)
 
 RESREF VALUEresource(ENVPACKET* packet, VALUE resource)
 {
-    return *readRecord<ResourceValue>({inHeap(packet, resource), storedSize<ResourceValue>()});
+    const RESREF held = resourceIn(packet, resource);
+    if (!bookTrust.isScriptFromAfar() || CdbIsBookRemote(bookOfResource(held)))
+        return held;
+    CDBsetPLErr(packet, SeverityNumber, ScriptError::NotForRemoteBook);
+    return {};
 }

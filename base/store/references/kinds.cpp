@@ -118,7 +118,7 @@ int resourceRecordFromText(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
 
 int copyResource(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
 {
-    return newResource(packet, out, frame, VALUEresource(packet, value));
+    return newResource(packet, out, frame, resourceIn(packet, value));
 }
 
 }

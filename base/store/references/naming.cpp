@@ -104,7 +104,7 @@ int describe(ENVPACKET* packet, VALUE* out, VALUE value, uint16_t form, VALUE re
         namesBook = namesBook || classOfReference(inBook) == ObjectClass::Viewer;
         break;
     case KindResource: {
-        const RESREF resource = VALUEresource(packet, value);
+        const RESREF resource = resourceIn(packet, value);
         text = resourceText(resource, form);
         inBook = bookOfResource(resource);
         break;

@@ -111,7 +111,7 @@ VALUE replaceThumbnail(COLORREF ground, POINT size, VALUE resource, VALUE subjec
     if (kindOf(resource) != KindResource)
         return raiseError(SeverityValue, ScriptError::NotAResource, resource), emptyValue;
     const std::optional<OwnedBitmap> image = thumbnailOf(subject, size, ground);
-    return image && succeeded(replaceData(resourceInReach(resource), *image)) ? resource : emptyValue;
+    return image && succeeded(replaceData(VALUEresource(&environment, resource), *image)) ? resource : emptyValue;
 }
 
 }

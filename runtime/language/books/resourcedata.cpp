@@ -16,7 +16,6 @@
 #include "runtime/books/clips.h"
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "util/paths.h"
@@ -35,7 +34,7 @@ std::optional<RESREF> resourceIn(VALUE value)
 {
     if (kindOf(value) != KindResource)
         return refuseArgument(value), std::nullopt;
-    return resourceInReach(value);
+    return VALUEresource(&environment, value);
 }
 
 void installFont(uint16_t, VALUE value)

@@ -8,7 +8,6 @@
 #include "runtime/exchange/importgraphic.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
@@ -67,20 +66,20 @@ void importResource(const char* name, const char* file, uint16_t type)
 
 void removeResource(VALUE value)
 {
-    const RESREF resource = resourceInReach(value);
+    const RESREF resource = VALUEresource(&environment, value);
     if (succeeded(requireClosed(resource)))
         succeeded(ask(ResMgrDelete, &resource).status());
 }
 
 void copyResource(VALUE book, VALUE value)
 {
-    const RESREF resource = resourceInReach(value);
+    const RESREF resource = VALUEresource(&environment, value);
     succeeded(ask(ResMgrCopy, entryOf(book), &resource).status());
 }
 
 void exportResource(uint16_t mode, std::string_view file, VALUE value)
 {
-    const RESREF resource = resourceInReach(value);
+    const RESREF resource = VALUEresource(&environment, value);
     const std::string path(file);
     const RESEXPORT to{.path = path.c_str(), .interlaced = runtime::state.gifInterlaced, .ownColors = mode != 0};
     if (const Result<std::string> name = nameOf(resource); succeeded(name.status()))
@@ -99,13 +98,13 @@ Status replace(RESREF resource, const char* file)
     return ask(ResMgrReplaceFromFile, &resource, file).status();
 }
 
-void replaceResource(const char* file, VALUE value) { succeeded(replace(resourceInReach(value), file)); }
+void replaceResource(const char* file, VALUE value) { succeeded(replace(VALUEresource(&environment, value), file)); }
 
 bool removeScriptText(VALUE object)
 {
     if (kindOf(object) != KindResource)
         return ZaCdbSendVALUEex(nullptr, object, StoreMessage::DropScriptSource);
-    const RESREF script = resourceInReach(object);
+    const RESREF script = VALUEresource(&environment, object);
     if (script.type == ResourceType::SharedScript)
         return succeeded(ask(ResMgrDropScriptSource, &script).status());
     raiseError(SeverityValue, ScriptError::NotAScriptResource, object);

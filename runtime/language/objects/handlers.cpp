@@ -14,7 +14,6 @@
 #include "runtime/machine/objects.h"
 #include "runtime/machine/wordlist.h"
 #include "runtime/shared/messagebox.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "util/names.h"
 
@@ -85,8 +84,8 @@ std::optional<HandlerName> readHandlerName(WordList& words)
 
 std::optional<ARG> askSharedScript(const Subject& script, ScriptQuestion question, Argument first, Argument second = {})
 {
-    RESMSG request = requestAbout(resourceInReach(script.given), ResourceRequest::AskScript, toArg(question),
-                                  first.word, second.word);
+    RESMSG request = requestAbout(VALUEresource(&environment, script.given), ResourceRequest::AskScript,
+                                  toArg(question), first.word, second.word);
     request.id++;  // this request takes the stored id
     const Result<ARG> answer = sendRequest(request);
     return answer.status() == Status::NoHandler || !succeeded(answer.status()) ? std::nullopt : std::optional(*answer);

@@ -147,7 +147,7 @@ Result<void> set(const Subject& subject, const RESREF& r, Property property, VAL
 
 VALUE getOfResource(const Subject& resource, Property property)
 {
-    const auto value = get(resource, resourceInReach(resource.given), property);
+    const auto value = get(resource, VALUEresource(&environment, resource.given), property);
     if (!value)
         raiseError(SeverityValue, value.status(), resource.given);
     return value ? *value : emptyValue;
@@ -155,7 +155,7 @@ VALUE getOfResource(const Subject& resource, Property property)
 
 void setOfResource(const Subject& resource, Property property, VALUE value)
 {
-    if (const auto done = set(resource, resourceInReach(resource.given), property, value); !done)
+    if (const auto done = set(resource, VALUEresource(&environment, resource.given), property, value); !done)
         raiseError(SeverityValue, done.status(), resource.given);
 }
 

@@ -14,7 +14,6 @@
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/objects.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
@@ -213,7 +212,7 @@ void setSharedScript(const Subject& object, VALUE value)
     VALUE resource = emptyValue;
     if (value != emptyValue && !VALUEas(&environment, KindResource, &resource, value))
         return;
-    if (value != emptyValue && resourceInReach(resource).type != ResourceType::SharedScript)
+    if (value != emptyValue && VALUEresource(&environment, resource).type != ResourceType::SharedScript)
         raiseError(SeverityValue, ScriptError::NotAResource, value);
     else
         setResourceIn(object, P::SharedScript, resource);

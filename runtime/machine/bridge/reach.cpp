@@ -114,15 +114,6 @@ bool mayCallLinkedFunction()
     });
 }
 
-RESREF resourceInReach(VALUE resource)
-{
-    const RESREF found = VALUEresource(&environment, resource);
-    if (!isScriptFromAfar() || CdbIsBookRemote(bookOfResource(found)))
-        return found;
-    raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
-    return {};
-}
-
 OnBehalf::OnBehalf(Whose whose) : outer_(innermost), call_(environment.record), whose_(whose) { innermost = this; }
 OnBehalf::~OnBehalf() { innermost = outer_; }
 

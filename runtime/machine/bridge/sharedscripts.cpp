@@ -9,7 +9,6 @@
 #include "runtime/machine/compiling.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/plainvalues.h"
-#include "runtime/shared/reach.h"
 
 using namespace runtime;
 
@@ -17,7 +16,7 @@ namespace {
 
 std::optional<RESREF> scriptIn(VALUE resource)
 {
-    if (const RESREF script = resourceInReach(resource); script.type == ResourceType::SharedScript)
+    if (const RESREF script = VALUEresource(&environment, resource); script.type == ResourceType::SharedScript)
         return script;
     raiseError(SeverityValue, ScriptError::NotAScriptResource, resource);
     return std::nullopt;
