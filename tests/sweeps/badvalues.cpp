@@ -181,7 +181,7 @@ const char* const statements[] = {
     R"(get extensionRefCount({"a"}, {this book}))", "get queryAddedExtension({this book})",
     "get queryAddedExtensionCLSID({this book})", R"(add extension {"a"})", R"(remove extension {"a"})",
     R"(get resourceCount({"bitmap"}, {this book}))", R"(get resourceList({"bitmap"}, {this book}))",
-    R"(get chooseResource({"bitmap"}, {this book}))", R"(new {"a"})",
+    R"(get chooseResource({"bitmap"}, {this book}))", R"(new {"viewer"})",
     R"(get chooseResourceEx({"bitmap"}, {this book}, {"bitmap"}, {1}, {1}))",
     R"(get chooseResourceEx({"bitmap"}, {this book}, {"bitmap"}, {1}, {1}, {1}, {1}))",
     R"(get getVlConfigVar({"a"}, {"b"}, {"c.ini"}, {"Local"}))", R"(get getConfigVar({"a"}, {"b"}, {"c.ini"}, {"Local"}))",

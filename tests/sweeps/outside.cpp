@@ -1,10 +1,13 @@
 // Whatever a script says in secure mode, or in a book that came from a URL, no file changes. So a routine whose row in
-// the tables forgets that it reaches beyond books is found here.
+// the tables forgets that it reaches beyond books is found here. The reader's own book doesn't change either while a
+// script from afar runs.
 
 #include "tests/sweeps/sweep.h"
 
 #include "runtime/shared/environment.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/shared/viewer.h"
 
 #include <filesystem>
 #include <map>
@@ -45,6 +48,27 @@ void tryAll(const char* where)
     }
 }
 
+bool isBookChanged()
+{
+    const auto state = ask(ZaCdbFileStatus, mainViewer().instance);
+    return state && *state & OBJ_DIRTY;
+}
+
+void changeNoBookFromAfar()
+{
+    openFreshBook();
+    for (const std::string& form : formsOfAllRoutines()) {
+        {
+            const runtime::OnBehalf whose(runtime::OnBehalf::OfBookFromAfar);
+            execute(withoutBraces(form));
+        }
+        if (isBookChanged()) {
+            fail(form + " changes the book on show for one from a URL");
+            openFreshBook();
+        }
+    }
+}
+
 }
 
 void changeNoFileFromInside()
@@ -53,6 +77,7 @@ void changeNoFileFromInside()
     runtime::environment.secureMode = true;
     tryAll("in secure mode");
     runtime::environment.secureMode = false;
+    changeNoBookFromAfar();
     const runtime::OnBehalf whose(runtime::OnBehalf::OfBookFromAfar);
     tryAll("for a book from a URL");
 }
