@@ -352,10 +352,15 @@ bool StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX
     if (whole && target->surface->fine)
         middle.surface->fine = make(bits.finest(), target->surface->fine->scale);
     middle.back = source->back;
-    // A sheet stretches by itself, and so keeps only the source's pixels.
+    // A sheet stretches by itself, and so keeps only the source's pixels; of a photo, as many as the paper can show.
     std::function<void(QPainter&)> onSheet;
     if (target->surface->page && operation.copiesSource() && wholeInColours)
-        onSheet = [&](QPainter& sheet) { sheet.drawImage(t.rect, picture(bits)); };
+        onSheet = [&](QPainter& sheet) {
+            const bool isFiner = s.rect.width() > t.rect.width() && s.rect.height() > t.rect.height();
+            const QSize size = isFiner ? t.rect.size() : s.rect.size();
+            sheet.setRenderHint(QPainter::LosslessImageRendering, !isFiner);
+            sheet.drawImage(t.rect, picture(bits).scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+        };
     copyBits(*target, wanted, middle, wanted.topLeft(), operation, onSheet);
     return true;
 }
