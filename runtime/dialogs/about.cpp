@@ -65,7 +65,12 @@ void moveNoticesUp(HWND dialog)
 
 }
 
-void AboutDialog(HWND owner) { runtime::runDialog(owner, AboutDialogProc, runtime::aboutTemplate, nullptr); }
+void AboutDialog(HWND owner)
+{
+    // Its icon is looked for in the module that makes the dialog.
+    const HMODULE language = GetRuntimeLocalizedDLL();
+    RuntimeDialogBox(owner, AboutDialogProc, language, runtime::aboutTemplate, language, 0);
+}
 
 using namespace runtime;
 

@@ -57,8 +57,7 @@ OneUndoStep::~OneUndoStep()
 
 uint16_t runDialog(HWND owner, DLGPROC procedure, uint16_t templateId, void* data)
 {
-    const HMODULE language = GetRuntimeLocalizedDLL();
-    return RuntimeDialogBox(owner, procedure, language, templateId, language, toArg(data));
+    return RuntimeDialogBox(owner, procedure, 0, templateId, GetRuntimeLocalizedDLL(), toArg(data));
 }
 
 Status runPrompt(DLGPROC procedure, uint16_t templateId, void* data)
