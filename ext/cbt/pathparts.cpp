@@ -9,7 +9,7 @@ namespace {
 
 constexpr int noPath = -20;
 
-size_t startOfName(std::string_view path) { return FindLastSeparator(path, "\\:") + 1; }
+size_t startOfName(std::string_view path) { return FindLastSeparator(path) + 1; }
 
 }
 
