@@ -85,16 +85,21 @@ std::shared_ptr<Ending> endingOf(int64_t child)
 
 bool isOwnProgram(const std::string& native) { return native.starts_with(FolderPath(Folder::Program) + "/"); }
 
-// Programs from outside know nothing of drive letters.
+// Programs from outside know nothing of drive letters. A path may name a file that they are to make.
+std::string forOthers(const std::string& argument)
+{
+    const bool isPath = argument.size() > 2 && argument[1] == ':' && (argument[2] == '\\' || argument[2] == '/')
+        && GetFileAttributes(argument.substr(0, FindLastSeparator(argument) + 1)) != INVALID_FILE_ATTRIBUTES;
+    const std::string native = isPath ? NativePath(argument) : "";
+    return native.empty() ? Utf8(argument) : native;
+}
+
 std::vector<std::string> argumentsFor(const std::string& program, std::string_view line)
 {
     const bool own = isOwnProgram(program);
     std::vector<std::string> arguments = splitCommandLine(line, own ? For::OwnProgram : For::Others);
-    for (std::string& argument : arguments) {
-        const bool path = argument.size() > 2 && argument[1] == ':' && (argument[2] == '\\' || argument[2] == '/');
-        argument = !own && path && GetFileAttributes(argument) != INVALID_FILE_ATTRIBUTES ? NativePath(argument)
-                                                                                          : Utf8(argument);
-    }
+    for (std::string& argument : arguments)
+        argument = own ? Utf8(argument) : forOthers(argument);
     return arguments;
 }
 
