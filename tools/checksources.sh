@@ -12,12 +12,12 @@ folders="base/tables base/value base/objfile base/model base/store base/display 
          runtime/shared runtime/machine runtime/viewers runtime/books runtime/programs runtime/dialogs runtime/exchange
          runtime/resourcedialogs runtime/printing runtime/search runtime/language runtime/startup"
 
-sources() { find . -path ./build -prune -o \( -name '*.cpp' -o -name '*.h' \) -printf '%P\n'; }
+sources() { find . -path ./build -prune -o -regex ".*\.\($1\)" -printf '%P\n'; }
 
-sources | xargs -P "$(nproc)" -n 40 clang-format-16 --dry-run -Werror
+sources 'cpp\|h' | xargs -P "$(nproc)" -n 40 clang-format-16 --dry-run -Werror
 
 # An inner/ belongs to the folder around it, and to the tests.
-sources | xargs grep -H '^#include "' | awk -F '[:"]' -v layers="$layers" -v folders="$folders" '
+sources 'cpp\|h\|inc\|def\|y' | xargs grep -H '^#include "' | awk -F '[:"]' -v layers="$layers" -v folders="$folders" '
     function order(text,    words, names, i, n) {
         for (i = split(text, words, /[ \n]+/); i > 0; i--)
             for (n = split(words[i], names, ","); n > 0; n--)
@@ -30,6 +30,7 @@ sources | xargs grep -H '^#include "' | awk -F '[:"]' -v layers="$layers" -v fol
         fromFolder = from[1] "/" from[2]; toFolder = to[1] "/" to[2]
         isInside = from[1] == to[1] && (toFolder in level)
         if (!(from[1] in level)) wrong = "lies in no layer, and includes"
+        else if (to[1] == "..") wrong = "includes by another path than from the top:"
         else if (isInside && !(fromFolder in level)) wrong = "lies in no folder that has a place, and includes"
         else if (isInside ? level[toFolder] > level[fromFolder] : to[1] in level && level[to[1]] > level[from[1]])
             wrong = "includes upwards:"
