@@ -10,7 +10,6 @@
 #include "platform/text.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/errors.h"
-#include "runtime/shared/needs.h"
 #include "util/classregistry.h"
 #include "util/config.h"
 

@@ -7,7 +7,7 @@
 #include "generated/scriptmessage.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
-#include "runtime/shared/needs.h"
+#include "runtime/shared/environment.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/leaving.h"

@@ -14,7 +14,7 @@
 #include "runtime/books/inner/books.h"
 #include "runtime/books/transitions.h"
 #include "runtime/machine/leftpages.h"
-#include "runtime/shared/needs.h"
+#include "runtime/shared/environment.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"

@@ -5,7 +5,7 @@
 #include "platform/input.h"
 #include "platform/memory.h"
 #include "platform/module.h"
-#include "runtime/books/procedures.h"
+#include "runtime/dialogs/procedures.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/modaldialogs.h"
 #include "util/language.h"

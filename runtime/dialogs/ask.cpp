@@ -6,7 +6,7 @@
 #include "platform/font.h"
 #include "platform/input.h"
 #include "runtime/books/passwords.h"
-#include "runtime/books/procedures.h"
+#include "runtime/dialogs/procedures.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/references.h"

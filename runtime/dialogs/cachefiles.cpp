@@ -8,7 +8,6 @@
 #include "platform/file.h"
 #include "platform/font.h"
 #include "platform/input.h"
-#include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"

@@ -6,7 +6,7 @@
 #include "common/guards.h"
 #include "platform/commondialogs.h"
 #include "platform/font.h"
-#include "runtime/books/procedures.h"
+#include "runtime/dialogs/procedures.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"

@@ -3,7 +3,7 @@
 #include "runtime/dialogs/commanddialogs.h"
 
 #include "runtime/books/history.h"
-#include "runtime/books/procedures.h"
+#include "runtime/dialogs/procedures.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/modaldialogs.h"
 

@@ -6,7 +6,7 @@
 #include "common/guards.h"
 #include "platform/font.h"
 #include "platform/monitor.h"
-#include "runtime/books/procedures.h"
+#include "runtime/dialogs/procedures.h"
 #include "runtime/viewers/modaldialogs.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 #include "runtime/shared/needs.h"
 
 #include "platform/font.h"
-#include "runtime/books/procedures.h"
+#include "runtime/dialogs/procedures.h"
 #include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/viewerwindows.h"
 

@@ -4,7 +4,7 @@
 
 #include "platform/commondialogs.h"
 #include "platform/input.h"
-#include "runtime/books/procedures.h"
+#include "runtime/dialogs/procedures.h"
 #include "runtime/exchange/exchange.h"
 #include "runtime/exchange/inner/textrecords.h"
 #include "runtime/shared/environment.h"

@@ -75,6 +75,8 @@ int CheckScriptAccess(VALUE object, int alsoToSave);
 
 // Messages that scripts have put off.
 
+// Keeps one; queue 1 to 3.
+int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE target, const VALUE* arguments);
 bool DeferredQueueIsEmpty(DeferredQueue queue);
 // Sends the oldest. 0: an error ended it, which has been reset.
 int RunOneDeferred(DeferredQueue queue);

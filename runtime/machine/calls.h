@@ -2,6 +2,7 @@
 // everything that is not done in a few instructions.
 #pragma once
 
+#include "runtime/machine/dispatch.h"
 #include "runtime/machine/inner/code.h"
 #include "runtime/machine/known.h"
 #include "runtime/shared/environment.h"

@@ -1,9 +1,17 @@
-// Finding handlers, for those who read and write them.
+// Who answers a message.
 #pragma once
 
 #include "base/value/message.h"
 
 #include <string_view>
+
+struct SCRIPTCALLREC;
+
+// The object that a message was sent to, and where the search begins.
+struct MessageObjects {
+    VALUE searchFrom;
+    VALUE target;
+};
 
 namespace runtime {
 
@@ -19,3 +27,25 @@ inline VALUE lastForwarder = noValue;
 VALUE ReplaceHandlerInText(std::string_view handler, std::string_view script, const MSGPACKET* found);
 
 }
+
+#pragma GCC visibility push(default)
+
+// Each fills the packet and looks for an answer: a handler, or what the system
+// does by itself. 1: packet->code is ready to run. 0: nobody answers, or a
+// script error was recorded. Nothing runs yet.
+int SendMsgBySymbol(uint16_t category, ScriptMessage symbol, MSGPACKET* packet, MessageObjects objects);
+int SendMsgByNameStr(uint16_t category, MSGPACKET* packet, const char* name, MessageObjects objects);
+// Bit 15 of the category: scripts of resources too.
+int SendMsgByNameReported(const char* name, uint16_t category, MSGPACKET* packet, MessageObjects objects);
+// The name as it lies in compiled code: u16 hash, text, NUL.
+int SendMsgByPcodeName(int allowDefault, const uint8_t* name, uint16_t category, MSGPACKET* packet,
+                       MessageObjects objects);
+// Skips all scripts.
+int ForwardMsgBySymbol(uint16_t category, ScriptMessage symbol, MSGPACKET* packet, MessageObjects objects);
+
+// For a message that objects of the page want to hear of. 1 while there is more to do for it.
+int NotifyStep(const VALUE* arguments, uint16_t argumentBytes, NotificationRecord* record);
+// Ends the notifications of messages that were sent during the call.
+void ReleaseEventRecords(SCRIPTCALLREC* record);
+
+#pragma GCC visibility pop

@@ -12,6 +12,7 @@
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/calls.h"
 #include "runtime/machine/collect.h"
+#include "runtime/machine/dispatch.h"
 #include "runtime/machine/frames.h"
 #include "runtime/machine/inner/errorplace.h"
 #include "runtime/machine/remotetext.h"

@@ -47,4 +47,11 @@ void raiseMathError(MathFaultKind kind, const char* function, double first, doub
 bool InitScriptRuntime();
 void ShutdownScriptRuntime();
 
+// Tells the user of the pending error, unless scripts keep it to themselves. Returns when the script may go on.
+void ReportScriptError();
+// Out of what runs, to the innermost protected call.
+void AbortToCurrentRecord();
+// When the outermost one has ended: lets go of what only its scripts held.
+void EndOutermostRun();
+
 #pragma GCC visibility pop

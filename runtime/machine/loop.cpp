@@ -17,6 +17,8 @@
 #include "base/value/quicklists.h"
 #include "base/value/simple.h"
 #include "pcode/routinecalls.h"
+#include "runtime/machine/bridge.h"
+#include "runtime/machine/inner/linked.h"
 #include "runtime/machine/inner/operands.h"
 #include "runtime/machine/monitor.h"
 #include "runtime/machine/variables.h"

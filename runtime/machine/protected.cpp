@@ -5,6 +5,8 @@
 #include "common/guards.h"
 #include "runtime/machine/calls.h"
 #include "runtime/machine/collect.h"
+#include "runtime/machine/dispatch.h"
+#include "runtime/machine/errors.h"
 
 using namespace pcode;
 

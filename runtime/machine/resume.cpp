@@ -5,6 +5,7 @@
 // and a condition that fails isn't true.
 
 #include "runtime/machine/calls.h"
+#include "runtime/machine/errors.h"
 #include "runtime/machine/inner/failedloops.h"
 
 using namespace pcode;

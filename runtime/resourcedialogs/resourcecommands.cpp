@@ -15,7 +15,6 @@
 #include "runtime/exchange/importgraphic.h"
 #include "runtime/machine/routines.h"
 #include "runtime/resourcedialogs/resourcedialogs.h"
-#include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"

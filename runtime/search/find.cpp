@@ -8,7 +8,7 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/input.h"
-#include "runtime/books/procedures.h"
+#include "runtime/dialogs/procedures.h"
 #include "runtime/printing/printreport.h"
 #include "runtime/search/search.h"
 #include "runtime/shared/needs.h"

@@ -12,12 +12,6 @@
 enum class SaveKind : uint16_t;
 struct VIEWER;
 
-// The object that a message was sent to, and where the search begins.
-struct MessageObjects {
-    VALUE searchFrom;
-    VALUE target;
-};
-
 // A part of a text, as scripts hold it on the stack.
 struct CHUNKRECORD {
     uint16_t type = 0;
@@ -46,19 +40,6 @@ enum class PasswordCheck : uint16_t {
 
 #pragma GCC visibility push(default)
 
-// Each fills the packet and looks for an answer: a handler, or what the system
-// does by itself. 1: packet->code is ready to run. 0: nobody answers, or a
-// script error was recorded. Nothing runs yet.
-int SendMsgBySymbol(uint16_t category, ScriptMessage symbol, MSGPACKET* packet, MessageObjects objects);
-int SendMsgByNameStr(uint16_t category, MSGPACKET* packet, const char* name, MessageObjects objects);
-// Bit 15 of the category: scripts of resources too.
-int SendMsgByNameReported(const char* name, uint16_t category, MSGPACKET* packet, MessageObjects objects);
-// The name as it lies in compiled code: u16 hash, text, NUL.
-int SendMsgByPcodeName(int allowDefault, const uint8_t* name, uint16_t category, MSGPACKET* packet,
-                       MessageObjects objects);
-// Skips all scripts.
-int ForwardMsgBySymbol(uint16_t category, ScriptMessage symbol, MSGPACKET* packet, MessageObjects objects);
-
 // Properties that no handler answers.
 VALUE PropFallbackGetArgs(VALUE object, const char* name, uint16_t count, const VALUE* arguments);
 int PropFallbackSetArgs(VALUE object, const char* name, VALUE value, uint16_t count, const VALUE* arguments);
@@ -66,21 +47,11 @@ int PropFallbackSetArgs(VALUE object, const char* name, VALUE value, uint16_t co
 VALUE GetUserProperty(VALUE object, const char* name);
 void SetUserProperty(VALUE object, const char* name, VALUE value);
 
-// Keeps a message for later; queue 1 to 3.
-int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE target, const VALUE* arguments);
-
-// Errors. The first returns when the script may go on after its error.
-void ReportScriptError();
+// Errors.
 void ReportPendingScriptError();
 void ResetScriptError();
 // For sysError, which gets a copy.
 void SetSystemError(VALUE error, uint16_t number);
-void AbortToCurrentRecord();
-void EndOutermostRun();
-// Ends the notifications of messages that were sent during the call.
-void ReleaseEventRecords(SCRIPTCALLREC* record);
-// 1 while there is more to do for the message.
-int NotifyStep(const VALUE* arguments, uint16_t argumentBytes, NotificationRecord* record);
 
 // Viewers. 0: not open, or refused, with the error recorded.
 int SetCurrentViewerByVALUE(VALUE viewer);
@@ -116,21 +87,5 @@ VALUE FieldChunkTextGet(const CHUNKRECORD* chunk);
 int FieldChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk);
 void SelectionChunkGet(CHUNKRECORD* chunk);
 uint16_t FieldTextLength(VALUE field);
-
-// Functions of libraries that scripts have linked, by number. Removes nothing
-// from the stack; 0: there is no such function.
-struct LinkedCall {
-    const uint32_t* stack = nullptr;  // native arguments, the first one lowest
-    uint32_t argumentBytes = 0;       // answered: what they take
-    uint32_t result = 0;
-    double floating = 0;
-};
-int CallLinkedFunction(uint32_t number, LinkedCall* call);
-int IsLinkedStubPointer(Addr32 address);
-// The code that calls a linked function of this name; 0: there is none.
-Addr32 FindLinkedFunction(const char* name);
-// What a function of an extension library answered: an error number below 65536,
-// or the address of a record with a text and an error, which is freed.
-VALUE ExtResultRecordToVALUE(uint32_t result);
 
 #pragma GCC visibility pop

@@ -4,7 +4,6 @@
 #pragma once
 
 #include "common/types.h"
-#include "runtime/viewers/statusbar.h"
 
 struct VIEWER;
 

@@ -2,7 +2,6 @@
 
 #include "base/text/inner/caret.h"
 
-#include "base/text/inner/caret.h"
 #include "base/text/inner/linetable.h"
 #include "base/text/inner/walker.h"
 #include "util/units.h"

@@ -7,7 +7,7 @@
 #include "pcode/routinecalls.h"
 #include "runtime/books/navigation.h"
 #include "runtime/books/transitions.h"
-#include "runtime/shared/needs.h"
+#include "runtime/shared/environment.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"

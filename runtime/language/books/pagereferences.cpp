@@ -10,9 +10,9 @@
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/books/books.h"
+#include "runtime/language/inner/random.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/calls.h"
-#include "runtime/machine/random.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 

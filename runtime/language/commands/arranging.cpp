@@ -8,6 +8,7 @@
 #include "runtime/language/inner/arguments.h"
 #include "runtime/language/inner/editing.h"
 #include "runtime/machine/bridge.h"
+#include "runtime/shared/needs.h"
 
 namespace runtime {
 

@@ -12,6 +12,7 @@
 #include "runtime/language/inner/editing.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/routines.h"
+#include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/needs.h"
 

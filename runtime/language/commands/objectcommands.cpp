@@ -1,6 +1,7 @@
 // Commands for the objects of a page: selecting, grouping, how they are drawn, and taking all that back.
 
 #include "base/model/graphic.h"
+#include "base/model/scripthandlers.h"
 #include "base/tables/classkinds.h"
 #include "base/value/convert.h"
 #include "generated/scriptmessage.h"

@@ -9,6 +9,7 @@
 #include "runtime/language/inner/editing.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/resourcedialogs/resourcedialogs.h"
+#include "runtime/shared/needs.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 

@@ -7,7 +7,6 @@
 #include "runtime/books/books.h"
 #include "runtime/language/inner/editing.h"
 #include "runtime/language/subject.h"
-#include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/geometry.h"

@@ -3,8 +3,8 @@
 
 #include "base/model/focus.h"
 #include "runtime/machine/commands.h"
+#include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
-#include "runtime/shared/needs.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/selection.h"

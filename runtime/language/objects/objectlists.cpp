@@ -10,10 +10,10 @@
 #include "pcode/routinecalls.h"
 #include "platform/text.h"
 #include "runtime/language/inner/references.h"
+#include "runtime/language/inner/wordlist.h"
 #include "runtime/language/subject.h"
 #include "runtime/language/values.h"
 #include "runtime/machine/routines.h"
-#include "runtime/machine/wordlist.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/storecalls.h"
 

@@ -13,6 +13,7 @@
 #include "runtime/language/inner/editing.h"
 #include "runtime/language/subject.h"
 #include "runtime/machine/objects.h"
+#include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/statusbar.h"
 #include "runtime/viewers/viewerprops.h"

@@ -11,6 +11,7 @@
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/machine/bridge.h"
+#include "runtime/machine/dispatch.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/storecalls.h"
 

@@ -14,7 +14,6 @@
 #include "runtime/books/printsettings.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/compiling.h"
-#include "runtime/machine/dispatch.h"
 #include "runtime/machine/objects.h"
 #include "runtime/machine/quickvalues.h"
 #include "runtime/shared/references.h"

@@ -5,7 +5,8 @@
 #include "platform/process.h"
 #include "platform/text.h"
 #include "runtime/dialogs/prompts.h"
-#include "runtime/machine/random.h"
+#include "runtime/language/inner/random.h"
+#include "runtime/machine/errors.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
 

@@ -12,10 +12,10 @@
 #include "base/value/stack.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
+#include "runtime/language/inner/joinedtext.h"
+#include "runtime/language/inner/random.h"
 #include "runtime/machine/calls.h"
-#include "runtime/machine/joinedtext.h"
 #include "runtime/machine/known.h"
-#include "runtime/machine/random.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/storecalls.h"
 

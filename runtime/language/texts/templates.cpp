@@ -6,7 +6,7 @@
 #include "base/value/chunks.h"
 #include "base/value/convert.h"
 #include "pcode/routinecalls.h"
-#include "runtime/machine/arrays.h"
+#include "runtime/language/inner/arrays.h"
 #include "runtime/shared/environment.h"
 #include "util/paths.h"
 

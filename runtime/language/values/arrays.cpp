@@ -13,8 +13,8 @@
 #include "base/value/stack.h"
 #include "common/guards.h"
 #include "pcode/routinecalls.h"
+#include "runtime/language/inner/arrays.h"
 #include "runtime/language/values.h"
-#include "runtime/machine/arrays.h"
 #include "runtime/machine/calls.h"
 
 #include <algorithm>

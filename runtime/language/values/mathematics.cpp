@@ -4,9 +4,9 @@
 // Parameters have the order in which routines receive them: the script's last
 // argument first.
 
+#include "runtime/language/inner/random.h"
 #include "runtime/machine/arithmetic.h"
 #include "runtime/machine/errors.h"
-#include "runtime/machine/random.h"
 
 #include "base/value/convert.h"
 #include "base/value/stack.h"

@@ -11,8 +11,8 @@
 #include "base/value/heap.h"
 #include "base/value/stack.h"
 #include "pcode/routinecalls.h"
+#include "runtime/language/inner/joinedtext.h"
 #include "runtime/machine/arithmetic.h"
-#include "runtime/machine/joinedtext.h"
 #include "runtime/shared/storecalls.h"
 
 using namespace pcode;

@@ -8,6 +8,7 @@
 #include "base/value/stack.h"
 #include "common/guards.h"
 #include "pcode/routinecalls.h"
+#include "runtime/machine/inner/linked.h"
 #include "runtime/shared/needs.h"
 
 using namespace runtime;

@@ -7,8 +7,8 @@
 #include "base/store/objectvalues.h"
 #include "pcode/property.h"
 #include "runtime/machine/compiling.h"
-#include "runtime/machine/errors.h"
 #include "runtime/machine/plainvalues.h"
+#include "runtime/shared/environment.h"
 
 using namespace runtime;
 

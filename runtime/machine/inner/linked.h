@@ -8,7 +8,22 @@
 #include <memory>
 #include <string>
 
-struct LinkedCall;
+// Removes nothing from the stack.
+struct LinkedCall {
+    const uint32_t* stack = nullptr;  // native arguments, the first one lowest
+    uint32_t argumentBytes = 0;       // answered: what they take
+    uint32_t result = 0;
+    double floating = 0;
+};
+
+// By the number in a function's stub. 0: there is none of that number.
+int CallLinkedFunction(uint32_t number, LinkedCall* call);
+int IsLinkedStubPointer(Addr32 address);
+// The stub of a function of this name; 0: there is none.
+Addr32 FindLinkedFunction(const char* name);
+// What a function of an extension library answered: an error number below 65536,
+// or the address of a record with a text and an error, which is freed.
+VALUE ExtResultRecordToVALUE(uint32_t result);
 
 namespace runtime {
 

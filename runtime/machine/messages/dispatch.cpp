@@ -14,6 +14,7 @@
 #include "platform/text.h"
 #include "runtime/machine/compiling.h"
 #include "runtime/machine/inner/code.h"
+#include "runtime/machine/inner/linked.h"
 #include "runtime/machine/inner/requests.h"
 #include "runtime/machine/monitor.h"
 #include "runtime/machine/protected.h"

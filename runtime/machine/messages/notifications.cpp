@@ -3,6 +3,7 @@
 
 #include "base/tables/objectclass.h"
 #include "common/guards.h"
+#include "runtime/machine/dispatch.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
 

@@ -5,6 +5,7 @@
 #include "pcode/routinecalls.h"
 #include "runtime/machine/calls.h"
 #include "runtime/machine/commands.h"
+#include "runtime/machine/dispatch.h"
 #include "runtime/machine/monitor.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"

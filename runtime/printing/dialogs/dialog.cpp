@@ -4,7 +4,7 @@
 
 #include "platform/input.h"
 #include "platform/text.h"
-#include "runtime/books/procedures.h"
+#include "runtime/dialogs/procedures.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/viewer.h"
 

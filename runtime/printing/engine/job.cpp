@@ -6,7 +6,7 @@
 #include "common/guards.h"
 #include "generated/scripterror.h"
 #include "platform/input.h"
-#include "runtime/books/procedures.h"
+#include "runtime/dialogs/procedures.h"
 #include "runtime/printing/printreport.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/state.h"

@@ -15,7 +15,6 @@
 #include "runtime/printing/inner/printdialogs.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
-#include "runtime/shared/needs.h"
 
 #include <algorithm>
 #include <ranges>

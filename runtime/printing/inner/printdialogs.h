@@ -1,7 +1,7 @@
 // The dialogs of printing, and the preview behind them. They work on the print settings.
 #pragma once
 
-#include "runtime/books/procedures.h"
+#include "runtime/dialogs/procedures.h"
 #include "runtime/printing/printreport.h"
 #include "runtime/viewers/modaldialogs.h"
 

@@ -6,8 +6,8 @@
 #include "base/model/resources.h"
 #include "platform/image.h"
 #include "platform/input.h"
+#include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
-#include "runtime/shared/needs.h"
 #include "runtime/viewers/inner/input.h"
 
 using runtime::environment;

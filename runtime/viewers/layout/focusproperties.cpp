@@ -9,7 +9,7 @@
 #include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/machine/fontstyles.h"
-#include "runtime/shared/needs.h"
+#include "runtime/shared/environment.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inner/input.h"

@@ -12,7 +12,7 @@
 #include "base/store/keywords.h"
 #include "generated/scriptmessage.h"
 #include "platform/input.h"
-#include "runtime/shared/needs.h"
+#include "runtime/shared/environment.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/framestyles.h"

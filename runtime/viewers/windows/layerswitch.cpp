@@ -2,7 +2,7 @@
 
 #include "runtime/viewers/viewerwindows.h"
 
-#include "runtime/shared/needs.h"
+#include "runtime/shared/environment.h"
 #include "runtime/shared/storecalls.h"
 
 bool ViewerSwitchLayer(bool toBackground, bool tellMouse, VIEWER& viewer)

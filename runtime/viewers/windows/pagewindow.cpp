@@ -7,7 +7,7 @@
 #include "generated/scriptmessage.h"
 #include "platform/input.h"
 #include "platform/transfer.h"
-#include "runtime/shared/needs.h"
+#include "runtime/shared/environment.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inner/input.h"

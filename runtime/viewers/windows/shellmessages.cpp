@@ -9,7 +9,7 @@
 #include "platform/input.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/monitor.h"
-#include "runtime/shared/needs.h"
+#include "runtime/shared/environment.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inner/input.h"

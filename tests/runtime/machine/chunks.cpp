@@ -5,8 +5,8 @@
 #include "base/tables/objectclass.h"
 #include "base/value/stack.h"
 #include "pcode/property.h"
+#include "runtime/language/inner/random.h"
 #include "runtime/machine/properties.h"
-#include "runtime/machine/random.h"
 
 using namespace runtime;
 

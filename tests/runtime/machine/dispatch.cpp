@@ -9,6 +9,7 @@
 #include "generated/scriptmessage.h"
 #include "platform/window.h"
 #include "runtime/machine/dispatch.h"
+#include "runtime/machine/inner/linked.h"
 #include "runtime/machine/monitor.h"
 
 using namespace runtime;

@@ -4,6 +4,7 @@
 
 #include "generated/scripterror.h"
 #include "runtime/machine/frames.h"
+#include "runtime/machine/inner/linked.h"
 
 using namespace runtime;
 
