@@ -22,7 +22,6 @@
 #include "util/config.h"
 
 using namespace runtime;
-using runtime::state;
 
 namespace {
 
@@ -136,7 +135,7 @@ void releaseStore()
     MediaShutdown();
     destroyModelessDialog();
     SetSystemBooks(emptyValue);
-    if (runtime::environment.frame == 0)
+    if (environment.frame == 0)
         ReleaseClosedViewers();
     // Those that the user has decided about already aren't asked about again.
     ZaCdbMultiSave(true, MultiSave::Close);
@@ -204,7 +203,7 @@ bool CloseBooksAtExit()
         releaseStore();
         return true;
     }
-    if (runtime::environment.severity > SeverityAbort)
+    if (environment.severity > SeverityAbort)
         ReportPendingScriptError();
     ResetScriptError();
     relinkSystemBooks();

@@ -14,9 +14,6 @@
 #include "runtime/viewers/viewerprops.h"
 #include "runtime/viewers/viewerwindows.h"
 
-using runtime::environment;
-using runtime::state;
-
 namespace runtime {
 
 namespace {
@@ -35,9 +32,9 @@ bool mustGo(const VIEWER& viewer) { return state.exitRequested || viewer.closing
 
 bool tellLeft(VALUE left, ScriptMessage message, VIEWER& viewer)
 {
-    const uint32_t before = runtime::movesGivenUp;
-    return runtime::tellLeaving(left, message, [&] { return sendViewerMessage(message, viewer); })
-        || (mustGo(viewer) && runtime::movesGivenUp != before);
+    const uint32_t before = movesGivenUp;
+    return tellLeaving(left, message, [&] { return sendViewerMessage(message, viewer); })
+        || (mustGo(viewer) && movesGivenUp != before);
 }
 
 bool leaveBook(VIEWER& viewer)

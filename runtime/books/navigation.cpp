@@ -24,7 +24,6 @@
 #include "runtime/viewers/viewerprops.h"
 
 using namespace runtime;
-using runtime::state;
 
 namespace {
 

@@ -30,7 +30,6 @@
 #include "util/config.h"
 
 using namespace runtime;
-using runtime::state;
 
 namespace {
 
@@ -83,7 +82,7 @@ void applyBookDefaults(VALUE book)
 {
     OBJATTRS& defaults = state.newObjectDefaults;
     if (ARG found = 0; ZaCdbSendVALUEex(&found, book, StoreMessage::GetDefaultFont, &defaults.font) && !found)
-        defaults.font = runtime::startFont();
+        defaults.font = startFont();
     ZaCdbSendVALUEex(nullptr, book, StoreMessage::GetDefaultStrokeColor, &defaults.strokeColor);
     ZaCdbSendVALUEex(nullptr, book, StoreMessage::GetDefaultFillColor, &defaults.fillColor);
 }
@@ -264,7 +263,7 @@ bool OpenBookInMainViewer(const char* path)
 
 void StartNewBook(STATUS* status, uint16_t instance, SIZE page)
 {
-    const BOOKDEFAULTS defaults{.width = int16_t(page.cx), .height = int16_t(page.cy), .font = runtime::startFont()};
+    const BOOKDEFAULTS defaults{.width = int16_t(page.cx), .height = int16_t(page.cy), .font = startFont()};
     CdbFileNew(status, instance, &defaults, readersMenuBar);
 }
 

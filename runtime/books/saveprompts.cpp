@@ -28,7 +28,6 @@
 bool offersToSaveFromAfar = true;
 
 using namespace runtime;
-using runtime::state;
 
 namespace {
 
@@ -107,7 +106,7 @@ namespace runtime {
 
 void noteWhoOpened(const VIEWER& viewer)
 {
-    if (runtime::isAskedByScript())
+    if (isAskedByScript())
         return;
     if (isMainViewer(viewer))
         openedByReader.clear();
@@ -126,9 +125,9 @@ bool needsSaving(const VIEWER& viewer)
 std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer)
 {
     // In secure mode a script could write into any book otherwise: it shows it, changes it and has it say "yes".
-    if (runtime::environment.secureMode && !openedByReader.contains(bookPathOf(viewer.bookRef)))
+    if (environment.secureMode && !openedByReader.contains(bookPathOf(viewer.bookRef)))
         return SaveAnswer::Discard;
-    return answerOf(viewer.bookRef, runtime::offersToSave());
+    return answerOf(viewer.bookRef, offersToSave());
 }
 
 bool isSavedUnasked(const VIEWER& viewer)

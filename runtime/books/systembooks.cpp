@@ -26,7 +26,6 @@
 #include "util/systemfolders.h"
 
 using namespace runtime;
-using runtime::state;
 
 namespace {
 

@@ -37,7 +37,7 @@ void fill(HWND dialog)
 {
     if (const std::string version = versionText(0, "FileVersion"); !version.empty() && version.size() <= longestVersion)
         SetDlgItemText(dialog, versionLabel, version.c_str());
-    const std::string release = versionText(runtime::state.module, "ProductVersion");
+    const std::string release = versionText(state.module, "ProductVersion");
     const std::string product =
         runtimeText(RuntimeText::ProductName) + ' ' + release.substr(0, release.find('.', release.find('.') + 1));
     SetDlgItemText(dialog, productLabel, product.c_str());
@@ -78,7 +78,7 @@ intptr_t AboutDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 {
     switch (message) {
     case WM_INITDIALOG:
-        runtime::state.aboutDialog = dialog;
+        state.aboutDialog = dialog;
         fill(dialog);
         SetTimer(dialog, startTimer, startMilliseconds, nullptr);
         return 1;
@@ -95,7 +95,7 @@ intptr_t AboutDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
             EndDialog(dialog, 0);
         return 1;
     case WM_DESTROY:
-        runtime::state.aboutDialog = 0;
+        state.aboutDialog = 0;
         break;
     }
     return 0;

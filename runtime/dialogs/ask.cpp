@@ -115,7 +115,7 @@ void abortWith(RuntimeText reason)
 {
     ResetScriptError();
     ScriptMessageBox(reason, MB_ICONEXCLAMATION, InScript::Show);
-    runtime::raiseError(SeverityAbort, ScriptError::None);
+    raiseError(SeverityAbort, ScriptError::None);
 }
 
 }
@@ -139,7 +139,7 @@ std::string AskPrompt(STATUS* status, const ASKARGS& arguments)
 
 PasswordAnswer AskPassword(PasswordKind kind, std::string_view scrambled, VALUE book, const char* bookName)
 {
-    for (const std::string& known : runtime::state.passwords)
+    for (const std::string& known : state.passwords)
         if (!known.empty() && isSamePassword(scrambled, std::string_view(known).substr(0, longestPassword)))
             return PasswordAnswer::Right;
 
@@ -148,7 +148,7 @@ PasswordAnswer AskPassword(PasswordKind kind, std::string_view scrambled, VALUE 
                                                              : RuntimeText::ToOpen;
     const std::string prompt = runtimeText(RuntimeText::EnterPassword, {runtimeText(purpose)});
     if (prompt.empty()) {
-        runtime::raiseError(SeverityNumber, ScriptError::NoMemory);
+        raiseError(SeverityNumber, ScriptError::NoMemory);
         return PasswordAnswer::NotAsked;
     }
     const Result<std::string> typed =

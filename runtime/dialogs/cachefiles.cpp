@@ -117,8 +117,8 @@ void showNumber(HWND dialog, int label, uint16_t number)
 intptr_t CDROMSaveAsHook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     if (message == WM_INITDIALOG) {
-        CheckDlgButton(dialog, optimizeBox, runtime::state.optimizedSave);
-        enableItem(dialog, optionsButton, runtime::state.optimizedSave);
+        CheckDlgButton(dialog, optimizeBox, state.optimizedSave);
+        enableItem(dialog, optionsButton, state.optimizedSave);
         CheckDlgButton(dialog, bits16Button, programChoice != ProgramChoice::Bits32);
         CheckDlgButton(dialog, bits32Button, programChoice == ProgramChoice::Bits32);
         return 1;
@@ -134,7 +134,7 @@ intptr_t CDROMSaveAsHook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lP
         runDialog(dialog, CacheFileOptionsDialogProc, optionsDialog, nullptr);
         return 1;
     case IDOK:
-        runtime::state.optimizedSave = IsDlgButtonChecked(dialog, optimizeBox);
+        state.optimizedSave = IsDlgButtonChecked(dialog, optimizeBox);
         programChoice = programChoiceIn(dialog);
         return 0;
     default:

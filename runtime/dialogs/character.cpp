@@ -40,7 +40,7 @@ struct Choice {
 
 LOGFONT FontToLogFont(const FDESC& font)
 {
-    LOGFONT result{.lfHeight = MulDiv(font.size, runtime::state.display.perInch.cy, unitsPerInch),
+    LOGFONT result{.lfHeight = MulDiv(font.size, state.display.perInch.cy, unitsPerInch),
                    .lfWeight = font.style & FDESC::Bold ? FW_BOLD : FW_NORMAL,
                    .lfItalic = (font.style & FDESC::Italic) != 0,
                    .lfUnderline = (font.style & FDESC::Underline) != 0,

@@ -28,7 +28,7 @@ constexpr uint16_t insertHelp = 5002, pasteHelp = 5006;
 
 int choose(HWND owner, CHOOSELIST::Purpose purpose, std::span<const std::string> lines)
 {
-    const runtime::ModalScope modal(owner);
+    const ModalScope modal(owner);
     const CHOOSELIST request = {modal.owner(), purpose, lines, DefHelpHook};
     return modal ? ChooseFromList(&request) : CL_NOTHING;
 }

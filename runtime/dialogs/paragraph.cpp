@@ -15,7 +15,6 @@
 #include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/selection.h"
 
-using runtime::state;
 using text::FieldType;
 
 namespace runtime {
@@ -66,7 +65,7 @@ bool ReadParagraphFormat(Paragraph& p)
         return readBy([&](Property property, ARG out) { return storeGet(p.target, property, out); });
     if (IsScriptCommandContext() && isField(viewer.focus.objectClass))
         return readBy([&](Property property, ARG out) {
-            return ask(runtime::Checked<CdbGetFocusProp, CallClass::General>::call, p.instance, property, out, ARG{0});
+            return ask(Checked<CdbGetFocusProp, CallClass::General>::call, p.instance, property, out, ARG{0});
         });
     if (isField(ObjectClass(viewer.selection.kind)))
         return readBy(
@@ -90,8 +89,8 @@ bool writeFormat(const Paragraph& p)
         return false;
     }
     if (IsScriptCommandContext()) {
-        status = ask(runtime::Checked<CdbSetFocusProp, CallClass::SetProperty>::call, p.instance,
-                     Property::ParagraphFormat, toArg(&f), ARG{0})
+        status = ask(Checked<CdbSetFocusProp, CallClass::SetProperty>::call, p.instance, Property::ParagraphFormat,
+                     toArg(&f), ARG{0})
                      .status();
     } else if (selection.count > 0 && !isLayerSelected(selection)) {
         status = ask(ZaCdbSetSelectProp, p.instance, Property::ParagraphFormat, toArg(&f), ARG{0}).status();

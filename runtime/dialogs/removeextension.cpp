@@ -14,7 +14,6 @@
 #include "util/systemfolders.h"
 
 using namespace runtime;
-using runtime::environment;
 
 namespace {
 
@@ -61,7 +60,7 @@ bool addLine(HWND dialog, int list, const std::string& line)
 {
     if (SendDlgItemMessage(dialog, list, LB_ADDSTRING, 0, toArg(line.c_str())) >= 0)
         return true;
-    runtime::raiseError(SeverityNumber, ScriptError::NoMemory);
+    raiseError(SeverityNumber, ScriptError::NoMemory);
     EndDialog(dialog, 0);
     return false;
 }

@@ -138,13 +138,13 @@ bool transferText(const std::string& path, TextTransfer direction)
 
 void showFailure(bool ofBook)
 {
-    const runtime::Environment& failed = runtime::environment;
+    const Environment& failed = environment;
     if (failed.severity > SeverityAbort) {
         const uint32_t icon = ofBook                          ? MB_ICONEXCLAMATION
             : failed.code == uint16_t(Status::NoRecordFields) ? MB_ICONHAND
                                                               : MB_ICONASTERISK;
         // The box resets the error, whose message has the argument in it.
-        const std::string text(isString(failed.text) ? textOf(&runtime::environment, failed.text) : "");
+        const std::string text(isString(failed.text) ? textOf(&environment, failed.text) : "");
         ResetScriptError();
         const ModalScope modal(currentViewer().hwndFrame);
         MessageBox(modal.owner(), text.c_str(), runtimeText(RuntimeText::ErrorTitle).c_str(), icon);

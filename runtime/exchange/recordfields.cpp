@@ -26,7 +26,6 @@
 #include "util/units.h"
 
 using runtime::environment;
-using runtime::raiseError;
 
 namespace runtime {
 

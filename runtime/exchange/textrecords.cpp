@@ -9,8 +9,6 @@
 #include <charconv>
 #include <ranges>
 
-using runtime::raiseError;
-
 namespace runtime {
 
 namespace {

@@ -9,8 +9,6 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/viewer.h"
 
-using runtime::environment;
-
 namespace runtime {
 
 namespace {
@@ -150,7 +148,7 @@ std::optional<LRESULT> runHandler(const Translation& translation, Generation gen
         return std::nullopt;
     // A book from a URL that the reader has left must not hear what he types in his own.
     const VIEWER* const viewer = ViewerFromWindow(window);
-    if (asked.whose == runtime::OnBehalf::OfBookFromAfar && !CdbIsBookRemote((viewer ? *viewer : mainViewer()).pageRef))
+    if (asked.whose == OnBehalf::OfBookFromAfar && !CdbIsBookRemote((viewer ? *viewer : mainViewer()).pageRef))
         return std::nullopt;
     const HeapSection section(environment.heap);
     const std::vector<VALUE> arguments =
@@ -161,7 +159,7 @@ std::optional<LRESULT> runHandler(const Translation& translation, Generation gen
     const Replaced wide(environment.translating32, uint32_t{!isClassic});
     LRESULT result = 0;
     if (!environment.severity) {
-        const runtime::OnBehalf whose(asked.whose);
+        const OnBehalf whose(asked.whose);
         const VALUE value = SendScriptMessageByName(*target, asked.handler.c_str(), arguments,
                                                     asked.resultKind == noResult ? MessageHandle : MessageGet);
         result = environment.severity ? 0 : resultOf(value, asked.resultKind);

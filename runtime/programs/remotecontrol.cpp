@@ -68,7 +68,7 @@ uint32_t OleRemoteSetDefault(const CommandCall& call)
 
 void tellPageFromOutside(ScriptMessage message, std::initializer_list<const char*> texts)
 {
-    if (environment.secureMode || runtime::state.starting || runtime::state.quitting)
+    if (environment.secureMode || state.starting || state.quitting)
         return;
     const HeapSection section(environment.heap);
     std::vector<VALUE> arguments;

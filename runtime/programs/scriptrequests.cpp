@@ -17,7 +17,6 @@
 #include "runtime/viewers/viewerwindows.h"
 
 using namespace runtime;
-using runtime::state;
 
 namespace {
 

@@ -150,8 +150,8 @@ void DdeOnInitiate(HWND client, ATOM application, ATOM topic)
     uint32_t process = 0;
     GetWindowThreadProcessId(client, &process);
     // No error is raised in secure mode: it would end whichever script runs next.
-    if (process == GetCurrentProcessId() || runtime::environment.secureMode || state.starting || state.busy
-        || state.quitting || !IsWindowEnabled(state.mainFrame) || !matches(application, applicationName))
+    if (process == GetCurrentProcessId() || environment.secureMode || state.starting || state.busy || state.quitting
+        || !IsWindowEnabled(state.mainFrame) || !matches(application, applicationName))
         return;
     for (const std::string& name : topics())
         if (!name.empty() && matches(topic, name))

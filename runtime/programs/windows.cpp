@@ -22,9 +22,6 @@
 #include <map>
 #include <memory>
 
-using runtime::environment;
-using runtime::raiseError;
-
 namespace runtime {
 
 namespace {
@@ -294,8 +291,7 @@ LRESULT PassOnWindowMessage(HWND window, uint32_t message, uint32_t wParam, uint
     if (!from)
         return 0;
     // With other numbers it is the script's own message. It could be the user's choice in a menu.
-    if (!from->message.isAsItCame(window, message, wParam, lParam)
-        && !runtime::mayReachByMessage(pcode::Reach::BringsIn, {}))
+    if (!from->message.isAsItCame(window, message, wParam, lParam) && !mayReachByMessage(pcode::Reach::BringsIn, {}))
         return 0;
     return from->message.passOn(window, message, wParam, lParam, [&](const MSG& meant) {
         Translations later = from->later;

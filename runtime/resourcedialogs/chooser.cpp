@@ -23,7 +23,6 @@
 #include "util/names.h"
 
 using namespace runtime;
-using runtime::environment;
 
 namespace {
 
@@ -63,7 +62,7 @@ struct Chooser {
 
 void Chooser::begin()
 {
-    runtime::state.resourceDialog = dialog;
+    state.resourceDialog = dialog;
     for (const ResourceType type : types)
         SendDlgItemMessage(dialog, typeBox, CB_ADDSTRING, 0, toArg(ResourceTypeName(type).c_str()));
     SendDlgItemMessage(dialog, typeBox, CB_SETCURSEL, WPARAM(std::ranges::find(types, choice.type) - types.begin()), 0);
@@ -180,7 +179,7 @@ uint16_t numberOfBook(VALUE book)
 {
     const BookEntry* const entry = BookEntryOfVALUE(storeReference(book));
     if (!entry)
-        runtime::raiseError(SeverityValue, ScriptError::NotABook, book);
+        raiseError(SeverityValue, ScriptError::NotABook, book);
     return entry ? entry->number : 0;
 }
 
@@ -189,13 +188,13 @@ std::vector<ResourceType> typesIn(VALUE list)
 {
     std::vector<ResourceType> types;
     const auto add = [&](VALUE item) {
-        const auto type = ResourceType(SymLookupNumber(SYM_RESOURCES, runtime::textOfValue(item).c_str()));
+        const auto type = ResourceType(SymLookupNumber(SYM_RESOURCES, textOfValue(item).c_str()));
         types.push_back(type);
         return !ResourceTypeName(type).empty();
     };
-    if (runtime::ForEachListItem(list, add) && !types.empty())
+    if (ForEachListItem(list, add) && !types.empty())
         return types;
-    runtime::raiseError(SeverityValue, ScriptError::NotAResourceType, list);
+    raiseError(SeverityValue, ScriptError::NotAResourceType, list);
     return {};
 }
 
@@ -207,7 +206,7 @@ std::optional<RESREF> runtime::runChooser(HWND owner, ChooserKind kind, const RE
                                           std::vector<ResourceType> types)
 {
     Chooser chooser{kind, std::move(types), first};
-    const Replaced listener(runtime::state.resourceDialog, HWND{0});
+    const Replaced listener(state.resourceDialog, HWND{0});
     const HelpContextKept help;
     CxtHelpSetContext(chooserHelp, resourceHelp);
     const uint16_t result =

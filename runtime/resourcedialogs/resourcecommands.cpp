@@ -22,8 +22,6 @@
 #include "runtime/viewers/modaldialogs.h"
 #include "util/help.h"
 
-using runtime::environment;
-
 namespace runtime {
 
 namespace {
@@ -68,7 +66,7 @@ Result<ChosenFile> chooseFile(HWND dialog, ResourceType type, RuntimeText title)
     CxtHelpSetContext(importHelp, resourceHelp);
     const std::string caption = runtimeText(title);
     const bool saves = title == RuntimeText::ExportResourceTitle;
-    RESFILECHOICE choice{dialog, type, caption.c_str(), saves, saves, runtime::state.gifInterlaced};
+    RESFILECHOICE choice{dialog, type, caption.c_str(), saves, saves, state.gifInterlaced};
     TRY_SET(const int chosen, ask(ResMgrChooseFile, &choice));
     return chosen ? Result(ChosenFile{choice.path, choice.interlaced}) : Status::Cancelled;
 }
@@ -172,7 +170,7 @@ Status ReplaceResource(HWND dialog, RESREF& resource)
 
 Status ExportResource(HWND dialog, RESREF& resource)
 {
-    if (runtime::refusedInSecureMode())
+    if (refusedInSecureMode())
         return complainOfScriptError(), Status::Cancelled;
     if (const auto own = offerToFilter(dialog, resource, ResourceRequest::OwnExport))
         return own->status();

@@ -195,9 +195,9 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     if (!registerWindowMessages() || !InitScriptRuntime() || !TesselInitialize() || !MediaStartup())
         return false;
     environment.secureMode = switches->secure;
-    bookTrust = {[] { return !environment.secureMode; }, runtime::isScriptFromAfar};
+    bookTrust = {[] { return !environment.secureMode; }, isScriptFromAfar};
     if (switches->trusting)
-        runtime::trustBooksFromAfar();
+        trustBooksFromAfar();
     CxtHelpInit();
     state.keyboardHook = SetWindowsHookEx(WH_KEYBOARD, KeyboardHookProc, 0, GetCurrentThreadId());
     if (!state.keyboardHook || !startStore() || !openFirstBook(*switches)) {

@@ -120,5 +120,5 @@ bool ReadStartupSettings(SettingsToRead which)
 
     VALUE books;
     return which != SettingsToRead::AfterReset
-        || (newString(&runtime::environment, &books, startupSystemBooks()) && SetSystemBooks(books));
+        || (newString(&environment, &books, startupSystemBooks()) && SetSystemBooks(books));
 }

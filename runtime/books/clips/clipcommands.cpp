@@ -78,7 +78,7 @@ Status seek(Command& command, SeekFrom origin, uint32_t time)
     const bool hold = findOpenClip(command.media())->autoClose ? state == MediaState::Paused : isVisible(state);
     const MediaError error = command.send(mpSeekMedia, origin, time, hold);
     if (error == MediaError::OutOfRange)
-        return runtime::raiseError(SeverityNumber, outOfRange), Status::Failed;
+        return raiseError(SeverityNumber, outOfRange), Status::Failed;
     return outcomeOf(error);
 }
 

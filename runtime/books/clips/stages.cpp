@@ -8,8 +8,6 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/storecalls.h"
 
-using runtime::environment;
-
 namespace runtime {
 
 namespace {

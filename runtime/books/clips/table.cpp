@@ -61,16 +61,14 @@ Status raiseEngineError(MediaError error)
 {
     constexpr uint32_t firstOfEngine = 10000, aboveOfDevices = 14000, aboveOfEngine = 3000;
     const auto number = uint32_t(error);
-    runtime::raiseError(SeverityNumber,
-                        ErrorCode(uint16_t(number + (number < firstOfEngine ? aboveOfDevices : aboveOfEngine))));
+    raiseError(SeverityNumber, ErrorCode(uint16_t(number + (number < firstOfEngine ? aboveOfDevices : aboveOfEngine))));
     return Status::Failed;
 }
 
 VALUE valueOfClip(const RESREF& clip)
 {
     VALUE value;
-    return VALUEnewRESOURCE(&runtime::environment, &value, bookOfResource(clip), clip.type, ResourceBy::Record,
-                            toArg(&clip))
+    return VALUEnewRESOURCE(&environment, &value, bookOfResource(clip), clip.type, ResourceBy::Record, toArg(&clip))
         ? value
         : emptyValue;
 }
@@ -81,10 +79,9 @@ bool MediaStartup()
 {
     MediaShutdown();
     application = mpAppCheckin();
-    mpSetAttention(
-        application,
-        {.isBusy = [] { return runtime::errorBoxIsOpen; }, .wantsToEnd = [] { return runtime::state.exitRequested; }});
-    mpSetVolumeMgr(GetVlkIniProfileInt(runtime::productSection, "SoundMgr", 1));
+    mpSetAttention(application,
+                   {.isBusy = [] { return errorBoxIsOpen; }, .wantsToEnd = [] { return state.exitRequested; }});
+    mpSetVolumeMgr(GetVlkIniProfileInt(productSection, "SoundMgr", 1));
     return application != 0;
 }
 

@@ -16,8 +16,6 @@
 #include "runtime/viewers/selection.h"
 #include "runtime/viewers/viewerprops.h"
 
-using runtime::state;
-
 namespace runtime {
 
 namespace {
@@ -44,7 +42,7 @@ void CreateObjectAndMake(ObjectClass objectClass, std::span<const POINT> points)
     if (!ZaCdbNewObject(&id, objectClass, points, NewObjectDefaults(objectClass), true))
         return;
     if (objectClass != ObjectClass::RecordField) {
-        state.focusWasSet = runtime::FocusSet::ByBuiltin;
+        state.focusWasSet = FocusSet::ByBuiltin;
         SendToSelection(ScriptMessage::Make);
     } else if (VALUE field; MakeGraphicRefVALUE(&field, currentViewer().bkgndRef, objectClass, ObjectBy::Id, id)) {
         // It lies on the background, and so isn't selected while a page shows.

@@ -84,7 +84,7 @@ VALUE createResource(VALUE nameValue, VALUE source)
 std::optional<OwnedBitmap> thumbnailOf(VALUE subject, POINT size, COLORREF ground)
 {
     return makeThumbnail(subject, {size.x, size.y},
-                         ground == emptyValue.word ? runtime::state.newObjectDefaults.fillColor : ground);
+                         ground == emptyValue.word ? state.newObjectDefaults.fillColor : ground);
 }
 
 VALUE createThumbnail(COLORREF ground, POINT size, VALUE subject)

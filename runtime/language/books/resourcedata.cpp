@@ -94,7 +94,7 @@ uint32_t exportGraphic(uint16_t ownColors, const char*, const char* path, uint16
     const auto picture = pictureIn(object);
     if (!picture)
         return 0;
-    const RESEXPORT file{path ? path : "", runtime::state.gifInterlaced, ownColors != 0};
+    const RESEXPORT file{path ? path : "", state.gifInterlaced, ownColors != 0};
     const Status status = exportImage(*picture, file, overwrite);
     if (status == Status::Ok)
         return 1;

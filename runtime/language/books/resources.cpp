@@ -81,7 +81,7 @@ void exportResource(uint16_t mode, std::string_view file, VALUE value)
 {
     const RESREF resource = VALUEresource(&environment, value);
     const std::string path(file);
-    const RESEXPORT to{.path = path.c_str(), .interlaced = runtime::state.gifInterlaced, .ownColors = mode != 0};
+    const RESEXPORT to{.path = path.c_str(), .interlaced = state.gifInterlaced, .ownColors = mode != 0};
     if (const Result<std::string> name = nameOf(resource); succeeded(name.status()))
         succeeded(ask(ResMgrExport, &resource, name->c_str(), &to).status());
 }

@@ -67,7 +67,7 @@ void saveAs(uint16_t asProgram, bool overwrite, std::string_view given)
     const SaveAsOptions options{.path = path,
                                 .fromScript = true,
                                 .replace = true,
-                                .compact = runtime::state.optimizedSave,
+                                .compact = state.optimizedSave,
                                 .kind = asProgram ? BookFileKind::Program : BookFileKind::Book};
     const bool isGoodName = !path.empty() && canBeMade(path);
     if (isGoodName && SaveBookCommand(options, currentViewer())) {

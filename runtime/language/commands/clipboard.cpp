@@ -18,8 +18,6 @@
 
 #include <algorithm>
 
-using runtime::state;
-
 namespace runtime {
 
 namespace {
@@ -177,7 +175,7 @@ bool PasteFormat(uint16_t format)
 
 uint32_t PasteCommand(const CommandCall&)
 {
-    const runtime::ClipboardFormats& own = state.formats;
+    const ClipboardFormats& own = state.formats;
     std::vector<uint16_t> wanted{own.pageAndBackground, own.page, own.window, own.object,
                                  CF_METAFILEPICT,       CF_DIB,   CF_BITMAP,  objectDescriptorFormat()};
     // A page that has just been turned may have given the focus to a text: that keeps no copied page out.
@@ -206,7 +204,7 @@ std::string nameOfFormat(uint16_t format)
 // 0: the user wants none.
 uint16_t askForFormat()
 {
-    const runtime::ClipboardFormats& own = state.formats;
+    const ClipboardFormats& own = state.formats;
     const bool intoText = IsScriptCommandContext();
     std::vector<uint16_t> formats{own.window, own.object};
     if (intoText)

@@ -13,8 +13,6 @@
 #include "runtime/shared/state.h"
 #include "runtime/viewers/viewerwindows.h"
 
-using runtime::state;
-
 namespace runtime {
 
 namespace {
@@ -69,12 +67,10 @@ uint32_t toggle(const CommandCall&)
     viewer.selectionDetail.*ofSelection = wanted;
     return 1;
 }
-constexpr auto ToggleDrawDirectCommand =
-    toggle<Property::DrawDirect, &OBJATTRS::drawDirect, &runtime::State::drawDirect>;
-constexpr auto ToggleTransparentCommand =
-    toggle<Property::Transparent, &OBJATTRS::transparent, &runtime::State::transparent>;
+constexpr auto ToggleDrawDirectCommand = toggle<Property::DrawDirect, &OBJATTRS::drawDirect, &State::drawDirect>;
+constexpr auto ToggleTransparentCommand = toggle<Property::Transparent, &OBJATTRS::transparent, &State::transparent>;
 constexpr auto ToggleWindowsColorsCommand =
-    toggle<Property::UseWindowsColors, &OBJATTRS::useWindowsColors, &runtime::State::useWindowsColors>;
+    toggle<Property::UseWindowsColors, &OBJATTRS::useWindowsColors, &State::useWindowsColors>;
 
 // None unless that is all that is selected.
 Reference selected(ObjectClass objectClass)

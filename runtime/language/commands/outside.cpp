@@ -26,7 +26,7 @@ std::string defaultProgram()
 {
     char configured[MAX_PATH + 1] = "";
     GetBrisIniProfileString("Vellumia Load Information", "VL90", "", configured, sizeof configured);
-    const std::string runtime = GetModuleFileName(runtime::state.module);
+    const std::string runtime = GetModuleFileName(state.module);
     for (const std::string& path : {std::string(configured), SplitPath(runtime).folder + "VL90.EXE"})
         if (!path.empty() && isFileThere(path))
             return path;

@@ -15,8 +15,6 @@
 #include "runtime/viewers/viewerprops.h"
 #include "util/units.h"
 
-using runtime::state;
-
 namespace runtime {
 
 namespace {

@@ -50,8 +50,8 @@ std::optional<uint16_t> track(VIEWER& viewer, HMENU popup, POINT at)
 {
     static const WNDCLASS description{.style = CS_DBLCLKS, .lpfnWndProc = DefWindowProc, .lpszClassName = ownerClass};
     [[maybe_unused]] static const ATOM registered = RegisterClass(&description);
-    const HWND owner = CreateWindowEx(0, ownerClass, "", WS_CHILD, at.x, at.y, 0, 0, viewer.hwndClient, 0,
-                                      runtime::state.module, nullptr);
+    const HWND owner =
+        CreateWindowEx(0, ownerClass, "", WS_CHILD, at.x, at.y, 0, 0, viewer.hwndClient, 0, state.module, nullptr);
     if (!owner) {
         raiseError(SeverityValue, Status::NoInstanceMemory, emptyValue);
         return {};

@@ -21,9 +21,6 @@
 
 #include <algorithm>
 
-using runtime::FocusSet;
-using runtime::state;
-
 namespace runtime {
 
 namespace {

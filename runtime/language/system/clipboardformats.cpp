@@ -12,7 +12,7 @@ namespace {
 
 VALUE clipboardFormats()
 {
-    const runtime::ClipboardFormats& own = runtime::state.formats;
+    const ClipboardFormats& own = state.formats;
     const std::pair<uint32_t, RuntimeText> known[] = {
         // clang-format off
         {own.object, RuntimeText::ObjectFormat},     {own.pageAndBackground, RuntimeText::PageAndBackgroundFormat},
@@ -23,7 +23,7 @@ VALUE clipboardFormats()
         // clang-format on
     };
     std::vector<VALUE> names;
-    if (const OpenedClipboard clipboard(runtime::state.mainFrame); clipboard)
+    if (const OpenedClipboard clipboard(state.mainFrame); clipboard)
         for (uint32_t format = 0; (format = EnumClipboardFormats(format));)
             for (const auto& [number, name] : known)
                 if (format == number)

@@ -134,8 +134,7 @@ constexpr SystemAccess properties[] = {
     VARIABLE(SysRgbFill, fillColor),
     {SysLineEndStyle, lineEnds, setLineEnds},
     {SysLineEndSize, lineEnds, setLineEnds},
-    {SysUnits, [](S) -> ARG { return !runtime::state.metricUnits; },
-     [](S, ARG english) { runtime::state.metricUnits = !english; }},
+    {SysUnits, [](S) -> ARG { return !state.metricUnits; }, [](S, ARG english) { state.metricUnits = !english; }},
 };
 
 }

@@ -18,8 +18,6 @@
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
 
-using runtime::state;
-
 namespace runtime {
 
 namespace {
@@ -27,7 +25,7 @@ namespace {
 void restoreSettings()
 {
     state.newObjectDefaults = {};
-    state.newObjectDefaults.font = runtime::startFont();
+    state.newObjectDefaults.font = startFont();
     state.centered = state.busy = false;
     state.changesDb = offersToSaveFromAfar = state.historyRecord = true;
     state.passwords = {};

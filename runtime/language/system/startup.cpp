@@ -36,7 +36,7 @@ const char* keyOf(S property)
 ARG getText(S property)
 {
     char text[2048];
-    GetVlkIniProfileString(runtime::productSection, keyOf(property), "", text, sizeof text);
+    GetVlkIniProfileString(productSection, keyOf(property), "", text, sizeof text);
     return textValue(text).word;
 }
 
@@ -55,7 +55,7 @@ ARG getList(S property)
 bool write(S property, const std::string& text)
 {
     return pcode::mayReach(pcode::Reach::Outside)
-        && WriteVlkIniProfileString(runtime::productSection, keyOf(property), text.c_str());
+        && WriteVlkIniProfileString(productSection, keyOf(property), text.c_str());
 }
 
 void writeOrRefuse(S property, const std::string& text)

@@ -27,7 +27,6 @@ namespace runtime {
 namespace {
 
 using enum SystemProperty;
-using runtime::state;
 using S = SystemProperty;
 
 // What scripts may set and read again, and nothing else looks at.
@@ -131,7 +130,7 @@ ARG windowOf(const VIEWER* viewer) { return viewer ? scriptValue(viewer->viewerR
 void setFocusWindow(S, ARG window)
 {
     if (const VIEWER* const viewer = ViewerFromVALUE(storeReference(valueIn(window)))) {
-        state.focusWasSet = runtime::FocusSet::ByBuiltin;
+        state.focusWasSet = FocusSet::ByBuiltin;
         SetFocus(viewer->hwndFrame);
     } else {
         raiseError(SeverityValue, ScriptError::WindowNotOpen, valueIn(window));
@@ -196,7 +195,7 @@ constexpr SystemAccess properties[] = {
      suspend<&Environment::suspendStackFull>},
     {SysHotwordsShown, [](S) -> ARG { return state.hotwordsShown; }, showHotwords},
     {SysLockScreen, [](S) -> ARG { return state.lockScreen; }, lockScreen},
-    {SysChangesDB, [](S) -> ARG { return runtime::offersToSave() && (offersToSaveFromAfar || !isScriptFromAfar()); },
+    {SysChangesDB, [](S) -> ARG { return offersToSave() && (offersToSaveFromAfar || !isScriptFromAfar()); },
      [](S, ARG on) { (isScriptFromAfar() ? offersToSaveFromAfar : state.changesDb) = on; }},
     {SysSafeSave, [](S) -> ARG { return kept.safeSave; },
      [](S, ARG level) { kept.safeSave = uint16_t(std::min<ARG>(level, 2)); }},

@@ -58,7 +58,7 @@ ARG operatingSystem(S)
 
 ARG programFolder(S)
 {
-    const std::string file = GetLongPathName(GetModuleFileName(runtime::state.module));
+    const std::string file = GetLongPathName(GetModuleFileName(state.module));
     return textValue(file.substr(0, FindLastSeparator(file) + 1)).word;
 }
 
@@ -136,7 +136,7 @@ constexpr SystemAccess properties[] = {
     {SysCopyright, systemText<5888>},
     {SysOperatingSystem, operatingSystem},
     {SysVellumiaDirectory, programFolder},
-    {SysCommandLine, [](S) -> ARG { return textValue(runtime::state.commandLine).word; }},
+    {SysCommandLine, [](S) -> ARG { return textValue(state.commandLine).word; }},
     {SysLanguageCode, [](S) -> ARG { return textValue(textIn(toArg(GetLanguageCode()))).word; }},
     {SysLanguageList, languages},
     {SysPluginUrl, pluginUrl},

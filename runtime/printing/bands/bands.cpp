@@ -43,7 +43,7 @@ Status makeField(CDBID view, VALUE page, Band band, SIZE area)
     const int top = int(band) * area.cy;
     const POINT corners[] = {{0, top}, {area.cx, top + area.cy}};
     OBJATTRS attributes;
-    attributes.font = runtime::state.newObjectDefaults.font;
+    attributes.font = state.newObjectDefaults.font;
     attributes.activated = false;
     TRY_SET(storedBand(band).fieldId,
             ask(CdbNewObject, view, ObjectClass::Field, uint16_t{2}, corners, &attributes, 0));
@@ -112,8 +112,8 @@ void SetPageNumberText(VALUE field, int sheetNumber)
 void SetDateTimeText(VALUE field, BandItem item)
 {
     const bool isDate = item == BandItem::Date;
-    const VALUE now = runtime::systemValue(isDate ? SystemProperty::SysDate : SystemProperty::SysTime);
-    setItemText(field, isDate ? StoreMessage::SetDateText : StoreMessage::SetTimeText, runtime::textOfValue(now));
+    const VALUE now = systemValue(isDate ? SystemProperty::SysDate : SystemProperty::SysTime);
+    setItemText(field, isDate ? StoreMessage::SetDateText : StoreMessage::SetTimeText, textOfValue(now));
 }
 
 void forgetDateAndTime() { hasDateAndTime = false; }

@@ -61,9 +61,9 @@ VALUE GetHeaderFooterText(STATUS* status, VALUE book, Property band)
         TRY_SET(const Reference page, askReference(CdbCreatePageRef, book, PageBy::Hidden, ARG{0}));
         const Result<Reference> field =
             askReference(CdbCreateGraphicRef, *page, ObjectClass::Field, ObjectBy::Id, ARG(bandOf(band)));
-        const std::string text = field ? withCodes(runtime::textOfValue(PropGetString(Property::Text, **field))) : "";
+        const std::string text = field ? withCodes(textOfValue(PropGetString(Property::Text, **field))) : "";
         VALUE value = emptyValue;
-        if (!text.empty() && !newString(&runtime::environment, &value, text))
+        if (!text.empty() && !newString(&environment, &value, text))
             return Status::Failed;
         return value;
     });
@@ -79,7 +79,7 @@ void SetHeaderFooterText(STATUS* status, Property band, const char* text)
         TRY_SET(const Reference field, openBandField(*view, bandOf(band), fieldArea));
         const CodedText split = StripHeaderCodes(text);
         PropSetString(Property::Text, split.plain.c_str(), *field);
-        if (runtime::environment.severity)
+        if (environment.severity)
             return Status::Failed;
         for (const auto& [item, place] : split.items)
             TRY(sendMessage(*view, *field, StoreMessage::FieldInsertItem, item, place));

@@ -20,7 +20,7 @@ constexpr bool isButtonOfRange(PageRange range) { return range >= PageRange::Thi
 
 uint16_t Dialog::run(HWND owner, uint16_t templateId)
 {
-    const uint16_t result = runtime::runDialog(owner, PrintingDialogProc, templateId, this);
+    const uint16_t result = runDialog(owner, PrintingDialogProc, templateId, this);
     return result == UINT16_MAX ? 0 : result;
 }
 
@@ -119,7 +119,7 @@ using namespace runtime;
 
 intptr_t PrintingDialogProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
-    Dialog* const dialog = runtime::dataOf<Dialog>(window, message, lParam);
+    Dialog* const dialog = dataOf<Dialog>(window, message, lParam);
     if (!dialog)
         return 0;
     if (message == WM_INITDIALOG) {

@@ -104,7 +104,7 @@ bool OptionsDialog::open()
     CheckDlgButton(window, clipBox, settings.clipText != 0);
     for (const Unit& unit : units)
         send(unitBox, CB_ADDSTRING, 0, runtimeText(unit.name).c_str());
-    unitIndex = unitIndex.value_or(runtime::state.metricUnits);
+    unitIndex = unitIndex.value_or(state.metricUnits);
     send(unitBox, CB_SETCURSEL, ARG(*unitIndex));
     const bool custom = !forPages_ || scaling_ == Scaling::CustomMargins;
     showScaling(marginsFor(custom ? Scaling::CustomMargins : Scaling::PrinterMargins));

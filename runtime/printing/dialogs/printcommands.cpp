@@ -14,7 +14,7 @@ void PrintSetupCommand(HWND owner) { PrintSetupDialog(owner); }
 
 bool PrintCommand(VIEWER& viewer, PrintKind kind)
 {
-    if (runtime::state.previewing || jobIsActive())
+    if (state.previewing || jobIsActive())
         return false;
     followCurrentBook();
     const Replaced inUse(settingsAreInUse, true);

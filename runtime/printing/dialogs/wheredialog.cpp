@@ -76,7 +76,7 @@ bool WhereDialog::accept() const
 {
     const bool hasComparison = !GetDlgItemText(window, comparisonField).empty();
     if (!hasComparison || selectedLine(operatorList) == LB_ERR || selectedLine(fieldList) == LB_ERR) {
-        runtime::complain(hasComparison ? RuntimeText::BadCondition : RuntimeText::NoComparison);
+        complain(hasComparison ? RuntimeText::BadCondition : RuntimeText::NoComparison);
         return false;
     }
     const std::string text = runtimeText(RuntimeText::ConditionPrefix) + condition();

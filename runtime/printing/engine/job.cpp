@@ -32,11 +32,11 @@ struct PrintJobState {
 void ReportSpoolerError(int answer)
 {
     if (answer == SP_OUTOFMEMORY)
-        runtime::complain(ScriptError::NoMemory);
+        complain(ScriptError::NoMemory);
     else if (answer == SP_OUTOFDISK)
-        runtime::complain(ScriptError::NoDiskForSpooling);
+        complain(ScriptError::NoDiskForSpooling);
     else if (answer < 0 && answer != SP_USERABORT && answer != SP_APPABORT)
-        runtime::complain(Status::PrintingFailed);
+        complain(Status::PrintingFailed);
 }
 
 std::unique_ptr<Printout> printoutOf(std::unique_ptr<PageSelection> selection, const Paper& paper)
@@ -84,7 +84,7 @@ Status printSheets(CDBID view, int mostPages)
         TRY_SET(const bool printed, PrintSheet(*printout, sheet));
         if (!printed)
             return sheet.number == 1 ? Status::NotFound : Status::Ok;
-        if (runtime::state.previewing)
+        if (state.previewing)
             ShowPrintedSheetStatus(sheet.number);
     }
 }
@@ -114,12 +114,12 @@ bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner)
         RuntimeMessageBox(RuntimeText::PrinterHasNoBitmaps, MB_ICONEXCLAMATION);
         return false;
     }
-    const Replaced busy(runtime::state.busy, true);
+    const Replaced busy(state.busy, true);
     // First, since it may ask for the name of a file.
     const std::string name = CharUpper(std::string_view(SplitPath(mainViewer().title).name));
     const DOCINFO document{name.c_str()};
     const int started = [&] {
-        const runtime::ModalScope modal(owner);
+        const ModalScope modal(owner);
         return StartDoc(context, &document);
     }();
     ReportSpoolerError(started);
@@ -131,7 +131,7 @@ bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner)
         return false;
     }
     job = {std::move(printer), dialog};
-    runtime::state.printing = true;
+    state.printing = true;
     UpdateWindow(dialog);
     SetAbortProc(context, PrintAbortProc);
     return true;
@@ -147,7 +147,7 @@ Status PrintJobPages(const ClonedView& view, int mostPages)
         return Status::PrintingCancelled;
     job.failed = status != Status::Ok && status != Status::NotFound;
     if (job.failed && status != Status::Failed)
-        runtime::complain(Status::PrintingFailed);
+        complain(Status::PrintingFailed);
     return status;
 }
 
@@ -160,9 +160,9 @@ void PrintJobEnd()
 {
     const PrintJobState ending = std::exchange(job, {});
     const int ended = (ending.aborted || ending.failed ? AbortDoc : EndDoc)(ending.printer->context());
-    runtime::state.printing = false;
+    state.printing = false;
     {
-        const Replaced busy(runtime::state.busy, true);
+        const Replaced busy(state.busy, true);
         EnableTaskWindows(0, true);
         DestroyWindow(ending.abortDialog);
         SetFocus(currentViewer().hwndClient);

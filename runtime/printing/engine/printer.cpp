@@ -84,7 +84,7 @@ std::unique_ptr<PrinterDevice> OpenPrinterDC(PrinterDevice::Use use)
     if (context && GetDeviceCaps(context, PHYSICALWIDTH) > 0)
         return std::make_unique<PrinterDevice>(context);
     DeleteDC(context);
-    runtime::complain(RuntimeText::NoPrinter);
+    complain(RuntimeText::NoPrinter);
     return nullptr;
 }
 

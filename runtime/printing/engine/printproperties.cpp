@@ -19,8 +19,6 @@
 #include <algorithm>
 #include <ranges>
 
-using runtime::environment;
-
 namespace runtime {
 
 namespace {

@@ -13,8 +13,6 @@
 
 #include <algorithm>
 
-using runtime::environment;
-
 namespace runtime {
 
 namespace {

@@ -64,7 +64,7 @@ void PrintFromScript(STATUS* status, uint16_t pages)
         LoadPrintSettings(viewer.bookRef);
         const Result<std::unique_ptr<ClonedView>> view = PreparePrinting();
         if (!view) {
-            runtime::raiseError(SeverityNumber, ScriptError::SpoolerFailed);
+            raiseError(SeverityNumber, ScriptError::SpoolerFailed);
             return view.status();
         }
         const PageRange plain = settings.printsPages() ? PageRange::FromTo : PageRange::Background;

@@ -173,7 +173,7 @@ std::optional<Guide> guideAt(const Sheet& sheet, std::span<const Guide> guides, 
 
 void ShowGuideStatus(const Sheet& sheet, const Guide& guide)
 {
-    const MeasureUnit unit = runtime::state.metricUnits ? MeasureUnit::Centimetres : MeasureUnit::Inches;
+    const MeasureUnit unit = state.metricUnits ? MeasureUnit::Centimetres : MeasureUnit::Inches;
     const std::string text = runtimeText(facts[size_t(guide.kind)].label) + FormatMeasure(lengthOf(sheet, guide), unit);
     SetStatusText(mainViewer(), text.c_str());
 }

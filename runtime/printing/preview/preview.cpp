@@ -26,8 +26,6 @@
 
 #include <algorithm>
 
-using runtime::state;
-
 namespace runtime {
 
 namespace {

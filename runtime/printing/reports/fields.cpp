@@ -17,7 +17,7 @@ std::optional<std::vector<ReportField>> CollectReportFields()
     const VALUE background = currentViewer().bkgndRef;
     const std::optional<ARG> count = storeSend(background, StoreMessage::CountRecordFields);
     if (count == 0)
-        runtime::raiseError(SeverityNumber, Status::NoRecordFields);
+        raiseError(SeverityNumber, Status::NoRecordFields);
     if (!count || count == 0)
         return std::nullopt;
     std::vector<ReportField> fields;

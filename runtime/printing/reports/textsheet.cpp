@@ -30,7 +30,7 @@ HFONT makeFont(const FDESC& font)
 }
 
 TextSheet::TextSheet(const Sheet& sheet)
-    : sheet_(sheet), savedState_(SaveDC(sheet.device)), labelFont_(makeFont(runtime::state.newObjectDefaults.font))
+    : sheet_(sheet), savedState_(SaveDC(sheet.device)), labelFont_(makeFont(state.newObjectDefaults.font))
 {
     const HDC device = sheet.device;
     InitMetrics(device, 0, 0, 100, !sheet.isPreview());

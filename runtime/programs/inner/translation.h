@@ -28,7 +28,7 @@ struct Translation {
     TranslationMode mode = TranslationMode::MayForward;
     bool isProtected = false;
     bool isRemoved = false;  // while it runs
-    runtime::OnBehalf::Whose whose = runtime::OnBehalf::ofRunningScript();
+    OnBehalf::Whose whose = OnBehalf::ofRunningScript();
 };
 
 // A message as scripts get it. What its parameter points to is copied to where they can reach it, and back.

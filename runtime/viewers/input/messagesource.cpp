@@ -167,7 +167,7 @@ int IdlePeekMessage(MSG* message)
             break;
         waitForMessage();
     }
-    if (currentViewer().firstIdleSent && environment.frame == 0 && !runtime::isMonitored())
+    if (currentViewer().firstIdleSent && environment.frame == 0 && !isMonitored())
         runsBeforeTick = ScriptRunsEnded();
     *message = madeUp(currentViewer().hwndClient, WM_TIMER);
     if (state.idleDelay >= 0)

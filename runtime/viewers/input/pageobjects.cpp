@@ -16,8 +16,6 @@
 
 #include <numeric>
 
-using runtime::environment;
-
 namespace runtime {
 namespace {
 

@@ -327,9 +327,9 @@ void tick(VIEWER& viewer)
         std::erase(failing, &viewer);
     else if (std::ranges::count(failing, &viewer))
         return;
-    const uint32_t boxes = runtime::errorBoxesShown;
+    const uint32_t boxes = errorBoxesShown;
     SendTrackedMessage(noValue, first ? ScriptMessage::FirstIdle : ScriptMessage::Idle, {}, viewer);
-    if (runtime::errorBoxesShown != boxes)
+    if (errorBoxesShown != boxes)
         failing.push_back(&viewer);
 }
 

@@ -15,14 +15,12 @@
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/leaving.h"
 
-using runtime::environment;
-
 namespace runtime {
 namespace {
 
 bool refuse(ErrorCode error, VALUE value)
 {
-    runtime::raiseError(SeverityValue, error, value);
+    raiseError(SeverityValue, error, value);
     return false;
 }
 
@@ -130,7 +128,7 @@ bool setCaretFont(const VIEWER& viewer, Property property, ARG value)
     ZaCdbCallRetry(&status, CdbSetFocusProp, CallClass::SetProperty, viewer.instance, Property::SelectionFormat,
                    toArg(&*font), 0);
     if (status)
-        runtime::raiseError(SeverityNumber, ScriptError::CannotSetProperty);
+        raiseError(SeverityNumber, ScriptError::CannotSetProperty);
     return !status;
 }
 

@@ -116,7 +116,7 @@ bool SetViewerParent(VIEWER& viewer, HWND parent)
     if (parent && !IsWindow(parent))
         return failScript(SeverityNumber, ScriptError::NotAWindowHandle, parent);
     if (liesUnder(parent, viewer.hwndFrame)) {
-        runtime::raiseError(SeverityNumber, ScriptError::CircularParentWindow);
+        raiseError(SeverityNumber, ScriptError::CircularParentWindow);
         return false;
     }
     const VIEWER* const above = ViewerFromWindow(parent);
@@ -203,7 +203,7 @@ void runtime::applyStyles(VIEWER& viewer, WindowStyles styles)
 bool runtime::setVisible(VIEWER& viewer, bool visible, uint32_t options)
 {
     if (visible && viewer.closing) {
-        runtime::raiseError(SeverityNumber, ScriptError::ViewerIsClosing);
+        raiseError(SeverityNumber, ScriptError::ViewerIsClosing);
         return false;
     }
     if (isScreenLocked(viewer)) {

@@ -38,7 +38,7 @@ std::optional<VALUE> newViewerObject()
 bool close(VIEWER& viewer)
 {
     if (isMainViewer(viewer)) {
-        runtime::raiseError(SeverityNumber, ScriptError::NotOnMainWindow);
+        raiseError(SeverityNumber, ScriptError::NotOnMainWindow);
         return false;
     }
     if (viewer.closing || !MayCloseViewer(viewer) || std::exchange(viewer.closing, true))
@@ -183,6 +183,6 @@ void ViewerSettingChanged(VIEWER& viewer, ViewerChange change, ARG value)
 bool runtime::failScript(uint16_t severity, ScriptError error, ErrorArgument argument)
 {
     if (scriptRuns())
-        runtime::raiseError(severity, error, argument);
+        raiseError(severity, error, argument);
     return false;
 }

@@ -48,7 +48,7 @@ void scrollTo(VIEWER& viewer, POINT origin)
     const POINT before = ViewerExtentToPage(viewer);
     showOrigin(viewer, origin);
     UpdateWindow(viewer.hwndClient);
-    const HeapSection section(runtime::environment.heap);
+    const HeapSection section(environment.heap);
     tellObject(viewer, viewer.pageRef, ScriptMessage::PageScrolled,
                {pointValue(before), pointValue(ViewerExtentToPage(viewer))});
 }
@@ -109,7 +109,7 @@ bool ScrollViewerTo(VIEWER& viewer, POINT origin)
     const SIZE visible = visiblePixels(viewer);
     if (pixels.x != within(pixels.x, viewer.pageWidthPx - visible.cx)
         || pixels.y != within(pixels.y, viewer.pageHeightPx - visible.cy)) {
-        runtime::raiseError(SeverityNumber, Status::OutOfRange);
+        raiseError(SeverityNumber, Status::OutOfRange);
         return false;
     }
     scrollTo(viewer, pixels);

@@ -59,9 +59,9 @@ void runtime::tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& c
 {
     const Replaced fromOutside(environment.idleLevel, environment.frame);
     const HeapSection kept(environment.heap);
-    std::optional<runtime::OnBehalf> whose;
+    std::optional<OnBehalf> whose;
     if (pastesUnawares(chosen))
-        whose.emplace(runtime::OnBehalf::OfBookFromAfar);
+        whose.emplace(OnBehalf::OfBookFromAfar);
     if (VALUE names[2]; newString(&environment, &names[0], chosen.captionName)
         && newString(&environment, &names[1], std::string_view(chosen.commandName).substr(0, longestCommandName)))
         ViewerSendToObject(ScriptMessage::MenuItemSelected, names, object, viewer);

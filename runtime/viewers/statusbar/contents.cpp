@@ -174,7 +174,7 @@ void ShowPointerPosition(VIEWER& viewer, POINT point)
     StatusBar* const bar = statusBarOf(viewer);
     if (!bar || IsRectEmpty(&bar->layout.position))
         return;
-    ENVPACKET& packet = runtime::environment;
+    ENVPACKET& packet = environment;
     const bool hasDecimalComma = (packet.intl || VALUELoadIntlPkt(&packet)) && packet.intl->decimal[0] == ',';
     const std::string text = Format(hasDecimalComma ? "%d;%d" : "%d,%d", point.x, point.y);
     if (std::exchange(bar->positionText, text) != text)

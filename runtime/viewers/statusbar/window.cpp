@@ -84,7 +84,7 @@ void goToTypedPage(StatusBar& bar)
     SetFocus(viewer.hwndClient);
     if (!viewer.closed)
         ViewerNavigate(PageBy::Name, number.c_str(), viewer);
-    if (runtime::environment.severity) {
+    if (environment.severity) {
         MessageBeep(0);
         ResetScriptError();
     }

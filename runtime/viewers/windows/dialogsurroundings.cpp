@@ -11,8 +11,6 @@
 #include "runtime/viewers/viewerwindows.h"
 #include "util/language.h"
 
-using runtime::state;
-
 namespace runtime {
 
 ModalScope::ModalScope(HWND wanted)
@@ -28,7 +26,7 @@ ModalScope::~ModalScope()
 {
     if (!entered_)
         return;
-    if (runtime::environment.frame != 0 && FindViewerSlot(viewer_) && !viewer_->closed)
+    if (environment.frame != 0 && FindViewerSlot(viewer_) && !viewer_->closed)
         SetCurrentViewer(viewer_);
     EnableTaskWindows(0, true);
     if (IsWindowVisible(focus_))

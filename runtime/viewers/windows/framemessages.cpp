@@ -24,8 +24,6 @@
 #include "runtime/viewers/statusbar.h"
 #include "runtime/viewers/viewerprops.h"
 
-using runtime::environment;
-
 namespace runtime {
 
 HWND focusCameFrom = 0;

@@ -164,7 +164,7 @@ bool tellCurrentBook(CURRENTBOOK& answer)
         answer.status = 0;
         if (!text.ends_with("\"\"")) {
             answer.failed = true;
-            runtime::raiseError(SeverityText, ScriptError::NotABook, "");
+            raiseError(SeverityText, ScriptError::NotABook, "");
         }
     }
     return true;
@@ -174,7 +174,7 @@ ARG fileRequest(ARG request)
 {
     if (!environment.secureMode)
         return FileServiceRequest(pointerIn<FILEREQUEST>(request));
-    runtime::raiseError(SeverityNumber, ScriptError::NotInSecureMode);
+    raiseError(SeverityNumber, ScriptError::NotInSecureMode);
     return 0;
 }
 

@@ -55,7 +55,7 @@ Reference defaultPageOf(const VIEWER& viewer, VALUE book)
     VALUE found = noValue;
     if (!CDBValueLayerFromStrBook(&environment, &found, text.c_str(), uint16_t(text.size()), book, viewer.instance)) {
         ResetScriptError();
-        runtime::raiseError(SeverityValue, ScriptError::BadDefaultPage, valueIn(*name));
+        raiseError(SeverityValue, ScriptError::BadDefaultPage, valueIn(*name));
         ReportPendingScriptError();
         return {};
     }
@@ -208,7 +208,7 @@ HWND OpenViewer(VALUE viewerObject, VIEWER& parent)
     if (before && !before->closing)
         return before->hwndFrame;
     if (before)
-        runtime::raiseError(SeverityNumber, ScriptError::ViewerIsClosing);
+        raiseError(SeverityNumber, ScriptError::ViewerIsClosing);
     VALUEobjRefToCdbValue(&environment, &viewerObject);
     const HWND frame = before ? 0 : open(viewerObject, parent);
     if (!frame)

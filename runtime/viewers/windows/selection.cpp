@@ -48,7 +48,7 @@ std::vector<Reference> SelectionList(VIEWER& viewer)
 
 bool SendToSelection(ScriptMessage message)
 {
-    if (runtime::state.busy)
+    if (state.busy)
         return true;
     for (const Reference& object : SelectionList(currentViewer()))
         if (SendScriptMessage(*object, message); environment.severity)
@@ -102,5 +102,5 @@ bool IsScriptCommandContext()
 {
     // A script that has just selected objects means those.
     return isTextClass(currentViewer().focus.objectClass)
-        && (!scriptRuns() || runtime::state.focusWasSet != runtime::FocusSet::ByBuiltin);
+        && (!scriptRuns() || state.focusWasSet != FocusSet::ByBuiltin);
 }

@@ -21,8 +21,6 @@
 #include "util/help.h"
 #include "util/late.h"
 
-using runtime::environment;
-
 namespace runtime {
 namespace {
 
