@@ -128,6 +128,8 @@ int runCases(const std::vector<Case>& cases, unsigned jobs, const fs::path& fold
         std::cout << "no empty book could be made:\n" << *failure;
         return int(cases.size());
     }
+    // One case in ten ends whole, and others each day.
+    const size_t share = std::min<size_t>(cases.size(), 10);
     int passed = 0;
     unsigned running = 0;
     const auto awaitOne = [&] {
@@ -140,8 +142,7 @@ int runCases(const std::vector<Case>& cases, unsigned jobs, const fs::path& fold
             awaitOne();
         const pid_t process = fork();
         if (process == 0) {
-            // One case of each file, and another each day.
-            endsWhole = std::getenv("VELLUMIA_STEPS") || index == daySeed() % cases.size();
+            endsWhole = std::getenv("VELLUMIA_STEPS") || index % share == daySeed() % share;
             _exit(passes(cases[index], fixtures, folder / std::to_string(index)) ? 0 : 1);
         }
         running += process > 0;
