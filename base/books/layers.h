@@ -95,7 +95,7 @@ Result<RecordLock> lockBackgroundOf(OP page);
 // layercheck.cpp
 Status walkLayer(const Walk& walk);
 
-// pagesearch.cpp: the answer of the object that matches, or -1.
+// base/text/search/pagesearch.cpp: the answer of the object that matches, or -1.
 Result<ARG> searchPage(OP page, StoreMessage toObjects, SEARCHCTX* context, PageSearch* search);
 
 }

@@ -143,7 +143,7 @@ void giveInBook(ObjFileRecord& file, uint32_t position, uint64_t bytes);
 Result<void> reserveInBook(ObjFileRecord& file, uint64_t moreBytes);
 void markChanged(ObjFileRecord& file);
 
-// Files (open.cpp, save.cpp, copy.cpp)
+// Files (open.cpp, save.cpp)
 
 std::unique_ptr<ObjFileStream> newStream(uint16_t flags);
 // A process knows 100 types of files at most.

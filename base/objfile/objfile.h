@@ -5,7 +5,7 @@
 // segment is locked. Near offsets name records within one segment.
 //
 // Functions with a status set it to 0 first; their result counts only while it
-// is still 0. What a book's segment looks like: inner/segments.h; how files are
+// is still 0. What a book's segment looks like: segments.h; how files are
 // read and written: streams.h; the stored form: format.h.
 #pragma once
 

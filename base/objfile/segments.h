@@ -10,7 +10,7 @@
 // arena lie in further blocks (banks) and are named by handles.
 //
 // Who does what: a Segment knows what is inside (segments.cpp). Its file brings
-// it into memory, counts its locks and writes it (book.cpp and others); what a
+// it into memory, counts its locks and writes it (loading.cpp, save.cpp); what a
 // segment needs from there stands at the end of this header.
 #pragma once
 

@@ -10,7 +10,7 @@ struct BOOKDEFAULTS;
 
 namespace store {
 
-// Books (books/entries.cpp)
+// Books (base/books/files/entries.cpp)
 
 // One count of a book's entry.
 struct ReleaseBook {
@@ -35,7 +35,7 @@ struct Location {
     std::string url = {};   // of a remote book, of which the path names a copy
     bool isRemote = false;  // also without a URL, when somebody names the copy itself
 };
-// Finds the book that a client names among those that are loaded, or fetches it (books/location.cpp).
+// Finds the book that a client names among those that are loaded, or fetches it (location.cpp).
 Result<Location> locateBook(const char* name);
 Result<std::string> download(const std::string& url);
 
@@ -55,7 +55,7 @@ void removeUser(BookEntry& book);
 void closeWhenIdle(BookEntry& book);
 void attachBook(THREADREC& thread, BookEntry& book, Attached how);
 
-// Layers (layers/entries.cpp)
+// Layers (base/books/layers/entries.cpp)
 
 // The entry of a layer that isn't needed yet: whoever needs it loads it.
 Result<HeldLayer> nameLayer(BookEntry& book, OH handle);
@@ -74,11 +74,11 @@ void releaseNamed(LAYERENTRY& layer);
 // The same, and the other way round.
 void passNumber(LAYERENTRY& from, LAYERENTRY& to);
 
-// In the current book (layers/lists.cpp). Without a page to start from in the key, `shown` is that page.
+// In the current book (lists.cpp). Without a page to start from in the key, `shown` is that page.
 Result<HeldLayer> findPage(BookEntry& book, PageBy by, ARG key, LAYERENTRY* shown, ForDisplay display);
 
 // Drops focus, selection and undo log of all threads that show the layer, or with null any of the book. They
-// name objects that are about to go (layers/views.cpp).
+// name objects that are about to go (views.cpp).
 void leaveObjects(const BookEntry& book, const LAYERENTRY* layer);
 
 }

@@ -56,7 +56,7 @@ void releaseSlots(Heap& heap, uint16_t frame);
 VALUE addStoreReference(VALUE reference);
 void releaseStoreReference(VALUE reference);
 
-// extended.cpp: ends the C++ object whose number the heap object holds.
+// base/store/automation/extended.cpp: ends the C++ object whose number the heap object holds.
 void endExtendedObject(void* data);
 
 std::vector<Heap*>& allHeaps();

@@ -41,9 +41,9 @@ extern const Kind litStr, cStr, string;
 // simple.cpp
 extern const Kind integer, color, litDbl, cDbl, cPoint, doubleNumber, longNumber, point, rect, colorTable, icon,
     rgbColor, propEnum;
-// stack.cpp, array.cpp, dates.cpp, keywords.cpp, extended.cpp
+// stack.cpp, array.cpp, dates.cpp, and in base/store/ keywords.cpp and extended.cpp
 extern const Kind stack, array, date, time, constant, keyword, extended;
-// references.cpp
+// base/store/references/kinds.cpp
 extern const Kind book, layer, graphic, resource, cdbBook, cdbLayer, cdbGraphic;
 
 // Operations that several kinds share.

@@ -71,7 +71,7 @@ struct TypeCode {
         ParentWindow = 101,
         SwappedDouble = 102,
 
-        // Keywords: their words are in keywords.cpp.
+        // Keywords: their words are in base/store/classes/keywords.cpp.
         Logical = 128,
         RecordType = 129,
         Alignment = 130,

@@ -66,7 +66,7 @@ Status initRecord(OP record, Bytes data);
 Result<GlobalBlock> copyData(OP record);
 Result<GlobalBlock> upgradedData(OP record);
 
-// check.cpp
+// resourcecheck.cpp
 
 Status walkTable(const Walk& walk);
 Status walkSegment(const Walk& walk);

@@ -79,7 +79,7 @@ private:
     Status trouble_ = Status::Ok;
 };
 
-// check.cpp
+// bookcheck.cpp
 Result<void> checkBook(ObjFileRecord& file, const Contents& contents, Progress& progress, int level);
 
 }

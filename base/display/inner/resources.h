@@ -32,7 +32,7 @@ struct HeldData {
     Bytes bytes;
 };
 
-// references.cpp
+// findingresources.cpp
 
 Result<BookEntry*> bookEntryOf(uint16_t book);
 Result<Place> placeOf(const RESREF& resource);

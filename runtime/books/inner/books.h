@@ -8,7 +8,7 @@
 
 namespace runtime {
 
-// messages.cpp: the series of messages around a change of page or book.
+// entermessages.cpp: the series of messages around a change of page or book.
 
 // What a viewer leaves or enters besides its page.
 enum class Reach { Page, Background, Book };

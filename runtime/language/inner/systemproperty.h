@@ -1,4 +1,4 @@
-// How one property of the system is read and set. Each file of routines/system/ has a table of its own topic.
+// How one property of the system is read and set. Each file of language/system/ has a table of its own topic.
 #pragma once
 
 #include "generated/scripterror.h"
