@@ -235,6 +235,11 @@ bool ChooseGraphicOfFocus(HWND owner, VALUE book)
     const bool isSame = chosen->type == present.type && chosen->id == present.id && chosen->book == present.book;
     if (isSame || (!isGraphic(*chosen) && !isGraphic(present)))
         return true;
+    if (!isGraphic(present)) {
+        ZaCdbCallRetry(&status, CdbSendFocus, CallClass::Focus, instance, FocusCommand::InsertGraphic, toArg(&*chosen),
+                       ARG{selectedRange});
+        return succeeded(status);
+    }
     // A picture is a character of its text, and what it has replaced is not known any more.
     if (!isGraphic(*chosen))
         chosen = RESREF{plainCharacter, ' '};
