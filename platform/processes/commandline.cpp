@@ -31,7 +31,11 @@ std::string asOneWord(std::string text)
     const std::string_view mark = text.find("://") == text.npos ? "" : "%22";
     for (size_t at = 0; (at = text.find('"', at)) != text.npos;)
         text.replace(at, 1, mark);
-    return '"' + text + '"';
+    // The value of a switch may have blanks: -SYS:PG="My page".
+    const size_t sign = text.find_first_of("= \t\n\v\f\r");
+    const bool isSwitch = text.starts_with('-') && sign != text.npos && text[sign] == '=';
+    text.insert(isSwitch ? sign + 1 : 0, 1, '"');
+    return text + '"';
 }
 
 }

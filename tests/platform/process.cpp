@@ -137,6 +137,8 @@ TEST_CASE("a name on the command line can't end where it likes and go on as a sw
         {"http://host/a?b=\"\" -SYS:NS", "\"http://host/a?b=%22%22 -SYS:NS\""},
         {"http://host/a?\"", "\"http://host/a?%22\""},
         {"/X:\"1 2\"", "/X:\"1 2\""},
+        {"-SYS:PG=My \"page\"", "-SYS:PG=\"My page\""},
+        {"-a -SYS:NS=b", "\"-a -SYS:NS=b\""},
     };
     for (const auto& c : cases) {
         CAPTURE(c.argument);
