@@ -226,7 +226,10 @@ std::string quote(std::string_view text)
 FileRecord findFileRecord(std::string_view name)
 {
     const std::string path = existingPath(name);
-    return path.empty() ? 0 : recordOf(path);
+    if (!path.empty())
+        return recordOf(path);
+    const std::string removed = GetFullPathName(name);
+    return removed.empty() ? 0 : recordOf(removed);
 }
 
 FileRecord findFileToRead(std::string_view name)
@@ -321,7 +324,7 @@ bool OpenFileRecord(FileRecord* out, std::string_view name, bool isNew)
     const FileRecord same = own.empty() ? 0 : recordOf(own);
     if (same && GetFileAttributes(own) != INVALID_FILE_ATTRIBUTES)
         return fail(FileResult::InUse);
-    // One that was removed while it was open can't be named to close it; its successor takes its place.
+    // One that was removed while it was open makes room for its successor.
     const FileRecord free = same ? same : recordOf("");
     if (!free)
         return fail(FileResult::TooManyFiles);
@@ -358,7 +361,8 @@ bool CloseFileRecord(FileRecord record)
     TextFile* file = fileOf(record);
     if (!file)
         return false;
-    const bool isWritten = file->flush();
+    const bool isRemoved = GetFileAttributes(file->path) == INVALID_FILE_ATTRIBUTES;
+    const bool isWritten = isRemoved || file->flush();
     if (isWritten || std::exchange(file->hasFailedToClose, true))
         *file = {};
     return isWritten || fail(FileResult::DiskFull);
