@@ -6,6 +6,7 @@
 #include "runtime/language/inner/editing.h"
 
 #include <array>
+#include <utility>
 
 namespace runtime {
 
@@ -43,12 +44,18 @@ uint32_t refuseToReader(const CommandCall&) { return refuse(ScriptError::OnlyFor
 uint32_t refuseInThisVersion(const CommandCall&) { return refuse(ScriptError::NotSupported); }
 uint32_t doNothing(const CommandCall&) { return 1; }
 
-constexpr auto table = [] {
-    std::array<Behaviour, size_t(LastOleVerb) + 1> all;
+struct Table {
+    std::array<Behaviour, size_t(LastOleVerb) + 1> rows;
+    // With the sanitizers a function's address is no constant that could tell.
+    std::array<bool, size_t(LastOleVerb) + 1> isEntered{};
+};
+
+constexpr Table table = [] {
+    Table all;
     const auto enter = [&](ScriptMessage message, const Behaviour& behaviour) {
-        if (all[size_t(message)].command)
+        if (std::exchange(all.isEntered[size_t(message)], true))
             throw "the message is refused, or has a row, already";
-        all[size_t(message)] = behaviour;
+        all.rows[size_t(message)] = behaviour;
     };
     enum class Result { None, Value };
 #define BEHAVIOUR(message, result, reach) \
@@ -64,11 +71,11 @@ constexpr auto table = [] {
 }();
 
 #define MENUITEM(item, message) \
-    static_assert(table[message].command, "menus.txt: the message of " #item " needs a row in behaviours.def");
+    static_assert(table.isEntered[message], "menus.txt: the message of " #item " needs a row in behaviours.def");
 #include "generated/menuitems.h"
 
 }
 
-std::vector<Behaviour> behaviours(table.begin(), table.end());
+std::vector<Behaviour> behaviours(table.rows.begin(), table.rows.end());
 
 }
