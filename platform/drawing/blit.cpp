@@ -331,7 +331,8 @@ bool StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX
     Context middle;
     const bool whole = bits.rect().contains(s.rect), wholeInColours = whole && !bits.mono;
     const auto picture = [&](const Surface& from) {
-        return from.image.copy(enlarged(s.rect, from.scale)).mirrored(mirrorX, mirrorY);
+        const QRect part = enlarged(s.rect, from.scale);
+        return (part == from.image.rect() ? from.image : from.image.copy(part)).mirrored(mirrorX, mirrorY);
     };
     const auto make = [&](const Surface& from, int scale) {
         const QRect part = enlarged(wanted.translated(-t.rect.topLeft()), scale);

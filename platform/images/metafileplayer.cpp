@@ -5,6 +5,7 @@
 
 #include "platform/font.h"
 #include "platform/inner/handle.h"
+#include "platform/smoothing.h"
 
 #include <algorithm>
 #include <cmath>
@@ -148,7 +149,9 @@ void stretchPicture(const Play& p, size_t pictureAt, Area to, Area part, Counted
     if (counted == CountedFrom::Top && !dib->topDown)
         part.y = dib->height - part.y - part.height;
     // Merging the pixels that shrinking drops suits only black and white.
-    const int before = SetStretchBltMode(p.to, dib->bits > 1 ? COLORONCOLOR : GetStretchBltMode(p.to));
+    const SIZE room{p.context.deviceWidth(to.width), p.context.deviceHeight(to.height)};
+    const int mode = dib->bits == 1 ? p.context.stretch : stretchModeForPhotos(room, {part.width, part.height});
+    const int before = SetStretchBltMode(p.to, mode);
     StretchDIBits(p.to, to.x, to.y, to.width, to.height, part.x, part.y, part.width, part.height,
                   packed.data() + dib->headerBytes, packed.data(), DIB_RGB_COLORS, operation);
     SetStretchBltMode(p.to, before);
