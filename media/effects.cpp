@@ -238,6 +238,8 @@ void PlayEffect(const Effect& effect, HDC to, HDC picture, SIZE size)
     const POINT wanted = effect.center.value_or(POINT{size.cx / 2, size.cy / 2});
     const POINT center = {std::clamp(wanted.x, 0, size.cx), std::clamp(wanted.y, 0, size.cy)};
 
+    const int modeBefore = SetStretchBltMode(to, COLORONCOLOR);
+    const AtExit putBack([&] { SetStretchBltMode(to, modeBefore); });
     Step step{to, picture, fill, size, center, effect.direction, 0, 0};
     for (uint32_t start = GetTickCount(), passed = 0; passed < length; passed = GetTickCount() - start) {
         step.before = std::exchange(step.done, double(passed) / length);

@@ -7,6 +7,7 @@
 #include "media/effects.h"
 #include "platform/image.h"
 #include "platform/input.h"
+#include "platform/smoothing.h"
 #include "platform/text.h"
 #include "platform/window.h"
 
@@ -172,9 +173,12 @@ void Screen::draw(HDC context)
     if (const RECT window = windowRect(); isChild())
         OffsetRect(&place, -window.left, -window.top);
     const SIZE size = extentOf(place);
-    if (const Picture picture = source_(size); picture.context)
-        StretchBlt(context, place.left, place.top, size.cx, size.cy, picture.context, 0, 0, picture.size.cx,
-                   picture.size.cy, SRCCOPY);
+    const Picture picture = source_(size);
+    if (!picture.context)
+        return;
+    SetStretchBltMode(context, stretchModeForPhotos(size, picture.size));
+    StretchBlt(context, place.left, place.top, size.cx, size.cy, picture.context, 0, 0, picture.size.cx,
+               picture.size.cy, SRCCOPY);
 }
 
 void Screen::playEffect(const std::string& description)

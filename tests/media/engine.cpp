@@ -71,6 +71,20 @@ TEST_CASE("after a seek the window shows exactly that frame")
     }
 }
 
+TEST_CASE("a photo that is made smaller for its stage keeps its colours")
+{
+    // Red and blue columns, one pixel wide.
+    ShownClip clip(makeClip(
+        "stripes.png", "-map 1 -frames:v 1 -vf \"scale=400:200,geq=r='255*mod(X\\,2)':g=0:b='255*mod(X+1\\,2)'\""));
+    clip.video.stretch = true;
+    mpSetVideoParms(&clip.block, &clip.video);
+    CHECK(mpShowWithFX(&clip.block));
+    clip.pass(0);
+    const uint32_t shown = TestPixels(clip.window).at(100, 50);
+    CHECK(std::abs(int(shown >> 16 & 0xFF) - 127) < 20);
+    CHECK(std::abs(int(shown & 0xFF) - 127) < 20);
+}
+
 TEST_CASE("frames keep up with the clock over 20 seconds, also after a pause")
 {
     ShownClip clip(makeClip("20.avi", "-c:a pcm_u8", 21));
