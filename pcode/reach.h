@@ -4,6 +4,7 @@
 //                  in secure mode    for a book from afar
 //     Inside       open              open
 //     OnShow       open              open on pages that came from a URL
+//     OnMain       open              open while such a book is in the main window
 //     Computes     refused           open
 //     Asks         refused           open
 //     BringsIn     open              refused
@@ -18,6 +19,7 @@ namespace pcode {
 enum class Reach : uint8_t {
     Inside,    // values, objects, windows, sound, paper
     OnShow,    // what the viewer shows is changed, whatever book that is: nothing is named
+    OnMain,    // the same of the main window, in whatever viewer the script runs
     Computes,  // in a library of the system, which touches nothing
     Asks,      // the user chooses the file or program
     BringsIn,  // what the user has elsewhere is read or shown: a file that the script names, the clipboard

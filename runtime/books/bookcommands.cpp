@@ -10,7 +10,6 @@
 #include "runtime/books/navigation.h"
 #include "runtime/books/saving.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/filedialogs.h"
@@ -106,18 +105,6 @@ uint32_t exitReader(const CommandCall&)
     return 1;
 }
 
-// Whichever viewer the script that asks for it runs in, the command is about the book in the main window.
-template<CommandFunction command> uint32_t onMainBook(const CommandCall& call)
-{
-    {
-        const CurrentViewerKept before;
-        SetCurrentViewer(&mainViewer());
-        if (!mayReachByMessage(pcode::Reach::OnShow, call.arguments))
-            return 0;
-    }
-    return command(call);
-}
-
 template<PageBy by> uint32_t turnPage(const CommandCall&)
 {
     PrepareViewersForCommand();
@@ -151,11 +138,11 @@ void PrepareViewersForCommand()
 
 COMMAND(NewBackground, newPage<NewPageOn::NewBackground>)
 COMMAND(NewPage, newPage<NewPageOn::SameBackground>)
-COMMAND(Exit, onMainBook<exitReader>)
-COMMAND(New, onMainBook<newBook>)
-COMMAND(Open, onMainBook<open>)
-COMMAND(Save, onMainBook<save>)
-COMMAND(SaveAs, onMainBook<saveAs>)
+COMMAND(Exit, exitReader)
+COMMAND(New, newBook)
+COMMAND(Open, open)
+COMMAND(Save, save)
+COMMAND(SaveAs, saveAs)
 COMMAND(Back, back)
 COMMAND(Background, switchLayer<true>)
 COMMAND(First, turnPage<PageBy::FirstUnskipped>)
@@ -163,4 +150,4 @@ COMMAND(Foreground, switchLayer<false>)
 COMMAND(Last, turnPage<PageBy::LastUnskipped>)
 COMMAND(Next, turnPage<PageBy::NextUnskipped>)
 COMMAND(Previous, turnPage<PageBy::PreviousUnskipped>)
-COMMAND(SaveOptimize, onMainBook<saveOptimized>)
+COMMAND(SaveOptimize, saveOptimized)

@@ -6,6 +6,7 @@
 #include "base/model/handlercache.h"
 #include "pcode/routinecalls.h"
 #include "runtime/machine/calls.h"
+#include "runtime/shared/viewer.h"
 
 #include <algorithm>
 
@@ -15,7 +16,7 @@ namespace runtime {
 
 namespace {
 
-enum class FromAfar : uint8_t { Open, OnItsPages, Refused };
+enum class FromAfar : uint8_t { Open, OnItsPages, InMainWindow, Refused };
 
 struct Rule {
     Reach reach;
@@ -26,6 +27,7 @@ struct Rule {
 constexpr Rule rules[] = {
     {Reach::Inside},
     {Reach::OnShow, ScriptError::None, FromAfar::OnItsPages},
+    {Reach::OnMain, ScriptError::None, FromAfar::InMainWindow},
     {Reach::Computes, ScriptError::PointerInSecureMode},
     {Reach::Asks, ScriptError::NotInSecureMode},
     {Reach::BringsIn, ScriptError::None, FromAfar::Refused},
@@ -51,7 +53,8 @@ bool isFromAfar(const Code* code)
 bool isOpenFromAfar(FromAfar rule)
 {
     return areBooksFromAfarTrusted || rule == FromAfar::Open
-        || (rule == FromAfar::OnItsPages && CdbIsBookRemote(environment.currentPage));
+        || (rule == FromAfar::OnItsPages && CdbIsBookRemote(environment.currentPage))
+        || (rule == FromAfar::InMainWindow && CdbIsBookRemote(mainViewer().bookRef));
 }
 
 bool mayGo(Reach reach, const auto& isFromAfar)
