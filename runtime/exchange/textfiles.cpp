@@ -361,9 +361,9 @@ bool CloseFileRecord(FileRecord record)
     TextFile* file = fileOf(record);
     if (!file)
         return false;
-    const bool isRemoved = GetFileAttributes(file->path) == INVALID_FILE_ATTRIBUTES;
-    const bool isWritten = isRemoved || file->flush();
-    if (isWritten || std::exchange(file->hasFailedToClose, true))
+    const bool isThere = GetFileAttributes(file->path) != INVALID_FILE_ATTRIBUTES;
+    const bool isWritten = file->flush();
+    if (isWritten || !isThere || std::exchange(file->hasFailedToClose, true))
         *file = {};
-    return isWritten || fail(FileResult::DiskFull);
+    return isWritten || fail(isThere ? FileResult::DiskFull : FileResult::NoSuchFile);
 }
