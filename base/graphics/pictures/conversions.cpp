@@ -17,6 +17,8 @@
 #include "platform/input.h"
 #include "platform/metafile.h"
 
+#include <algorithm>
+
 using namespace graphics;
 
 namespace {
@@ -68,6 +70,16 @@ Result<HGLOBAL> metafileForClipboard(OP picture)
     return block.release();
 }
 
+Result<HGLOBAL> bitmapForClipboard(OP picture)
+{
+    TRY_SET(const std::vector<std::byte> packed, playIntoDib(picture));
+    GlobalBlock block(GlobalAlloc(GHND | GMEM_DDESHARE, packed.size()));
+    if (!block)
+        return Status::NoMemory;
+    std::ranges::copy(packed, block.bytes().begin());
+    return block.release();
+}
+
 }
 
 Status graphics::convertToBitmap(OP picture)
@@ -111,8 +123,11 @@ Status PictureOfferFormats(OP picture, const PictureFormatTaker& taker)
     if (!record.gdiIndex)
         return Status::Ok;
     if (record.kind == PictureKind::Metafile) {
-        TRY_SET(const HGLOBAL block, metafileForClipboard(picture));
-        taker(CF_METAFILEPICT, block);
+        TRY_SET(const HGLOBAL metafile, metafileForClipboard(picture));
+        taker(CF_METAFILEPICT, metafile);
+        // Other programs of this system take no metafiles.
+        TRY_SET(const HGLOBAL bitmap, bitmapForClipboard(picture));
+        taker(CF_DIB, bitmap);
         return Status::Ok;
     }
     TRY_SET(const HBITMAP bitmap, PictureBitmapCopy(picture));

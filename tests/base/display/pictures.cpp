@@ -159,14 +159,16 @@ TEST_CASE("what a picture offers the clipboard makes the same picture again")
 {
     TestBook book;
     const OP page = book.thread().page->record;
-    std::map<uint32_t, HANDLE> offered;
-    const PictureFormatTaker take = [&](uint32_t format, HANDLE data) { offered[format] = data; };
+    const auto offersOf = [](const Reference& picture) {
+        std::map<uint32_t, HANDLE> offers;
+        (void)PictureOfferFormats(&recordOf(picture), [&](uint32_t format, HANDLE data) { offers[format] = data; });
+        return offers;
+    };
     const Reference bitmap = newPaintObject(book, 24, 21), drawing = newPicture(book);
     book.set(*bitmap, Property::FillColor, testKey);
     book.set(*bitmap, Property::UseChromakey, true);
-    for (const Reference& picture : {bitmap, drawing})
-        (void)PictureOfferFormats(&recordOf(picture), take);
-    const GlobalBlock dib(offered.at(CF_DIB)), described(offered.at(CF_METAFILEPICT));
+    const auto offered = offersOf(bitmap), drawn = offersOf(drawing);
+    const GlobalBlock dib(offered.at(CF_DIB)), described(drawn.at(CF_METAFILEPICT)), pixels(drawn.at(CF_DIB));
     const auto* const metafile = reinterpret_cast<const METAFILEPICT*>(described.bytes().data());
 
     const auto checkSame = [&](OH made, const Reference& original) {
@@ -179,6 +181,8 @@ TEST_CASE("what a picture offers the clipboard makes the same picture again")
     checkSame(must(ask(NewPictureFromMetaFilePict, page, metafile)), drawing);
     DeleteObject(offered.at(CF_BITMAP));
     DeleteMetaFile(metafile->hMF);
+    // For programs that take no metafiles.
+    CHECK(must(readDib(pixels.bytes())).size == SIZE{100, 50});
 
     const GlobalBlock resource(HGLOBAL(book.send(*drawing, StoreMessage::MakeBitmapData)));
     CHECK(must(readBitmapData(resource.bytes())).dib.size == SIZE{100, 50});
@@ -192,8 +196,10 @@ TEST_CASE("a drawing that sets no window takes its frame along to the clipboard"
     const GRAPHICIMPORT source{.metafile = file.make(), .frame = {100, 50, 300, 150}, .unitsPerInch = 192};
     const Reference drawing = book.object(ObjectClass::Picture, must(tryPlacePicture(book, source)));
     DeleteMetaFile(source.metafile);
-    GlobalBlock offered;
-    (void)PictureOfferFormats(&recordOf(drawing), [&](uint32_t, HANDLE data) { offered = GlobalBlock(data); });
+    GlobalBlock offered, pixels;
+    (void)PictureOfferFormats(&recordOf(drawing), [&](uint32_t format, HANDLE data) {
+        (format == CF_METAFILEPICT ? offered : pixels) = GlobalBlock(data);
+    });
     const auto& picture = *reinterpret_cast<const METAFILEPICT*>(offered.bytes().data());
 
     // Its lower right quarter is black.
