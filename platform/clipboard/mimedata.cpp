@@ -79,11 +79,12 @@ void exportPicture(QMimeData& outside, const QByteArray& packed)
 
 HGLOBAL importPicture(const QMimeData& outside)
 {
-    for (const char* const type : {"image/bmp", "image/png"})
+    // A BMP has black where the picture was transparent.
+    for (const char* const type : {"image/png", "image/bmp"})
         if (const HGLOBAL picture = outside.hasFormat(type) ? readPictureData(outside.data(type)) : 0)
             return picture;
     QBuffer file;
-    return qvariant_cast<QImage>(outside.imageData()).save(&file, "BMP") ? readPictureData(file.data()) : 0;
+    return qvariant_cast<QImage>(outside.imageData()).save(&file, "PNG") ? readPictureData(file.data()) : 0;
 }
 
 }

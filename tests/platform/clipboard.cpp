@@ -92,8 +92,9 @@ TEST_CASE("a formatted text is HTML for programs that know no rich text")
 
 TEST_CASE("a picture of another program is a bitmap too, and a damaged one is nothing")
 {
-    QImage image(3, 2, QImage::Format_RGB32);
+    QImage image(3, 2, QImage::Format_ARGB32);
     image.fill(0xFF102030);
+    image.setPixel(0, 0, 0);  // transparent
     QGuiApplication::clipboard()->setImage(image);
     CHECK(!IsClipboardFormatAvailable(CF_TEXT));
     {
@@ -101,6 +102,7 @@ TEST_CASE("a picture of another program is a bitmap too, and a damaged one is no
         uint32_t pixels[6] = {};
         CHECK(GetBitmapBits(GetClipboardData(CF_BITMAP), sizeof pixels, pixels) == sizeof pixels);
         CHECK((pixels[5] & 0xFFFFFF) == 0x102030);
+        CHECK((pixels[0] & 0xFFFFFF) == 0xFFFFFF);
     }
 
     auto* const damaged = new QMimeData;
