@@ -103,6 +103,8 @@ uint16_t ownInstruction(uint16_t routine)
         return OP_IS_EMPTY;
     case Routine::IsNotEmpty:
         return OP_IS_NOT_EMPTY;
+    case Routine::GraphicByName:
+        return OP_NAMED_OBJECT;
     case Routine::PushItem:
         return OP_PUSH_ITEM;
     case Routine::PopItem:

@@ -93,6 +93,8 @@ struct Naming {
     uint32_t number = 0;
     std::string_view name = {};
 };
+// A longer name isn't remembered.
+constexpr size_t longestName = 48;
 // {}: the store has to look.
 VALUE recallNamed(const Naming& naming);
 void learnNamed(const Naming& naming, VALUE found);

@@ -31,8 +31,6 @@ const Roots lastingRoots([](const KeepValue& keep) {
         keep(object->value);
 });
 
-constexpr size_t longestName = 48;
-
 struct KnownName {
     uint64_t changes = 0;
     uint64_t where = 0;

@@ -20,7 +20,7 @@ namespace runtime {
     X(TEXTS_EQUAL) X(TEXTS_DIFFER) X(VALUES_EQUAL) X(VALUES_DIFFER) X(IS_EMPTY) X(IS_NOT_EMPTY) \
     X(GET_VALUE) X(GET_WORD) X(GET_DWORD) X(GET_NUMBER)     /* elements of arrays */ \
     X(SET_VALUE) X(SET_WORD) X(SET_DWORD) X(SET_NUMBER) \
-    X(PUSH_ITEM) X(POP_ITEM) X(LIST_ITEM) \
+    X(PUSH_ITEM) X(POP_ITEM) X(LIST_ITEM) X(NAMED_OBJECT) \
     X(CALL_LIGHT_ROUTINE) X(CALL_LIGHT_FUNCTION)            /* those that see no script values */ \
     X(AS_NUMBER) X(AS_TEXT) X(AS_LOGICAL)                   /* conversions, by their type */ \
     X(AS_WHOLE) X(STAYS_NUMBER)                             /* ... in the range a */ \
