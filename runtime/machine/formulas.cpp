@@ -26,13 +26,25 @@ namespace {
 
 constexpr int scratchStart = INT16_MIN + 1024, scratchPlaces = 64;
 constexpr size_t mostTerms = 24, longestFormula = 400;
+constexpr bool isScratch(int place) { return place < scratchStart + scratchPlaces * int(sizeof(Number)); }
+
+// A variable that holds a number.
+struct Variable {
+    int32_t place = 0;
+    CounterKind kind = {};
+};
 
 // The place where a number is, or the number itself.
 struct Source {
     OperandKind kind = OperandKind::Small;
     int32_t value = 0;
+    // What it was made of, if that is not itself, and how much more it is.
+    Variable madeOf = {};
+    int more = 0;
 
     bool isConstant() const { return kind >= OperandKind::Small; }
+    Variable variable() const { return madeOf.place ? madeOf : Variable{value, CounterKind(kind)}; }
+    bool isOf(int place, int more) const { return !isConstant() && variable().place == place && this->more == more; }
 };
 
 constexpr Source small(int32_t number) { return {OperandKind::Small, number}; }
@@ -94,8 +106,7 @@ public:
         if (isComplete_ && !failed_)
             return at_;
         if (counter_ && counter_->end) {
-            made_.resize(first_);
-            made_.insert(made_.end(), counter_->made.begin(), counter_->made.end());
+            made_.resize(counter_->made);
             return counter_->end;
         }
         if (pushable.at < 2)
@@ -180,7 +191,12 @@ private:
             std::swap(x, y);
         x = inFrame(x);
         y = asSecond(y);
-        return {OperandKind::Number, emit(computing(op, x.kind, y.kind, Destination::Number), x.value, y.value)};
+        Source result{OperandKind::Number, emit(computing(op, x.kind, y.kind, Destination::Number), x.value, y.value)};
+        if (y.kind == OperandKind::Small && op <= Operator::Subtract) {
+            result.madeOf = x.variable();
+            result.more = x.more + (op == Operator::Add ? y.value : -y.value);
+        }
+        return result;
     }
 
     int numberAt(Source x)
@@ -200,7 +216,8 @@ private:
         if (x.kind == OperandKind::Small || (x.kind == OperandKind::Long && range == AnyLong))
             return x;
         x = inFrame(x);
-        return {OperandKind::Long, emit(uint16_t(OP_NARROW_NUMBER + int(x.kind)), x.value, range)};
+        return {OperandKind::Long, emit(uint16_t(OP_NARROW_NUMBER + int(x.kind)), x.value, range), x.variable(),
+                x.more};
     }
 
     // The same of a native whole number.
@@ -216,7 +233,9 @@ private:
         if (term.form == Whole)
             return narrow(term.x, term.detail);
         if (term.form == HalfWord && !isLong)
-            return {OperandKind::Long, emit(hasSign ? OP_LONG_OF_INT : OP_LONG_OF_WORD, term.x.value, 0)};
+            return {OperandKind::Long,
+                    emit(hasSign ? OP_LONG_OF_INT : OP_LONG_OF_WORD, term.x.value, 0),
+                    {hasSign ? term.x.value : 0, CounterKind::Int}};
         require(term.isWord() && isLong);
         return narrow({OperandKind::Long, term.x.value}, hasSign ? AnyLong : AnyDword);
     }
@@ -667,49 +686,19 @@ private:
     // Ends of loops. The variable goes on by one, which may be all, or is compared with the bound next.
 
     struct Counter {
-        int16_t variable;
-        CounterKind kind;
-        size_t compared;                // instructions from here on read what was stored
-        size_t end = 0;                 // when the formula may end with the store,
-        std::vector<Instruction> made;  // which is this then
+        Variable variable;
+        size_t end = 0, made = 0;  // where the formula may end with the store
     };
-
-    // Where a number was read, and what was added to it since.
-    struct Origin {
-        int place, kind, added = 0;
-    };
-    Origin originOf(Source x) const
-    {
-        Origin origin{x.value, int(x.kind)};
-        for (size_t n = made_.size(); n-- > (counter_ ? counter_->compared : first_);) {
-            const Instruction& i = made_[n];
-            const int how = (i.op - firstComputing) / destinations;
-            const bool adds = isComputing(i.op) && operationOf(how) <= int(Operator::Subtract)
-                && secondOperandOf(how) == OperandKind::Small;
-            if (i.a != origin.place)
-                continue;
-            if (adds)
-                origin.added += operationOf(how) == int(Operator::Add) ? i.c() : -i.c();
-            else if (i.op != OP_LONG_OF_INT && (i.op < OP_NARROW_NUMBER || i.op > OP_NARROW_LONG))
-                break;
-            origin.place = i.b();
-            origin.kind = adds           ? int(firstOperandOf(how))
-                : i.op == OP_LONG_OF_INT ? int(CounterKind::Int)
-                                         : i.op - OP_NARROW_NUMBER;
-        }
-        return origin;
-    }
 
     void storeNumber(const Instruction& i)
     {
         const Term number = terms_.empty() ? Term{Room} : terms_.back();
         const bool isNumber = number.form == Numeric || number.form == ValueOfNumber || number.form == Whole;
-        const Origin origin = isNumber && !counter_ ? originOf(number.x) : Origin{0, 0};
-        const bool counts = origin.added == 1 && origin.place == i.a;
+        const bool counts = isNumber && !counter_ && number.x.isOf(i.a, 1);
         if (counts && terms_.size() == 2 && terms_[0].form == Numeric) {
             // The number that is compared was kept on the stack.
             terms_ = {{Numeric, {OperandKind::Number, i.a}}};
-            counter_ = {i.a, CounterKind(origin.kind), made_.size(), 0, {}};
+            counter_ = {number.x.variable()};
             return;
         }
         if (i.op == OP_STORE_LOCAL128)
@@ -717,8 +706,7 @@ private:
         else
             storeWord(i);
         if (counts && isComplete_) {
-            counter_ = {
-                i.a, CounterKind(origin.kind), made_.size(), at_, {made_.begin() + ptrdiff_t(first_), made_.end()}};
+            counter_ = {number.x.variable(), at_, made_.size()};
             isComplete_ = false;
         }
     }
@@ -726,14 +714,13 @@ private:
     void endLoop(const Instruction& jump, const Term& test)
     {
         const int how = test.detail - firstJumping;
-        const Origin counter = originOf(test.x), bound = originOf(test.y);
         const Step step = test.y.kind == OperandKind::Long ? Step::Up : Step::ToNumber;
+        // The bound is a variable too, and nothing that the formula has computed.
         if (!require(jump.op == OP_JUMP_IF_TRUE && test.detail < firstTesting && how % 2
-                     && operationOf(how / 2) == int(Comparison::NotGreater) && counter.place == counter_->variable
-                     && counter.added == 0 && bound.place == test.y.value
-                     && (step == Step::Up || test.y.kind == OperandKind::Number)))
+                     && operationOf(how / 2) == int(Comparison::NotGreater) && test.x.isOf(counter_->variable.place, 0)
+                     && (step == Step::Up || test.y.kind == OperandKind::Number) && !isScratch(test.y.value)))
             return;
-        const Instruction last{stepping(step, counter_->kind), counter_->variable,
+        const Instruction last{stepping(step, counter_->variable.kind), int16_t(counter_->variable.place),
                                Instruction::pair(test.y.value, jump.value)};
         made_.resize(first_);
         counter_.reset();
@@ -752,7 +739,7 @@ private:
     void end(Source x, Destination destination, int16_t place)
     {
         // What was made so far has to stay as it is when the formula ends earlier.
-        if (!require(terms_.empty() && !keptArray_))
+        if (!require(terms_.empty() && !keptArray_ && !counter_))
             return;
         if (destination == Destination::Number && x.isConstant())
             x = inFrame(x);
