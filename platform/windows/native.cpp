@@ -553,10 +553,12 @@ void settleFrame(Native& reported)
         return;
     }
     const RECT now = placeOnDesktop(*w);
-    if (now != w->rect)
-        place(*w, 0, now, SWP_NOZORDER | SWP_NOACTIVATE);
-    else
-        noteShift(*w);
+    if (now == w->rect)
+        return noteShift(*w);
+    // We don't see the press on the desktop's frame, which closes a list that has dropped from the window.
+    if (const Window* active = ownWindow(w->queue->active); active && isPopUp(*active))
+        activateWindow(w->id, WA_ACTIVE);
+    place(*w, 0, now, SWP_NOZORDER | SWP_NOACTIVATE);
 }
 
 // The desktop reports its focus late and in between: only what has been stable

@@ -199,7 +199,7 @@ TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
     CHECK(frame.tells("end 0 0"));
 }
 
-TEST_CASE("a list that a press drops in a window that wasn't active stays")
+TEST_CASE("a list that a press drops in a window that wasn't active stays, until that is moved")
 {
     const Desktop desktop;
     Started frame(desktop.command("desktop-window"));
@@ -212,6 +212,10 @@ TEST_CASE("a list that a press drops in a window that wasn't active stays")
     usleep(600000);  // the desktop tells of its focus late
     CHECK(desktop.work("type x"));
     CHECK(frame.tells("list 120 0"));
+    CHECK(desktop.work("search --name 'Frame on the desktop' windowmove 120 130"));
+    CHECK(frame.tells("move 121 150"));
+    CHECK(desktop.work("type y"));
+    CHECK(frame.tells("char 121 0"));
 }
 
 TEST_CASE("menus, a dialog and a drag on the desktop, by mouse and by keyboard")
