@@ -52,7 +52,9 @@ void showSelected(TextLines& text, int line, bool selected)
 void listKey(CurrentText& text, StoreMessage message, uint8_t code)
 {
     const bool typed = message == StoreMessage::Character;
-    if (text.textLength() == 0 || (!typed && (code < VK_PRIOR || code > VK_DOWN)))
+    // Escape and the like choose nothing.
+    const bool isForList = typed ? code >= ' ' || code == '\r' : code >= VK_PRIOR && code <= VK_DOWN;
+    if (text.textLength() == 0 || !isForList)
         return;
     const int old = text.selection().caretLine;
     const bool several = text.field().selectsSeveral;
