@@ -119,7 +119,9 @@ bool ViewerSend(ARG* out, VALUE object, ViewerOperation operation)
         restyle(*viewer);
         return true;
     case ViewerOperation::Activate:
-        SetActiveWindow(viewer->hwndFrame);
+        // A child is never the active window, but can have the keys.
+        if (!SetActiveWindow(viewer->hwndFrame))
+            SetFocus(viewer->hwndFrame);
         return true;
     default:
         return false;
