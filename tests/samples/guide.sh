@@ -47,6 +47,7 @@ refused 'x = 1 \\\n  + 2\nstep n from 1 to 2\n  x = n' "3: What begins here is n
 refused 'script of this page =\n|\n| to handle a\n|   go to page 9\n| end\nsend a' '6: Cannot find page number 9. (2 - a in Page 1, bad.txt:3)'
 refused 'to handle a\n  beep 1\nend' "1: A handler stands in a script"
 refused 'local x -- "a number"\nput 5 into x -- it\nrequest x' "3: This opens a dialog, and nobody is there to answer it: 5"
+refused 'date = 7\nput 8 after date\nrequest date' "3: This opens a dialog, and nobody is there to answer it: 78"
 refused 'caption of this book = "a"\ncaption of this book = "Łódź"' "2: Code page 1252"
 
 # A book that readers can't end.

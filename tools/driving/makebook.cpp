@@ -158,7 +158,8 @@ Source withVariables(const Source& statement)
     static const std::regex declaration(R"((?:^|;)\s*(local|system)\s([^;]*))", std::regex::icase);
     static const std::regex declared(R"(([^\s,\[]+)\s*((?:\[[^\]]*\])*)\s*(?:,|$))");
     static const std::regex given(
-        R"((?:^|;)\s*([^\s=;()\[]+)\s*=|\b(?:set|step|into)\s+([^\s;()\[]+)\s*(?:to\s|from\s|;|$))", std::regex::icase);
+        R"((?:^|;)\s*([^\s=;()\[]+)\s*=|\b(?:set|step|into|after|before|onto)\s+([^\s;()\[]+)\s*(?:to\s|from\s|;|$))",
+        std::regex::icase);
 
     const std::string code = codeOf(statement);
     const bool isAlone = code.find(';') == code.npos;
@@ -181,9 +182,14 @@ Source withVariables(const Source& statement)
     }
     for (const std::smatch& part : matches(code, given)) {
         const std::string name = part[1].str() + part[2].str();
-        if (named(own, name) == own.end() && named(variables, name) == variables.end()
-            && !mistakeIn({{"system " + name}, {1}}, asStatements))
-            variables.push_back({name, name});
+        if (named(own, name) != own.end() || named(variables, name) != variables.end())
+            continue;
+        // A type, like "date", is declared behind an "@".
+        for (const std::string& declared : {name, '@' + name})
+            if (!mistakeIn({{"system " + declared}, {1}}, asStatements)) {
+                variables.push_back({name, declared});
+                break;
+            }
     }
 
     Source whole;
