@@ -117,14 +117,15 @@ bool activateWindow(HWND window, int how)
 
 void leaveActive(Window& w)
 {
-    const Window* const above = w.parent;
-    leaveFocus(w, above && takesFocus(*above) ? above->id : 0);
     Queue& queue = *w.queue;
-    if (w.alive() && queue.active == w.id) {
+    // Told while it has the focus still, which it gives back to the same child when it returns.
+    if (queue.active == w.id) {
         const HWND heir = heirOf(w);
         if (!heir || !activateWindow(heir, WA_ACTIVE))
             activateWindow(0, WA_ACTIVE);
     }
+    const Window* const above = w.parent;
+    leaveFocus(w, above && takesFocus(*above) ? above->id : 0);
 }
 
 // Hidden, disabled or dying: neither keys nor the mouse belong to it any more.

@@ -51,7 +51,7 @@ int usualOf(uint32_t flags, const std::vector<Button>& buttons)
 // that lies above it.
 class AllDisabled {
 public:
-    explicit AllDisabled(uint32_t flags) : active_(GetActiveWindow()), system_(flags & MB_SYSTEMMODAL)
+    explicit AllDisabled(uint32_t flags) : focus_(GetFocus()), system_(flags & MB_SYSTEMMODAL)
     {
         if (system_)
             SystemModal(true);
@@ -78,15 +78,15 @@ public:
         for (const HWND window : windows)
             if (IsWindow(window))
                 EnableWindow(window, true);
-        if (std::ranges::count(windows, active_) && IsWindowVisible(active_))
-            SetActiveWindow(active_);
+        if (!windows.empty() && IsWindowVisible(focus_))
+            SetFocus(focus_);
         if (std::exchange(system_, false))
             SystemModal(false);
     }
 
 private:
     std::vector<HWND> windows_;
-    HWND active_;
+    HWND focus_;
     bool system_;
 };
 

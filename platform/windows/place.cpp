@@ -168,11 +168,11 @@ bool show(Window& w, int how)
         return wasVisible;
     if (!w.parent && after != before && (after == WS_MINIMIZE || before == WS_MINIMIZE))
         showOwned(w, after != WS_MINIMIZE);
-    if (w.alive() && activates) {
-        if (after == WS_MINIMIZE)
+    if (w.alive() && after == WS_MINIMIZE) {
+        if (activates || w.parent)
             leaveActive(w);
-        else
-            activateWindow(w.id, WA_ACTIVE);
+    } else if (w.alive() && activates) {
+        activateWindow(w.id, WA_ACTIVE);
     }
     return wasVisible;
 }
