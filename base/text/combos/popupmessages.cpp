@@ -65,8 +65,12 @@ void leaveList(Popup& popup, int chosen)
     const PopupContext context(popup);
     showItem(popup, chosen);
     closePopup(popup, TellFocus::Yes);
-    if (context.box() && !text.empty())
-        announceItem(context.box(), chosen, text);
+    if (const OP box = context.box(); box && !text.empty()) {
+        // The list may have begun on it, when he had typed the beginning.
+        if (text != popup.lineBefore)
+            comboBoxOf(box).selectedItem = noItem;
+        announceItem(box, chosen, text);
+    }
     tellLeaving(popup);
 }
 
