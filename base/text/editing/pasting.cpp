@@ -92,6 +92,16 @@ Result<int> paste(StoredText& text, TextRange range, uint32_t format, HANDLE dat
     return 1;
 }
 
+// A single line takes no Enter either. What stayed behind one would be in the text, and nobody could see it.
+Result<int> cutToFirstLine(StoredText& text, int from, int count)
+{
+    const size_t length = text.text().substr(size_t(from), size_t(count)).find_first_of("\r\n");
+    if (length == std::string_view::npos)
+        return count;
+    TRY(text.deleteRange(from + int(length), from + count));
+    return int(length);
+}
+
 }
 
 Status pasteCommand(CurrentText& text, const PASTEINFO* request)
@@ -110,7 +120,9 @@ Status pasteCommand(CurrentText& text, const PASTEINFO* request)
     TRY(undoSnapshot(text, TextStep::Paste));
     const WithoutUndo oneStep;
     const AtExit restoreCursor([before = SetCursor(LoadCursor(0, IDC_WAIT))] { SetCursor(before); });
-    const Result<int> inserted = paste(text, selected, format, data);
+    Result<int> inserted = paste(text, selected, format, data);
+    if (inserted && text.field().singleLine)
+        inserted = cutToFirstLine(text, selected.from, *inserted);
     text.mergeRuns();
     text.markLayoutStale();
     // What is typed next looks like what has come.
