@@ -715,10 +715,11 @@ private:
     {
         const int how = test.detail - firstJumping;
         const Step step = test.y.kind == OperandKind::Long ? Step::Up : Step::ToNumber;
-        // The bound is a variable too, and nothing that the formula has computed.
+        // The bound is another variable, and nothing that the formula has computed.
         if (!require(jump.op == OP_JUMP_IF_TRUE && test.detail < firstTesting && how % 2
                      && operationOf(how / 2) == int(Comparison::NotGreater) && test.x.isOf(counter_->variable.place, 0)
-                     && (step == Step::Up || test.y.kind == OperandKind::Number) && !isScratch(test.y.value)))
+                     && (step == Step::Up || test.y.kind == OperandKind::Number) && !isScratch(test.y.value)
+                     && test.y.value != counter_->variable.place))
             return;
         const Instruction last{stepping(step, counter_->variable.kind), int16_t(counter_->variable.place),
                                Instruction::pair(test.y.value, jump.value)};
