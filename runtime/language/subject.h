@@ -61,6 +61,8 @@ void setSelectedText(const Subject& viewer, const char* text);
 // Resources (resources.cpp). Whatever a property's type, its value is one of scripts here.
 VALUE getOfResource(const Subject& resource, Property property);
 void setOfResource(const Subject& resource, Property property, VALUE value);
+// Whether an object's property has one as its value.
+bool holdsResource(Property property);
 // Into the book. A file that holds no bitmap is tried as an icon and as a cursor.
 bool importPicture(RESREF* out, VALUE book, ResourceType type, const char* path);
 

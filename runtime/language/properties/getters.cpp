@@ -329,19 +329,9 @@ VALUE PropGetValue(Property property, VALUE object)
         return subject.refuse(), emptyValue;
     if (isPairOrWord(property))
         return getPairOrWord(subject, property);
-    switch (property) {
-    case P::Icon:
-    case P::NormalGraphic:
-    case P::InvertGraphic:
-    case P::DisabledGraphic:
-    case P::CheckedGraphic:
-    case P::Palette:
-    case P::MenuBar:
-    case P::DragImage:
-    case P::NoDropImage:
-    case P::SharedScript:
-    case P::Backdrop:
+    if (holdsResource(property))
         return resourceIn(subject, property);
+    switch (property) {
     case P::ScriptOwner: {
         // A message goes from an object's own script to its shared one, and from there to the object above.
         lastForwarder = subject.reference;

@@ -3,7 +3,9 @@
 #include "runtime/language/subject.h"
 
 #include "base/display/resourceproperties.h"
+#include "base/model/properties.h"
 #include "pcode/property.h"
+#include "pcode/propertyrows.h"
 #include "pcode/routinecalls.h"
 #include "runtime/books/clipproperties.h"
 #include "runtime/machine/objects.h"
@@ -157,6 +159,11 @@ void setOfResource(const Subject& resource, Property property, VALUE value)
 {
     if (const auto done = set(resource, VALUEresource(&environment, resource.given), property, value); !done)
         raiseError(SeverityValue, done.status(), resource.given);
+}
+
+bool holdsResource(Property property)
+{
+    return pcode::rowOf(property).has(pcode::Described) && StdPropByNumber(property)->type == PropertyType::Resource;
 }
 
 bool importPicture(RESREF* out, VALUE book, ResourceType type, const char* path)

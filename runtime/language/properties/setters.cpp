@@ -448,6 +448,8 @@ void PropSetValue(Property property, VALUE value, VALUE objects)
     }
     if (isPairOrWord(property))
         return setPairOrWord(subject, property, value);
+    if (holdsResource(property))
+        return property == P::SharedScript ? setSharedScript(subject, value) : setResourceIn(subject, property, value);
     switch (property) {
     case P::CustomColors: {
         VALUE table;
@@ -456,19 +458,6 @@ void PropSetValue(Property property, VALUE value, VALUE objects)
             subject.set(property, datum.record);
         return;
     }
-    case P::Icon:
-    case P::NormalGraphic:
-    case P::InvertGraphic:
-    case P::DisabledGraphic:
-    case P::CheckedGraphic:
-    case P::Palette:
-    case P::MenuBar:
-    case P::DragImage:
-    case P::NoDropImage:
-    case P::Backdrop:
-        return setResourceIn(subject, property, value);
-    case P::SharedScript:
-        return setSharedScript(subject, value);
     case P::Focus:
     case P::CurrentPage:
     case P::ParentWindow:
