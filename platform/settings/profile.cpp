@@ -65,7 +65,9 @@ struct Lines {
         return true;
     }
 
-    bool isIn(std::string_view name) const { return inside && sameLetters(section, name); }
+    // Blanks around names don't count, in the file or in what is asked for.
+    bool isIn(std::string_view name) const { return inside && sameLetters(section, trimmed(name)); }
+    bool sets(std::string_view name) const { return !key.empty() && sameLetters(key, trimmed(name)); }
     bool blank() const { return trimmed(text.substr(start, end - start)).empty(); }
 };
 
@@ -280,7 +282,7 @@ Profile Profile::load(const std::string& nativePath)
 std::optional<std::string_view> Profile::find(std::string_view section, std::string_view key) const
 {
     for (Lines lines(text_); lines.next();)
-        if (!lines.key.empty() && sameLetters(lines.key, key) && lines.isIn(section))
+        if (lines.sets(key) && lines.isIn(section))
             return lines.value;
     return std::nullopt;
 }
@@ -313,7 +315,7 @@ void Profile::set(std::string_view section, std::string_view key, std::string_vi
             first = place == text_.npos;
         if (!lines.isIn(section))
             continue;
-        if (!lines.key.empty() && sameLetters(lines.key, key)) {
+        if (lines.sets(key)) {
             const size_t from =
                 lines.value.empty() ? text_.find('=', lines.start) + 1 : size_t(lines.value.data() - text_.data());
             text_.replace(from, lines.value.size(), std::string(value));
@@ -335,7 +337,7 @@ void Profile::set(std::string_view section, std::string_view key, std::string_vi
 void Profile::remove(std::string_view section, std::string_view key)
 {
     for (Lines lines(text_); lines.next();) {
-        if (!lines.key.empty() && sameLetters(lines.key, key) && lines.isIn(section)) {
+        if (lines.sets(key) && lines.isIn(section)) {
             text_.erase(lines.start, lines.end - lines.start);
             return remove(section, key);  // another one would count now
         }
@@ -408,6 +410,11 @@ bool WritePrivateProfileString(const char* section, const char* key, const char*
         profile.set(section, key, value);
     if (profile.text() == before)
         return true;
+    // "a=b" and ";a" are no names: nobody would find them again.
+    if (key && value && !profile.find(section, key)) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return false;
+    }
     return ReplaceFile(path, [&](HANDLE handle) {
         uint32_t done = 0;
         return WriteFile(handle, profile.text().data(), uint32_t(profile.text().size()), &done);

@@ -114,7 +114,7 @@ TEST_CASE("a profile is read leniently, and a change touches only its line")
     } writes[] = {
         // clang-format off
         {"reader", "count", "14"}, {"Reader", "new", "1"},       {"Reader", "late", nullptr}, {"Other", "Word", "y"},
-        {"Other", "Count", "-7"},  {"Third", "first", "a=b"},    {"Reader", "empty", "full"}, {"Reader", "gone", nullptr},
+        {" Other", "Count ", "-7"}, {"Third", "first", "a=b"}, {"Reader", "empty", "full"}, {"Reader", "gone", nullptr},
         // clang-format on
     };
     for (const auto& w : writes)
@@ -142,6 +142,8 @@ TEST_CASE("a profile is read leniently, and a change touches only its line")
           == "lost=1\r\n; settings of the reader\r\n[ Other ]\r\nCount=-7\r\nWord=y\r\n[Third]\r\nfirst=a=b\r\n");
 
     CHECK_FALSE(WritePrivateProfileString("a", "b", "c\r\nd=e", "proof.ini"));
+    for (const char* const key : {"b=c", "[b]", ";b"})
+        CHECK_FALSE(WritePrivateProfileString("a", key, "c", "proof.ini"));
     CHECK_FALSE(WritePrivateProfileString("a", "b", "c", "C:\\no such folder\\proof.ini"));
 }
 
