@@ -126,6 +126,8 @@ TEST_CASE("a constant is pushed in the form that its place wants")
         {{K::Number, {}, "255"}, -Int, "PUSH_BYTE FF"},
         {{K::Number, {}, "256"}, -Int, "PUSH_WORD 0100"},
         {{K::Number, {}, "12.000"}, Int, "PUSH_DWORD 0800000C"},
+        {{K::Number, {}, "255"}, -Number, "PUSH_NUMBER_BYTE FF"},
+        {{K::Number, {}, "256"}, -Number, "PUSH_NUMBER_WORD 0100"},
         {{K::Number, {}, "65535"}, -Number, "PUSH_NUMBER_WORD FFFF"},
         {{K::Number, {}, "0x10000"}, -Number, "PUSH_NUMBER_DWORD 00010000"},
         {{K::Number, {}, "0.5"}, -Number, "PUSH_QWORD 3FE0000000000000; PUSH_DWORD 00000000; PUSH_BYTE 00"},
