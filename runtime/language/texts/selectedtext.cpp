@@ -9,6 +9,7 @@
 #include "platform/input.h"
 #include "runtime/language/subject.h"
 #include "runtime/shared/references.h"
+#include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -73,6 +74,8 @@ void FieldTextSelect(CHUNKRECORD chunk)
         succeeded(status);
     else if (status)
         raiseError(SeverityValue, ScriptError::CannotSelectText, field.given);
+    else
+        state.focusWasSet = FocusSet::ByScript;  // commands like Cut mean the text, and no objects selected before
 }
 
 }
