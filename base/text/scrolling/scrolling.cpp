@@ -66,8 +66,8 @@ int CurrentText::topLineForCaret(const TEXTSELSTATE& selection) const
     const int last = std::max(lineOfChar(selection.selectionEnd), line);
     const bool showsAll =
         !actsAsList() && selection.anchor != selection.caret && linesHeight(first, last + 1) <= textHeight();
-    // The end of the text fills the field: the caret's line alone would look as if the rest were gone.
-    return showsAll ? first : std::min(line, topLineEndingWith(lastLine()));
+    // The end of the text fills the field: a last line alone would look as if the rest were gone.
+    return std::min(showsAll ? first : line, topLineEndingWith(lastLine()));
 }
 
 int CurrentText::topLineEndingWith(int number) const
