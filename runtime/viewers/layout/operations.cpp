@@ -119,8 +119,9 @@ bool ViewerSend(ARG* out, VALUE object, ViewerOperation operation)
         restyle(*viewer);
         return true;
     case ViewerOperation::Activate:
-        // A child is never the active window, but can have the keys.
-        if (!SetActiveWindow(viewer->hwndFrame))
+        SetActiveWindow(viewer->hwndFrame);
+        // A child is never the active window, but can have the keys, and keeps them when its window was active already.
+        if (lastActiveViewer() != viewer)
             SetFocus(viewer->hwndFrame);
         return true;
     default:
