@@ -1,5 +1,5 @@
 // The list of system books: those that sysBooks was given, and those that the books on show bring along. The
-// latter go with their book.
+// latter go with their book, and so does what a book from a URL has given: it would hear what the user types in his own.
 //
 // Each active book is counted and locked once, so that it stays open although nobody shows
 // it. A new list is loaded whole before the old one is touched.
@@ -33,6 +33,8 @@ using Names = std::vector<std::string>;
 using Books = std::vector<Reference>;
 
 Names givenNames, activeNames;
+// What was given before a book from a URL gave others.
+std::optional<Names> namesBeforeAfar;
 // Goes up with every list that is asked for; loading one may run scripts that ask for another.
 unsigned listsAsked = 0;
 // The active books have heard "LinkSysBook". They don't before the first page shows.
@@ -178,13 +180,14 @@ void install(Books books)
     }
 }
 
-bool activate(const Names& given, const Names& names)
+bool activate(const Names& given, const Names& names, std::optional<Names> beforeAfar)
 {
     const unsigned asked = ++listsAsked;
     std::optional<Books> books = load(names);
     if (books && asked == listsAsked) {
         givenNames = given;
         activeNames = names;
+        namesBeforeAfar = std::move(beforeAfar);
         install(std::move(*books));
     }
     return books.has_value();
@@ -210,9 +213,11 @@ void relinkSystemBooks()
 
 bool SetSystemBooks(VALUE list)
 {
+    const std::optional<Names> before =
+        isScriptFromAfar() ? std::optional(namesBeforeAfar.value_or(givenNames)) : std::nullopt;
     const std::optional<Names> given = namesGivenIn(list);
     const std::optional<Names> names = given ? withBoundBooks(*given) : std::nullopt;
-    return names && activate(*given, *names);
+    return names && activate(*given, *names, before);
 }
 
 VALUE SystemBooksList()
@@ -225,11 +230,16 @@ bool BoundSystemBooksChanged(uint32_t flags)
 {
     if (!(flags & addBoundSystemBooks))
         return true;
+    const bool isAfarLeft = namesBeforeAfar && !CdbIsBookRemote(mainViewer().bookRef);
+    if (isAfarLeft)
+        givenNames = *std::exchange(namesBeforeAfar, std::nullopt);
     const std::optional<Names> names = withBoundBooks(givenNames);
-    if (names == activeNames || (names && activate(Names(givenNames), *names)))
+    if (names == activeNames || (names && activate(Names(givenNames), *names, namesBeforeAfar)))
         return true;
     if (flags & reportSystemBookFailure)
         ReportPendingScriptError();
     ResetScriptError();
+    if (isAfarLeft)
+        activate({}, {}, std::nullopt);
     return false;
 }

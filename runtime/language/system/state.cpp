@@ -173,6 +173,13 @@ void setPasswords(S, ARG lines)
     }
 }
 
+// They hear what the user does in the main window.
+void setBooks(S, ARG books)
+{
+    if (pcode::mayReach(pcode::Reach::OnMain))
+        SetSystemBooks(valueIn(books));
+}
+
 #define VARIABLE(property, place) variable<[] { return &place; }>(property)
 
 constexpr SystemAccess properties[] = {
@@ -209,7 +216,7 @@ constexpr SystemAccess properties[] = {
     {ArgCount, argumentCount},
     {ArgList, [](S) -> ARG { return HandlerArgsToList(environment.framePointer).word; }},
     {SysHistory, history, [](S, ARG pages) { PageHistoryFromStack(valueIn(pages)); }},
-    {SysBooks, [](S) -> ARG { return SystemBooksList().word; }, [](S, ARG books) { SetSystemBooks(valueIn(books)); }},
+    {SysBooks, [](S) -> ARG { return SystemBooksList().word; }, setBooks},
     {SysLinkedDLLs, [](S) -> ARG { return LinkedLibraryNames().word; }},
     {SysSystemVariables, [](S) -> ARG { return NamedValueNames(environment.systemVariables).word; }},
 

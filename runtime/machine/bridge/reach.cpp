@@ -71,11 +71,14 @@ bool mayGo(Reach reach, const auto& isFromAfar)
 // The machine's own code runs, and who has called it is on top: a script, or the system with a message that none takes.
 bool isCalledByScript() { return topCall->code != &ownCode; }
 
-// Whether scripts have only passed on what the system has sent, as for a menu.
+// Whether scripts have only passed on what the system has sent, as for a menu. What the user wanted of a page from afar
+// he didn't want of his own, which such a script may have shown in between.
 bool isPassedOn(std::span<const VALUE> arguments)
 {
     const SCRIPTCALLREC& sent = *environment.record;
-    return environment.message.symbol == sent.message
+    const bool isForPageOnShow =
+        CdbIsBookRemote(environment.currentPage) || !CdbIsBookRemote(environment.message.target);
+    return isForPageOnShow && environment.message.symbol == sent.message
         && std::ranges::equal(arguments, std::span(sent.arguments, sent.argumentCount));
 }
 
