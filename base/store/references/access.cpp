@@ -4,8 +4,11 @@
 
 #include "base/store/references.h"
 
+#include "base/model/book.h"
 #include "base/model/classes.h"
+#include "base/model/graphic.h"
 #include "base/model/instance.h"
+#include "base/model/layer.h"
 #include "base/model/root.h"
 #include "base/model/userproperties.h"
 #include "base/objfile/changes.h"
@@ -145,6 +148,36 @@ Result<ARG> deliver(CDBID caller, VALUE reference, const Request& request)
     return result;
 }
 
+// Most user properties hold a whole number, and get another one. It is read and written where it lies, since no
+// class of our own has a say in it. All else goes the usual way: then there is no answer here.
+bool reachNumber(Slot slot, VALUE reference, USERPROPREQ& request)
+{
+    const ObjectClass objectClass = classOfReference(reference);
+    if (isForeign(objectClass) || isHotword(objectClass) || objectClass == ObjectClass::Viewer
+        || request.mode != USERPROPREQ::Mode::Value)
+        return false;
+    const auto target = resolve(reference);
+    if (!target || !request.name)
+        return false;
+    const OP record = target->record;
+    const uint16_t list = kindOf(reference) == KindCdbBook ? bookOf(record).userProperties
+        : kindOf(reference) == KindCdbLayer                ? layerOf(record).userProperties
+                                                           : scriptedOf(record).userProperties;
+    const auto stored = UserPropGetText(record, list, request.name);
+    if (stored.size() < sizeof(uint16_t) || loadNumber<uint16_t>(stored.data()) != KindInteger)
+        return false;
+    if (slot == Slot::Get) {
+        request.value = VALUEloadFromStream(request.packet, stored);
+        return true;
+    }
+    if (kindOf(request.value) != KindInteger || VALUEstreamSize(request.packet, request.value) != stored.size())
+        return false;
+    VALUEstoreToStream(request.packet, request.value, stored);
+    const Replaced kind(bookChanges.onlyValues, true);
+    touch(record);
+    return true;
+}
+
 // Objects of C++ code have only properties with names.
 Result<ARG> accessExtended(CDBID caller, VALUE value, Slot slot, Property property, ARG first)
 {
@@ -198,11 +231,25 @@ Result<ARG> get(CDBID caller, VALUE reference, Property property, ARG first, ARG
         TRY_SET(const Target target, resolve(reference));
         return ask(RootGetProp, target.record, property, first, second);
     }
+    case Property::UserProperty:
+        if (reachNumber(Slot::Get, reference, *pointerIn<USERPROPREQ>(first)))
+            return ARG(1);
+        [[fallthrough]];
     default:
         return deliver(
             caller, reference,
             {Slot::Get, uint16_t(property), first, second, needsContext(property, classOfReference(reference))});
     }
+}
+
+Result<ARG> set(CDBID caller, VALUE reference, Property property, ARG first, ARG second)
+{
+    // Without an instance the change may be recorded for undo.
+    if (property == Property::UserProperty && findInstance(caller)
+        && reachNumber(Slot::Set, reference, *pointerIn<USERPROPREQ>(first)))
+        return ARG(0);
+    return deliver(caller, reference,
+                   {Slot::Set, uint16_t(property), first, second, true, repaintsAfter(property, second)});
 }
 
 Result<ARG> send(CDBID caller, VALUE reference, StoreMessage message, ARG first, ARG second)
@@ -234,10 +281,8 @@ ARG CdbGetVALUEex(STATUS* status, CDBID instance, VALUE reference, Property prop
 ARG CdbSetVALUEex(STATUS* status, CDBID instance, VALUE reference, Property property, ARG first, ARG second)
 {
     return answerAccess(status, [&] {
-        return kindOf(reference) == KindExtended
-            ? accessExtended(instance, reference, Slot::Set, property, first)
-            : deliver(instance, reference,
-                      {Slot::Set, uint16_t(property), first, second, true, repaintsAfter(property, second)});
+        return kindOf(reference) == KindExtended ? accessExtended(instance, reference, Slot::Set, property, first)
+                                                 : set(instance, reference, property, first, second);
     });
 }
 
