@@ -41,13 +41,16 @@ struct Moving {
     std::vector<MPMEDIA> clipsOnStages;
 };
 
+// A book that is saved over one that scripts or the history know has two numbers.
+bool shows(const VIEWER& viewer, VALUE book) { return CdbSameVALUEP(viewer.bookRef, book, Same::Book); }
+
 // The main viewer is the first.
 std::vector<Moving> viewersOf(VALUE book)
 {
     std::vector<Moving> moving;
     for (VIEWER& viewer : Viewers()) {
         Moving one{&viewer,
-                   viewer.bookRef == book,
+                   shows(viewer, book),
                    viewer.onPage,
                    viewer.bookEntered,
                    viewer.pageQuery,
@@ -120,7 +123,7 @@ bool moveTo(const std::string& path, const Moving& moving)
 
 bool moveViewers(VALUE book, const std::string& before, const std::string& path)
 {
-    const bool ofMainViewer = book == mainViewer().bookRef;
+    const bool ofMainViewer = shows(mainViewer(), book);
     const std::vector<Moving> viewers = viewersOf(book);
     const Replaced filmsGoOn(mediaOutlastStages, true);
     for (const Moving& moving : viewers)
