@@ -1,6 +1,6 @@
 // Where drawn objects lie: page units and pixels, what an object covers, and the
 // arithmetic of angles, arrowheads and curves. Nothing here changes a record;
-// vertices.h does. Everything is in page units unless it says pixels.
+// base/model/vertices.h does. Everything is in page units unless it says pixels.
 #pragma once
 
 #include "base/model/shapes.h"

@@ -4,7 +4,7 @@
 //
 // A change marks damage (damage.h); the next update repairs it (paint.h) by
 // drawing the objects there (draw.h). hit.h finds the object at a point, and
-// geometry.h and vertices.h know where shapes lie.
+// geometry.h and base/model/vertices.h know where shapes lie.
 #pragma once
 
 #include "base/display/levels.h"

@@ -1,4 +1,4 @@
-// Objects, viewers and pages as transfer streams (transfer.h) hold them. A record goes out without
+// Objects, viewers and pages as transfer streams (base/model/transfer.h) hold them. A record goes out without
 // what it points at; all that follows it, and is made anew in the book that reads it.
 //
 // Writers and readers work in the current book. A stream may come from another program: nothing

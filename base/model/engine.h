@@ -1,6 +1,6 @@
 // The text engine, for whoever draws fields, record fields and combo boxes, finds what lies at a point or copies them.
 //
-// The classes of this folder work on a text through an object. Read next, in inner/: storage.h (characters and
+// The classes in base/text/ work on a text through an object. Read next, in base/text/inner/: storage.h (characters and
 // runs), lines.h, caret.h, and of what is done with them ranges.h, formats.h, editing.h, painting.h, snapshots.h.
 #pragma once
 

@@ -1,4 +1,4 @@
-// What the data of resources look like. Fonts: embeddedfonts.h; shared scripts: base/model/scripts.h.
+// What the data of resources look like. Fonts: base/display/embeddedfonts.h; shared scripts: base/model/scripts.h.
 // Scripts of objects have no header; all else begins with a RESDATAHEADER.
 //
 //     bitmap        a bitmap file; behind its bits there may be a CHROMAKEYINFO

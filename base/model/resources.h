@@ -5,8 +5,8 @@
 // A `book` is the handle of a loaded book, a `file` the number of its object file.
 // Each function sets *status to 0 first; its result counts only while it is still 0.
 //
-// Read next: resourcerequests.h (files and filters), resourcedata.h (what the data look like),
-// resourceproperties.h, resourcetransfer.h (between books).
+// Read next: resourcedata.h (what the data look like), and in base/display/ resourcerequests.h
+// (files and filters), resourceproperties.h, resourcetransfer.h (between books).
 #pragma once
 
 #include "base/objfile/objfile.h"
@@ -128,7 +128,7 @@ ObjFile ResMgrOpenBookFile(STATUS* status, uint16_t book);
 // The block stays the caller's.
 void ResMgrReplaceData(STATUS* status, const RESREF* resource, HGLOBAL data);
 
-// What the commands of scripts do; the first two are short for what resourcerequests.h offers.
+// What the commands of scripts do; the first two are short for what base/display/resourcerequests.h offers.
 void ResMgrImportFile(STATUS* status, RESREF* out, uint16_t book, ResourceType type, const char* name,
                       const char* path);
 void ResMgrReplaceFromFile(STATUS* status, const RESREF* resource, const char* path);

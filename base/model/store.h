@@ -1,7 +1,7 @@
 // The object store as its clients call it. Each function sets *status to 0
 // first; its result counts only while *status is still 0.
 //
-// A client starts the store, makes an instance, gives it a book (files.h) and lets
+// A client starts the store, makes an instance, gives it a book (base/store/files.h) and lets
 // it show a page. The store calls it back with notices (client.h). Who writes a
 // class reads classes.h.
 //

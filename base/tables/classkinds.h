@@ -1,4 +1,4 @@
-// What the number of a class tells by itself, made from classes.def. All else is in the class's row (classes.h), which
+// What the number of a class tells by itself, made from classes.def. All else is in the class's row (base/model/classes.h), which
 // needs a book.
 #pragma once
 

@@ -18,7 +18,7 @@
 // Of the focus:
 //     CaretAndAnchor              caret << 16 | anchor
 //     CaretLine                   text line from 1 << 16 | bytes before the caret in it
-//     SelectionFormat, CaretFormat        as FontDescriptor in controls.h
+//     SelectionFormat, CaretFormat        as FontDescriptor in base/model/controls.h
 //     SelectionRange, SelectionState      TEXTSELECTION*
 //     SelectionHotwords           std::vector<uint32_t>*, which gets their ids
 #pragma once

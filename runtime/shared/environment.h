@@ -1,7 +1,7 @@
 // The machine that runs compiled scripts, as the rest of the runtime sees it.
 // Read base/value/errors.h for the packet under the environment,
 // base/value/message.h for messages, pcode/routinecalls.h for how a function
-// becomes a built-in routine, commands.h for what the system does by itself.
+// becomes a built-in routine, runtime/machine/commands.h for what the system does by itself.
 //
 // The machine has a stack of its own in the address region, of 32-bit words,
 // growing downward. A word is a VALUE, a number or an address (Addr32). A

@@ -2,9 +2,9 @@
 // page window inside it, an instance of the store that draws there, and
 // references to its Viewer object and to the book, page and background on show.
 //
-// Read next: viewerwindows.h (opening, showing, closing), viewerprops.h and
-// geometry.h (what scripts change), notices.h (what the store tells a viewer),
-// mouse.h and keyboard.h (what the user does).
+// Read next, in runtime/viewers/: viewerwindows.h (opening, showing, closing),
+// viewerprops.h and geometry.h (what scripts change), notices.h (what the store
+// tells a viewer), keyboard.h and here mouse.h (what the user does).
 //
 // A record outlives its windows: it is marked closed when the frame goes and is
 // released only when the main loop is idle. So a reference to it stays good across

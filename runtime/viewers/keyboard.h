@@ -1,4 +1,4 @@
-// Keys on a page. They reach scripts through PageMouseDispatch (mouse.h); here is what
+// Keys on a page. They reach scripts through PageMouseDispatch (runtime/shared/mouse.h); here is what
 // happens to those that no script wants.
 #pragma once
 

@@ -1,5 +1,5 @@
 // What the two ways of saving a book under another name share: the plain copy
-// (copy.cpp) and the compacting save (compaction/).
+// (compaction/copy.cpp) and the compacting save (compaction/dense.cpp).
 #pragma once
 
 #include "base/books/inner/walker.h"
