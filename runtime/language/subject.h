@@ -63,7 +63,8 @@ VALUE getOfResource(const Subject& resource, Property property);
 void setOfResource(const Subject& resource, Property property, VALUE value);
 // Whether an object's property has one as its value.
 bool holdsResource(Property property);
-// Into the book. A file that holds no bitmap is tried as an icon and as a cursor.
+// Into the book, unless it has an equal one without a name. A file that holds no bitmap is tried as an icon and as a
+// cursor.
 bool importPicture(RESREF* out, VALUE book, ResourceType type, const char* path);
 
 // Places and sizes (geometry.cpp)

@@ -3,6 +3,7 @@
 #include "runtime/language/subject.h"
 
 #include "base/display/resourceproperties.h"
+#include "base/display/resourcetransfer.h"
 #include "base/model/properties.h"
 #include "pcode/property.h"
 #include "pcode/propertyrows.h"
@@ -177,9 +178,16 @@ bool importPicture(RESREF* out, VALUE book, ResourceType type, const char* path)
     for (const ResourceType other : {ResourceType::Icon, ResourceType::Cursor})
         if (status != Status::Ok && type == ResourceType::Bitmap)
             status = import(other);
-    if (status != Status::Ok)
+    if (status != Status::Ok) {
         raiseError(SeverityText, status, path);
-    return status == Status::Ok;
+        return false;
+    }
+    // A button that takes its pictures from files whenever the mouse passes would fill the book with them.
+    if (const auto first = ask(ResMgrFindCopy, uint16_t(book.word), out); first && *first != out->id + 1) {
+        (void)ask(ResMgrDelete, out);
+        out->id = uint16_t(*first - 1);
+    }
+    return true;
 }
 
 }
