@@ -191,8 +191,8 @@ void setResourceIn(const Subject& object, Property property, VALUE value)
         object.set(property, 0, &reference);
     } else {
         ResetScriptError();
-        // Nothing is imported for an object that has no place for it.
-        if (RESREF present; !object.get(property, &present))
+        // Nothing is imported for an object that has no place for it. Of a group, the members may have one.
+        if (RESREF present; object.objectClass() != ObjectClass::Group && !object.get(property, &present))
             return;
         const auto book = askReference(CdbBookOfVALUE, object.reference);
         const auto path = asText(value);
