@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# Checks that the sources are formatted, and that each includes only what lies below it.
+# Checks that the sources are formatted, that each includes only what lies below it, and that the files that comments
+# and the documentation name are there.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 
@@ -39,3 +40,11 @@ sources 'cpp\|h\|inc\|def\|y' | xargs grep -H '^#include "' | awk -F '[:"]' -v l
         print $1, wrong, $3; failed = 1
     }
     END { exit failed }'
+
+# A file that a comment or the documentation names with its folder is there.
+gone=$(sources 'cpp\|h\|def\|y\|md' | xargs grep -HnoE '(^|[^/[:alnum:]])[a-z]+/[a-z0-9/-]+\.(cpp|h|def|y|txt|sh)\b' |
+    while IFS=: read -r file line path; do
+        path=${path#[^a-z]}
+        [[ ! -d ${path%%/*} || -e $path ]] || echo "$file:$line: $path isn't there"
+    done)
+[[ -z $gone ]] || { echo "$gone"; exit 1; }
