@@ -191,7 +191,8 @@ Status deleteSelection(THREADREC& thread, uint32_t pageId, UndoType type)
     if (!thread.selection.layerItself)
         return SelDeleteObjects(thread, type);
     const CDBID handle = thread.handle;
-    TRY(sendMessage(thread.book->record, StoreMessage::DeletePage, pageId));
+    TRY_SET(const HeldLayer page, openPage(thread, pageId));
+    TRY(sendMessage(thread.book->record, StoreMessage::DeletePage, page->handle));
     if (THREADREC* const still = findThread(handle))
         SelClear(still);
     return Status::Ok;

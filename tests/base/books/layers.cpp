@@ -309,10 +309,8 @@ TEST_CASE("a page's objects count in the book that it is copied to, and no longe
     }
     CHECK(target.recordsOf(ObjectClass::Rectangle) == 3);
 
-    PAGEPLACE place;
-    const uint32_t id = layerOf(page).id;
     book.show(0);
-    book.send(*book.book(), StoreMessage::DeletePage, id, &place);
+    book.deletePage(1);
     CHECK(book.recordsOf(ObjectClass::Rectangle) + book.recordsOf(ObjectClass::Group) == 0);
     CHECK(book.findings() == "");
 }

@@ -67,15 +67,16 @@ TEST_CASE("deleting passes over what is deleted already, and reports a reference
     CHECK(packet.code == uint16_t(Status::NotFound));
 }
 
-TEST_CASE("the page on show isn't deleted for another to which a damaged book gave the same number")
+TEST_CASE("a page is deleted, and not the one on show to which a damaged book gave the same number")
 {
     const TestBook book;
     book.addPage();
     bookOf(book.enter().book).pages.nextNumber = 0;
     const Reference twin = book.addPage();
     Client client;
-    CHECK(!CdbDeleteObjectVALUE(&client.packet, book.instance, *twin));
-    CHECK(book.pageCount() == 3);
+    CHECK(CdbDeleteObjectVALUE(&client.packet, book.instance, *twin));
+    CHECK(book.pageCount() == 2);
+    CHECK(*book.page(0) == *book.shownPage());
 }
 
 TEST_CASE("what is cut stays when the clipboard doesn't take it")
