@@ -138,6 +138,19 @@ void lowerIdleLevel()
         environment.idleLevel--;
 }
 
+// The end of a handler that has entered a level of its own.
+IN_THE_LOOP void leaveLevel(Environment& env)
+{
+    lowerIdleLevel();
+    env.runMode = levels[env.frame].runMode;
+    if (env.heap->frameCount > env.frame)
+        leaveFrame();
+    env.frame--;
+}
+
+// The room of a call's arguments, by its count word: the bytes that were passed, and those that the handler declares.
+IN_THE_LOOP uint32_t argumentWords(uint32_t count) { return std::max(uint8_t(count), uint8_t(count >> 8)) / 4u; }
+
 // The indexes of an element, whose number lies here and they under it. 0: there are more than two.
 inline uint32_t indexesAt(const uint32_t* count)
 {
@@ -609,7 +622,7 @@ L_OP_CALL_LOCAL:
 L_OP_CALL_LOCAL_WITH_ARGS : {
     target = *sp++;
     const uint32_t count = load<uint32_t>(fp + 8);
-    words = std::max(uint8_t(count), uint8_t(count >> 8)) / 4u;
+    words = argumentWords(count);
     sp -= words + 1;
     *sp = count;
     std::memmove(sp + 1, fp + 12, 4 * words);
@@ -679,7 +692,7 @@ L_OP_RETURN_NUMBER : {
         goto plainly;
     if (number.isWhole && isSmall(number.integer())) {
         result = smallValue(number.integer()).word;
-        goto leaveLevel;
+        goto leaveEntered;
     }
     if (topCall->code == &ownCode || env.frame <= 1)
         goto plainly;
@@ -687,7 +700,7 @@ L_OP_RETURN_NUMBER : {
     result = newNumberIn(std::min(newestFrame(), uint16_t(env.frame - 1)), number.asReal()).word;
     if (!result)
         goto plainly;
-    goto leaveLevel;
+    goto leaveEntered;
 }
 L_OP_LEAVE_VALUE:
     if (!topCall->entered)
@@ -698,7 +711,7 @@ L_OP_LEAVE_VALUE:
             NOTE();
             if (const VALUE handed = handOver({result}); handed != VALUE()) {
                 result = handed.word;
-                goto leaveLevel;
+                goto leaveEntered;
             }
         }
         // It goes on living in the caller's frame. Native code gets one of its own: that of
@@ -709,21 +722,15 @@ L_OP_LEAVE_VALUE:
             goto failed;
         result = copy.word;
     }
-leaveLevel:
-    lowerIdleLevel();
-    env.runMode = levels[env.frame].runMode;
-    if (env.heap->frameCount > env.frame)
-        leaveFrame();
-    env.frame--;
+leaveEntered:
+    leaveLevel(env);
     goto leaveWithValue;
 L_OP_RETURN_VALUE:
     if (topCall->entered)
         goto L_OP_LEAVE_VALUE;
     result = *sp;
 leaveWithValue:
-    words = load<uint32_t>(fp + 8);
-    words = std::max(uint8_t(words), uint8_t(words >> 8)) / 4u;
-    sp = reinterpret_cast<uint32_t*>(fp) + 2 + words;
+    sp = reinterpret_cast<uint32_t*>(fp) + 2 + argumentWords(load<uint32_t>(fp + 8));
     *sp = result;
     ip = topCall->next;
     code = topCall->code;
@@ -733,19 +740,13 @@ leaveWithValue:
 L_OP_LEAVE:
     if (!topCall->entered)
         goto unsupported;
-    lowerIdleLevel();
-    env.runMode = levels[env.frame].runMode;
-    if (env.heap->frameCount > env.frame)
-        leaveFrame();
-    env.frame--;
+    leaveLevel(env);
     goto leave;
 L_OP_RETURN:
     if (topCall->entered)
         goto L_OP_LEAVE;
 leave:
-    words = load<uint32_t>(fp + 8);
-    words = std::max(uint8_t(words), uint8_t(words >> 8)) / 4u;
-    sp = reinterpret_cast<uint32_t*>(fp) + 3 + words;
+    sp = reinterpret_cast<uint32_t*>(fp) + 3 + argumentWords(load<uint32_t>(fp + 8));
     ip = topCall->next;
     code = topCall->code;
     fp = topCall->frame;
@@ -919,8 +920,7 @@ L_OP_FORWARD_ACCESSOR : {
     if (forward) {
         // The arguments of the running handler again.
         name = uint16_t(ip->value);
-        const uint32_t count = load<uint32_t>(fp + 8);
-        words = std::max(uint8_t(count), uint8_t(count >> 8)) / 4u;
+        words = argumentWords(load<uint32_t>(fp + 8));
         arguments -= words;
         std::memmove(arguments, fp + 12, 4 * words);
         argumentBytes = uint16_t(4 * words - (category != MessageGet && words ? 4 : 0));
@@ -1028,8 +1028,7 @@ L_OP_NO_BEHAVIOUR : {
     result = behave(*ip, uint8_t(sp[1]) / 4u, reinterpret_cast<VALUE*>(sp + 2));
     HeapLeaveCritSect(env.heap, section);
     lowerIdleLevel();
-    words = std::max(uint8_t(sp[1]), uint8_t(sp[1] >> 8)) / 4u;
-    sp += 2 + words;
+    sp += 2 + argumentWords(sp[1]);
     ip = topCall->next;
     code = topCall->code;
     fp = topCall->frame;
