@@ -20,18 +20,6 @@ using namespace runtime;
 
 namespace {
 
-bool refusedAsPlugin()
-{
-    const bool refused = state.launched || environment.secureMode;
-    if (refused)
-        raiseError(SeverityNumber, ScriptError::NotInPluginMode);
-    return refused;
-}
-
-bool mainBookIsRemote() { return !IsMainBookUntitled() && CdbIsBookRemote(mainViewer().bookRef); }
-
-uint32_t refuseRemoteBook() { return uint32_t(raiseError(SeverityNumber, ScriptError::NotForRemoteBook)); }
-
 uint32_t newBook(const CommandCall&)
 {
     PrepareViewersForCommand();
@@ -59,41 +47,49 @@ uint32_t open(const CommandCall&)
     return 0;
 }
 
+bool isRemoteCopyWanted()
+{
+    const bool goOn = ScriptMessageBox(ScriptError::RemoteBookQuestion, MB_YESNO, InScript::Show) == IDYES;
+    ResetScriptError();
+    return goOn;
+}
+
+enum class RemoteBook { Refused, Asked };
+
+// Whether a command may save the main book now. If not, a script error says why.
+bool beginSaving(RemoteBook remote)
+{
+    if (!mayWriteBooks()) {
+        raiseError(SeverityNumber, ScriptError::NotInPluginMode);
+        return false;
+    }
+    const bool isRemote = !IsMainBookUntitled() && CdbIsBookRemote(mainViewer().bookRef);
+    if (isRemote && (remote == RemoteBook::Refused || !isRemoteCopyWanted())) {
+        raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
+        return false;
+    }
+    PrepareViewersForCommand();
+    return true;
+}
+
 uint32_t save(const CommandCall&)
 {
-    if (refusedAsPlugin())
-        return 0;
-    if (mainBookIsRemote())
-        return refuseRemoteBook();
-    PrepareViewersForCommand();
-    SaveViewerBook(mainViewer());
+    if (beginSaving(RemoteBook::Refused))
+        SaveViewerBook(mainViewer());
     return 0;
 }
 
 uint32_t saveAs(const CommandCall&)
 {
-    if (refusedAsPlugin())
-        return 0;
-    if (mainBookIsRemote()) {
-        const bool goOn = ScriptMessageBox(ScriptError::RemoteBookQuestion, MB_YESNO, InScript::Show) == IDYES;
-        ResetScriptError();
-        if (!goOn)
-            return refuseRemoteBook();
-    }
-    PrepareViewersForCommand();
-    if (!SaveBookCommand({}, mainViewer()))
+    if (beginSaving(RemoteBook::Asked) && !SaveBookCommand({}, mainViewer()))
         ResetScriptError();
     return 0;
 }
 
 uint32_t saveOptimized(const CommandCall&)
 {
-    if (refusedAsPlugin())
-        return 0;
-    if (mainBookIsRemote())
-        return refuseRemoteBook();
-    PrepareViewersForCommand();
-    SaveBookCommand({.path = std::nullopt, .compact = true}, mainViewer());
+    if (beginSaving(RemoteBook::Refused))
+        SaveBookCommand({.path = std::nullopt, .compact = true}, mainViewer());
     return 0;
 }
 

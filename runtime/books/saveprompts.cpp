@@ -77,8 +77,6 @@ SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
                                            : SaveAnswer::Cancel;
 }
 
-bool mayWriteBooks() { return !state.launched && !runtime::environment.secureMode; }
-
 SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
 {
     if (!mayWriteBooks())
@@ -156,6 +154,8 @@ SaveAnswer settleChanges(VIEWER& viewer)
 }
 
 }
+
+bool mayWriteBooks() { return !state.launched && !runtime::environment.secureMode; }
 
 int BookQuerySave(const char* path, VALUE book, SaveKind kind)
 {

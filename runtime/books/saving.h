@@ -21,6 +21,9 @@ struct SaveAsOptions {
 // sysChangesDB of a book from a URL. It counts for such books alone: the reader would lose his own changes.
 extern bool offersToSaveFromAfar;
 
+// Not as a plug-in of a browser, nor in secure mode.
+bool mayWriteBooks();
+
 #pragma GCC visibility push(default)
 
 // What the store asks when several books close together: IDYES, IDNO or IDCANCEL.

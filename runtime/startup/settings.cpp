@@ -7,6 +7,7 @@
 #include "common/result.h"
 #include "platform/file.h"
 #include "platform/font.h"
+#include "runtime/books/saving.h"
 #include "runtime/books/systembooks.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/filenames.h"
@@ -46,7 +47,7 @@ int pageLength(const char* key, int least, int otherwise)
 
 }
 
-bool offersToSave() { return state.changesDb && !state.launched && !runtime::environment.secureMode; }
+bool offersToSave() { return state.changesDb && mayWriteBooks(); }
 
 // The system's own, but not bold, as the language wants it.
 FDESC startFont()
