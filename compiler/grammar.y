@@ -1011,8 +1011,10 @@ const std::array<uint16_t, 700> symbols = [] {
         return word.command >= 0 ? word.command : word.constant >= 0 ? word.constant : findSign(name).token;
     };
     for (int symbol = 0; symbol < YYNTOKENS; ++symbol) {
-        if (const int token = number(yytname[symbol]); token >= 0)
+        if (const int token = number(yytname[symbol]); token >= 0) {
+            assert(size_t(token) < all.size() && all[size_t(token)] == YYUNDEF && "tokens.def: no free number");
             all[size_t(token)] = uint16_t(symbol);
+        }
     }
     return all;
 }();

@@ -74,8 +74,11 @@ constexpr auto tokens = [] {
     });
     std::array<CallEnviron, count> all;
     const auto bind = [&](unsigned token, Routine routine, int flags) {
-        if (routine != None)
-            all[token - firstToken] = call(routine, flags);
+        if (routine == None)
+            return;
+        if (all[token - firstToken].bound)
+            throw "tokens.def: this number has a routine already";
+        all[token - firstToken] = call(routine, flags);
     };
 #define COMMAND(token, routine, flags, ...) bind(token, routine, flags);
 #define OPERATOR(token, routine, flags, sign) bind(token, routine, flags);
