@@ -161,10 +161,13 @@ void wwFreeTextBlock(STATUS* status, OP holder, uint16_t offset)
         TRY_SET(TEXTBLOCK* const block, storedNear<TEXTBLOCK>(holder, offset));
         const auto runs = runsOf(block);
         const std::vector<TextRun> gone = runs ? std::vector(runs->begin(), runs->end()) : std::vector<TextRun>();
-        for (Stored<uint16_t>* const handle : {&block->characters, &block->runs})
-            if (*handle != noNearHandle)
-                (void)ask(ObjFreeNearHandle, holder, std::exchange(*handle, noNearHandle).get());
+        const TEXTBLOCK parts = *block;
+        // First, since it is refused where a damaged book names another record as a text.
+        TRY(ask(FreeNearBlock, holder, offset));
+        for (const uint16_t handle : {parts.characters, parts.runs})
+            if (handle != noNearHandle)
+                (void)ask(ObjFreeNearHandle, holder, handle);
         releaseRuns(holder, gone, {});
-        return ask(FreeNearBlock, holder, offset).status();
+        return {};
     });
 }

@@ -2,6 +2,8 @@
 
 #include "base/display/inner/objects.h"
 #include "base/model/graphic.h"
+#include "base/model/layer.h"
+#include "base/model/records.h"
 #include "base/model/shapes.h"
 #include "base/tables/objectclass.h"
 #include "common/guards.h"
@@ -106,23 +108,30 @@ TEST_CASE("an object that names another record as its part takes nobody with it"
     const struct {
         std::string name;
         void (*damage)(OP object, OP neighbour);
+        ObjectClass objectClass = ObjectClass::AngledLine;
     } cases[] = {
         {"script is itself", [](OP object, OP) { scriptedOf(object).script = nearOffsetOf(object); }},
         {"script is the page", [](OP object, OP) { scriptedOf(object).script = pageOffset; }},
         {"vertices are a neighbour", [](OP object, OP other) { vertexListOf(object)->block = nearOffsetOf(other); }},
         {"rare data are the page", [](OP object, OP) { scriptedOf(object).rareData = pageHandle; }},
+        {"text is a neighbour", [](OP object, OP other) { fieldOf(object).text = nearOffsetOf(other); },
+         ObjectClass::Field},
+        {"text lies in the page", [](OP object, OP) { fieldOf(object).text = pageOffset + 2; }, ObjectClass::Field},
     };
     for (const auto& c : cases) {
         CAPTURE(c.name);
         const TestBook book;
         const Reference neighbour = book.newObject(ObjectClass::Ellipse, {0, 0, 300, 300});
-        const OP object = CdbObjectOfVALUE(*book.newObject(ObjectClass::AngledLine, {0, 0, 300, 300}));
+        const OP object = CdbObjectOfVALUE(*book.newObject(c.objectClass, {0, 0, 300, 300}));
         const OP page = book.enter().page, other = CdbObjectOfVALUE(*neighbour);
         c.damage(object, other);
+        const uint32_t pageNumber = layerOf(page).id, otherId = scriptedOf(other).id;
         must(sendMessage(page, StoreMessage::RemoveObject, nearOffsetOf(object)));
         must(ask(ObjFreeNear, page, nearOffsetOf(object)));
         CHECK(principalOf(page) == page);
         CHECK(storedBytesFrom(other) != 0);
+        CHECK(layerOf(page).id == pageNumber);
+        CHECK(scriptedOf(other).id == otherId);
     }
 }
 
