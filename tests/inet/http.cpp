@@ -237,7 +237,6 @@ TEST_CASE("a book's script downloads and uploads in the reader")
                                served + "years.wav");
     servers().write("reader.txt", servers().withPorts(servers().contents(TEST_FOLDER "/reader.txt")));
     const std::string runner = std::filesystem::read_symlink("/proc/self/exe").replace_filename("scenarios");
-    // One after the other: the FTP server overlooks an upload now and then when several come at once.
-    CHECK(std::system(Format("'%s' --jobs 1 '%s/reader.txt'", runner, servers().folder.string()).c_str()) == 0);
+    CHECK(std::system(Format("'%s' '%s/reader.txt'", runner, servers().folder.string()).c_str()) == 0);
     CHECK(servers().contents("served/uploaded") == "hello");
 }

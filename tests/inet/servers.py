@@ -93,6 +93,11 @@ def ftp(name, without=(), public=False):
         auth_failed_timeout = 0.001
         proto_cmds = {verb: about for verb, about in FTPHandler.proto_cmds.items() if verb not in without}
 
+        def _on_dtp_connection(self):
+            # The library would close the connector with the next transfer, and cut off whoever has its number by then.
+            self._dtp_connector = None
+            super()._on_dtp_connection()
+
         def respond(self, text, **more):
             full = text.startswith("226") and getattr(self, "stored", "").endswith("too-much")
             self.stored = "" if full else getattr(self, "stored", "")
