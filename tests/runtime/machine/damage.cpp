@@ -10,7 +10,7 @@ TEST_CASE("a script with a wrong byte is refused or ends, and touches nothing bu
         return;
     int ran = 0;
     for (const char* const text : damagedScripts) {
-        CAPTURE(text);
+        INFO(std::string(text));
         DamagedScript script(text);
         REQUIRE(script.run());
         for (const size_t at : placesToTry(script.bytes.size(), 7)) {
@@ -33,7 +33,7 @@ TEST_CASE("a script with a wrong byte leaves the variables of its caller alone")
         return;
     int ran = 0;
     for (const char* const text : damagedScripts) {
-        CAPTURE(text);
+        INFO(std::string(text));
         DamagedScript script(text);
         // On a busy machine a sound script, too, may use up its moment.
         std::optional<std::string> good;
@@ -49,4 +49,20 @@ TEST_CASE("a script with a wrong byte leaves the variables of its caller alone")
         }
     }
     CHECK(ran > 50);
+}
+
+TEST_CASE("a script that stores beyond its own variables leaves those of its caller alone")
+{
+    if (ranWithWholeRegion("a script that stores beyond*"))
+        return;
+    DamagedScript script("to get a n\nlocal x\nx = n\nreturn x\nend");
+    const auto code = script.bytes.begin() + CompiledBlockView::check(script.bytes)->handler(0).codeOffset;
+    const auto store = std::find(code, script.bytes.end(), std::byte(pcode::OP_STORE_LOCAL_VALUE));
+    REQUIRE(store != script.bytes.end());
+    for (int place = 0; place < 64; place += 4) {
+        CAPTURE(place);
+        store[1] = std::byte(place);
+        store[2] = std::byte(0);
+        CHECK(script.runCaller().value_or("text34") == "text34");
+    }
 }
