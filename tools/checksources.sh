@@ -41,6 +41,15 @@ sources 'cpp\|h\|inc\|def\|y' | xargs grep -H '^#include "' | awk -F '[:"]' -v l
     }
     END { exit failed }'
 
+# What a library exports stands in the order of the names, each once. A blank line begins another list.
+sources def | grep 'exports\.def$' | LC_ALL=C xargs awk -F '[(,)]' '
+    FNR == 1 || /^$/ { last = "" }
+    /^(EXPORT|DECORATED)/ {
+        if ($3 <= last) { print FILENAME ":" FNR ":" $3 " stands behind" last; failed = 1 }
+        last = $3
+    }
+    END { exit failed }'
+
 # A file that a comment or the documentation names with its folder is there.
 gone=$(sources 'cpp\|h\|def\|y\|md' | xargs grep -HnoE '(^|[^/[:alnum:]])[a-z]+/[a-z0-9/-]+\.(cpp|h|def|y|txt|sh)\b' |
     while IFS=: read -r file line path; do
