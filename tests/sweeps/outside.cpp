@@ -77,9 +77,11 @@ void changeNoFileFromInside()
     runtime::environment.secureMode = true;
     tryAll("in secure mode");
     runtime::environment.secureMode = false;
+    {
+        const runtime::OnBehalf whose(runtime::OnBehalf::OfBookFromAfar);
+        tryAll("for a book from a URL");
+    }
     changeNoBookFromAfar();
-    const runtime::OnBehalf whose(runtime::OnBehalf::OfBookFromAfar);
-    tryAll("for a book from a URL");
 }
 
 }
