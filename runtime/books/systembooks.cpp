@@ -1,5 +1,9 @@
 // The list of system books: those that sysBooks was given, and those that the books on show bring along. The
-// latter go with their book, and so does what a book from a URL has given: it would hear what the user types in his own.
+// latter go with their book.
+//
+// Books from URLs give a list of their own, which stands before the other one while such a book is in the main window. The
+// user's own books don't know it, for it would hear what he types there. Neither list is loaded anew when the other
+// changes: a name may mean a file of the server now.
 //
 // Each active book is counted and locked once, so that it stays open although nobody shows
 // it. A new list is loaded whole before the old one is touched.
@@ -32,9 +36,7 @@ namespace {
 using Names = std::vector<std::string>;
 using Books = std::vector<Reference>;
 
-Names givenNames, activeNames;
-// What was given before a book from a URL gave others.
-std::optional<Names> namesBeforeAfar;
+Names givenNames, activeNames, givenFromAfar;
 // Goes up with every list that is asked for; loading one may run scripts that ask for another.
 unsigned listsAsked = 0;
 // The active books have heard "LinkSysBook". They don't before the first page shows.
@@ -87,7 +89,7 @@ std::optional<Names> withBoundBooks(const Names& given)
 }
 
 // A script that writes back what it has read from sysBooks gives none of those that a book brings.
-std::optional<Names> namesGivenIn(VALUE list)
+std::optional<Names> namesGivenIn(VALUE list, const Names& givenBefore)
 {
     std::optional<Names> names = namesIn(list);
     const std::optional<Names> bound = withBoundBooks({});
@@ -96,7 +98,8 @@ std::optional<Names> namesGivenIn(VALUE list)
     const auto isAmong = [](const Names& names, const std::string& name) {
         return std::ranges::any_of(names, [&](const std::string& other) { return lstrcmpi(other, name) == 0; });
     };
-    std::erase_if(*names, [&](const std::string& name) { return isAmong(*bound, name) && !isAmong(givenNames, name); });
+    std::erase_if(*names,
+                  [&](const std::string& name) { return isAmong(*bound, name) && !isAmong(givenBefore, name); });
     return names;
 }
 
@@ -162,17 +165,28 @@ void tell(const std::vector<VALUE>& books, const std::vector<VALUE>& except, Scr
         TellScripts(*book, message);
 }
 
-void install(Books books)
+enum Whose { OfUser, FromAfar };
+
+void install(Whose whose, Books books)
 {
-    const std::vector<VALUE> old = std::exchange(environment.systemBooks, {});
+    std::vector<VALUE>& all = environment.systemBooks;
+    const std::vector<VALUE> before = all;
+    const auto middle = all.begin() + ptrdiff_t(environment.systemBooksFromAfar);
+    const auto first = whose == FromAfar ? all.begin() : middle, last = whose == FromAfar ? middle : all.end();
+    const std::vector<VALUE> old(first, last);
+    auto place = all.erase(first, last);
+    // A book that stood there twice would forward to itself for ever.
+    std::erase_if(books, [&](const Reference& book) { return isAmong(all, *book); });
     for (Reference& book : books) {
         CdbLockVALUE(*book, 1);
-        environment.systemBooks.push_back(book.release());
+        place = all.insert(place, book.release()) + 1;
     }
+    if (whose == FromAfar)
+        environment.systemBooksFromAfar = books.size();
     HCachePurge();
-    if (const std::vector<VALUE> now = environment.systemBooks; linked && !state.quitting) {
-        tell(now, old, ScriptMessage::LinkSysBook);
-        tell(old, now, ScriptMessage::UnlinkSysBook);
+    if (const std::vector<VALUE> now = all; linked && !state.quitting) {
+        tell(now, before, ScriptMessage::LinkSysBook);
+        tell(before, now, ScriptMessage::UnlinkSysBook);
     }
     for (const VALUE book : old) {
         CdbLockVALUE(book, 0);
@@ -180,17 +194,23 @@ void install(Books books)
     }
 }
 
-bool activate(const Names& given, const Names& names, std::optional<Names> beforeAfar)
+bool activate(Whose whose, const Names& given, const Names& names)
 {
     const unsigned asked = ++listsAsked;
     std::optional<Books> books = load(names);
     if (books && asked == listsAsked) {
-        givenNames = given;
-        activeNames = names;
-        namesBeforeAfar = std::move(beforeAfar);
-        install(std::move(*books));
+        (whose == FromAfar ? givenFromAfar : givenNames) = given;
+        if (whose == OfUser)
+            activeNames = names;
+        install(whose, std::move(*books));
     }
     return books.has_value();
+}
+
+void dropThoseFromAfar()
+{
+    if (!givenFromAfar.empty() && !CdbIsBookRemote(mainViewer().bookRef))
+        activate(FromAfar, {}, {});
 }
 
 }
@@ -213,33 +233,31 @@ void relinkSystemBooks()
 
 bool SetSystemBooks(VALUE list)
 {
-    const std::optional<Names> before =
-        isScriptFromAfar() ? std::optional(namesBeforeAfar.value_or(givenNames)) : std::nullopt;
-    const std::optional<Names> given = namesGivenIn(list);
+    dropThoseFromAfar();
+    const bool isFromAfar = isScriptFromAfar() && CdbIsBookRemote(mainViewer().bookRef);
+    const std::optional<Names> given = namesGivenIn(list, isFromAfar ? givenFromAfar : givenNames);
+    if (given && isFromAfar)
+        return activate(FromAfar, *given, *given);
     const std::optional<Names> names = given ? withBoundBooks(*given) : std::nullopt;
-    return names && activate(*given, *names, before);
+    return names && activate(OfUser, *given, *names);
 }
 
 VALUE SystemBooksList()
 {
     const HeapSection kept(environment.heap);
-    return listOf(activeNames);
+    return listOf(isScriptFromAfar() ? withBoundBooks(givenFromAfar).value_or(Names()) : activeNames);
 }
 
 bool BoundSystemBooksChanged(uint32_t flags)
 {
     if (!(flags & addBoundSystemBooks))
         return true;
-    const bool isAfarLeft = namesBeforeAfar && !CdbIsBookRemote(mainViewer().bookRef);
-    if (isAfarLeft)
-        givenNames = *std::exchange(namesBeforeAfar, std::nullopt);
+    dropThoseFromAfar();
     const std::optional<Names> names = withBoundBooks(givenNames);
-    if (names == activeNames || (names && activate(Names(givenNames), *names, namesBeforeAfar)))
+    if (names == activeNames || (names && activate(OfUser, Names(givenNames), *names)))
         return true;
     if (flags & reportSystemBookFailure)
         ReportPendingScriptError();
     ResetScriptError();
-    if (isAfarLeft)
-        activate({}, {}, std::nullopt);
     return false;
 }

@@ -20,6 +20,7 @@
 #include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/viewer.h"
 #include "util/names.h"
 
 #include <algorithm>
@@ -302,6 +303,8 @@ bool SelectExtPropertyStub(MSGPACKET& packet)
 bool MsgLookupHandler(MSGPACKET& packet)
 {
     std::span<const VALUE> books = environment.systemBooks;
+    if (environment.systemBooksFromAfar && !CdbIsBookRemote(packet.target) && CdbIsBookRemote(mainViewer().bookRef))
+        books = books.subspan(environment.systemBooksFromAfar);
     const bool isAboveBooks = packet.searchFrom == emptyValue;
     if (isAboveBooks || packet.searchFrom == environment.lastOrphan) {
         const auto from = std::ranges::find(books, std::exchange(environment.lastOrphan, emptyValue));
