@@ -71,14 +71,11 @@ bool mayGo(Reach reach, const auto& isFromAfar)
 // The machine's own code runs, and who has called it is on top: a script, or the system with a message that none takes.
 bool isCalledByScript() { return topCall->code != &ownCode; }
 
-// Whether scripts have only passed on what the system has sent, as for a menu. What the user wanted of a page from afar
-// he didn't want of his own, which such a script may have shown in between.
+// Whether scripts have only passed on what the system has sent, as for a menu.
 bool isPassedOn(std::span<const VALUE> arguments)
 {
     const SCRIPTCALLREC& sent = *environment.record;
-    const bool isForPageOnShow =
-        CdbIsBookRemote(environment.currentPage) || !CdbIsBookRemote(environment.message.target);
-    return isForPageOnShow && environment.message.symbol == sent.message
+    return environment.message.symbol == sent.message
         && std::ranges::equal(arguments, std::span(sent.arguments, sent.argumentCount));
 }
 
@@ -131,9 +128,12 @@ OnBehalf::Whose OnBehalf::ofMessage()
 
 OnBehalf::Whose OnBehalf::ofCommand(std::span<const VALUE> arguments)
 {
-    if (!isCalledByScript() || isPassedOn(arguments))
-        return ofMessage();
-    return isFromAfar(topCall->code) ? OfBookFromAfar : OfBook;
+    if (isCalledByScript() && !isPassedOn(arguments))
+        return isFromAfar(topCall->code) ? OfBookFromAfar : OfBook;
+    // What the user wanted of a page from afar he didn't want of his own, which a script there may have shown in between.
+    const bool isForPageThatWent =
+        CdbIsBookRemote(environment.message.target) && !CdbIsBookRemote(environment.currentPage);
+    return isForPageThatWent ? OfBookFromAfar : ofMessage();
 }
 
 }
