@@ -455,26 +455,24 @@ void releaseTextHere(VIEWER& viewer)
     SendFocusInput(FocusCommand::MouseUp, packed(viewer.mouse.pressPoint), viewer.mouse.pressKeys, viewer);
 }
 
-// Lists get the messages of an object too. Nothing: the press has ended. False: the text
-// engine is not to hear of it.
-std::optional<bool> tellList(FocusCommand request, VIEWER& viewer)
+// Lists get the messages of an object too. False: the press has ended, and the text engine
+// is not to hear of it.
+bool tellList(FocusCommand request, VIEWER& viewer)
 {
     MouseTracking& mouse = viewer.mouse;
     const bool released = request == FocusCommand::MouseUp;
     const bool goesOn =
         !released || (isOverHit(mouse.pressPoint, viewer).value_or(false) && mouse.press == WM_LBUTTONDOWN);
-    if (!SendMouseMessage(mouse.hit.objectRef, released ? ScriptMessage::ButtonUp : ScriptMessage::ButtonStillDown,
-                          mouse.pressPoint, viewer)
-        || !hitHasFocus(viewer))
-        return {};
-    return goesOn;
+    return SendMouseMessage(mouse.hit.objectRef, released ? ScriptMessage::ButtonUp : ScriptMessage::ButtonStillDown,
+                            mouse.pressPoint, viewer)
+        && hitHasFocus(viewer) && goesOn;
 }
 
 bool followText(FocusCommand request, VIEWER& viewer)
 {
     MouseTracking& mouse = viewer.mouse;
     const bool released = request == FocusCommand::MouseUp;
-    if (mouse.hit.part == HitPart::List && !tellList(request, viewer).value_or(false))
+    if (mouse.hit.part == HitPart::List && !tellList(request, viewer))
         return endPress(mouse);
     if (released)
         endPress(mouse);
