@@ -327,7 +327,7 @@ int realTo(ENVPACKET* packet, uint16_t type, CDATUM* out, double number, int asV
 // The value is what an error is about.
 int numberTo(ENVPACKET* packet, uint16_t type, CDATUM* out, double number, VALUE value, int asValue)
 {
-    const TypeClass* wanted = findClass(type == KindInteger || type == KindLong ? 44 : type);
+    const TypeClass* wanted = findClass(type == KindInteger || type == KindLong ? uint16_t{TypeCode::Long} : type);
     if (!wanted || wanted->also.most == 0)
         return realTo(packet, type, out, number, asValue);
     int64_t whole;
@@ -377,7 +377,7 @@ int listTo(ENVPACKET* packet, const TypeClass& wanted, VALUE* out, VALUE value)
     for (uint32_t i = 0; i < count; i++) {
         if (!STACKelement(packet, &element, value, i))
             return 0;
-        if (count == 1 && element == emptyValue && wanted.also.elements == 154)  // no style at all
+        if (count == 1 && element == emptyValue && wanted.also.elements == TypeCode::WindowStyle)  // no style at all
             break;
         VALUE converted;
         if (!VALUEas(packet, wanted.also.elements, &converted, element)
@@ -465,7 +465,7 @@ int check(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValu
         return numberTo(packet, type, out, number, value, asValue);
     }
     if (isKeywordType(type)) {
-        const bool noStyle = type == 154 && value == emptyValue;
+        const bool noStyle = type == TypeCode::WindowStyle && value == emptyValue;
         return typeOf(value) == type || noStyle ? give(packet, type, out, value, asValue) : refuse(packet, type, value);
     }
     const TypeClass* const wanted = findClass(type);
@@ -484,7 +484,7 @@ int check(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValu
         return 1;
     }
     const bool isPoint = kindOf(value) == KindCPoint && wanted->kinds[0] == KindPoint;
-    const bool isCursor = type == 76 && kindOf(value) == KindInteger;
+    const bool isCursor = type == TypeCode::CursorOrResource && kindOf(value) == KindInteger;
     if (!isPoint && !isCursor
         && (!takes(*wanted, value) || (wanted->also.fits && !wanted->also.fits(held(packet, value)))))
         return refuse(packet, type, value);
@@ -524,8 +524,9 @@ int textTo(ENVPACKET* packet, const TypeClass& wanted, CDATUM* out, VALUE text, 
         if (made != noValue)
             return check(packet, wanted.type, out, made, asValue);
     }
-    const bool aboutNumbers = wanted.type > TypeCode::Pointer && wanted.type <= 93 && wanted.type != 76
-        && wanted.type != 85 && lacksNumbers(packet, wanted, textOf(packet, text));
+    const bool aboutNumbers = wanted.type > TypeCode::Pointer && wanted.type <= TypeCode::Viewer
+        && wanted.type != TypeCode::CursorOrResource && wanted.type != TypeCode::CaretLocation
+        && lacksNumbers(packet, wanted, textOf(packet, text));
     return refuse(packet, aboutNumbers ? uint16_t{TypeCode::Real} : wanted.type, value);
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/value/heaplayout.h"
 
+#include "base/value/value.h"
 #include "common/guards.h"
 #include "common/poison.h"
 #include "generated/scripterror.h"
@@ -685,7 +686,7 @@ int HeapAddToCleanupList(VALUEHEAP* clientHeap, void* data)
     if (!data)
         return 1;
     auto* const object = static_cast<std::byte*>(data);
-    if ((number16(object - 4) & ~markBit) != 34)
+    if ((number16(object - 4) & ~markBit) != KindExtended)
         return 0;
     std::vector<Addr32>& list = heapOf(clientHeap).state[number16(object - 2) & frameMask].cleanup;
     if (std::ranges::find(list, AddrOf(data)) == list.end())

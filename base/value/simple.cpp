@@ -72,7 +72,10 @@ int wholeToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
     return 1;
 }
 
-constexpr auto integerToC = wholeToC<ScriptError::NotAnInt, -33554432, 33554431>;
+// What fits beside the kind in the word of a value.
+constexpr int32_t leastInteger = -33554432, largestInteger = 33554431;
+
+constexpr auto integerToC = wholeToC<ScriptError::NotAnInt, leastInteger, largestInteger>;
 constexpr auto longToC = wholeToC<ScriptError::NotALong, INT32_MIN, INT32_MAX>;
 
 int integerFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
@@ -495,16 +498,16 @@ int VALUEnewFromDouble(ENVPACKET* packet, VALUE* out, double number)
     // The ends of both ranges belong to the next kind.
     if (number > INT32_MIN && number < INT32_MAX && number == int32_t(number)) {
         const auto whole = int32_t(number);
-        return whole > -33554432 && whole < 33554431 ? ValuenewINTEGER(packet, out, whole)
-                                                     : VALUEnewLONG(packet, out, whole);
+        return whole > leastInteger && whole < largestInteger ? ValuenewINTEGER(packet, out, whole)
+                                                              : VALUEnewLONG(packet, out, whole);
     }
     return VALUEnewDOUBLE(packet, out, number);
 }
 
 int VALUEnewFromLong(ENVPACKET* packet, VALUE* out, int32_t number)
 {
-    return number >= -33554432 && number <= 33554431 ? ValuenewINTEGER(packet, out, number)
-                                                     : VALUEnewLONG(packet, out, number);
+    return number >= leastInteger && number <= largestInteger ? ValuenewINTEGER(packet, out, number)
+                                                              : VALUEnewLONG(packet, out, number);
 }
 
 int VALUEnewPOINT(ENVPACKET* packet, VALUE* out, int32_t x, int32_t y)

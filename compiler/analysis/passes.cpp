@@ -247,11 +247,11 @@ void LiteralExpression::check(CompileUnit& unit, Use)
         type = requested;
         break;
     case Literal::Kind::Named:
-        if (literal.number == 2)
+        if (literal.number == piConstant)
             type = -type::Number;
         else if (literal.number < 0)  // a key
             type = -type::Int;
-        else if (literal.number <= 22)
+        else
             type = -type::String;
         break;
     }
@@ -368,7 +368,7 @@ bool PropertyReference::isTextAttribute() const
     switch (property) {
     case numberOf(Property::FontFace):
     case numberOf(Property::FontSize):
-    case numberOf(Property::FontStyle):  // font face, size and style
+    case numberOf(Property::FontStyle):
     case numberOf(Property::StrokeColor):
     case numberOf(Property::RgbStroke):
     case numberOf(Property::Graphic):

@@ -6,6 +6,9 @@
 
 namespace compiler {
 
+// Named ones, by their numbers in tokens.def. The others are texts; keys are below 0.
+constexpr int32_t nullConstant = 1, piConstant = 2;
+
 struct Literal {
     enum class Kind : uint8_t {
         Text = 0,  // in quotes
@@ -25,9 +28,12 @@ struct Literal {
 
     bool isNumber() const { return kind == Kind::SmallNumber || kind == Kind::Number || kind == Kind::Integer; }
     // "", or the constant null.
-    bool isEmpty() const { return (kind == Kind::Text && source.length == 2) || (kind == Kind::Named && number == 1); }
+    bool isEmpty() const { return (kind == Kind::Text && source.length == 2) || isNullWord(); }
     // The value of an omitted argument, or null.
-    bool isNull() const { return (kind == Kind::Keyword && number == 0x10001) || (kind == Kind::Named && number == 1); }
+    bool isNull() const { return (kind == Kind::Keyword && number == 0x10001) || isNullWord(); }
+
+private:
+    bool isNullWord() const { return kind == Kind::Named && number == nullConstant; }
 };
 
 // A text in quotes becomes a literal; two quotes in it stand for the second.
@@ -38,7 +44,7 @@ constexpr int32_t packPoint(int x, int y)
     return int32_t(clamp(x) | clamp(y) << 16);
 }
 
-// As script value. Raises 33266 when there is no memory for it.
+// As script value. Throws std::bad_alloc when there is no memory for it.
 VALUE makeValue(Compilation& compilation, const Literal& literal);
 
 // The text of a named constant; empty for those that are numbers, and for null.

@@ -14,7 +14,6 @@ namespace compiler {
 
 namespace {
 
-constexpr int pi = 2;
 constexpr int firstColor = 10, lastColor = 19;
 
 // Of the named constants that are texts or colours; the others have none.
@@ -108,7 +107,7 @@ VALUE makeValue(Compilation& compilation, const Literal& literal)
     case Literal::Kind::Named:
         break;
     }
-    if (literal.number == pi) {
+    if (literal.number == piConstant) {
         VALUE value;
         ENVPACKET* const packet = compilation.values();
         return checked(VALUEnewFromDouble(packet, &value, std::numbers::pi), value);
@@ -134,8 +133,8 @@ bool asDouble(Compilation& compilation, Literal& literal, double* out)
     case Literal::Kind::Word:
         return readNumber(compilation, literal.text, out);
     case Literal::Kind::Named:
-        *out = literal.number == pi ? std::numbers::pi : 65536 - uint16_t(literal.number);
-        return literal.number == pi || size_t(literal.number) >= std::size(namedTexts);
+        *out = literal.number == piConstant ? std::numbers::pi : 65536 - uint16_t(literal.number);
+        return literal.number == piConstant || size_t(literal.number) >= std::size(namedTexts);
     default:
         return false;
     }

@@ -331,7 +331,7 @@ Expression* SyntaxTree::callExpression(Span span, Routine function, Expressions 
             added = keywordLiteral({}, uint16_t(value.number), value.keywordClass);
             break;
         case Default::Null:
-            added = constantLiteral({}, 1);
+            added = constantLiteral({}, nullConstant);
             break;
         case Default::ThisWindow:
             added = implicitObjectExpression({}, Implicit::ThisWindow);

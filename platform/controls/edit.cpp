@@ -36,6 +36,9 @@ Qt::KeyboardModifiers modifiersNow()
     return result;
 }
 
+// The character that a letter's key gives with Ctrl.
+constexpr char withCtrl(char letter) { return char(letter & 31); }
+
 class Edit final : public Control {
 public:
     using Control::Control;
@@ -45,7 +48,7 @@ public:
 private:
     bool create(const CREATESTRUCT& made);
     bool isMultiline() const { return has(ES_MULTILINE); }
-    int code(WPARAM key, const MSG* message) const;
+    int keysWanted(WPARAM key, const MSG* message) const;
 
     void paint() const;
     void applyFont();
@@ -96,7 +99,7 @@ bool Edit::create(const CREATESTRUCT& made)
     return true;
 }
 
-int Edit::code(WPARAM key, const MSG* message) const
+int Edit::keysWanted(WPARAM key, const MSG* message) const
 {
     int result = DLGC_HASSETSEL | DLGC_WANTCHARS | DLGC_WANTARROWS;
     // Ctrl makes Return and Tab characters of the text.
@@ -296,20 +299,20 @@ void Edit::type(char c)
     if (lead_)
         return;
     switch (c) {
-    case 1:
+    case withCtrl('A'):
         editor_->select({0, noLimit});
         settle();
-        return;  // Ctrl+A
-    case 3:
+        return;
+    case withCtrl('C'):
         copy();
         return;
-    case 22:
+    case withCtrl('V'):
         paste();
         return;
-    case 24:
+    case withCtrl('X'):
         SendMessage(window, WM_CUT, 0, 0);
         return;
-    case 26:
+    case withCtrl('Z'):
         SendMessage(window, WM_UNDO, 0, 0);
         return;
     case 8:
@@ -528,7 +531,7 @@ LRESULT Edit::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
         paint();
         return 0;
     case WM_GETDLGCODE:
-        return code(wParam, at<const MSG>(lParam));
+        return keysWanted(wParam, at<const MSG>(lParam));
     case WM_SETFONT:
         font = HFONT(wParam);
         applyFont();
