@@ -1,6 +1,6 @@
 // Collects finished handlers in the order of the source, and makes the compiled
 // script and the debugger's table of them. Offsets in both are words, hence the
-// limits; whatever would pass one stops the compilation with error 33274.
+// limits; whatever would pass one stops the compilation with Mistake::ScriptTooLarge.
 
 #include "compiler/inner/scriptblock.h"
 

@@ -10,8 +10,8 @@ namespace compiler {
 // The type that can hold values of both.
 int commonType(int a, int b);
 
-// Pushes the constant as a value of the type. Raises 33268 when it can't be
-// converted, 33269 when an integer is out of range.
+// Pushes the constant as a value of the type. Raises ValueNotUsable when it
+// can't be converted, NumberOutOfRange when an integer is.
 void emitConstant(EmitContext& emitter, Literal& literal, int type);
 
 // Object types other than points: of these the tree asks for references.

@@ -65,7 +65,7 @@ struct DebugRecord {
 };
 static_assert(sizeof(DebugRecord) == 8);
 
-// Raises 33274.
+// Raises ScriptTooLarge.
 [[noreturn]] void failTooLarge();
 
 // Items in a row that grow in the arena, up to a limit that offsets can tell.
@@ -248,7 +248,7 @@ public:
     void resume(uint32_t word);
 
     // Ends the code, writes the literals behind it and adds the handler to the
-    // script. Raises 33298 when there is one of that name and kind.
+    // script. Raises HandlerRedefined when there is one of that name and kind.
     void finishHandler(std::string_view name, uint8_t kind, Span source);
 
 private:

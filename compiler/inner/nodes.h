@@ -968,8 +968,8 @@ struct WindowMessageStatement final : Statement {
 
 // --- Functions of outside libraries
 
-// Raises 33267 for an ordinal that is no number or a type that can't be returned,
-// 33283 for more than 31 parameters.
+// Raises Syntax for an ordinal that is no number or a type that can't be returned,
+// TooManyArguments for more than 31 parameters.
 struct DllFunctionDecl final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::DllFunction;
 

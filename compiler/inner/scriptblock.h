@@ -12,8 +12,7 @@ class HandlerArea {
 public:
     // In any case of letters.
     bool HandlerDefined(std::string_view name, uint8_t kind) const;
-    // Code with its literals; without any the handler only counts. Raises 33274 when
-    // the script becomes too large.
+    // Code with its literals; without any the handler only counts. Raises ScriptTooLarge.
     void AppendHandler(HandlerHeader header, std::span<const uint8_t> code, std::string_view name,
                        std::span<const DebugRecord> debug);
 
@@ -22,8 +21,7 @@ public:
     std::span<const uint8_t> code() const { return std::span(area_).subspan(handlerHeaderBytes); }
     bool hasDebugTable() const { return !debug_.empty(); }
 
-    // The compiled script, movable. 0: no memory. Raises 33274 when it would be
-    // too large.
+    // The compiled script, movable. 0: no memory. Raises ScriptTooLarge.
     HGLOBAL makeBlock(bool withSource, uint16_t* size) const;
     // Groups of records, one for each handler: their number, the records. The word
     // 0xFFFF ends them.

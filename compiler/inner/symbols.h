@@ -78,8 +78,8 @@ public:
     explicit VariableTable(Arena& arena) : slots_(arena) {}
 
     VariableDescriptor* find(std::string_view name) const;
-    // Parameters get their place in the frame. Raises 33283 at the 64th, 33290 for
-    // an array without element type or dimensions.
+    // Parameters get their place in the frame. Raises TooManyArguments at the
+    // 64th, IncompleteArray for an array without element type or dimensions.
     VariableDescriptor& add(EmitContext& emitter, const VariableDescriptor& variable);
     // The new value of a property is declared behind the other parameters of its
     // handler and lies in front of them.

@@ -8,7 +8,7 @@
 //
 // Whoever finds a mistake in the script throws a CompileError. Nobody catches it
 // but the function that started the compilation, so nothing needs undoing on the
-// way. Where memory is short std::bad_alloc comes there instead (error 33266).
+// way. Where memory is short std::bad_alloc comes there instead.
 #pragma once
 
 #include "compiler/compiler.h"

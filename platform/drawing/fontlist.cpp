@@ -18,7 +18,7 @@ namespace platform {
 
 namespace {
 
-// Number of the outside library for each added file, and how often it was added.
+// Qt's number for each added file, and how often it was added.
 struct Added {
     int number = -1, count = 0;
 };

@@ -229,10 +229,8 @@ void drawLines(Context& context, const std::vector<POINT>& points)
 struct Wedge {
     QPointF middle, from, to;  // the directions
 
-    static double turn(QPointF a, QPointF b)
-    {
-        return a.y() * b.x() - a.x() * b.y();
-    }  // above 0: b lies counter-clockwise of a
+    // Above 0: b lies counter-clockwise of a.
+    static double turn(QPointF a, QPointF b) { return a.y() * b.x() - a.x() * b.y(); }
 
     bool holds(int x, int y) const
     {

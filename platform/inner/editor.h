@@ -1,4 +1,4 @@
-// The text editing inside edit controls: a widget of the outside library that is
+// The text editing inside edit controls: a widget of Qt's that is
 // never shown. It gets its keys and mouse from messages and draws where it is
 // told to. No program code runs inside it.
 //

@@ -24,14 +24,14 @@ struct Design {
     std::string name;  // that GetTextFace answers
     QString family;
     bool bold = false, italic = false, fixed = false;
-    bool isThickened = false;  // the outside library leaves bold out, so letters are drawn twice
+    bool isThickened = false;  // Qt leaves bold out, so letters are drawn twice
     uint8_t group = 0;         // FF_...
     double ascent = 0, descent = 0, average = 0;
     std::array<uint32_t, 256> glyphs;
     std::array<double, 256> widths;
 };
 
-// A font at one size in pixels. The outside library's fonts are made when text is
+// A font at one size in pixels. Qt's fonts are made when text is
 // drawn: most sizes are only measured.
 class Typeface {
 public:

@@ -10,8 +10,8 @@ class QKeyEvent;
 
 namespace platform {
 
-// Its event handler notes and shows, nothing else: procedures run after the
-// outside library has returned.
+// Its event handler notes and shows, nothing else: procedures run after Qt
+// has returned.
 class Native : public QWindow {
 public:
     explicit Native(HWND window);

@@ -119,7 +119,7 @@ void forgetWindow(Queue& queue, HWND window);
 void dropWindowsOf(Queue& queue);
 LRESULT callProcedure(Queue& queue, WNDPROC procedure, HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 
-// The outside library's half, on the user-interface thread.
+// Qt's half, on the user-interface thread.
 void startUiQueue();
 bool isUiThread();
 void wakeQt();

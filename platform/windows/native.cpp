@@ -152,7 +152,7 @@ template<class Done> void waitForDesktop(Done done)
     }
 }
 
-// Before the size: the outside library cuts each new one to the limits in force.
+// Before the size: Qt cuts each new one to the limits in force.
 void setLimits(Window& w)
 {
     if (!desktopFrames() || !w.framed)

@@ -1,4 +1,4 @@
-// The user-interface thread's connection to the outside library: its start, its
+// The user-interface thread's connection to Qt: its start, its
 // events, and waiting for them. No program code runs inside its event handlers.
 
 #include "platform/inner/desktopkeys.h"
@@ -197,7 +197,7 @@ void noteNative(Queue& queue)
 
 void waitInQt(Queue& queue, uint32_t after, uint32_t limit)
 {
-    // Without exec() the outside library never carries out deleteLater().
+    // Without exec() Qt never carries out deleteLater().
     if (queue.depth == 0)
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     ShowDrawn();  // a frame may have been painted since the last look

@@ -213,7 +213,6 @@ std::optional<FarWindow> farWindow(HWND window)
     return std::nullopt;
 }
 
-// Only windows that stand by themselves: lists and menus come and go too quickly.
 void publish(const Window& w)
 {
     if (w.published)
@@ -321,6 +320,7 @@ HWND CreateWindowEx(uint32_t exStyle, const char* className, const char* title, 
         made.cx = w.width();
         made.cy = w.height();
     }
+    // Only windows that stand by themselves: lists and menus come and go too quickly.
     w.published = !child && !w.owner && !(exStyle & WS_EX_TOOLWINDOW);
     publish(w);
     if (!send(w, WM_NCCREATE, 0, addressOf(&made)) || !w.alive())
