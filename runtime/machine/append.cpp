@@ -171,7 +171,6 @@ public:
             case OP_NOTHING:
                 break;
             case OP_TO_NATIVE:
-            case OP_BRIEF_TEXT:
                 if (instructions_[at].value != textType || above == 0)
                     return false;
                 break;
@@ -277,8 +276,7 @@ void findAppends(const Code& code, std::vector<Instruction>& instructions, std::
         else if (instructions[i].op == OP_LOAD_LOCAL32 && !loadsAsText(instructions, i)
                  && (!isHandler || std::ranges::find(growing, instructions[i].a) != growing.end()))
             instructions[i].op = OP_LOAD_SHARED;
-    for (size_t i = 0; i < instructions.size(); i++)
-        if (pushed.isBrief(i))
+        else if (pushed.isBrief(i))
             instructions[i].op = OP_BRIEF_TEXT;
 }
 
