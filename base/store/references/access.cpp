@@ -154,7 +154,7 @@ bool reachNumber(Slot slot, VALUE reference, USERPROPREQ& request)
 {
     const ObjectClass objectClass = classOfReference(reference);
     if (isForeign(objectClass) || isHotword(objectClass) || objectClass == ObjectClass::Viewer
-        || request.mode != USERPROPREQ::Mode::Value)
+        || request.mode != USERPROPREQ::Mode::Value || (slot == Slot::Set && kindOf(request.value) != KindInteger))
         return false;
     const auto target = resolve(reference);
     if (!target || !request.name)
@@ -170,7 +170,7 @@ bool reachNumber(Slot slot, VALUE reference, USERPROPREQ& request)
         request.value = VALUEloadFromStream(request.packet, stored);
         return true;
     }
-    if (kindOf(request.value) != KindInteger || VALUEstreamSize(request.packet, request.value) != stored.size())
+    if (VALUEstreamSize(request.packet, request.value) != stored.size())
         return false;
     VALUEstoreToStream(request.packet, request.value, stored);
     const Replaced kind(bookChanges.onlyValues, true);
