@@ -1,8 +1,11 @@
 // The grammar of scripts, and what each construct is in the syntax tree.
 //
 // Words in quotes are those of tokens.def; a word or sign with several spellings
-// stands here with one of them. Nearly every word is a keyword only where this
-// grammar can take it: the scanner and the token mapper ask `yyexpect`, at the end.
+// stands here with one of them. The numbers that some statements get are from there,
+// too: the forms of a word that has several.
+//
+// Nearly every word is a keyword only where this grammar can take it: the scanner and
+// the token mapper ask `yyexpect`, at the end.
 //
 // The grammar leaves some choices open. The declarations below settle those of
 // operators; everywhere else the parser goes on reading instead of closing what it

@@ -88,7 +88,7 @@ enum class NodeClass : uint8_t {
 
 struct Node {
     Span source;    // length 0: made by the compiler
-    uint16_t kind;  // token of the construct
+    uint16_t kind;  // token of the construct: its number in tokens.def
     const NodeClass is;
 
 protected:
