@@ -1,8 +1,8 @@
 // What the writers and readers of transfer streams are put together from (transfer/elements.cpp).
 #pragma once
 
-#include "base/graphics/objectstreams.h"
 #include "base/model/fonts.h"
+#include "base/model/objectstreams.h"
 #include "base/model/transfer.h"
 
 #include <functional>

@@ -1,7 +1,7 @@
 // What the clipboard's commands and those of scripts share (copying/newcomers.cpp).
 #pragma once
 
-#include "base/graphics/objectstreams.h"
+#include "base/model/objectstreams.h"
 
 class ClipData;
 struct LAYERENTRY;

@@ -3,9 +3,9 @@
 
 #include "base/text/inner/runstream.h"
 
-#include "base/graphics/objectstreams.h"
 #include "base/model/classes.h"
 #include "base/model/layer.h"
+#include "base/model/objectstreams.h"
 #include "base/model/transfer.h"
 #include "base/model/widgetlists.h"
 #include "base/tables/storemessage.h"

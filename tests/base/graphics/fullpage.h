@@ -1,7 +1,7 @@
 // A page with objects of every sort, and what comes of pasting a stream that was made of it.
 #pragma once
 
-#include "base/graphics/objectstreams.h"
+#include "base/model/objectstreams.h"
 #include "base/model/picture.h"
 #include "base/model/selection.h"
 #include "base/model/transfer.h"
