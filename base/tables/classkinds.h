@@ -5,6 +5,7 @@
 #include "base/tables/objectclass.h"
 
 #include <array>
+#include <cstddef>
 
 enum class ClassKind : uint8_t {
     Record,  // known only to the store
