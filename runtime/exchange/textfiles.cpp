@@ -6,7 +6,6 @@
 #include "runtime/exchange/textfiles.h"
 
 #include "platform/file.h"
-#include "runtime/machine/calls.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"

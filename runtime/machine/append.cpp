@@ -7,7 +7,7 @@
 // grows too.
 
 #include "base/value/convert.h"
-#include "runtime/machine/quickvalues.h"
+#include "runtime/machine/inner/quickvalues.h"
 
 #include <algorithm>
 #include <bitset>

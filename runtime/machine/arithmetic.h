@@ -2,12 +2,37 @@
 // the routines that do the rest.
 #pragma once
 
-#include "runtime/machine/calls.h"
-
 #include <bit>
 #include <cmath>
+#include <cstdint>
 
 namespace runtime {
+
+// A number of the script language: whole, or with a fraction. 16 bytes on the
+// stack and in variables.
+struct Number {
+    uint32_t isWhole = 0;
+    uint32_t tag = 0;
+    int64_t whole = 0;  // the lower half counts; without isWhole, the bits of a double
+
+    static Number of(int32_t whole)
+    {
+        Number n;
+        n.isWhole = 1;
+        n.whole = uint32_t(whole);
+        return n;
+    }
+    static Number of(double real)
+    {
+        Number n;
+        n.whole = std::bit_cast<int64_t>(real);
+        return n;
+    }
+    int32_t integer() const { return int32_t(whole); }
+    double real() const { return std::bit_cast<double>(whole); }
+    double asReal() const { return isWhole ? integer() : real(); }
+};
+static_assert(sizeof(Number) == 16);
 
 // Neither infinite nor so small that it has lost digits.
 constexpr bool isOrdinary(double number)

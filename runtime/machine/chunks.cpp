@@ -4,8 +4,8 @@
 // is meant. Each instruction narrows the part. The text may be that of a field;
 // the runtime looks it up then.
 
-#include "runtime/machine/calls.h"
-#include "runtime/machine/quickvalues.h"
+#include "runtime/machine/inner/calls.h"
+#include "runtime/machine/inner/quickvalues.h"
 
 using namespace pcode;
 
@@ -212,7 +212,7 @@ uint32_t* chunk(uint32_t* sp, Instruction i)
                        sp + 1 - recordWords, {.type = CHUNKRECORD::ofList, .length = UINT16_MAX, .source = list.word})
                                                                             : nullptr;
         }
-        sp = toNative(sp, {OP_TO_NATIVE, 0, textType});
+        sp = toNative(sp, textType);
         return sp ? chunk(sp, {OP_TEXT_OF_STRING}) : nullptr;
     case OP_CHUNK:
         return narrowTo(sp + 1, operand, uint16_t(*sp), uint16_t(*sp));

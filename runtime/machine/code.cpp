@@ -3,8 +3,8 @@
 #include "runtime/machine/inner/code.h"
 
 #include "base/value/heap.h"
-#include "runtime/machine/calls.h"
 #include "runtime/machine/commands.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/machine/inner/linked.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/reach.h"

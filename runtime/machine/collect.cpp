@@ -9,7 +9,7 @@
 
 #include "common/guards.h"
 #include "common/records.h"
-#include "runtime/machine/calls.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/machine/protected.h"
 #include "runtime/machine/variables.h"
 #include "util/config.h"

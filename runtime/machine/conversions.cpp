@@ -6,8 +6,8 @@
 #include "base/value/dates.h"
 #include "base/value/simple.h"
 #include "pcode/property.h"
-#include "runtime/machine/calls.h"
-#include "runtime/machine/quickvalues.h"
+#include "runtime/machine/inner/calls.h"
+#include "runtime/machine/inner/quickvalues.h"
 
 #include <cmath>
 
@@ -152,9 +152,9 @@ uint32_t* convertValue(uint32_t* sp, Instruction i)
     return sp;
 }
 
-uint32_t* toNative(uint32_t* sp, Instruction i)
+uint32_t* toNative(uint32_t* sp, int32_t wanted)
 {
-    const auto type = uint8_t(i.value);
+    const auto type = uint8_t(wanted);
     const VALUE value{*sp};
     const NativeSize size = nativeSize(type);
     if (size.width == 2 && (kindOf(value) == type || value.word >> 16 == 0x7C00u + type)) {
@@ -167,7 +167,7 @@ uint32_t* toNative(uint32_t* sp, Instruction i)
         *sp = AddrOf(VALUEstringPOINTER(&environment, text));
         return sp;
     }
-    if (i.value & countsItems && kindOf(value) == KindStack) {
+    if (wanted & countsItems && kindOf(value) == KindStack) {
         const auto count = size_t(std::max(countItems(value), 0));
         std::string items(count, ',');
         if (count)

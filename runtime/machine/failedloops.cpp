@@ -2,7 +2,7 @@
 
 #include "runtime/machine/inner/failedloops.h"
 
-#include "runtime/machine/quickvalues.h"
+#include "runtime/machine/inner/quickvalues.h"
 
 using namespace pcode;
 

@@ -2,7 +2,7 @@
 
 #include "runtime/machine/frames.h"
 
-#include "runtime/machine/calls.h"
+#include "runtime/machine/inner/calls.h"
 
 using namespace pcode;
 using namespace runtime;

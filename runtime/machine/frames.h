@@ -1,9 +1,18 @@
 // The handlers that are running, for error messages and tools that look at them.
 #pragma once
 
+#include "base/value/heap.h"
 #include "base/value/value.h"
 
 namespace runtime {
+
+// By the number of their frames in the heap: environment.frame is the newest.
+struct Level {
+    Addr32 owner = 0;
+    uint32_t callerFrame = 0;
+    uint8_t runMode = 0;  // how the machine was dispatching when it began
+};
+extern Level levels[heapFrames];
 
 struct ScriptFrame {
     Addr32 handler = 0;        // its header

@@ -14,7 +14,6 @@
 #include "base/value/typecodes.h"
 #include "common/records.h"
 #include "pcode/routines.h"
-#include "runtime/machine/inner/code.h"
 #include "runtime/shared/environment.h"
 
 #include <string_view>

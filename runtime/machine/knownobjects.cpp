@@ -4,8 +4,8 @@
 
 #include "base/tables/classkinds.h"
 #include "base/value/convert.h"
-#include "runtime/machine/calls.h"
 #include "runtime/machine/collect.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/machine/leftpages.h"
 #include "runtime/shared/storecalls.h"
 

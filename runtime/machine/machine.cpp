@@ -3,7 +3,7 @@
 #include "runtime/shared/environment.h"
 
 #include "platform/text.h"
-#include "runtime/machine/calls.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/machine/variables.h"
 
 namespace runtime {

@@ -3,10 +3,10 @@
 #include "runtime/machine/protected.h"
 
 #include "common/guards.h"
-#include "runtime/machine/calls.h"
 #include "runtime/machine/collect.h"
 #include "runtime/machine/dispatch.h"
 #include "runtime/machine/errors.h"
+#include "runtime/machine/inner/calls.h"
 
 using namespace pcode;
 

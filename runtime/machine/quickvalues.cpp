@@ -1,6 +1,6 @@
 // Script values as the machine's loop reads and makes them: what is too long to stand in the loop.
 
-#include "runtime/machine/quickvalues.h"
+#include "runtime/machine/inner/quickvalues.h"
 
 #include "base/model/handlercache.h"
 #include "base/value/quicklists.h"

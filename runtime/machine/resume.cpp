@@ -4,8 +4,8 @@
 // bytes pushed so far are gone again. A loop whose bounds or condition fail is over,
 // and a condition that fails isn't true.
 
-#include "runtime/machine/calls.h"
 #include "runtime/machine/errors.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/machine/inner/failedloops.h"
 
 using namespace pcode;

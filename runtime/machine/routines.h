@@ -38,6 +38,20 @@ enum class Outcome : uint16_t {
 VALUE valueOf(Outcome outcome);
 void reportOutcome(Outcome outcome);
 
+// Bytes that a type takes on the stack in its native form, and how many of them
+// count. By the code that instructions have.
+struct NativeSize {
+    uint8_t width, stack;
+};
+NativeSize nativeSize(uint8_t type);
+
+// Puts the native form in place of the value on top of the stack; one of several words grows downward. The new top, or
+// null with a script error recorded.
+uint32_t* toNative(uint32_t* top, int32_t type);
+
+// Whether every byte of the code page is a character of its own.
+extern bool singleBytes;
+
 // What objects are made with now.
 OBJATTRS newObjectAttributes();
 

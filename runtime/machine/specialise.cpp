@@ -1,6 +1,6 @@
 // Instructions for single types: conversions and routines that are done in the loop, or without a frame in the heap.
 
-#include "runtime/machine/calls.h"
+#include "runtime/machine/inner/calls.h"
 
 #include "pcode/routinecalls.h"
 

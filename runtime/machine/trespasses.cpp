@@ -1,7 +1,7 @@
 // Finds the instructions of a handler that reach beyond its own part of the stack. Only damaged code has any; they
 // would change the variables of its caller.
 
-#include "runtime/machine/calls.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/machine/inner/code.h"
 
 using namespace pcode;

@@ -7,7 +7,7 @@
 #include "common/guards.h"
 #include "common/records.h"
 #include "platform/letters.h"
-#include "runtime/machine/quickvalues.h"
+#include "runtime/machine/inner/quickvalues.h"
 
 #include <cmath>
 #include <unordered_map>

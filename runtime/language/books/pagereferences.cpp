@@ -12,7 +12,7 @@
 #include "runtime/books/books.h"
 #include "runtime/language/inner/random.h"
 #include "runtime/machine/bridge.h"
-#include "runtime/machine/calls.h"
+#include "runtime/machine/known.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 

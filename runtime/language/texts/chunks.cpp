@@ -14,8 +14,8 @@
 #include "pcode/routinecalls.h"
 #include "runtime/language/inner/joinedtext.h"
 #include "runtime/language/inner/random.h"
-#include "runtime/machine/calls.h"
 #include "runtime/machine/known.h"
+#include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/storecalls.h"
 
@@ -226,7 +226,7 @@ int ChunkAsText(CHUNKRECORD* chunk)
         return 1;
     const VALUE list{chunk->source};
     uint32_t text = chunk->found ? itemOfList(chunk->found, list).word : list.word;
-    if (!toNative(&text, {pcode::OP_TO_NATIVE, 0, textType}))
+    if (!toNative(&text, KindString))
         return 0;
     chunk->type ^= CHUNKRECORD::ofList;
     chunk->source = text;

@@ -3,7 +3,7 @@
 #include "pcode/routinecalls.h"
 #include "platform/text.h"
 #include "runtime/language/subject.h"
-#include "runtime/machine/calls.h"
+#include "runtime/machine/routines.h"
 
 namespace runtime {
 

@@ -15,7 +15,9 @@
 #include "pcode/routinecalls.h"
 #include "runtime/language/inner/arrays.h"
 #include "runtime/language/values.h"
-#include "runtime/machine/calls.h"
+#include "runtime/machine/arithmetic.h"
+#include "runtime/machine/routines.h"
+#include "runtime/shared/environment.h"
 
 #include <algorithm>
 
@@ -312,7 +314,7 @@ std::optional<TypedElement> TypedElement::of(VALUE array, VALUE value)
     uint32_t* word = element.words_ + std::size(element.words_) - 1;
     *word = value.word;
     if (!head.valueElements) {
-        word = toNative(word, {OP_TO_NATIVE, 0, head.type});
+        word = toNative(word, head.type);
     } else if (head.type != 0 && value != emptyValue) {
         VALUE converted;
         word = VALUEas(&env, head.type, &converted, value) ? word : nullptr;

@@ -1,10 +1,12 @@
 // Built-in routines that every script needs and that belong to no other part:
 // lists, small arithmetic, references to objects.
 
+#include "base/model/store.h"
+#include "base/store/objectvalues.h"
 #include "base/tables/objectclass.h"
 #include "base/value/stack.h"
 #include "pcode/routinecalls.h"
-#include "runtime/machine/calls.h"
+#include "runtime/machine/known.h"
 
 using namespace pcode;
 

@@ -13,6 +13,7 @@
 #include "pcode/routinecalls.h"
 #include "runtime/language/inner/joinedtext.h"
 #include "runtime/machine/arithmetic.h"
+#include "runtime/machine/known.h"
 #include "runtime/shared/storecalls.h"
 
 using namespace pcode;

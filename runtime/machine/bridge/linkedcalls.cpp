@@ -8,7 +8,7 @@
 
 #include "base/value/typecodes.h"
 #include "pcode/block.h"
-#include "runtime/machine/calls.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "util/resultblocks.h"

@@ -8,7 +8,7 @@
 #include "base/value/simple.h"
 #include "common/guards.h"
 #include "platform/text.h"
-#include "runtime/machine/calls.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/machine/inner/requests.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/storecalls.h"

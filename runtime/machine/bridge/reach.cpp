@@ -5,7 +5,7 @@
 
 #include "base/model/handlercache.h"
 #include "pcode/routinecalls.h"
-#include "runtime/machine/calls.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/shared/viewer.h"
 
 #include <algorithm>

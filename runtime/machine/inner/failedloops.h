@@ -2,7 +2,7 @@
 // jumps: nothing else tells where they begin and end.
 #pragma once
 
-#include "runtime/machine/calls.h"
+#include "runtime/machine/inner/calls.h"
 
 #include <optional>
 

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "base/value/array.h"
-#include "runtime/machine/quickvalues.h"
+#include "runtime/machine/inner/quickvalues.h"
 
 namespace runtime {
 

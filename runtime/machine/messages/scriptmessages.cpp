@@ -3,9 +3,9 @@
 
 #include "base/store/automation.h"
 #include "pcode/routinecalls.h"
-#include "runtime/machine/calls.h"
 #include "runtime/machine/commands.h"
 #include "runtime/machine/dispatch.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/machine/monitor.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"

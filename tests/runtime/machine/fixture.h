@@ -4,8 +4,8 @@
 #include "pcode/block.h"
 #include "pcode/routinecalls.h"
 #include "platform/test.h"
-#include "runtime/machine/calls.h"
 #include "runtime/machine/errors.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/machine/protected.h"
 #include "tests/base/book.h"
 

@@ -6,6 +6,7 @@
 #include "base/value/simple.h"
 #include "base/value/stack.h"
 #include "common/guards.h"
+#include "runtime/machine/arithmetic.h"
 
 #include <cmath>
 

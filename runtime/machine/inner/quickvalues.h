@@ -11,6 +11,8 @@
 #include "base/value/arenas.h"
 #include "base/value/chunks.h"
 #include "runtime/machine/arithmetic.h"
+#include "runtime/machine/frames.h"
+#include "runtime/machine/inner/calls.h"
 
 // With the sanitizer's checks in each copy, the loop would take minutes to compile.
 #ifdef VELLUMIA_ASAN
@@ -20,14 +22,6 @@
 #endif
 
 namespace runtime {
-
-// Handlers that are running.
-struct Level {
-    Addr32 owner = 0;
-    uint32_t callerFrame = 0;
-    uint8_t runMode = 0;  // how the machine was dispatching when it began
-};
-extern Level levels[heapFrames];
 
 template<class T> inline T load(const void* from)
 {

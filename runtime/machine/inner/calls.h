@@ -5,6 +5,7 @@
 #include "runtime/machine/dispatch.h"
 #include "runtime/machine/inner/code.h"
 #include "runtime/machine/known.h"
+#include "runtime/machine/routines.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
 
@@ -58,32 +59,6 @@ uint32_t* joinTexts(uint32_t* sp, Instruction);
 // Narrows a part of a text to its n-th item, line or word.
 void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number);
 
-// A number of the script language: whole, or with a fraction. 16 bytes on the
-// stack and in variables.
-struct Number {
-    uint32_t isWhole = 0;
-    uint32_t tag = 0;
-    int64_t whole = 0;  // the lower half counts; without isWhole, the bits of a double
-
-    static Number of(int32_t whole)
-    {
-        Number n;
-        n.isWhole = 1;
-        n.whole = uint32_t(whole);
-        return n;
-    }
-    static Number of(double real)
-    {
-        Number n;
-        n.whole = std::bit_cast<int64_t>(real);
-        return n;
-    }
-    int32_t integer() const { return int32_t(whole); }
-    double real() const { return std::bit_cast<double>(whole); }
-    double asReal() const { return isWhole ? integer() : real(); }
-};
-static_assert(sizeof(Number) == 16);
-
 // Where the count lies among the arguments of a routine that takes any number of
 // them, as a word from the top of the stack; -1 for other routines.
 constexpr int countWord(uint16_t routine)
@@ -94,9 +69,6 @@ constexpr int countWord(uint16_t routine)
         : routine == uint16_t(Routine::ExpandString)    ? 0
                                                         : -1;
 }
-
-// Whether every byte of the code page is a character of its own.
-extern bool singleBytes;
 
 // The part of a text that a record means. Scripts may name all of the region and
 // nothing else; the record was made for a text that is there.
@@ -136,7 +108,6 @@ constexpr int32_t countsItems = 0x100;
 // Instructions that are a function of their own get the top of the stack and
 // answer the new one, or null with a script error recorded.
 uint32_t* convertValue(uint32_t* sp, Instruction);
-uint32_t* toNative(uint32_t* sp, Instruction);
 uint32_t* fromNative(uint32_t* sp, Instruction);
 uint32_t* fromNumber(uint32_t* sp, Instruction);
 uint32_t* fetchNativeResult(uint32_t* sp, Instruction);
@@ -232,13 +203,6 @@ void noteReceiver(SendResult result);
 
 // What the system does for a message; the arguments, the first one lowest.
 uint32_t behave(Instruction, uint32_t count, const VALUE* arguments);
-
-// Bytes that a type takes on the stack in its native form, and how many of them
-// count. By the code that instructions have.
-struct NativeSize {
-    uint8_t width, stack;
-};
-NativeSize nativeSize(uint8_t type);
 
 // Numbers of linked functions and typed requests as script values, by the code
 // of their type.
