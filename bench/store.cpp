@@ -10,6 +10,7 @@
 #include "base/model/userproperties.h"
 #include "base/store/files.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "net/service.h"
 #include "pcode/property.h"
 #include "platform/file.h"

@@ -6,6 +6,7 @@
 
 #include "base/authoring/creation.h"
 
+#include "base/authoring/drawnobjects.h"
 #include "base/authoring/inner/newobject.h"
 #include "base/display/damage.h"
 #include "base/model/blocks.h"

@@ -3,21 +3,6 @@
 #pragma once
 
 #include "base/model/attributes.h"
-#include "base/tables/storemessage.h"
-
-// An object is drawn by hand in three steps: Start, any number of the drag steps, Finish.
-enum class CreateCommand : uint16_t {
-    Start = 4116,  // a packed point, OBJATTRS -> the id
-    StartCentred = 4117,
-    Finish = 4129,  // whether the object stays, the handle held -> that handle
-    FinishCentred = 4130,
-    // A packed distance, the handle held -> the handle held now. They go to the object as messages.
-    DragStart = uint16_t(StoreMessage::DragNewStart),
-    Drag = uint16_t(StoreMessage::DragNew),
-    DragStartCentred = uint16_t(StoreMessage::DragNewStartCentred),
-    DragCentred = uint16_t(StoreMessage::DragNewCentred),
-    AppendVertex = uint16_t(StoreMessage::AppendVertex),
-};
 
 enum FileStatusBits : uint16_t {
     FILE_LOCKED_TWICE = 8,  // besides the lowest three of ObjFileStateBits
@@ -33,8 +18,6 @@ int CdbCheckBoundDtl(int32_t value, int axis);
 // With `ask`, a control may refuse.
 uint32_t CdbNewObject(STATUS* status, uint16_t handle, ObjectClass objectClass, uint16_t pointCount,
                       const POINT* points, const OBJATTRS* attributes, int ask);
-// One creation at a time. The start names the class, later commands the id that it answered.
-ARG CdbSendCreate(STATUS* status, uint16_t handle, uint32_t classOrId, CreateCommand command, ARG first, ARG second);
 
 // One client at a time edits a book.
 void CdbEditBook(STATUS* status, uint16_t handle);

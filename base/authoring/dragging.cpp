@@ -10,6 +10,7 @@
 #include "base/model/graphic.h"
 #include "base/model/instance.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
 #include <algorithm>

@@ -6,6 +6,7 @@
 #include "runtime/books/navigation.h"
 
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"

@@ -8,6 +8,7 @@
 #include "base/model/book.h"
 #include "base/objfile/format.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "common/urls.h"
 #include "generated/scriptmessage.h"

@@ -2,6 +2,7 @@
 
 #include "base/objfile/objfile.h"
 #include "base/store/sources.h"
+#include "base/tables/storemessage.h"
 #include "base/value/stack.h"
 #include "pcode/property.h"
 #include "platform/file.h"

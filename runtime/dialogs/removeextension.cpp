@@ -3,6 +3,7 @@
 #include "runtime/dialogs/authordialogs.h"
 
 #include "base/store/sources.h"
+#include "base/tables/storemessage.h"
 #include "base/value/stack.h"
 #include "pcode/property.h"
 #include "platform/file.h"

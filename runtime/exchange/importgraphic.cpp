@@ -5,6 +5,7 @@
 #include "base/display/resourcerequests.h"
 #include "base/model/picture.h"
 #include "base/model/undo.h"
+#include "base/store/objectvalues.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"

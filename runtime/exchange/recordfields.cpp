@@ -7,6 +7,7 @@
 #include "base/display/fontcache.h"
 #include "base/model/undo.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "base/value/value.h"
 #include "common/guards.h"
 #include "pcode/property.h"

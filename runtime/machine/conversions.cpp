@@ -1,6 +1,7 @@
 // Script values to the plain numbers and texts of compiled code, and back.
 
 #include "base/model/graphic.h"
+#include "base/model/store.h"
 #include "base/store/keywords.h"
 #include "base/value/convert.h"
 #include "base/value/dates.h"

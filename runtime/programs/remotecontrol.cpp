@@ -2,6 +2,7 @@
 
 #include "runtime/programs/remotecontrol.h"
 
+#include "base/model/store.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "platform/text.h"

@@ -7,6 +7,7 @@
 
 #include "base/model/requests.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "base/text/search.h"
 #include "pcode/property.h"
 #include "platform/commondialogs.h"

@@ -2,11 +2,6 @@
 // say when a machine, a call of the store or a box needs to know.
 #pragma once
 
-#include "base/model/handlercache.h"
-#include "base/model/scripthandlers.h"
-#include "base/model/store.h"
-#include "base/store/objectvalues.h"
-#include "base/value/chunks.h"
 #include "runtime/shared/environment.h"
 
 enum class SaveKind : uint16_t;

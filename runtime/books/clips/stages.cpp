@@ -4,6 +4,7 @@
 
 #include "base/model/stage.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/storecalls.h"

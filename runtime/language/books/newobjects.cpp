@@ -1,6 +1,7 @@
 // New objects and viewers, and what scripts do to viewers and to the selection as a whole.
 
 #include "base/model/graphic.h"
+#include "base/store/objectvalues.h"
 #include "base/tables/objectclass.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"

@@ -5,6 +5,7 @@
 #include "base/display/resourcerequests.h"
 #include "base/model/loaded.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
 #include "common/globalblock.h"

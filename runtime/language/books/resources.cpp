@@ -2,6 +2,8 @@
 
 #include "base/display/resourcerequests.h"
 #include "base/model/loaded.h"
+#include "base/store/objectvalues.h"
+#include "base/tables/storemessage.h"
 #include "pcode/routinecalls.h"
 #include "runtime/books/clips.h"
 #include "runtime/books/mediapaths.h"

@@ -3,6 +3,7 @@
 #include "base/model/pagerequests.h"
 #include "base/model/requests.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "base/value/dates.h"
 #include "pcode/routinecalls.h"
 #include "platform/text.h"

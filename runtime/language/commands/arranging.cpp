@@ -3,6 +3,7 @@
 #include "base/model/requests.h"
 #include "base/model/transform.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "base/value/convert.h"
 #include "generated/scriptmessage.h"
 #include "runtime/language/inner/arguments.h"

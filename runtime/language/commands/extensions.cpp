@@ -2,6 +2,7 @@
 // that do the same. Without a file, each opens a dialog.
 
 #include "base/store/sources.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "ole/extensionsdialog.h"
 #include "pcode/routinecalls.h"

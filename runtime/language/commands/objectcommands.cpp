@@ -3,6 +3,7 @@
 #include "base/model/graphic.h"
 #include "base/model/scripthandlers.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "base/value/convert.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"

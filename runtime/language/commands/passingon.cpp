@@ -5,6 +5,7 @@
 #include "runtime/machine/commands.h"
 
 #include "base/store/automation.h"
+#include "base/tables/storemessage.h"
 #include "platform/window.h"
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"

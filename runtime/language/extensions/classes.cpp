@@ -1,6 +1,7 @@
 // Routines that tell which extensions a book has, and translate between the names and identifiers of their classes.
 
 #include "base/store/sources.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "platform/file.h"

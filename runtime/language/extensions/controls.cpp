@@ -3,6 +3,7 @@
 #include "base/model/classes.h"
 #include "base/model/resourcedata.h"
 #include "base/store/automation.h"
+#include "base/tables/storemessage.h"
 #include "common/globalblock.h"
 #include "pcode/routinecalls.h"
 #include "runtime/language/subject.h"

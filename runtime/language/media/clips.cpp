@@ -1,6 +1,7 @@
 // The commands that begin with "mm".
 
 #include "base/model/stage.h"
+#include "base/tables/storemessage.h"
 #include "base/value/convert.h"
 #include "pcode/routinecalls.h"
 #include "runtime/books/clipcommands.h"

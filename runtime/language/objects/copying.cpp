@@ -4,6 +4,7 @@
 #include "base/authoring/objectcopies.h"
 #include "base/model/stored.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"

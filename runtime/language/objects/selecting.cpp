@@ -7,6 +7,7 @@
 #include "base/model/requests.h"
 #include "base/model/stored.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "base/value/convert.h"
 #include "generated/scriptmessage.h"
 #include "pcode/routinecalls.h"

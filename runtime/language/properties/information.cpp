@@ -5,6 +5,7 @@
 #include "base/model/properties.h"
 #include "base/store/automation.h"
 #include "base/store/classfacts.h"
+#include "base/tables/storemessage.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
 #include "pcode/propertyrows.h"

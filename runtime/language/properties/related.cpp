@@ -6,6 +6,7 @@
 #include "base/model/requests.h"
 #include "base/store/removedobjects.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "base/text/selection.h"
 #include "pcode/property.h"
 #include "runtime/language/listings.h"

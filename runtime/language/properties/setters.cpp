@@ -23,6 +23,7 @@
 #include "runtime/viewers/viewerwindows.h"
 
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "platform/input.h"
 #include "platform/text.h"
 

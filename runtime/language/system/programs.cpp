@@ -2,6 +2,7 @@
 
 #include "runtime/language/programs.h"
 
+#include "base/model/answer.h"
 #include "base/objfile/objfile.h"
 #include "pcode/routinecalls.h"
 #include "platform/file.h"

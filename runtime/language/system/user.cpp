@@ -1,5 +1,6 @@
 // Asking the user, and making him wait. While a script pauses no message is read.
 
+#include "base/model/answer.h"
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "platform/process.h"

@@ -7,6 +7,7 @@
 #include "base/value/chunks.h"
 #include "base/model/resources.h"
 #include "base/store/objectvalues.h"
+#include "base/tables/storemessage.h"
 #include "base/text/selection.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"

@@ -3,6 +3,7 @@
 
 #include "runtime/machine/bridge.h"
 
+#include "base/store/objectvalues.h"
 #include "platform/text.h"
 #include "runtime/machine/collect.h"
 #include "runtime/shared/errorbox.h"

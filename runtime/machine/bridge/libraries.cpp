@@ -5,6 +5,7 @@
 
 #include "runtime/machine/bridge.h"
 
+#include "base/model/handlercache.h"
 #include "base/value/stack.h"
 #include "common/records.h"
 #include "pcode/routinecalls.h"

@@ -4,6 +4,7 @@
 #include "runtime/shared/reach.h"
 
 #include "base/model/handlercache.h"
+#include "base/model/store.h"
 #include "pcode/routinecalls.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/viewer.h"

@@ -6,8 +6,11 @@
 
 #include "runtime/machine/dispatch.h"
 
+#include "base/model/scripthandlers.h"
 #include "base/store/automation.h"
+#include "base/store/objectvalues.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "common/records.h"
 #include "generated/scriptmessage.h"

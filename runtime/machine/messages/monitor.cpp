@@ -2,7 +2,9 @@
 
 #include "runtime/machine/monitor.h"
 
+#include "base/model/handlercache.h"
 #include "base/model/store.h"
+#include "base/store/objectvalues.h"
 #include "base/tables/objectclass.h"
 #include "base/value/value.h"
 #include "common/guards.h"

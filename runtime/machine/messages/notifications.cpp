@@ -1,6 +1,7 @@
 // A message that objects of the page want to hear of. Those that wanted to before are told one by one,
 // then it goes to its handler, then to the others. An error in any of them ends all of it.
 
+#include "base/model/store.h"
 #include "base/tables/objectclass.h"
 #include "common/guards.h"
 #include "runtime/machine/dispatch.h"

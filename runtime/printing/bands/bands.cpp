@@ -5,6 +5,7 @@
 #include "base/authoring/creation.h"
 #include "base/model/attributes.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 #include "runtime/machine/routines.h"
 #include "runtime/machine/systemvalues.h"

@@ -3,6 +3,7 @@
 #include "runtime/printing/printreport.h"
 
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 #include "platform/text.h"
 #include "runtime/shared/environment.h"

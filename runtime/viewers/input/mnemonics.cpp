@@ -3,6 +3,7 @@
 
 #include "runtime/viewers/keyboard.h"
 
+#include "base/tables/storemessage.h"
 #include "platform/input.h"
 #include "platform/menu.h"
 #include "runtime/shared/storecalls.h"

@@ -6,6 +6,7 @@
 #include "base/model/classes.h"
 #include "base/store/keywords.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "base/value/simple.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"

@@ -8,6 +8,7 @@
 
 #include "base/store/inplace.h"
 #include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "base/value/value.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"

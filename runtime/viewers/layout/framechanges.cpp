@@ -4,6 +4,7 @@
 #include "runtime/viewers/viewerprops.h"
 
 #include "base/store/keywords.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"

@@ -7,6 +7,7 @@
 #include "base/display/view.h"
 #include "base/store/objectvalues.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/shared/environment.h"

@@ -4,6 +4,7 @@
 #include "runtime/viewers/geometry.h"
 
 #include "base/display/view.h"
+#include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/storecalls.h"

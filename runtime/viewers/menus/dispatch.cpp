@@ -2,6 +2,7 @@
 
 #include "runtime/viewers/menus.h"
 
+#include "base/model/store.h"
 #include "base/store/inplace.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"

@@ -4,6 +4,7 @@
 
 #include "base/model/resources.h"
 #include "base/store/objectvalues.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 #include "platform/image.h"
 #include "platform/memory.h"

@@ -10,6 +10,7 @@
 #include "base/display/view.h"
 #include "base/model/undo.h"
 #include "base/store/keywords.h"
+#include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"
 #include "platform/input.h"
 #include "runtime/shared/environment.h"

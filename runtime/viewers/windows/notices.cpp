@@ -7,6 +7,7 @@
 #include "base/store/objectvalues.h"
 #include "base/tables/notice.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
 #include "platform/input.h"

@@ -8,6 +8,7 @@
 #include "base/model/pagerequests.h"
 #include "base/store/objectvalues.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "runtime/machine/bridge.h"

@@ -1,5 +1,6 @@
 #include "tests/base/display/window.h"
 
+#include "base/authoring/drawnobjects.h"
 #include "base/display/geometry.h"
 #include "base/model/shapes.h"
 #include "tests/base/walker.h"

@@ -2,6 +2,7 @@
 
 #include "tests/base/graphics/shapes.h"
 
+#include "base/authoring/drawnobjects.h"
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
 #include "base/display/hit.h"

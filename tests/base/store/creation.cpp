@@ -2,6 +2,7 @@
 
 #include "tests/base/editing.h"
 
+#include "base/authoring/drawnobjects.h"
 #include "base/display/geometry.h"
 
 TEST_CASE("each class of shape is made from its points, and saved so")

@@ -11,6 +11,7 @@
 #include "base/store/sources.h"
 #include "base/tables/notice.h"
 #include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "base/value/typecodes.h"
 #include "common/globalblock.h"
 #include "common/guards.h"

@@ -4,6 +4,7 @@
 #include "base/tables/objectclass.h"
 #include "fixture.h"
 
+#include "base/store/objectvalues.h"
 #include "common/guards.h"
 #include "runtime/machine/commands.h"
 #include "tests/compiler/compile.h"

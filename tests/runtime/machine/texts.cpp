@@ -1,5 +1,6 @@
 // Parts of texts.
 
+#include "base/value/chunks.h"
 #include "fixture.h"
 
 using namespace runtime;
