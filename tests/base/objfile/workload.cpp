@@ -3,6 +3,7 @@
 #include "tests/base/objfile/books.h"
 
 #include "common/guards.h"
+#include "tools/longloops.h"
 
 namespace {
 
@@ -115,14 +116,13 @@ void change(Book& book, std::mt19937& random)
 
 TEST_CASE("a book holds what was put into it, through saves, closes and copies")
 {
-    const bool isLongRun = std::getenv("VELLUMIA_STEPS");
-    for (int seed = 0; seed < (isLongRun ? 200 : 2); seed++) {
+    for (int seed = 0; seed < stepsOr(2); seed++) {
         CAPTURE(seed);
         const Store store(seed % 2 ? Store::Enough : Store::Little);
         std::mt19937 random(seed);
         Book book("workload.vlk");
         Model saved = book.model;
-        for (int step = 0; step < (isLongRun ? 60 : 25); step++) {
+        for (int step = 0; step < 25; step++) {
             CAPTURE(step);
             for (int i = 0; i < 40; i++)
                 change(book, random);

@@ -6,6 +6,7 @@
 #include "base/model/undo.h"
 #include "base/text/inner/painting.h"
 #include "tests/base/sheet.h"
+#include "tools/longloops.h"
 
 #include <random>
 
@@ -169,8 +170,7 @@ private:
 
 TEST_CASE("after any typing, pointing and scrolling, a window shows what a whole paint would")
 {
-    const char* const wanted = std::getenv("VELLUMIA_STEPS");
-    const int steps = wanted ? std::atoi(wanted) : 50;
+    const int steps = stepsOr(50);
     unsigned seed = 0;
     for (const ImageModel model : {ImageModel::TwoImages, ImageModel::OneImage, ImageModel::NoImage})
         for (const ObjectClass kind : {ObjectClass::Field, ObjectClass::RecordField})
