@@ -36,6 +36,8 @@ namespace {
 using Names = std::vector<std::string>;
 using Books = std::vector<Reference>;
 
+enum Whose { OfUser, FromAfar };
+
 Names givenNames, activeNames, givenFromAfar;
 // Goes up with every list that is asked for; loading one may run scripts that ask for another.
 unsigned listsAsked = 0;
@@ -103,14 +105,15 @@ std::optional<Names> namesGivenIn(VALUE list, const Names& givenBefore)
     return names;
 }
 
-// Beside the main book first. "" when there is none.
-std::string pathOf(const std::string& name)
+// Of the user's books beside the main one first, but never beside one from a URL. "" when there is none.
+std::string pathOf(Whose whose, const std::string& name)
 {
     const PLUGINDATA* const plugin = GetTaskRemoteData();
-    if ((plugin && (plugin->useServices || *plugin->context.url)) || name.find("://") != name.npos)
+    if (whose == FromAfar || (plugin && plugin->useServices) || name.find("://") != name.npos)
         return name.size() < MAX_PATH ? name : "";
+    const VALUE main = mainViewer().bookRef;
     char found[MAX_PATH + 1] = "";
-    return FileInWinPath(name.c_str(), bookPathOf(mainViewer().bookRef).c_str(), found) ? found : "";
+    return FileInWinPath(name.c_str(), CdbIsBookRemote(main) ? "" : bookPathOf(main).c_str(), found) ? found : "";
 }
 
 bool isAmong(const std::vector<VALUE>& books, VALUE book) { return std::ranges::find(books, book) != books.end(); }
@@ -130,7 +133,7 @@ bool isBroughtFromAfar(const std::string& name)
     return false;
 }
 
-std::optional<Books> load(const Names& names)
+std::optional<Books> load(Whose list, const Names& names)
 {
     Books books;
     for (const std::string& name : names) {
@@ -139,7 +142,7 @@ std::optional<Books> load(const Names& names)
             whose.emplace(OnBehalf::OfUser);
         else if (isBroughtFromAfar(name))
             whose.emplace(OnBehalf::OfBookFromAfar);
-        const std::string path = pathOf(name);
+        const std::string path = pathOf(list, name);
         VALUE book;
         if (path.empty() || !ZaCdbCreateBookRef(&book, mainViewer().instance, path.c_str())) {
             ResetScriptError();
@@ -164,8 +167,6 @@ void tell(const std::vector<VALUE>& books, const std::vector<VALUE>& except, Scr
     for (const Reference& book : told)
         TellScripts(*book, message);
 }
-
-enum Whose { OfUser, FromAfar };
 
 void install(Whose whose, Books books)
 {
@@ -197,7 +198,7 @@ void install(Whose whose, Books books)
 bool activate(Whose whose, const Names& given, const Names& names)
 {
     const unsigned asked = ++listsAsked;
-    std::optional<Books> books = load(names);
+    std::optional<Books> books = load(whose, names);
     if (books && asked == listsAsked) {
         (whose == FromAfar ? givenFromAfar : givenNames) = given;
         if (whose == OfUser)
@@ -209,7 +210,7 @@ bool activate(Whose whose, const Names& given, const Names& names)
 
 void dropThoseFromAfar()
 {
-    if (!givenFromAfar.empty() && !CdbIsBookRemote(mainViewer().bookRef))
+    if (!givenFromAfar.empty() && (state.quitting || !CdbIsBookRemote(mainViewer().bookRef)))
         activate(FromAfar, {}, {});
 }
 
