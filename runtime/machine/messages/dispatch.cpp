@@ -306,7 +306,9 @@ bool SelectExtPropertyStub(MSGPACKET& packet)
 bool MsgLookupHandler(MSGPACKET& packet)
 {
     std::span<const VALUE> books = environment.systemBooks;
-    if (environment.systemBooksFromAfar && !CdbIsBookRemote(packet.target) && CdbIsBookRemote(mainViewer().bookRef))
+    // Of the books of this machine only the copy knows them that the user has saved of the one in the main window.
+    if (environment.systemBooksFromAfar && !CdbIsBookRemote(packet.target)
+        && !CdbSameVALUEP(packet.target, mainViewer().bookRef, Same::Book))
         books = books.subspan(environment.systemBooksFromAfar);
     const bool isAboveBooks = packet.searchFrom == emptyValue;
     if (isAboveBooks || packet.searchFrom == environment.lastOrphan) {
