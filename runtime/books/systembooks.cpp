@@ -105,15 +105,17 @@ std::optional<Names> namesGivenIn(VALUE list, const Names& givenBefore)
     return names;
 }
 
-// Of the user's books beside the main one first, but never beside one from a URL. "" when there is none.
+// Of the user's books beside the main one first, but beside one from a URL only if he trusts it. "" when there is none.
 std::string pathOf(Whose whose, const std::string& name)
 {
     const PLUGINDATA* const plugin = GetTaskRemoteData();
-    if (whose == FromAfar || (plugin && plugin->useServices) || name.find("://") != name.npos)
-        return name.size() < MAX_PATH ? name : "";
     const VALUE main = mainViewer().bookRef;
+    const bool isMainFromAfar = CdbIsBookRemote(main);
+    if (whose == FromAfar || (isMainFromAfar && trustsBooksFromAfar()) || (plugin && plugin->useServices)
+        || name.find("://") != name.npos)
+        return name.size() < MAX_PATH ? name : "";
     char found[MAX_PATH + 1] = "";
-    return FileInWinPath(name.c_str(), CdbIsBookRemote(main) ? "" : bookPathOf(main).c_str(), found) ? found : "";
+    return FileInWinPath(name.c_str(), isMainFromAfar ? "" : bookPathOf(main).c_str(), found) ? found : "";
 }
 
 bool isAmong(const std::vector<VALUE>& books, VALUE book) { return std::ranges::find(books, book) != books.end(); }

@@ -19,6 +19,7 @@ constexpr char markOfTextFromAfar[] = "-- from a URL\r\n";
 
 // The reader was started with "-SYS:NS": books from afar may do what others do.
 void trustBooksFromAfar();
+bool trustsBooksFromAfar();
 
 // Whether a script has asked for what the system is doing, by a statement or by a message.
 bool isAskedByScript();

@@ -96,6 +96,7 @@ bool isAskedByScript()
 }
 
 void trustBooksFromAfar() { areBooksFromAfarTrusted = true; }
+bool trustsBooksFromAfar() { return areBooksFromAfarTrusted; }
 
 bool refusedInSecureMode()
 {
