@@ -51,14 +51,19 @@ TEST_CASE("a script with a wrong byte leaves the variables of its caller alone")
     CHECK(ran > 50);
 }
 
-TEST_CASE("a script that stores beyond its own variables leaves those of its caller alone")
+TEST_CASE("a script that reaches beyond its own part of the stack leaves the variables of its caller alone")
 {
-    if (ranWithWholeRegion("a script that stores beyond*"))
+    if (ranWithWholeRegion("a script that reaches beyond*"))
         return;
-    DamagedScript script("to get a n\nlocal x\nx = n\nreturn x\nend");
+    // Stored where the frame counts its arguments, 20 would make the caller go on in the middle of its variables.
+    DamagedScript script("to get a n\nlocal x\nx = n + 20\nreturn x\nend");
     const auto code = script.bytes.begin() + CompiledBlockView::check(script.bytes)->handler(0).codeOffset;
-    const auto store = std::find(code, script.bytes.end(), std::byte(pcode::OP_STORE_LOCAL_VALUE));
+    const auto load = std::find(code, script.bytes.end(), std::byte(pcode::OP_LOAD_LOCAL32));
+    const auto store = std::find(load, script.bytes.end(), std::byte(pcode::OP_STORE_LOCAL_VALUE));
     REQUIRE(store != script.bytes.end());
+    *load = std::byte(pcode::OP_ADJUST_STACK);  // takes more than is there
+    CHECK(script.runCaller().value_or("text34") == "text34");
+    *load = std::byte(pcode::OP_LOAD_LOCAL32);
     for (int place = 0; place < 64; place += 4) {
         CAPTURE(place);
         store[1] = std::byte(place);
