@@ -37,10 +37,9 @@ bool runOnSelectedText(FocusCommand command)
     return currentViewer().focus.selectionLength != 0 && RunFocusTextCommand(command);
 }
 
-// A page that is selected is named by its id.
-bool runRemoval(SelectCommand command, uint32_t pageId)
+bool removePage(SelectCommand command, VALUE page)
 {
-    return command == SelectCommand::Clear ? RunSelectCommand(command, pageId) : RunSelectCommand(command, 0, pageId);
+    return command == SelectCommand::Clear ? RunSelectCommand(command, page) : RunSelectCommand(command, 0, page);
 }
 
 bool RemovePageCommand(SelectCommand command)
@@ -62,7 +61,6 @@ bool RemovePageCommand(SelectCommand command)
         return false;
 
     // The scripts that are told may go elsewhere.
-    const uint32_t id = viewer.pageQuery;
     const Reference page(CdbRefVALUE(viewer.pageRef));
     if (withBackground)
         TellScripts(*Reference(CdbRefVALUE(viewer.bkgndRef)), ScriptMessage::Destroy);
@@ -74,7 +72,7 @@ bool RemovePageCommand(SelectCommand command)
     if (viewer.pageRef == *page && !ViewerNavigate(neighbour, 0, viewer))
         return false;
     const bool removed = CdbSameVALUEP(*page, viewer.bookRef, Same::Book)
-        && RunSelectCommand(SelectCommand::SelectLayer) && runRemoval(command, id);
+        && RunSelectCommand(SelectCommand::SelectLayer) && removePage(command, *page);
     return UnselectAll(viewer) && removed;
 }
 
@@ -120,7 +118,7 @@ uint32_t CopyCommand(const CommandCall& call)
     if (!selectArgumentUnlessText(call))
         return 0;
     return IsScriptCommandContext() ? runOnSelectedText(FocusCommand::CopyText)
-                                    : RunSelectCommand(SelectCommand::Copy, 0, currentViewer().pageQuery);
+                                    : RunSelectCommand(SelectCommand::Copy, 0, currentViewer().pageRef);
 }
 
 uint32_t DuplicateCommand(const CommandCall& call)
@@ -130,7 +128,7 @@ uint32_t DuplicateCommand(const CommandCall& call)
     VIEWER& viewer = currentViewer();
     const bool ofPage = isLayerSelected(viewer.selection);
     const DUPLICATEINFO request{duplicateOffset};
-    if (!RunSelectCommand(SelectCommand::Duplicate, &request, viewer.pageQuery))
+    if (!RunSelectCommand(SelectCommand::Duplicate, &request, viewer.pageRef))
         return 0;
     return ofPage ? ShowNewPage(NewPageOn::SameBackground, viewer) : SendToSelection(ScriptMessage::Make);
 }

@@ -79,6 +79,20 @@ TEST_CASE("a page is deleted, and not the one on show to which a damaged book ga
     CHECK(*book.page(0) == *book.shownPage());
 }
 
+TEST_CASE("the selected page is cleared, and not another to which a damaged book gave the same number")
+{
+    const TestBook book;
+    const auto addTwin = [&] {
+        bookOf(book.enter().book).pages.nextNumber = 0;
+        return book.addPage();
+    };
+    const Reference unwanted = addTwin(), other = addTwin();
+    must(ask(CdbSendSelect, book.instance, SelectCommand::SelectLayer, 0, 0));
+    must(ask(CdbSendSelect, book.instance, SelectCommand::Clear, (*unwanted).word, 0));
+    CHECK(book.pageCount() == 2);
+    CHECK(*book.page(1) == *other);
+}
+
 TEST_CASE("what is cut stays when the clipboard doesn't take it")
 {
     const TestBook book;
