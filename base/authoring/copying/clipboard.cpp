@@ -32,13 +32,16 @@ constexpr size_t quickPaste = 8192;
 
 // Pages
 
-// Not by its number, which a damaged book may have given twice.
-Result<HeldLayer> openPage(const THREADREC& thread, VALUE reference)
+// By its reference, or by its number, as extensions name it: a damaged book may have given that twice.
+Result<HeldLayer> openPage(const THREADREC& thread, VALUE referenceOrId)
 {
-    const LAYERENTRY* const known = LayerEntryOfVALUE(reference);
-    if (!known || known->isDead() || known->book != thread.book)
+    const LAYERENTRY* const known = LayerEntryOfVALUE(referenceOrId);
+    if (known && (known->isDead() || known->book != thread.book))
         return Status::NotFound;
-    TRY_SET(LAYERENTRY* const page, ask(LayerOpen, thread.book, known->handle, ForDisplay::No));
+    TRY_SET(const ARG handle,
+            known ? Result<ARG>(known->handle)
+                  : sendMessage(thread.book->record, StoreMessage::FindPage, PageBy::Id, referenceOrId.word));
+    TRY_SET(LAYERENTRY* const page, ask(LayerOpen, thread.book, OH(handle), ForDisplay::No));
     return HeldLayer(page);
 }
 

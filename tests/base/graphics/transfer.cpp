@@ -91,6 +91,13 @@ TEST_CASE("the selected page is cleared, and not another to which a damaged book
     must(ask(CdbSendSelect, book.instance, SelectCommand::Clear, (*unwanted).word, 0));
     CHECK(book.pageCount() == 2);
     CHECK(*book.page(1) == *other);
+
+    // Extensions name it by its number.
+    const ARG id = book.get(*book.addPage(), Property::IdNumber);
+    must(ask(CdbSendSelect, book.instance, SelectCommand::SelectLayer, 0, 0));
+    must(ask(CdbSendSelect, book.instance, SelectCommand::Clear, id, 0));
+    CHECK(book.pageCount() == 2);
+    CHECK(*book.page(1) == *other);
 }
 
 TEST_CASE("what is cut stays when the clipboard doesn't take it")
