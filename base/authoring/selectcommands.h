@@ -27,12 +27,12 @@ ARG SelCmdHitHandle(STATUS* status, THREADREC* thread, ARG point, HITINFO* hit);
 ARG SelCmdHitVertex(STATUS* status, THREADREC* thread, ARG point, HITINFO* hit);
 
 // The clipboard's commands, with the arguments that CdbSendSelect got.
-void SelCmdCut(STATUS* status, THREADREC* thread, VALUE page);
-void SelCmdCopy(STATUS* status, THREADREC* thread, VALUE page);
-void SelCmdClear(STATUS* status, THREADREC* thread, VALUE page);
+void SelCmdCut(STATUS* status, THREADREC* thread, uint32_t pageId);
+void SelCmdCopy(STATUS* status, THREADREC* thread, uint32_t pageId);
+void SelCmdClear(STATUS* status, THREADREC* thread, uint32_t pageId);
 void SelCmdPaste(STATUS* status, THREADREC* thread, SelectCommand command, ARG paste, ARG attributes);
 void SelCmdDuplicate(STATUS* status, THREADREC* thread, ARG request);
-void SelCmdDuplicatePage(STATUS* status, THREADREC* thread, VALUE page);
+void SelCmdDuplicatePage(STATUS* status, THREADREC* thread, uint32_t pageId);
 int SelCanDelete(STATUS* status, THREADREC* thread);
 
 #pragma GCC visibility pop

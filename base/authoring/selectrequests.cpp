@@ -216,16 +216,16 @@ Status carryOut(THREADREC& thread, SelectCommand command, ARG first, ARG second)
         return transformAll(thread, LOWORD(first));
 
     case Cut:
-        return ask(SelCmdCut, &thread, valueIn(second)).status();
+        return ask(SelCmdCut, &thread, uint32_t(second)).status();
     case Copy:
-        return ask(SelCmdCopy, &thread, valueIn(second)).status();
+        return ask(SelCmdCopy, &thread, uint32_t(second)).status();
     case Clear:
-        return ask(SelCmdClear, &thread, valueIn(first)).status();
+        return ask(SelCmdClear, &thread, uint32_t(first)).status();
     case Paste:
     case PasteDescriptor:
         return ask(SelCmdPaste, &thread, command, first, second).status();
     case Duplicate:
-        return thread.selection.layerItself ? ask(SelCmdDuplicatePage, &thread, valueIn(second)).status()
+        return thread.selection.layerItself ? ask(SelCmdDuplicatePage, &thread, uint32_t(second)).status()
                                             : ask(SelCmdDuplicate, &thread, first).status();
     case Group:
         return ask(SelCmdGroup, &thread).status();

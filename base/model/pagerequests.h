@@ -52,7 +52,7 @@ struct LAYERCREATION {
     bool skipped = false;
 };
 
-// Second argument of DeletePage (the first: the page's handle), which fills it, and of
+// Second argument of DeletePage (the first: the page's number), which fills it, and of
 // InsertTransferredPage (the first: the stream), which takes the positions and fills the rest.
 struct PAGEPLACE {
     uint16_t pagePosition = noPosition;

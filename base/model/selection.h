@@ -28,9 +28,9 @@ struct SELECTIONINFO {
 
 // Arguments -> answer. An object is its near offset; "held" is an object << 16 | its handle or vertex.
 enum class SelectCommand : uint16_t {
-    Cut = 4096,    // -, the page's reference or id when the layer is selected
+    Cut = 4096,    // -, the page's id when the layer is selected
     Copy = 4097,   // likewise
-    Clear = 4098,  // the page's reference or id when the layer is selected
+    Clear = 4098,  // the page's id when the layer is selected
     Paste = 4099,  // paste record, OBJATTRS
     SelectNone = 4101,
     SelectAll = 4102,  // -> count
@@ -64,7 +64,7 @@ enum class SelectCommand : uint16_t {
     ShowPictures = 4192,      // whether pictures show their contents
     Transform = 4193,         // as the message, to all objects
     PasteDescriptor = 4198,   // as Paste
-    Duplicate = 4199,         // record with the distance, the page likewise
+    Duplicate = 4199,         // record with the distance, the page's id
     DeleteVertex = 4200,      // -, held
     InsertVertex = 4201,      // -, held
     AddViewer = 4202,         // viewer

@@ -172,10 +172,6 @@ public:
         send(*book(), StoreMessage::NewPage, newBackground ? 0 : thread().background->handle, pageCount());
         return page(pageCount() - 1);
     }
-    void deletePage(int index) const
-    {
-        send(*book(), StoreMessage::DeletePage, LayerEntryOfVALUE(*page(index))->handle);
-    }
     // On the layer that is shown; the bounds are page units.
     Reference newObject(ObjectClass objectClass, RECT bounds, const OBJATTRS& attributes = plainAttributes()) const
     {

@@ -32,15 +32,9 @@ constexpr size_t quickPaste = 8192;
 
 // Pages
 
-// By its reference, or by its number, as extensions name it: a damaged book may have given that twice.
-Result<HeldLayer> openPage(const THREADREC& thread, VALUE referenceOrId)
+Result<HeldLayer> openPage(const THREADREC& thread, uint32_t id)
 {
-    const LAYERENTRY* const known = LayerEntryOfVALUE(referenceOrId);
-    if (known && (known->isDead() || known->book != thread.book))
-        return Status::NotFound;
-    TRY_SET(const ARG handle,
-            known ? Result<ARG>(known->handle)
-                  : sendMessage(thread.book->record, StoreMessage::FindPage, PageBy::Id, referenceOrId.word));
+    TRY_SET(const ARG handle, sendMessage(thread.book->record, StoreMessage::FindPage, PageBy::Id, id));
     TRY_SET(LAYERENTRY* const page, ask(LayerOpen, thread.book, OH(handle), ForDisplay::No));
     return HeldLayer(page);
 }
@@ -52,9 +46,9 @@ Result<GlobalBlock> streamOfPage(LAYERENTRY& page, PageAlone alone)
     return failingAs(Status::CopyFailed, XferWritePage(alone));
 }
 
-Status SelCopyPage(THREADREC& thread, VALUE reference, ClipData& holder)
+Status SelCopyPage(THREADREC& thread, uint32_t id, ClipData& holder)
 {
-    TRY_SET(const HeldLayer page, openPage(thread, reference));
+    TRY_SET(const HeldLayer page, openPage(thread, id));
     TRY(holder.put(storeFormats.pageAndBackground, streamOfPage(*page, PageAlone::No)));
     return holder.put(storeFormats.page, streamOfPage(*page, PageAlone::Yes));
 }
@@ -159,13 +153,13 @@ void unlinkNewClasses(OP layer, const SOURCELIST& before)
 
 // Whatever is selected
 
-Status copySelection(THREADREC& thread, VALUE reference)
+Status copySelection(THREADREC& thread, uint32_t pageId)
 {
     if (!thread.selection.layerItself && thread.selection.objects.empty())
         return Status::Ok;
     TRY_SET(ClipData holder, ClipDataNew());
     if (thread.selection.layerItself) {
-        TRY(SelCopyPage(thread, reference, holder));
+        TRY(SelCopyPage(thread, pageId, holder));
     } else if (thread.selection.viewers) {
         TRY_SET(const std::vector<OP> viewers, selectedViewers(thread));
         TRY(holder.put(storeFormats.window, failingAs(Status::CopyFailed, XferWriteViewers(viewers))));
@@ -175,13 +169,13 @@ Status copySelection(THREADREC& thread, VALUE reference)
     return holder.PutOnClipboard();
 }
 
-Status checkMayDelete(THREADREC& thread, VALUE reference)
+Status checkMayDelete(THREADREC& thread, uint32_t pageId)
 {
     if (thread.selection.layerItself) {
         // Any page may be the last of the field's background.
         if (wwIsInMidChange(nullptr))
             return Status::Protected;
-        TRY_SET(const HeldLayer page, openPage(thread, reference));
+        TRY_SET(const HeldLayer page, openPage(thread, pageId));
         return PageInAnyView(page.get()) ? Status::InUseElsewhere : Status::Ok;
     }
     if (thread.selection.objects.empty())
@@ -190,15 +184,14 @@ Status checkMayDelete(THREADREC& thread, VALUE reference)
     return allowed ? Status::Ok : Status::Failed;
 }
 
-Status deleteSelection(THREADREC& thread, VALUE reference, UndoType type)
+Status deleteSelection(THREADREC& thread, uint32_t pageId, UndoType type)
 {
     if (thread.selection.viewers)
         return deleteViewers(thread);
     if (!thread.selection.layerItself)
         return SelDeleteObjects(thread, type);
     const CDBID handle = thread.handle;
-    TRY_SET(const HeldLayer page, openPage(thread, reference));
-    TRY(sendMessage(thread.book->record, StoreMessage::DeletePage, page->handle));
+    TRY(sendMessage(thread.book->record, StoreMessage::DeletePage, pageId));
     if (THREADREC* const still = findThread(handle))
         SelClear(still);
     return Status::Ok;
@@ -247,25 +240,25 @@ Result<void> paste(THREADREC& thread, SelectCommand command, PASTEINFO& request,
 
 }
 
-void SelCmdCut(STATUS* status, THREADREC* thread, VALUE reference)
+void SelCmdCut(STATUS* status, THREADREC* thread, uint32_t pageId)
 {
     answer(status, [&]() -> Result<void> {
-        TRY(checkMayDelete(*thread, reference));
-        TRY(copySelection(*thread, reference));
-        return deleteSelection(*thread, reference, UndoType::Cut);
+        TRY(checkMayDelete(*thread, pageId));
+        TRY(copySelection(*thread, pageId));
+        return deleteSelection(*thread, pageId, UndoType::Cut);
     });
 }
 
-void SelCmdCopy(STATUS* status, THREADREC* thread, VALUE reference)
+void SelCmdCopy(STATUS* status, THREADREC* thread, uint32_t pageId)
 {
-    answer(status, [&]() -> Result<void> { return copySelection(*thread, reference); });
+    answer(status, [&]() -> Result<void> { return copySelection(*thread, pageId); });
 }
 
-void SelCmdClear(STATUS* status, THREADREC* thread, VALUE reference)
+void SelCmdClear(STATUS* status, THREADREC* thread, uint32_t pageId)
 {
     answer(status, [&]() -> Result<void> {
-        TRY(checkMayDelete(*thread, reference));
-        return deleteSelection(*thread, reference, UndoType::Clear);
+        TRY(checkMayDelete(*thread, pageId));
+        return deleteSelection(*thread, pageId, UndoType::Clear);
     });
 }
 
@@ -287,10 +280,10 @@ void SelCmdDuplicate(STATUS* status, THREADREC* thread, ARG request)
     });
 }
 
-void SelCmdDuplicatePage(STATUS* status, THREADREC* thread, VALUE reference)
+void SelCmdDuplicatePage(STATUS* status, THREADREC* thread, uint32_t pageId)
 {
     answer(status, [&]() -> Result<void> {
-        TRY_SET(const HeldLayer page, openPage(*thread, reference));
+        TRY_SET(const HeldLayer page, openPage(*thread, pageId));
         TRY_SET(const GlobalBlock block, streamOfPage(*page, PageAlone::No));
         return PageInsertFromBlock(page->record, block.handle(), nullptr).status();
     });

@@ -88,7 +88,13 @@ bool groupCanSpare(OP object, size_t count)
     return !group || GroupMembers(group).size() >= count + 2;
 }
 
-bool PageInAnyView(const LAYERENTRY* page) { return std::ranges::count(allThreads(), page, &THREADREC::page) != 0; }
+// By its number, as the book finds the page that it deletes: a damaged one may have given it twice.
+bool PageInAnyView(const LAYERENTRY* page)
+{
+    return std::ranges::any_of(allThreads(), [&](const THREADREC* thread) {
+        return thread->page && thread->page->book == page->book && thread->page->id == page->id;
+    });
+}
 
 Result<GlobalBlock> failingAs(Status reason, Result<GlobalBlock> block)
 {

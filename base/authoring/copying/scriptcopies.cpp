@@ -140,13 +140,12 @@ Result<int> deletePage(VALUE page, CDBID instance)
 {
     if (wwIsInMidChange(nullptr))
         return Status::Protected;
-    TRY(getProperty(0, page, Property::IdNumber));  // fails when it is gone
-    const LAYERENTRY* const unwanted = LayerEntryOfVALUE(page);
-    if (PageInAnyView(unwanted))
+    TRY_SET(const ARG number, getProperty(0, page, Property::IdNumber));
+    if (PageInAnyView(LayerEntryOfVALUE(page)))
         return 0;
     TRY_SET(const Reference book, askReference(CdbBookOfVALUE, page));
     const SavedContext saved;
-    const Status deleted = sendMessage(instance, *book, StoreMessage::DeletePage, unwanted->handle).status();
+    const Status deleted = sendMessage(instance, *book, StoreMessage::DeletePage, number).status();
     if (deleted == Status::OnlyPage)
         return 0;
     TRY(deleted);

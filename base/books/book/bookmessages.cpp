@@ -43,7 +43,7 @@ Answer changePages(OP book, StoreMessage message, ARG first, ARG second)
         return movePage(book, LOWORD(first), LOWORD(second));
     case StoreMessage::DeletePage: {
         PAGEPLACE unwanted;
-        return deletePage(book, OH(first), second ? *pointerIn<PAGEPLACE>(second) : unwanted);
+        return deletePage(book, uint32_t(first), second ? *pointerIn<PAGEPLACE>(second) : unwanted);
     }
     case StoreMessage::ReorderPages:
         return reorderPages(book, *pointerIn<const PAGEORDER>(second));

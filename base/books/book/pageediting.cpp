@@ -226,14 +226,14 @@ Result<int> classes::insertTransferredPage(OP book, XFERSTREAM* stream, PAGEPLAC
     return 1;
 }
 
-Result<int> classes::deletePage(OP book, OH unwanted, PAGEPLACE& place)
+Result<int> classes::deletePage(OP book, uint32_t number, PAGEPLACE& place)
 {
     if (bookOf(book).pages.count <= 1)
         return Status::OnlyPage;
     bool withBackground = false;
     {
         TRY_SET(const PageList pages, PageList::of(book, LayerList::Pages));
-        TRY_SET(ListPlace found, pages.findLayer(unwanted));
+        TRY_SET(ListPlace found, pages.findNumber(number));
         TRY_SET(const ListedLayer page, ListedLayer::at(book, LayerList::Pages, std::move(found)));
         TRY_SET(const ListedLayer background, findBackgroundOf(book, page.record.op()));
         place = {page.place.position, page.place.entry(), background.place.position, background.place.entry()};

@@ -34,7 +34,7 @@ Status walkBook(const Walk& walk);
 Result<OH> addPage(OP book, OH background, uint16_t position);
 Result<int> insertTransferredPage(OP book, XFERSTREAM* stream, PAGEPLACE& place);
 // 1: its background has gone too.
-Result<int> deletePage(OP book, OH unwanted, PAGEPLACE& place);
+Result<int> deletePage(OP book, uint32_t number, PAGEPLACE& place);
 Status movePage(OP book, uint16_t from, uint16_t to);
 Status reorderPages(OP book, const PAGEORDER& request);
 Result<OH> ensureHiddenPage(OP book);

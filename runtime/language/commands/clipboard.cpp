@@ -37,9 +37,10 @@ bool runOnSelectedText(FocusCommand command)
     return currentViewer().focus.selectionLength != 0 && RunFocusTextCommand(command);
 }
 
-bool removePage(SelectCommand command, VALUE page)
+// A page that is selected is named by its id.
+bool runRemoval(SelectCommand command, uint32_t pageId)
 {
-    return command == SelectCommand::Clear ? RunSelectCommand(command, page) : RunSelectCommand(command, 0, page);
+    return command == SelectCommand::Clear ? RunSelectCommand(command, pageId) : RunSelectCommand(command, 0, pageId);
 }
 
 bool RemovePageCommand(SelectCommand command)
@@ -61,6 +62,7 @@ bool RemovePageCommand(SelectCommand command)
         return false;
 
     // The scripts that are told may go elsewhere.
+    const uint32_t id = viewer.pageQuery;
     const Reference page(CdbRefVALUE(viewer.pageRef));
     if (withBackground)
         TellScripts(*Reference(CdbRefVALUE(viewer.bkgndRef)), ScriptMessage::Destroy);
@@ -72,7 +74,7 @@ bool RemovePageCommand(SelectCommand command)
     if (viewer.pageRef == *page && !ViewerNavigate(neighbour, 0, viewer))
         return false;
     const bool removed = CdbSameVALUEP(*page, viewer.bookRef, Same::Book)
-        && RunSelectCommand(SelectCommand::SelectLayer) && removePage(command, *page);
+        && RunSelectCommand(SelectCommand::SelectLayer) && runRemoval(command, id);
     return UnselectAll(viewer) && removed;
 }
 
@@ -118,7 +120,7 @@ uint32_t CopyCommand(const CommandCall& call)
     if (!selectArgumentUnlessText(call))
         return 0;
     return IsScriptCommandContext() ? runOnSelectedText(FocusCommand::CopyText)
-                                    : RunSelectCommand(SelectCommand::Copy, 0, currentViewer().pageRef);
+                                    : RunSelectCommand(SelectCommand::Copy, 0, currentViewer().pageQuery);
 }
 
 uint32_t DuplicateCommand(const CommandCall& call)
@@ -128,7 +130,7 @@ uint32_t DuplicateCommand(const CommandCall& call)
     VIEWER& viewer = currentViewer();
     const bool ofPage = isLayerSelected(viewer.selection);
     const DUPLICATEINFO request{duplicateOffset};
-    if (!RunSelectCommand(SelectCommand::Duplicate, &request, viewer.pageRef))
+    if (!RunSelectCommand(SelectCommand::Duplicate, &request, viewer.pageQuery))
         return 0;
     return ofPage ? ShowNewPage(NewPageOn::SameBackground, viewer) : SendToSelection(ScriptMessage::Make);
 }

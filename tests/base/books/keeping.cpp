@@ -89,7 +89,8 @@ TEST_CASE("a single change to a layer, a viewer or the lists is saved")
         "name that another page keeps", [&] { book.set(*book.page(1), Name, ""); },
         [&] { return book.send(*book.book(), StoreMessage::FindPage, PageBy::Name, "twin"); });
     isSaved(
-        "deleted page", [&] { book.deletePage(3); }, [&] { return book.get(*background(), PageCount); });
+        "deleted page", [&] { book.send(*book.book(), StoreMessage::DeletePage, 3); },
+        [&] { return book.get(*background(), PageCount); });
 }
 
 TEST_CASE("the walk meets the huge data of all that can have some, and it goes with its owner")
@@ -130,7 +131,7 @@ TEST_CASE("the walk meets the huge data of all that can have some, and it goes w
     CHECK(book.findings() == "");
 
     book.show(0);
-    book.deletePage(1);
+    book.send(*book.book(), StoreMessage::DeletePage, 1);
     expect(2);
 }
 

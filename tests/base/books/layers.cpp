@@ -309,8 +309,10 @@ TEST_CASE("a page's objects count in the book that it is copied to, and no longe
     }
     CHECK(target.recordsOf(ObjectClass::Rectangle) == 3);
 
+    PAGEPLACE place;
+    const uint32_t id = layerOf(page).id;
     book.show(0);
-    book.deletePage(1);
+    book.send(*book.book(), StoreMessage::DeletePage, id, &place);
     CHECK(book.recordsOf(ObjectClass::Rectangle) + book.recordsOf(ObjectClass::Group) == 0);
     CHECK(book.findings() == "");
 }

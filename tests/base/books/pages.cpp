@@ -39,7 +39,7 @@ struct Model {
         pages.erase(pages.begin() + ptrdiff_t(position));
         PAGEPLACE place;
         const bool wasAlone = std::ranges::count(pages, gone.background, &Page::background) == 0;
-        REQUIRE(book.send(StoreMessage::DeletePage, book.page(position), &place) == wasAlone);
+        REQUIRE(book.send(StoreMessage::DeletePage, gone.number, &place) == wasAlone);
         REQUIRE(place.pagePosition == position);
     }
 
@@ -250,7 +250,7 @@ TEST_CASE("what would spoil the list is refused")
 {
     OpenBook book;
     PAGEPLACE place;
-    CHECK(sendMessage(book.op(), StoreMessage::DeletePage, book.page(0), &place).status() == Status::OnlyPage);
+    CHECK(sendMessage(book.op(), StoreMessage::DeletePage, 0, &place).status() == Status::OnlyPage);
     book.addPages(2);
     CHECK(sendMessage(book.op(), StoreMessage::DeletePage, 7, &place).status() == Status::NotFound);
     CHECK(sendMessage(book.op(), StoreMessage::NewPage, book.page(0), 0).status() == Status::Damaged);
@@ -271,7 +271,7 @@ TEST_CASE("a background whose count of pages is too low stays while a page lies 
     OpenBook book;
     book.addPages(2);
     backgroundOf(must(lockRecord(book.file(), book.background())).op()).pageCount = 1;
-    CHECK(book.send(StoreMessage::DeletePage, book.page(1)) == 0);
+    CHECK(book.send(StoreMessage::DeletePage, 1) == 0);
     CHECK(book.get(Property::BackgroundCount) == 1);
 }
 
@@ -321,7 +321,7 @@ TEST_CASE("clients hear of changes to the list, and references follow their page
         {StoreMessage::NewPage, 0, 3, 3, PageListChange::Inserted, 4},
         {StoreMessage::MovePage, 1, 99, 4 << 16 | 1, PageListChange::Moved, 3},
         {StoreMessage::ReorderPages, 0, &swap, 4 << 16, PageListChange::Reordered, 1},
-        {StoreMessage::DeletePage, book.page(2), &place, 3, PageListChange::Deleted, 1},
+        {StoreMessage::DeletePage, 2, &place, 3, PageListChange::Deleted, 1},
     };
     for (const auto& step : steps) {
         CAPTURE(int(step.message));

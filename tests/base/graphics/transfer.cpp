@@ -67,37 +67,15 @@ TEST_CASE("deleting passes over what is deleted already, and reports a reference
     CHECK(packet.code == uint16_t(Status::NotFound));
 }
 
-TEST_CASE("a page is deleted, and not the one on show to which a damaged book gave the same number")
+TEST_CASE("the page on show isn't deleted for another to which a damaged book gave the same number")
 {
     const TestBook book;
     book.addPage();
     bookOf(book.enter().book).pages.nextNumber = 0;
     const Reference twin = book.addPage();
     Client client;
-    CHECK(CdbDeleteObjectVALUE(&client.packet, book.instance, *twin));
-    CHECK(book.pageCount() == 2);
-    CHECK(*book.page(0) == *book.shownPage());
-}
-
-TEST_CASE("the selected page is cleared, and not another to which a damaged book gave the same number")
-{
-    const TestBook book;
-    const auto addTwin = [&] {
-        bookOf(book.enter().book).pages.nextNumber = 0;
-        return book.addPage();
-    };
-    const Reference unwanted = addTwin(), other = addTwin();
-    must(ask(CdbSendSelect, book.instance, SelectCommand::SelectLayer, 0, 0));
-    must(ask(CdbSendSelect, book.instance, SelectCommand::Clear, (*unwanted).word, 0));
-    CHECK(book.pageCount() == 2);
-    CHECK(*book.page(1) == *other);
-
-    // Extensions name it by its number.
-    const ARG id = book.get(*book.addPage(), Property::IdNumber);
-    must(ask(CdbSendSelect, book.instance, SelectCommand::SelectLayer, 0, 0));
-    must(ask(CdbSendSelect, book.instance, SelectCommand::Clear, id, 0));
-    CHECK(book.pageCount() == 2);
-    CHECK(*book.page(1) == *other);
+    CHECK(!CdbDeleteObjectVALUE(&client.packet, book.instance, *twin));
+    CHECK(book.pageCount() == 3);
 }
 
 TEST_CASE("what is cut stays when the clipboard doesn't take it")

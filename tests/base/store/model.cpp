@@ -223,8 +223,8 @@ void ModelBook::deletePage()
     if (place == shown_)
         return;
     const Reference whole = book();
-    const OH unwanted = LayerEntryOfVALUE(*page(int(place)))->handle;
-    insist([&] { return sendMessage(instance, *whole, StoreMessage::DeletePage, unwanted).status(); });
+    PAGEPLACE where;
+    insist([&] { return sendMessage(instance, *whole, StoreMessage::DeletePage, pages[place].id, &where).status(); });
     pages.erase(pages.begin() + long(place));
     backgrounds.remove_if([&](const Thing& b) { return !std::ranges::count(pages, b.id, &Thing::background); });
 }

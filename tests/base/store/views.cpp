@@ -11,6 +11,12 @@
 
 namespace {
 
+void deletePage(const TestBook& book, uint32_t id)
+{
+    PAGEPLACE place;
+    book.send(*book.book(), StoreMessage::DeletePage, id, &place);
+}
+
 size_t toolsTaken()
 {
     return size_t(
@@ -77,7 +83,7 @@ TEST_CASE("an instance whose page another deletes can go on, and its references 
     const Reference doomed = second.shownPage(), background = second.background(), last = second.page(2);
     const Reference box = second.newObject(ObjectClass::Rectangle, {0, 0, 300, 300});
 
-    first.deletePage(1);
+    deletePage(first, 1);
     for (const Reference& gone : {doomed, background, box}) {
         CHECK(getProperty(second.instance, *gone, Property::IdNumber).status() == Status::NotFound);
         CHECK(setProperty(second.instance, *gone, Property::Name, "x").status() == Status::NotFound);
@@ -164,7 +170,7 @@ TEST_CASE("references follow their pages and objects through random work, saves 
             book.send(*book.book(), StoreMessage::NewPage, work ? book.thread().background->handle : 0, at);
             pages.insert(pages.begin() + at, {uint32_t(book.get(*book.page(at), Property::IdNumber))});
         } else if (work == 2 && pages.size() > 1) {
-            book.deletePage(at);
+            deletePage(book, pages[at].id);
             pages.erase(pages.begin() + at);
             book.show(0);
         } else if (work == 3) {
