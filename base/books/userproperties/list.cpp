@@ -408,8 +408,8 @@ void UserPropDeleteAll(STATUS* status, OP owner, uint16_t list)
 {
     answer(status, [&]() -> Result<void> {
         TRY_SET(const auto entries, userPropEntries(owner, list));
-        for (size_t i = 0; i < entries.size(); i++) {
-            const UserPropEntry entry = entryAt(owner, list, i);
+        // Copied, for the list moves meanwhile, and in a damaged book it may be one of its values.
+        for (const UserPropEntry& entry : std::vector(entries.begin(), entries.end())) {
             freeValue(owner, entry);
             freeBlock(owner, entry.name);
         }

@@ -1,5 +1,6 @@
 // Books that are damaged, and memory that runs out.
 
+#include "base/books/inner/userproplist.h"
 #include "base/display/inner/objects.h"
 #include "base/model/graphic.h"
 #include "base/model/layer.h"
@@ -114,6 +115,14 @@ TEST_CASE("an object that names another record as its part takes nobody with it"
         {"script is the page", [](OP object, OP) { scriptedOf(object).script = pageOffset; }},
         {"vertices are a neighbour", [](OP object, OP other) { vertexListOf(object)->block = nearOffsetOf(other); }},
         {"rare data are the page", [](OP object, OP) { scriptedOf(object).rareData = pageHandle; }},
+        {"user properties are a value of theirs",
+         [](OP object, OP) {
+             uint16_t list = noNearHandle;
+             for (const char* const name : {"a", "b"})
+                 REQUIRE(classes::storeUserProp(object, list, name, 0, std::vector<std::byte>(9)) == Status::Ok);
+             (*classes::userPropEntries(object, list))[0].value = list;
+             scriptedOf(object).userProperties = list;
+         }},
         {"text is a neighbour", [](OP object, OP other) { fieldOf(object).text = nearOffsetOf(other); },
          ObjectClass::Field},
         {"text lies in the page", [](OP object, OP) { fieldOf(object).text = pageOffset + 2; }, ObjectClass::Field},
