@@ -2,6 +2,7 @@
 
 #include "runtime/books/inner/clips.h"
 
+#include "base/model/loaded.h"
 #include "base/store/files.h"
 #include "base/store/objectvalues.h"
 #include "media/attention.h"
@@ -26,8 +27,10 @@ std::vector<OpenClip> openClips;
 
 OpenClip* findOpenClip(const RESREF& clip)
 {
+    // A book that was saved over one that scripts or the history know has two numbers.
+    const BookEntry* const book = BookFindByNumber(clip.book);
     const auto row = std::ranges::find_if(openClips, [&](const OpenClip& open) {
-        return open.clip.type == clip.type && open.clip.id == clip.id && open.clip.book == clip.book;
+        return open.clip.type == clip.type && open.clip.id == clip.id && BookFindByNumber(open.clip.book) == book;
     });
     return row == openClips.end() ? nullptr : &*row;
 }
