@@ -28,9 +28,10 @@ std::vector<OpenClip> openClips;
 OpenClip* findOpenClip(const RESREF& clip)
 {
     // A book that was saved over one that scripts or the history know has two numbers.
-    const BookEntry* const book = BookFindByNumber(clip.book);
+    const BookEntry* const book = BookEntryOfVALUE(bookOfResource(clip));
     const auto row = std::ranges::find_if(openClips, [&](const OpenClip& open) {
-        return open.clip.type == clip.type && open.clip.id == clip.id && BookFindByNumber(open.clip.book) == book;
+        return open.clip.type == clip.type && open.clip.id == clip.id
+            && BookEntryOfVALUE(bookOfResource(open.clip)) == book;
     });
     return row == openClips.end() ? nullptr : &*row;
 }
