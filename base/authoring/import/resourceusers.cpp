@@ -143,7 +143,7 @@ VALUE CdbResourceUsedBy(VALUE resource, VALUE bookValue, ENVPACKET* packet, CDBI
         return emptyValue;
     const RESREF wanted = VALUEresource(packet, resource);
     BookEntry* const book = BookFindByNumber(fileOfRecord(CdbObjectOfHeapVALUE(packet, bookValue)));
-    if (!book || wanted.book != book->number)
+    if (!book || BookEntryOfVALUE(bookOfResource(wanted)) != book)
         return list;
     // Those that were found before a failure are the answer.
     (void)forEachUser(wanted, *book, [&](VALUE user) {
@@ -156,6 +156,6 @@ VALUE CdbResourceUsedBy(VALUE resource, VALUE bookValue, ENVPACKET* packet, CDBI
 
 bool ResourceHasUsers(const RESREF& resource)
 {
-    BookEntry* const book = BookFindByNumber(resource.book);
+    BookEntry* const book = BookEntryOfVALUE(bookOfResource(resource));
     return book && forEachUser(resource, *book, [](VALUE) { return Status::ResourceInUse; }) != Status::Ok;
 }
