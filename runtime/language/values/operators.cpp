@@ -144,7 +144,8 @@ bool areEqual(VALUE a, VALUE b)
         return false;
     if (kindOf(a) == KindBook && kindOf(b) == KindBook) {
         VALUE x, y;
-        return HeapValueToCdbValue(env.heap, a, &x) && HeapValueToCdbValue(env.heap, b, &y) && x == y;
+        return HeapValueToCdbValue(env.heap, a, &x) && HeapValueToCdbValue(env.heap, b, &y)
+            && CdbSameVALUEP(x, y, Same::Book);
     }
     VALUE x, y;
     return VALUEtoSTRING(&env, &x, a) && VALUEtoSTRING(&env, &y, b)
