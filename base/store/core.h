@@ -44,6 +44,7 @@ public:
         records_[one.number] = &other;
         return std::exchange(one.number, fresh);
     }
+    void passFurther(uint16_t number, Record& other) { records_[number] = &other; }
     void eraseFurther(uint16_t number)
     {
         records_[number] = nullptr;

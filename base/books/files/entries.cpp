@@ -198,11 +198,15 @@ void store::releaseNamed(BookEntry& book)
 
 Result<void> store::passNumber(BookEntry& from, BookEntry& to)
 {
+    to.furtherNumbers.reserve(to.furtherNumbers.size() + from.furtherNumbers.size() + 1);
     if (to.named == 0) {
         bookOfNumber.exchange(from, to);
     } else {
-        to.furtherNumbers.reserve(to.furtherNumbers.size() + 1);
         TRY_SET(const uint16_t number, bookOfNumber.passOn(from, to));
+        to.furtherNumbers.push_back(number);
+    }
+    for (const uint16_t number : std::exchange(from.furtherNumbers, {})) {
+        bookOfNumber.passFurther(number, to);
         to.furtherNumbers.push_back(number);
     }
     for (const auto count : {&BookEntry::references, &BookEntry::named})
