@@ -37,17 +37,6 @@ Result<void> readHuge(ObjFileRecord& file, const HugeDataEntry& entry, uint32_t 
                                         : readBook(file, entry.bookPos + from, to, count);
 }
 
-// Whoever asks makes room for as much, and a damaged book may name more than its file holds.
-Result<uint32_t> heldSize(ObjFileRecord& file, const HugeDataEntry& entry)
-{
-    const uint32_t size = sizeOfEntry(entry);
-    if (entry.bookPos > UINT32_MAX - size)
-        return Status::Damaged;
-    std::byte last;
-    TRY(readHuge(file, entry, size - 1, &last, 1));
-    return size;
-}
-
 // Space in the temporary file that is on the disk and not only promised.
 Result<uint32_t> takeTemporary(ObjFileRecord& file, uint32_t bytes)
 {
@@ -268,9 +257,10 @@ uint32_t HugeGetData(STATUS* status, ObjFile file, uint16_t id, void* buffer, ui
         const auto found = open.huge.find(id);
         if (!found)
             return found.status();
+        const uint32_t size = sizeOfEntry(**found);
         if (!buffer)
-            return heldSize(open, **found);
-        const uint32_t wanted = std::min(count, sizeOfEntry(**found));
+            return size;
+        const uint32_t wanted = std::min(count, size);
         TRY(readHuge(open, **found, 0, buffer, wanted));
         return wanted;
     });

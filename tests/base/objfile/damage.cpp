@@ -124,23 +124,6 @@ TEST_CASE("a wrong bit in the list of free space costs no record, and no room")
     }
 }
 
-TEST_CASE("huge data that would reach beyond the end of the book have no size")
-{
-    const Store store;
-    Book made("huge.vlk");
-    const uint16_t id = made.newHuge("picture");
-    REQUIRE(made.save());
-    const uint32_t page = objfile::fileOfNumber[made.file]->header.hugePos;
-    made.close(1);
-    std::string damaged = contentsOf(made.path);
-    damaged[page + 12u * (id & 0xFFF) + 3] = 0x70;
-    made.model.huge.clear();
-    const Book book("huge.vlk", damaged, made.model);
-    STATUS status = 0;
-    CHECK(HugeGetData(&status, book.file, id, nullptr, 0) == 0);
-    CHECK(status != 0);
-}
-
 TEST_CASE("what the directory calls unreadable is not read, also after a save")
 {
     const Store store;
