@@ -1,5 +1,5 @@
-// What the number of a class tells by itself, made from classes.def. All else is in the class's row (base/model/classes.h), which
-// needs a book.
+// What the number of a class tells by itself, made from classes.def. All else is in the class's row
+// (base/model/classes.h), which needs a book.
 #pragma once
 
 #include "base/tables/objectclass.h"
