@@ -77,7 +77,8 @@ int CheckScriptAccess(VALUE object, int alsoToSave);
 
 // Keeps one; queue 1 to 3.
 int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE target, const VALUE* arguments);
-bool DeferredQueueIsEmpty(DeferredQueue queue);
+// How many wait.
+size_t DeferredCalls(DeferredQueue queue);
 // Sends the oldest. 0: an error ended it, which has been reset.
 int RunOneDeferred(DeferredQueue queue);
 // The viewer is about to go.

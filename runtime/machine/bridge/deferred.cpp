@@ -85,11 +85,11 @@ int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE ta
     return 1;
 }
 
-bool DeferredQueueIsEmpty(DeferredQueue queue) { return queueOf(queue).empty(); }
+size_t DeferredCalls(DeferredQueue queue) { return queueOf(queue).size(); }
 
 int RunOneDeferred(DeferredQueue queue)
 {
-    if (DeferredQueueIsEmpty(queue))
+    if (!DeferredCalls(queue))
         return 1;
     const Deferred call = std::move(queueOf(queue).front());
     queueOf(queue).pop_front();

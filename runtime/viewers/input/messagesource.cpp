@@ -1,5 +1,8 @@
 // Where the main loop and the loop of a press get their messages, and what the runtime does
 // while there are none. Scripts depend on the order of that.
+//
+// Whatever is made up here may run a script that asks for the next of its kind, without end. So
+// all that waits from the user comes between two of them.
 
 #include "runtime/shared/mouse.h"
 
@@ -107,7 +110,7 @@ void tidyUp()
 
 bool runDeferred(DeferredQueue queue)
 {
-    if (DeferredQueueIsEmpty(queue))
+    if (!DeferredCalls(queue))
         return false;
     RunOneDeferred(queue);
     return true;
@@ -143,17 +146,21 @@ void RequestMouseSync() { syncRequested = true; }
 
 int IdlePeekMessage(MSG* message)
 {
-    if (MakeSyntheticMouseMove(message, nullptr)) {
+    static bool mayMakeMove = true;
+    if (mayMakeMove && MakeSyntheticMouseMove(message, nullptr)) {
+        mayMakeMove = false;
         followPointer(*message);
         return 1;
     }
     for (;;) {
-        while (runDeferred(DeferredQueue::BeforeNextMessage)) {}
+        for (size_t calls = DeferredCalls(DeferredQueue::BeforeNextMessage); calls > 0; calls--)
+            RunOneDeferred(DeferredQueue::BeforeNextMessage);
         if (PeekMessage(message, 0, 0, 0, PM_REMOVE)) {
             runsBeforeTick.reset();
             followPointer(*message);
             return message->message != WM_QUIT;
         }
+        mayMakeMove = true;
         if (pointerHasLeft(message))
             return 1;
         tidyUp();
@@ -163,6 +170,8 @@ int IdlePeekMessage(MSG* message)
             *message = {};
             return 1;
         }
+        if (DeferredCalls(DeferredQueue::BeforeNextMessage))
+            continue;
         if (wantsTick(currentViewer()) && !tickWasUnheard())
             break;
         waitForMessage();
@@ -189,10 +198,8 @@ void runtime::forgetPointer()
 
 bool runtime::TrackPeekMessage(MSG* message, VIEWER& viewer)
 {
-    // Between ticks. Without it a held button would take a whole processor.
+    // Without it a held button would take a whole processor.
     constexpr uint32_t pauseMilliseconds = 4;
-    if (MakeSyntheticMouseMove(message, &viewer))
-        return true;
     if (PeekMessage(message, viewer.hwndClient, 0, 0, PM_REMOVE)) {
         if (message->message != WM_PAINT)
             return true;
@@ -202,6 +209,11 @@ bool runtime::TrackPeekMessage(MSG* message, VIEWER& viewer)
     if (MSG timer; PeekMessage(&timer, 0, WM_TIMER, WM_TIMER, PM_REMOVE))
         DispatchMessage(&timer);
     Sleep(pauseMilliseconds);
+    // A move repeats ButtonStillDown.
+    if (viewer.ticksWanted && viewer.mouse.state == MouseTracking::State::ButtonTrack)
+        RequestMouseSync();
+    if (MakeSyntheticMouseMove(message, &viewer))
+        return true;
     *message = madeUp(GetFocus(), WM_TIMER);
     return viewer.ticksWanted && !viewer.closed;
 }

@@ -422,11 +422,6 @@ void release(const InputEvent& event, VIEWER& viewer)
 bool buttonTrack(const InputEvent& event, VIEWER& viewer)
 {
     switch (event.code) {
-    case WM_TIMER:
-        // The move that follows repeats ButtonStillDown.
-        if (!isQuiet(viewer.mouse))
-            RequestMouseSync();
-        break;
     case WM_MOUSEMOVE:
         return isQuiet(viewer.mouse) || moveHeld(event, viewer);
     case WM_LBUTTONUP:
