@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# guide.sh PROGRAMS: runs the examples of docs/books.md and docs/recipes.md with the programs in that folder.
+# guide.sh PROGRAMS: runs the examples of docs/books.md, docs/recipes.md and docs/reference/internet.md with the programs in
+# that folder.
 #
 # The blocks marked "book" are one text for makebook; guide.txt uses the book that comes of it. Each block marked
 # "script" becomes a scenario: its handlers are the page's script, and the values behind "-->" must come out.
@@ -28,7 +29,7 @@ awk -v book="$work/hello.txt" '
         next
     }
     { statements = statements "> " $0 "\n" }
-' "$here"/../../docs/{books,recipes}.md > "$work/language.txt"
+' "$here"/../../docs/{books,recipes,reference/internet}.md > "$work/language.txt"
 
 cp "$here/../../docs/sample.jpg" "$work"
 "$programs/makebook" "$work/hello.vlk" "$work/hello.txt"
