@@ -74,6 +74,7 @@ struct Window {
     RECT restored;               // place when neither minimised nor maximised
     bool wasMaximised = false;   // before it was minimised
     bool goneWithOwner = false;  // hidden because its owner is minimised
+    Region leftOut;              // from the window's corner on; what lies below shows there
 
     bool alive() const { return id != 0; }
     bool has(uint32_t bits) const { return (style & bits) == bits; }
@@ -167,6 +168,7 @@ RECT maximiseTop(Window& w);                 // the desktop tells the place
 void stateChanged(Window& w);                // minimised or restored by the program
 void raiseTop(Window& w);
 void titleChanged(Window& w);
+void shapeChanged(Window& w);
 void settleState(HWND window);  // after a command that the desktop caused
 void tellDesktop(Window& active);
 void captureChanged(Queue& queue);

@@ -219,6 +219,7 @@ void prepareNative(Window& w)
     else if (w.exStyle & WS_EX_DLGMODALFRAME && !w.owner && desktopFrames() && !native.handle())
         native.setTransientParent(windowBehind(native));
     titleChanged(w);
+    shapeChanged(w);
     setLimits(w);
 }
 
@@ -486,6 +487,12 @@ void raiseTop(Window& w)
 {
     if (w.native && desktopFrames() && w.native->isVisible())
         w.native->raise();
+}
+
+void shapeChanged(Window& w)
+{
+    if (w.native)
+        w.native->setMask(w.leftOut.isEmpty() ? Region() : Region(0, 0, w.width(), w.height()) - w.leftOut);
 }
 
 void titleChanged(Window& w)

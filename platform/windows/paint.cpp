@@ -11,6 +11,7 @@
 #include "platform/inner/handle.h"
 #include "platform/inner/native.h"
 #include "platform/test.h"
+#include "platform/windowshape.h"
 
 #include "common/guards.h"
 
@@ -50,6 +51,13 @@ QRect windowRect(const Window& w) { return {qt(windowOnSurface(w)), QSize(w.widt
 QRect clientRect(const Window& w)
 {
     return {qt(clientOnSurface(w)), QSize(w.client.right - w.client.left, w.client.bottom - w.client.top)};
+}
+
+// A window's shape, when its corner lies there.
+Region shapeAt(const Window& w, QPoint corner)
+{
+    const Region whole(QRect(corner, QSize(w.width(), w.height())));
+    return w.leftOut.isEmpty() ? whole : whole - w.leftOut.translated(corner);
 }
 
 bool covers(const Window& w) { return w.has(WS_VISIBLE) && !(w.exStyle & WS_EX_TRANSPARENT); }
@@ -165,7 +173,7 @@ Region wholeVisible(Window& w)
     if (!w.parent)
         return w.seen = w.surface && !w.has(WS_MINIMIZE) ? Region(0, 0, w.surface->width, w.surface->height) : Region();
     const QRect own = windowRect(w);
-    w.seen = wholeVisible(*w.parent) & clientRect(*w.parent) & own;
+    w.seen = wholeVisible(*w.parent) & clientRect(*w.parent) & shapeAt(w, own.topLeft());
     if (w.has(WS_CLIPSIBLINGS)) {
         const QPoint corner = qt(clientOnSurface(*w.parent));
         for (const Window* above : w.parent->children) {
@@ -173,7 +181,7 @@ Region wholeVisible(Window& w)
                 break;
             const QRect theirs = rectangleOf(above->rect).translated(corner);
             if (covers(*above) && theirs.intersects(own))
-                w.seen -= theirs;
+                w.seen -= shapeAt(*above, theirs.topLeft());
         }
     }
     return w.seen;
@@ -188,7 +196,7 @@ Region drawable(Window& w, bool client)
         const QPoint corner = qt(clientOnSurface(w));
         for (const Window* child : w.children)
             if (covers(*child))
-                result -= rectangleOf(child->rect).translated(corner) & clientRect(w);
+                result -= shapeAt(*child, corner + QPoint(child->rect.left, child->rect.top)) & clientRect(w);
     }
     return result;
 }
@@ -217,6 +225,25 @@ void frameOutdated(Window& w)
         return;
     DueChange change(w);
     w.frameDue = true;
+}
+
+bool LeaveOut(HWND window, HRGN region)
+{
+    return change(window, [&](Window& w) {
+        const Region leftOut = region ? RegionOf(region) : Region();
+        if (leftOut == w.leftOut)
+            return true;
+        const Region before = wholeVisible(w);
+        w.leftOut = leftOut;
+        layoutChanged();
+        const Region now = wholeVisible(w);
+        addUpdate(w, now - before, true, Children::All);
+        if (w.parent)
+            addUpdate(*w.parent, before - now, true, Children::All);
+        else
+            shapeChanged(w);
+        return true;
+    });
 }
 
 void forgetUpdate(Window& w)

@@ -231,6 +231,7 @@ void tellLimits(const VIEWER& viewer, MINMAXINFO& limits)
 
 void placeChanged(const VIEWER& viewer, const WINDOWPOS& place)
 {
+    ShapeFrame(viewer);
     if (isEndingScreenLock())
         return;
     if (place.flags & SWP_SHOWWINDOW)

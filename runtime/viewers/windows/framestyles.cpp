@@ -5,6 +5,7 @@
 #include "platform/font.h"
 #include "platform/image.h"
 #include "platform/input.h"
+#include "platform/windowshape.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/inner/windows.h"
@@ -14,7 +15,7 @@ using runtime::sizeOf;
 
 namespace {
 
-constexpr int buttonWidth = 14, cellHeight = 11;
+constexpr int buttonWidth = 14, cellHeight = 11, shadowDepth = 12;
 
 // Of the bitmap with the buttons. Each is followed by its pressed look.
 enum Cell { CloseCell = 0, MinimiseCell = 2, MaximiseCell = 4, RestoreCell = 6 };
@@ -180,21 +181,30 @@ std::optional<uint32_t> commandAt(HWND window, POINT screen)
 
 void PaintShadowFrame(HWND window)
 {
-    constexpr int depth = 12, inset = 8;
-    constexpr uint32_t patternAndTarget = 0x00A000C9;
-    constexpr uint16_t halftone[] = {0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55};
     const FrameContext context(window);
     const auto [width, height] = context.size;
-    context.fill({0, 0, width - depth, height - depth}, COLOR_WINDOWFRAME);
+    const RECT whole{0, 0, width, height};
+    const HBRUSH shadow = CreateSolidBrush(RGB(0x80, 0x80, 0x80));
+    FillRect(context, &whole, shadow);
+    DeleteObject(shadow);
+    context.fill({0, 0, width - shadowDepth, height - shadowDepth}, COLOR_WINDOWFRAME);
+}
 
-    const HBITMAP pattern = CreateBitmap(8, 8, 1, 1, halftone);
-    const HBRUSH brush = CreatePatternBrush(pattern);
-    const HGDIOBJ before = SelectObject(context, brush);
-    PatBlt(context, inset, height - depth, width - inset, depth, patternAndTarget);
-    PatBlt(context, width - depth, inset, depth, height - inset, patternAndTarget);
-    SelectObject(context, before);
-    DeleteObject(brush);
-    DeleteObject(pattern);
+void ShapeFrame(const VIEWER& viewer)
+{
+    constexpr int inset = 8;
+    const HWND window = viewer.hwndFrame;
+    if (FrameStyleOf(viewer) != FrameStyle::Shadowed || IsIconic(window))
+        return void(LeaveOut(window, 0));
+    RECT frame;
+    GetWindowRect(window, &frame);
+    const auto [width, height] = sizeOf(frame);
+    const HRGN corners = CreateRectRgn(width - shadowDepth, 0, width, inset);
+    const HRGN other = CreateRectRgn(0, height - shadowDepth, inset, height);
+    CombineRgn(corners, corners, other, RGN_OR);
+    LeaveOut(window, corners);
+    DeleteObject(other);
+    DeleteObject(corners);
 }
 
 void ShadowFrameNcCalcSize(RECT* rect)
