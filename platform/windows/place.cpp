@@ -173,6 +173,9 @@ bool show(Window& w, int how)
             leaveActive(w);
     } else if (w.alive() && activates) {
         activateWindow(w.id, WA_ACTIVE);
+        // It may have been active while it was minimised, when nobody had the focus.
+        if (before == WS_MINIMIZE && queueHere->active == w.id && !queueHere->focus)
+            SetFocus(w.id);
     }
     return wasVisible;
 }
