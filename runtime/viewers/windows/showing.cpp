@@ -37,14 +37,17 @@ void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
     const HWND frame = viewer.hwndFrame;
     const bool activate = how == ShowFrame::ShowAndActivate;
     viewer.pending.visibility.reset();
-    if (how == ShowFrame::Hide)
+    // A child viewer shows in front of the others, and of the films on the page.
+    if (how != ShowFrame::Hide && GetWindowLong(frame, GWL_STYLE) & WS_CHILD && !IsWindowVisible(frame))
+        BringWindowToTop(frame);
+    if (how == ShowFrame::Hide) {
         viewer.hiddenByDeactivate = false;
-    if (how == ShowFrame::Hide)
         ShowWindow(frame, SW_HIDE);
-    else if (const std::optional<ViewerState> wanted = std::exchange(viewer.pending.state, {}))
+    } else if (const std::optional<ViewerState> wanted = std::exchange(viewer.pending.state, {})) {
         showInState(frame, *wanted, activate);
-    else
+    } else {
         ShowWindow(frame, activate ? SW_SHOW : SW_SHOWNA);
+    }
     if (state.launched && state.hostWindow && GetParent(frame) == state.hostWindow)
         InvalidateRect(state.hostWindow, nullptr, true);
 }
