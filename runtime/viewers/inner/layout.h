@@ -8,6 +8,19 @@ namespace runtime {
 // Else a new size is only noted.
 bool canResize(const VIEWER& viewer);
 
+// How a frame fitted its page before a change of its borders, caption or menu.
+class PageFit {
+public:
+    explicit PageFit(VIEWER& viewer);
+    // It fits again. Its scripts may hear of the size.
+    void restore();
+
+private:
+    VIEWER& viewer_;
+    SIZE inside_;
+    bool across_, down_;
+};
+
 // For the page window as large as it is now.
 void SetScrollRanges(VIEWER& viewer);
 

@@ -193,10 +193,12 @@ void runtime::restyle(VIEWER& viewer, std::optional<uint16_t> style)
 void runtime::applyStyles(VIEWER& viewer, WindowStyles styles)
 {
     const HWND frame = viewer.hwndFrame;
+    PageFit fit(viewer);
     SetWindowLong(frame, GWL_STYLE, (GetWindowLong(frame, GWL_STYLE) & ~frameStyles) | (styles.style & frameStyles));
     SetWindowLong(frame, GWL_EXSTYLE, (GetWindowLong(frame, GWL_EXSTYLE) & ~WS_EX_DLGMODALFRAME) | styles.extended);
     ResetSystemMenu(viewer);
     SetWindowPos(frame, 0, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);
+    fit.restore();
     if (viewer.pending.icon && viewer.captionBar != CaptionBar::Thin)
         SetViewerIconResource(viewer);
 }

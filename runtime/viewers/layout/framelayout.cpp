@@ -206,6 +206,23 @@ RECT FrameBorderSize(const VIEWER& viewer)
     return {width, width, width, width};
 }
 
+runtime::PageFit::PageFit(VIEWER& viewer) : viewer_(viewer), inside_(clientSizeOf(viewer.hwndFrame))
+{
+    const SIZE page = pageExtent(viewer), shown = clientSizeOf(viewer.hwndClient);
+    const bool fits = canResize(viewer) && !viewer.pending.size && !viewer.pending.clientSize
+        && quietlyGet(viewer.viewerRef, Property::AutoSize).value_or(0);
+    across_ = fits && shown.cx == page.cx;
+    down_ = fits && shown.cy == page.cy;
+}
+
+void runtime::PageFit::restore()
+{
+    const SIZE taken = inside_ - clientSizeOf(viewer_.hwndFrame);
+    const SIZE growth{across_ ? taken.cx : 0, down_ ? taken.cy : 0};
+    if (growth != SIZE{})
+        SetViewerGeometry(viewer_, {}, sizeOf(frameRectOf(viewer_)) + growth);
+}
+
 SIZE runtime::clientSizeOf(HWND window)
 {
     RECT client;

@@ -61,17 +61,9 @@ void ShowViewerMenuBar(VIEWER& viewer)
         viewer.borderStyle == ViewerBorder::DialogFrame || viewer.borderStyle == ViewerBorder::Shadowed;
     if (runtime::state.previewing && isMainViewer(viewer))
         return;
-    const bool showsWholePage =
-        runtime::clientSizeOf(viewer.hwndClient).cy == viewer.pageHeightPx * viewer.magnification;
-    const int before = runtime::clientSizeOf(viewer.hwndFrame).cy;
+    runtime::PageFit fit(viewer);
     SetMenu(viewer.hwndFrame, hasNone || !viewer.menuRec ? 0 : shownMenuOf(viewer.menuRec));
-    const int taken = before - runtime::clientSizeOf(viewer.hwndFrame).cy;
-    // A frame that fits its page goes on fitting it.
-    if (taken && showsWholePage && runtime::canResize(viewer) && !viewer.pending.size && !viewer.pending.clientSize
-        && quietlyGet(viewer.viewerRef, Property::AutoSize).value_or(0)) {
-        const SIZE frame = runtime::sizeOf(runtime::frameRectOf(viewer));
-        SetViewerGeometry(viewer, {}, SIZE{frame.cx, frame.cy + taken});
-    }
+    fit.restore();
 }
 
 bool ReloadViewerMenuBar(VIEWER& viewer)
