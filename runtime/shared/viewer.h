@@ -70,6 +70,7 @@ struct Tiling {
 
     std::vector<VIEWER*> tiles;  // of a parent, in order
     RECT margins;                // what they take on each side
+    SIZE missing;                // by which the parent's frame couldn't grow for them
 };
 
 struct StatusBarState {

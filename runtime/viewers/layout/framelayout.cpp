@@ -134,7 +134,12 @@ bool ViewerRelayout(VIEWER& viewer)
         // At another width the menu bar may take another number of lines.
         const SIZE frame = sizeOf(frameRectOf(viewer));
         const SIZE wrapping = outsideOf(viewer, frame.cx + growth.cx) - outsideOf(viewer, frame.cx);
-        SetViewerGeometry(viewer, {}, frame + growth + wrapping);
+        // A frame that had no room to grow by all of it doesn't shrink by all of it either.
+        const SIZE missing = viewer.tiling.missing;
+        const SIZE kept{std::clamp(-growth.cx, 0, missing.cx), std::clamp(-growth.cy, 0, missing.cy)};
+        const SIZE wanted = frame + growth + wrapping + kept;
+        SetViewerGeometry(viewer, {}, wanted);
+        viewer.tiling.missing = notNegative(missing - kept + wanted - sizeOf(frameRectOf(viewer)));
     }
     ViewerSyncLayout(viewer);
     return false;

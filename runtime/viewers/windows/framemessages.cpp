@@ -62,6 +62,7 @@ LRESULT sized(VIEWER& viewer, WPARAM how, SIZE inside)
     if (inside == viewer.frameClientSize)
         return ViewerRelayout(viewer) ? tellOrNote(viewer, Change::Sized) : 1;
     viewer.frameClientSize = inside;
+    viewer.tiling.missing = {};
     if (viewer.tiling.parent && !viewer.tiling.beingPlaced) {
         TiledExtent(viewer);
         RelayoutTiled(*viewer.tiling.parent);
