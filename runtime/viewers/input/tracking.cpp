@@ -44,10 +44,12 @@ void beginQuiet(MouseTracking& mouse)
     mouse.quietAfterPress = true;
 }
 
+bool isHeld(const MouseTracking& mouse) { return mouse.state == State::TextTrack || mouse.state == State::ButtonTrack; }
+
 // Unless a script has reset the tracking, which then stays as the script left it.
 bool endPress(MouseTracking& mouse)
 {
-    if (mouse.state == State::TextTrack || mouse.state == State::ButtonTrack)
+    if (isHeld(mouse))
         mouse.state = State::Idle;
     return false;
 }
@@ -107,6 +109,9 @@ bool leaveObject(POINT point)
 {
     VIEWER* const owner = ViewerFromWindow(std::exchange(pointerOwner, 0));
     const Reference left = owner ? takeHit(*owner) : Reference();
+    // While its handler waits for another viewer, the press goes on.
+    if (owner && isHeld(owner->mouse))
+        owner->mouse.hit.objectRef = CdbRefVALUE(*left);
     return !left || SendMouseMessage(*left, ScriptMessage::MouseLeave, point, *owner);
 }
 
@@ -125,6 +130,9 @@ void pointerLeft(POINT point, VIEWER& viewer)
 
 bool move(const InputEvent& event, VIEWER& viewer)
 {
+    // Left during a press.
+    if (pointerOwner != viewer.hwndClient)
+        takeHit(viewer);
     HITINFO found;
     if (!HitTestPoint(event.point(), found, viewer))
         return false;
