@@ -168,7 +168,7 @@ Result<ARG> doTextWork(OP field, Message message, const TextWork& work, ARG firs
 {
     if (message != Message::FocusChange && message != Message::CopyText && wwIsInMidChange(field))
         return Status::Protected;
-    const bool clicked = message == Message::MouseUp && isClicked(field);
+    const bool clicked = message == Message::MouseUp && !(second & MK_LBUTTON) && isClicked(field);
     const WithLayout layout = message == Message::DeleteRange ? WithLayout::No : WithLayout::Yes;
     const Result<ARG> done = workOnText(field, layout, uint16_t(message), work);
     if (!done && comesFromUser(message)) {

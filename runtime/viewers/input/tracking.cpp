@@ -29,6 +29,12 @@ namespace {
 
 using State = MouseTracking::State;
 
+// A book and the id of its page.
+using PageOnShow = std::pair<VALUE, uint32_t>;
+PageOnShow pageOfPress;
+
+PageOnShow pageOnShow(const VIEWER& viewer) { return {viewer.bookRef, viewer.pageQuery}; }
+
 // So long after a press it is still a click, and nothing repeats.
 bool isQuiet(MouseTracking& mouse)
 {
@@ -288,6 +294,7 @@ void endEditingInPlace(const VIEWER& viewer)
 
 bool press(const InputEvent& event, VIEWER& viewer)
 {
+    pageOfPress = pageOnShow(viewer);
     endEditingInPlace(viewer);
     if (!move(event, viewer))
         return false;
@@ -313,7 +320,8 @@ bool press(const InputEvent& event, VIEWER& viewer)
     return (!focus || SetFocusState(*focus, viewer)) && pressObject(event, viewer);
 }
 
-// The button went down somewhere else, or on something that didn't want it.
+// The button went down somewhere else, or on something that didn't want it. A page to which the press has led isn't
+// clicked.
 void releaseUntracked(const InputEvent& event, VIEWER& viewer)
 {
     releaseTrackingCapture();
@@ -321,7 +329,7 @@ void releaseUntracked(const InputEvent& event, VIEWER& viewer)
         ? SendNativeMouse(event, false, viewer)
         : SendMouseMessage(noValue, messageFor(event.code), event.point(), viewer);
     if (told && event.code == WM_LBUTTONUP && viewer.mouse.hit.objectRef == noValue
-        && viewer.mouse.press != WM_LBUTTONDBLCLK)
+        && viewer.mouse.press != WM_LBUTTONDBLCLK && pageOfPress == pageOnShow(viewer))
         tellClick(noValue, event, viewer);
 }
 
@@ -454,9 +462,10 @@ bool buttonTrack(const InputEvent& event, VIEWER& viewer)
 
 // A button is held in a text.
 
+// The press is broken off. With the button still down that is no click.
 void releaseTextHere(VIEWER& viewer)
 {
-    SendFocusInput(FocusCommand::MouseUp, packed(viewer.mouse.pressPoint), viewer.mouse.pressKeys, viewer);
+    SendFocusInput(FocusCommand::MouseUp, packed(viewer.mouse.pressPoint), viewer.mouse.pressKeys | MK_LBUTTON, viewer);
 }
 
 // Lists get the messages of an object too. False: the press has ended, and the text engine
