@@ -162,6 +162,9 @@ std::optional<LRESULT> runHandler(const Translation& translation, Generation gen
         const OnBehalf whose(asked.whose);
         const VALUE value = SendScriptMessageByName(*target, asked.handler.c_str(), arguments,
                                                     asked.resultKind == noResult ? MessageHandle : MessageGet);
+        // Nobody has such a handler.
+        if (asked.resultKind != noResult && !environment.severity && value == emptyValue)
+            return std::nullopt;
         result = environment.severity ? 0 : resultOf(value, asked.resultKind);
     }
     if (environment.severity > SeverityAbort)

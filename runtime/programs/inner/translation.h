@@ -56,7 +56,7 @@ private:
 };
 
 // Answers the result in the kind that was asked for; 0 without one, and after an error. Nothing: the object
-// is gone.
+// is gone, or a question had no answer.
 std::optional<LRESULT> runHandler(const Translation& translation, Generation generation, HWND window,
                                   const ScriptedMessage& scripted);
 
