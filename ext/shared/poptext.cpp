@@ -78,6 +78,8 @@ struct Note {
 
     Paragraph title, body;
     RECT onScreen;
+    HWND frame = GetActiveWindow();
+    bool isSettled = false;  // the script that shows it has ended, or waits for the user
 };
 
 std::map<HWND, std::unique_ptr<Note>> shownNotes;
@@ -229,9 +231,15 @@ LRESULT PopTextProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     const auto shown = shownNotes.find(window);
     if (shown == shownNotes.end())
         return DefWindowProc(window, message, wParam, lParam);
+    Note& note = *shown->second;
+    // A script may show a note and turn the page itself.
+    static const uint32_t pageTurned = RegisterWindowMessage(pageTurnedMessage);
+    if (message == pageTurned && note.isSettled && HWND(wParam) == note.frame)
+        message = WM_CANCELMODE;
     switch (message) {
     case WM_SHOWWINDOW:
     case takeMouseMessage:
+        note.isSettled = message == takeMouseMessage;
         if (wParam || message == takeMouseMessage) {
             SetCapture(window);
             SetCursor(LoadCursor(0, IDC_ARROW));
@@ -247,7 +255,7 @@ LRESULT PopTextProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
         DestroyWindow(window);
         return 0;
     case WM_PAINT:
-        paint(window, *shown->second);
+        paint(window, note);
         return 0;
     case WM_DESTROY:
         shownNotes.erase(shown);

@@ -10,6 +10,7 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
+#include "platform/input.h"
 #include "runtime/books/books.h"
 #include "runtime/books/history.h"
 #include "runtime/books/inner/books.h"
@@ -23,6 +24,7 @@
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/statusbar.h"
 #include "runtime/viewers/viewerprops.h"
+#include "util/runtimewindow.h"
 
 using namespace runtime;
 
@@ -75,6 +77,14 @@ void fitFrameToPage(VIEWER& viewer)
         ViewerSizeChanged(viewer, true, viewer.centred);
 }
 
+// A note that a script has shown belongs to the page, and nobody may be there to click it away.
+void closeNote(const VIEWER& viewer)
+{
+    static const uint32_t pageTurned = RegisterWindowMessage(pageTurnedMessage);
+    if (const HWND holder = GetCapture())
+        SendMessage(holder, pageTurned, viewer.hwndFrame, 0);
+}
+
 bool announce(Reach reach, Made made, VIEWER& viewer)
 {
     const Reference page(CdbRefVALUE(viewer.pageRef));
@@ -98,6 +108,7 @@ bool goToPage(VALUE page, Made made, VIEWER& viewer)
     const DisplayHold hold(viewer, newBook && !state.starting);
     if (!showInStore(page, repaint, viewer))
         return false;
+    closeNote(viewer);
     if (state.starting)
         return true;
     if (!noteVisit(page, viewer))
