@@ -1,5 +1,8 @@
 // The print preview: the first sheet in the main viewer's window, with a menu bar and a loop of
 // its own. Each painting lays the sheet out anew from the settings, as a job would.
+//
+// The sheet has a window that covers the page's, with all that lies there: controls, films, child
+// viewers and the caret.
 
 #include "runtime/viewers/preview.h"
 
@@ -44,10 +47,6 @@ public:
             SetStatusPaneFlag(viewer_, statusPanes[i], false);
         }
         SetWindowText(viewer_.hwndFrame, runtimeText(RuntimeText::PreviewTitle).c_str());
-        // Controls have windows of their own, which would cover the sheet.
-        for (HWND child = GetWindow(viewer_.hwndClient, GW_CHILD); child; child = GetWindow(child, GW_HWNDNEXT))
-            if (ShowWindow(child, SW_HIDE))
-                hidden_.push_back(child);
         dress(true);
         statusProcedure = WNDPROC(SetWindowLong(viewer_.statusBar.window, GWL_WNDPROC, intptr_t(FontStatusWndProc)));
     }
@@ -60,8 +59,6 @@ public:
         for (size_t i = 0; i < std::size(statusPanes); i++)
             SetStatusPaneFlag(viewer_, statusPanes[i], panes_[i]);
         dress(false);
-        for (const HWND child : hidden_)
-            ShowWindow(child, SW_SHOWNA);
     }
 
     PreviewFrame(const PreviewFrame&) = delete;
@@ -80,14 +77,12 @@ private:
                          SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
         ViewerSyncLayout(viewer_);
         InvalidateRect(viewer_.hwndFrame, nullptr, true);
-        InvalidateRect(viewer_.hwndClient, nullptr, true);
     }
 
     VIEWER& viewer_ = mainViewer();
     const std::string title_;
     RECT place_;
     bool panes_[std::size(statusPanes)];
-    std::vector<HWND> hidden_;
 };
 
 void DrawPreviewBackground(const Sheet& sheet, const RECT& area)
@@ -98,9 +93,14 @@ void DrawPreviewBackground(const Sheet& sheet, const RECT& area)
 
 class Preview {
 public:
-    Preview(const Paper& paper, CDBID view) : view_(view), paper_(paper) {}
+    Preview(const Paper& paper, CDBID view);
+    ~Preview() { DestroyWindow(client_); }
+    Preview(const Preview&) = delete;
+    Preview& operator=(const Preview&) = delete;
 
     void run();
+    bool has(HWND window) const { return window == client_; }
+    void coverPage();
     void close() { closed_ = true; }
     void PreviewCommand(ScriptMessage command);
     void showPrintDialog();
@@ -128,7 +128,8 @@ private:
     void invertDragged() const;
 
     VIEWER& viewer_ = currentViewer();  // whose book is printed
-    const HWND frame_ = mainViewer().hwndFrame, client_ = mainViewer().hwndClient;
+    const HWND frame_ = mainViewer().hwndFrame;
+    HWND client_ = 0;
     const CDBID view_;
     Paper paper_;
     bool closed_ = false, zoomed_ = false;
@@ -143,13 +144,32 @@ private:
 
 Preview* preview = nullptr;
 
+Preview::Preview(const Paper& paper, CDBID view) : view_(view), paper_(paper)
+{
+    constexpr const char* windowClass = "VellumiaSheet";
+    const WNDCLASS description{.style = CS_DBLCLKS, .lpfnWndProc = PreviewClientWndProc, .lpszClassName = windowClass};
+    RegisterClass(&description);
+    client_ = CreateWindowEx(0, windowClass, nullptr, WS_CHILD | WS_CLIPSIBLINGS, 0, 0, 0, 0, frame_, 0, state.module,
+                             nullptr);
+}
+
+void Preview::coverPage()
+{
+    RECT page;
+    GetWindowRect(mainViewer().hwndClient, &page);
+    POINT corner{page.left, page.top};
+    ScreenToClient(frame_, &corner);
+    SetWindowPos(client_, HWND_TOP, corner.x, corner.y, widthOf(page), heightOf(page), SWP_NOACTIVATE | SWP_SHOWWINDOW);
+}
+
 void Preview::run()
 {
     const Replaced current(preview, this);
     const PreviewFrame frame;
     PrinterNames();  // to compare later ones with
+    coverPage();
     LayoutPreview();
-    SetFocus(client_);
+    SetFocus(mainViewer().hwndClient);
     for (MSG message; !closed_;) {
         if (GetMessage(&message, 0, 0, 0) <= 0) {
             PostQuitMessage(int(message.wParam));
@@ -160,8 +180,6 @@ void Preview::run()
             DispatchMessage(&message);
         }
     }
-    zoomed_ = false;
-    LayoutPreview();
 }
 
 void Preview::PreviewCommand(ScriptMessage command)
@@ -513,6 +531,11 @@ std::optional<LRESULT> PreviewFrameMessage(HWND, uint32_t message, WPARAM wParam
 
 LRESULT PreviewClientWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
+    if (!preview || !preview->has(window)) {
+        if (preview && (message == WM_SIZE || message == WM_MOVE))
+            preview->coverPage();
+        return DefWindowProc(window, message, wParam, lParam);
+    }
     switch (message) {
     case WM_PAINT:
         preview->PaintPreview();
