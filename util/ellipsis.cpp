@@ -90,7 +90,7 @@ std::optional<std::string> shortenedPath(std::string_view path, size_t limit, El
     if (kept <= root.size())
         return std::string(path);
     std::string_view tail = path.substr(kept + 1);
-    const std::string_view middle = style.wholeFolders || style.dotsStandAlone ? gap : gap.substr(0, gap.size() - 1);
+    const std::string_view middle = style.wholeFolders ? gap : gap.substr(0, gap.size() - 1);
     if (middle.ends_with('\\') && tail.starts_with('\\'))
         tail.remove_prefix(1);
     // Narrow dots may make room for more characters than the path has.

@@ -14,7 +14,6 @@ namespace util {
 struct EllipsisStyle {
     bool keepFileName = false;
     bool wholeFolders = false;
-    bool dotsStandAlone = false;  // between backslashes, also before what is left of a folder's name
 };
 
 // How much room a text takes, in the unit of the limit.
