@@ -9,6 +9,8 @@ namespace platform {
 
 // Where the middle of a visible window is; for any other the first monitor.
 RECT MonitorOf(HWND window);
+// What the panels of the desktop leave free of the monitor where its middle is.
+RECT WorkAreaOf(HWND window);
 
 #pragma GCC visibility pop
 

@@ -6,6 +6,7 @@
 #include "platform/font.h"
 #include "platform/inner/tree.h"
 #include "platform/module.h"
+#include "platform/monitor.h"
 #include "platform/process.h"
 
 #include "common/guards.h"
@@ -185,7 +186,7 @@ void placeDialog(const Dialog& d, HWND window, HWND owner, const TemplateLine& l
     if (!(line.style & WS_CHILD)) {
         const bool above = IsWindowVisible(owner) && !IsIconic(owner);
         const HWND below = above ? owner : frontWindow();
-        const RECT work = workAreaOf(below);
+        const RECT work = WorkAreaOf(below);
         RECT around = work;
         if ((line.x == 0 && line.y == 0) || line.style & DS_CENTER) {
             if (below && !(line.style & DS_CENTER))

@@ -159,7 +159,6 @@ SIZE screenSize();
 SIZE desktopSize();  // of all screens
 // Of the screen with this point, or else of the first.
 RECT workArea(std::optional<POINT> around = {});
-RECT workAreaOf(HWND window);                // of the screen that it lies on
 RECT frameInsets(const Window& w);           // what the desktop's frame takes on each side
 RECT shownPlace(const Window& top);          // of its surface, on the screen
 void presentTop(Window& w, bool activates);  // after any change of place or visibility

@@ -6,6 +6,7 @@
 #include "platform/inner/answer.h"
 #include "platform/inner/control.h"
 #include "platform/inner/tree.h"
+#include "platform/monitor.h"
 #include "platform/process.h"
 #include "platform/separators.h"
 #include "platform/text.h"
@@ -169,7 +170,7 @@ std::string withLongWordsBroken(HDC dc, std::string text, int width)
 // Around the text, with the same middle as before.
 void layOut(HWND dialog, const Box& box)
 {
-    const RECT work = workArea();
+    const RECT work = WorkAreaOf(dialog);
     const HWND label = GetDlgItem(dialog, textId);
     const HDC dc = GetDC(dialog);
     const HFONT before = SelectObject(dc, HFONT(SendMessage(dialog, WM_GETFONT, 0, 0)));

@@ -264,7 +264,7 @@ RECT workArea(std::optional<POINT> around)
     return desktopFrames() && isUiThread() ? rectOf(screenWith(around)->availableGeometry()) : wholeScreen();
 }
 
-RECT workAreaOf(HWND window) { return workArea(middleOf(window)); }
+RECT WorkAreaOf(HWND window) { return workArea(middleOf(window)); }
 
 RECT MonitorOf(HWND window)
 {

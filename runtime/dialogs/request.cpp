@@ -29,7 +29,7 @@ struct Request {
 // All in pixels.
 struct Measures {
     int unit, line;
-    SIZE screen;
+    SIZE room;
 };
 
 int widthOf(HDC dc, std::string_view text)
@@ -62,8 +62,8 @@ SIZE textArea(HDC dc, const std::string& prompt, int buttonRow, const Measures& 
     int width = std::max({(total / (lines - 1) - perLine) / 2 + perLine, widestWord(dc, prompt), leastWidth});
     if (lineEnds != 0 && width > buttonRow)
         lines += int(int64_t{width - buttonRow} * lineEnds / width) + 1;
-    if (4 * m.unit + width > m.screen.cx) {
-        width = m.screen.cx - 4 * m.unit;
+    if (4 * m.unit + width > m.room.cx) {
+        width = m.room.cx - 4 * m.unit;
         lines++;
     }
 
@@ -71,11 +71,13 @@ SIZE textArea(HDC dc, const std::string& prompt, int buttonRow, const Measures& 
     RECT needed{0, 0, width, 0};
     DrawText(dc, prompt.c_str(), -1, &needed, DT_CALCRECT | DT_WORDBREAK | DT_EXPANDTABS | DT_NOPREFIX);
     const int height = std::max(lines * m.line, needed.bottom + m.line / 2);
-    return {width, height + 4 * m.line > m.screen.cy ? m.screen.cy - 5 * m.line : height};
+    return {width, height + 4 * m.line > m.room.cy ? m.room.cy - 5 * m.line : height};
 }
 
+// Around the middle of the window below, as every dialog.
 void layOut(HWND dialog, const Request& request)
 {
+    const RECT work = WorkAreaOf(dialog);
     const HDC dc = GetDC(dialog);
     const AtExit release([&] { ReleaseDC(dialog, dc); });
     SelectObject(dc, HFONT(SendMessage(dialog, WM_GETFONT, 0, 0)));
@@ -83,19 +85,19 @@ void layOut(HWND dialog, const Request& request)
     GetTextMetrics(dc, &font);
     const Measures m{LOWORD(GetDialogBaseUnits()),
                      font.tmHeight + font.tmExternalLeading - 1,
-                     {GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN)}};
+                     {work.right - work.left, work.bottom - work.top}};
 
     const int count = int(request.captions.size()), gap = 2 * m.unit;
     int button = 42 * m.unit / 4;
     for (const std::string& caption : request.captions)
         button = std::max(button, widthOf(dc, caption) + gap);
     const auto row = [&] { return count * button + (count - 1) * gap; };
-    if (row() + 5 > m.screen.cx)
-        button = std::max(1, m.screen.cx / count - 3 * count * m.unit);
+    if (row() + 5 > m.room.cx)
+        button = std::max(1, m.room.cx / count - 3 * count * m.unit);
 
     const SIZE text = textArea(dc, request.prompt, row(), m);
-    const SIZE whole{std::min(5 * m.unit + std::max(text.cx, row()), m.screen.cx),
-                     std::min(text.cy + 5 * m.line, m.screen.cy)};
+    const SIZE whole{std::min(5 * m.unit + std::max(text.cx, row()), m.room.cx),
+                     std::min(text.cy + 5 * m.line, m.room.cy)};
     SetDlgItemText(dialog, promptLabel, request.prompt.c_str());
     MoveWindow(GetDlgItem(dialog, promptLabel), gap, 6 * m.line / 8, text.cx, text.cy, false);
     for (int i = 0; i < count; i++) {
@@ -103,9 +105,11 @@ void layOut(HWND dialog, const Request& request)
         MoveWindow(GetDlgItem(dialog, firstButton + i), (button + gap) * i + (whole.cx - row()) / 2 - 1,
                    text.cy + m.line, button, 3 * m.line / 2, false);
     }
-    const RECT screen = MonitorOf(GetWindow(dialog, GW_OWNER));
-    MoveWindow(dialog, (screen.left + screen.right - whole.cx) / 2, (screen.top + screen.bottom - whole.cy) / 2,
-               whole.cx, whole.cy, false);
+    RECT place;
+    GetWindowRect(dialog, &place);
+    MoveWindow(dialog, std::clamp((place.left + place.right - whole.cx) / 2, work.left, work.right - whole.cx),
+               std::clamp((place.top + place.bottom - whole.cy) / 2, work.top, work.bottom - whole.cy), whole.cx,
+               whole.cy, false);
 }
 
 std::string withoutAccessMark(std::string caption)
