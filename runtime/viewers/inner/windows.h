@@ -56,6 +56,8 @@ VIEWER* viewerIn(LPARAM parameter);
 // Width and height.
 inline SIZE sizeOf(const RECT& rect) { return {rect.right - rect.left, rect.bottom - rect.top}; }
 SIZE clientSizeOf(HWND window);
+// From the frame's corner on. Places on the screen don't tell while the desktop is moving the window.
+RECT clientInFrame(HWND frame);
 // In the parent's client area for a child, else on the screen.
 RECT frameRectOf(const VIEWER& viewer);
 // The parent's client area for a child, else the monitor of the main frame.

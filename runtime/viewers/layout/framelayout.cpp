@@ -235,6 +235,15 @@ SIZE runtime::clientSizeOf(HWND window)
     return sizeOf(client);
 }
 
+RECT runtime::clientInFrame(HWND frame)
+{
+    RECT rect;
+    GetWindowRect(frame, &rect);
+    OffsetRect(&rect, -rect.left, -rect.top);
+    SendMessage(frame, WM_NCCALCSIZE, 0, LPARAM(&rect));
+    return rect;
+}
+
 RECT runtime::frameRectOf(const VIEWER& viewer)
 {
     RECT frame;

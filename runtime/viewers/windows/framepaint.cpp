@@ -28,10 +28,8 @@ void paintMenuGround(const VIEWER& viewer)
 {
     RECT frame;
     GetWindowRect(viewer.hwndFrame, &frame);
-    POINT inside;
-    ClientToScreen(viewer.hwndFrame, &inside);
     const RECT border = FrameBorderSize(viewer);
-    RECT strip{border.left, border.top, sizeOf(frame).cx - border.right, inside.y - frame.top};
+    RECT strip{border.left, border.top, sizeOf(frame).cx - border.right, clientInFrame(viewer.hwndFrame).top};
     if (IsRectEmpty(&strip))
         return;
     const HDC context = GetWindowDC(viewer.hwndFrame);

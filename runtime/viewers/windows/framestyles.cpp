@@ -11,7 +11,7 @@
 #include "runtime/viewers/inner/windows.h"
 #include "util/language.h"
 
-using runtime::sizeOf;
+using runtime::clientInFrame, runtime::sizeOf;
 
 namespace {
 
@@ -25,14 +25,11 @@ class FrameContext {
 public:
     explicit FrameContext(HWND window) : window_(window), context_(GetWindowDC(window))
     {
-        RECT frame, client;
+        RECT frame;
         GetWindowRect(window, &frame);
-        GetClientRect(window, &client);
-        POINT inside;
-        ClientToScreen(window, &inside);
-        OffsetRect(&client, inside.x - frame.left, inside.y - frame.top);
-        ExcludeClipRect(context_, client.left, client.top, client.right, client.bottom);
         size = sizeOf(frame);
+        const RECT client = clientInFrame(window);
+        ExcludeClipRect(context_, client.left, client.top, client.right, client.bottom);
     }
     ~FrameContext() { ReleaseDC(window_, context_); }
     FrameContext(const FrameContext&) = delete;
