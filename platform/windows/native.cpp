@@ -491,7 +491,7 @@ void raiseTop(Window& w)
 
 void shapeChanged(Window& w)
 {
-    if (w.native)
+    if (w.native && desktopFrames())
         w.native->setMask(w.leftOut.isEmpty() ? Region() : Region(0, 0, w.width(), w.height()) - w.leftOut);
 }
 
