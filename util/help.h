@@ -28,6 +28,8 @@ bool CxtHelpShowHelp(HWND window);
 bool CxtHelpShowContextHelp(HWND window, uint16_t id, uint16_t word);
 // The window message by which controls ask their frame for help.
 uint32_t CxtHelpGetGlobalHelpMsg();
+// The Help button of a dialog is gray while there is no help file.
+void GrayMissingHelp(HWND dialog);
 // For the hooks of common dialogs. 1: the message was that of the Help button.
 intptr_t DefHelpHook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam);
 // F1 in a dialog. False: there is no context.

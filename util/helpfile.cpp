@@ -3,6 +3,7 @@
 
 #include "util/help.h"
 
+#include "platform/control.h"
 #include "platform/file.h"
 #include "platform/input.h"
 #include "platform/process.h"
@@ -11,6 +12,7 @@
 #include "util/config.h"
 #include "util/inner/module.h"
 #include "util/messages.h"
+#include "util/paths.h"
 
 namespace {
 
@@ -53,8 +55,18 @@ bool CxtHelpShowContextHelp(HWND window, uint16_t id, uint16_t word)
 
 uint32_t CxtHelpGetGlobalHelpMsg() { return RegisterWindowMessage("VLM_CONTEXT_HELP"); }
 
+void GrayMissingHelp(HWND dialog)
+{
+    if (isFileThere(placed(helpFileName())))
+        return;
+    for (const int id : {int{helpButton}, int{helpButtonOfCommonDialogs}})
+        EnableWindow(GetDlgItem(dialog, id), false);
+}
+
 intptr_t DefHelpHook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 {
+    if (message == WM_INITDIALOG)
+        GrayMissingHelp(dialog);
     if (message != WM_COMMAND || (LOWORD(wParam) != helpButton && LOWORD(wParam) != helpButtonOfCommonDialogs))
         return 0;
     CxtHelpShowHelp(dialog);

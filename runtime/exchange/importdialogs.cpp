@@ -216,6 +216,8 @@ intptr_t BookFormatDlgProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 intptr_t AsciiFileDlgHookProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     const OPENFILENAME* const request = dataOf<OPENFILENAME>(dialog, message, lParam);
+    if (message == WM_INITDIALOG)
+        GrayMissingHelp(dialog);
     if (message != WM_COMMAND || !request)
         return message == WM_INITDIALOG;
     FileChoice& choice = *pointerIn<FileChoice>(request->lCustData);

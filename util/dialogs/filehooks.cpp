@@ -42,6 +42,7 @@ void followOptimizeBox(HWND dialog)
 
 void begin(HWND dialog, const FILEDIALOGDATA& data)
 {
+    GrayMissingHelp(dialog);
     CheckDlgButton(dialog, optimizeBox, data.optimize);
     followOptimizeBox(dialog);
     CheckDlgButton(dialog, interlaceBox, data.interlace);
