@@ -118,7 +118,7 @@ void measure()
     std::printf("a sheet: %.1f ms, QPdfWriter alone %.1f ms: %.2f times\n", ours, alone, ours / alone);
     const double few = megabytesFor(50, pages), many = megabytesFor(500, pages);
     std::printf("50 sheets: %.0f MB, 500 sheets: %.0f MB: %.2f times\n", few, many, many / few);
-    must("sysSuspendMessages = true; sysChangesDB = false; send exit");
+    driving::endReader();
 }
 
 int runReader(platform::HMODULE program, const char*, int show)

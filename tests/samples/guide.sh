@@ -51,9 +51,23 @@ refused 'local x -- "a number"\nput 5 into x -- it\nrequest x' "3: This opens a 
 refused 'date = 7\nput 8 after date\nrequest date' "3: This opens a dialog, and nobody is there to answer it: 78"
 refused 'caption of this book = "a"\ncaption of this book = "Łódź"' "2: Code page 1252"
 
-# A book that readers can't end.
-echo 'script of this book = "to handle exit; end"' > "$work/kiosk.txt"
-timeout 60 "$programs/makebook" "$work/kiosk.vlk" "$work/kiosk.txt"
+# The book keeps its script, whatever it says to readers who leave it. A link to it stays, and so does who may read it.
+touch "$work/kept.vlk"
+ln -s kept.vlk "$work/link.vlk"
+for how in yes ask; do
+    printf 'script of this book = "to handle exit; get my_%s; end"\nsaveOnClose of this book = "%s"\n' $how $how > "$work/kept.txt"
+    timeout 60 "$programs/makebook" "$work/link.vlk" "$work/kept.txt"
+    grep -q my_$how "$work/kept.vlk"
+    chmod 640 "$work/kept.vlk"
+done
+[[ $(stat -c %a "$work/kept.vlk") == 640 ]]
+
+# What a reader writes into the book that he has open isn't lost.
+QT_QPA_PLATFORM=offscreen "$programs/vlshellr" "$work/kept.vlk" & reader=$!
+until [[ $(readlink /proc/$reader/fd/*) == *kept.vlk* ]]; do sleep 0.1; done
+said=$(timeout 60 "$programs/makebook" "$work/kept.vlk" "$work/kept.txt" 2>&1) && exit 1
+kill $reader
+[[ $said == *"Close it there first."* ]]
 
 # A script of 3000 lines.
 { echo "script of this page ="; echo "| to handle a"; for n in {1..3000}; do echo "|   x = $n"; done; echo "| end"; } > "$work/long.txt"

@@ -52,6 +52,13 @@ Result<void> writeEmptyBooks(HMODULE program, std::initializer_list<const char*>
 
 HWND mainFrame() { return mainViewer().hwndFrame; }
 
+void endReader()
+{
+    runtime::environment.suspendMessages = 1;
+    runtime::state.changesDb = false;
+    PostMessage(mainFrame(), WM_CLOSE, 0, 0);
+}
+
 bool execute(std::string_view statements)
 {
     const std::string text = fromUtf8(statements);

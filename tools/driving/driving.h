@@ -24,6 +24,8 @@ void whenIdleAgain(std::function<void()> work);
 void whenWorkWaits(std::function<void()> function);
 
 HWND mainFrame();
+// No script hears of it, so none can refuse. What is saved then is up to each changed book's saveOnClose.
+void endReader();
 
 // Texts are UTF-8 here. False or nothing: an error ended the request.
 bool execute(std::string_view statements);

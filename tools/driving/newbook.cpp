@@ -2,10 +2,13 @@
 
 #include "tools/driving/driving.h"
 
+#include "common/guards.h"
 #include "launch/start/program.h"
+#include "platform/file.h"
 #include "platform/process.h"
 #include "platform/test.h"
 
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -31,34 +34,72 @@ int runReader(HMODULE program, const char*, int show)
         if (!pendingWork)
             return whileWaiting();
         std::exchange(pendingWork, nullptr)();
-        if (!pendingWork
-            // The saved book's own script may not want to end.
-            && !execute("sysSuspendMessages = true; save changes to this book; sysChangesDB = false;"
-                        "script of this book = \"to handle exit; forward to system; end\"; send exit to this book")) {
+        if (pendingWork)
+            return;
+        if (!execute("sysSuspendMessages = true; save changes to this book")) {
             std::cerr << lastErrorText() << std::endl;
             _exit(EXIT_FAILURE);
         }
+        endReader();
     });
     return RunStartProgram(readerProgram, program, ('"' + newBook + '"').c_str(), show);
 }
 
-// The store starts once in a process.
-bool inOwnProcess(int (*work)(HMODULE, const char*, int), char** argv)
+// The store starts once in a process, and so do the settings. The work gets the file as its command line.
+bool inOwnProcess(int (*work)(HMODULE, const char*, int), char** argv, const std::string& file = "")
 {
     const pid_t process = fork();
-    if (process == 0)
-        std::exit(PlatformRun(1, argv, work));
+    if (process == 0) {
+        char* arguments[] = {argv[0], const_cast<char*>(file.c_str()), nullptr};
+        std::exit(PlatformRun(file.empty() ? 1 : 2, arguments, work));
+    }
     int how = 0;
     return process > 0 && waitpid(process, &how, 0) > 0 && how == 0;
 }
 
-bool keep(const std::string& made, const std::string& path)
+// A reader that may write into its book shares the file with nobody.
+int openForReading(HMODULE, const char* quotedPath, int)
+{
+    std::string path = quotedPath;
+    std::erase(path, '"');
+    const HANDLE file = CreateFile(path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING);
+    return file == INVALID_HANDLE_VALUE && GetLastError() == ERROR_SHARING_VIOLATION;
+}
+
+void replace(const fs::path& book, const std::string& made, std::error_code& failure)
+{
+    std::string folder = book.string() + ".XXXXXX";
+    if (!mkdtemp(folder.data())) {
+        failure.assign(errno, std::generic_category());
+        return;
+    }
+    const AtExit tidyUp([&] {
+        std::error_code ignored;
+        fs::remove_all(folder, ignored);
+    });
+    const std::string copy = folder + "/new.vlk";
+    if (!fs::copy_file(made, copy, failure))
+        return;
+    if (struct stat old; stat(book.c_str(), &old) == 0) {
+        const bool hasItsGroup = chown(copy.c_str(), uid_t(-1), old.st_gid) == 0;
+        chmod(copy.c_str(), old.st_mode & (hasItsGroup ? 0777 : 0707));
+    }
+    fs::rename(copy, book, failure);
+}
+
+// Who only reads the old book goes on with it. What somebody writes into it would be lost.
+bool keep(const std::string& made, const char* wanted, char** argv)
 {
     std::error_code failure;
-    if (fs::copy_file(made, path + ".new", fs::copy_options::overwrite_existing, failure))
-        fs::rename(path + ".new", path, failure);
+    const fs::path book = fs::weakly_canonical(wanted, failure);  // a link stays
+    if (!failure && !inOwnProcess(openForReading, argv, book)) {
+        std::cerr << wanted << ": A reader that may write into this book has it open. Close it there first.\n";
+        return false;
+    }
+    if (!failure)
+        replace(book, made, failure);
     if (failure)
-        std::cerr << path << ": " << failure.message() << '\n';
+        std::cerr << wanted << ": " << failure.message() << '\n';
     return !failure;
 }
 
@@ -84,7 +125,7 @@ bool runInNewBook(char** argv, const std::function<void()>& work, const char* ke
                                       {"QT_FONT_DPI", "96"}})
         setenv(name, value, 1);
     const bool isDone = inOwnProcess(writeEmptyBook, argv) && inOwnProcess(runReader, argv)
-        && (!keepAs || keep(home + "/new.vlk", keepAs));
+        && (!keepAs || keep(home + "/new.vlk", keepAs, argv));
     std::error_code ignored;
     fs::remove_all(home, ignored);
     return isDone;

@@ -10,8 +10,8 @@
 #include "platform/input.h"
 #include "platform/process.h"
 #include "runtime/machine/protected.h"
+#include "runtime/shared/environment.h"
 #include "runtime/shared/errorbox.h"
-#include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
 
 #include <unistd.h>
@@ -74,9 +74,7 @@ void expectNoBoxLeft()
 void tidyUp()
 {
     driver.phase = Phase::TidyingUp;
-    runtime::environment.suspendMessages = 1;
-    runtime::state.changesDb = false;
-    PostMessage(mainFrame(), WM_CLOSE, 0, 0);
+    endReader();
 }
 
 void beginStep()
