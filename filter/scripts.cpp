@@ -3,7 +3,10 @@
 #include "filter/inner/filters.h"
 
 #include "base/model/scripts.h"
+#include "base/value/errors.h"
 #include "compiler/compiler.h"
+#include "generated/scripterror.h"
+#include "platform/codepage.h"
 #include "util/late.h"
 
 namespace filter {
@@ -32,15 +35,18 @@ Result<GlobalBlock> dataOf(const SCRIPTDATA& script, Bytes old = {})
 Result<GlobalBlock> import(const FILTERPARAM& call)
 {
     TRY_SET(const std::vector<std::byte> file, readFile(call));
-    const std::string text(reinterpret_cast<const char*>(file.data()), file.size());
+    const std::string text = InCodePage({reinterpret_cast<const char*>(file.data()), file.size()});
     if (text.find('\0') != text.npos)
         return Status::BadResource;
     COMPILECTX context;
     context.packet = pointerIn<ENVPACKET>(call.second);
     const bool compiled = CompilerCompileText(&context, noValue, text.c_str(), compiler::COMPILE_BLOCK);
     const GlobalBlock block(context.block), source(context.source);
-    if (!compiled)
+    if (!compiled) {
+        if (context.packet)
+            CDBsetPLErr(context.packet, SeverityText, ScriptError::CompileFailed, context.errorText);
         return Status::BadResource;
+    }
     return dataOf({.compiled = context.block,
                    .compiledSize = context.blockSize,
                    .source = context.source,

@@ -19,6 +19,10 @@ uint32_t CodePageForNewBooks();
 // can't have change nothing.
 std::string ChangeCodePage(uint32_t number, std::string_view commandLine);
 
+// What stands in a text file, with or without a mark in front. Other programs write mostly UTF-8, which no text of the
+// code page with letters beyond ASCII is by chance.
+std::string InCodePage(std::string_view textOfFile);
+
 #pragma GCC visibility pop
 
 }

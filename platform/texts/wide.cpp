@@ -261,6 +261,14 @@ std::string Utf8(std::string_view bytes) { return toUtf8(Wide(bytes)); }
 
 std::string FromUtf8(std::string_view text) { return Bytes(fromUtf8(text)); }
 
+std::string InCodePage(std::string_view textOfFile)
+{
+    constexpr std::string_view mark = "\xEF\xBB\xBF";
+    constexpr char16_t unreadable = 0xFFFD;
+    const std::u16string text = fromUtf8(textOfFile.substr(textOfFile.starts_with(mark) ? mark.size() : 0));
+    return text.find(unreadable) == text.npos ? Bytes(text) : std::string(textOfFile);
+}
+
 uint32_t GetACP() { return systemPage().number; }
 
 uint32_t CodePageOfSettings() { return pageOfBook ? 0 : pageInSettings(); }

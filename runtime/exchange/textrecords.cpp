@@ -3,6 +3,7 @@
 
 #include "runtime/exchange/inner/textrecords.h"
 
+#include "platform/codepage.h"
 #include "platform/text.h"
 #include "runtime/shared/environment.h"
 
@@ -54,23 +55,6 @@ std::optional<RecordLayout> parseWidths(std::string_view text, TextTransfer dire
     return layout;
 }
 
-// Files of other programs are mostly UTF-8, which no text of the code page with letters beyond ASCII is by chance.
-std::string inCodePage(std::string_view text)
-{
-    constexpr std::string_view mark = "\xEF\xBB\xBF";
-    constexpr char16_t unreadable = u'\xFFFD';
-    const std::string_view marked = text.substr(text.starts_with(mark) ? mark.size() : 0);
-    std::u16string wide(marked.size(), 0);
-    wide.resize(
-        size_t(MultiByteToWideChar(CP_UTF8, 0, marked.data(), int(marked.size()), wide.data(), int(wide.size()))));
-    if (wide.empty() || wide.find(unreadable) != wide.npos)
-        return std::string(text);
-    std::string converted(2 * wide.size(), 0);
-    converted.resize(
-        size_t(WideCharToMultiByte(CP_ACP, 0, wide.data(), int(wide.size()), converted.data(), int(converted.size()))));
-    return converted;
-}
-
 std::string quoted(std::string_view text)
 {
     std::string result{quote};
@@ -96,7 +80,7 @@ std::optional<RecordLayout> parseLayout(RecordForm form, std::string_view text, 
 }
 
 RecordReader::RecordReader(const RecordLayout& layout, std::string_view text)
-    : layout_(layout), text_(inCodePage(text)), lineEnd_(text.find('\r') != text.npos ? '\r' : '\n')
+    : layout_(layout), text_(InCodePage(text)), lineEnd_(text.find('\r') != text.npos ? '\r' : '\n')
 {
     advance();
 }

@@ -85,13 +85,19 @@ Status withResourceOfBook(HWND dialog, const std::string& path, ResourceType typ
     return chosen && chosen->id != 0 ? use(*chosen) : Status::Cancelled;
 }
 
+// What is wrong with a picture or a script is told here.
+Status afterComplaint(Status status)
+{
+    return environment.severity ? (complainOfScriptError(), Status::Cancelled) : status;
+}
+
 // Nothing: the file is of a kind that the resource manager reads itself.
 std::optional<Status> importPicture(RESREF& resource, const std::string& path, ImportAs as)
 {
     STATUS status = 0;
     if (resource.type != ResourceType::Bitmap || !ImportGraphicFile(&status, &resource, path.c_str(), nullptr, as))
         return std::nullopt;
-    return environment.severity ? (complainOfScriptError(), Status::Cancelled) : Status(status);
+    return afterComplaint(Status(status));
 }
 
 Status importFile(RESREF& resource, const std::string& path)
@@ -100,8 +106,9 @@ Status importFile(RESREF& resource, const std::string& path)
     if (const std::optional<Status> imported = importPicture(resource, path, ImportAs::New))
         return *imported;
     const RESDATASOURCE source{.path = path.c_str(), .packet = &environment};
-    TRY(ask(ResMgrImport, &resource, resource.book, resource.type, nullptr, ResourceSource::BlockOrFile,
-            toArg(&source)));
+    TRY(afterComplaint(
+        ask(ResMgrImport, &resource, resource.book, resource.type, nullptr, ResourceSource::BlockOrFile, toArg(&source))
+            .status()));
     return resource.type == ResourceType::Clip ? ask(RegisterNewClip, &resource, nullptr).status() : Status::Ok;
 }
 
@@ -165,7 +172,7 @@ Status ReplaceResource(HWND dialog, RESREF& resource)
     if (const std::optional<Status> imported = importPicture(resource, path, ImportAs::Replacement))
         return *imported;
     const RESDATASOURCE source{.path = path.c_str(), .packet = &environment};
-    return replace(ResourceRequest::Replace, &source);
+    return afterComplaint(replace(ResourceRequest::Replace, &source));
 }
 
 Status ExportResource(HWND dialog, RESREF& resource)

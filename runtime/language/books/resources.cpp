@@ -53,7 +53,8 @@ Status import(RESREF resource, const char* name, const char* file)
         return Status::BadPath;
     if (const std::optional<Status> imported = importPicture(resource, file, name, ImportAs::New))
         return *imported;
-    TRY(ask(ResMgrImportFile, &resource, resource.book, resource.type, name, file));
+    const RESDATASOURCE source{.path = file, .packet = &environment};
+    TRY(ask(ResMgrImport, &resource, resource.book, resource.type, name, ResourceSource::BlockOrFile, toArg(&source)));
     return resource.type == ResourceType::Clip ? ask(RegisterNewClip, &resource, name).status() : Status::Ok;
 }
 
@@ -97,7 +98,8 @@ Status replace(RESREF resource, const char* file)
         return Status::BadPath;
     if (const std::optional<Status> imported = importPicture(resource, file, nullptr, ImportAs::Replacement))
         return *imported;
-    return ask(ResMgrReplaceFromFile, &resource, file).status();
+    const RESDATASOURCE source{.path = file, .packet = &environment};
+    return ask(ResMgrReplace, &resource, &source).status();
 }
 
 void replaceResource(const char* file, VALUE value) { succeeded(replace(VALUEresource(&environment, value), file)); }
