@@ -41,6 +41,25 @@ struct RunningHandler {
     uint16_t frameExtent = 0;               // of the variables block: what a text around this one uses
 };
 
+// A part of the source text. Length 0: made by the compiler.
+struct Span {
+    uint16_t start = 0;
+    uint16_t length = 0;
+
+    friend constexpr bool operator==(Span, Span) = default;
+};
+
+enum class DebugKind : uint8_t { Statement = 0, Expression = 1, HandlerHeader = 3, HandlerEnd = 4 };
+
+// In the debugger's table: from that place on the code does what this part of the text says.
+struct DebugRecord {
+    DebugKind kind = DebugKind::Statement;
+    uint8_t reserved = 0;
+    uint16_t codeOffset = 0;
+    Span source = {};
+};
+static_assert(sizeof(DebugRecord) == 8);
+
 enum class CompileState : uint16_t { Good, Mistake, NoMemory, TooLarge };
 
 }

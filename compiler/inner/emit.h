@@ -17,6 +17,7 @@
 // variables record; loadCell, storeCell and the functions of symbols.h know.
 #pragma once
 
+#include "compiler/compiler.h"
 #include "compiler/inner/slottable.h"
 #include "pcode/opcodes.h"
 #include "pcode/types.h"
@@ -28,14 +29,6 @@ namespace compiler {
 using namespace pcode;
 
 struct CompileUnit;
-
-// A part of the source text. Length 0: made by the compiler.
-struct Span {
-    uint16_t start = 0;
-    uint16_t length = 0;
-
-    friend constexpr bool operator==(Span, Span) = default;
-};
 
 // A place in the code that jumps lead to, before or after it is known. While it
 // isn't, each operand that waits for it holds the place of the one before.
@@ -54,16 +47,6 @@ struct LiteralEntry {
     bool addNul = false;
     std::string_view bytes = {};
 };
-
-enum class DebugKind : uint8_t { Statement = 0, Expression = 1, HandlerHeader = 3, HandlerEnd = 4 };
-
-struct DebugRecord {
-    DebugKind kind = DebugKind::Statement;
-    uint8_t reserved = 0;
-    uint16_t codeOffset = 0;
-    Span source = {};
-};
-static_assert(sizeof(DebugRecord) == 8);
 
 // Raises ScriptTooLarge.
 [[noreturn]] void failTooLarge();

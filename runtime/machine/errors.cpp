@@ -27,7 +27,7 @@ namespace runtime {
 
 namespace {
 
-const ScriptFrame* failed = nullptr;  // while its box is open
+uint16_t failedLevel = 0;  // while its box is open
 
 // Nothing is pending while the box is open: messages run below it.
 void show()
@@ -80,11 +80,11 @@ void report(bool showNow)
             // Scripts stay out of it until the user has read why one failed.
             const Replaced suspended(env.suspendMessages, uint32_t{1});
             const Replaced open(errorBoxIsOpen, true);
-            const Replaced told(failed, &std::as_const(frame));
+            const Replaced told(failedLevel, uint16_t(env.frame));
             ReleaseCapture();
             show();
             if (!errorsStayHidden && GetAsyncKeyState(VK_CONTROL) < 0)
-                ExpandedErrorDialog(std::string(textOf(&env, env.sysError)), describePlace(frame));
+                ExpandedErrorDialog(std::string(textOf(&env, env.sysError)), placeOf(frame).words);
         } else {
             show();
         }
@@ -138,7 +138,16 @@ ErrorOutcome outcomeOf(const ErrorSituation& error)
         : ErrorOutcome::Record;
 }
 
-std::string PlaceOfError() { return failed ? describePlace(*failed) : ""; }
+std::vector<ScriptPlace> PlacesOfError()
+{
+    std::vector<ScriptPlace> places;
+    for (uint16_t level = failedLevel; level > 0; level--)
+        if (ScriptFrame frame; ScriptFrameInfo(level, &frame))
+            // What was run from outside, without a script, has called the others, but stands nowhere.
+            if (ScriptPlace place = placeOf(frame); places.empty() || place.line)
+                places.push_back(std::move(place));
+    return places;
+}
 
 int raiseError(uint16_t severity, ErrorCode code, ErrorArgument argument)
 {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 namespace runtime {
 
@@ -13,10 +14,17 @@ inline bool errorBoxIsOpen = false;
 // would never get past them.
 inline uint32_t errorBoxesShown = 0;
 
+// Where a handler stands.
+struct ScriptPlace {
+    std::string words = {};   // line, name and object
+    std::string script = {};  // whose text has that line
+    uint32_t line = 0;        // 0: the text is gone
+};
+
 #pragma GCC visibility push(default)
 
-// While it is open: the line, name and object of the handler that has failed, in words. Else "".
-std::string PlaceOfError();
+// While it is open: where the handler stands that has failed, and behind it those that have called it.
+std::vector<ScriptPlace> PlacesOfError();
 
 #pragma GCC visibility pop
 

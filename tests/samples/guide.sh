@@ -45,17 +45,28 @@ refused() {
 }
 refused 'if true\n\nend\nscript of this page =\n| to handle a\n|   x = = 2\n| end' "6: at '=': Syntax error."
 refused 'x = 1 \\\n  + 2\nstep n from 1 to 2\n  x = n' "3: What begins here is not complete."
-refused 'script of this page =\n|\n| to handle a\n|   go to page 9\n| end\nsend a' '6: Cannot find page number 9. (2 - a in Page 1, bad.txt:3)'
+refused 'script of this page =\n| to get a\n|   return 1 + item 2 of q\n| end\n| to handle b\n|   beep 0\n|   x = a()\n| end\nsend b' \
+    $'9: Not a number: .\n    2 - a in Page 1, bad.txt:3\n    6 - b in Page 1, bad.txt:7'
+refused 'script of this page =\n| to handle a\n|   lsit = 1 -- of all\n| end\nrequest 1' "3: warning: 'lsit' stands nowhere else."
+refused 'x = cuont("a") + cuont("b")\nrequest 1' "1: warning: 'cuont' is a function that no script here has"
 refused 'to handle a\n  beep 1\nend' "1: A handler stands in a script"
 refused 'local x -- "a number"\nput 5 into x -- it\nrequest x' "3: This opens a dialog, and nobody is there to answer it: 5"
 refused 'date = 7\nput 8 after date\nrequest date' "3: This opens a dialog, and nobody is there to answer it: 78"
+refused 'h = “a -- b”; i = 5; put 3 into item 2 of g\nrequest i & g' "2: This opens a dialog, and nobody is there to answer it: 5,3"
+refused 'caption of this book = "K\xf6ln"' "1: This is not UTF-8."
 refused 'caption of this book = "a"\ncaption of this book = "Łódź"' "2: Code page 1252"
+
+# A shared script has its own file and line.
+printf 'to handle a\n  middle = 1\nend\n' > "$work/node.txt"
+echo 'import sharedScript resource "node.txt" as "node"' > "$work/bad.txt"
+said=$("$programs/makebook" "$work/bad.vlk" "$work/bad.txt" 2>&1) && exit 1
+[[ $said == "$work/node.txt:2: at 'middle'"* ]]
 
 # The book keeps its script, whatever it says to readers who leave it. A link to it stays, and so does who may read it.
 touch "$work/kept.vlk"
 ln -s kept.vlk "$work/link.vlk"
 for how in yes ask; do
-    printf 'script of this book = "to handle exit; get my_%s; end"\nsaveOnClose of this book = "%s"\n' $how $how > "$work/kept.txt"
+    printf 'sysSuspendMessages = true\nscript of this book = "to handle exit; get my_%s; end"\nsaveOnClose of this book = "%s"\n' $how $how > "$work/kept.txt"
     timeout 60 "$programs/makebook" "$work/link.vlk" "$work/kept.txt"
     grep -q my_$how "$work/kept.vlk"
     chmod 640 "$work/kept.vlk"

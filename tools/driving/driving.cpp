@@ -61,12 +61,15 @@ void endReader()
 
 bool execute(std::string_view statements)
 {
-    const std::string text = fromUtf8(statements);
+    // While scripts have messages suspended no request is heard, so the text suspends them itself again.
+    const bool isSuspended = std::exchange(runtime::environment.suspendMessages, 0) != 0;
+    const std::string text = (isSuspended ? "sysSuspendMessages = true;" : "") + fromUtf8(statements);
     return SendMessage(mainFrame(), RegisterWindowMessage("VLM_EXECUTE"), 0, reinterpret_cast<LPARAM>(text.c_str()));
 }
 
 std::optional<std::string> evaluate(std::string_view expression)
 {
+    const Replaced heard(runtime::environment.suspendMessages, uint32_t{0});
     const std::string text = fromUtf8(expression);
     std::string result(UINT16_MAX, 0);
     const EVALREQUEST request{text.c_str(), ResultKind::String, result.data(), UINT16_MAX};

@@ -4,6 +4,7 @@
 // the other. Names of files count from the folder of the text. BOOK is replaced only when all have run. Its texts are in
 // the code page that the reader would give a new book of this user.
 
+#include "tools/driving/doubtfulnames.h"
 #include "tools/driving/driving.h"
 
 #include "compiler/compiler.h"
@@ -26,6 +27,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <ranges>
 #include <regex>
 #include <sstream>
 
@@ -69,17 +71,13 @@ struct Source {
 // The quoted texts of all files so far, most of them scripts.
 std::vector<std::pair<fs::path, Source>> scripts;
 
-// Of "35 - showRoute in Page 3", a handler and the line of its script: where that stands, as ", walks.txt:88".
-std::string inTexts(const std::string& place)
+// Where a script has got its line from, as ", walks.txt:90".
+std::string inTexts(const runtime::ScriptPlace& place)
 {
-    std::istringstream words(place);
-    size_t at = 0;
-    std::string dash, handler, found;
-    words >> at >> dash >> handler;
-    for (const auto& [path, script] : scripts)
-        if (at && at <= script.lines.size() && script.lines[at - 1].find(' ' + handler) != std::string::npos)
-            found += ", " + path.filename().string() + ':' + std::to_string(script.numbers[at - 1]);
-    return found;
+    for (const auto& [path, script] : scripts | std::views::reverse)
+        if (place.line && place.line <= script.lines.size() && fromUtf8(script.joined()) == place.script + "\r\n")
+            return ", " + path.filename().string() + ':' + std::to_string(script.numbers[place.line - 1]);
+    return "";
 }
 
 struct Complaint {
@@ -133,19 +131,29 @@ auto named(std::vector<Variable>& some, const std::string& name)
     return std::ranges::find_if(some, [&](const Variable& one) { return IsSameName(one.name, name); });
 }
 
+// Curly quotes end a text as straight ones do.
+std::string withStraightQuotes(std::string text)
+{
+    for (const std::string_view quote : {"“", "”"})
+        for (size_t at = 0; (at = text.find(quote, at)) != text.npos;)
+            text.replace(at, quote.size(), "\"");
+    return text;
+}
+
 // On one line, without comments and what is quoted.
 std::string codeOf(const Source& statement)
 {
     std::string code;
-    for (const std::string& text : statement.lines) {
+    for (const std::string& line : statement.lines) {
         if (code.ends_with('\\'))
             code.back() = ' ';
         else if (!code.empty())
             code += ';';
+        const std::string text = withStraightQuotes(line);
         bool isQuoted = false;
         for (size_t at = 0; at < text.size() && (isQuoted || text.compare(at, 2, "--") != 0); at++) {
             isQuoted ^= text[at] == '"';
-            if (!isQuoted)
+            if (!isQuoted || text[at] == '"')
                 code += text[at];
         }
     }
@@ -157,9 +165,12 @@ Source withVariables(const Source& statement)
 {
     static const std::regex declaration(R"((?:^|;)\s*(local|system)\s([^;]*))", std::regex::icase);
     static const std::regex declared(R"(([^\s,\[]+)\s*((?:\[[^\]]*\])*)\s*(?:,|$))");
-    static const std::regex given(
-        R"((?:^|;)\s*([^\s=;()\[]+)\s*=|\b(?:set|step|into|after|before|onto)\s+([^\s;()\[]+)\s*(?:to\s|from\s|;|$))",
-        std::regex::icase);
+    // "item 2 of " and the like, and a name.
+    static const std::string assigned =
+        R"((?:[^;=]*\b(?:char|character|word|item|textline)s?\b[^;=]*\bof\s+)?([^\s=;()\["]+)\s*)";
+    static const std::regex given(R"((?:^|;)\s*)" + assigned + R"(=|\b(?:set|step|into|after|before|onto)\s+)"
+                                      + assigned + R"((?:to\s|from\s|;|$))",
+                                  std::regex::icase);
 
     const std::string code = codeOf(statement);
     const bool isAlone = code.find(';') == code.npos;
@@ -201,7 +212,25 @@ Source withVariables(const Source& statement)
     return whole;
 }
 
-// The reader doesn't say where a script that it refuses is wrong, so the quoted texts are compiled again.
+// A shared script that the statement imports, perhaps: any file that it names.
+std::vector<std::pair<fs::path, Source>> filesOf(const Source& statement)
+{
+    static const std::regex quoted("\"([^\"]+)\"");
+    std::vector<std::pair<fs::path, Source>> files;
+    const std::string text = withStraightQuotes(statement.joined());
+    for (const std::smatch& name : matches(text, quoted)) {
+        const fs::path path = file.parent_path() / name[1].str();
+        Source script;
+        std::ifstream in(path);
+        for (std::string each; std::getline(in, each);)
+            script.add(toUtf8(InCodePage(each.substr(0, each.find('\r')))), script.lines.size() + 1);
+        if (!script.lines.empty())
+            files.emplace_back(path, std::move(script));
+    }
+    return files;
+}
+
+// The reader doesn't say where a script that it refuses is wrong, so the texts are compiled again.
 void run(const Source& statement, const std::vector<Source>& quoted)
 {
     runtime::environment.sysErrorNumber = 0;
@@ -213,10 +242,16 @@ void run(const Source& statement, const std::vector<Source>& quoted)
         return;
     }
     const std::string reason = lastErrorText();
-    if (ScriptError(lastError()) == ScriptError::CompileFailed)
+    if (ScriptError(lastError()) == ScriptError::CompileFailed) {
         for (const Source& script : quoted)
             if (const std::optional<Complaint> mistake = mistakeIn(script, asHandlers))
                 fail(mistake->line, mistake->text);
+        for (const auto& [path, script] : filesOf(statement))
+            if (const std::optional<Complaint> mistake = mistakeIn(script, asHandlers)) {
+                file = path;
+                fail(mistake->line, mistake->text);
+            }
+    }
     fail(line, reason);
 }
 
@@ -248,8 +283,10 @@ std::vector<std::string> linesOf(const fs::path& path)
     for (size_t at = 0; at < lines.size(); at++)
         if (const std::string letter = letterWithoutByte(lines[at]); !letter.empty())
             fail(at + 1,
-                 "Code page " + std::to_string(GetACP()) + ", in which the book's texts are, has no '" + letter
-                     + "'. docs/books.md tells how to choose another.");
+                 InCodePage(lines[at]) == lines[at]
+                     ? "This is not UTF-8. An editor can save the text so."
+                     : "Code page " + std::to_string(GetACP()) + ", in which the book's texts are, has no '" + letter
+                         + "'. docs/books.md tells how to choose another.");
     return lines;
 }
 
@@ -260,6 +297,37 @@ std::optional<std::string> behindBar(const std::string& text)
     if (bar == text.npos || text[bar] != '|')
         return std::nullopt;
     return text.substr(bar + (text[bar + 1] == ' ' ? 2 : 1));
+}
+
+bool isHandler(const std::string& text)
+{
+    static const std::regex handler(R"(\s*(to\s+(handle|get|set)|notifyBefore|notifyAfter)\s)", std::regex::icase);
+    return std::regex_search(text, handler, std::regex_constants::match_continuous);
+}
+
+void warnOfNames()
+{
+    std::vector<ScriptLine> lines;
+    std::vector<std::pair<fs::path, size_t>> places;
+    for (const fs::path& path : texts) {
+        file = path;
+        const std::vector<std::string> all = linesOf(path);
+        for (size_t at = 0; at < all.size();) {
+            const size_t begin = lines.size();
+            bool isScript = !behindBar(all[at]);
+            for (const bool isCode = isScript; at < all.size() && !behindBar(all[at]) == isCode; at++) {
+                lines.push_back({withStraightQuotes(behindBar(all[at]).value_or(all[at]))});
+                places.emplace_back(path, at + 1);
+                isScript |= isHandler(lines.back().text);
+            }
+            for (size_t n = begin; n < lines.size(); n++)
+                lines[n].isScript = isScript;
+        }
+    }
+    for (const DoubtfulName& name : doubtfulNames(lines)) {
+        file = places[name.line].first;
+        tell(places[name.line].second, "warning: " + name.reason);
+    }
 }
 
 // A statement is as many lines as it takes to compile. Lines that begin with a bar are a text, which stands at the end
@@ -292,10 +360,8 @@ void runText(const fs::path& path)
             statement = {};
             quoted.clear();
         } else if (!mistake->isAtEnd || !hasMore) {
-            static const std::regex handler(R"(\s*(to\s+(handle|get|set)|notifyBefore|notifyAfter)\s.*)",
-                                            std::regex::icase);
             fail(mistake->line,
-                 std::regex_match(statement.lines.front(), handler)
+                 isHandler(statement.lines.front())
                      ? "A handler stands in a script: write \"script of this page =\" before it, and a bar before each "
                        "of its lines."
                      : mistake->text);
@@ -317,13 +383,16 @@ std::string textOf(HWND dialog)
 void fillBook()
 {
     TestAnswer([](const TestQuestion& question) -> std::optional<int> {
-        const std::string handler = toUtf8(runtime::PlaceOfError());
-        fail(line, toUtf8(question.text) + (handler.empty() ? "" : " (" + handler + inTexts(handler) + ")"));
+        std::string reason = toUtf8(question.text);
+        for (const runtime::ScriptPlace& place : runtime::PlacesOfError())
+            reason += "\n    " + toUtf8(place.words) + inTexts(place);
+        fail(line, reason);
     });
     whenWorkWaits([] {
         if (!IsWindowEnabled(mainFrame()))
             fail(line, "This opens a dialog, and nobody is there to answer it" + toUtf8(textOf(GetActiveWindow())));
     });
+    warnOfNames();
     std::ranges::for_each(texts, runText);
 }
 

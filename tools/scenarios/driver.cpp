@@ -59,9 +59,10 @@ std::optional<int> answerBox(const TestQuestion& question)
     }
     if (driver.errorExpected && question.title == "Error")
         return IDOK;
-    const std::string handler = toUtf8(runtime::PlaceOfError());
-    fail("a box that nobody expected: " + toUtf8(question.title) + ": " + text
-         + (handler.empty() ? "" : " (" + handler + ")"));
+    std::string places;
+    for (const runtime::ScriptPlace& place : runtime::PlacesOfError())
+        places += "\n    " + toUtf8(place.words);
+    fail("a box that nobody expected: " + toUtf8(question.title) + ": " + text + places);
 }
 
 void expectNoBoxLeft()

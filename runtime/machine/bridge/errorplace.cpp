@@ -1,5 +1,6 @@
-// Compiled code knows no lines, only where in the text of its script a handler begins. That text is read
-// without asking for passwords: no more of it is told than a number.
+// Compiled code knows no lines, only where in the text of its script a handler begins. But the same text gives the same
+// code once more, and then the compiler tells where each statement stands. The text is read without asking for
+// passwords: the reader is told no more of it than a number.
 
 #include "runtime/machine/inner/errorplace.h"
 
@@ -35,29 +36,53 @@ std::string sharedScriptText(VALUE object)
     return script == emptyValue ? "" : textOfValue(ResourceScriptText(script));
 }
 
-// 0: it is not one of this script's.
-uint32_t lineOfHandler(const ScriptFrame& frame, std::string_view script)
+// Where its text begins, or that of its handler when the script gives other code by now.
+size_t beginOfStatement(const ScriptFrame& frame, const std::string& script)
+{
+    const CompiledText again(storeReference(frame.object), script.c_str(),
+                             compiler::COMPILE_BLOCK | compiler::COMPILE_DEBUG);
+    const LockedGlobal compiled(again.context.block), table(again.context.debugTable);
+    const auto block = pcode::CompiledBlockView::check(compiled.bytes());
+    for (unsigned n = 0; block && n < block->handlerCount(); n++) {
+        const auto handler = block->handler(n).bytes;
+        if (std::memcmp(handler.data(), PtrOf(frame.handler), handler.size()) != 0)
+            continue;
+        // It stands behind what it has done last.
+        const uint32_t offset = std::max<uint32_t>(frame.offset, 1) - 1;
+        const void* const entry =
+            CompilerDebugEntryFromPCoffset(table.bytes().data(), offset, frame.sourceStart, nullptr);
+        return static_cast<const compiler::DebugRecord*>(entry)->source.start;
+    }
+    return frame.sourceStart;
+}
+
+// 0: the handler is not one of this script's.
+uint32_t lineIn(const std::string& script, const ScriptFrame& frame)
 {
     if (size_t{frame.sourceStart} + frame.sourceLength > script.size()
         || AsciiLower(script.substr(frame.sourceStart, frame.sourceLength)).find(AsciiLower(frame.name)) == script.npos)
         return 0;
-    return 1 + uint32_t(std::ranges::count(script.substr(0, frame.sourceStart), '\n'));
+    return 1 + uint32_t(std::count(script.begin(), script.begin() + ptrdiff_t(beginOfStatement(frame, script)), '\n'));
 }
 
 }
 
-std::string describePlace(const ScriptFrame& frame)
+ScriptPlace placeOf(const ScriptFrame& frame)
 {
     if (environment.frame <= 1 && CurrentSpecialRun() == SpecialRun::FromOutside)
-        return runtimeText(ScriptError::CommandWindowText);
+        return {runtimeText(ScriptError::CommandWindowText)};
     const HeapSection section(environment.heap);
     const VALUE object = storeReference(frame.object);
-    uint32_t line = lineOfHandler(frame, ownScriptText(object));
-    if (!line)
-        line = lineOfHandler(frame, sharedScriptText(object));
+    ScriptPlace place;
+    for (const auto textOf : {ownScriptText, sharedScriptText}) {
+        place.script = textOf(object);
+        place.line = lineIn(place.script, frame);
+        if (place.line)
+            break;
+    }
     VALUE name = emptyValue;
     OBJECTname(&environment, &name, object, NameForUser);
-    const std::string place = runtimeText(ScriptError::ErrorInHandler, {line, frame.name, textOfValue(name)});
+    place.words = runtimeText(ScriptError::ErrorInHandler, {place.line, frame.name, textOfValue(name)});
     CDBresetPLErr(&environment);  // the object may have gone
     return place;
 }

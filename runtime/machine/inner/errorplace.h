@@ -1,13 +1,11 @@
-// Where a script has failed, in words.
+// Where a running handler stands.
 #pragma once
 
 #include "runtime/machine/frames.h"
-
-#include <string>
+#include "runtime/shared/errorbox.h"
 
 namespace runtime {
 
-// The line at which the handler begins (0 when its text is gone), its name and its object.
-std::string describePlace(const ScriptFrame& frame);
+ScriptPlace placeOf(const ScriptFrame& frame);
 
 }
