@@ -309,6 +309,8 @@ constexpr struct {
 
 std::string planEvent()
 {
+    if (isAuthor() && isAtRest() && oneIn(2))
+        return planAuthoring();
     std::vector<std::string (*)()> choices;
     const auto scene = size_t(sceneNow());
     for (const auto& event : events)

@@ -31,7 +31,7 @@ bool isFault(const TestQuestion& box, Scene scene)
     const std::string lower = AsciiLower(box.text);
     if (lower.find("internal error") != lower.npos || lower.find("fatal error") != lower.npos)
         return true;
-    return box.title == "Error" && scene != Scene::Dialog && std::ranges::none_of(complaints, tells)
+    return box.title == "Error" && !isAuthor() && scene != Scene::Dialog && std::ranges::none_of(complaints, tells)
         && !(exists(inHome(spoiltFile)) && std::ranges::any_of(ofSpoiltBooks, tells));
 }
 
@@ -77,20 +77,26 @@ void checkBox(const TestQuestion& box, Scene scene)
         fail("a box tells " + text);
 }
 
-void checkAgainstRepaint()
+void checkViewers()
 {
-    const HWND window = mainViewer().hwndClient;
     HideCaret(0);  // it blinks, in a child viewer too
-    UpdateWindow(window);
-    const TestPicture before = TestScreenPixels(window);
-    IMDraw();
-    InvalidateRect(window, nullptr, true);
-    UpdateWindow(window);
-    const TestPicture after = TestScreenPixels(window);
-    if (after.pixels != before.pixels) {
-        TestWritePicture(before, inHome("before.png"));
-        TestWritePicture(after, inHome("after.png"));
-        fail("the page window differs from a fresh repaint");
+    for (const VIEWER& viewer : Viewers()) {
+        const HWND window = viewer.hwndClient;
+        if (!IsWindow(viewer.hwndFrame))
+            fail("a viewer has lost its window: " + toUtf8(viewer.title));
+        if (!IsWindowVisible(window))
+            continue;
+        UpdateWindow(window);
+        const TestPicture before = TestScreenPixels(window);
+        IMDraw();
+        InvalidateRect(window, nullptr, true);
+        UpdateWindow(window);
+        const TestPicture after = TestScreenPixels(window);
+        if (after.pixels != before.pixels) {
+            TestWritePicture(before, inHome("before.png"));
+            TestWritePicture(after, inHome("after.png"));
+            fail("a page window differs from a fresh repaint: " + toUtf8(viewer.title));
+        }
     }
     ShowCaret(0);
 }

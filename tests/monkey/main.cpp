@@ -1,5 +1,5 @@
-// monkey [--seed N] [--events N] [--keep] BOOK: lets the monkey loose on a copy of the book and of the clips beside it.
-// Answers 0 when it finds no fault. Its home stays after a fault, and with --keep.
+// monkey [--seed N] [--events N] [--author] [--keep] BOOK: lets the monkey loose on a copy of the book and of the files
+// beside it. Answers 0 when it finds no fault. Its home stays after a fault, and with --keep.
 
 #include "tests/monkey/monkey.h"
 #include "tools/sanitizers.h"
@@ -25,7 +25,7 @@ constexpr int skipped = 77;  // as CTest is told
 struct Options {
     uint32_t seed = 1;
     int events = 1000;
-    bool keep = false;
+    bool isAuthor = false, keep = false;
     fs::path book;
 };
 
@@ -38,6 +38,8 @@ std::optional<Options> optionsOf(std::span<char*> arguments)
             options.seed = uint32_t(std::atoll(arguments[++at]));
         else if (argument == "--events" && at + 1 < arguments.size())
             options.events = std::atoi(arguments[++at]);
+        else if (argument == "--author")
+            options.isAuthor = true;
         else if (argument == "--keep")
             options.keep = true;
         else if (fs::is_regular_file(argument))
@@ -48,7 +50,13 @@ std::optional<Options> optionsOf(std::span<char*> arguments)
     return options.book.empty() ? std::nullopt : std::optional(options);
 }
 
-bool isClip(const fs::path& file) { return file.extension() == ".avi" || file.extension() == ".wav"; }
+// With a program in front or without. Scripts write other files as well.
+bool isBook(const fs::path& file)
+{
+    std::string begin(4, 0);
+    std::ifstream(file, std::ios::binary).read(begin.data(), std::streamsize(begin.size()));
+    return begin.starts_with("MZ") || begin == "\x03JBO";
+}
 
 void furnish(const fs::path& home, const fs::path& book)
 {
@@ -56,7 +64,7 @@ void furnish(const fs::path& home, const fs::path& book)
     fs::create_directories(books);
     fs::copy_file(book, books / bookName);
     for (const fs::path& file : fs::directory_iterator(book.parent_path())) {
-        if (!isClip(file))
+        if (!fs::is_regular_file(file) || fs::equivalent(file, book))
             continue;
         fs::copy_file(file, books / file.filename());
         fs::permissions(books / file.filename(), fs::perms::owner_read);  // else a book is saved over it
@@ -89,7 +97,7 @@ bool booksAreSound(const fs::path& home)
 {
     const fs::path bookinfo = programFolder() / "bookinfo";
     for (const fs::path& file : std::set<fs::path>(fs::directory_iterator(home / booksFolder), {})) {
-        if (isClip(file))
+        if (!isBook(file))
             continue;
         const auto check = [&] {
             const bool quiet = std::freopen((home / "bookinfo").c_str(), "w", stdout);
@@ -134,7 +142,7 @@ bool run(const Options& options, const fs::path& home, char** argv)
     for (int done = 0; sound && done < options.events; done = Trace(home / traceFile).events, sittings++) {
         if (fs::remove(home / spoiltFile))
             fs::copy_file(options.book, home / booksFolder / bookName, fs::copy_options::overwrite_existing);
-        const Sitting sitting{home, options.seed, done + 1, options.events};
+        const Sitting sitting{home, options.seed, done + 1, options.events, options.isAuthor};
         sound = succeedsInOwnProcess([&] { return sit(sitting, argv); }) && booksAreSound(home);
     }
 
@@ -159,7 +167,7 @@ int main(int argc, char** argv)
     using namespace monkey;
     const std::optional<Options> options = optionsOf({argv + 1, size_t(argc - 1)});
     if (!options) {
-        std::cerr << "usage: monkey [--seed N] [--events N] [--keep] BOOK\n";
+        std::cerr << "usage: monkey [--seed N] [--events N] [--author] [--keep] BOOK\n";
         return 2;
     }
     if (!canFenceIn()) {

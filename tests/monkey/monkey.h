@@ -37,6 +37,7 @@ struct Sitting {
     std::filesystem::path home;
     uint32_t seed = 0;
     int firstEvent = 0, lastEvent = 0;
+    bool isAuthor = false;  // does what an author's scripts may do, too
 };
 
 // The exit code of the process.
@@ -53,6 +54,8 @@ void thenDo(std::function<void()> action);
 void noteMet(std::string_view kind, std::string_view name);
 std::filesystem::path inHome(std::string_view name);
 [[noreturn]] void fail(const std::string& reason);
+// Scripts of the book may then miss what is gone, and fail.
+bool isAuthor();
 
 // looking.cpp: what the monkey sees.
 
@@ -81,12 +84,16 @@ POINT anywhereIn(HWND window);
 std::string planEvent();
 void pressKey(int key);
 
+// authoring.cpp: the same, for an author at rest.
+
+std::string planAuthoring();
+
 // faults.cpp: these end the sitting when they find one.
 
 // With the scene to which it is the answer.
 void checkBox(const TestQuestion& box, Scene scene);
 // At rest.
-void checkAgainstRepaint();
+void checkViewers();
 void checkGrowth(int eventsSoFar);
 // When the reader has ended.
 void checkLeftovers();

@@ -23,7 +23,7 @@ namespace {
 constexpr unsigned secondsForAnEvent = 60;
 // The first idle moment comes before the tick that sends "FirstIdle".
 constexpr int idleMomentsToSettle = 2;
-constexpr int eventsWithoutRest = 1000, triesToLeave = 100;
+constexpr int eventsWithoutRest = 1000, triesToLeave = 100, politeTries = 50;
 
 struct {
     const Sitting* sitting = nullptr;
@@ -51,6 +51,13 @@ void leave()
 {
     if (++now.leaving > triesToLeave)
         fail("the reader doesn't end");
+    TestFullDisk(-1);
+    // Its box may wait behind another program.
+    if (sceneNow() == Scene::Away)
+        SetActiveWindow(frontWindow());
+    // The book may keep its readers.
+    if (now.leaving > politeTries && isAtRest())
+        return endReader();
     switch (sceneNow()) {
     case Scene::Menu:
         return pressKey(VK_ESCAPE);
@@ -70,7 +77,7 @@ void beginEvent()
         now.lastRest = now.event;
         checkGrowth(now.event + 1 - now.sitting->firstEvent);
         if (oneIn(40))
-            checkAgainstRepaint();
+            checkViewers();
     } else if (now.event - now.lastRest > eventsWithoutRest) {
         fail("the reader doesn't come to rest any more");
     }
@@ -142,6 +149,8 @@ void noteMet(std::string_view kind, std::string_view name)
     if (std::exchange(now.lastMet, line) != line)
         now.trace << line << std::endl;
 }
+
+bool isAuthor() { return now.sitting->isAuthor; }
 
 std::filesystem::path inHome(std::string_view name) { return now.sitting->home / name; }
 
