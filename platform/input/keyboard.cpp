@@ -2,7 +2,7 @@
 
 #include "platform/inner/keyboard.h"
 
-#include "platform/inner/desktopkeys.h"
+#include "platform/inner/xserver.h"
 
 #include <atomic>
 

@@ -52,7 +52,7 @@ class DragPicture : public QRasterWindow {
 public:
     explicit DragPicture(const QImage& image) : image_(image)
     {
-        setFlags(Qt::ToolTip | Qt::FramelessWindowHint | Qt::WindowDoesNotAcceptFocus | Qt::WindowTransparentForInput);
+        setFlags(Qt::ToolTip | Qt::FramelessWindowHint | Qt::WindowDoesNotAcceptFocus);
         resize(image.size());
     }
 
@@ -193,6 +193,8 @@ bool ShowDragPicture(HBITMAP picture, HRGN shape, POINT screen)
     if (shape)
         dragPicture->setMask(RegionOf(shape));
     dragPicture->show();
+    // What is below gets the mouse. Asked for earlier, Qt forgets it.
+    dragPicture->setFlag(Qt::WindowTransparentForInput);
     return true;
 }
 

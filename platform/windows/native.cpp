@@ -7,6 +7,7 @@
 #include "platform/inner/image.h"
 #include "platform/inner/keyboard.h"
 #include "platform/inner/wide.h"
+#include "platform/inner/xserver.h"
 
 #include "common/guards.h"
 
@@ -674,7 +675,16 @@ void captureChanged(Queue& queue)
     grabbing = wanted;
 }
 
-bool pointerIsElsewhere(POINT screen) { return desktopFrames() && !pointerIn && screen == lastPointer(); }
+bool pointerIsElsewhere(POINT screen)
+{
+    if (!desktopFrames() || pointerIn || screen != lastPointer())
+        return false;
+    // While one window holds the mouse, no other hears that the pointer has come.
+    const std::vector<uint32_t> below = desktopWindowsUnderPointer();
+    return std::ranges::none_of(allNatives(), [&](const Native* n) {
+        return n->isVisible() && std::ranges::find(below, uint32_t(n->winId())) != below.end();
+    });
+}
 
 void ShowDrawn()
 {

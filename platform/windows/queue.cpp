@@ -1,10 +1,10 @@
 // The user-interface thread's connection to Qt: its start, its
 // events, and waiting for them. No program code runs inside its event handlers.
 
-#include "platform/inner/desktopkeys.h"
 #include "platform/inner/native.h"
 #include "platform/inner/scroll.h"
 #include "platform/inner/wide.h"
+#include "platform/inner/xserver.h"
 #include "platform/monitor.h"
 #include "platform/process.h"
 

@@ -1,7 +1,4 @@
-// Asks the X server for the Shift keys, over a connection of our own: Qt hands out nothing
-// while its thread reads no events.
-
-#include "platform/inner/desktopkeys.h"
+#include "platform/inner/xserver.h"
 
 #include "platform/inner/tree.h"
 #include "platform/input.h"
@@ -20,7 +17,7 @@ std::optional<bool> desktopHoldsKey(int key)
     constexpr int leftShift = 50, rightShift = 62;  // as X11 numbers them
     if ((key != VK_LSHIFT && key != VK_RSHIFT) || !desktopFrames())
         return {};
-    // A connection that has failed answers every request with null.
+    // Of our own: Qt hands out nothing while its thread reads no events. One that has failed answers every request with null.
     static xcb_connection_t* const server = xcb_connect(nullptr, nullptr);
     const std::unique_ptr<xcb_query_keymap_reply_t, void (*)(void*)> held(
         xcb_query_keymap_reply(server, xcb_query_keymap(server), nullptr), std::free);
@@ -28,6 +25,22 @@ std::optional<bool> desktopHoldsKey(int key)
         return {};
     const int code = key == VK_LSHIFT ? leftShift : rightShift;
     return (held->keys[code / 8] >> code % 8 & 1) != 0;
+}
+
+std::vector<uint32_t> desktopWindowsUnderPointer()
+{
+    std::vector<uint32_t> windows;
+    const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    if (!x11)
+        return windows;
+    xcb_connection_t* const server = x11->connection();
+    for (uint32_t next = xcb_setup_roots_iterator(xcb_get_setup(server)).data->root; next;) {
+        windows.push_back(next);
+        const std::unique_ptr<xcb_query_pointer_reply_t, void (*)(void*)> found(
+            xcb_query_pointer_reply(server, xcb_query_pointer(server, next), nullptr), std::free);
+        next = found ? found->child : 0;
+    }
+    return windows;
 }
 
 void askForSingleReleases()

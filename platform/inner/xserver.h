@@ -1,0 +1,20 @@
+// What Qt doesn't tell of a desktop with an X server.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+namespace platform {
+
+// This moment, for a thread that must know while the user-interface thread is too busy to note anything. Nothing: there
+// is no such desktop, or it is none of the two Shift keys.
+std::optional<bool> desktopHoldsKey(int key);
+
+// Windows that lie one inside the other where it is, the outermost first.
+std::vector<uint32_t> desktopWindowsUnderPointer();
+
+// Else a key that is held down would seem to be let go again and again.
+void askForSingleReleases();
+
+}
