@@ -60,6 +60,9 @@ void TestPump(uint32_t milliseconds);
 // Called on the user-interface thread whenever a loop there has found no message and
 // would wait or sleep. It doesn't wait then. Loops that the function starts call it again.
 void TestWhenIdle(std::function<void()> function);
+// Whether a real desktop has done all that was asked of it, and the windows have heard it. If not, they may have now:
+// ask again when the thread is idle. Under a test's clock nothing but this lets the desktop's answers come.
+bool TestDesktopSettled();
 // What a window shows, its borders too.
 TestPicture TestPixels(HWND window);
 // The same as a scaled screen gets it, in more pixels.

@@ -41,6 +41,11 @@ const std::vector<Native*>& natives();
 void postKey(HWND top, const QKeyEvent& event);
 void applyCursorTo(Native& native);
 void settleNatives(Queue& queue);
+// Whether nothing that the desktop has told waits to be settled.
+bool desktopIsAdopted();
+// Milliseconds that the desktop has had for its answers.
+uint32_t desktopTime();
+void letDesktopAnswer();
 
 // The caret on the surface of this window, empty while it isn't seen.
 QRect caretOn(const Native& native);

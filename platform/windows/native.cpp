@@ -145,12 +145,8 @@ bool ensureSurface(Window& w, SIZE size)
 // Lets the desktop's reports come in, for a while at most.
 template<class Done> void waitForDesktop(Done done)
 {
-    const auto now = [] { return std::chrono::steady_clock::now(); };
-    for (const auto end = now() + std::chrono::milliseconds(longestShow); !done() && now() < end;) {
-        noteOnly();
-        if (!done())
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
+    for (const uint32_t start = desktopTime(); !done() && desktopTime() - start < longestShow;)
+        letDesktopAnswer();
 }
 
 // Before the size: Qt cuts each new one to the limits in force.
@@ -421,7 +417,7 @@ void presentTop(Window& w, bool activates)
         const QRect place(corner, QSize(size.cx, size.cy));
         if (w.native->geometry() != place) {
             w.native->setGeometry(place);
-            w.native->quietUntil = milliseconds() + quietTime;
+            w.native->quietUntil = desktopTime() + quietTime;
         }
         noteShift(w);
         return;
@@ -440,7 +436,7 @@ void presentTop(Window& w, bool activates)
     native.setVisible(true);
     applyCursorTo(native);
     waitForDesktop([&] { return native.isExposed(); });
-    native.quietUntil = milliseconds() + quietTime;
+    native.quietUntil = desktopTime() + quietTime;
     noteShift(w);
 }
 
@@ -455,7 +451,7 @@ RECT maximiseTop(Window& w)
         native->setWindowStates(Qt::WindowMaximized);
         native->setVisible(true);
         waitForDesktop([&] { return native->isExposed() && native->size() != before; });
-        native->quietUntil = milliseconds() + quietTime;
+        native->quietUntil = desktopTime() + quietTime;
     }
     return placeOnDesktop(w);
 }
@@ -471,7 +467,7 @@ void stateChanged(Window& w)
     if (shownState(*w.native) == wantedState(w))
         return;
     w.native->setWindowStates(wantedState(w));
-    w.native->quietUntil = milliseconds() + quietTime;
+    w.native->quietUntil = desktopTime() + quietTime;
     w.native->placeAgain = true;
 }
 
@@ -519,7 +515,7 @@ void settleFrame(Native& reported)
         PostMessage(w->id, WM_SYSCOMMAND, SC_CLOSE, 0);
     if (!native->changed || !desktopFrames())
         return;
-    if (const auto rest = int32_t(native->quietUntil - milliseconds()); rest > 0) {
+    if (const auto rest = int32_t(native->quietUntil - desktopTime()); rest > 0) {
         w->queue->lookAgainIn(uint32_t(rest));
         return;
     }
@@ -529,7 +525,7 @@ void settleFrame(Native& reported)
     if (goesWithOwner && !std::exchange(native->minimisedAlone, true)) {
         // The owner's own report may come later.
         native->changed = true;
-        native->quietUntil = milliseconds() + quietTime;
+        native->quietUntil = desktopTime() + quietTime;
         w->queue->lookAgainIn(quietTime);
         return;
     }
@@ -556,7 +552,7 @@ void settleFrame(Native& reported)
     if (std::exchange(native->placeAgain, false) && !w->has(WS_MAXIMIZE)) {
         presentTop(*w, false);
         native->changed = true;
-        native->quietUntil = milliseconds() + quietTime;
+        native->quietUntil = desktopTime() + quietTime;
         w->queue->lookAgainIn(quietTime);
         return;
     }
@@ -591,7 +587,7 @@ Native* nativeOf(QWindow* window)
 void settleFocus(Queue& queue)
 {
     FocusReports& r = focusReports;
-    const uint32_t now = milliseconds();
+    const uint32_t now = desktopTime();
     QWindow* const focus = QGuiApplication::focusWindow();
     if (r.asked) {
         if (now - r.askedAt < quietTime) {
@@ -644,7 +640,14 @@ void tellDesktop(Window& w)
     }
     w.native->requestActivate();
     focusReports.asked = w.native.get();
-    focusReports.askedAt = milliseconds();
+    focusReports.askedAt = desktopTime();
+}
+
+bool desktopIsAdopted()
+{
+    const auto isDue = [](const Native* n) { return n->isVisible() && (n->changed || n->closeAsked); };
+    return !focusReports.asked && focusReports.adopted == QGuiApplication::focusWindow()
+        && std::ranges::none_of(allNatives(), isDue);
 }
 
 void settleNatives(Queue& queue)

@@ -13,9 +13,12 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/viewer.h"
+#include "tools/scenarios/user.h"
 
+#include <sys/time.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <deque>
 #include <fstream>
 
@@ -23,7 +26,9 @@ namespace scenarios {
 
 namespace {
 
-constexpr unsigned secondsForAStep = 60;
+// Of the processor's time: on a busy machine a step may take many times as long.
+constexpr int secondsOfWork = 60;
+constexpr unsigned longestWait = 500;
 // The first idle moment comes before the tick that sends "FirstIdle".
 constexpr int idleMomentsToSettle = 2;
 constexpr int idleMomentsToExit = 50;
@@ -44,6 +49,13 @@ struct Driver {
     bool errorExpected = false;
     int idleMoments = 0;
 } driver;
+
+void limitStep()
+{
+    const itimerval limit{{}, {secondsOfWork, 0}};
+    setitimer(ITIMER_PROF, &limit, nullptr);
+    alarm(longestWait);
+}
 
 std::optional<int> answerBox(const TestQuestion& question)
 {
@@ -87,13 +99,15 @@ void beginStep()
         return tidyUp();
     const Step& step = steps[driver.next++];
     std::ofstream(progressFile) << step.line;
-    alarm(secondsForAStep);
+    limitStep();
     driver.errorExpected = false;
     runStep(step);
 }
 
 void onIdle()
 {
+    if (!TestDesktopSettled())
+        return;
     if (++driver.idleMoments < (driver.phase >= Phase::Exiting ? idleMomentsToExit : idleMomentsToSettle))
         return;
     driver.idleMoments = 0;
@@ -104,7 +118,7 @@ void onIdle()
 
     if (driver.phase == Phase::Starting) {
         driver.phase = Phase::Steps;
-        if (IsWindowEnabled(mainFrame()))  // not while a dialog of the start waits
+        if (IsWindowVisible(mainFrame()) && IsWindowEnabled(mainFrame()))  // not while a dialog of the start waits
             SetActiveWindow(mainFrame());
     } else if (!driver.actions.empty()) {
         const std::function<void()> action = std::move(driver.actions.front());
@@ -120,7 +134,7 @@ int startReader(HMODULE instance, const char*, int show)
     TestClock(0);
     TestAnswer(answerBox);
     TestWhenIdle(onIdle);
-    TestMouse(WM_MOUSEMOVE, GetSystemMetrics(SM_CXSCREEN) - 1, GetSystemMetrics(SM_CYSCREEN) - 1);
+    sendMouse(WM_MOUSEMOVE, {GetSystemMetrics(SM_CXSCREEN) - 1, GetSystemMetrics(SM_CYSCREEN) - 1});
     const std::string commandLine = fromUtf8('"' + driver.run->book + '"' + driver.run->switches);
     const int code = RunStartProgram(readerProgram, instance, commandLine.c_str(), show);
     TestWhenIdle(nullptr);
@@ -135,10 +149,12 @@ int startReader(HMODULE instance, const char*, int show)
 
 }
 
+bool isHang(int signal) { return signal == SIGALRM || signal == SIGPROF; }
+
 int driveReader(const Run& run, int argc, char** argv)
 {
     driver.run = &run;
-    alarm(secondsForAStep);
+    limitStep();
     return PlatformRun(argc, argv, startReader);
 }
 

@@ -19,6 +19,8 @@ constexpr const char* progressFile = "../line";
 // Of the environment: the folder in which the runner was started.
 constexpr const char* startFolderVariable = "SCENARIOS_START_FOLDER";
 
+// Whether that signal ended the reader of a case because a step took too much work, or too long.
+bool isHang(int signal);
 // The exit code of the process.
 int driveReader(const Run& run, int argc, char** argv);
 

@@ -1,5 +1,6 @@
-// scenarios [--only TEXT] [--jobs N] [--codepage N] FILE...: runs the cases of scenario files, several at
-// a time; with --only those whose name holds the text. Answers 0 when there are some, and none fails.
+// scenarios [--only TEXT] [--jobs N] [--codepage N] [--desktop] FILE...: runs the cases of scenario files, several at
+// a time; with --only those whose name holds the text; with --desktop each on a desktop of its own, in real windows.
+// Answers 0 when there are some, and none fails.
 //
 // Every reader is a process of its own in the case's folder, with a home and a run-time
 // folder that no other case shares. It is forked from this one, which has loaded the
@@ -7,6 +8,7 @@
 
 #include "tools/longloops.h"
 #include "tools/sanitizers.h"
+#include "tools/scenarios/desktop.h"
 #include "tools/scenarios/driver.h"
 #include "tools/surroundings.h"
 
@@ -27,6 +29,7 @@ namespace fs = std::filesystem;
 
 char** programArguments;
 std::string codePage = "1252";
+bool wantsDesktop = false;
 // Destructors and the search for leaks run at the end of a process, and take a third of a short case's time.
 bool endsWhole = false;
 
@@ -80,7 +83,7 @@ public:
         if (process < 0 || waitpid(process, &how, 0) < 0)
             return "no process could be started\n";
         if (WIFSIGNALED(how))
-            return contentsOf(log) + (WTERMSIG(how) == SIGALRM ? "it hangs" : strsignal(WTERMSIG(how))) + "\n";
+            return contentsOf(log) + (isHang(WTERMSIG(how)) ? "it hangs" : strsignal(WTERMSIG(how))) + "\n";
         if (WEXITSTATUS(how) != 0)
             return contentsOf(log);
         return std::nullopt;
@@ -112,6 +115,9 @@ bool passes(const Case& c, const Place& fixtures, const fs::path& folder)
 {
     const Place place(folder);
     fs::copy(fixtures.books(), place.books());
+    std::optional<Desktop> desktop;
+    if (wantsDesktop)
+        desktop.emplace(folder);
     const std::optional<std::string> failure = failureOf(c, place);
     if (failure)  // in one piece: other cases print too
         std::cout << c.file.string() + ':' + std::to_string(std::max(place.lineReached(), c.line)) + ": " + c.name
@@ -166,6 +172,8 @@ int runFiles(std::span<char*> arguments)
             codePage = arguments[++at];
         } else if (argument == "--jobs" && at + 1 < arguments.size()) {
             jobs = unsigned(std::max(1, std::atoi(arguments[++at])));
+        } else if (argument == "--desktop") {
+            wantsDesktop = true;
         } else if (fs::is_regular_file(argument)) {
             std::ranges::move(readCases(argument), std::back_inserter(cases));
         } else {
@@ -191,7 +199,7 @@ int runFiles(std::span<char*> arguments)
 int main(int argc, char** argv)
 {
     if (argc < 2) {
-        std::cerr << "usage: scenarios [--only TEXT] [--jobs N] [--codepage N] FILE...\n";
+        std::cerr << "usage: scenarios [--only TEXT] [--jobs N] [--codepage N] [--desktop] FILE...\n";
         return 2;
     }
     scenarios::programArguments = argv;

@@ -15,10 +15,16 @@
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/menubar.h"
 #include "runtime/viewers/menus.h"
+#include "tools/scenarios/desktop.h"
 #include "tools/scenarios/driver.h"
 #include "tools/scenarios/printed.h"
+#include "tools/scenarios/user.h"
 #include "util/names.h"
 #include "util/scramble.h"
+
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <charconv>
 #include <fstream>
@@ -262,13 +268,13 @@ void useMouse(std::string_view where, std::initializer_list<uint32_t> events)
     if (events.size() > 0 && *events.begin() != WM_LBUTTONUP)
         TestClock(longerThanADoubleClick);
     if (held)
-        TestKey(held, true);
+        sendKey(held, true);
     if (POINT now; GetCursorPos(&now) && now != place)
-        TestMouse(WM_MOUSEMOVE, place.x, place.y);
+        sendMouse(WM_MOUSEMOVE, place);
     for (const uint32_t event : events)
-        thenDo([=] { TestMouse(event, place.x, place.y); });
+        thenDo([=] { sendMouse(event, place); });
     if (held)
-        thenDo([=] { TestKey(held, false); });
+        thenDo([=] { sendKey(held, false); });
 }
 
 template<uint32_t... events> void mouse(const Step& step) { useMouse(step.rest, {events...}); }
@@ -277,8 +283,8 @@ template<uint32_t... events> void mouse(const Step& step) { useMouse(step.rest, 
 
 void pressKey(int key)
 {
-    TestKey(key, true);
-    TestKey(key, false);
+    sendKey(key, true);
+    sendKey(key, false);
 }
 
 void key(const Step& step)
@@ -297,16 +303,16 @@ void key(const Step& step)
     if (!(number & SYM_FOUND))
         notUnderstood(step.rest);
     for (const int modifier : held)
-        TestKey(modifier, true);
+        sendKey(modifier, true);
     pressKey(LOWORD(number));
     for (const int modifier : held)
-        thenDo([=] { TestKey(modifier, false); });
+        thenDo([=] { sendKey(modifier, false); });
 }
 
 void type(const Step& step)
 {
     for (const char character : fromUtf8(textIn(step.rest)))
-        thenDo([=] { TestText(std::string(1, character).c_str()); });
+        thenDo([=] { sendLetter(character); });
 }
 
 // Menus.
@@ -461,6 +467,33 @@ void printed(const Step& step)
     }
 }
 
+// What other programs do on the same desktop. The reader goes on meanwhile, as they may need it.
+void outside(const Step& step)
+{
+    if (!onDesktop())
+        fail("needs a desktop: " + step.rest);
+    constexpr int mostTries = 500;
+    const auto start = [command = step.rest] {
+        std::string shell = "sh", option = "-c", text = "exec >/dev/null 2>&1; " + command;
+        char* const arguments[] = {shell.data(), option.data(), text.data(), nullptr};
+        pid_t program = -1;
+        posix_spawn(&program, "/bin/sh", nullptr, nullptr, arguments, environ);
+        return program;
+    };
+    const auto await = [start, command = step.rest](const auto& again, pid_t program, int tries) -> void {
+        int how = 0;
+        if (waitpid(program, &how, WNOHANG) == 0)
+            return thenDo([=] { again(again, program, tries); });
+        if (how == 0)
+            return;
+        if (tries == mostTries)
+            fail("fails again and again: " + command);
+        usleep(50000);
+        again(again, start(), tries + 1);
+    };
+    await(await, start(), 1);
+}
+
 void disk(const Step& step) { TestFullDisk(step.rest == "full" ? 0 : -1); }
 
 // No script can set one.
@@ -514,6 +547,7 @@ constexpr std::pair<std::string_view, void (*)(const Step&)> steps[] = {
     {"file", file},
     {"write", writeFile},
     {"printed", printed},
+    {"outside", outside},
     {"disk", disk},
     {"password", password},
     {"logout", logout},

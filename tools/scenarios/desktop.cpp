@@ -1,0 +1,103 @@
+#include "tools/scenarios/desktop.h"
+
+#include <fcntl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <fstream>
+#include <iostream>
+#include <string>
+
+namespace scenarios {
+
+namespace {
+
+// The mouse gives a window the focus, and no key does anything: all else is the reader's. Below there is room for a panel.
+constexpr const char* managerSettings = R"(<?xml version="1.0"?>
+<openbox_config xmlns="http://openbox.org/3.4/rc">
+<theme><name>Clearlooks</name></theme>
+<margins><bottom>40</bottom></margins>
+<desktops><number>1</number></desktops>
+<keyboard></keyboard>
+<mouse>
+<context name="Client">
+<mousebind button="Left" action="Press"><action name="Focus"/><action name="Raise"/></mousebind>
+<mousebind button="Right" action="Press"><action name="Focus"/><action name="Raise"/></mousebind>
+</context>
+</mouse>
+</openbox_config>
+)";
+
+struct Started {
+    pid_t process = -1;
+    std::string line;  // the first that it writes to its descriptor 3, when it is ready
+};
+
+Started start(const std::string& command)
+{
+    int ends[2];
+    if (pipe(ends) != 0)
+        return {};
+    const pid_t process = fork();
+    if (process == 0) {
+        dup2(ends[1], 3);
+        const int nowhere = open("/dev/null", O_RDWR);
+        dup2(nowhere, STDOUT_FILENO);
+        dup2(nowhere, STDERR_FILENO);
+        execl("/bin/sh", "sh", "-c", ("exec " + command).c_str(), nullptr);
+        _exit(127);
+    }
+    close(ends[1]);
+    Started started{process, ""};
+    for (char c = 0; read(ends[0], &c, 1) == 1 && c != '\n';)
+        started.line += c;
+    close(ends[0]);
+    return started;
+}
+
+void end(pid_t process)
+{
+    if (process <= 0)
+        return;
+    kill(process, SIGTERM);
+    waitpid(process, nullptr, 0);
+}
+
+}
+
+bool onDesktop()
+{
+    static const bool it = std::getenv("QT_QPA_PLATFORM") == std::string("xcb");
+    return it;
+}
+
+int pixelsOfDesktop()
+{
+    static const char* const scale = std::getenv("QT_SCALE_FACTOR");
+    return scale ? std::atoi(scale) : 1;
+}
+
+Desktop::Desktop(const std::filesystem::path& folder)
+{
+    const std::string size =
+        std::to_string(1280 * pixelsOfDesktop()) + 'x' + std::to_string(1024 * pixelsOfDesktop()) + "x24";
+    const Started server = start("Xvfb -displayfd 3 -screen 0 " + size + " -nolisten tcp");
+    server_ = server.process;
+    setenv("DISPLAY", (":" + server.line).c_str(), 1);
+    setenv("QT_QPA_PLATFORM", "xcb", 1);
+    const std::string settings = folder / "openbox.xml";
+    std::ofstream(settings) << managerSettings;
+    manager_ = start("env HOME=" + folder.string() + " openbox --sm-disable --config-file " + settings
+                     + " --startup 'sh -c \"echo >/proc/$PPID/fd/3\"'")
+                   .process;
+}
+
+Desktop::~Desktop()
+{
+    end(manager_);
+    end(server_);
+}
+
+}
