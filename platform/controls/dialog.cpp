@@ -227,6 +227,21 @@ void destroyQuietly(HWND window)
     }
 }
 
+// Behind a window that stays above all others nobody could answer a dialog.
+uint32_t topmostLikeOthers()
+{
+    uint32_t found = 0;
+    EnumThreadWindows(
+        GetCurrentThreadId(),
+        [](HWND window, LPARAM styles) {
+            if (IsWindowVisible(window))
+                *reinterpret_cast<uint32_t*>(styles) |= uint32_t(GetWindowLong(window, GWL_EXSTYLE)) & WS_EX_TOPMOST;
+            return true;
+        },
+        reinterpret_cast<LPARAM>(&found));
+    return found;
+}
+
 // Made, but not shown yet. The procedure has seen WM_INITDIALOG.
 HWND makeDialog(HMODULE module, const void* text, HWND owner, DLGPROC procedure, LPARAM parameter, HWND disabledOwner,
                 bool* show)
@@ -238,9 +253,9 @@ HWND makeDialog(HMODULE module, const void* text, HWND owner, DLGPROC procedure,
     }
     const TemplateLine& first = lines->front();
     *show = first.style & WS_VISIBLE;
-    const HWND window =
-        CreateWindowEx(first.exStyle.value_or(first.style & DS_MODALFRAME ? WS_EX_DLGMODALFRAME : 0), className,
-                       first.text.c_str(), first.style & ~WS_VISIBLE, 0, 0, 100, 100, owner, 0, module, nullptr);
+    const uint32_t exStyle = first.exStyle.value_or(first.style & DS_MODALFRAME ? WS_EX_DLGMODALFRAME : 0);
+    const HWND window = CreateWindowEx(exStyle | topmostLikeOthers(), className, first.text.c_str(),
+                                       first.style & ~WS_VISIBLE, 0, 0, 100, 100, owner, 0, module, nullptr);
     if (!window)
         return 0;
     AtExit refuse([&] { destroyQuietly(window); });

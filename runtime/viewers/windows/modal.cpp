@@ -26,6 +26,13 @@ struct DisabledLevel {
 std::vector<DisabledLevel> levels;
 HWND modalFrame = 0;
 
+bool staysOnTop(HWND window) { return GetWindowLong(window, GWL_EXSTYLE) & WS_EX_TOPMOST; }
+
+void stayOnTop(HWND window, bool on)
+{
+    SetWindowPos(window, on ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+}
+
 void runWhileShown(VIEWER& viewer)
 {
     const Replaced waitsHere(environment.idleLevel, environment.frame);
@@ -59,7 +66,13 @@ void RunViewerModal(VIEWER& viewer, uint16_t mode)
     const HWND frame = viewer.hwndFrame, parent = GetParent(frame), outer = std::exchange(modalFrame, frame);
     EnableTaskWindows(frame, false);
     EnableWindow(frame, true);
+    // A disabled window above it would hide what everybody waits for.
+    const bool raised = !staysOnTop(frame) && std::ranges::any_of(levels.back().windows, staysOnTop);
+    if (raised)
+        stayOnTop(frame, true);
     const AtExit end([&] {
+        if (raised && IsWindow(frame))
+            stayOnTop(frame, false);
         modalFrame = outer;
         EnableTaskWindows(frame, true);
         if (IsWindow(outer)) {
