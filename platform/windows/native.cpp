@@ -42,15 +42,18 @@ POINT pointOf(QPoint p) { return {p.x(), p.y()}; }
 
 Qt::WindowState wantedState(const Window& w)
 {
-    return w.has(WS_MINIMIZE) ? Qt::WindowMinimized : w.has(WS_MAXIMIZE) ? Qt::WindowMaximized : Qt::WindowNoState;
+    // Without a title bar it gets the whole screen, not what the desktop's panels leave of it.
+    const Qt::WindowState largest = framedByDesktop(w) ? Qt::WindowMaximized : Qt::WindowFullScreen;
+    return w.has(WS_MINIMIZE) ? Qt::WindowMinimized : w.has(WS_MAXIMIZE) ? largest : Qt::WindowNoState;
 }
 
 Qt::WindowState shownState(const Native& native)
 {
     const Qt::WindowStates states = native.windowStates();
-    return states & Qt::WindowMinimized ? Qt::WindowMinimized
-        : states & Qt::WindowMaximized  ? Qt::WindowMaximized
-                                        : Qt::WindowNoState;
+    for (const Qt::WindowState state : {Qt::WindowMinimized, Qt::WindowFullScreen, Qt::WindowMaximized})
+        if (states & state)
+            return state;
+    return Qt::WindowNoState;
 }
 
 // Steps of the image that are whole pixels of the screen at a scale of 1.25, 1.5 or 1.75 too.
@@ -446,9 +449,9 @@ RECT maximiseTop(Window& w)
         prepareNative(w);
     const std::shared_ptr<Native> native = w.native;
     setLimits(w);
-    if (shownState(*native) != Qt::WindowMaximized || !native->isVisible()) {
+    if (shownState(*native) != wantedState(w) || !native->isVisible()) {
         const QSize before = native->size();
-        native->setWindowStates(Qt::WindowMaximized);
+        native->setWindowStates(wantedState(w));
         native->setVisible(true);
         waitForDesktop([&] { return native->isExposed() && native->size() != before; });
         native->quietUntil = desktopTime() + quietTime;
@@ -466,6 +469,8 @@ void stateChanged(Window& w)
     }
     if (shownState(*w.native) == wantedState(w))
         return;
+    // Qt tells the desktop only what changes, and takes a window that was hidden meanwhile for a normal one.
+    w.native->setWindowStates(w.native->windowStates());
     w.native->setWindowStates(wantedState(w));
     w.native->quietUntil = desktopTime() + quietTime;
     w.native->placeAgain = true;
@@ -520,7 +525,11 @@ void settleFrame(Native& reported)
         return;
     }
     native->changed = false;
-    const Qt::WindowState shown = shownState(*native), ours = wantedState(*w);
+    const Qt::WindowState ours = wantedState(*w);
+    Qt::WindowState shown = shownState(*native);
+    // The user may give any window the whole screen: to the program that is a size.
+    if (shown == Qt::WindowFullScreen)
+        shown = ours;
     const bool goesWithOwner = shown == Qt::WindowMinimized && ours != shown && native->transientParent();
     if (goesWithOwner && !std::exchange(native->minimisedAlone, true)) {
         // The owner's own report may come later.

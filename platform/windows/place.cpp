@@ -156,11 +156,11 @@ bool show(Window& w, int how)
         w.style = (w.style & ~states) | after;
         if (!w.parent && after != WS_MAXIMIZE)
             stateChanged(w);
-        wanted = after == WS_MAXIMIZE && desktopFrames() && framedByDesktop(w) ? maximiseTop(w)
-            : after == WS_MAXIMIZE                                             ? maximisedPlace(w)
-            : !after                                                           ? w.restored
-            : w.parent                                                         ? minimisedChild(w)
-                                                                               : minimisedPlace;
+        wanted = after == WS_MAXIMIZE && desktopFrames() && !w.parent ? maximiseTop(w)
+            : after == WS_MAXIMIZE                                    ? maximisedPlace(w)
+            : !after                                                  ? w.restored
+            : w.parent                                                ? minimisedChild(w)
+                                                                      : minimisedPlace;
         flags |= SWP_FRAMECHANGED;
     }
     place(w, HWND_TOP, wanted, flags);
