@@ -29,6 +29,18 @@ namespace {
 constexpr uint32_t quietTime = 300;
 constexpr uint32_t longestShow = 200;
 
+// The desktop reports its focus late and in between: only what has been stable
+// for a while counts, and a press that brought it is taken first.
+struct FocusReports {
+    QWindow* seen = nullptr;
+    QWindow* adopted = nullptr;
+    QWindow* asked = nullptr;
+    bool elsewhere = false;  // the user has gone on in another program
+    uint32_t since = 0, askedAt = 0;
+} focusReports;
+
+constexpr uint32_t stableTime = 30;
+
 HWND locked = 0;
 Native* pointerIn = nullptr;
 
@@ -435,7 +447,7 @@ void presentTop(Window& w, bool activates)
         native.setFramePosition(QPoint(w.rect.left, w.rect.top));
     else
         native.setPosition(shownPlace(w).left, shownPlace(w).top);
-    native.setProperty("_q_showWithoutActivating", !activates);
+    native.setProperty("_q_showWithoutActivating", !activates || focusReports.elsewhere);
     native.setVisible(true);
     applyCursorTo(native);
     waitForDesktop([&] { return native.isExposed(); });
@@ -574,17 +586,6 @@ void settleFrame(Native& reported)
     place(*w, 0, now, SWP_NOZORDER | SWP_NOACTIVATE);
 }
 
-// The desktop reports its focus late and in between: only what has been stable
-// for a while counts, and a press that brought it is taken first.
-struct FocusReports {
-    QWindow* seen = nullptr;
-    QWindow* adopted = nullptr;
-    QWindow* asked = nullptr;
-    uint32_t since = 0, askedAt = 0;
-} focusReports;
-
-constexpr uint32_t stableTime = 30;
-
 Native* nativeOf(QWindow* window)
 {
     for (Native* n : allNatives())
@@ -619,6 +620,8 @@ void settleFocus(Queue& queue)
     if (native && pressWaitsFor(native->top))
         return;
     r.adopted = focus;
+    // No window has it, too, when the program has hidden its last.
+    r.elsewhere = !focus && std::ranges::any_of(allNatives(), &QWindow::isVisible);
     if (!focus) {
         releaseAllKeys();
         activateWindow(0, WA_ACTIVE);
@@ -647,6 +650,9 @@ void tellDesktop(Window& w)
         focusReports.adopted = w.native.get();
         return;
     }
+    // He would type on into a window that he hasn't seen yet.
+    if (focusReports.elsewhere)
+        return w.native->alert(0);
     w.native->requestActivate();
     focusReports.asked = w.native.get();
     focusReports.askedAt = desktopTime();

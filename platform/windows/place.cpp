@@ -148,7 +148,8 @@ bool show(Window& w, int how)
         return wasVisible;
 
     RECT wanted = w.rect;
-    uint32_t flags = SWP_SHOWWINDOW | (activates ? 0 : SWP_NOZORDER) | SWP_NOACTIVATE;
+    uint32_t flags =
+        SWP_SHOWWINDOW | (activates ? 0 : SWP_NOZORDER) | (activates && after != WS_MINIMIZE ? 0 : SWP_NOACTIVATE);
     if (after != before) {
         if (!before)
             w.restored = w.rect;
@@ -168,15 +169,11 @@ bool show(Window& w, int how)
         return wasVisible;
     if (!w.parent && after != before && (after == WS_MINIMIZE || before == WS_MINIMIZE))
         showOwned(w, after != WS_MINIMIZE);
-    if (w.alive() && after == WS_MINIMIZE) {
-        if (activates || w.parent)
-            leaveActive(w);
-    } else if (w.alive() && activates) {
-        activateWindow(w.id, WA_ACTIVE);
-        // It may have been active while it was minimised, when nobody had the focus.
-        if (before == WS_MINIMIZE && queueHere->active == w.id && !queueHere->focus)
-            SetFocus(w.id);
-    }
+    if (w.alive() && after == WS_MINIMIZE && (activates || w.parent))
+        leaveActive(w);
+    // It may have been active while it was minimised, when nobody had the focus.
+    if (w.alive() && activates && before == WS_MINIMIZE && queueHere->active == w.id && !queueHere->focus)
+        SetFocus(w.id);
     return wasVisible;
 }
 
