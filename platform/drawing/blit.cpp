@@ -90,6 +90,7 @@ void combine(Surface& target, const Region& area, Surface& source, QPoint way, c
     const bool within = &target == &source;
     const bool overlaps = within && area.boundingRect().intersects(area.boundingRect().translated(-way));
     const bool converts = how.conversion.kind != Conversion::None, patterned = how.operation.usesPattern();
+    const bool copies = !converts && times == 1 && how.operation.copiesSource();
     const Ink ink = patterned ? enlarged(*how.ink, scale) : Ink();
     std::vector<uint32_t> converted, repeated;
     for (const QRect& part : within ? inOrder(area, way) : std::vector<QRect>(area.begin(), area.end())) {
@@ -97,23 +98,26 @@ void combine(Surface& target, const Region& area, Surface& source, QPoint way, c
         const InkRows pattern(ink, enlarged(how.brushOrigin, scale), patterned ? r : QRect(0, 0, 1, 1));
         converted.resize(size_t(from.width()));
         repeated.resize(size_t(r.width()));
+        const uint32_t* bits = nullptr;
         for (int i = 0; i < r.height(); i++) {
             const int down = within && way.y() > 0 ? r.height() - 1 - i : i;
             uint32_t* const pixels = target.row(r.top() + down) + r.left();
-            const uint32_t* bits = source.row(from.top() + down / times) + from.left();
-            if (!converts && times == 1 && how.operation.copiesSource()) {
+            // Equal rows are made once. They come in order: a coarser source is never the target itself.
+            if (down % times == 0) {
+                bits = source.row(from.top() + down / times) + from.left();
+                if (!copies && (overlaps || converts)) {
+                    how.conversion.run(converted.data(), bits, from.width());
+                    bits = converted.data();
+                }
+                if (times > 1) {
+                    repeatPixels(repeated.data(), bits, r.width(), times);
+                    bits = repeated.data();
+                }
+            }
+            if (copies)
                 std::memmove(pixels, bits, size_t(r.width()) * 4);
-                continue;
-            }
-            if (overlaps || converts) {
-                how.conversion.run(converted.data(), bits, from.width());
-                bits = converted.data();
-            }
-            if (times > 1) {
-                repeatPixels(repeated.data(), bits, r.width(), times);
-                bits = repeated.data();
-            }
-            how.operation.run(pixels, patterned ? pattern.row(r.top() + down) : nullptr, bits, r.width());
+            else
+                how.operation.run(pixels, patterned ? pattern.row(r.top() + down) : nullptr, bits, r.width());
         }
     }
 }

@@ -116,8 +116,13 @@ Ink enlarged(const Ink& ink, int scale)
 
 void repeatPixels(uint32_t* to, const uint32_t* from, int count, int times)
 {
-    for (int x = 0; x < count; x += times)
-        std::fill_n(to + x, times, *from++);
+    // Nearly all: a plain loop, so that the compiler makes quick work of it.
+    if (times == 2)
+        for (int x = 0; x < count / 2; x++)
+            to[2 * x] = to[2 * x + 1] = from[x];
+    else
+        for (int x = 0; x < count; x += times)
+            std::fill_n(to + x, times, *from++);
 }
 
 const uint32_t* InkRows::row(int y) const { return &pixels_[size_t((y + phase_) % height_) * size_t(width_)]; }
