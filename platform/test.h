@@ -53,6 +53,7 @@ void TestClock(int64_t milliseconds);
 // What the user does, put into the queue like native input. The message is one
 // of WM_MOUSEMOVE, WM_LBUTTONDOWN, WM_LBUTTONUP ...; places are on the screen.
 void TestMouse(uint32_t message, int x, int y);
+void TestWheel(int notches, int x, int y);  // below 0: towards the user
 void TestKey(int key, bool down);
 void TestText(const char* text);
 // Runs this thread's messages until none is left or the time is over.

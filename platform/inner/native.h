@@ -26,6 +26,7 @@ public:
     bool placeAgain = false;      // the frame had another size when it was placed
     bool minimisedAlone = false;  // unless its owner turns out to be minimised too
     QRect caret;                  // as last shown
+    int wheelRest = 0;            // less than a line
 
     void showDirty();
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/inner/tree.h"
+#include "platform/wheel.h"
 
 namespace platform {
 
@@ -10,6 +11,8 @@ void drawScrollBar(Context& context, RECT place, bool down, const ScrollState& s
 // Follows the mouse from a press until its release. The bar: SB_HORZ, SB_VERT or
 // SB_CTL, the window itself.
 void trackScrollBar(Window& w, int bar, POINT screen);
+// Of the mouse wheel, over this window.
+void turnWheel(Window& w, int distance);
 // Of a bar of the styles, from the window's corner on.
 RECT scrollPlace(const Window& w, int bar);
 void registerScrollBar();

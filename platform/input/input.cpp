@@ -8,6 +8,7 @@
 
 #include "platform/inner/hook.h"
 #include "platform/inner/keyboard.h"
+#include "platform/inner/scroll.h"
 #include "platform/test.h"
 
 #include "common/guards.h"
@@ -181,7 +182,7 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
         return Outcome::Dropped;
     }
 
-    const bool inside = spot.part == HTCLIENT;
+    const bool inside = spot.part == HTCLIENT || in.message == WM_MOUSEWHEEL;
     uint32_t number = in.message;
     const bool again = isPress(number) && (!inside || w.kind->description.style & CS_DBLCLKS) && isDoubleClick(w, in);
     if (again)
@@ -380,6 +381,14 @@ void TestMouse(uint32_t message, int x, int y)
                                               : 0;
     PostInput({.message = message,
                .key = isPress(message) ? before | bit : before & ~bit,
+               .characters = {},
+               .screen = {x, y}});
+}
+
+void TestWheel(int notches, int x, int y)
+{
+    PostInput({.message = WM_MOUSEWHEEL,
+               .key = MAKELONG(keyWord(), uintptr_t(notches * wheelNotch)),
                .characters = {},
                .screen = {x, y}});
 }

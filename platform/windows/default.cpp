@@ -5,6 +5,7 @@
 #include "platform/draw.h"
 #include "platform/inner/bar.h"
 #include "platform/inner/keyboard.h"
+#include "platform/inner/scroll.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -215,6 +216,9 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
     case WM_GETICON:
         return w.icons[wParam == 1];
 
+    case WM_MOUSEWHEEL:
+        turnWheel(w, int16_t(HIWORD(wParam)));
+        return 0;
     case WM_SETCURSOR:
         return setCursor(w, int16_t(LOWORD(uintptr_t(lParam))), lParam);
     case WM_MOUSEACTIVATE: {

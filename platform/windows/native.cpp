@@ -6,6 +6,7 @@
 #include "platform/inner/draw.h"
 #include "platform/inner/image.h"
 #include "platform/inner/keyboard.h"
+#include "platform/inner/scroll.h"
 #include "platform/inner/wide.h"
 #include "platform/inner/xserver.h"
 
@@ -200,6 +201,15 @@ void noteShift(Window& w)
     w.shift = {content.x() - w.rect.left - inset.left, content.y() - w.rect.top - inset.top};
 }
 
+uint32_t heldIn(const QSinglePointEvent& mouse)
+{
+    const Qt::MouseButtons held = mouse.buttons();
+    const Qt::KeyboardModifiers with = mouse.modifiers();
+    return (held & Qt::LeftButton ? MK_LBUTTON : 0) | (held & Qt::RightButton ? MK_RBUTTON : 0)
+        | (held & Qt::MiddleButton ? MK_MBUTTON : 0) | (with & Qt::ShiftModifier ? MK_SHIFT : 0)
+        | (with & Qt::ControlModifier ? MK_CONTROL : 0);
+}
+
 RECT placeOnDesktop(const Window& w)
 {
     const RECT inset = frameInsets(w);
@@ -343,16 +353,24 @@ bool Native::event(QEvent* event)
                                                        : WM_MBUTTONDOWN)
                 + (event->type() == QEvent::MouseButtonRelease);
         }
-        const Qt::MouseButtons held = mouse->buttons();
-        const Qt::KeyboardModifiers with = mouse->modifiers();
-        const uint32_t keys = (held & Qt::LeftButton ? MK_LBUTTON : 0) | (held & Qt::RightButton ? MK_RBUTTON : 0)
-            | (held & Qt::MiddleButton ? MK_MBUTTON : 0) | (with & Qt::ShiftModifier ? MK_SHIFT : 0)
-            | (with & Qt::ControlModifier ? MK_CONTROL : 0);
         PostInput({.top = top,
                    .message = message,
-                   .key = keys,
+                   .key = heldIn(*mouse),
                    .characters = {},
                    .screen = pointOf(mouse->globalPosition().toPoint())});
+        return true;
+    }
+    case QEvent::Wheel: {
+        // A touch pad sends small pieces.
+        const auto* wheel = static_cast<QWheelEvent*>(event);
+        const int distance = std::exchange(wheelRest, 0) + wheel->angleDelta().y();
+        wheelRest = distance % wheelLine;
+        if (distance / wheelLine && !wheel->buttons())
+            PostInput({.top = top,
+                       .message = WM_MOUSEWHEEL,
+                       .key = MAKELONG(heldIn(*wheel), uintptr_t(distance - wheelRest)),
+                       .characters = {},
+                       .screen = pointOf(wheel->globalPosition().toPoint())});
         return true;
     }
     case QEvent::MouseButtonDblClick:

@@ -137,6 +137,26 @@ void drawScrollBar(Context& context, RECT place, bool down, const ScrollState& s
         raised(part(l.thumbAt, l.thumb));
 }
 
+void turnWheel(Window& w, int distance)
+{
+    const auto scrolls = [](const Window& at, int bar) { return at.bars[bar].most > at.bars[bar].least; };
+    const auto isBar = [&](const Window* child) {
+        return child->procedure == scrollBarProcedure && child->has(WS_VISIBLE | SBS_VERT) && scrolls(*child, SB_CTL);
+    };
+    for (Window* at = &w; at; at = at->parent) {
+        const auto bar = std::ranges::find_if(at->children, isBar);
+        const bool isBeside = bar != at->children.end();
+        if (!isBeside && !(at->has(WS_VSCROLL) && scrolls(*at, SB_VERT)))
+            continue;
+        const HWND window = at->id;
+        const LPARAM from = isBeside ? (*bar)->id : 0;
+        for (int lines = std::abs(distance) / wheelLine; lines > 0; lines--)
+            SendMessage(window, WM_VSCROLL, distance > 0 ? SB_LINEUP : SB_LINEDOWN, from);
+        SendMessage(window, WM_VSCROLL, SB_ENDSCROLL, from);
+        return;
+    }
+}
+
 void trackScrollBar(Window& w, int bar, POINT screen)
 {
     const HWND window = w.id;

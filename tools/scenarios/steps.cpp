@@ -279,6 +279,12 @@ void useMouse(std::string_view where, std::initializer_list<uint32_t> events)
 
 template<uint32_t... events> void mouse(const Step& step) { useMouse(step.rest, {events...}); }
 
+void wheel(const Step& step)
+{
+    const auto [where, notches] = halves(step.rest, " by ");
+    sendWheel(numbersOf<1>(notches)[0], placeOf(where));
+}
+
 // The keyboard.
 
 void pressKey(int key)
@@ -535,6 +541,7 @@ constexpr std::pair<std::string_view, void (*)(const Step&)> steps[] = {
     {"click", mouse<WM_LBUTTONDOWN, WM_LBUTTONUP>},
     {"doubleclick", mouse<WM_LBUTTONDOWN, WM_LBUTTONUP, WM_LBUTTONDOWN, WM_LBUTTONUP>},
     {"rightclick", mouse<WM_RBUTTONDOWN, WM_RBUTTONUP>},
+    {"wheel", wheel},
     {"key", key},
     {"type", type},
     {"choose", choose},

@@ -102,6 +102,17 @@ void sendMouse(uint32_t message, POINT place)
             devices().send(message == b.down ? XCB_BUTTON_PRESS : XCB_BUTTON_RELEASE, b.number);
 }
 
+void sendWheel(int notches, POINT place)
+{
+    if (!onDesktop())
+        return TestWheel(notches, place.x, place.y);
+    devices().send(XCB_MOTION_NOTIFY, 0, place);
+    const uint8_t button = notches > 0 ? 4 : 5;
+    for (int rest = std::abs(notches); rest > 0; rest--)
+        for (const uint8_t kind : {XCB_BUTTON_PRESS, XCB_BUTTON_RELEASE})
+            devices().send(kind, button);
+}
+
 void sendKey(int key, bool down)
 {
     if (const uint8_t code = onDesktop() ? codeOf(key) : 0)

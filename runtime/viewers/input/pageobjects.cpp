@@ -4,6 +4,7 @@
 #include "runtime/viewers/inner/input.h"
 
 #include "base/model/classes.h"
+#include "base/model/store.h"
 #include "base/store/keywords.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
@@ -111,6 +112,32 @@ bool HitTestPoint(POINT point, HITINFO& hit, VIEWER& viewer, bool viaChild)
         hit.part = partOf(hit, *outsideText != 0);
     }
     hit.objectRef = object.release();
+    return true;
+}
+
+bool ScrollTextAt(POINT point, int linesDown, VIEWER& viewer)
+{
+    constexpr ARG scrolling = 2;
+    HITINFO hit;
+    if (!HitTestPoint(point, hit, viewer))
+        return false;
+    Reference text(hit.objectRef);
+    if (isHotword(hit.objectClass)) {
+        Result<Reference> around = askReference(CdbParentVALUE, *text);
+        if (!around)
+            return false;
+        text = std::move(*around);
+    } else if (!isField(hit.objectClass)) {
+        return false;
+    }
+    const std::optional<ARG> border = trackedGet(*text, Property::BorderStyle, 0, viewer);
+    const std::optional<ARG> before = trackedGet(*text, Property::Scroll, 0, viewer);
+    if (border != scrolling || !before)
+        return false;
+    trackedSet(*text, Property::Scroll, std::max<ARG>(*before + linesDown, 0), viewer);
+    const std::optional<ARG> after = trackedGet(*text, Property::Scroll, 0, viewer);
+    if (after && after != before)
+        SendTrackedMessage(*text, ScriptMessage::TextScrolled, {makeValue(KindInteger, uint32_t(*after))}, viewer);
     return true;
 }
 

@@ -7,6 +7,7 @@
 #include "generated/scriptmessage.h"
 #include "platform/input.h"
 #include "platform/transfer.h"
+#include "platform/wheel.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
@@ -210,6 +211,10 @@ LRESULT ZarandClientWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM 
     case WM_PARENTNOTIFY:
         if (isButtonPress(LOWORD(wParam)))
             return 1;
+        break;
+    case WM_MOUSEWHEEL:
+        if (ScrollTextAt(pagePointOf(*viewer, pointIn(lParam)), -int16_t(HIWORD(wParam)) / wheelLine, *viewer))
+            return 0;
     }
     return message.byDefault();
 }
