@@ -14,6 +14,10 @@ std::optional<bool> desktopHoldsKey(int key);
 // Windows that lie one inside the other where it is, the outermost first.
 std::vector<uint32_t> desktopWindowsUnderPointer();
 
+// Lets Qt hear where this window of it really is. Some desktops ignore the place that a program wishes, without the
+// answer that they owe, and Qt goes on with the wish.
+void reportDesktopPlace(uint32_t window);
+
 // Else a key that is held down would seem to be let go again and again.
 void askForSingleReleases();
 

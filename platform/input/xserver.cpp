@@ -43,6 +43,35 @@ std::vector<uint32_t> desktopWindowsUnderPointer()
     return windows;
 }
 
+void reportDesktopPlace(uint32_t window)
+{
+    const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    if (!x11)
+        return;
+    xcb_connection_t* const server = x11->connection();
+    const std::unique_ptr<xcb_get_geometry_reply_t, void (*)(void*)> size(
+        xcb_get_geometry_reply(server, xcb_get_geometry(server, window), nullptr), std::free);
+    if (!size)
+        return;
+    const std::unique_ptr<xcb_translate_coordinates_reply_t, void (*)(void*)> corner(
+        xcb_translate_coordinates_reply(server, xcb_translate_coordinates(server, window, size->root, 0, 0), nullptr),
+        std::free);
+    if (!corner)
+        return;
+    union {
+        xcb_configure_notify_event_t report;
+        char bytes[32];
+    } event{};
+    event.report.response_type = XCB_CONFIGURE_NOTIFY;
+    event.report.event = event.report.window = window;
+    event.report.x = corner->dst_x;
+    event.report.y = corner->dst_y;
+    event.report.width = size->width;
+    event.report.height = size->height;
+    xcb_send_event(server, false, window, XCB_EVENT_MASK_NO_EVENT, event.bytes);
+    xcb_flush(server);
+}
+
 void askForSingleReleases()
 {
     // The keyboard extension's request for the flags of one client, here Qt.

@@ -451,6 +451,10 @@ void presentTop(Window& w, bool activates)
         if (w.native->geometry() != place) {
             w.native->setGeometry(place);
             w.native->quietUntil = desktopTime() + quietTime;
+            if (desktopFrames()) {
+                w.native->changed = w.native->placeWished = true;
+                w.queue->lookAgainIn(quietTime);
+            }
         }
         noteShift(w);
         return;
@@ -552,6 +556,12 @@ void settleFrame(Native& reported)
         return;
     if (const auto rest = int32_t(native->quietUntil - desktopTime()); rest > 0) {
         w->queue->lookAgainIn(uint32_t(rest));
+        return;
+    }
+    if (std::exchange(native->placeWished, false)) {
+        reportDesktopPlace(uint32_t(native->winId()));
+        native->quietUntil = desktopTime() + stableTime;
+        w->queue->lookAgainIn(stableTime);
         return;
     }
     native->changed = false;
