@@ -229,6 +229,13 @@ QWindow* windowBehind(const Native& dialog)
     return found;
 }
 
+// A desktop that keeps the places of windows to itself.
+bool isWayland()
+{
+    static const bool it = QGuiApplication::platformName().startsWith("wayland");
+    return it;
+}
+
 void prepareNative(Window& w)
 {
     if (!w.native)
@@ -249,7 +256,7 @@ void prepareNative(Window& w)
 
 bool desktopFrames()
 {
-    static const bool real = QGuiApplication::platformName() == "xcb";
+    static const bool real = QGuiApplication::platformName() == "xcb" || isWayland();
     return real;
 }
 
@@ -705,7 +712,8 @@ void settleNatives(Queue& queue)
 
 void captureChanged(Queue& queue)
 {
-    if (!queue.ui || !desktopFrames())
+    // There the window that was pressed holds the mouse by itself.
+    if (!queue.ui || !desktopFrames() || isWayland())
         return;
     static HWND grabbing = 0;
     const Window* w = ownWindow(queue.capture);

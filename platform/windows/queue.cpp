@@ -125,14 +125,17 @@ void settleTermination()
 
 void StartQt(int& argc, char** argv)
 {
-    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && qEnvironmentVariableIsSet("DISPLAY"))
-        qputenv("QT_QPA_PLATFORM", "xcb");
+    // Only with an X server can programs place their windows.
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+        qputenv("QT_QPA_PLATFORM", "xcb;wayland");
     QGuiApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
     // Without a display Qt would print a page about its plug-ins, and abort.
     const QtMessageHandler usual =
         qInstallMessageHandler([](QtMsgType type, const QMessageLogContext&, const QString&) {
             if (type == QtFatalMsg) {
                 std::fputs("Vellumia needs a display, and cannot open one.\n", stderr);
+                if (qEnvironmentVariableIsSet("WAYLAND_DISPLAY"))
+                    std::fputs("On this desktop it needs the package xwayland, or else qt6-wayland.\n", stderr);
                 std::_Exit(EXIT_FAILURE);
             }
         });
