@@ -24,6 +24,7 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/filedialogs.h"
+#include "runtime/viewers/leaving.h"
 #include "runtime/viewers/viewerwindows.h"
 
 using namespace runtime;
@@ -139,7 +140,7 @@ bool moveViewers(VALUE book, const std::string& before, const std::string& path)
         if (isMainViewer(*moving.viewer))
             startOverInMainViewer();
         else
-            DestroyWindow(moving.viewer->hwndFrame);
+            destroyViewer(*moving.viewer);
     }
     if (ofMainViewer && well)
         PageHistoryRefreshBookPath(before);

@@ -245,8 +245,9 @@ VALUE sendNested(VALUE object, const VALUE* arguments, uint16_t count, uint16_t 
         return ScriptSendProtected(object, arguments, count, category, symbol, ScriptCallRecInit(&inner));
     } catch (const ScriptUnwind&) {
         call.restoreAfterUnwind();
-        return {};
     }
+    environment.severity = SeverityAbort;
+    return emptyValue;
 }
 
 }

@@ -30,7 +30,7 @@ VALUE ScriptSendProtectedByName(VALUE object, const VALUE* arguments, uint16_t c
 // Bit 15 of the category: scripts of resources too.
 VALUE ScriptSendProtectedEx(VALUE searchFrom, VALUE target, const VALUE* arguments, uint16_t count, uint16_t category,
                             const char* name, SCRIPTCALLREC* record);
-// For callers that have a protected call of their own under way.
+// For callers that go on when a script error ends what they send: the severity is 1 then at any level.
 VALUE ScriptSendNested(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category, ScriptMessage symbol,
                        SCRIPTCALLREC* record);
 

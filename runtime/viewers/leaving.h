@@ -5,8 +5,10 @@
 #include "common/types.h"
 
 #include <functional>
+#include <utility>
 
 enum class ScriptMessage : uint16_t;
+struct VIEWER;
 
 namespace runtime {
 
@@ -15,5 +17,32 @@ bool tellLeaving(VALUE object, ScriptMessage message, const std::function<bool()
 
 // Counts the moves that were given up because a handler has made another.
 extern uint32_t movesGivenUp;
+
+// The books hear that the reader ends.
+extern bool readerLeaves;
+
+// A window that goes can't stop half way. While one of these lives, an error or "break to system" ends only the script
+// that hears of it, and not those that want the window gone.
+class [[nodiscard]] Farewell {
+public:
+    Farewell() : outer_(std::exchange(innermost_, this)) {}
+    ~Farewell() { innermost_ = outer_; }
+    Farewell(const Farewell&) = delete;
+    Farewell& operator=(const Farewell&) = delete;
+
+    bool wasCutShort() const { return cutShort_; }
+
+    static bool isUnderWay() { return innermost_; }
+    static void cutShort() { innermost_->cutShort_ = true; }
+
+private:
+    static inline Farewell* innermost_ = nullptr;
+
+    Farewell* outer_;
+    bool cutShort_ = false;
+};
+
+// A viewer's window goes, whatever its scripts do. False: an error or "break to system" has ended one of them.
+bool destroyViewer(VIEWER& viewer);
 
 }

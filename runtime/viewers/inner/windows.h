@@ -50,7 +50,6 @@ struct ViewerCreation {
 };
 
 void applySettings(VIEWER& viewer, const VIEWERSETTINGS& settings);
-void destroyViewerFrame(VIEWER& viewer);
 // One that a window message names; null unless it is in the list.
 VIEWER* viewerIn(LPARAM parameter);
 // Width and height.

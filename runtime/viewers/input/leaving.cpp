@@ -8,6 +8,7 @@
 namespace runtime {
 
 uint32_t movesGivenUp = 0;
+bool readerLeaves = false;
 
 namespace {
 

@@ -14,6 +14,7 @@
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/layout.h"
+#include "runtime/viewers/leaving.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/statusbar.h"
 
@@ -46,8 +47,8 @@ bool close(VIEWER& viewer)
         return true;
     const CurrentViewerKept before;
     enableOwnerOfModal(viewer);
-    destroyViewerFrame(viewer);
-    return true;
+    // An error ends the script that has asked for it, too, but only now.
+    return destroyViewer(viewer) || failScript(SeverityAbort, ScriptError::None);
 }
 
 void frameChanged(VIEWER& viewer, Property property, uint16_t value)

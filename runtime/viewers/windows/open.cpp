@@ -17,6 +17,7 @@
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/windows.h"
+#include "runtime/viewers/leaving.h"
 #include "runtime/viewers/menus.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/notices.h"
@@ -146,7 +147,7 @@ HWND open(VALUE viewerObject, VIEWER& parent)
     AtExit destroy([&] {
         // Closing a book resets the script error, and the caller is to learn this one.
         const ENVPACKET failed = environment;
-        DestroyWindow(viewer->hwndFrame);
+        destroyViewer(*viewer);
         if (failed.severity)
             std::tie(environment.severity, environment.code, environment.text) =
                 std::tie(failed.severity, failed.code, failed.text);
@@ -240,11 +241,12 @@ void CloseBookViewers(VALUE book, VIEWER& keep)
     EnableWindow(keep.hwndFrame, true);
     for (VIEWER& viewer : Viewers(ViewersButMain))
         if (&viewer != &keep && !viewer.closing && CdbSameVALUEP(viewer.viewerRef, book, Same::Book))
-            destroyViewerFrame(viewer);
+            destroyViewer(viewer);
 }
 
-void runtime::destroyViewerFrame(VIEWER& viewer)
+bool runtime::destroyViewer(VIEWER& viewer)
 {
+    const Farewell farewell;
     // A window takes those below it along.
     if (GetParent(state.mainFrame) == viewer.hwndFrame) {
         SetViewerParent(mainViewer(), 0);
@@ -252,6 +254,7 @@ void runtime::destroyViewerFrame(VIEWER& viewer)
             SetWindowLong(state.mainFrame, GWL_HWNDPARENT, *noted);
     }
     DestroyWindow(viewer.hwndFrame);
+    return !farewell.wasCutShort();
 }
 
 void runtime::applySettings(VIEWER& viewer, const VIEWERSETTINGS& settings)

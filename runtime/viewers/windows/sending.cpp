@@ -3,9 +3,10 @@
 #include "runtime/viewers/viewerwindows.h"
 
 #include "base/store/objectvalues.h"
-#include "runtime/machine/bridge.h"
+#include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
 #include "runtime/viewers/inner/input.h"
+#include "runtime/viewers/leaving.h"
 
 using runtime::environment;
 
@@ -15,7 +16,12 @@ VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments
     runtime::wakeMainLoop();
     VIEWER& before = currentViewer();
     SetCurrentViewer(&viewer);
-    const VALUE result = SendScriptMessage(object, message, arguments, category);
+    const bool goesOn = runtime::Farewell::isUnderWay();
+    SCRIPTCALLREC record;
+    const VALUE result = (goesOn ? ScriptSendNested : ScriptSendProtected)(
+        object, arguments.data(), uint16_t(arguments.size()), category, message, ScriptCallRecInit(&record));
+    if (goesOn && environment.severity)
+        runtime::Farewell::cutShort();
     ReturnToActiveViewer(before);
     return result;
 }
