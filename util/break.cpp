@@ -1,7 +1,8 @@
-// The thread that looks at the Shift keys.
+// The thread that looks at the Shift keys, and whether the program is to end.
 
 #include "util/break.h"
 
+#include "platform/endrequest.h"
 #include "platform/file.h"
 #include "platform/input.h"
 #include "platform/process.h"
@@ -33,7 +34,8 @@ uint32_t watch(void*)
 {
     std::unique_lock hold(lock);
     while (!ended.wait_for(hold, untilNextLook(), [] { return ends; }))
-        watched.flag->store(isHeld(VK_LSHIFT) && isHeld(VK_RSHIFT) ? bothKeys : 0, std::memory_order_relaxed);
+        watched.flag->store((isHeld(VK_LSHIFT) && isHeld(VK_RSHIFT)) || IsEndAsked() ? bothKeys : 0,
+                            std::memory_order_relaxed);
     return 0;
 }
 
@@ -48,6 +50,13 @@ int StartupVlkBreakThread(const BREAKREQUEST* request)
     ends = false;
     thread = CreateThread(0, watch, nullptr);
     return thread != 0;
+}
+
+void ForgetBreak()
+{
+    const std::lock_guard hold(lock);
+    if (thread)
+        watched.flag->store(0, std::memory_order_relaxed);
 }
 
 int ShutdownVlkBreakThread()

@@ -1,5 +1,5 @@
-// Notices while a script keeps the program busy that the user wants to stop it:
-// both Shift keys are held.
+// Notices while a script keeps the program busy that it must stop: the user holds both Shift keys, or
+// the program was asked to end.
 #pragma once
 
 #include "common/types.h"
@@ -7,7 +7,7 @@
 #include <atomic>
 
 struct BREAKREQUEST {
-    std::atomic<uint8_t>* flag = nullptr;  // 3 while both keys are held, else 0
+    std::atomic<uint8_t>* flag = nullptr;  // 3 while scripts must stop, else 0
     uint32_t interval = 0;                 // between two looks, in milliseconds
 };
 
@@ -15,6 +15,8 @@ struct BREAKREQUEST {
 
 // 0: there is no such thread, and the flag never changes.
 int StartupVlkBreakThread(const BREAKREQUEST* request);
+// What had to stop has done so, and what runs next may go on until the thread looks again.
+void ForgetBreak();
 int ShutdownVlkBreakThread();
 
 #pragma GCC visibility pop

@@ -10,6 +10,8 @@ namespace platform {
 // This moment, for a thread that must know while the user-interface thread is too busy to note anything. Nothing: there
 // is no such desktop, or it is none of the two Shift keys.
 std::optional<bool> desktopHoldsKey(int key);
+// For such a thread, too.
+bool desktopHasGone();
 
 // Windows that lie one inside the other where it is, the outermost first.
 std::vector<uint32_t> desktopWindowsUnderPointer();

@@ -12,19 +12,37 @@
 
 namespace platform {
 
+namespace {
+
+// Qt hands out nothing while its thread reads no events. One that has failed answers every request with null.
+xcb_connection_t* ownConnection()
+{
+    static xcb_connection_t* const server = xcb_connect(nullptr, nullptr);
+    return server;
+}
+
+}
+
 std::optional<bool> desktopHoldsKey(int key)
 {
     constexpr int leftShift = 50, rightShift = 62;  // as X11 numbers them
     if ((key != VK_LSHIFT && key != VK_RSHIFT) || !desktopFrames())
         return {};
-    // Of our own: Qt hands out nothing while its thread reads no events. One that has failed answers every request with null.
-    static xcb_connection_t* const server = xcb_connect(nullptr, nullptr);
+    xcb_connection_t* const server = ownConnection();
     const std::unique_ptr<xcb_query_keymap_reply_t, void (*)(void*)> held(
         xcb_query_keymap_reply(server, xcb_query_keymap(server), nullptr), std::free);
     if (!held)
         return {};
     const int code = key == VK_LSHIFT ? leftShift : rightShift;
     return (held->keys[code / 8] >> code % 8 & 1) != 0;
+}
+
+bool desktopHasGone()
+{
+    if (!desktopFrames())
+        return false;
+    static const bool wasThere = !xcb_connection_has_error(ownConnection());
+    return wasThere && xcb_connection_has_error(ownConnection());
 }
 
 std::vector<uint32_t> desktopWindowsUnderPointer()

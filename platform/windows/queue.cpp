@@ -1,6 +1,7 @@
 // The user-interface thread's connection to Qt: its start, its
 // events, and waiting for them. No program code runs inside its event handlers.
 
+#include "platform/endrequest.h"
 #include "platform/inner/native.h"
 #include "platform/inner/scroll.h"
 #include "platform/inner/wide.h"
@@ -83,17 +84,32 @@ std::optional<POINT> middleOf(HWND window)
                                      : std::nullopt;
 }
 
-// A request to terminate is heard like the end of the session. A second one ends the process at once, and so does the
-// first where no window of the program has ended it.
-bool terminationAsked = false;
+// A request to terminate is heard like the end of the session, whether it comes from another program, from Ctrl+C or
+// from a terminal that closes. A second one ends the process at once, and so does the first where no window of the
+// program has ended it.
+std::atomic<bool> terminationAsked = false;  // and not heard yet
 int terminationPipe[2];
+
+void noteRequest(int signal)
+{
+    // A terminal that closes says so more than once, and to several threads at a time.
+    static std::atomic<bool> terminalHasGone = false;
+    if (signal == SIGHUP && terminalHasGone.exchange(true))
+        return;
+    terminationAsked = true;
+    (void)!write(terminationPipe[1], "", 1);
+}
 
 void listenForTermination()
 {
-    struct sigaction action {};
-    action.sa_handler = [](int) { (void)!write(terminationPipe[1], "", 1); };
-    action.sa_flags = int(SA_RESETHAND) | SA_RESTART;
-    sigaction(SIGTERM, &action, nullptr);
+    struct sigaction before, action{};
+    action.sa_handler = noteRequest;
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+        action.sa_flags = SA_RESTART | (signal == SIGHUP ? 0 : int(SA_RESETHAND));
+        // "nohup" has a program ignore it, and so does a shell for what runs in the background.
+        if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler != SIG_IGN)
+            sigaction(signal, &action, nullptr);
+    }
 }
 
 void hearTermination()
@@ -104,21 +120,26 @@ void hearTermination()
     QObject::connect(notifier, &QSocketNotifier::activated, [] {
         char byte;
         while (read(terminationPipe[0], &byte, 1) == 1) {}
-        terminationAsked = true;
         queueOfThread().arrived();
     });
     listenForTermination();
+    // What reads our output may be gone before us. Not ignored, as programs that we start would inherit that.
+    std::signal(SIGPIPE, [](int) {});
 }
 
 void settleTermination()
 {
     constexpr int longestEnd = 5000;
-    if (!std::exchange(terminationAsked, false))
+    static bool isBeingAsked = false;
+    if (isBeingAsked || !terminationAsked.exchange(false))
         return;
-    if (sessionMayEnd())
-        QTimer::singleShot(longestEnd, [] { raise(SIGTERM); });
-    else
-        listenForTermination();
+    const Replaced asking(isBeingAsked, true);
+    if (!sessionMayEnd())
+        return listenForTermination();
+    QTimer::singleShot(longestEnd, [] {
+        std::signal(SIGTERM, SIG_DFL);
+        raise(SIGTERM);
+    });
 }
 
 }
@@ -180,6 +201,8 @@ bool IsUiThreadIdle()
     const std::shared_ptr<Queue> queue = findQueue(uiThread);
     return queue && queue->sleepsInQt;
 }
+
+bool IsEndAsked() { return terminationAsked || desktopHasGone(); }
 
 void wakeQt()
 {
