@@ -153,6 +153,8 @@ void emptyTemporary(ObjFileRecord& file);
 // Whether the book is still there as we know it. One whose disk was away meanwhile is
 // opened again.
 Result<void> findAgain(ObjFileRecord& file);
+// Its file was removed or replaced: what we still have open of it goes back to its path.
+Result<void> putBack(ObjFileRecord& file);
 Result<void> saveInPlace(ObjFileRecord& file);
 ObjFileRecord* findOpen(const std::string& path);
 ObjFileRecord* findOpenTemporary(const std::string& path);

@@ -303,6 +303,22 @@ void emptyTemporary(ObjFileRecord& file)
     SetFilePointer(temporary, place, FILE_BEGIN);  // the file service knows where it stood
 }
 
+Result<void> putBack(ObjFileRecord& file)
+{
+    ObjFileStream& book = *file.book;
+    Result<void> copied = Status::ReadFailed;
+    const bool isThere = book.file != INVALID_HANDLE_VALUE && ReplaceFile(book.path, [&](HANDLE handle) {
+                             HandleFile target(handle);
+                             StreamReader source(book);
+                             copied = copyBytes(target, 0, source, 0, uint32_t(GetFileSize(book.file)));
+                             return bool(copied);
+                         });
+    TRY(copied);
+    if (!isThere)
+        return GetLastError() == ERROR_DISK_FULL ? Status::DiskFull : Status::WriteFailed;
+    return findAgain(file);
+}
+
 Result<void> findAgain(ObjFileRecord& file)
 {
     ObjFileStream& book = *file.book;

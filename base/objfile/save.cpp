@@ -398,7 +398,11 @@ Result<void> saveInPlace(ObjFileRecord& file)
         return Status::ReadOnly;
     if (!(file.state & OBJ_DIRTY))
         return ObjFileExists(file.book.get()) ? Status::Ok : Status::ReadFailed;
-    TRY(findAgain(file));
+    if (const Result<void> found = findAgain(file); !found) {
+        if (GetFileAttributes(file.book->path) != INVALID_FILE_ATTRIBUTES)
+            return found;  // another file has taken its place
+        TRY(putBack(file));
+    }
     // One for each state of the file: a save that fails and is tried again must not push the older ones out.
     if (!std::exchange(file.isBackedUp, true)) {
         STATUS ignored;  // without a backup, which the user hears about, a save is still better than none

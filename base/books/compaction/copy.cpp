@@ -144,6 +144,12 @@ Result<void> saveAs(ObjFileRecord& file, const CopyRequest& request, bool compac
     const bool isItself = findOpen(request.path) == &file;
     if (isItself && compact)
         return Status::NeedsOtherFile;
+    if (isItself && GetFileAttributes(request.path) != INVALID_FILE_ATTRIBUTES && !findAgain(file)) {
+        // Another file has taken its place.
+        if (!request.overwrite)
+            return Status::TargetExists;
+        TRY(putBack(file));
+    }
     if (!isItself) {
         TRY(checkTarget(request.path, request.overwrite));
         if (file.book)
