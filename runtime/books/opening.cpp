@@ -132,7 +132,8 @@ bool fallBackTo(const std::string& before, VIEWER& viewer)
     return succeeded(Status::Failed);
 }
 
-// Whether there is room for one, while the old book can still stay.
+// Whether there is room for one, while the old book can still stay. One that is on show already is closed before it is
+// read again.
 void tryNewBook(STATUS* status)
 {
     STATUS ignored;
@@ -225,7 +226,7 @@ bool PutBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
 
     const bool hadBook = viewer.bookRef != noValue;
     STATUS room = 0;
-    if (!wanted && hadBook)
+    if (hadBook && (!wanted || *wanted == viewer.bookRef))
         ZaCdbCallRetry(&room, tryNewBook, CallClass::NewBook);
     if (room != Status::Ok)
         return succeeded(Status::Failed);
