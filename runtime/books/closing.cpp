@@ -1,7 +1,10 @@
-// Takes books out of viewers, one or, at the reader's end, all.
+// Takes books out of viewers, one or, at the reader's end, all. The way out is always the same:
 //
-// The user is asked first, while he can still call everything off. Then the scripts are
-// told, which may change the book once more; so what he wanted saved is saved again.
+// 1. Changes are settled: saved, or given up by the user's "No". Here he can call everything off.
+// 2. The scripts are told. They keep nobody who ends the reader, unless one has asked him (mayLeave).
+//    They may show a last window, and wait until he has closed it.
+// 3. What they have changed is saved with the rest. A save that nobody was asked about and that
+//    fails brings the question: he can say "No" to anything that holds him up.
 
 #include "runtime/books/books.h"
 
@@ -16,9 +19,11 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inplaceframe.h"
+#include "runtime/viewers/leaving.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerprops.h"
 #include "runtime/viewers/viewerwindows.h"
+#include "util/break.h"
 #include "util/config.h"
 
 using namespace runtime;
@@ -53,8 +58,12 @@ CloseOutcome closeFile(VIEWER& viewer)
     return closed ? CloseOutcome::Closed : CloseOutcome::Failed;
 }
 
-// Nobody was asked about a book that had no changes until its scripts heard that it closes.
-bool saveLateChanges(VIEWER& viewer) { return !isSavedUnasked(viewer) || SaveViewerBook(viewer); }
+// What scripts open when they hear that their book closes goes with it. They have had their say.
+template<class Close> void closeUntold(Close close)
+{
+    const Replaced untold(environment.noScripts, true);
+    close();
+}
 
 CloseOutcome closeMainBook()
 {
@@ -63,8 +72,12 @@ CloseOutcome closeMainBook()
     if (!settleBooks(MultiSave::OfOwner))
         return CloseOutcome::Cancelled;
     const Replaced settled(mainBookSettled, true);
+    const bool givenUp = hasGivenUpChanges(viewer);
     CloseBookViewers(viewer.bookRef, viewer);
-    if (!sendLeaveSeries(Reach::Book, viewer) || !ZaCdbMultiSave(true, MultiSave::OfOwner) || !saveLateChanges(viewer))
+    if (!sendLeaveSeries(Reach::Book, viewer))
+        return CloseOutcome::Cancelled;
+    closeUntold([&] { CloseBookViewers(viewer.bookRef, viewer); });
+    if (!ZaCdbMultiSave(true, MultiSave::OfOwner) || !(givenUp || settleLateChanges(viewer)))
         return CloseOutcome::Cancelled;
     viewer.windowOpened = false;
     return closeFile(viewer);
@@ -103,8 +116,8 @@ void destroyOtherViewers()
     const VIEWER& main = mainViewer();
     if (const HWND parent = GetParent(main.hwndFrame); parent && parent != state.hostWindow)
         ViewerSetProp(nullptr, main.viewerRef, Property::ParentHandle, 0);
-    for (const VIEWER& viewer : Viewers(ViewersButMain))
-        DestroyWindow(viewer.hwndFrame);
+    for (VIEWER& viewer : Viewers(ViewersButMain))
+        destroyViewer(viewer);
 }
 
 bool otherViewersAgree()
@@ -118,7 +131,7 @@ bool otherViewersAgree()
 bool leaveSystem()
 {
     unlinkSystemBooks();
-    return sendViewerMessage(ScriptMessage::LeaveSystem, mainViewer());
+    return mayLeave(mainViewer(), [] { return sendViewerMessage(ScriptMessage::LeaveSystem, mainViewer()); });
 }
 
 void destroyModelessDialog()
@@ -154,13 +167,18 @@ bool closeAll()
     // He may have answered already, in a modal viewer.
     if (!otherViewersAgree() || !settleBooks(MultiSave::All))
         return false;
-    const Replaced settled(mainBookSettled, true);
+    const Replaced settled(mainBookSettled, true), leaving(readerLeaves, true);
+    const bool givenUp = hasGivenUpChanges(viewer);
+    // It is being granted: a last window may wait until it is asked to go again.
+    state.exitRequested = false;
     // Twice: a script that hears of the first round may open another.
     for (int round = 0; round < 2; ++round)
         (void)ClipCommandByType("all", ClipClose);
     destroyOtherViewers();
-    if (!sendLeaveSeries(Reach::Book, viewer) || !leaveSystem() || !ZaCdbMultiSave(true, MultiSave::OfModule)
-        || !saveLateChanges(viewer))
+    if (!sendLeaveSeries(Reach::Book, viewer) || !leaveSystem())
+        return false;
+    closeUntold(destroyOtherViewers);
+    if (!ZaCdbMultiSave(true, MultiSave::OfModule) || !(givenUp || settleLateChanges(viewer)))
         return false;
     if (closeFile(viewer) == CloseOutcome::Closed) {
         forget.cancel();
@@ -187,6 +205,8 @@ CloseOutcome ViewerCloseBook(VIEWER& viewer, TellWindow tell)
 
 bool QueryEndSession()
 {
+    // A script may have been stopped for it. Those that hear of the end are not.
+    ForgetBreak();
     if (!settleBooks(MultiSave::All)) {
         ResetScriptError();
         return false;
@@ -216,12 +236,16 @@ void CloseBooksForced()
     VIEWER& viewer = mainViewer();
     if (!viewer.instance)
         return;
-    const Replaced settled(mainBookSettled, true);
+    const Replaced settled(mainBookSettled, true), leaving(readerLeaves, true);
+    const bool givenUp = hasGivenUpChanges(viewer);
+    // Scripts may be waiting for an answer in here.
+    const Farewell farewell;
     destroyOtherViewers();
     sendLeaveSeries(Reach::Book, viewer);
     leaveSystem();
-    if (ZaCdbMultiSave(true, MultiSave::OfModule))
-        saveLateChanges(viewer);
+    closeUntold(destroyOtherViewers);
+    if (ZaCdbMultiSave(true, MultiSave::OfModule) && !givenUp && isSavedUnasked(viewer))
+        SaveViewerBook(viewer);
     DropMainBook();
 }
 

@@ -8,6 +8,7 @@
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/errorbox.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/leaving.h"
@@ -27,14 +28,12 @@ bool endEditing(const VIEWER& viewer)
     return answer && *answer != refusesToLeave;
 }
 
-// At the end of a viewer, a handler that goes somewhere else instead keeps nobody.
-bool mustGo(const VIEWER& viewer) { return state.exitRequested || viewer.closing; }
+bool mustGo(const VIEWER& viewer) { return readerLeaves || viewer.closing; }
 
 bool tellLeft(VALUE left, ScriptMessage message, VIEWER& viewer)
 {
-    const uint32_t before = movesGivenUp;
-    return tellLeaving(left, message, [&] { return sendViewerMessage(message, viewer); })
-        || (mustGo(viewer) && movesGivenUp != before);
+    return mayLeave(viewer,
+                    [&] { return tellLeaving(left, message, [&] { return sendViewerMessage(message, viewer); }); });
 }
 
 bool leaveBook(VIEWER& viewer)
@@ -44,7 +43,7 @@ bool leaveBook(VIEWER& viewer)
     if (!isMainViewer(viewer))
         return true;
     tellObject(viewer, viewer.viewerRef, ScriptMessage::CloseWindow);
-    return sendViewerMessage(ScriptMessage::LeaveApplication, viewer);
+    return mayLeave(viewer, [&] { return sendViewerMessage(ScriptMessage::LeaveApplication, viewer); });
 }
 
 // The book has had its say; what it drew so far may show.
@@ -71,6 +70,15 @@ bool sendViewerMessage(ScriptMessage message, VIEWER& viewer)
         && newString(&environment, &commandLine, state.commandLine))
         return tellObject(viewer, *page, message, {commandLine});
     return tellObject(viewer, *page, message);
+}
+
+bool mayLeave(const VIEWER& viewer, const std::function<bool()>& tell)
+{
+    const uint32_t questions = questionsAsked, errors = errorBoxesShown, moves = movesGivenUp;
+    if (tell() || viewer.closing)
+        return true;
+    const bool hasSaidNo = questionsAsked != questions && errorBoxesShown == errors && movesGivenUp == moves;
+    return readerLeaves && !hasSaidNo;
 }
 
 bool sendLeaveSeries(Reach reach, VIEWER& viewer)

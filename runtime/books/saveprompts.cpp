@@ -1,7 +1,10 @@
 // Whether a book that closes is saved: by its own saveOnClose, by the runtime's switches,
-// or by the user. The store asks for several books at once, a viewer for its own. The two
-// differ on purpose: a launched or secure reader still saves a viewer's book that says "yes",
-// as hosted books keep their scores so.
+// or by the user. A book that says "yes" and can't be saved is asked about like the others,
+// so that he can say "No".
+//
+// The store asks for several books at once, a viewer for its own. The two differ on purpose:
+// a launched or secure reader still saves a viewer's book that says "yes", as hosted books
+// keep their scores so.
 
 #include "runtime/books/saving.h"
 
@@ -77,13 +80,23 @@ SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
                                            : SaveAnswer::Cancel;
 }
 
+bool saveNow(VALUE book)
+{
+    STATUS status = STATUS(Status::Failed);
+    if (CheckPassword(book, PasswordCheck::Save))
+        SaveBookByValue(&status, book);
+    return status == Status::Ok;
+}
+
 SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
 {
     if (!mayWriteBooks())
         return SaveAnswer::Discard;
     std::optional<SaveAnswer> answer = answerOf(book, state.changesDb);
     const bool writable = kind == SaveKind::Writable || kind == SaveKind::OldVersion;
-    if (!answer || (answer == SaveAnswer::Save && !writable))
+    if (answer == SaveAnswer::Save && writable && saveNow(book))
+        return SaveAnswer::Save;
+    if (!answer || answer == SaveAnswer::Save)
         answer = askUser(path, kind, true);
     return answer == SaveAnswer::Save && !CheckPassword(book, PasswordCheck::Save) ? SaveAnswer::Cancel : *answer;
 }
@@ -92,6 +105,18 @@ uint16_t fileStatusOf(const VIEWER& viewer)
 {
     const Result<uint16_t> bits = ask(ZaCdbFileStatus, viewer.instance);
     return bits ? *bits : 0;
+}
+
+SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer)
+{
+    // What is open of a remote book is a copy that nobody sees again.
+    const SaveKind kind = CdbIsBookRemote(viewer.bookRef) ? SaveKind::Remote
+        : fileStatusOf(viewer) & OBJ_READ_ONLY            ? SaveKind::ReadOnly
+                                                          : SaveKind::Writable;
+    if (answer && (answer != SaveAnswer::Save || (kind == SaveKind::Writable && SaveViewerBook(viewer))))
+        return *answer;
+    answer = askUser(bookPathOf(viewer.bookRef), kind, isMainViewer(viewer));
+    return answer == SaveAnswer::Save && !SaveViewerBook(viewer) ? SaveAnswer::Cancel : *answer;
 }
 
 // The paths of the book that the start or the reader himself has opened last, and of those that came with it, unless
@@ -135,22 +160,23 @@ bool isSavedUnasked(const VIEWER& viewer)
         && !CdbIsBookRemote(viewer.bookRef);
 }
 
+bool hasGivenUpChanges(const VIEWER& viewer)
+{
+    constexpr uint16_t givenUp = uint16_t(OBJ_DIRTY) | FILE_NOT_TO_BE_SAVED;
+    return (fileStatusOf(viewer) & givenUp) == givenUp;
+}
+
 SaveAnswer settleChanges(VIEWER& viewer)
 {
-    std::optional<SaveAnswer> answer = needsSaving(viewer) ? standingAnswer(viewer) : SaveAnswer::Unchanged;
-    // What is open of a remote book is a copy that nobody sees again.
-    const bool isRemote = CdbIsBookRemote(viewer.bookRef);
-    if (!answer || (answer == SaveAnswer::Save && isRemote)) {
-        const SaveKind kind = isRemote             ? SaveKind::Remote
-            : fileStatusOf(viewer) & OBJ_READ_ONLY ? SaveKind::ReadOnly
-                                                   : SaveKind::Writable;
-        answer = askUser(bookPathOf(viewer.bookRef), kind, isMainViewer(viewer));
-    }
-    if (answer == SaveAnswer::Save)
-        return SaveViewerBook(viewer) ? SaveAnswer::Save : SaveAnswer::Cancel;
-    if (answer != SaveAnswer::Cancel && isMainViewer(viewer))
+    const SaveAnswer answer = needsSaving(viewer) ? carryOut(standingAnswer(viewer), viewer) : SaveAnswer::Unchanged;
+    if ((answer == SaveAnswer::Unchanged || answer == SaveAnswer::Discard) && isMainViewer(viewer))
         PageHistoryDropBook();
-    return *answer;
+    return answer;
+}
+
+bool settleLateChanges(VIEWER& viewer)
+{
+    return !isSavedUnasked(viewer) || carryOut(SaveAnswer::Save, viewer) != SaveAnswer::Cancel;
 }
 
 }

@@ -1,4 +1,4 @@
-// The box that tells why a script has failed.
+// What the user was shown before he could go on, above all the box that tells why a script has failed.
 #pragma once
 
 #include <cstdint>
@@ -13,6 +13,9 @@ inline bool errorBoxIsOpen = false;
 // So far. Whoever runs scripts by himself, again and again, stops when they have shown one: else the reader
 // would never get past them.
 inline uint32_t errorBoxesShown = 0;
+
+// So far: dialogs and windows that the user had to answer before he could go on.
+inline uint32_t questionsAsked = 0;
 
 // Where a handler stands.
 struct ScriptPlace {

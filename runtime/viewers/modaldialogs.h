@@ -41,6 +41,10 @@ private:
     bool entered_;
 };
 
+// A dialog, a box or a modal viewer comes before the viewer's window. One that only a script has disabled waits for
+// none: a timer may be what enables it again.
+bool waitsForDialog(const VIEWER& viewer);
+
 // What is changed while it lives is one step to undo, if the instance is the current viewer's.
 class [[nodiscard]] OneUndoStep {
 public:

@@ -56,8 +56,9 @@ std::optional<SaveAnswer> askAbout(BookEntry& book, QuerySaveCallback query)
     const Reference reference(BookNewRefVALUE(&book));
     const SavedContext saved;
     const int button = query(book.path.c_str(), *reference, saveKindOf(book));
+    // Whoever was asked may have saved it already.
     if (button == IDYES)
-        return SaveAnswer::Save;
+        return isChanged(book) ? SaveAnswer::Save : SaveAnswer::Unchanged;
     if (button != IDNO)
         return {};
     CtxSetBook(book);

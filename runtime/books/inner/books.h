@@ -17,7 +17,11 @@ enum class Made { Nothing, Page, PageAndBackground };
 
 // To the viewer's page. False: a script failed, and the error has been reset.
 bool sendViewerMessage(ScriptMessage message, VIEWER& viewer);
-// Whether the viewer may leave.
+// Whether the viewer may leave what is told by `tell`, which answers whether its scripts have got through. One that fails
+// or goes elsewhere keeps the user from turning the page, never from closing a window or ending the reader: there only
+// "break to system" counts, after something that he was asked.
+bool mayLeave(const VIEWER& viewer, const std::function<bool()>& tell);
+// The same for the page, and what else is left with it.
 bool sendLeaveSeries(Reach reach, VIEWER& viewer);
 // Whether its book may be shown.
 bool sendOpeningSeries(VIEWER& viewer);
@@ -47,10 +51,14 @@ bool needsSaving(const VIEWER& viewer);
 std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer);
 // The viewer has just got its book.
 void noteWhoOpened(const VIEWER& viewer);
+// Right after all changes were settled: what its book still has nobody wants.
+bool hasGivenUpChanges(const VIEWER& viewer);
 // Its book has changes, a saveOnClose that says "yes" and a file that may be written.
 bool isSavedUnasked(const VIEWER& viewer);
-// Asks about the viewer's book alone, and saves it. Cancel: also when the save failed.
+// Asks about the viewer's book alone, and saves it. Cancel: also when the save failed that he wanted.
 SaveAnswer settleChanges(VIEWER& viewer);
+// The same once the scripts of a book have heard that it closes: nobody was asked if it had no changes before.
+bool settleLateChanges(VIEWER& viewer);
 
 // systembooks.cpp: tell all system books, unless that was the last they heard.
 

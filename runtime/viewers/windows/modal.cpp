@@ -6,10 +6,14 @@
 #include "platform/input.h"
 #include "platform/process.h"
 #include "runtime/machine/protected.h"
+#include "runtime/shared/errorbox.h"
+#include "runtime/shared/messagebox.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
+#include "runtime/viewers/leaving.h"
 #include "runtime/viewers/messageloop.h"
+#include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerprops.h"
 #include "util/help.h"
@@ -40,8 +44,9 @@ void runWhileShown(VIEWER& viewer)
     runtime::forgetPendingPress();
     while (!viewer.closed && IsWindowVisible(viewer.hwndFrame)) {
         // A Quit button in here: once the user agrees, the window gives way to the script that waits for it. His answers
-        // hold until the main loop carries them out.
-        if (runtime::state.exitRequested && (runtime::state.exitRequested = ZaCdbQueryMultiSave(MultiSave::All))) {
+        // hold until the main loop carries them out; in a book's last window he has given them already.
+        if (runtime::state.exitRequested
+            && (runtime::readerLeaves || (runtime::state.exitRequested = ZaCdbQueryMultiSave(MultiSave::All)))) {
             ViewerShowActivate(viewer, ShowFrame::Hide);
             break;
         }
@@ -88,6 +93,7 @@ void RunViewerModal(VIEWER& viewer, uint16_t mode)
 bool EnableTaskWindows(HWND except, bool enable)
 {
     if (!enable) {
+        runtime::questionsAsked++;
         DisabledLevel level{except, {}};
         EnumThreadWindows(GetCurrentThreadId(), EachTaskWindow, LPARAM(&level));
         levels.push_back(level);
@@ -119,6 +125,11 @@ HWND GetDialogOwnerWindow()
     while (GetWindowLong(owner, GWL_STYLE) & WS_CHILD && GetParent(owner))
         owner = GetParent(owner);
     return owner;
+}
+
+bool runtime::waitsForDialog(const VIEWER& viewer)
+{
+    return !IsWindowEnabled(viewer.hwndFrame) && (taskWindowsAreDisabled() || IsMessageBoxOpen());
 }
 
 bool runtime::taskWindowsAreDisabled() { return !levels.empty(); }

@@ -1,0 +1,124 @@
+#!/usr/bin/env python3
+"""requests.py PROGRAMS: real readers that are asked to end from outside, by the terminal that they were started in, by
+another program, or as their display goes. Each has a book that saves itself, and a change in it. In half of them a script
+runs without end."""
+
+import contextlib
+import os
+import pathlib
+import pty
+import signal
+import subprocess
+import sys
+import tempfile
+import time
+
+programs = pathlib.Path(sys.argv[1]).resolve()
+os.environ["ASAN_OPTIONS"] = "detect_leaks=0"
+
+BOOK = """script of this book =
+| to handle firstIdle
+|   saveOnClose of this book = "yes"
+|   v of this book = "work" & "ed"
+|   createFile "ready"
+|   closeFile "ready"
+|   while %s
+|     increment n
+|   end
+| end
+"""
+
+
+def wait_until(what, holds):
+    end = time.monotonic() + 60
+    while not holds():
+        if time.monotonic() > end:
+            sys.exit(f"gave up waiting for {what}")
+        time.sleep(0.05)
+
+
+@contextlib.contextmanager
+def display():
+    reading, writing = os.pipe()
+    server = subprocess.Popen(["Xvfb", "-displayfd", str(writing), "-screen", "0", "800x600x24"], pass_fds=[writing],
+                              stderr=subprocess.DEVNULL)
+    os.close(writing)
+    with os.fdopen(reading) as numbers:
+        os.environ["DISPLAY"] = ":" + numbers.readline().strip()
+    # A page hears that nothing happens only once its window is active.
+    manager = subprocess.Popen(["openbox"], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+    try:
+        asked = ["xdotool", "get_num_desktops"]
+        wait_until("the window manager", lambda: subprocess.run(asked, capture_output=True).returncode == 0)
+        yield server
+    finally:
+        for started in manager, server:
+            started.kill()
+            started.wait()
+
+
+def readers_of(book):
+    """A shell may have started it, so it isn't our child."""
+    found = []
+    for entry in pathlib.Path("/proc").glob("[0-9]*"):
+        with contextlib.suppress(OSError):
+            line = (entry / "cmdline").read_bytes().split(b"\0")
+            if str(book).encode() in line and b"vlshellr" in line[0]:
+                found.append(int(entry.name))
+    return found
+
+
+def close_terminal(terminal, reader, server):
+    os.close(terminal)
+
+
+def press_control_c(terminal, reader, server):
+    os.write(terminal, b"\x03")
+
+
+def terminate(terminal, reader, server):
+    os.kill(reader, signal.SIGTERM)
+
+
+def end_display(terminal, reader, server):
+    server.kill()
+
+
+def try_out(request, is_busy):
+    what = f"{request.__name__}, {'busy' if is_busy else 'idle'}"
+    with tempfile.TemporaryDirectory() as folder, display() as server:
+        home = pathlib.Path(folder)
+        book = home / "case.vlk"
+        (home / "case.txt").write_text(BOOK % ("true" if is_busy else "false"))
+        own = home / "own"  # no book lies there: the scripts of one in the run-time folder may do little
+        own.mkdir(mode=0o700)
+        os.environ.update({name: str(own) for name in ("VELLUMIA_HOME", "XDG_RUNTIME_DIR", "TMPDIR")})
+        os.environ["QT_QPA_PLATFORM"] = "offscreen"
+        subprocess.run([programs / "makebook", book, home / "case.txt"], check=True)
+        os.environ["QT_QPA_PLATFORM"] = "xcb"
+
+        shell, terminal = pty.fork()
+        if shell == 0:
+            os.chdir(folder)
+            os.execlp("bash", "bash", "--norc", "-i")
+        os.write(terminal, f"{programs / 'vlshellr'} {book}\n".encode())
+        wait_until(f"the book ({what})", (home / "ready").exists)
+        reader, = readers_of(book)
+        time.sleep(0.3)  # the script has only begun
+        request(terminal, reader, server)
+        try:
+            wait_until(f"the reader's end ({what})", lambda: not readers_of(book))
+        finally:
+            for left in [*readers_of(book), shell]:
+                os.kill(left, signal.SIGKILL)
+            os.waitpid(shell, 0)
+            if request is not close_terminal:
+                os.close(terminal)
+        # With the display goes whoever could have been asked.
+        if request is not end_display and b"worked" not in book.read_bytes():
+            sys.exit(f"the change is lost ({what})")
+
+
+for each in close_terminal, press_control_c, terminate, end_display:
+    for busy in False, True:
+        try_out(each, busy)
