@@ -13,6 +13,7 @@
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
+#include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
 
@@ -45,8 +46,7 @@ static_assert(std::size(resultForms) == size_t(ResultKind::String) + 1);
 
 bool takesRequests(HWND despiteDialog = 0)
 {
-    return !environment.suspendMessages && !state.quitting
-        && (IsWindowEnabled(currentViewer().hwndFrame) || despiteDialog);
+    return !environment.suspendMessages && !state.quitting && (!waitsForDialog(currentViewer()) || despiteDialog);
 }
 
 bool writeResult(VALUE value, const EVALREQUEST& request)
