@@ -27,8 +27,6 @@ namespace runtime {
 
 namespace {
 
-uint16_t failedLevel = 0;  // while its box is open
-
 // Nothing is pending while the box is open: messages run below it.
 void show()
 {
@@ -80,7 +78,6 @@ void report(bool showNow)
             // Scripts stay out of it until the user has read why one failed.
             const Replaced suspended(env.suspendMessages, uint32_t{1});
             const Replaced open(errorBoxIsOpen, true);
-            const Replaced told(failedLevel, uint16_t(env.frame));
             ReleaseCapture();
             show();
             if (!errorsStayHidden && GetAsyncKeyState(VK_CONTROL) < 0)
@@ -136,17 +133,6 @@ ErrorOutcome outcomeOf(const ErrorSituation& error)
     return stackFull || (error.suspend && (error.mediaSuspend || !isMediaError(error.code)))
         ? ErrorOutcome::ShowAndUnwind
         : ErrorOutcome::Record;
-}
-
-std::vector<ScriptPlace> PlacesOfError()
-{
-    std::vector<ScriptPlace> places;
-    for (uint16_t level = failedLevel; level > 0; level--)
-        if (ScriptFrame frame; ScriptFrameInfo(level, &frame))
-            // What was run from outside, without a script, has called the others, but stands nowhere.
-            if (ScriptPlace place = placeOf(frame); places.empty() || place.line)
-                places.push_back(std::move(place));
-    return places;
 }
 
 int raiseError(uint16_t severity, ErrorCode code, ErrorArgument argument)

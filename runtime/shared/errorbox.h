@@ -26,8 +26,9 @@ struct ScriptPlace {
 
 #pragma GCC visibility push(default)
 
-// While it is open: where the handler stands that has failed, and behind it those that have called it.
-std::vector<ScriptPlace> PlacesOfError();
+// Of the handlers that are running: the one that has failed, or waits for the user, and behind it those that have
+// called it.
+std::vector<ScriptPlace> PlacesOfScripts();
 
 #pragma GCC visibility pop
 

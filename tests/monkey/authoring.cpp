@@ -229,6 +229,8 @@ void tryUndo(const std::string& command)
     if (!execute(command) || page != "page " + valueOf("pageNumber of this page"))
         return;
     const std::string after = contentsOfPage(page);
+    if (after == before)
+        return;
     for (const auto& [way, wanted, otherwise] : {std::tuple{"undo", before, after}, {"redo", after, before}}) {
         execute(std::string("send ") + way);
         const std::string now = contentsOfPage(page);
@@ -242,9 +244,12 @@ void tryUndo(const std::string& command)
 
 void compareWithSaved()
 {
-    const std::string file = valueOf("name of this book"), copy = "D:\\copy.vlk";
+    // A new one each time: the last one is still open.
+    static int copies = 0;
+    const std::string file = valueOf("name of this book"), copy = Format("D:\\copy%d.vlk", ++copies);
+    TestFullDisk(-1);
     if (!file.starts_with("D:\\") || !execute("save changes to this book")
-        || !execute(Format("get copyFile(\"%s\", \"%s\")", file, copy)))
+        || valueOf(Format("copyFile(\"%s\", \"%s\")", file, copy)) != "1")
         return;
     const int pages = std::atoi(valueOf("pageCount of this book").c_str());
     for (int n = 1; n <= std::min(pages, 40); n++) {
@@ -270,8 +275,9 @@ std::string runStatement()
 
 std::string undoCommand()
 {
-    const std::string selection =
-        filled(oneIn(3) ? "select word {1-3} of text of {object}" : "select {object}; extend select {object}");
+    // Objects that are selected leave nothing of earlier commands to undo.
+    const std::string selection = filled(oneIn(3) ? "select {object}; select word {1-3} of text of {object}"
+                                                  : "select {object}; extend select {object}");
     const std::string command =
         filled("send {cut|clear|duplicate|paste|group|ungroup|bringToFront|sendToBack|bringCloser|"
                "sendFarther|flipHorizontal|flipVertical|rotateLeft|rotateRight|alignLeft|alignTop|"

@@ -44,12 +44,14 @@ refused() {
     [[ $said == "$work/bad.txt:$2"* && $(<"$work/bad.vlk") == old ]] || { echo "of '$1' makebook said: $said" >&2; exit 1; }
 }
 refused 'if true\n\nend\nscript of this page =\n| to handle a\n|   x = = 2\n| end' "6: at '=': Syntax error."
+refused 'script of this page =\n| to get a\n|   if true\n|   return 1\n| end\n| to get b\n| end' "2: What begins here is not complete."
 refused 'x = 1 \\\n  + 2\nstep n from 1 to 2\n  x = n' "3: What begins here is not complete."
 refused 'script of this page =\n| to get a\n|   return 1 + item 2 of q\n| end\n| to handle b\n|   beep 0\n|   x = a()\n| end\nsend b' \
     $'9: Not a number: .\n    2 - a in Page 1, bad.txt:3\n    6 - b in Page 1, bad.txt:7'
 refused 'script of this page =\n| to handle a\n|   lsit = 1 -- of all\n| end\nrequest 1' "3: warning: 'lsit' stands nowhere else."
 refused 'x = cuont("a") + cuont("b")\nrequest 1' "1: warning: 'cuont' is a function that no script here has"
 refused 'to handle a\n  beep 1\nend' "1: A handler stands in a script"
+refused 'script of this page =\n| to handle a\n|   request 1\n| end\nsend a' $'5: This opens a dialog, and nobody is there to answer it: 1\n    2 - a in Page 1, bad.txt:3'
 refused 'local x -- "a number"\nput 5 into x -- it\nrequest x' "3: This opens a dialog, and nobody is there to answer it: 5"
 refused 'date = 7\nput 8 after date\nrequest date' "3: This opens a dialog, and nobody is there to answer it: 78"
 refused 'h = “a -- b”; i = 5; put 3 into item 2 of g\nrequest i & g' "2: This opens a dialog, and nobody is there to answer it: 5,3"

@@ -13,6 +13,7 @@
 #include "platform/input.h"
 #include "platform/letters.h"
 #include "platform/test.h"
+#include "platform/text.h"
 #include "platform/window.h"
 #include "runtime/machine/errors.h"
 #include "runtime/shared/environment.h"
@@ -71,13 +72,25 @@ struct Source {
 // The quoted texts of all files so far, most of them scripts.
 std::vector<std::pair<fs::path, Source>> scripts;
 
-// Where a script has got its line from, as ", walks.txt:90".
-std::string inTexts(const runtime::ScriptPlace& place)
+// A line for each handler that is running, as "    37 - showRoute in Page 3, walks.txt:90".
+std::string runningHandlers()
 {
-    for (const auto& [path, script] : scripts | std::views::reverse)
-        if (place.line && place.line <= script.lines.size() && fromUtf8(script.joined()) == place.script + "\r\n")
-            return ", " + path.filename().string() + ':' + std::to_string(script.numbers[place.line - 1]);
-    return "";
+    std::string all;
+    for (const runtime::ScriptPlace& place : runtime::PlacesOfScripts()) {
+        all += "\n    " + toUtf8(place.words);
+        for (const auto& [path, script] : scripts | std::views::reverse)
+            if (place.line <= script.lines.size() && fromUtf8(script.joined()) == place.script + "\r\n") {
+                all += ", " + path.filename().string() + ':' + std::to_string(script.numbers[place.line - 1]);
+                break;
+            }
+    }
+    return all;
+}
+
+bool isHandler(const std::string& text)
+{
+    static const std::regex handler(R"(\s*(to\s+(handle|get|set)|notifyBefore|notifyAfter)\s)", std::regex::icase);
+    return std::regex_search(text, handler, std::regex_constants::match_continuous);
 }
 
 struct Complaint {
@@ -88,9 +101,11 @@ struct Complaint {
 
 constexpr uint32_t asHandlers = 0, asStatements = 2 | compiler::COMPILE_WRAP;
 
-size_t lineAt(const Source& source, const std::string& text, size_t position)
+constexpr const char* incomplete = "What begins here is not complete. Is an \"end\" missing?";
+
+size_t rowAt(const std::string& text, size_t position)
 {
-    return source.numbers[size_t(std::count(text.begin(), text.begin() + ptrdiff_t(position), '\n'))];
+    return size_t(std::count(text.begin(), text.begin() + ptrdiff_t(position), '\n'));
 }
 
 std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
@@ -99,17 +114,25 @@ std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
     COMPILECTX context{.packet = &runtime::environment};
     if (CompilerCompileText(&context, runtime::environment.currentPage, text.c_str(), mode)) {
         if (context.hiddenLength)
-            tell(lineAt(source, text, context.hiddenPosition),
+            tell(source.numbers[rowAt(text, context.hiddenPosition)],
                  "warning: '" + text.substr(context.hiddenPosition, context.hiddenLength)
                      + "' is a function of the language, which is called instead of this one");
         return std::nullopt;
     }
     const size_t at = context.errorPosition;
     if (at >= text.size())
-        return Complaint{source.numbers.front(), "What begins here is not complete. Is an \"end\" missing?", true};
+        return Complaint{source.numbers.front(), incomplete, true};
     const std::string word = text.substr(at, std::min<size_t>(context.errorLength, text.find('\r', at) - at));
+    // A handler that begins inside another tells that the other has no end.
+    constexpr std::string_view beginnings = " to handle get set notifybefore notifyafter ";
+    size_t row = rowAt(text, at);
+    if (mode == asHandlers && row > 0 && isHandler(source.lines[row])
+        && beginnings.find(' ' + AsciiLower(word) + ' ') != beginnings.npos) {
+        while (--row > 0 && !isHandler(source.lines[row])) {}
+        return Complaint{source.numbers[row], incomplete, false};
+    }
     const std::string where = word.empty() ? "at the end of the line: " : "at '" + word + "': ";
-    return Complaint{lineAt(source, text, at), toUtf8(where + context.errorText), false};
+    return Complaint{source.numbers[row], toUtf8(where + context.errorText), false};
 }
 
 struct Variable {
@@ -299,12 +322,6 @@ std::optional<std::string> behindBar(const std::string& text)
     return text.substr(bar + (text[bar + 1] == ' ' ? 2 : 1));
 }
 
-bool isHandler(const std::string& text)
-{
-    static const std::regex handler(R"(\s*(to\s+(handle|get|set)|notifyBefore|notifyAfter)\s)", std::regex::icase);
-    return std::regex_search(text, handler, std::regex_constants::match_continuous);
-}
-
 void warnOfNames()
 {
     std::vector<ScriptLine> lines;
@@ -383,14 +400,13 @@ std::string textOf(HWND dialog)
 void fillBook()
 {
     TestAnswer([](const TestQuestion& question) -> std::optional<int> {
-        std::string reason = toUtf8(question.text);
-        for (const runtime::ScriptPlace& place : runtime::PlacesOfError())
-            reason += "\n    " + toUtf8(place.words) + inTexts(place);
-        fail(line, reason);
+        fail(line, toUtf8(question.text) + runningHandlers());
     });
     whenWorkWaits([] {
         if (!IsWindowEnabled(mainFrame()))
-            fail(line, "This opens a dialog, and nobody is there to answer it" + toUtf8(textOf(GetActiveWindow())));
+            fail(line,
+                 "This opens a dialog, and nobody is there to answer it" + toUtf8(textOf(GetActiveWindow()))
+                     + runningHandlers());
     });
     warnOfNames();
     std::ranges::for_each(texts, runText);

@@ -72,7 +72,7 @@ std::optional<int> answerBox(const TestQuestion& question)
     if (driver.errorExpected && question.title == "Error")
         return IDOK;
     std::string places;
-    for (const runtime::ScriptPlace& place : runtime::PlacesOfError())
+    for (const runtime::ScriptPlace& place : runtime::PlacesOfScripts())
         places += "\n    " + toUtf8(place.words);
     fail("a box that nobody expected: " + toUtf8(question.title) + ": " + text + places);
 }

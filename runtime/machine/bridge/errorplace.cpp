@@ -87,4 +87,15 @@ ScriptPlace placeOf(const ScriptFrame& frame)
     return place;
 }
 
+std::vector<ScriptPlace> PlacesOfScripts()
+{
+    std::vector<ScriptPlace> places;
+    for (uint16_t level = environment.frame; level > 0; level--)
+        if (ScriptFrame frame; ScriptFrameInfo(level, &frame))
+            // What is run from outside, without a script, stands nowhere.
+            if (ScriptPlace place = placeOf(frame); place.line)
+                places.push_back(std::move(place));
+    return places;
+}
+
 }
