@@ -40,7 +40,7 @@ constexpr const char* statements[] = {
     "select {object}; extend select {object}",
     "send {selectAll|group|ungroup|cut|copy|paste|paste|duplicate|clear|undo|undo|redo}",
     "send {bringToFront|sendToBack|bringCloser|sendFarther|flipHorizontal|flipVertical|rotateLeft|rotateRight}",
-    "get timerStart(\"move {object} by 100, 50\", 50, 1, null)",
+    "get timerStart(\"move {object} by 100, 50\", {50-5000}, 0, null)",
 
     // Texts.
     "text of {object} = {text}",
@@ -112,14 +112,7 @@ constexpr const char* statements[] = {
 };
 
 constexpr const char* texts[] = {
-    "null",
-    "\"\"",
-    "\"x\"",
-    "\"a,b,c\"",
-    "12.5",
-    "CRLF",
-    "\"Hello world\" & CRLF & \"two\"",
-    "copies(\"long text \", 50)",
+    "null", "\"\"", "\"x\"", "\"a,b,c\"", "12.5", "CRLF", "\"Hello world\" & CRLF & \"two\"", "script of this book",
 };
 
 std::string filled(const std::string& form);
