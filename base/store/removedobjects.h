@@ -5,6 +5,8 @@
 
 #pragma GCC visibility push(default)
 
+// Whether the object, page or background that it names has gone. Loads nothing.
+bool CdbIsRemovedVALUE(VALUE reference);
 // A new reference of the nearest group, page, background or book around it that is left.
 VALUE CdbFormerParentVALUE(STATUS* status, VALUE removed);
 

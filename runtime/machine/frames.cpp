@@ -3,6 +3,7 @@
 #include "runtime/machine/frames.h"
 
 #include "runtime/machine/inner/calls.h"
+#include "runtime/shared/storecalls.h"
 
 using namespace pcode;
 using namespace runtime;
@@ -109,4 +110,10 @@ bool ScriptFrameInfoNearest(uint16_t level, ScriptFrame* out)
     while (level && !ScriptFrameInfo(level, out))
         level--;
     return level != 0;
+}
+
+bool IsRunningScriptOf(VALUE object)
+{
+    ScriptFrame frame;
+    return ScriptFrameInfo(environment.frame, &frame) && storeReference(frame.object) == storeReference(object);
 }

@@ -13,6 +13,7 @@
 #include "base/model/userproperties.h"
 #include "base/objfile/changes.h"
 #include "base/store/core.h"
+#include "base/store/removedobjects.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "base/value/extended.h"
@@ -199,10 +200,10 @@ Result<uint32_t> idOfReference(VALUE reference)
     if (!BookEntryOfVALUE(reference))
         return kindOf(reference) >= KindCdbBook && kindOf(reference) <= KindCdbGraphic ? Status::NotFound
                                                                                        : Status::WrongKind;
+    if (CdbIsRemovedVALUE(reference))
+        return Status::NotFound;
     const ObjectEntry* const object = findObject(reference);
     const LAYERENTRY* const layer = LayerEntryOfVALUE(reference);
-    if (object ? object->isGone() : layer && layer->isDead())
-        return Status::NotFound;
     return object ? object->id : layer ? layer->id : 0;
 }
 

@@ -242,6 +242,13 @@ VALUE CdbParentVALUE(STATUS* status, VALUE reference)
     });
 }
 
+bool CdbIsRemovedVALUE(VALUE reference)
+{
+    const ObjectEntry* const object = findObject(reference);
+    const LAYERENTRY* const layer = LayerEntryOfVALUE(reference);
+    return object ? object->isGone() : layer && layer->isDead();
+}
+
 VALUE CdbFormerParentVALUE(STATUS* status, VALUE removed)
 {
     return answerOr(status, noValue, [&]() -> Result<VALUE> {

@@ -63,13 +63,6 @@ FocusText focusTextOf(const Subject& viewer)
     return text.object != noValue && text.ask(Property::SelectionState, &text.selection) ? text : FocusText();
 }
 
-// Whether it is the one whose handler runs.
-bool isRunning(const Subject& object)
-{
-    ScriptFrame frame;
-    return ScriptFrameInfo(environment.frame, &frame) && storeReference(frame.object) == object.reference;
-}
-
 VALUE selectedHotwordsOf(const FocusText& text)
 {
     std::vector<uint32_t> ids;
@@ -84,13 +77,12 @@ VALUE selectedHotwordsOf(const FocusText& text)
 
 }
 
+bool HasRemovedItself(VALUE object) { return CdbIsRemovedVALUE(storeReference(object)) && IsRunningScriptOf(object); }
+
 VALUE ObjectParent(VALUE object)
 {
     const Subject subject(object);
-    auto parent = askReference(CdbParentVALUE, subject.reference);
-    // An object that has removed itself still forwards to the one that was above it.
-    if (parent.status() == Status::NotFound && isRunning(subject))
-        parent = askReference(CdbFormerParentVALUE, subject.reference);
+    auto parent = askReference(HasRemovedItself(object) ? CdbFormerParentVALUE : CdbParentVALUE, subject.reference);
     if (!parent)
         return raiseError(SeverityNumber, ScriptError::BadObjectReference), noValue;
     if (!*parent) {

@@ -4,8 +4,11 @@
 #include "runtime/machine/bridge.h"
 
 #include "base/store/objectvalues.h"
+#include "base/store/removedobjects.h"
 #include "platform/text.h"
 #include "runtime/machine/collect.h"
+#include "runtime/machine/frames.h"
+#include "runtime/machine/plainvalues.h"
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
@@ -25,6 +28,7 @@ struct Deferred {
     VALUE target = noValue;
     VIEWER* viewer = nullptr;  // current when it was put off; null when that has gone
     std::vector<VALUE> arguments = {};
+    bool isToSelf = false;
     OnBehalf::Whose whose = OnBehalf::ofRunningScript();
     uint64_t number = ++lastNumber;
 
@@ -57,6 +61,16 @@ void forgetRepetitions(const Deferred& failed, uint64_t since)
         });
 }
 
+// An object that has removed itself meanwhile leaves what it has sent itself to the one that was above it.
+VALUE receiverOf(const Deferred& call)
+{
+    const VALUE target = storeReference(call.target);
+    if (!call.isToSelf || !CdbIsRemovedVALUE(target))
+        return call.target;
+    const auto above = askReference(CdbFormerParentVALUE, target);
+    return above ? scriptValue(**above) : call.target;
+}
+
 bool copyToKeep(VALUE* out, VALUE value)
 {
     return VALUEfromCDBvalue(&environment, &value, value) && VALUEcopy(&environment, out, globalFrame, value);
@@ -78,6 +92,7 @@ int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE ta
     Deferred call{name ? name : "", noValue, &currentViewer(), std::vector<VALUE>(argumentBytes / sizeof(VALUE))};
     if (!copyToKeep(&call.target, target))
         return 0;
+    call.isToSelf = IsRunningScriptOf(target);
     for (size_t n = 0; n < call.arguments.size(); n++)
         if (!copyToKeep(&call.arguments[n], arguments[n]))
             return 0;
@@ -101,7 +116,7 @@ int RunOneDeferred(DeferredQueue queue)
         const OnBehalf whose(call.whose);
         const CurrentViewerKept before;
         SetCurrentViewer(call.viewer && !call.viewer->closed ? call.viewer : nullptr);
-        SendScriptMessageByName(call.target, call.name.c_str(), call.arguments);
+        SendScriptMessageByName(receiverOf(call), call.name.c_str(), call.arguments);
     }
     if (errorBoxesShown != boxes)
         forgetRepetitions(call, lastBefore);

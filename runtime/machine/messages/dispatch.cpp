@@ -20,6 +20,7 @@
 #include "runtime/machine/inner/linked.h"
 #include "runtime/machine/inner/requests.h"
 #include "runtime/machine/monitor.h"
+#include "runtime/machine/properties.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/storecalls.h"
@@ -278,6 +279,8 @@ bool MsgDispatch(MSGPACKET& packet)
         packet.keepSharedFirst = false;
     packet.sharedScriptFirst = toResource || packet.keepSharedFirst;
     packet.searchFrom = storeReference(packet.searchFrom);
+    if (HasRemovedItself(packet.searchFrom))
+        packet.searchFrom = storeReference(ObjectParent(packet.searchFrom));
     packet.target = storeReference(packet.target);
 
     const bool found = findAnswer(packet);
