@@ -31,7 +31,9 @@ struct Reader {
         return at;
     }
     bool jumps(uint32_t at) const { return op(at) >= OP_JUMP && op(at) <= OP_JUMP_IF_FALSE; }
+    bool tests(uint32_t at) const { return jumps(at) && op(at) != OP_JUMP; }
     uint32_t target(uint32_t jump) const { return next(jump) + uint32_t(loadNumber<int16_t>(operands(jump))); }
+    bool leadsOn(uint32_t at) const { return tests(at) && target(at) > next(at); }
     bool calls(uint32_t at, Routine routine) const
     {
         return opcodes[op(at)].operands == Operands::Routine && loadNumber<uint16_t>(operands(at)) == uint16_t(routine);
@@ -89,21 +91,38 @@ bool reads(const Reader& code, uint32_t from, uint32_t to, uint64_t cell)
     return from < to;
 }
 
-// "while" and "until". Parts of a condition that don't decide alone lead behind its last part, which does.
+// "until" ends with the last of its parts. Each leads back to the loop's beginning, or on to behind another part.
+uint32_t endOfUntil(const Reader& code, uint32_t beginning, uint32_t end)
+{
+    const auto isPart = [&](uint32_t test) {
+        while (code.leadsOn(test))
+            test = code.before(code.target(test));
+        return code.tests(test) && code.target(test) == beginning;
+    };
+    for (uint32_t next = code.endOfStatement(end); next > end && isPart(code.before(next));
+         next = code.endOfStatement(end))
+        end = next;
+    return end;
+}
+
+// "while" and "until". Parts of a condition that don't decide alone lead behind another part. The last one does: it leads
+// back, or behind the jump that does.
 uint32_t endOfCondition(const Reader& code, uint32_t statement, uint32_t test)
 {
-    if (!code.jumps(test) || code.op(test) == OP_JUMP || code.target(test) <= code.next(test))
+    if (!code.tests(test))
         return 0;
-    const uint32_t end = code.target(test), back = code.before(end);
-    if (!code.jumps(back))
+    uint32_t back = test, end = 0;
+    while (code.leadsOn(back)) {
+        end = code.target(back);
+        back = code.before(end);
+    }
+    if (!code.jumps(back) || code.target(back) > statement)
         return 0;
-    if (code.target(back) > back)
-        return endOfCondition(code, statement, back);
-    if (code.target(back) > statement)
-        return 0;
+    if (code.tests(back))
+        return endOfUntil(code, code.target(back), code.next(test));
     // A jump between the two that leads further than to that end belongs to the condition of a loop around it, whose
     // "continue" this is.
-    for (uint32_t at = code.target(back); code.op(back) == OP_JUMP && at < statement; at = code.next(at))
+    for (uint32_t at = code.target(back); at < statement; at = code.next(at))
         if (code.jumps(at) && code.target(at) > end)
             return 0;
     return end;
@@ -148,11 +167,8 @@ uint32_t endOfRound(const Reader& code, uint32_t statement, uint32_t end)
 // part.
 uint32_t otherBranch(const Reader& code, uint32_t test)
 {
-    const auto leadsOn = [&](uint32_t at) {
-        return code.jumps(at) && code.op(at) != OP_JUMP && code.target(at) > code.next(at);
-    };
     uint32_t branch = 0;
-    for (; leadsOn(test) && branch != code.target(test); test = code.before(branch))
+    for (; code.leadsOn(test) && branch != code.target(test); test = code.before(branch))
         branch = code.target(test);
     return branch;
 }
