@@ -279,10 +279,8 @@ void findWords(const Text& text, uint32_t first, uint32_t count, CHUNKFOUND* out
     const Remembered::Chunk known = remembered.before(text, first);
     const uint32_t wanted = first - known.number + 1;
     const Place start = search(text, known.start, wanted, WordStarts());
-    if (start.passed < wanted) {
-        const uint32_t end = start.passed || known.start ? start.at : 0;
-        return report(out, 0, end, end);
-    }
+    if (start.passed < wanted)
+        return report(out, 0, start.at, start.at);
     remembered.keep(text, {first, start.at}, known);
     const Place end = search(text, start.at, count, WordEnds());
     report(out, end.passed, start.at, end.last);
@@ -331,8 +329,6 @@ void findDouble(uint16_t type, const Text& text, uint32_t first, uint32_t count,
             end = to;
         return number < first + count - 1;
     });
-    if (number == 0)
-        start = end = 0;
     report(out, number < first ? 0 : number - first + 1, start, end);
 }
 
@@ -450,7 +446,9 @@ void CdbCHUNKlast(uint16_t type, const char* bytes, uint16_t length, CHUNKLAST* 
 uint32_t CdbCHUNKremove(uint16_t type, const char* text, uint16_t length, uint16_t start, uint16_t chunkLength)
 {
     uint32_t from = start, end = uint32_t{start} + chunkLength;
-    if (end < length) {
+    if (type == ChunkWord && chunkLength == 0) {
+        // The text has no such word.
+    } else if (end < length) {
         if (type == ChunkWord)
             while (end < length && text[end] == ' ')
                 end++;

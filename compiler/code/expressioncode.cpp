@@ -10,28 +10,14 @@ namespace compiler {
 
 namespace {
 
-constexpr int allCharacters = 32767;
-
 // A byte of the instructions.
 unsigned chunkCode(uint16_t kind)
 {
     return kind == kind::Items ? 1 : kind == kind::Textlines ? 2 : kind == kind::Words ? 3 : 0;
 }
 
-bool isNumber(const EmitContext& emitter, const Expression* node, int number)
-{
-    int32_t value;
-    return node && node->isConstant()
-        && asInteger(emitter.unit.compilation,
-                     const_cast<Literal&>(static_cast<const LiteralExpression*>(node)->literal), &value)
-        && value == number;
-}
-
-// "characters 1 to 32767" takes nothing away.
-bool takesAll(const EmitContext& emitter, const RangeExpression& chunk)
-{
-    return isNumber(emitter, chunk.from, 1) && isNumber(emitter, chunk.to, allCharacters);
-}
+// What takeWholeText adds takes nothing away.
+bool takesAll(const RangeExpression& chunk) { return !chunk.from && chunk.index == 0; }
 
 void generateAll(EmitContext& emitter, Expression* list)
 {
@@ -146,7 +132,7 @@ void emitChunks(EmitContext& emitter, const Expression& text)
 {
     const bool inObject = text.isTextValue();
     for (const RangeExpression* chunk = text.chunks; chunk; chunk = chunk->nextChunk()) {
-        if (takesAll(emitter, *chunk))
+        if (takesAll(*chunk))
             continue;
         pushIndex(emitter, *chunk);
         if (chunk->to)
@@ -160,7 +146,7 @@ void emitChunks(EmitContext& emitter, const Expression& text)
 void discardChunks(EmitContext& emitter, const Expression& text)
 {
     for (const RangeExpression* chunk = text.chunks; chunk; chunk = chunk->nextChunk()) {
-        if (takesAll(emitter, *chunk))
+        if (takesAll(*chunk))
             continue;
         if (chunk->from)
             chunk->from->generateDiscard(emitter);
@@ -188,13 +174,7 @@ void takeWholeText(EmitContext& emitter, Expression& text)
 {
     if (text.chunks)
         return;
-    Arena& arena = emitter.unit.arena;
-    const auto number = [&](int value) {
-        auto* const literal = arena.make<LiteralExpression>(Literal{.kind = Literal::Kind::Integer, .number = value});
-        literal->requested = -type::PlusInt;
-        return literal;
-    };
-    text.chunks = arena.make<RangeExpression>(Span{}, kind::Characters, number(1), number(allCharacters), uint16_t{0});
+    text.chunks = emitter.unit.arena.make<RangeExpression>(Span{}, kind::Characters, nullptr, nullptr, uint16_t{0});
     text.requested = -type::String;
 }
 

@@ -32,34 +32,51 @@ uint32_t* putRecord(uint32_t* sp, const CHUNKRECORD& record)
 
 std::string_view textAt(Addr32 address) { return TextAt(address, slotBytes).value_or(std::string_view()); }
 
+// Further separators that the text lacks. What is missing around them comes first.
+void lack(CHUNKRECORD& record, uint16_t type, uint16_t count)
+{
+    const std::string before = record.isLacking() ? MissingSeparators(record) : "";
+    record.type = type | CHUNKRECORD::lacking;
+    record.context = count;
+    if (before.empty())
+        return;
+    // Too many of them fit no text; whoever writes there hears of it.
+    const std::string all = (before + MissingSeparators(record)).substr(0, value::longestString);
+    VALUE text;
+    if (newString(&environment, &text, all))
+        record.context = AddrOf(textOf(&environment, text).data());
+}
+
 // A part of one that the text doesn't have. False: the text has it.
 bool findInMissing(CHUNKRECORD& record, uint16_t type, uint16_t number)
 {
-    if (record.missing == 0)
-        return false;
-    const auto more = uint16_t(isOrdinal(number) ? number - 1 : 0);
-    if (type == record.type) {
-        record.missing = uint16_t(record.missing + more);
-    } else if ((type == ChunkItem || type == ChunkLine) && more && !record.missingBefore) {
-        record.type = type;
-        record.missingBefore = std::exchange(record.missing, more);
-    }
-    return true;
+    if (record.isLacking() && isOrdinal(number) && number > 1 && (type == ChunkItem || type == ChunkLine))
+        lack(record, type, uint16_t(number - 1));
+    return record.isLacking();
+}
+
+// From a part to one in it, which was found there.
+void enter(CHUNKRECORD& record, uint16_t type, const CHUNKFOUND& found)
+{
+    record.context = uint32_t{record.length} << 16 | record.start;
+    record.type = type;
+    record.found = found.found;
+    record.start = found.start;
+    record.length = found.length;
+    if (found.missing)
+        lack(record, type, found.missing);
 }
 
 bool narrow(CHUNKRECORD& record, uint16_t type, int first, int last)
 {
     if (findInMissing(record, type, uint16_t(std::min(first, last))))
-        return true;
+        return !environment.severity;
     const std::string_view part = partOf(record);
     CHUNKFOUND found;
     CdbCHUNKfind(type, uint16_t(std::min(first, last)), uint16_t(std::abs(first - last)), part.data(),
                  uint16_t(part.size()), &found);
-    record.type = type;
-    record.found = found.found;
-    record.start = uint16_t(record.start + found.start);
-    record.length = found.length;
-    record.missing = found.missing;
+    found.start = uint16_t(found.start + record.start);
+    enter(record, type, found);
     return !environment.severity;
 }
 
@@ -141,10 +158,8 @@ uint32_t* narrowTo(uint32_t* place, uint16_t type, uint16_t first, uint16_t last
 
 }
 
-void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number)
+void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number, uint32_t around)
 {
-    if (findInMissing(*record, type, number))
-        return;
     LastChunk& last = lastChunks[type];
     const uint32_t reuses = environment.heap->reuses;
     const bool isKnown = record->source == last.source && record->start == 0 && number >= last.number
@@ -156,11 +171,10 @@ void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number)
     if (!findNear(type, part, wanted, &found))
         CdbCHUNKfind(type, wanted, 0, part.data(), uint16_t(part.size()), &found);
     const bool isWhole = record->start == 0;
-    record->type = type;
-    record->found = found.found;
+    record->type = found.missing ? type | CHUNKRECORD::lacking : type;
     record->start = uint16_t(record->start + skipped + found.start);
     record->length = found.length;
-    record->missing = found.missing;
+    record->context = found.missing ? found.missing : around;
     if (found.found && isWhole && isInHeap(record->source))
         last = {record->source, reuses, number, record->start};
 }
@@ -226,10 +240,11 @@ uint32_t* chunk(uint32_t* sp, Instruction i)
         CHUNKRECORD record = recordAt(top);
         if (!isPlace(first) || !isPlace(last))
             return nullptr;
-        if (findInMissing(record, operand, std::min(first, last)))
-            return putRecord(top, record);
-        record.type = operand;
-        FieldChunkLocate(first, last, &record);
+        if (!findInMissing(record, operand, std::min(first, last))) {
+            CHUNKFOUND found{.reserved = operand, .start = record.start, .length = record.length};
+            FieldChunkLocate(first, last, {record.source}, &found);
+            enter(record, operand, found);
+        }
         return environment.severity ? nullptr : putRecord(top, record);
     }
     default: {

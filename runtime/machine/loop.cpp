@@ -160,7 +160,7 @@ inline uint32_t indexesAt(const uint32_t* count)
 // Whether nothing comes behind a part of a text, and nothing is missing in front of it.
 inline bool isAtEnd(const CHUNKRECORD& part)
 {
-    return !part.isOfList() && part.source >= slotBytes && !part.missing
+    return !part.isOfList() && !part.isLacking() && part.source >= slotBytes
         && *charactersAt(part.source + part.start + part.length) == 0;
 }
 

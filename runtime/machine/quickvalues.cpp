@@ -75,7 +75,7 @@ bool findPart(VALUE value, uint16_t type, int32_t number, Digits& buffer, std::s
     if (!findCharacters(value, &text))
         return type == ChunkItem && findWhole(findItem(value, number), buffer, part);
     CHUNKRECORD record{.length = uint16_t(text.size()), .source = AddrOf(text.data())};
-    findChunk(&record, type, uint16_t(number));
+    findChunk(&record, type, uint16_t(number), 0);
     *part = partOf(record);
     return true;
 }

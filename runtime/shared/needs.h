@@ -5,6 +5,7 @@
 #include "runtime/shared/environment.h"
 
 enum class SaveKind : uint16_t;
+struct CHUNKFOUND;
 struct VIEWER;
 
 // A part of a text, as scripts hold it on the stack.
@@ -13,13 +14,16 @@ struct CHUNKRECORD {
     uint16_t found = 0;
     uint16_t start = 0;
     uint16_t length = 0;
-    uint16_t missing = 0;        // chunks that the text lacks before this one
-    uint16_t missingBefore = 0;  // items in front of these textlines, or the other way round
-    uint32_t source = 0;         // address of the text, or the VALUE of the object or list that holds it
+    // The part around it, as length << 16 | start. Of one that the text lacks: what is missing in front of it, as a
+    // number of separators or, from 65536 on, as the address of their text.
+    uint32_t context = 0;
+    uint32_t source = 0;  // address of the text, or the VALUE of the object or list that holds it
 
     // An item of a list is its element: `found` tells which, or 0 for the whole list, and the rest what part of its text.
-    static constexpr uint16_t ofList = 0x100;
+    static constexpr uint16_t ofList = 0x100, lacking = 0x200;
     bool isOfList() const { return type & ofList; }
+    bool isLacking() const { return type & lacking; }
+    uint16_t kind() const { return uint8_t(type); }
 };
 
 enum class PasswordCheck : uint16_t {
@@ -77,7 +81,10 @@ int ChunkAsText(CHUNKRECORD* chunk);
 // From the whole list to an item, or to several as one.
 int ListItemLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk);
 VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk);
-int FieldChunkLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk);
+// What a text lacks in front of a part that is behind its end.
+std::string MissingSeparators(const CHUNKRECORD& chunk);
+// Comes with the kind and the part of the field's text in which to look.
+int FieldChunkLocate(uint16_t first, uint16_t last, VALUE field, CHUNKFOUND* chunk);
 VALUE FieldChunkTextGet(const CHUNKRECORD* chunk);
 int FieldChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk);
 void SelectionChunkGet(CHUNKRECORD* chunk);

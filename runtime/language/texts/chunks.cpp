@@ -33,8 +33,7 @@ enum Ordinal : uint16_t { Middle = 0xFFFD, Any = 0xFFFE, Last = 0xFFFF };
 
 enum Preposition : uint16_t { Into = 0, Before = 1, After = 2 };
 
-// Of a text of which no part has been chosen.
-constexpr uint16_t wholeText = 0xFFFF, toTheEnd = 0xFFFF;
+constexpr uint16_t toTheEnd = 0xFFFF;
 
 std::string_view textAt(Addr32 address) { return TextAt(address, slotBytes).value_or(std::string_view()); }
 
@@ -54,19 +53,6 @@ bool isPlace(uint16_t ordinal)
     if (ordinal == 0)
         raiseError(SeverityNumber, ScriptError::NotAPositiveInt, 0);
     return ordinal != 0;
-}
-
-// What a text lacks in front of a part that is behind its end.
-std::string filler(const CHUNKRECORD& chunk)
-{
-    std::string separators;
-    const auto add = [&](uint16_t count, bool areItems) {
-        for (int i = 0; i < count; i++)
-            separators += areItems ? "," : "\r\n";
-    };
-    add(chunk.missingBefore, chunk.type != ChunkItem);
-    add(chunk.missing, chunk.type == ChunkItem);
-    return separators;
 }
 
 VALUE makeText(std::string_view text)
@@ -96,16 +82,12 @@ uint16_t countIn(VALUE field, uint16_t type, uint32_t range)
 }
 
 // As the field would answer.
-bool locateIn(std::string_view text, uint32_t wanted, CHUNKRECORD& chunk)
+bool locateIn(std::string_view text, uint32_t wanted, CHUNKFOUND& chunk)
 {
     const std::string_view part = partIn(text, packedRange(chunk.start, chunk.length));
-    CHUNKFOUND place;
     const bool found =
-        CdbCHUNKfind(chunk.type, LOWORD(wanted), HIWORD(wanted), part.data(), uint16_t(part.size()), &place);
-    chunk.found = place.found;
-    chunk.start = uint16_t(place.start + (part.data() - text.data()));
-    chunk.length = place.length;
-    chunk.missing = place.missing;
+        CdbCHUNKfind(chunk.reserved, LOWORD(wanted), HIWORD(wanted), part.data(), uint16_t(part.size()), &chunk);
+    chunk.start = uint16_t(chunk.start + (part.data() - text.data()));
     return found;
 }
 
@@ -204,7 +186,8 @@ uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, 
 int ListItemLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk)
 {
     VALUE list{chunk->source};
-    const uint32_t place = resolve(std::min(first, last), STACKgetSize(&environment, list));
+    const uint32_t place =
+        first == last ? resolve(first, STACKgetSize(&environment, list)) : uint32_t{std::min(first, last)};
     // The last one of many has no other name.
     chunk->found = place < Middle ? uint16_t(place) : std::min(first, last);
     if (first == last)
@@ -238,6 +221,18 @@ int ChunkAsText(CHUNKRECORD* chunk)
     return 1;
 }
 
+std::string MissingSeparators(const CHUNKRECORD& chunk)
+{
+    if (!chunk.isLacking())
+        return "";
+    if (chunk.context >= slotBytes)
+        return std::string(textAt(chunk.context));
+    std::string separators;
+    for (uint32_t n = 0; n < chunk.context; n++)
+        separators += chunk.kind() == ChunkItem ? "," : "\r\n";
+    return separators;
+}
+
 VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk)
 {
     if (chunk->isOfList())
@@ -247,27 +242,19 @@ VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* 
     const std::string_view part = old.substr(start, chunk->length), after = old.substr(start + part.size());
     const std::string_view before = old.substr(0, start + (preposition == After ? part.size() : 0));
     const std::string_view behind = preposition == Before ? old.substr(start) : after;
-    return joinedText({before, filler(*chunk), text, behind});
+    return joinedText({before, MissingSeparators(*chunk), text, behind});
 }
 
 uint16_t FieldTextLength(VALUE field) { return countIn(field, ChunkByte, packedRange(0, toTheEnd)); }
 
-int FieldChunkLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk)
+int FieldChunkLocate(uint16_t first, uint16_t last, VALUE field, CHUNKFOUND* chunk)
 {
-    if (!isPlace(first) || !isPlace(last))
+    uint32_t wanted = packedRange(std::min(first, last), uint16_t(std::max(first, last) - std::min(first, last)));
+    // In a range, large numbers are no more than that.
+    if (first == last && first >= Middle)
+        wanted = resolve(first, countIn(field, chunk->reserved, packedRange(chunk->start, chunk->length)));
+    if (environment.severity)
         return 0;
-    const VALUE field{chunk->source};
-    uint32_t wanted = 0;
-    if (last < Middle) {
-        wanted = packedRange(std::min(first, last), uint16_t(std::max(first, last) - std::min(first, last)));
-    } else {
-        const bool whole = chunk->start == wholeText;
-        const uint16_t count =
-            countIn(field, chunk->type, whole ? packedRange(0, toTheEnd) : packedRange(chunk->start, chunk->length));
-        if (environment.severity)
-            return 0;
-        wanted = resolve(last, count);
-    }
     if (const std::string_view text = knownTextOf(field); !text.empty())
         return locateIn(text, wanted, *chunk);
     ARG answer = 0;
@@ -289,47 +276,52 @@ VALUE FieldChunkTextGet(const CHUNKRECORD* chunk)
 
 int FieldChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk)
 {
-    const VALUE field{chunk->source};
-    uint16_t start = chunk->start, length = chunk->length;
-    std::string filled;
+    const std::string filled = MissingSeparators(*chunk) + text;
     ARG answer = 0;
-    if (start == wholeText) {
-        if (preposition == Into)
-            return ZaCdbSetVALUEex(&answer, field, Property::Text, reinterpret_cast<ARG>(text));
-        start = 0;
-        length = FieldTextLength(field);
-        if (environment.severity)
-            return 0;
-    } else if (chunk->missing) {
-        filled = filler(*chunk) + text;
-        text = filled.c_str();
-    }
-    return ZaCdbSetVALUEex(&answer, field, Property::TextRange, ARG(rangeFor(preposition, start, length)),
-                           reinterpret_cast<ARG>(text));
+    return ZaCdbSetVALUEex(&answer, {chunk->source}, Property::TextRange,
+                           ARG(rangeFor(preposition, chunk->start, chunk->length)),
+                           reinterpret_cast<ARG>(filled.c_str()));
 }
 
 namespace {
 
+// What goes when the part is cleared: it takes a separator of its kind along, as if the part around it were all.
+uint32_t rangeToClear(const CHUNKRECORD& chunk, std::string_view around)
+{
+    const uint16_t offset = LOWORD(chunk.context);
+    return offset
+        + CdbCHUNKremove(chunk.kind(), around.data(), uint16_t(around.size()), uint16_t(chunk.start - offset),
+                         chunk.length);
+}
+
 VALUE removeChunk(CHUNKRECORD chunk)
 {
-    if (chunk.isOfList())
+    if (chunk.isOfList()) {
+        const VALUE list{chunk.source};
+        if (chunk.isLacking() || chunk.found > STACKgetSize(&environment, list))
+            return list;
         return changeItem(
             chunk, [&](const CHUNKRECORD& part) { return chunk.length == toTheEnd ? noValue : removeChunk(part); });
+    }
     const std::string_view text = textAt(chunk.source);
-    if (text.empty() || chunk.missing)
+    if (chunk.isLacking())
         return makeText(text);
-    const uint32_t range = CdbCHUNKremove(chunk.type, text.data(), uint16_t(text.size()), chunk.start, chunk.length);
-    const size_t start = std::min<size_t>(uint16_t(range), text.size());
-    const size_t end = std::min<size_t>(start + (range >> 16), text.size());
+    const uint32_t range = rangeToClear(chunk, partIn(text, chunk.context));
+    const size_t start = std::min<size_t>(LOWORD(range), text.size());
+    const size_t end = std::min<size_t>(start + HIWORD(range), text.size());
     return joinedText({text.substr(0, start), text.substr(end)});
 }
 
 void clearFieldChunk(CHUNKRECORD chunk)
 {
+    if (chunk.isLacking())
+        return;
+    const CHUNKRECORD around{.start = LOWORD(chunk.context), .length = HIWORD(chunk.context), .source = chunk.source};
+    const VALUE text = FieldChunkTextGet(&around);
     ARG answer = 0;
-    if (!chunk.missing)
+    if (!environment.severity)
         ZaCdbSendVALUEex(&answer, {chunk.source}, StoreMessage::DeleteRange,
-                         ARG(packedRange(chunk.start, chunk.length)), chunk.type);
+                         ARG(rangeToClear(chunk, textOf(&environment, text))), ChunkByte);
 }
 
 void insertGraphic(CHUNKRECORD chunk, VALUE resource, uint16_t preposition)
@@ -342,12 +334,6 @@ void insertGraphic(CHUNKRECORD chunk, VALUE resource, uint16_t preposition)
     if (picture.id != 0 && picture.type > ResourceType::Icon && picture.type != plainCharacter) {
         raiseError(SeverityValue, ScriptError::NotAPictureResource, resource);
         return;
-    }
-    if (chunk.start == wholeText) {
-        chunk.start = 0;
-        chunk.length = FieldTextLength({chunk.source});
-        if (environment.severity)
-            return;
     }
     ARG answer = 0;
     ZaCdbSendVALUEex(&answer, {chunk.source}, StoreMessage::InsertGraphic, &picture,

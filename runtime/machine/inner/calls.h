@@ -56,8 +56,8 @@ void findAppends(const Code& code, std::vector<Instruction>& instructions, std::
 // Adds the texts on top to the one in a variable.
 uint32_t* append(uint32_t* sp, Instruction, VALUE* variable);
 uint32_t* joinTexts(uint32_t* sp, Instruction);
-// Narrows a part of a text to its n-th item, line or word.
-void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number);
+// Narrows a part that a text has to its n-th item, line or word. `around` is what becomes its context.
+void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number, uint32_t around);
 
 // Where the count lies among the arguments of a routine that takes any number of
 // them, as a word from the top of the stack; -1 for other routines.

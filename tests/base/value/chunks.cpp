@@ -75,7 +75,7 @@ TEST_CASE("chunks of any text are where a search by single characters finds them
             const size_t first = 1 + random() % (chunks.size() + 2), extra = random() % 3;
             const bool exists = first <= chunks.size();
             const size_t last = std::min(chunks.size(), first + extra);
-            const size_t start = exists ? chunks[first - 1].start : chunks.empty() ? 0 : text.size();
+            const size_t start = exists ? chunks[first - 1].start : text.size();
             const size_t missing =
                 !exists && (type == ChunkItem || type == ChunkLine) ? first - std::max<size_t>(chunks.size(), 1) : 0;
 
@@ -132,7 +132,7 @@ TEST_CASE("a missing item or line says how many separators the text lacks")
     } cases[] = {
         {ChunkItem, "a,b", 5, 3, 3},   {ChunkItem, "", 3, 0, 2},
         {ChunkLine, "a\r\n", 4, 3, 2}, {ChunkWord, "a b ", 5, 4, 0},
-        {ChunkWord, "  ", 1, 0, 0},    {ChunkItem, std::string_view("a,b\0,c,d", 8), 3, 3, 1},
+        {ChunkWord, "  ", 1, 2, 0},    {ChunkItem, std::string_view("a,b\0,c,d", 8), 3, 3, 1},
     };
     for (const auto& c : cases) {
         CAPTURE(c.text);
@@ -155,7 +155,7 @@ TEST_CASE("a chunk goes with one separator")
     } cases[] = {
         {ChunkItem, "a,b", 2, 1, "a"},    {ChunkItem, "a,b", 0, 1, "b"},       {ChunkItem, "a", 0, 1, ""},
         {ChunkLine, "a\r\nb", 3, 1, "a"}, {ChunkLine, "a\r\nb", 0, 1, "b"},    {ChunkWord, "a  b  c", 3, 1, "a  c"},
-        {ChunkWord, "a  b", 3, 1, "a"},   {ChunkCharacter, "abc", 1, 1, "ac"},
+        {ChunkWord, "a  b", 3, 1, "a"},   {ChunkCharacter, "abc", 1, 1, "ac"}, {ChunkWord, "a  ", 3, 0, "a  "},
     };
     for (const auto& c : cases) {
         CAPTURE(c.text);
