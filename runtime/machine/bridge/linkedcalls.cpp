@@ -9,6 +9,7 @@
 #include "base/value/typecodes.h"
 #include "pcode/block.h"
 #include "runtime/machine/inner/calls.h"
+#include "runtime/machine/inner/quickvalues.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "util/resultblocks.h"
@@ -145,7 +146,8 @@ std::vector<VALUE*> variablesGiven(size_t count)
     };
     std::vector<VALUE*> variables;
     int above = sizeof(MessageObjects);
-    for (uint32_t at = before(caller.placeOf(topCall->next)); variables.size() < count && (at = before(at)) > 0;) {
+    for (uint32_t at = before(caller.placeOf(topCall->next)); variables.size() < count && at > 0;) {
+        at = before(at);
         const Effect effect = effectOf(&caller.bytes[at], {});
         if (above == 0 && effect.leaves && caller.bytes[at] != OP_COPY_IF_SHARED) {
             VALUE* const variable = variableLoadedAt(at);
@@ -158,18 +160,41 @@ std::vector<VALUE*> variablesGiven(size_t count)
     return variables;
 }
 
+// With all its room: scripts fill a variable with blanks once, and let functions write into it again and again.
+VALUE copyWithRoom(VALUE text)
+{
+    VALUE copy;
+    const char* const object = findText(text);
+    if (!object)
+        return VALUEcopy(&environment, &copy, currentFrame, text) ? copy : VALUE();
+    const bool isGlobal = HeapValueToFrame(environment.heap, text) == 0;
+    const uint32_t room = value::roomOfObject(object);
+    std::byte* const data = newObjectIn(isGlobal ? uint16_t{0} : newestFrame(), KindString, room, &copy);
+    if (!data)
+        return {};
+    std::memcpy(data, object, room);
+    return copy;
+}
+
 // A function may write into its text. That changes the variable that was given, and nothing else. False: memory is short.
 bool giveOwnText(VALUE given, VALUE* variable, void** text)
 {
     VALUE own = variable ? *variable : given;
-    const bool isGlobal = kindOf(given) == KindString && HeapValueToFrame(environment.heap, given) == 0;
     // One that is given twice has its own already.
-    if (own == given && !VALUEcopy(&environment, &own, isGlobal ? globalFrame : currentFrame, given))
+    if (own == given && (own = copyWithRoom(given)) == VALUE())
         return false;
     if (variable)
         *variable = own;
     *text = const_cast<char*>(textOf(&environment, own).data());
     return true;
+}
+
+// Where the function has ended it. What stands behind that stays, for the next function.
+void endText(void* text)
+{
+    auto* const characters = static_cast<char*>(text);
+    char* const length = characters - value::lengthWord;
+    store(length, uint16_t(strnlen(characters, load<uint16_t>(length))));
 }
 
 // In every form that the function may want it in.
@@ -249,18 +274,22 @@ bool LinkedFunction::call(LinkedCall& call) const
     const std::vector<VALUE*> variables = variablesGiven(letters.size());
     const uint32_t* words = call.stack;
     std::vector<NativeValue> arguments;
+    std::vector<void*> ownTexts;
     for (const char letter : letters) {
         std::optional<NativeValue> argument = takeArgument(letter, words);
         if (!argument)
             return false;
-        if (const VALUE given = givenArgument(arguments.size());
-            letter == 't' && isString(given) && !giveOwnText(given, variables[arguments.size()], &argument->pointer))
-            return false;
+        if (const VALUE given = givenArgument(arguments.size()); letter == 't' && isString(given)) {
+            if (!giveOwnText(given, variables[arguments.size()], &argument->pointer))
+                return false;
+            ownTexts.push_back(argument->pointer);
+        }
         arguments.push_back(*argument);
     }
     const std::optional<NativeValue> result = CallNative(address_, actual_.c_str(), arguments);
     if (!result)
         return false;
+    std::ranges::for_each(ownTexts, endText);
     const bool isFloating = actual_[0] == 'f' || actual_[0] == 'd';
     call.argumentBytes = uint32_t(words - call.stack) * sizeof *words;
     call.floating = isFloating ? result->real : double(result->integer);
