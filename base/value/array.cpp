@@ -419,15 +419,20 @@ int ValueArrayInfo(ENVPACKET* packet, VALUE array, ARRAYINFO* out)
 
 int ValueArrayChkDims(ENVPACKET* packet, VALUE array, int16_t type, uint16_t dimensions, const uint16_t* sizes)
 {
-    constexpr int16_t anyType = -1, empties = -2;
+    constexpr int16_t anyType = -1, clears = -2;
     if (kindOf(array) != KindArray)
         return refuseValue(packet, array);
     ARRAYHEAD& head = headOf(packet, array);
-    if (type == empties) {
-        if (head.dynamic) {
-            freeRows(Array(packet, array));
-            std::fill_n(head.sizes, head.dimensions, uint16_t{0});
+    if (type == clears) {
+        const Array whole(packet, array);
+        if (!head.dynamic) {
+            ARRAYROW* const row = rowAt(head.row);
+            const uint32_t count = row->count;
+            row->count = 0;
+            return grow(whole, whole.root(), count, 0);
         }
+        freeRows(whole);
+        std::fill_n(head.sizes, head.dimensions, uint16_t{0});
         return 1;
     }
     bool good = dimensions == head.dimensions && (type == anyType || type == head.type);

@@ -337,8 +337,9 @@ void ClearStatement::generate(EmitContext& emitter)
         callRoutine(emitter, Routine::StringChunkRemove, 0, what.declaredType);
         what.emitSet(emitter, Store::Plain);
     } else if (what.isVariable() && what.declaredType == type::Array) {
-        emitter.emit(OP_PUSH_DWORD, emptyValue.word);
-        what.emitSet(emitter, Store::Plain);
+        what.requested = type::Array;
+        what.emitGet(emitter, ResultUse::Wanted);
+        callRoutine(emitter, Routine::ArrayClear);
     } else if (what.isVariable() || what.is == NodeClass::Element) {
         what.emitContainer(emitter);
         pushFirstValue(emitter, what.declaredType);

@@ -197,7 +197,7 @@ const char* const statements[] = {
     "local long a, b; a = {1}; b = {1}; step i from a to b by b; break step; end",
     "local stack s; s = {1}; v = item {1} of s",
     "local int a[2]; a[{1}] = {1}; get a[{1}]", "local long a[2]; a[{1}] = {1}; get a[{1}]",
-    "local real a[2]; a[{1}] = {1}; get a[{1}]", "local a[2]; fill a with {1}", "local a[]; a[1] = {1}; reset a",
+    "local real a[2]; a[{1}] = {1}; get a[{1}]", "local a[2]; fill a with {1}", "local a[]; a[1] = {1}; reset a; clear a",
     "local a[2]; local b[2]; a = b", "get dimensions({1})", "system g[]; g[{1}] = {1}",
     R"(get fontSize of word {1} of text of {field "o"})", R"(get fontStyle of word {1} of text of {field "o"})",
     R"(get strokeColor of word {1} of text of {field "o"})",

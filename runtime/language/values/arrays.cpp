@@ -195,11 +195,11 @@ void fillWithValue(VALUE value, VALUE array)
         });
 }
 
-// One that grows; others stay as they are. Whoever has it by reference goes on with the same array.
-void emptyArray(VALUE array)
+// Whoever has it by reference goes on with the same array.
+void clearArray(VALUE array)
 {
-    constexpr int16_t takesAllOut = -2;
-    ValueArrayChkDims(&environment, array, takesAllOut, 0, nullptr);
+    constexpr int16_t asAtFirst = -2;
+    ValueArrayChkDims(&environment, array, asAtFirst, 0, nullptr);
 }
 
 void copyArray(VALUE target, VALUE source)
@@ -209,7 +209,8 @@ void copyArray(VALUE target, VALUE source)
     if (target == source || !ValueArrayInfo(&env, source, &from) || !ValueArrayInfo(&env, target, &to)
         || !ValueArrayChkDims(&env, target, int16_t(to.type), uint16_t(from.sizes.size()), from.sizes.data()))
         return;
-    emptyArray(target);
+    if (to.dynamic)
+        clearArray(target);
     const auto count = uint16_t(from.sizes.size());
     const bool isSame = from.type == to.type && from.elementSize == to.elementSize;
     forEachIndex(from.sizes, [&](const uint16_t* indexes) {
@@ -233,7 +234,7 @@ VALUE resetArray(VALUE array)
     ARRAYINFO info;
     if (!ValueArrayInfo(&environment, array, &info) || (!info.dynamic && !refuse(ScriptError::ArrayNotDynamic)))
         return emptyValue;
-    emptyArray(array);
+    clearArray(array);
     return array;
 }
 
@@ -345,6 +346,7 @@ BUILTIN(ArrayFill, fillFromText)
 BUILTIN(FillWithValue, fillWithValue)
 BUILTIN(ArrayCopy, copyArray)
 BUILTIN(ArrayReset, resetArray)
+BUILTIN(ArrayClear, clearArray)
 
 }
 
