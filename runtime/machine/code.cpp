@@ -259,6 +259,12 @@ bool endsStatement(uint16_t op)
         || op == OP_STORE_LOCAL32 || op == OP_SET_VALUE || op == OP_CALL_LOCAL;
 }
 
+bool beginsAsZero(int type)
+{
+    return rangeOfType(type) != NoRange || type == realType || type == logicalType || type == KindPoint
+        || type == KindColor || type == KindRgbColor;
+}
+
 enum class Form { Joined, Plain };
 
 // The bytes are the code with its names.
@@ -287,6 +293,10 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
         Instruction &maker = plain[i - 1], &taker = plain[i];
         if (isTarget(i))
             continue;
+        // The beginning of a handler gives its parameters their types.
+        if (maker.op == OP_LOAD_LOCAL32 && maker.a > 0 && taker.op == OP_CONVERT && i + 1 < plain.size()
+            && plain[i + 1].op == OP_STORE_LOCAL32 && plain[i + 1].a == maker.a && beginsAsZero(taker.value))
+            taker.value |= mayBeLeftOut;
         // Of a list, items are the elements that it has, and not those of its text.
         const bool makesText = maker.op == OP_TO_NATIVE && maker.value == textType;
         if (makesText && isCallOf(taker, Routine::ItemCount)) {

@@ -146,8 +146,14 @@ uint32_t* convertValue(uint32_t* sp, Instruction i)
     // Before every use of an automation object.
     if (kindOf({*sp}) == KindExtended && (i.value == TypeCode::Object || i.value == TypeCode::FileObject))
         return sp;
+    if (const auto type = uint8_t(i.value); i.value & mayBeLeftOut && *sp == emptyValue.word) {
+        *sp = 0;
+        return fromNative(sp,
+                          {nativeSize(type).width == 2 ? pcode::OP_FROM_NATIVE16 : pcode::OP_FROM_NATIVE32, 0,
+                           type == realType ? longType : type});
+    }
     VALUE converted;
-    if (!convertToType(uint16_t(i.value), &converted, {*sp}))
+    if (!convertToType(uint16_t(i.value & ~mayBeLeftOut), &converted, {*sp}))
         return nullptr;
     *sp = converted.word;
     return sp;

@@ -58,10 +58,12 @@ Instruction specialise(Instruction i)
     switch (i.op) {
     case OP_TO_NATIVE:
         return {specialToNative(i.value), rangeOfType(i.value), i.value};
-    case OP_CONVERT:
-        return i.value == realType || rangeOfType(i.value) != NoRange
-            ? Instruction{OP_STAYS_NUMBER, rangeOfType(i.value), i.value}
+    case OP_CONVERT: {
+        const int type = i.value & ~mayBeLeftOut;
+        return type == realType || rangeOfType(type) != NoRange
+            ? Instruction{OP_STAYS_NUMBER, rangeOfType(type), i.value}
             : i;
+    }
     case OP_CONVERT_NATIVE:
         return as(specialConversion(i.a));
     case OP_FROM_NATIVE32:

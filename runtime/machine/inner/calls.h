@@ -104,6 +104,8 @@ Recovery recover(Code* code, const Instruction* ip, bool begun, uint32_t* sp, ui
 
 // With the type of a text: it is made only for its items to be counted.
 constexpr int32_t countsItems = 0x100;
+// With the type that a parameter gets: one that the caller has left out is what a variable of the type is at first.
+constexpr int32_t mayBeLeftOut = 0x200;
 
 // Instructions that are a function of their own get the top of the stack and
 // answer the new one, or null with a script error recorded.
