@@ -105,6 +105,8 @@ unsigned pushReversed(EmitContext& emitter, Expression* list, Lists lists)
     for (auto each = all.rbegin(); each != all.rend(); ++each) {
         if (auto* const variable = as<VariableNode>(*each))
             variable->isArgument = true;
+        else if (lists == Lists::Copied && (*each)->isUserProperty() && !(*each)->chunks)
+            (*each)->requested = type::Array;  // whatever it answers
         (*each)->generate(emitter);
         const bool isNative = (*each)->delivered < 0;  // then it was made into a value just now
         if (lists == Lists::Copied && !isNative)
