@@ -115,6 +115,7 @@ private:
     Token comparison(const RawToken& raw);
     void checkObject();
     void findPrinterPages();
+    void findValueType();
 
     Compilation& compilation_;
     Scanner scanner_;

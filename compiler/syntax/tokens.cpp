@@ -7,6 +7,7 @@
 #include "compiler/inner/numbers.h"
 #include "compiler/inner/vocabulary.h"
 #include "pcode/property.h"
+#include "pcode/routines.h"
 
 namespace compiler {
 
@@ -129,6 +130,8 @@ Token TokenMapper::mapNext()
     case RawToken::Command:
         return command(raw);
     case RawToken::Function:
+        if (raw.value == numberOf(pcode::Routine::IsType))
+            findValueType();
         return as(token::FunctionName);
     case RawToken::Property:
         printerStyle_ = afterPrinterStyle;
@@ -325,6 +328,22 @@ Token TokenMapper::pages(const RawToken& raw)
 }
 
 // "set printerStyle to pages"
+// In "isType(word, n)" a word in front of the comma is the name of a type.
+void TokenMapper::findValueType()
+{
+    const RawToken bracket = readAhead();
+    if (compilation_.text(bracket.span) == "(") {
+        RawToken type = readAhead();
+        const RawToken comma = readAhead();
+        const bool isWord = type.kind != RawToken::String && type.kind != RawToken::Number;
+        if (isWord && compilation_.text(comma.span) == ",")
+            type = asName(type);
+        PushBackToken(comma);
+        PushBackToken(type);
+    }
+    PushBackToken(bracket);
+}
+
 void TokenMapper::findPrinterPages()
 {
     const RawToken to = readAhead();
