@@ -286,7 +286,8 @@ std::string_view textOf(int32_t number, NumberText& buffer)
 
 std::string_view textOf(double number, NumberText& buffer)
 {
-    constexpr double fixedBelow = 1e15, fixedFrom = 0.1;
+    constexpr double fixedBelow = 1e15;
+    constexpr int fixedFrom = -1;  // tenths, once it is rounded
     const double size = std::abs(number);
     if (size < fixedBelow && size == double(int64_t(size)))
         return {buffer, std::to_chars(buffer, buffer + sizeof buffer, int64_t(number)).ptr};
@@ -297,7 +298,7 @@ std::string_view textOf(double number, NumberText& buffer)
     char* at = buffer;
     if (number < 0)
         *at++ = '-';
-    if (size >= fixedFrom && size < fixedBelow) {
+    if (rounded.exponent >= fixedFrom && size < fixedBelow) {
         const int whole = rounded.exponent + 1;  // digits in front of the point
         if (whole <= 0) {
             *at++ = '0';

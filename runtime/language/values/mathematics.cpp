@@ -21,12 +21,24 @@ using namespace pcode;
 
 namespace runtime {
 
-// A multiple of 10 to that power. 267.49999999999997 was meant to be 267.5.
+namespace {
+
+// 267.49999999999997 was meant to be 267.5.
+double nearestWhole(double number)
+{
+    const double whole = std::trunc(number), rest = number - whole;
+    return std::fabs(rest) > 0.49999999999 ? whole + (rest > 0 ? 1 : -1) : whole;
+}
+
+}
+
+// A multiple of 10 to that power. Of decimals it is the number that one writes so: 7 / 10 is 0.7, and 7 * 0.1 isn't.
 double rounded(double number, double digits)
 {
-    const double unit = digits != 0 ? std::pow(10, digits) : 1, units = digits != 0 ? number / unit : number;
-    const double whole = std::trunc(units), rest = units - whole;
-    return (std::fabs(rest) > 0.49999999999 ? whole + (rest > 0 ? 1 : -1) : whole) * unit;
+    if (digits == 0)
+        return nearestWhole(number);
+    const double power = std::pow(10, std::fabs(digits));
+    return digits < 0 ? nearestWhole(number * power) / power : nearestWhole(number / power) * power;
 }
 
 // What misses the next whole number by less than its last digit has reached it.
