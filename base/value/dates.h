@@ -28,6 +28,8 @@ int MathErrFloat();
 
 // First place of the pattern, without regard to case; null: none.
 const char* VALUEstrstri(const char* text, const char* pattern);
+// By the same letters; otherwise in the order of their bytes.
+int VALUEstrcmpi(const char* a, const char* b);
 // Without the blanks at both ends. A length of 0 means up to the NUL.
 char* VALUEcleanSTRING(char* out, uint32_t size, const char* text, uint32_t length);
 int32_t VALUEatol(const char* text);

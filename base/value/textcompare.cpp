@@ -63,6 +63,21 @@ const char* VALUEstrstri(const char* text, const char* pattern)
     }
 }
 
+int VALUEstrcmpi(const char* a, const char* b)
+{
+    const char* const lower = LowerLetters();
+    for (;;) {
+        const uint32_t bytes = characterBytes(a);
+        int order = uint8_t(lower[uint8_t(*a)]) - uint8_t(lower[uint8_t(*b)]);
+        if (order == 0 && bytes == 2)
+            order = uint8_t(a[1]) - uint8_t(b[1]);
+        if (order || *a == 0)
+            return order;
+        a += bytes;
+        b += bytes;
+    }
+}
+
 char* VALUEcleanSTRING(char* out, uint32_t size, const char* text, uint32_t length)
 {
     std::string_view rest(text, length ? length : std::strlen(text));

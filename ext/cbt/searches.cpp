@@ -12,7 +12,7 @@ bool equals(std::string_view part, std::string_view text) { return lstrcmpi(part
 
 bool contains(std::string_view part, std::string_view text)
 {
-    return !text.empty() && AsciiLower(part).find(AsciiLower(text)) != std::string::npos;
+    return !text.empty() && CharLower(part).find(CharLower(text)) != std::string::npos;
 }
 
 template<auto split, auto matches> int positionOf(const char* text, const char* collection)

@@ -31,19 +31,7 @@ bool contains(const char* part, const char* text) { return VALUEstrstri(orEmpty(
 bool isIn(const char* text, const char* part) { return contains(part, text); }
 bool isNotIn(const char* text, const char* part) { return !contains(part, text); }
 
-constexpr uint8_t folded(char c) { return uint8_t(c >= 'A' && c <= 'Z' ? c + 32 : c); }
-
-// Without regard to the case of English letters.
-int compareTexts(const char* a, const char* b)
-{
-    a = orEmpty(a);
-    b = orEmpty(b);
-    while (*a && folded(*a) == folded(*b)) {
-        a++;
-        b++;
-    }
-    return folded(*a) - folded(*b);
-}
+int compareTexts(const char* a, const char* b) { return VALUEstrcmpi(orEmpty(a), orEmpty(b)); }
 int compareNames(const char* a, const char* b) { return CompareAsNAME(orEmpty(a), orEmpty(b)); }
 int compareDates(VALUE a, VALUE b) { return VALUEcompareDATE(&environment, a, b); }
 

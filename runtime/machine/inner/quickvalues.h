@@ -10,6 +10,7 @@
 
 #include "base/value/arenas.h"
 #include "base/value/chunks.h"
+#include "base/value/dates.h"
 #include "runtime/machine/arithmetic.h"
 #include "runtime/machine/frames.h"
 #include "runtime/machine/inner/calls.h"
@@ -116,13 +117,16 @@ inline const char* charactersAt(Addr32 address)
 
 constexpr char folded(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
 
-// Without regard to the case of English letters.
+// Without regard to case. Most texts that differ do so in plain letters.
 inline bool areEqualTexts(const char* a, const char* b)
 {
-    for (; a != b && (*a == *b || folded(*a) == folded(*b)); ++a, ++b)
-        if (*a == 0)
-            return true;
-    return a == b;
+    if (a == b)
+        return true;
+    const char *x = a, *y = b;
+    for (; *x == *y || folded(*x) == folded(*y); ++x, ++y)
+        if (*x == 0)
+            return singleBytes || VALUEstrcmpi(a, b) == 0;
+    return (*x | *y) < 0 && VALUEstrcmpi(a, b) == 0;
 }
 
 // Questions. 1 or 0, or -1 when the answer takes more.
