@@ -422,6 +422,7 @@ void UserPropertyReference::scan(CompileUnit& unit, int, Use use)
 
 void UserPropertyReference::check(CompileUnit& unit, Use use)
 {
+    unit.asked++;
     if (use == Use::Store)
         unit.requestScratch(CompileUnit::UserPropertySlot);
     Reference::check(unit, use);
@@ -515,7 +516,13 @@ bool AssignStatement::visit(const Pass& pass)
             target->isVariable() ? static_cast<VariableNode*>(target)->find(pass.unit) : nullptr;
         wanted = variable ? variable->type : target->declaredType;
     }
+    const unsigned asked = pass.unit.asked;
     visitNode(value, pass, wanted);
+    if (pass.checks() && asked != pass.unit.asked && (modifier || target->mustBeReadFirst())) {
+        const auto* const variable = as<VariableNode>(target);
+        valueComesFirst = !variable || variable->variable->isSystem();
+        pass.unit.requestScratch(CompileUnit::ValueSlot);
+    }
     if (pass.checks() && isChunkStore() && !modifiesChunk()) {
         stored = type::String;
         readType = -type::String;

@@ -191,6 +191,12 @@ void LiteralExpression::generate(EmitContext& emitter)
     takeChunks(emitter, *this);
 }
 
+void KeptExpression::generate(EmitContext& emitter)
+{
+    emitter.loadCell(emitter.unit.scratchSlot(CompileUnit::ValueSlot), valueBytes);
+    emitter.convert(type::Value, requested);
+}
+
 void PairExpression::generate(EmitContext& emitter)
 {
     second->generate(emitter);

@@ -232,6 +232,13 @@ void AssignStatement::generate(EmitContext& emitter)
     }
     target->modified = counts && !modifies;
 
+    if (valueComesFirst) {
+        auto* const kept = emitter.unit.arena.make<KeptExpression>(value->requested);
+        value->requested = type::Value;
+        value->generate(emitter);
+        emitter.storeCell(emitter.unit.scratchSlot(CompileUnit::ValueSlot), valueBytes);
+        value = kept;
+    }
     target->generate(emitter);
     if (modifies) {
         if (counts) {

@@ -76,6 +76,7 @@ enum class NodeClass : uint8_t {
     Range,
     ImplicitObject,
     Literal,
+    Kept,
     // ... that name a place: see Reference
     Variable,
     SystemProperty,
@@ -345,6 +346,17 @@ private:
     void check(CompileUnit&, Use) override;
 };
 
+// A value that was found before its turn.
+struct KeptExpression final : Expression {
+    static constexpr NodeClass nodeClass = NodeClass::Kept;
+
+    explicit KeptExpression(int type) : Expression(nodeClass, {}, 0) { requested = int16_t(type); }
+    void generate(EmitContext&) override;
+
+private:
+    void check(CompileUnit&, Use) override {}
+};
+
 // --- References: what a script can read and write
 
 struct Reference : Expression {
@@ -597,6 +609,7 @@ struct AssignStatement final : Statement {
     int16_t valueWanted = type::Void;  // asked of the value; 0: as the target wants it
     int16_t readType = type::Void;     // asked of the target; 0: it isn't read
     int16_t storeType = type::Void;    // of the value to store
+    bool valueComesFirst = false;      // it asks scripts, which may change the target
 
     AssignStatement(Span source, uint16_t kind, uint16_t modifier, Reference* target, Expression* value,
                     Expression* third);

@@ -91,6 +91,7 @@ struct CompileUnit {
     bool literalWords;      // an undeclared name stands for its own text
     bool infersTypes;       // locals without a type get one from their uses
     bool runsText = false;  // the body executes texts, which may use its variables
+    unsigned asked = 0;     // how many expressions so far ask scripts
 
     Node* root = nullptr;
     Node* pending = nullptr;  // definitions that are joined to the root at the end
@@ -111,7 +112,7 @@ struct CompileUnit {
     void requestAllSlots();  // the body executes texts
 
     // Slots of 4 bytes that all references of a kind share. Offsets before `rebase`.
-    enum Scratch { UserPropertySlot, ElementSlot, PopSlot };
+    enum Scratch { UserPropertySlot, ElementSlot, PopSlot, ValueSlot };
     int requestScratch(Scratch which);
     int scratchSlot(Scratch which) const { return emitter.rebase(scratch_[which]); }
 
@@ -124,7 +125,7 @@ struct CompileUnit {
     bool isCommandWindow() const { return flags & COMPILE_COMMAND_WINDOW; }
 
 private:
-    int scratch_[3] = {};
+    int scratch_[4] = {};
 };
 
 }
