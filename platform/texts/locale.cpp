@@ -220,12 +220,14 @@ void addDateAndTime(std::map<std::string, std::string>& formats)
     const std::string time = category.sample("%X");
     const std::string_view hour =
         std::string_view(time).substr(std::min(time.find_first_of("0123456789"), time.size()));
-    const bool halfDay = !hour.empty() && !hour.starts_with("15");
+    // 7:30 without a word for the half of the day could be either.
+    const std::string morning = category.text(AM_STR, "AM"), evening = category.text(PM_STR, "PM");
+    const bool halfDay = !hour.empty() && !hour.starts_with("15") && !morning.empty() && !evening.empty();
     formats["iTime"] = halfDay ? "0" : "1";
     formats["iTLZero"] = halfDay && hour[0] != '0' ? "0" : "1";
     formats["sTime"] = time.find(".44") != time.npos ? "." : ":";
-    formats["s1159"] = halfDay ? category.text(AM_STR, "AM") : "";
-    formats["s2359"] = halfDay ? category.text(PM_STR, "PM") : "";
+    formats["s1159"] = halfDay ? morning : "";
+    formats["s2359"] = halfDay ? evening : "";
 }
 
 void addNumbers(std::map<std::string, std::string>& formats)
@@ -243,7 +245,7 @@ void addNumbers(std::map<std::string, std::string>& formats)
         formats["sCurrency"] = category.text(__CURRENCY_SYMBOL, category.text(__INT_CURR_SYMBOL).substr(0, 3).c_str());
         formats["iCurrDigits"] = std::to_string(std::clamp(category.number(__FRAC_DIGITS), 0, 9));
         formats["iCurrency"] = std::to_string((before ? 0 : 1) + (blank ? 2 : 0));
-        formats["iNegCurr"] = before ? (blank ? "9" : "1") : (blank ? "8" : "5");
+        formats["iNegCurr"] = before ? "1" : "5";
     }
 }
 
