@@ -24,6 +24,8 @@ constexpr int edgeWidth = 2;  // of the sunken client edge
 
 int borderOf(const Window& w)
 {
+    if (!w.parent && w.has(WS_MAXIMIZE) && !w.has(WS_CAPTION) && desktopFrames())
+        return 0;  // it has the whole screen
     return w.has(WS_THICKFRAME)                                    ? 4
         : w.style & WS_DLGFRAME || w.exStyle & WS_EX_DLGMODALFRAME ? 3
         : w.has(WS_BORDER)                                         ? 1
