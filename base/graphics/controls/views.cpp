@@ -90,6 +90,9 @@ void OCXObjDrawPlaceholder(OP object, DRAWCTX& context)
     DrawText(context.hdc, label.c_str(), int(label.size()), &place, DT_SINGLELINE);
     DrawCtxSetBkColor(&context, ground);
 
+    // Only the bounds are painted again when the control comes: a thick frame ends there.
+    const PushedDrawCtx pushed(&context);
+    IntersectClipRect(context.hdc, box.left, box.top, box.right, box.bottom);
     const LONG right = box.right - 1, bottom = box.bottom - 1;
     const POINT corners[] = {
         {box.left, box.top}, {right, box.top}, {right, bottom}, {box.left, bottom}, {box.left, box.top}};
