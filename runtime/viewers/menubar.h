@@ -19,7 +19,8 @@ constexpr uint16_t firstMenuItemId = 512, lastMenuItemId = 61439;
 struct MENUITEMREC {
     std::string name;  // of its command; may be empty
     std::string help;
-    uint16_t symbol = 0;  // of the name among the messages, for a pop-up among the menus; 0: none
+    uint16_t symbol = 0;      // of the name among the messages, for a pop-up among the menus; 0: none
+    bool unanswered = false;  // gray, since no script has an answer to the command
 };
 
 // From a key to a command. The key's upper byte tells what is held: 1 Alt, 2 Shift, 4 Ctrl.

@@ -17,6 +17,7 @@
 #include "platform/clipboard.h"
 #include "platform/menu.h"
 #include "platform/settings.h"
+#include "runtime/machine/dispatch.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/state.h"
@@ -26,6 +27,7 @@
 #include "runtime/viewers/selection.h"
 #include "runtime/viewers/viewerwindows.h"
 #include "util/language.h"
+#include "util/names.h"
 
 using runtime::environment;
 using namespace runtime;
@@ -232,6 +234,18 @@ std::optional<ItemState> stateOf(ScriptMessage command, bool isEnabledNow)
     }
 }
 
+// The system shows no help, but a book may.
+bool answersHelp(const VIEWER& viewer, ScriptMessage command)
+{
+    const auto answers = [](ScriptMessage message, VALUE object) {
+        const std::string name = nameOfCommand(uint16_t(message));
+        MSGPACKET packet{.mode = SearchUpward, .name = name.c_str(), .searchFrom = object, .target = object};
+        packet.nameHash = uint16_t(CompilerHashName(packet.name, packet.category));
+        return MsgLookupHandler(packet);
+    };
+    return answers(command, viewer.pageRef) || answers(MenuItemSelected, viewer.viewerRef);
+}
+
 // The commands that work by key even when the bar has no item for them.
 bool QuickCommandCheck(ScriptMessage command)
 {
@@ -313,7 +327,13 @@ bool runtime::IsMenuCommandEnabled(MENUBAR& bar, uint16_t command)
 
 void UpdateMenuItemState(MENUBAR& bar, MenuPlace item)
 {
-    const MENUITEMREC* const record = FindMenuItemRec(bar, item);
+    MENUITEMREC* const record = FindMenuItemRec(bar, item);
+    const bool isHelp = record && (record->symbol == uint16_t(Contents) || record->symbol == uint16_t(PreviewHelp));
+    // Else a script has made it gray, or not.
+    if (isHelp && record->unanswered == ((item.flags() & MF_GRAYED) != 0)) {
+        record->unanswered = !answersHelp(currentViewer(), ScriptMessage{record->symbol});
+        enable(item, !record->unanswered);
+    }
     const auto now = record ? stateOf(ScriptMessage{record->symbol}, !(item.flags() & MF_GRAYED)) : std::nullopt;
     if (!now)
         return;
