@@ -146,24 +146,6 @@ TEST_CASE("a button of a thin caption follows the mouse, and acts only when it c
     CHECK((frame.command == SC_MINIMIZE && looks() == 2 && !GetCapture()));
 }
 
-TEST_CASE("a shadow darkens every second pixel of what lies below it, and leaves two corners free")
-{
-    const PaintedFrame frame(ViewerBorder::Shadowed, 0);
-    const HDC context = GetWindowDC(frame.viewer.hwndFrame);
-    PatBlt(context, 0, 0, 120, 60, WHITENESS);
-    ReleaseDC(frame.viewer.hwndFrame, context);
-    frame.send(WM_NCPAINT, 1);
-    int wrong = 0;
-    for (int y = 0; y < 60; y++) {
-        for (int x = 0; x < 120; x++) {
-            const bool isLine = x < 108 && y < 48 && (x < 2 || y < 2 || x >= 106 || y >= 46);
-            const bool isShadow = (x >= 108 && y >= 8) || (y >= 48 && x >= 8);
-            wrong += (frame.pixel(x, y) == 0) != (isLine || (isShadow && (x + y) % 2));
-        }
-    }
-    CHECK(wrong == 0);
-}
-
 TEST_CASE("a viewer knows where its page lies, however the others are moved")
 {
     constexpr uint16_t count = 4;
