@@ -550,6 +550,14 @@ void titleChanged(Window& w)
 
 namespace {
 
+// A disabled window can't be closed while a dialog waits. When all are disabled, nothing else could end the program.
+bool mayBeClosed(const Window& w)
+{
+    return !w.has(WS_DISABLED) || std::ranges::none_of(topWindows(), [&](const Window* other) {
+        return other->queue == w.queue && other->has(WS_VISIBLE) && !other->has(WS_DISABLED);
+    });
+}
+
 // What the user did to the frame that the desktop gave the window.
 void settleFrame(Native& reported)
 {
@@ -557,7 +565,7 @@ void settleFrame(Native& reported)
     if (!w || !w->has(WS_VISIBLE))
         return;
     const std::shared_ptr<Native> native = w->native;
-    if (std::exchange(native->closeAsked, false) && !w->has(WS_DISABLED))
+    if (std::exchange(native->closeAsked, false) && mayBeClosed(*w))
         PostMessage(w->id, WM_SYSCOMMAND, SC_CLOSE, 0);
     if (!native->changed || !desktopFrames())
         return;
