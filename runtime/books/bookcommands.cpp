@@ -28,11 +28,16 @@ uint32_t newBook(const CommandCall&)
     return 1;
 }
 
-// A reader without a book has the letters of the user's language. One with others gets a reader of its own instead.
+// All texts of a reader are in the letters of its first book, or of the user's language. A book with others gets a reader
+// of its own, which takes the place of this one.
 bool opensInNewReader(const std::string& book)
 {
-    if (!IsMainBookUntitled() || environment.secureMode || ObjHasOurLetters(book.c_str())
-        || WinExec('"' + GetModuleFileName(0) + "\" \"" + book + '"', 1) <= 31)
+    if (state.launched || environment.secureMode || ObjHasOurLetters(book.c_str()))
+        return false;
+    // The user's answers hold until this one ends.
+    if (!ZaCdbQueryMultiSave(MultiSave::All))
+        return true;
+    if (WinExec('"' + GetModuleFileName(0) + "\" \"" + book + '"', 1) <= 31)
         return false;
     PostMessage(state.mainFrame, WM_CLOSE, 0, 0);
     return true;
