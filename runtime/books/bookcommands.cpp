@@ -109,7 +109,8 @@ uint32_t exitReader(const CommandCall&)
 template<PageBy by> uint32_t turnPage(const CommandCall&)
 {
     PrepareViewersForCommand();
-    if (!ViewerNavigate(by, 0, currentViewer()))
+    // Who was kept on the page knows why. Any other error is told as that of a script is.
+    if (!ViewerNavigate(by, 0, currentViewer()) && environment.severity == SeverityAbort)
         ResetScriptError();
     return 0;
 }
