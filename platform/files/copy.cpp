@@ -59,8 +59,9 @@ int makeUnique(std::string& path, const std::string& start, const char* extensio
 bool isFree(const std::string& path)
 {
     struct stat state;
+    // Nothing else is a free name: the kernel may refuse to follow another user's link, which leads somewhere all the same.
     if (stat(path.c_str(), &state) != 0)
-        return true;
+        return errno == ENOENT || failSystem();
     if (S_ISDIR(state.st_mode) || !(state.st_mode & 0222))
         return fail(ERROR_ACCESS_DENIED);
     return !isInUse(path) || fail(ERROR_SHARING_VIOLATION);
@@ -151,6 +152,16 @@ bool renameToFree(const std::string& from, const std::string& to)
 
 }
 
+bool takeRightsOf(const struct stat& other, int descriptor)
+{
+    // Only the superuser gives files away, and others only to groups of their own.
+    const bool isShared =
+        fchown(descriptor, other.st_uid, other.st_gid) == 0 || fchown(descriptor, uid_t(-1), other.st_gid) == 0;
+    const mode_t everybody = other.st_mode & 7;
+    return fchmod(descriptor, isShared ? other.st_mode & 0777 : (other.st_mode & 0700) | everybody << 3 | everybody)
+        == 0;
+}
+
 NewFile::NewFile(std::string nativePath) : path_(std::move(nativePath))
 {
     // A link stays, and what it leads to is replaced.
@@ -158,19 +169,21 @@ NewFile::NewFile(std::string nativePath) : path_(std::move(nativePath))
         path_ = real;
         std::free(real);
     }
+    struct stat old;
+    const bool replaces = stat(path_.c_str(), &old) == 0;
+    const unsigned mode = replaces ? 0600 : 0666;
     // Without a name until it is complete, where the disk can do that: a program that is killed leaves nothing.
     if (access("/proc/self/fd", X_OK) == 0)
-        descriptor_ = open(parentOf(path_).c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0666);
+        descriptor_ = open(parentOf(path_).c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode);
     if (descriptor_ < 0)
-        descriptor_ = makeUnique(written_, parentOf(path_) + "/.new", "", 0666);
+        descriptor_ = makeUnique(written_, parentOf(path_) + "/.new", "", mode);
     if (descriptor_ < 0) {
         written_.clear();
         failSystem();
         return;
     }
-    struct stat old;
-    if (stat(path_.c_str(), &old) == 0)
-        fchmod(descriptor_, old.st_mode & 0777);
+    if (replaces)
+        takeRightsOf(old, descriptor_);
 }
 
 NewFile::~NewFile()

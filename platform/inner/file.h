@@ -3,6 +3,8 @@
 
 #include "platform/types.h"
 
+#include <sys/stat.h>
+
 #include <atomic>
 #include <memory>
 #include <string>
@@ -33,6 +35,10 @@ bool writeAt(int descriptor, const void* bytes, size_t count, int64_t position, 
 // Names in a folder are on the disk when this answers; false, with the last error set,
 // when the disk fails.
 bool flushFolder(const std::string& nativePath);
+
+// Gives a new file to those who have the other one, with the same rights. Where that can't be done,
+// the group it has instead may do no more than everybody.
+bool takeRightsOf(const struct stat& other, int descriptor);
 
 // Whether somebody has the file open, in any process.
 bool isInUse(const std::string& nativePath);

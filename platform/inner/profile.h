@@ -14,8 +14,9 @@ namespace platform {
 class Profile {
 public:
     explicit Profile(std::string text = {}) : text_(std::move(text)) {}
-    // Empty when there is no such file.
-    static Profile load(const std::string& nativePath);
+    // Empty when there is no such file; nothing, with the last error set, when it can't be read.
+    static std::optional<Profile> read(const std::string& nativePath);
+    static Profile load(const std::string& nativePath) { return read(nativePath).value_or(Profile()); }
 
     const std::string& text() const { return text_; }
 

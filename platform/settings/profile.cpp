@@ -2,6 +2,7 @@
 
 #include "platform/inner/profile.h"
 
+#include "platform/companionfile.h"
 #include "platform/file.h"
 #include "platform/inner/made.h"
 #include "platform/inner/path.h"
@@ -15,7 +16,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <unordered_map>
@@ -229,28 +229,61 @@ std::map<std::string, std::string> offered(const char* section, const char* key 
     return values ? values() : std::map<std::string, std::string>();
 }
 
-// Keeps other writers of a folder's profiles away. The folder is locked, since
-// the file itself is replaced.
-class FolderLock {
+// Keeps other writers of a folder's profiles away, on other computers too: network disks hand on locks of bytes, but
+// none of folders. The locked file is there only meanwhile, since a profile itself is replaced.
+class ProfileLock {
 public:
-    explicit FolderLock(const std::string& nativeFile)
-        : folder_(open(nativeFile.substr(0, nativeFile.rfind('/') + 1).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC))
+    explicit ProfileLock(const std::string& profile)
+        : path_(profile.substr(0, profile.rfind('/') + 1) + ".settings-lock")
     {
-        if (folder_ >= 0)
-            while (flock(folder_, LOCK_EX) != 0 && errno == EINTR) {}
+        while ((file_ = openOrMake()) >= 0 && !lock())
+            close(file_);
     }
-    ~FolderLock()
+    ~ProfileLock()
     {
-        if (folder_ >= 0)
-            close(folder_);
+        // The mark tells those who wait for it that they need another. Links wouldn't: a network disk keeps the file
+        // under another name.
+        if (file_ < 0)
+            return;
+        if (unlink(path_.c_str()) == 0 && ftruncate(file_, 1) != 0) {
+            // On a disk that can't do even that, two may write at once.
+        }
+        close(file_);
     }
-    FolderLock(const FolderLock&) = delete;
-    FolderLock& operator=(const FolderLock&) = delete;
-
-    explicit operator bool() const { return folder_ >= 0; }
+    ProfileLock(const ProfileLock&) = delete;
+    ProfileLock& operator=(const ProfileLock&) = delete;
 
 private:
-    int folder_;
+    // -1 in a folder that takes no files: nobody replaces a profile there.
+    int openOrMake() const
+    {
+        for (int attempt = 0; attempt < 1000; attempt++) {
+            int file = open(path_.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW);
+            if (file < 0 && errno == ENOENT) {
+                file = open(path_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+                if (file >= 0)
+                    fchmod(file, 0666);  // whatever the user's mask keeps from others
+                else if (errno != EEXIST && errno != ENOENT)
+                    return -1;
+            }
+            if (file >= 0)
+                return file;
+            usleep(1000);  // somebody is just making or removing it
+        }
+        return -1;
+    }
+    bool lock() const
+    {
+        struct flock all = {};
+        all.l_type = F_WRLCK;
+        all.l_whence = SEEK_SET;
+        while (fcntl(file_, F_OFD_SETLKW, &all) != 0 && errno == EINTR) {}
+        struct stat state;
+        return fstat(file_, &state) != 0 || state.st_size == 0;
+    }
+
+    const std::string path_;
+    int file_;
 };
 
 }
@@ -261,22 +294,26 @@ bool sameLetters(std::string_view a, std::string_view b)
                       [](char x, char y) { return CharLower(x) == CharLower(y); });
 }
 
-Profile Profile::load(const std::string& nativePath)
+std::optional<Profile> Profile::read(const std::string& nativePath)
 {
-    std::string text;
-    const int file = nativePath.empty() ? -1 : open(nativePath.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-    if (file < 0)
+    const int file = open(nativePath.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    if (file < 0 && errno == ENOENT)
         return Profile();
+    std::string text;
+    ssize_t part = file < 0 ? -1 : 0;
     struct stat state;
-    if (fstat(file, &state) == 0 && S_ISREG(state.st_mode)) {
+    if (file >= 0 && fstat(file, &state) == 0 && S_ISREG(state.st_mode)) {
         text.resize(size_t(state.st_size));
         size_t done = 0;
-        for (ssize_t part; done < text.size() && (part = read(file, text.data() + done, text.size() - done)) > 0;)
+        while (done < text.size() && (part = ::read(file, text.data() + done, text.size() - done)) > 0)
             done += size_t(part);
         text.resize(done);
     }
-    close(file);
-    return Profile(std::move(text));
+    if (part < 0)
+        SetLastError(ErrorOf(errno));
+    if (file >= 0)
+        close(file);
+    return part < 0 ? std::nullopt : std::optional(Profile(std::move(text)));
 }
 
 std::optional<std::string_view> Profile::find(std::string_view section, std::string_view key) const
@@ -395,29 +432,32 @@ bool WritePrivateProfileString(const char* section, const char* key, const char*
     const std::string native = NativePath(path);
     if (native.empty())
         return false;
-    const FolderLock lock(native);
-    if (!lock) {
+    if (access(native.substr(0, native.rfind('/') + 1).c_str(), F_OK) != 0) {
         SetLastError(ERROR_PATH_NOT_FOUND);
         return false;
     }
-    Profile profile = Profile::load(native);
-    const std::string before = profile.text();
+    const ProfileLock lock(NativePath(PathBehindLinks(path)));
+    // One that can't be read isn't replaced: it may hold other people's settings.
+    std::optional<Profile> profile = Profile::read(native);
+    if (!profile)
+        return false;
+    const std::string before = profile->text();
     if (!key)
-        profile.removeSection(section);
+        profile->removeSection(section);
     else if (!value)
-        profile.remove(section, key);
+        profile->remove(section, key);
     else
-        profile.set(section, key, value);
-    if (profile.text() == before)
+        profile->set(section, key, value);
+    if (profile->text() == before)
         return true;
     // "a=b" and ";a" are no names: nobody would find them again.
-    if (key && value && !profile.find(section, key)) {
+    if (key && value && !profile->find(section, key)) {
         SetLastError(ERROR_INVALID_PARAMETER);
         return false;
     }
     return ReplaceFile(path, [&](HANDLE handle) {
         uint32_t done = 0;
-        return WriteFile(handle, profile.text().data(), uint32_t(profile.text().size()), &done);
+        return WriteFile(handle, profile->text().data(), uint32_t(profile->text().size()), &done);
     });
 }
 

@@ -1,6 +1,7 @@
 #include "platform/settings.h"
 #include "platform/file.h"
 #include "platform/inner/path.h"
+#include "tests/account.h"
 #include "tests/installation.h"
 #include "tests/platform/locales.h"
 
@@ -10,6 +11,7 @@
 #include <filesystem>
 #include <fstream>
 #include <spawn.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 extern char** environ;
@@ -316,6 +318,35 @@ TEST_CASE("two processes write settings at the same time and lose none")
     const std::string names = GetPrivateProfileString("shared", nullptr, "", "shared.ini");
     CHECK(std::count(names.begin(), names.end(), '\0') == 1000);
     RegCloseKey(key);
+}
+
+TEST_CASE("accounts that share a folder write into one profile, and none replaces what it can't read")
+{
+    if (!Account::canChange())
+        return;
+    constexpr gid_t pupils = 3000;
+    std::string folder = std::filesystem::temp_directory_path() / "vellumia-class-XXXXXX";
+    REQUIRE(mkdtemp(folder.data()));
+    const std::string native = folder + "/common.ini", path = "C:" + native;
+    std::ofstream(native) << "[points]\nteacher=1\n";
+    for (const std::string& shared : {folder, native}) {
+        REQUIRE(chown(shared.c_str(), 0, pupils) == 0);
+        REQUIRE(chmod(shared.c_str(), 0770) == 0);
+    }
+    const auto write = [&](uid_t user) {
+        const Account account(user, user, pupils);
+        return WritePrivateProfileString("points", std::to_string(user).c_str(), "2", path.c_str());
+    };
+    for (const uid_t user : {2001, 2002, 2003})
+        CHECK(write(user));
+    const std::string all = "[points]\nteacher=1\n2001=2\n2002=2\n2003=2\n";
+    CHECK(contents(native) == all);
+
+    REQUIRE(chmod(native.c_str(), 0600) == 0);
+    CHECK(!write(2001));
+    CHECK(contents(native) == all);
+    CHECK(std::distance(std::filesystem::directory_iterator(folder), {}) == 1);
+    std::filesystem::remove_all(folder);
 }
 
 TEST_CASE("a process that opens the registry adds what is missing and removes what ended with the login")
