@@ -16,10 +16,12 @@ std::string PathBehindLinks(std::string_view path);
 
 // Both answer INVALID_HANDLE_VALUE with the last error set.
 
-// To read a plain file of the user's own or of whoever owns the other; error 5 for any else.
+// To read a plain file of the user's own, or of anybody who may write into the other as well; error 5 for any else.
 HANDLE OpenCompanionFile(std::string_view path, HANDLE other);
-// A new one, which those may read who may read the other. Error 80: there is a file.
+// A new one, which those may read who may read the other; or one that was emptied. Error 80: there is a file.
 HANDLE CreateCompanionFile(std::string_view path, HANDLE other);
+// In a folder where nobody removes the files of others, it is emptied.
+void RemoveCompanionFile(std::string_view path, HANDLE other);
 
 #pragma GCC visibility pop
 

@@ -38,10 +38,12 @@ constexpr int rootRecords = 32;
 enum BookFlags : uint32_t {
     BOOK_CACHE_KIND = 0xF,
     BOOK_CACHE_TYPE = 0xF0,
+    BOOK_OLD_ELSEWHERE = 1 << 13,  // only while a save runs: its way back lies among the files of whoever saves
     BOOK_OPEN_READ_ONLY = 1 << 14,
     BOOK_SAVE_OPTION = 1 << 15,
     BOOK_FLAGS_UNKNOWN = 0x7FFF0000,  // nobody sets them: not a book, or damaged
     BOOK_SAVE_RUNS = 0x80000000,      // a save has begun and not ended
+    BOOK_SAVE_MARKS = BOOK_OLD_ELSEWHERE | BOOK_SAVE_RUNS,
 };
 
 struct ObjFileHeader {

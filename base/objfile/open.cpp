@@ -80,9 +80,9 @@ Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
     return header;
 }
 
-void tellInterrupted(const char* path)
+void tellInterrupted(const char* path, bool waitsForOther)
 {
-    MessageBox(0, LocalizedString(213).c_str(), path, MB_TASKMODAL | MB_ICONHAND);
+    MessageBox(0, LocalizedString(waitsForOther ? 220 : 213).c_str(), path, MB_TASKMODAL | MB_ICONHAND);
 }
 
 // Only slow places are worth a copy.
@@ -178,7 +178,7 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     TRY(callStream(ObjStreamMarkNet, book.get()));
     if (!ObjFileExists(book.get()))
         return Status::BadPath;
-    TRY(undoBrokenSave(book->path));
+    TRY_SET(const bool oldIsKnown, undoBrokenSave(book->path));
 
     auto file = std::make_unique<ObjFileRecord>();
     AtExit close([&] { closeStreams(*file); });
@@ -191,10 +191,18 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     if (header->type != type)
         return Status::WrongFileType;
     TRY(knowType(type));
-    if (header->number(HDR_FLAGS) & BOOK_SAVE_RUNS)
-        tellInterrupted(file->book->path);
+    const uint32_t flags = header->number(HDR_FLAGS);
+    if (flags & BOOK_SAVE_RUNS) {
+        // Where somebody else has the old bytes, another save would make the damage final.
+        const bool waitsForOther = flags & BOOK_OLD_ELSEWHERE || !oldIsKnown;
+        if (waitsForOther && !ObjNetOpenToRead(file->book.get()))
+            return Status::OpenFailed;
+        tellInterrupted(file->book->path, waitsForOther);
+    }
 
-    TRY(openTemporary(*file));
+    // A full disk keeps nobody from reading.
+    if (const auto opened = openTemporary(*file); opened.status() != Status::DiskFull)
+        TRY(opened);
     file->type = type;
     file->header = *header;
     file->state = ObjStreamIsReadOnly(file->book.get()) ? OBJ_READ_ONLY : 0;
@@ -205,7 +213,7 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
         ExeGetVersion(&ignored, program, &major, &second, &third, &file->version[3]);
     }
     if (isRemote(*file->book)) {
-        const uint32_t kind = header->number(HDR_FLAGS) & BOOK_CACHE_KIND;
+        const uint32_t kind = flags & BOOK_CACHE_KIND;
         if (kind == 1)
             cacheInTemporary(*file);
         else if (kind == 2)

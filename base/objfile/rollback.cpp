@@ -5,6 +5,8 @@
 // - It is complete and on the disk before the first byte of the book changes. One
 //   that is not complete belongs to a book that nobody has touched.
 // - It is removed after the book is complete and on the disk.
+// - Whoever may write the book can use it. Only one that lies elsewhere is of use to nobody
+//   but its user, and the book says so.
 // - There may be two: one that can't be removed from the book's folder, and a newer
 //   one elsewhere. The newer one comes first: a book whose next save has just begun
 //   looks like one whose last save hasn't ended.
@@ -151,15 +153,14 @@ bool isComplete(SummedFile& file, RollbackHeader& header)
 
 enum class Found { Complete, HalfSaved, Foreign };
 
-// The header changes last, but a crash may leave any mixture of the two. Bit 31 of
-// the flags is set while a save runs.
+// The header changes last, but a crash may leave any mixture of the two, and the marks of a save that runs.
 Found compare(const StoredHeader& now, const RollbackHeader& header)
 {
     if (now == header.after)
         return Found::Complete;
-    constexpr size_t saveRuns = 235;
+    constexpr size_t flags = 8 + HDR_FLAGS;
     for (size_t i = 0; i < now.size(); i++) {
-        const std::byte mask = i == saveRuns ? std::byte{0x7F} : std::byte{0xFF};
+        const auto mask = i - flags < 4 ? std::byte(~(BOOK_SAVE_MARKS >> 8 * (i - flags))) : std::byte{0xFF};
         if ((now[i] & mask) != (header.before[i] & mask) && (now[i] & mask) != (header.after[i] & mask))
             return Found::Foreign;
     }
@@ -178,6 +179,20 @@ Result<void> putBack(SummedFile& file, const RollbackHeader& header, HANDLE book
         && SetFilePointer(book, int64_t(header.bookBytes), FILE_BEGIN) >= 0 && SetEndOfFile(book)
         && FlushFileBuffers(book);
     return done ? Status::Ok : Status::WriteFailed;
+}
+
+// Somebody may have a file of that name himself.
+void removeOld(const std::string& path, HANDLE book)
+{
+    uint32_t magic = rollbackMagic;
+    {
+        SummedFile file(CreateFile(path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING));
+        if (!file
+            || (GetFileSize(file.handle()) != 0
+                && !(file.read(std::as_writable_bytes(std::span(&magic, 1))) && magic == rollbackMagic)))
+            return;
+    }
+    RemoveCompanionFile(path, book);
 }
 
 // Puts the old bytes back when they are needed. True: they are of no use any more.
@@ -238,8 +253,8 @@ Result<void> write(const std::string& path, HANDLE book, BookLocatorReader& read
 
 }
 
-Result<void> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint64_t bookBytes,
-                     const StoredHeader& after, std::vector<Range> ranges)
+Result<OldBytes> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint64_t bookBytes,
+                         const StoredHeader& after, std::vector<Range> ranges)
 {
     const uint32_t base = book.base;
     RollbackHeader header = {.bookBytes = bookBytes, .base = base, .after = after};
@@ -248,7 +263,7 @@ Result<void> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint6
     ranges = tidy(std::move(ranges), bookBytes);
     header.ranges = uint32_t(ranges.size());
 
-    forgetOld(book.path);
+    forgetOld(book);
     const std::string name = PathBehindLinks(book.path);
     if (GetFileAttributes(pathElsewhere(name)) != INVALID_FILE_ATTRIBUTES)
         return Status::WriteFailed;
@@ -256,7 +271,7 @@ Result<void> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint6
     for (const std::string& path : {pathBeside(name), pathElsewhere(name)}) {
         const auto done = write(path, book.file, reader, header, ranges);
         if (done)
-            return done;
+            return path == pathBeside(name) ? OldBytes::Beside : OldBytes::Elsewhere;
         if (done.status() == Status::OpenFailed)
             continue;
         DeleteFile(path);
@@ -267,17 +282,18 @@ Result<void> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint6
     return reason;
 }
 
-void forgetOld(const std::string& book)
+void forgetOld(const ObjFileStream& book)
 {
-    const std::string name = PathBehindLinks(book);
-    DeleteFile(pathBeside(name));
-    DeleteFile(pathElsewhere(name));
+    const std::string name = PathBehindLinks(book.path);
+    removeOld(pathBeside(name), book.file);
+    removeOld(pathElsewhere(name), book.file);
 }
 
-Result<void> undoBrokenSave(const std::string& book, ObjFileStream* open)
+Result<bool> undoBrokenSave(const std::string& book, ObjFileStream* open)
 {
     std::optional<SummedFile> closed;
     const std::string name = PathBehindLinks(book);
+    bool isKnown = true;
     for (const std::string& path : {pathElsewhere(name), pathBeside(name)}) {
         if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES)
             continue;
@@ -285,14 +301,16 @@ Result<void> undoBrokenSave(const std::string& book, ObjFileStream* open)
             closed.emplace(CreateFile(book, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING));
         // Somebody may be saving it right now. One that can't be written comes to no harm.
         if (closed && !*closed)
-            return GetLastError() == ERROR_SHARING_VIOLATION ? Status::OpenFailed : Status::Ok;
+            return GetLastError() == ERROR_SHARING_VIOLATION ? Result<bool>(Status::OpenFailed) : true;
         bool isUseless = false;
         {
             const HANDLE handle = open ? open->file : closed->handle();
             // Somebody else's could make any book of this one. The book itself tells that its save was cut short.
             SummedFile file(OpenCompanionFile(path, handle));
-            if (!file)
+            if (!file) {
+                isKnown = false;
                 continue;
+            }
             // The file service knows where the handle stood.
             const int64_t place = SetFilePointer(handle, 0, FILE_CURRENT);
             const auto undone = undoWith(file, handle);
@@ -302,9 +320,9 @@ Result<void> undoBrokenSave(const std::string& book, ObjFileStream* open)
             isUseless = *undone;
         }
         if (isUseless)
-            DeleteFile(path);
+            removeOld(path, open ? open->file : closed->handle());
     }
-    return {};
+    return isKnown;
 }
 
 }

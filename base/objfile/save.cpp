@@ -102,7 +102,7 @@ public:
             return done;
         }
         changes_.keep();
-        forgetOld(book_.path);
+        forgetOld(book_);
         finish();
         return {};
     }
@@ -290,7 +290,7 @@ private:
         header_.full = root.isFull;
         // Kinds of caches reach a file only when it is made.
         const uint32_t readOnly = file_.header.number(HDR_FLAGS) & BOOK_OPEN_READ_ONLY;
-        header_.setNumber(HDR_FLAGS, (old->number(HDR_FLAGS) & ~(BOOK_OPEN_READ_ONLY | BOOK_SAVE_RUNS)) | readOnly);
+        header_.setNumber(HDR_FLAGS, (old->number(HDR_FLAGS) & ~(BOOK_OPEN_READ_ONLY | BOOK_SAVE_MARKS)) | readOnly);
         header_.setNumber(HDR_SAVED_AT, GetTickCount());
     }
 
@@ -308,7 +308,9 @@ private:
         for (const Write& write : writes_)
             ranges.push_back(write.range);
         StreamReader book(book_);
-        return keepOld(book_, book, uint64_t(bookBytes_), stored(header_), std::move(ranges));
+        TRY_SET(const OldBytes kept, keepOld(book_, book, uint64_t(bookBytes_), stored(header_), std::move(ranges)));
+        marks_ = kept == OldBytes::Elsewhere ? BOOK_SAVE_MARKS : BOOK_SAVE_RUNS;
+        return {};
     }
 
     Result<void> writeAll()
@@ -324,11 +326,11 @@ private:
             return writeTo(book_, book_.base + 8 + HDR_FLAGS, &flags, sizeof flags);
         };
         const uint32_t flags = header_.number(HDR_FLAGS);
-        TRY(writeFlags(loadNumber<uint32_t>(&before_[8 + HDR_FLAGS]) | BOOK_SAVE_RUNS));
+        TRY(writeFlags(loadNumber<uint32_t>(&before_[8 + HDR_FLAGS]) | marks_));
         for (const Write& write : writes_)
             TRY(write.run(book));
         ObjFileHeader running = header_;
-        running.setNumber(HDR_FLAGS, flags | BOOK_SAVE_RUNS);
+        running.setNumber(HDR_FLAGS, flags | marks_);
         TRY(writeTo(book_, book_.base, stored(running).data(), headerBytes));
         // The flag goes when all else is on the disk, the old bytes when the flag is gone.
         if (!FlushFileBuffers(book_.file))
@@ -366,7 +368,7 @@ private:
                 file_.directory.block(level, uint16_t(index)).isChanged = false;
         const uint32_t flags = file_.header.number(HDR_FLAGS);
         file_.header = header_;
-        file_.header.setNumber(HDR_FLAGS, flags & ~BOOK_SAVE_RUNS);
+        file_.header.setNumber(HDR_FLAGS, flags & ~BOOK_SAVE_MARKS);
         file_.onDisk = stored(header_);
         file_.cachedEnd = 0;  // a copy of its beginning is out of date
         file_.bookSpace = std::move(space_);
@@ -385,6 +387,7 @@ private:
     std::vector<Write> writes_;
     const StoredHeader before_;
     ObjFileHeader header_;
+    uint32_t marks_ = 0;  // in the book while this save runs
     int64_t bookBytes_ = 0;
 };
 

@@ -277,10 +277,15 @@ int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition)
     setReadOnly(stream, false);
     if (openRouted(stream, GENERIC_READ | GENERIC_WRITE, how))
         return 1;
-    if (how != OPEN_EXISTING || stream->flags & STREAM_WANTS_WRITING)
-        return 0;
+    return how == OPEN_EXISTING && !(stream->flags & STREAM_WANTS_WRITING) && ObjNetOpenToRead(stream);
+}
+
+int ObjNetOpenToRead(ObjFileStream* stream)
+{
+    if (stream->file != INVALID_HANDLE_VALUE)
+        ObjNetClose(stream);
     setReadOnly(stream, true);  // told first: such files may be read ahead
-    if (openRouted(stream, GENERIC_READ, how))
+    if (openRouted(stream, GENERIC_READ, OPEN_EXISTING))
         return 1;
     setReadOnly(stream, false);
     return 0;

@@ -100,6 +100,8 @@ int ObjStreamIsReadOnly(ObjFileStream* stream);
 // Opens a routed file, or deletes it. 1 when done. Without a disposition (0) the
 // file must exist, and one that can't be written is opened for reading.
 int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition);
+// Only to be read, also when it was open for more.
+int ObjNetOpenToRead(ObjFileStream* stream);
 int ObjNetClose(ObjFileStream* stream);
 
 int ObjFileExists(ObjFileStream* stream);

@@ -6,10 +6,14 @@
 #include "platform/inner/wide.h"
 
 #include <fcntl.h>
+#include <grp.h>
+#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
+#include <vector>
 
 namespace platform {
 
@@ -27,6 +31,47 @@ bool stateOf(HANDLE file, struct stat* state)
     return opened && fstat(opened->descriptor, state) == 0;
 }
 
+bool isInGroup(uid_t user, gid_t group)
+{
+    const passwd* const account = getpwuid(user);
+    if (!account)
+        return false;
+    int count = 0;
+    getgrouplist(account->pw_name, account->pw_gid, nullptr, &count);
+    std::vector<gid_t> groups(size_t(count), 0);
+    return getgrouplist(account->pw_name, account->pw_gid, groups.data(), &count) >= 0
+        && std::ranges::find(groups, group) != groups.end();
+}
+
+bool mayWrite(uid_t user, const struct stat& file)
+{
+    return user == file.st_uid || file.st_mode & S_IWOTH || (file.st_mode & S_IWGRP && isInGroup(user, file.st_gid));
+}
+
+// A plain file of the user's own, or of anybody who may write into the other as well.
+std::shared_ptr<OpenedFile> openTrusted(std::string_view path, HANDLE other, uint32_t access)
+{
+    const bool writes = access & GENERIC_WRITE;
+    // Without waiting: it may be a pipe.
+    const int flags = O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | (writes ? O_RDWR : O_RDONLY);
+    const int descriptor = open(NativePath(path).c_str(), flags);
+    if (descriptor < 0) {
+        SetLastError(ErrorOf(errno));
+        return nullptr;
+    }
+    auto opened = std::make_shared<OpenedFile>(descriptor, access);
+    struct stat state, others;
+    const bool isTrusted = fstat(descriptor, &state) == 0 && S_ISREG(state.st_mode)
+        && (state.st_uid == geteuid() || (stateOf(other, &others) && mayWrite(state.st_uid, others)));
+    // Another name of a file is as good as a link.
+    if (isTrusted && (!writes || (state.st_nlink == 1 && state.st_mode & 0222)))
+        return opened;
+    SetLastError(ERROR_ACCESS_DENIED);
+    return nullptr;
+}
+
+HANDLE keepIfOpen(std::shared_ptr<OpenedFile> file) { return file ? keepFile(std::move(file)) : INVALID_HANDLE_VALUE; }
+
 }
 
 std::string PathBehindLinks(std::string_view path)
@@ -39,30 +84,39 @@ std::string PathBehindLinks(std::string_view path)
 
 HANDLE OpenCompanionFile(std::string_view path, HANDLE other)
 {
-    // Without waiting: it may be a pipe.
-    const int descriptor = open(NativePath(path).c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY);
-    if (descriptor < 0)
-        return refuse(ErrorOf(errno));
-    auto opened = std::make_shared<OpenedFile>(descriptor, GENERIC_READ);
-    struct stat state, others;
-    if (fstat(descriptor, &state) != 0 || !S_ISREG(state.st_mode)
-        || (state.st_uid != geteuid() && !(stateOf(other, &others) && state.st_uid == others.st_uid)))
-        return refuse(ERROR_ACCESS_DENIED);
-    return keepFile(std::move(opened));
+    return keepIfOpen(openTrusted(path, other, GENERIC_READ));
 }
 
 HANDLE CreateCompanionFile(std::string_view path, HANDLE other)
 {
     const HANDLE file = CreateFile(path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, CREATE_NEW);
+    if (file == INVALID_HANDLE_VALUE && GetLastError() == ERROR_FILE_EXISTS) {
+        auto emptied = openTrusted(path, other, GENERIC_READ | GENERIC_WRITE);
+        struct stat state;
+        if (emptied && (fstat(emptied->descriptor, &state) != 0 || state.st_size != 0))
+            return refuse(ERROR_FILE_EXISTS);
+        return keepIfOpen(std::move(emptied));
+    }
     const auto opened = file == INVALID_HANDLE_VALUE ? nullptr : findFile(file);
     struct stat others;
-    if (opened && fchmod(opened->descriptor, stateOf(other, &others) ? others.st_mode & 0777 : 0600) != 0) {
+    if (opened
+        && !(stateOf(other, &others) ? takeRightsOf(others, opened->descriptor)
+                                     : fchmod(opened->descriptor, 0600) == 0)) {
         const uint32_t error = ErrorOf(errno);
         CloseHandle(file);
         DeleteFile(path);
         return refuse(error);
     }
     return file;
+}
+
+void RemoveCompanionFile(std::string_view path, HANDLE other)
+{
+    if (DeleteFile(path))
+        return;
+    const auto left = openTrusted(path, other, GENERIC_READ | GENERIC_WRITE);
+    if (left && ftruncate(left->descriptor, 0) != 0)
+        SetLastError(ErrorOf(errno));
 }
 
 }

@@ -52,7 +52,7 @@ Result<void> NewBook::begin(const CopyRequest& request)
     nameCodePage(header);
     header.setNumber<uint16_t>(HDR_DIRECTORY, 0);
     header.setNumber<uint16_t>(HDR_PARTS, 0);
-    header.setNumber(HDR_FLAGS, header.number(HDR_FLAGS) & ~BOOK_SAVE_RUNS);
+    header.setNumber(HDR_FLAGS, header.number(HDR_FLAGS) & ~BOOK_SAVE_MARKS);
     header.setNumber(HDR_SAVED_AT, GetTickCount());
     header.freeSize = freeListBytes;
     const auto stubEnd =

@@ -18,15 +18,18 @@ struct Range {
     uint64_t bytes = 0;
 };
 
+enum class OldBytes { Beside, Elsewhere };  // the book; there nobody but this user finds them
+
 // What the save is about to overwrite, the header among it. It is on the disk when
 // this answers. The new header tells later whether the save was complete.
-Result<void> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint64_t bookBytes,
-                     const StoredHeader& after, std::vector<Range> ranges);
+Result<OldBytes> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint64_t bookBytes,
+                         const StoredHeader& after, std::vector<Range> ranges);
 // The save is complete.
-void forgetOld(const std::string& book);
+void forgetOld(const ObjFileStream& book);
 // Puts back what a save has left half done; nothing when there is no such save. A
 // book that this process has open is changed through its stream. A failure leaves
-// everything as it is, to be tried again.
-Result<void> undoBrokenSave(const std::string& book, ObjFileStream* open = nullptr);
+// everything as it is, to be tried again. False: there is a file for it that this
+// user can't read or mustn't believe.
+Result<bool> undoBrokenSave(const std::string& book, ObjFileStream* open = nullptr);
 
 }

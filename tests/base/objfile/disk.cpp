@@ -125,7 +125,7 @@ void addName(const char* path, const std::string& before = {})
 }
 
 bool Disk::isCdrom;
-std::string Disk::fullFor;
+std::string Disk::fullFor, Disk::foreignLink;
 std::atomic<uint64_t> Disk::read, Disk::written;
 
 void Disk::failAt(int n, Kind kind)
@@ -162,6 +162,15 @@ int open(const char* path, int flags, ...)
     if (isNew && file >= 0)
         addName(path);
     return file;
+}
+
+int stat(const char* path, struct stat* state) noexcept
+{
+    if (!Disk::foreignLink.empty() && std::string_view(path).ends_with(Disk::foreignLink)) {
+        errno = EACCES;
+        return -1;
+    }
+    return fstatat(AT_FDCWD, path, state, 0);
 }
 
 ssize_t pread(int file, void* bytes, size_t count, off_t position)

@@ -24,6 +24,9 @@ struct Disk {
     // No file with this in its path finds room.
     static std::string fullFor;
 
+    // The kernel doesn't follow the link with this name, as one of another user's in a folder like /tmp.
+    static std::string foreignLink;
+
     // Whether books seem to lie on a slow disc that nobody can write.
     static bool isCdrom;
 

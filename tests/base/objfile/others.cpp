@@ -5,7 +5,9 @@
 
 #include "common/guards.h"
 #include "platform/test.h"
+#include "tests/account.h"
 
+#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -165,6 +167,104 @@ TEST_CASE("a link in the place of the rollback file leads a save to nobody's wor
     book.newSegment(5, "page");
     CHECK(book.save());
     CHECK(contentsOf(testPath("victim")) == "somebody's work");
+}
+
+TEST_CASE("a file that is called like a rollback file stays, and the book is saved beside it")
+{
+    const Store store;
+    Book book("named.vlk");
+    writeFile(book.path + ".undo", "somebody's work");
+    book.newSegment(5, "page");
+    CHECK(book.save());
+    book.close(1);
+    book.open();
+    CHECK(book.isAsExpected());
+    CHECK(contentsOf(book.path + ".undo") == "somebody's work");
+}
+
+TEST_CASE("nothing is written where another user's link leads")
+{
+    writeFile(testPath("private"), "somebody's work");
+    writeFile(testPath("handout"), "for all");
+    fs::create_symlink(home() / "private", home() / "planted");
+    Disk::foreignLink = "planted";
+    CHECK(!CopyFile(testPath("handout"), testPath("planted"), false));
+    CHECK(!ReplaceFile(testPath("planted"), [](HANDLE) { return true; }));
+    Disk::foreignLink = "";
+    CHECK(contentsOf(testPath("private")) == "somebody's work");
+}
+
+TEST_CASE("a book that somebody else has half saved is mended by all who may write it, or else only read")
+{
+    if (!Account::canChange())
+        return;
+    const Store store;
+    const passwd* const nobody = getpwnam("nobody");  // every system has one
+    REQUIRE(nobody);
+    const uid_t user = nobody->pw_uid;
+    const gid_t pupils = nobody->pw_gid;
+    Book book("words.vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    book.close(1);
+    const Model old = book.model;
+    REQUIRE(chown((home() / "words.vlk").c_str(), 0, pupils) == 0);
+    REQUIRE(chown(home().c_str(), 0, pupils) == 0);
+    fs::permissions(home() / "words.vlk", fs::perms(0660));
+    std::vector<fs::path> folders = {home() / "temporary"};
+    for (const auto& entry : fs::recursive_directory_iterator(home() / "data"))
+        if (entry.is_directory())
+            folders.push_back(entry.path());
+    for (const fs::path& folder : folders)
+        fs::permissions(folder, fs::perms(0777));
+    const auto breakSave = [&] {
+        const Account account(user, 4001, pupils);
+        book.open();
+        book.write(record, "new");
+        saveHalf(book);
+    };
+    const auto mend = [&] {
+        const Account account(4002, 4002, pupils);
+        book.open();
+        CHECK(book.holds(old));
+        book.write(record, "old");
+        CHECK(book.save());
+        book.close(1);
+    };
+    for (const int rights : {0770, 01770}) {
+        CAPTURE(rights);
+        fs::permissions(home(), fs::perms(rights));
+        breakSave();
+        mend();
+    }
+
+    // In a folder that takes no new file, only he who saved has what the save has overwritten.
+    fs::permissions(home(), fs::perms(0750));
+    fs::remove(undoBeside("words.vlk"));
+    breakSave();
+    fs::path kept;
+    for (const auto& entry : fs::recursive_directory_iterator(home() / "data"))
+        if (entry.path().extension() == ".undo")
+            kept = entry.path();
+    fs::rename(kept, home() / "kept");
+    std::string told;
+    const TestAnswers before = TestAnswer([&](const TestQuestion& question) {
+        told += question.text;
+        return question.usual;
+    });
+    {
+        const Account account(4002, 4002, pupils);
+        book.open();
+        CHECK(told.find("whoever saved this book last") != told.npos);
+        ObjSetHdrLong(&book.status, book.file, HDR_BOOK, record);
+        CHECK(!book.save());
+        CHECK(book.status == STATUS(Status::ReadOnly));
+        book.close(1);
+    }
+    TestAnswer(before);
+    fs::rename(home() / "kept", kept);
+    mend();
+    fs::permissions(home(), fs::perms(0700));
 }
 
 TEST_CASE("a book that was half saved through a link is mended by its own name")
