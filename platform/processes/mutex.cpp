@@ -70,7 +70,8 @@ struct NamedMutex {
         others.l_start = existsByte;
         others.l_len = 1;
         existed = fcntl(descriptor, F_OFD_GETLK, &others) == 0 && others.l_type != F_UNLCK;
-        if ((!existed && !make) || ftruncate(descriptor, sizeof *lock) != 0)
+        // With its room on the disk: touching a mapped page that has none ends the program.
+        if ((!existed && !make) || (errno = posix_fallocate(descriptor, 0, sizeof *lock)) != 0)
             return false;
         void* memory = mmap(nullptr, sizeof *lock, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
         if (memory == MAP_FAILED)
