@@ -11,6 +11,8 @@
 #include "runtime/shared/reach.h"
 #include "util/systemfolders.h"
 
+#include <chrono>
+#include <thread>
 #include <utility>
 
 namespace runtime {
@@ -26,12 +28,18 @@ bool fail(FileResult result)
     return false;
 }
 
-// The system's file, for one transfer.
+// The system's file, for one transfer. Other readers may be writing into it just now: that takes them a moment.
 class Transfer {
 public:
     Transfer(std::string_view path, bool readOnly, uint32_t how = OPEN_EXISTING)
-        : handle_(CreateFile(path, readOnly ? GENERIC_READ : GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, how))
     {
+        const uint32_t access = readOnly ? GENERIC_READ : GENERIC_READ | GENERIC_WRITE;
+        for (int attempt = 0; attempt < 100; attempt++) {
+            handle_ = CreateFile(path, access, FILE_SHARE_READ, how);
+            if (*this || GetLastError() != ERROR_SHARING_VIOLATION)
+                break;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
     }
     ~Transfer()
     {
@@ -43,7 +51,7 @@ public:
     HANDLE operator*() const { return handle_; }
 
 private:
-    HANDLE handle_;
+    HANDLE handle_ = INVALID_HANDLE_VALUE;
 };
 
 // Holds bytes that were read ahead or bytes that wait to be written, never both.
@@ -80,13 +88,13 @@ struct TextFile {
             return true;
         const Transfer file(path, false);
         if (!file)
-            return breakDown(FileResult::Failed);
+            return breakDown(GetLastError() == ERROR_SHARING_VIOLATION ? FileResult::InUse : FileResult::Failed);
         start = std::exchange(appends, false) ? SetFilePointer(*file, 0, FILE_END)
                                               : SetFilePointer(*file, start, FILE_BEGIN);
         uint32_t done = 0;
         if (start < 0 || !WriteFile(*file, unwritten.data(), uint32_t(unwritten.size()), &done)
             || done != unwritten.size())
-            return breakDown(FileResult::DiskFull);
+            return breakDown(GetLastError() == ERROR_DISK_FULL ? FileResult::DiskFull : FileResult::Failed);
         start += done;
         unwritten.clear();
         return true;
@@ -364,5 +372,5 @@ bool CloseFileRecord(FileRecord record)
     const bool isWritten = file->flush();
     if (isWritten || !isThere || std::exchange(file->hasFailedToClose, true))
         *file = {};
-    return isWritten || fail(isThere ? FileResult::DiskFull : FileResult::NoSuchFile);
+    return isWritten || fail(isThere ? fileResult : FileResult::NoSuchFile);
 }
