@@ -22,6 +22,8 @@ std::string ChangeCodePage(uint32_t number, std::string_view commandLine);
 // What stands in a text file, with or without a mark in front. Other programs write mostly UTF-8, which no text of the
 // code page with letters beyond ASCII is by chance.
 std::string InCodePage(std::string_view textOfFile);
+// The way back, for a file that other programs read: as it is when it is ASCII, else UTF-8 with a mark in front.
+std::string ForTextFile(std::string_view text);
 
 #pragma GCC visibility pop
 

@@ -4,6 +4,7 @@
 
 #include "common/guards.h"
 #include "platform/choose.h"
+#include "platform/codepage.h"
 #include "platform/file.h"
 #include "platform/font.h"
 #include "platform/print.h"
@@ -14,8 +15,6 @@
 using namespace ext;
 
 namespace {
-
-constexpr size_t chunkBytes = 2047;
 
 void applyMargins(TextJob& job, const std::string& line)
 {
@@ -88,28 +87,6 @@ void printLines(TextJob& job, std::string_view text)
     }
 }
 
-// In chunks that end with a line, where they hold the end of one.
-void printFile(TextJob& job, HANDLE file)
-{
-    std::string chunk;
-    for (bool afterReturn = false; !job.cancelled;) {
-        const size_t kept = chunk.size();
-        chunk.resize(chunkBytes);
-        uint32_t read = 0;
-        job.cancelled |= !ReadFile(file, &chunk[kept], uint32_t(chunkBytes - kept), &read);
-        chunk.resize(kept + read);
-        const bool isLast = chunk.size() < chunkBytes;
-        const size_t lastBreak = isLast ? chunk.npos : chunk.find_last_of("\r\n");
-        const size_t end = lastBreak == chunk.npos ? chunk.size() : lastBreak + 1;
-        const size_t begin = afterReturn && chunk.starts_with('\n');
-        printLines(job, std::string_view(chunk).substr(begin, end - begin));
-        if (isLast)
-            return;
-        afterReturn = chunk[end - 1] == '\r';
-        chunk.erase(0, end);
-    }
-}
-
 int printDocument(const char* setup, HWND owner, int showsAbortDialog, const std::function<void(TextJob&)>& print)
 {
     if (const int started = StartDocument(owner, setup, 0, showsAbortDialog); started != 1)
@@ -169,5 +146,12 @@ int FileToPrinter(const char* name, const char* setup, HWND owner, int showsAbor
     if (file == INVALID_HANDLE_VALUE)
         return PrintNoFile;
     const AtExit close([&] { CloseHandle(file); });
-    return printDocument(setup, owner, showsAbortDialog, [&](TextJob& job) { printFile(job, file); });
+    std::string bytes(size_t(std::max<int64_t>(GetFileSize(file), 0)), 0);
+    uint32_t read = 0;
+    const bool failed = !ReadFile(file, bytes.data(), uint32_t(bytes.size()), &read);
+    const std::string text = InCodePage(std::string_view(bytes).substr(0, read));
+    return printDocument(setup, owner, showsAbortDialog, [&](TextJob& job) {
+        job.cancelled |= failed;
+        printLines(job, text);
+    });
 }

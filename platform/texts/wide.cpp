@@ -261,12 +261,19 @@ std::string Utf8(std::string_view bytes) { return toUtf8(Wide(bytes)); }
 
 std::string FromUtf8(std::string_view text) { return Bytes(fromUtf8(text)); }
 
+static constexpr std::string_view utf8Mark = "\xEF\xBB\xBF";
+
 std::string InCodePage(std::string_view textOfFile)
 {
-    constexpr std::string_view mark = "\xEF\xBB\xBF";
     constexpr char16_t unreadable = 0xFFFD;
-    const std::u16string text = fromUtf8(textOfFile.substr(textOfFile.starts_with(mark) ? mark.size() : 0));
+    const std::u16string text = fromUtf8(textOfFile.substr(textOfFile.starts_with(utf8Mark) ? utf8Mark.size() : 0));
     return text.find(unreadable) == text.npos ? Bytes(text) : std::string(textOfFile);
+}
+
+std::string ForTextFile(std::string_view text)
+{
+    const bool isAscii = std::ranges::none_of(text, [](char c) { return c & 0x80; });
+    return isAscii ? std::string(text) : std::string(utf8Mark) + Utf8(text);
 }
 
 uint32_t GetACP() { return systemPage().number; }

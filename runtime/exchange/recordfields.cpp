@@ -11,6 +11,7 @@
 #include "base/value/value.h"
 #include "common/guards.h"
 #include "pcode/property.h"
+#include "platform/codepage.h"
 #include "platform/file.h"
 #include "runtime/books/navigation.h"
 #include "runtime/exchange/inner/textrecords.h"
@@ -251,7 +252,7 @@ bool TextFileExport(const std::string& file, const RecordLayout& layout)
         return succeeded(Status::NoRecordFields);
     (void)ask(ZaCdbSendUndo, viewer.instance, UndoCommand::Discard);
     const std::optional<std::string> text = recordsAsText(viewer, layout, *ids);
-    return text && (runtime::fileResult = replaceText(file, *text)) == FileResult::Done;
+    return text && (runtime::fileResult = replaceText(file, ForTextFile(*text))) == FileResult::Done;
 }
 
 bool transferRecords(const std::string& file, const RecordLayout& layout, TextTransfer direction)

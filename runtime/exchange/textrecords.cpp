@@ -120,8 +120,11 @@ void RecordReader::takeQuoted(std::string& field)
 TextRecord RecordReader::readDelimited()
 {
     TextRecord record(1);
+    const std::string_view restOfDelimiter = std::string_view(layout_.delimiter).substr(1);
     while (!atLineEnd()) {
-        if (byte_ == quote) {
+        // Elsewhere it is one, as an inch mark.
+        const bool begins = record.back().empty() || record.back() == restOfDelimiter;
+        if (begins && byte_ == quote) {
             takeQuoted(record.back());
         } else if (byte_ == layout_.delimiter.front()) {
             record.emplace_back();
