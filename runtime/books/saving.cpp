@@ -29,6 +29,8 @@
 
 using namespace runtime;
 
+uint16_t checkBeforeCopy = 0;
+
 namespace {
 
 // What a viewer had of the old book, by the ids that the copy has too.
@@ -156,7 +158,8 @@ Status writeCopy(const std::string& path, const SaveAsOptions& options, const VI
     SaveAsRequest request{.path = path.c_str(),
                           .overwrite = options.replace,
                           .compact = options.compact,
-                          .stubKind = options.kind == BookFileKind::Program};
+                          .stubKind = options.kind == BookFileKind::Program,
+                          .checkLevel = checkBeforeCopy};
     ZaCdbFileSaveAs(&status, viewer.instance, request);
     if (status != Status::TargetExists || options.fromScript || request.overwrite)
         return Status(status);

@@ -7,6 +7,7 @@
 #include "runtime/machine/dispatch.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
+#include "runtime/shared/storecalls.h"
 
 using namespace pcode;
 
@@ -227,6 +228,8 @@ VALUE runCode(Addr32 code, SCRIPTCALLREC* record)
         const VALUE result{enter(code, nullptr, 0, true)};
         if (env.frame == 0 && env.scriptRan)
             endScripts();
+        else if (env.frame == 0 && !env.severity)
+            ZaCdbClearBookRefs();  // books that it has only looked at are free for others
         return result;
     } catch (const ScriptUnwind&) {
         call.restoreAfterUnwind();

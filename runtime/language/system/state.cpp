@@ -32,7 +32,6 @@ using S = SystemProperty;
 // What scripts may set and read again, and nothing else looks at.
 struct {
     bool errorStackFull = false, safePaletteManager = false, overrideParentPalette = false;
-    uint16_t safeSave = 0;
 } kept;
 
 constexpr ARG readerLevel = 1, readerTool = 100;
@@ -204,8 +203,8 @@ constexpr SystemAccess properties[] = {
     {SysLockScreen, [](S) -> ARG { return state.lockScreen; }, lockScreen},
     {SysChangesDB, [](S) -> ARG { return offersToSave() && (offersToSaveFromAfar || !isScriptFromAfar()); },
      [](S, ARG on) { (isScriptFromAfar() ? offersToSaveFromAfar : state.changesDb) = on; }},
-    {SysSafeSave, [](S) -> ARG { return kept.safeSave; },
-     [](S, ARG level) { kept.safeSave = uint16_t(std::min<ARG>(level, 2)); }},
+    {SysSafeSave, [](S) -> ARG { return checkBeforeCopy; },
+     [](S, ARG level) { checkBeforeCopy = uint16_t(std::min<ARG>(level, 2)); }},
     {SysIdleDelay, [](S) -> ARG { return state.idleDelay; },
      [](S, ARG delay) { state.idleDelay = std::max<int16_t>(int16_t(delay), -1); }},
     {SysPasswords, passwords, setPasswords},
