@@ -8,11 +8,16 @@
 #include "platform/inner/commondialog.h"
 #include "platform/inner/control.h"
 #include "platform/inner/dialog.h"
+#include "platform/inner/file.h"
+#include "platform/inner/filenames.h"
+#include "platform/inner/path.h"
 #include "platform/input.h"
 #include "platform/module.h"
 
 #include "common/guards.h"
 #include "platform/separators.h"
+
+#include <QStandardPaths>
 
 #include <ranges>
 
@@ -44,6 +49,7 @@ enum class Purpose { Open, Save };
 bool hasWildcards(std::string_view name) { return name.find_first_of("*?") != name.npos; }
 bool hasBadCharacters(std::string_view path) { return path.find_first_of("<>|\"") != path.npos; }
 bool exists(std::string_view path) { return GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES; }
+bool takesFiles(std::string_view folder) { return takesNewFiles(NativePath(folder)); }
 size_t nameOffset(std::string_view path) { return FindLastSeparator(path) + 1; }
 
 // Of its dot; npos without one.
@@ -109,6 +115,7 @@ private:
     void type(const std::string& text) const;
     size_t typeIndex() const { return size_t(ask(IDC_FILETYPE, CB_GETCURSEL)); }
 
+    void enterOwnFolder() const;
     void fillTypes();
     void showFolder();
     void showFiles() const;
@@ -152,11 +159,23 @@ void FileDialog::fill()
     const std::string proposed = request_.lpstrFile, folder = proposed.substr(0, nameOffset(proposed));
     if ((folder.empty() || !SetCurrentDirectory(folder)) && request_.lpstrInitialDir && *request_.lpstrInitialDir)
         SetCurrentDirectory(request_.lpstrInitialDir);
+    if (purpose_ == Purpose::Save && !takesFiles(GetCurrentDirectory()))
+        enterOwnFolder();
     fileName_ = proposed.substr(folder.size());
     type(fileName_);
     showFolder();
     if (has(OFN_ENABLESIZING))
         allowSizing();
+}
+
+// Where the user can save something.
+void FileDialog::enterOwnFolder() const
+{
+    for (const auto place : {QStandardPaths::DocumentsLocation, QStandardPaths::HomeLocation}) {
+        const std::string folder = QStandardPaths::writableLocation(place).toStdString();
+        if (!folder.empty() && takesNewFiles(folder) && SetCurrentDirectory(DrivePath(folder)))
+            return;
+    }
 }
 
 void FileDialog::fillTypes()
@@ -326,8 +345,11 @@ std::optional<std::string> FileDialog::checked(const std::string& name) const
     if (has(OFN_PATHMUSTEXIST | OFN_FILEMUSTEXIST) && !isFolder(path.substr(0, nameOffset(path))))
         return refuse("Path does not exist.\nPlease verify that the correct path was given.");
     if (!exists(path)) {
+        const bool isHidden = GetLastError() == ERROR_ACCESS_DENIED;  // behind another user's link
         if (has(OFN_FILEMUSTEXIST))
             return refuse("File not found.\nPlease verify that the correct file name was given.");
+        if (purpose_ == Purpose::Save && (isHidden || !takesFiles(path.substr(0, nameOffset(path)))))
+            return refuse("You cannot save anything in this folder.\nPlease choose another one.");
         return path;
     }
     if (has(OFN_NOREADONLYRETURN) && GetFileAttributes(path) & FILE_ATTRIBUTE_READONLY)
@@ -441,6 +463,7 @@ bool chooseFile(OPENFILENAME& request, Purpose purpose)
                    LoadResource(request.hInstance, FindResource(request.hInstance, request.lpTemplateName, RT_DIALOG)))
                                       : nullptr;
 
+    const Replaced typesNames(openFileDialogs, openFileDialogs + 1);
     AtExit goBack([before = GetCurrentDirectory()] { SetCurrentDirectory(before); });
     const bool chosen = FileDialog(request, purpose).run(request.hInstance, text, request.hwndOwner);
     if (chosen && !(request.Flags & OFN_NOCHANGEDIR))

@@ -186,6 +186,9 @@ NewFile::NewFile(std::string nativePath) : path_(std::move(nativePath))
         takeRightsOf(old, descriptor_);
 }
 
+// Rights don't tell all of it: the disk may be a read-only one, or none at all.
+bool takesNewFiles(const std::string& nativeFolder) { return NewFile(nativeFolder + "/.new").descriptor() >= 0; }
+
 NewFile::~NewFile()
 {
     if (descriptor_ >= 0)

@@ -86,6 +86,17 @@ std::string shownPart(std::string_view name)
 
 }
 
+std::string typedText(std::u16string_view text)
+{
+    std::string typed;
+    for (const char16_t character : text) {
+        const std::string bytes = Bytes({&character, 1});
+        const std::string latin = openFileDialogs > 0 && bytes == "?" && character != u'?' ? latinOf(character) : "";
+        typed += latin.empty() ? bytes : latin;
+    }
+    return typed;
+}
+
 bool isInNames(char character)
 {
     return uint8_t(character) >= 32 && std::string_view("<>:\"|?*\\/").find(character) == std::string_view::npos;

@@ -40,6 +40,8 @@ bool flushFolder(const std::string& nativePath);
 // the group it has instead may do no more than everybody.
 bool takeRightsOf(const struct stat& other, int descriptor);
 
+bool takesNewFiles(const std::string& nativeFolder);
+
 // Whether somebody has the file open, in any process.
 bool isInUse(const std::string& nativePath);
 

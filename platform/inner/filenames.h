@@ -12,6 +12,11 @@ std::string FileNameFromUtf8(std::string_view nativePath);
 
 #pragma GCC visibility pop
 
+// What keys bring. In a dialog that asks for a file, a letter that the code page lacks becomes the nearest, as in names
+// that are shown; "?" would be a pattern there.
+std::string typedText(std::u16string_view text);
+inline int openFileDialogs = 0;
+
 // Whether a new file may have it in its name.
 bool isInNames(char character);
 // Native names, compared without regard to letter case, and with accents of either form.

@@ -1,5 +1,6 @@
 // Key presses of the desktop as virtual keys and characters of the code page.
 
+#include "platform/inner/filenames.h"
 #include "platform/inner/native.h"
 
 #include "platform/inner/keyboard.h"
@@ -84,7 +85,7 @@ void postKey(HWND top, const QKeyEvent& event)
     if (!down && event.isAutoRepeat())
         return;  // a held key sends pairs
     const uint32_t key = virtualKeyOf(event);
-    std::string characters = down ? Bytes(event.text().toStdU16String()) : "";
+    std::string characters = down ? typedText(event.text().toStdU16String()) : "";
     // The desktop makes no difference; programs know the key that deletes a word by its character.
     if (down && key == VK_BACK && event.modifiers() & Qt::ControlModifier)
         characters = "\x7F";

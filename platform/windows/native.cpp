@@ -4,6 +4,7 @@
 #include "platform/inner/native.h"
 
 #include "platform/inner/draw.h"
+#include "platform/inner/filenames.h"
 #include "platform/inner/image.h"
 #include "platform/inner/keyboard.h"
 #include "platform/inner/scroll.h"
@@ -397,7 +398,7 @@ bool Native::event(QEvent* event)
     }
     case QEvent::InputMethod: {
         const std::u16string text = static_cast<QInputMethodEvent*>(event)->commitString().toStdU16String();
-        for (const char c : Bytes(text))
+        for (const char c : typedText(text))
             PostInput({.top = top, .message = WM_CHAR, .characters = std::string(1, c), .screen = {}});
         event->accept();
         return true;

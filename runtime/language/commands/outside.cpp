@@ -12,7 +12,6 @@
 #include "runtime/machine/routines.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/reach.h"
-#include "runtime/shared/state.h"
 #include "runtime/viewers/filedialogs.h"
 #include "runtime/viewers/viewerwindows.h"
 #include "util/config.h"
@@ -22,21 +21,18 @@ namespace runtime {
 
 namespace {
 
-std::string defaultProgram()
+// The author's program, where there is one.
+std::string proposedProgram()
 {
     char configured[MAX_PATH + 1] = "";
     GetBrisIniProfileString("Vellumia Load Information", "VL90", "", configured, sizeof configured);
-    const std::string runtime = GetModuleFileName(state.module);
-    for (const std::string& path : {std::string(configured), SplitPath(runtime).folder + "VL90.EXE"})
-        if (!path.empty() && isFileThere(path))
-            return path;
-    return runtime;
+    return *configured && isFileThere(configured) ? configured : "";
 }
 
 uint32_t RunProgramCommand(const CommandCall&)
 {
     PrepareViewersForCommand();
-    const std::optional<std::string> path = OpenProgramDialog(defaultProgram());
+    const std::optional<std::string> path = OpenProgramDialog(proposedProgram());
     if (!path)
         return 0;
     // What follows a quote would be arguments for another program.

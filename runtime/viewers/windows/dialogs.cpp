@@ -116,7 +116,7 @@ std::optional<std::string> OpenProgramDialog(std::string_view proposed)
     request.lpstrTitle = title.c_str();
     request.lpstrDefExt = "exe";
     request.nFilterIndex = programFilter;
-    request.Flags = OFN_FILEMUSTEXIST;
+    request.Flags = OFN_FILEMUSTEXIST | OFN_NOCHANGEDIR;
     return RunFileDialog(BRIS_GetOpenFileName, request, runtimeText(RuntimeText::RunFilter), proposed);
 }
 
