@@ -17,7 +17,7 @@
 namespace {
 
 constexpr int failed = -1, notLocated = -2;
-constexpr uint32_t profileValueSize = 1024, fileValueSize = 8192;
+constexpr uint32_t profileValueSize = 1024, settingSize = 8192;
 
 constexpr std::pair<std::string_view, int> ownFiles[] = {
     // clang-format off
@@ -110,13 +110,13 @@ OSSTRING32 GetIniVar(const char* section, const char* key, const char* file)
     if (!isGiven(section) || !isGiven(file))
         return codeResult(failed);
     key = isGiven(key) ? key : nullptr;
-    std::string buffer(fileValueSize, '\0');
+    std::string buffer(settingSize, '\0');
     STATUS status = 0;
     if (settingsFileOf(file))
-        GetConfigString(&status, section, key, "", buffer.data(), fileValueSize, CONFIG_ALL, CONFIG_ALL, nullptr,
+        GetConfigString(&status, section, key, "", buffer.data(), settingSize, CONFIG_ALL, CONFIG_ALL, nullptr,
                         nullptr);
     else if (const std::string path = pathOfIniFile(file); !path.empty())
-        GetPrivateProfileString(section, key, "", buffer.data(), fileValueSize, path.c_str());
+        buffer = GetPrivateProfileString(section, key, "", path.c_str());
     return status ? codeResult(failed) : resultOf(key, buffer);
 }
 

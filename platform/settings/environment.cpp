@@ -1,5 +1,6 @@
 // The environment of the process, and the version that scripts and callers see.
 
+#include "platform/inner/filenames.h"
 #include "platform/inner/profile.h"
 #include "platform/inner/wide.h"
 #include "platform/settings.h"
@@ -47,7 +48,11 @@ std::string GetEnvironmentVariable(const char* name)
     std::lock_guard hold(environmentLock());
     const char* const entry = name ? findVariable(Utf8(name)) : nullptr;
     SetLastError(entry ? 0 : noSuchVariable);
-    return entry ? FromUtf8(std::string_view(entry).substr(std::string_view(entry).find('=') + 1)) : std::string();
+    if (!entry)
+        return {};
+    const std::string_view value = std::string_view(entry).substr(std::string_view(entry).find('=') + 1);
+    // A path leads there whatever letters it has. A list of them is only to be read.
+    return value.starts_with('/') && value.find(':') == value.npos ? FileNameFromUtf8(value) : FromUtf8(value);
 }
 
 uint32_t GetEnvironmentVariable(const char* name, char* buffer, uint32_t size)

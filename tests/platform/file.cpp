@@ -1,6 +1,8 @@
 #include "platform/file.h"
 
+#include "platform/inner/filenames.h"
 #include "platform/inner/path.h"
+#include "platform/settings.h"
 #include "platform/test.h"
 #include "platform/text.h"
 #include "tests/platform/partner.h"
@@ -129,6 +131,9 @@ TEST_CASE("a copy and a moved file keep the letters that the code page lacks")
     REQUIRE(CreateDirectory(folder.path + "Sub"));
     CHECK(CopyFile(folder.path + found.name, folder.path + "Sub\\" + found.name, true));
     CHECK(std::filesystem::exists(folder.native + "/Sub" + name));
+    setenv("VELLUMIA_PROOF", (folder.native + name).c_str(), 1);
+    CHECK(contents("C:" + GetEnvironmentVariable("VELLUMIA_PROOF")) == "text");
+    unsetenv("VELLUMIA_PROOF");
     // What a program makes of the name is the name of another file.
     const std::string stem = found.name.substr(0, found.name.size() - 3);
     for (const std::string& derived : {"old " + found.name, found.name + ".bak", stem + "txt", "\xA7" + found.name}) {
@@ -138,6 +143,14 @@ TEST_CASE("a copy and a moved file keep the letters that the code page lacks")
     }
     CHECK(MoveFile(folder.path + found.name, folder.path + CharUpper(found.name)));
     CHECK(std::filesystem::exists(folder.native + name));
+}
+
+TEST_CASE("letters that the code page lacks can be typed into a dialog for files")
+{
+    CHECK(typedText(u"\u017B\u00F3\u0142w?") == "?\xF3?w?");
+    openFileDialogs++;
+    CHECK(typedText(u"\u017B\u00F3\u0142w?") == "Z\xF3lw?");
+    openFileDialogs--;
 }
 
 TEST_CASE("a gap that doesn't fit on the disk is refused before anything changes")
