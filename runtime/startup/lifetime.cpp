@@ -63,7 +63,8 @@ public:
     {
         if (held_)
             ReleaseMutex(mutex_);
-        CloseHandle(mutex_);
+        if (mutex_)
+            CloseHandle(mutex_);
     }
     StartLock(const StartLock&) = delete;
     StartLock& operator=(const StartLock&) = delete;
@@ -168,8 +169,9 @@ void releaseScriptRuntime()
 
 void AbortStartup(bool tellUser)
 {
+    const bool isDiskFull = GetLastError() == ERROR_DISK_FULL;
     if (tellUser)
-        RuntimeMessageBox(RuntimeText::StartFailed, MB_ICONEXCLAMATION);
+        RuntimeMessageBox(isDiskFull ? TextNumber(Status::DiskFull) : RuntimeText::StartFailed, MB_ICONEXCLAMATION);
     state.quitting = true;
     DropMainBook();
     if (IsWindow(state.mainFrame))
