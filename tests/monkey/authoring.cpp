@@ -104,7 +104,7 @@ constexpr const char* statements[] = {
     "save changes to this book",
     "save as \"D:\\s{1-3}.vlk\", true",
     "go to page 1 of book \"D:\\{s1|s2|s3|sample}.vlk\"",
-    "import book \"D:\\s{1-3}.vlk\"",
+    "import pages 1 to 2 of book \"D:\\s{1-3}.vlk\"",
     "{export|import} \"D:\\out.txt\" as delimited using \",\"",
     "printerStyle = {pages|columns|groups}; printerArrangement = 2,2; start spooler; print {1-3}; end",
     "mmStop all; mmClose all",
