@@ -35,7 +35,7 @@ void show()
         return;
     errorBoxesShown++;
     const std::string text(textOf(&environment, environment.sysError));
-    MessageBox(0, text.c_str(), MessageText(int(RuntimeText::ErrorTitle)).c_str(), MB_TASKMODAL | MB_ICONASTERISK);
+    MessageBox(0, text.c_str(), TitleOfErrorBox().c_str(), MB_TASKMODAL | MB_ICONASTERISK);
 }
 
 void report(bool showNow)

@@ -55,8 +55,7 @@ int showBox(TextNumber number, uint32_t flags, BoxOf whose, TextArguments argume
     if (boxIsOpen)
         return IDNO;
     const Replaced open(boxIsOpen, true);
-    const std::optional<std::string> title =
-        whose == BoxOf::Script ? LoadRuntimeString(RuntimeText::ErrorTitle) : bookTitle();
+    const std::optional<std::string> title = whose == BoxOf::Script ? TitleOfErrorBox() : bookTitle();
     if (!text || !title)
         return 0;
 
@@ -102,6 +101,11 @@ int ScriptMessageBox(TextNumber number, uint32_t flags, InScript inScript, TextA
     if (scriptRuns() ? inScript == InScript::Hide : environment.severity == SeverityAbort)
         return IDNO;
     return showBox(number, flags, BoxOf::Script, arguments);
+}
+
+std::string runtime::TitleOfErrorBox()
+{
+    return mainViewer().hwndFrame ? runtimeText(RuntimeText::ErrorTitle) : bookTitle().value_or("");
 }
 
 void complainOfScriptError()

@@ -92,6 +92,7 @@ bool OpenInitialBook()
 {
     const std::string named = bookNameIn(state.commandLine);
     const std::string book = named.empty() ? startBook() : named;
+    mainViewer().title = book;  // what boxes on the way are about
     if (!book.empty() && PutBookIntoViewer(book.c_str(), noValue, mainViewer())) {
         if (state.launched)
             PluginSetLaunchBook(bookPathOf(mainViewer().bookRef).c_str());
@@ -183,6 +184,8 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
 {
     const std::optional<Switches> switches = ParseSystemSwitches(commandLine);
     if (MessageText(int(RuntimeText::MissingText)).empty() || !switches)
+        return false;
+    if (!switches->launched && isShownByOtherReader(bookNameIn(switches->rest)))
         return false;
     std::strcpy(commandLine, switches->rest.c_str());
     state.module = module;

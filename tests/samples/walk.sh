@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # walk.sh READER BOOK: a user's walk through a copy of the sample book, with real keys and clicks on a
-# desktop of its own. It turns pages, changes a card, closes the window and agrees to save.
+# desktop of its own. It opens the book twice, turns pages, changes a card, which the book saves, and closes the window.
 set -euo pipefail
 reader=$1
 home=$(mktemp -d)
@@ -23,7 +23,6 @@ until_true() {
 }
 is_active() { [ "$(xdotool getactivewindow getwindowname)" = "$1" ]; }
 is_in_front() { [ "$(xdotool getactivewindow)" = "$frame" ]; }
-is_asking() { is_active 'The Planets' && ! is_in_front; }
 heading() { import -window "$frame" -crop 700x60+0+40 -format %# info:; }
 has_turned() { [ "$(heading)" != "$before" ]; }
 click() { xdotool mousemove --window "$frame" "$1" "$2" click 1; }
@@ -40,6 +39,7 @@ until_true "the window manager" xdotool get_num_desktops
 until_true "the book" is_active 'The Planets'
 frame=$(xdotool getactivewindow)
 until_true "the cover" has_cover
+timeout 60 "$reader" "$home/planets.vlk"  # a second double click leaves it to the reader that has the book
 
 before=$(heading)
 click 130 320
@@ -64,8 +64,6 @@ open_and_cancel 'Save As' alt+f a
 click 250 330
 xdotool type zebra
 xdotool key alt+F4
-until_true "the question" is_asking
-xdotool key Return
 until_true "the end" has_ended
 wait "$process"
 grep -q zebra "$home/planets.vlk"

@@ -33,6 +33,9 @@ std::string startupSystemBooks();
 // The full path of the book that the settings name; "" when there is none.
 std::string startBook();
 
+// Another reader of the user has it on show, and has come to the front.
+bool isShownByOtherReader(const std::string& book);
+
 bool registerWindowMessages();
 // Display metrics, window classes, clipboard formats and the store.
 bool InitFirstInstance();

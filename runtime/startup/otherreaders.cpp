@@ -1,0 +1,53 @@
+// A second double click on a book that is open already.
+
+#include "runtime/startup/inner/start.h"
+
+#include "base/model/arguments.h"
+#include "platform/file.h"
+#include "platform/process.h"
+#include "platform/window.h"
+#include "runtime/shared/state.h"
+#include "runtime/viewers/needs.h"
+#include "util/scriptliteral.h"
+
+namespace runtime {
+
+namespace {
+
+bool isInUse(const std::string& path)
+{
+    const HANDLE file = CreateFile(path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
+    if (file != INVALID_HANDLE_VALUE)
+        CloseHandle(file);
+    return file == INVALID_HANDLE_VALUE && GetLastError() == ERROR_SHARING_VIOLATION;
+}
+
+// Whether the reader with that main frame has carried the request out. One that runs a script may not hear it in time.
+bool hasAgreed(HWND frame, const COPYDATASTRUCT& request)
+{
+    constexpr uint32_t longestWait = 2000;
+    uint32_t process = 0;
+    uintptr_t answer = 0;
+    return GetClassName(frame) == mainFrameClass && GetWindowThreadProcessId(frame, &process)
+        && process != GetCurrentProcessId()
+        && SendMessageTimeout(frame, WM_COPYDATA, 0, toArg(&request), 0, longestWait, &answer) && answer;
+}
+
+}
+
+bool isShownByOtherReader(const std::string& book)
+{
+    const std::string path = GetFullPathName(book);
+    if (book.empty() || !isInUse(path))
+        return false;
+    const std::string text = std::string(sizeof(uint32_t), '\0') + "if name of this book <> " + scriptLiteral(path)
+        + "; break to system; end; if state of mainWindow contains \"minimized\"; state of mainWindow = \"normal\"; "
+          "end; "
+          "activate mainWindow";
+    const COPYDATASTRUCT request{CopyDataExecute, uint32_t(text.size() + 1), const_cast<char*>(text.c_str())};
+    return !EnumWindows(
+        [](HWND frame, LPARAM parameter) { return !hasAgreed(frame, *pointerIn<const COPYDATASTRUCT>(parameter)); },
+        toArg(&request));
+}
+
+}
