@@ -115,6 +115,9 @@ bool SameFile(HANDLE file, std::string_view path);
 // Folders separated by ";". Without them: program folder, current, system and
 // Windows folder, PATH. The extension (".dll") is for names without one.
 std::string SearchPath(const char* folders, std::string_view name, std::string_view extension = {});
+// The same without the current folder, where anybody may have put something: the only
+// places where programs and libraries are looked for by a bare name.
+std::string ProgramFolders();
 
 // With a separator at its end.
 std::string GetTempPath();

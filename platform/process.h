@@ -36,7 +36,7 @@ bool IsUiThreadIdle();
 uint32_t GetCurrentProcessId();
 
 // Programs are started with an argument for each part of the command line, never
-// through a shell. A program is found as SearchPath does; the ending ".EXE" may
+// through a shell. A program is found in ProgramFolders; the ending ".EXE" may
 // be missing. The show state (5: normal) reaches the program's entry.
 //
 // 33: done, else the error: 2 and 3 not found, 8 no memory.

@@ -165,20 +165,8 @@ std::string SearchPath(const char* folders, std::string_view name, std::string_v
     if (FindLastSeparator(file) != file.npos)
         return found(file) ? GetFullPathName(file) : "";
 
-    std::string list;
-    if (folders) {
-        list = folders;
-    } else {
-        list = shownFolder(Folder::Program) + ";" + GetCurrentDirectory() + ";" + GetSystemDirectory() + ";"
-            + GetWindowsDirectory();
-        const std::string path = variable("PATH");
-        for (size_t start = 0; start < path.size();) {
-            const size_t end = std::min(path.find(':', start), path.size());
-            if (end > start)
-                list += ";" + DrivePath(path.substr(start, end - start));
-            start = end + 1;
-        }
-    }
+    const std::string list =
+        folders ? folders : shownFolder(Folder::Program) + ";" + GetCurrentDirectory() + ";" + ProgramFolders();
     for (size_t start = 0; start < list.size();) {
         const size_t end = std::min(list.find(';', start), list.size());
         std::string path = list.substr(start, end - start);
@@ -191,6 +179,19 @@ std::string SearchPath(const char* folders, std::string_view name, std::string_v
     }
     SetLastError(ERROR_FILE_NOT_FOUND);
     return {};
+}
+
+std::string ProgramFolders()
+{
+    std::string list = shownFolder(Folder::Program) + ";" + GetSystemDirectory() + ";" + GetWindowsDirectory();
+    const std::string path = variable("PATH");
+    for (size_t start = 0; start < path.size();) {
+        const size_t end = std::min(path.find(':', start), path.size());
+        if (path[start] == '/')  // others would count from the current folder
+            list += ";" + DrivePath(path.substr(start, end - start));
+        start = end + 1;
+    }
+    return list;
 }
 
 uint32_t SetHandleCount(uint32_t count) { return count; }

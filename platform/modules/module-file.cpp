@@ -95,7 +95,7 @@ std::string libraryFile(const std::string& name)
     if (FindLastSeparator(name) == name.npos) {
         // Otherwise a book's folder could bring its own copy of one of our libraries.
         const bool own = strncasecmp(name.c_str(), "VL", 2) == 0;
-        path = own ? DrivePath(FolderPath(Folder::Program)) + "\\" + name : SearchPath(nullptr, name);
+        path = own ? DrivePath(FolderPath(Folder::Program)) + "\\" + name : SearchPath(ProgramFolders().c_str(), name);
     }
     const std::string file = path.empty() ? "" : NativePath(path);
     std::error_code error;

@@ -20,6 +20,9 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
+#include <elf.h>
+#include <filesystem>
 #include <fstream>
 #include <map>
 #include <sstream>
@@ -103,6 +106,38 @@ std::vector<std::string> argumentsFor(const std::string& program, std::string_vi
     return arguments;
 }
 
+// The mark alone doesn't tell: disks without rights give it to every file.
+bool isProgram(const std::string& native)
+{
+    std::error_code failed;  // a pipe would wait for somebody who writes
+    if (!std::filesystem::is_regular_file(native, failed) || access(native.c_str(), X_OK) != 0)
+        return false;
+    char start[SELFMAG] = {};
+    std::ifstream file(native);
+    const bool isSecret = !file;  // may be run, not read
+    file.read(start, SELFMAG);
+    return isSecret || std::string_view(start, 2) == "#!" || std::memcmp(start, ELFMAG, SELFMAG) == 0;
+}
+
+// The application that the user has chosen for a document or a URL, and its arguments. None: error 2, 3 or 31.
+std::vector<std::string> openerOf(std::string_view file, std::string_view folder)
+{
+    // One letter before the colon is a drive.
+    const size_t colon = file.find(':');
+    const bool isUrl = colon != file.npos && colon > 1 && file.find_first_of("\\/ ") > colon;
+    std::string target = Utf8(file);
+    if (!isUrl) {
+        const std::string found = SearchPath(folder.empty() ? nullptr : std::string(folder).c_str(), file);
+        if (found.empty())
+            return {};
+        target = NativePath(found);
+    }
+    std::vector<std::string> application = applicationFor(target);
+    if (application.empty())
+        SetLastError(SE_ERR_NOASSOC);
+    return application;
+}
+
 // The program's name at the beginning of a line; the rest is taken off.
 std::string takeFirst(std::string_view& line)
 {
@@ -150,25 +185,14 @@ int64_t startOfProcess(int64_t process)
 
 std::string findProgram(std::string_view name, std::string_view folder)
 {
-    std::string found;
+    const std::string places = std::string(folder) + ";" + ProgramFolders();
     for (const char* ending : {"", ".EXE"}) {
-        const std::string wanted = std::string(name) + ending;
-        if (found.empty() && !folder.empty())
-            found = SearchPath(std::string(folder).c_str(), wanted);
-        if (found.empty())
-            found = SearchPath(nullptr, wanted);
+        const std::string found = SearchPath(places.c_str(), std::string(name) + ending);
+        if (const std::string native = found.empty() ? "" : NativePath(found); isProgram(native))
+            return native;
     }
-    if (found.empty())
-        return {};
-    const std::string native = NativePath(found);
-    // Programs for other platforms are files that merely have the ending.
-    char start[2] = {};
-    std::ifstream(native).read(start, 2);
-    if (access(native.c_str(), X_OK) != 0 || (start[0] == 'M' && start[1] == 'Z')) {
-        SetLastError(ERROR_FILE_NOT_FOUND);
-        return {};
-    }
-    return native;
+    SetLastError(ERROR_FILE_NOT_FOUND);
+    return {};
 }
 
 StartedProgram startProgram(const std::string& program, const std::vector<std::string>& arguments,
@@ -229,22 +253,9 @@ uint32_t ShellExecute(HWND, const char* verb, std::string_view file, std::string
     if (const std::string program = findProgram(file, folder); !program.empty())
         return startProgram(program, argumentsFor(program, parameters), folder, show) ? startDone : startError();
 
-    // One letter before the colon is a drive.
-    const size_t colon = file.find(':');
-    const bool isUrl = colon != file.npos && colon > 1 && file.find_first_of("\\/ ") > colon;
-    std::string target(file);
-    if (!isUrl) {
-        const std::string path =
-            folder.empty() || FindLastSeparator(file) != file.npos ? target : std::string(folder) + "\\" + target;
-        if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES)
-            return startError();
-        target = NativePath(path);
-    }
-    const std::vector<std::string> application = applicationFor(isUrl ? Utf8(target) : target);
-    if (application.empty()) {
-        SetLastError(SE_ERR_NOASSOC);
-        return SE_ERR_NOASSOC;
-    }
+    const std::vector<std::string> application = openerOf(file, folder);
+    if (application.empty())
+        return startError();
     std::vector<std::string> arguments(application.begin() + 1, application.end());
     std::ranges::move(argumentsFor(application[0], parameters), std::back_inserter(arguments));
     return startProgram(application[0], arguments, folder, show) ? startDone : startError();
@@ -254,15 +265,8 @@ std::string FindExecutable(std::string_view file, std::string_view folder)
 {
     if (const std::string program = findProgram(file, folder); !program.empty())
         return DrivePath(program);
-    const std::string found = SearchPath(folder.empty() ? nullptr : std::string(folder).c_str(), file);
-    if (found.empty())
-        return {};
-    const std::vector<std::string> application = applicationFor(NativePath(found));
-    if (application.empty()) {
-        SetLastError(SE_ERR_NOASSOC);
-        return {};
-    }
-    return DrivePath(application[0]);
+    const std::vector<std::string> application = openerOf(file, folder);
+    return application.empty() ? "" : DrivePath(application[0]);
 }
 
 HANDLE OpenProcess(uint32_t processId)

@@ -27,6 +27,7 @@
 #include "runtime/machine/errors.h"
 #include "runtime/programs/remotecontrol.h"
 #include "runtime/programs/translation.h"
+#include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
@@ -106,6 +107,14 @@ bool OpenInitialBook()
     return mainViewer().bookRef != noValue || PutBookIntoViewer(nullptr, noValue, mainViewer());
 }
 
+// A desktop starts readers anywhere. Names count from the book's folder, as after File, Open.
+void enterFolderOfBook()
+{
+    const VALUE book = mainViewer().bookRef;
+    if (!IsMainBookUntitled() && !CdbIsBookRemote(book))
+        SetCurrentDirectory(SplitPath(bookPathOf(book)).folder);
+}
+
 void setUpDisplay()
 {
     const std::string decimal = GetProfileString(runtimeText(RuntimeText::CountrySection).c_str(),
@@ -150,6 +159,7 @@ bool openFirstBook(const Switches& switches)
     state.newObjectDefaults.font = startFont();
     if (!OpenInitialBook() || !CreateMainFrameWindow(IsWindow(state.hostWindow) ? state.hostWindow : 0))
         return false;
+    enterFolderOfBook();
     setUpDisplay();
     loadSystemBooks();
     state.activateEditFields = GetVlkIniProfileInt(productSection, "ActivateEditFields", 1) != 0;

@@ -28,7 +28,7 @@ namespace {
 constexpr size_t longestList = 1024;
 constexpr int largestPage = 31680, lowestPage = 144;
 
-std::string extraSystemBook;
+std::string extraSystemBook, startFolder;  // the names count from there, too
 
 std::string setting(const char* key)
 {
@@ -38,6 +38,12 @@ std::string setting(const char* key)
 }
 
 bool isTrue(const std::string& text) { return text.starts_with('t') || text.starts_with('T'); }
+
+bool isBookThere(const std::string& name)
+{
+    char found[MAX_PATH + 1] = "";
+    return bool(ask(ObjBookVersion, FileInWinPath(name.c_str(), nullptr, found) ? found : name.c_str()));
+}
 
 int pageLength(const char* key, int least, int otherwise)
 {
@@ -70,7 +76,11 @@ FDESC startFont()
     return font;
 }
 
-void setStartupSystemBook(std::string names) { extraSystemBook = std::move(names); }
+void setStartupSystemBook(std::string names)
+{
+    extraSystemBook = std::move(names);
+    startFolder = GetCurrentDirectory();
+}
 
 std::string startupSystemBooks()
 {
@@ -79,9 +89,9 @@ std::string startupSystemBooks()
     for (size_t at = 0; (at = names.find_first_not_of(", ", at)) != names.npos;) {
         const std::string name = names.substr(at, names.find(',', at) - at);
         at += name.size();
-        char found[MAX_PATH + 1] = "";
-        if (ask(ObjBookVersion, FileInWinPath(name.c_str(), nullptr, found) ? found : name.c_str()))
-            valid += (valid.empty() ? "" : ",") + name;
+        const std::string typed = GetFullPathName(startFolder + "\\" + name);
+        if (const bool isFound = isBookThere(name); isFound || isBookThere(typed))
+            valid += (valid.empty() ? "" : ",") + (isFound ? name : typed);
         else
             RuntimeMessageBox(RuntimeText::SystemBookNotFound, MB_ICONEXCLAMATION, {name});
     }

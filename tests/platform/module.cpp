@@ -2,7 +2,9 @@
 
 #include "platform/module.h"
 
+#include "common/guards.h"
 #include "platform/download.h"
+#include "platform/file.h"
 #include "platform/inner/path.h"
 
 #include <array>
@@ -82,11 +84,15 @@ TEST_CASE("why a library can't be loaded")
     std::filesystem::create_directories(FolderOfCopies() + "/1");
     std::filesystem::copy_file(NativePath(folder) + "/libvltestmodule.so", downloaded);
     std::filesystem::create_symlink(downloaded, link);
+    std::filesystem::copy_file(downloaded, FolderPath(Folder::Temporary) + "/planted.so");
+    const AtExit goBack([before = GetCurrentDirectory()] { SetCurrentDirectory(before); });
+    SetCurrentDirectory(GetTempPath());
     const struct {
         std::string name;
         uint32_t error;
     } cases[] = {
         {"VLNOTHERE.DLL", ERROR_MOD_NOT_FOUND},
+        {"planted.so", ERROR_MOD_NOT_FOUND},
         {"", ERROR_MOD_NOT_FOUND},
         {folder + "\\nofolder\\X.DLL", ERROR_PATH_NOT_FOUND},
         {"C:\\etc\\hostname.", ERROR_BAD_EXE_FORMAT},

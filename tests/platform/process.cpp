@@ -1,5 +1,6 @@
 #include "platform/process.h"
 
+#include "common/guards.h"
 #include "platform/file.h"
 #include "platform/inner/program.h"
 #include "platform/inner/shared.h"
@@ -9,6 +10,8 @@
 #include "tests/platform/partner.h"
 
 #include <doctest/doctest.h>
+
+#include <sys/stat.h>
 
 #include <atomic>
 #include <filesystem>
@@ -192,6 +195,23 @@ TEST_CASE("a document is opened by the application that the user has chosen")
     }
     CHECK(ShellExecute(0, "open", "other://a", "", "", 5) == SE_ERR_NOASSOC);
     CHECK(ShellExecute(0, "open", GetTempPath() + "none.txt", "", "", 5) == ERROR_FILE_NOT_FOUND);
+}
+
+TEST_CASE("no program is what has only the mark of one, or lies in the current folder and is named without it")
+{
+    const AtExit goBack([before = GetCurrentDirectory()] { SetCurrentDirectory(before); });
+    SetCurrentDirectory(GetTempPath());
+    std::ofstream(NativePath("planted")) << "#!/bin/sh\n";
+    std::ofstream(NativePath("manual")) << "text";
+    mkfifo(NativePath("pipe").c_str(), 0700);
+    for (const char* name : {"planted", "manual"})
+        std::filesystem::permissions(NativePath(name), std::filesystem::perms::owner_all);
+
+    CHECK(FindExecutable(".\\planted") == GetTempPath() + "planted");
+    for (const char* name : {"planted", ".\\manual", ".\\pipe"}) {
+        CAPTURE(name);
+        CHECK(WinExec(name, SW_SHOWNORMAL) == ERROR_FILE_NOT_FOUND);
+    }
 }
 
 TEST_CASE("processes that send to each other at the same time both get their answers")

@@ -67,3 +67,13 @@ int FileInWinPath(const char* name, const char* basePath, char* buffer)
     CopyText(buffer, MAX_PATH, found);
     return 1;
 }
+
+std::string FindLibraryFile(const std::string& name, const std::string& basePath)
+{
+    const std::string folder = basePath.substr(0, FindLastSeparator(basePath) + 1);
+    const bool isBare = FindLastSeparator(name) == name.npos;
+    std::string found = isBare && !folder.empty() ? SearchPath(nullptr, folder + name) : "";
+    if (found.empty())
+        found = SearchPath(ProgramFolders().c_str(), name);
+    return found.empty() ? "" : GetLongPathName(found);
+}

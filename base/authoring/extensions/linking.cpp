@@ -226,12 +226,13 @@ std::string FindSourceFile(STATUS* status, const char* name, ObjFile file)
         // A book's folder can't bring its own copy of one of our libraries.
         const std::string fileName = SourceNameOfPath(name);
         const bool isOurs = fileName.starts_with("VL") && fileName.ends_with(".DLL");
-        char book[MAX_PATH], found[MAX_PATH + 1];
-        if (!isOurs && ask(ObjGetFileName, file, book, int(sizeof book)) && FileInWinPath(name, book, found))
-            return std::string(found);
-        if (FileInWinPath(isOurs ? fileName.c_str() : name, GetModuleFileName(0).c_str(), found))
-            return std::string(found);
-        return Status::NotFound;
+        char book[MAX_PATH];
+        std::string found;
+        if (!isOurs && ask(ObjGetFileName, file, book, int(sizeof book)))
+            found = FindLibraryFile(name, book);
+        if (found.empty())
+            found = FindLibraryFile(isOurs ? fileName : name, GetModuleFileName(0));
+        return found.empty() ? Result<std::string>(Status::NotFound) : found;
     });
 }
 

@@ -1,6 +1,7 @@
 // Extensions and system books join a book and leave it: by the statements "add" and "remove", and by the commands
 // that do the same. Without a file, each opens a dialog.
 
+#include "base/objfile/objfile.h"
 #include "base/store/sources.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
@@ -11,6 +12,7 @@
 #include "runtime/books/systembooks.h"
 #include "runtime/language/inner/arguments.h"
 #include "runtime/shared/messagebox.h"
+#include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/viewerwindows.h"
 #include "util/classregistry.h"
@@ -71,7 +73,12 @@ std::optional<std::string> findFile(const std::string& name)
     char path[bookPathSize + 1] = "";
     if (name.size() > bookPathSize)
         return raiseError(SeverityText, ScriptError::BadFileName, name.c_str()), std::nullopt;
-    return FileInWinPath(CharUpper(name).c_str(), nullptr, path) ? std::optional<std::string>(path) : std::nullopt;
+    const std::string wanted = CharUpper(name);
+    if (const std::string found = FindLibraryFile(wanted, bookPathOf(mainViewer().bookRef)); !found.empty())
+        return found;
+    // In the current folder lie books, but no libraries.
+    const bool isBook = FileInWinPath(wanted.c_str(), nullptr, path) && ask(ObjBookVersion, path);
+    return isBook ? std::optional<std::string>(path) : std::nullopt;
 }
 
 bool refuseFile(const std::string& name)

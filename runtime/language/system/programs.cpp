@@ -13,6 +13,7 @@
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
 #include "util/paths.h"
@@ -67,10 +68,20 @@ bool isBook(const std::string& file) { return isFileThere(file) && ask(ObjBookVe
 
 std::string readerProgram() { return SplitPath(GetModuleFileName(runtime::state.module)).folder + "VLSHELLR.EXE"; }
 
-// ... and not a document that it opens.
-bool namesProgram(const std::string& file, const std::string& program)
+// Elsewhere than beside the book on show, anybody may have left a book with a program's name in the current folder: there a
+// bare name needs its ending.
+bool isMeantBook(const std::string& file, const std::string& path)
 {
-    return !program.empty() && lstrcmpi(SplitPath(file).name, SplitPath(program).name) == 0;
+    const std::string name = AsciiLower(file), onShow = bookPathOf(mainViewer().bookRef);
+    const bool saysSo = !SplitPath(file).folder.empty() || name.ends_with(".vlk") || name.ends_with(".sbk");
+    return isBook(path) && (saysSo || lstrcmpi(SplitPath(GetFullPathName(path)).folder, SplitPath(onShow).folder) == 0);
+}
+
+// Documents are named with their ending: without one, only a program is meant.
+bool opensSomething(const std::string& file)
+{
+    const std::string program = FindExecutable(file), name = SplitPath(file).name;
+    return !program.empty() && (name.find('.') != name.npos || lstrcmpi(SplitPath(program).name, name) == 0);
 }
 
 bool CheckRunnableName(const std::string& file)
@@ -111,18 +122,14 @@ int RunProgram(std::string_view commandLine, uint32_t showState)
         return 0;
     auto [file, parameters] = split(line);
     const std::string path = completed(file);
-    std::string program = path;
-    if (isBook(path)) {
+    if (isMeantBook(file, path)) {
         // The desktop need not know this reader, or may have another one for books.
-        program = readerProgram();
+        file = readerProgram();
         parameters = '"' + GetFullPathName(path) + "\" " + parameters;
-    } else if (FindExecutable(path).empty()) {
-        // The programs of this platform have no ending.
-        program = FindExecutable(file);
-        if (!namesProgram(file, program) && !CheckRunnableName(program = path))
-            return 0;
+    } else if (file.find("://") == file.npos && !opensSomething(file) && !CheckRunnableName(path)) {
+        return 0;
     }
-    const uint32_t outcome = ShellExecute(0, "open", program, parameters, {}, showState);
+    const uint32_t outcome = ShellExecute(0, "open", file, parameters, {}, showState);
     if (outcome <= lastFailure)
         raiseError(SeverityText, outcome == lacksMemory ? ScriptError::NoMemoryToRun : ScriptError::CannotRun,
                    line.c_str());

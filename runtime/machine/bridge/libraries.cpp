@@ -69,9 +69,8 @@ std::string placeOf(const char* name)
     if (GetModuleHandle(name))
         return name;
     const std::string book = bookPathOf(mainViewer().bookRef);
-    char path[MAX_PATH];
     for (const std::string& file : {std::string(name), ChangeFileExtension(name, ".DLL")})
-        if (FileInWinPath(file.c_str(), book.c_str(), path))
+        if (const std::string path = FindLibraryFile(file, book); !path.empty())
             return path;
     return name;
 }
