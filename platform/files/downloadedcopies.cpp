@@ -1,11 +1,18 @@
-// Where downloads leave their copies, and how others know one.
+// Where files really are, and which of them are copies that downloads have left.
 
 #include "platform/download.h"
 #include "platform/inner/path.h"
+#include "platform/place.h"
 
 #include <filesystem>
 
 namespace platform {
+
+std::string RealFolderOf(std::string_view path)
+{
+    std::error_code failed;
+    return std::filesystem::canonical(NativePath(path), failed).parent_path().native();
+}
 
 std::string FolderOfCopies() { return FolderPath(Folder::RunTime) + "/internet"; }
 

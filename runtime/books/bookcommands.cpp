@@ -10,6 +10,7 @@
 #include "runtime/books/navigation.h"
 #include "runtime/books/saving.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/filedialogs.h"
@@ -46,8 +47,10 @@ bool opensInNewReader(const std::string& book)
 uint32_t open(const CommandCall&)
 {
     PrepareViewersForCommand();
-    if (const std::optional<std::string> path = OpenBookDialog(); path && !opensInNewReader(*path))
+    if (const std::optional<std::string> path = OpenBookDialog(); path && !opensInNewReader(*path)) {
+        const OnBehalf whose(OnBehalf::OfUser);
         OpenBookInMainViewer(path->c_str());
+    }
     ZaCdbClearBookRefs();
     return 0;
 }

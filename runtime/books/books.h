@@ -8,6 +8,8 @@
 
 #include "common/types.h"
 
+#include <string>
+
 struct VIEWER;
 
 #pragma GCC visibility push(default)
@@ -28,6 +30,9 @@ void UpdateViewerTitle(VIEWER& viewer);
 
 // The main viewer's book has no file yet.
 bool IsMainBookUntitled();
+
+// Whether a book of this machine may be opened for whoever names it now.
+bool mayBookBeNamed(const std::string& path);
 
 // Before a command of the menus: objects that are active in place give their windows back.
 void PrepareViewersForCommand();

@@ -18,15 +18,12 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/pathtext.h"
 #include "runtime/viewers/viewerwindows.h"
-
-#include <set>
 
 bool offersToSaveFromAfar = true;
 
@@ -119,23 +116,9 @@ SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer)
     return answer == SaveAnswer::Save && !SaveViewerBook(viewer) ? SaveAnswer::Cancel : *answer;
 }
 
-// The paths of the book that the start or the reader himself has opened last, and of those that came with it, unless
-// a script had changed them before. He may have left others to a book that he trusts less.
-std::set<std::string> openedByReader;
-
 }
 
 namespace runtime {
-
-void noteWhoOpened(const VIEWER& viewer)
-{
-    if (isAskedByScript())
-        return;
-    if (isMainViewer(viewer))
-        openedByReader.clear();
-    if (!(fileStatusOf(viewer) & OBJ_DIRTY))
-        openedByReader.insert(bookPathOf(viewer.bookRef));
-}
 
 bool needsSaving(const VIEWER& viewer)
 {
@@ -148,7 +131,7 @@ bool needsSaving(const VIEWER& viewer)
 std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer)
 {
     // In secure mode a script could write into any book otherwise: it shows it, changes it and has it say "yes".
-    if (environment.secureMode && !openedByReader.contains(bookPathOf(viewer.bookRef)))
+    if (environment.secureMode && !mayKeepScores(viewer))
         return SaveAnswer::Discard;
     return answerOf(viewer.bookRef, offersToSave());
 }

@@ -9,6 +9,7 @@
 #include "runtime/exchange/inner/textrecords.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/filedialogs.h"
@@ -118,6 +119,7 @@ std::optional<std::string> askForFile(FileChoice& choice)
 
 bool mergeBook(const std::string& path)
 {
+    const OnBehalf whose(OnBehalf::OfUser);
     VALUE book;
     if (!ZaCdbCreateBookRef(&book, currentViewer().instance, path.c_str()))
         return false;

@@ -21,9 +21,6 @@ constexpr char markOfTextFromAfar[] = "-- from a URL\r\n";
 void trustBooksFromAfar();
 bool trustsBooksFromAfar();
 
-// Whether a script has asked for what the system is doing, by a statement or by a message.
-bool isAskedByScript();
-
 // Whoever it is, also the user. True: the script error says so.
 bool refusedInSecureMode();
 
@@ -44,6 +41,8 @@ public:
 
     // For messages that a script leaves to the system, to be sent later.
     static Whose ofRunningScript() { return isScriptFromAfar() ? OfBookFromAfar : OfBook; }
+    // Whether the user himself has asked for what happens now, by name or in a dialog.
+    static bool isUsersChoice();
     // Of the message that the system has sent last.
     static Whose ofMessage();
     // Of what the system does when no script takes a message, by the arguments with which it has come there.

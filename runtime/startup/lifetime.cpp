@@ -91,6 +91,7 @@ bool createMainInstance()
 // A book that can't be opened leaves the user with a new one, and the question for another.
 bool OpenInitialBook()
 {
+    const OnBehalf whose(OnBehalf::OfUser);
     const std::string named = bookNameIn(state.commandLine);
     const std::string book = named.empty() ? startBook() : named;
     mainViewer().title = book;  // what boxes on the way are about
@@ -126,6 +127,7 @@ void setUpDisplay()
 
 void loadSystemBooks()
 {
+    const OnBehalf whose(OnBehalf::OfUser);
     VALUE books;
     if (!newString(&environment, &books, startupSystemBooks()) || !SetSystemBooks(books)) {
         ReportPendingScriptError();
@@ -210,7 +212,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     if (!registerWindowMessages() || !InitScriptRuntime() || !TesselInitialize() || !MediaStartup())
         return false;
     environment.secureMode = switches->secure;
-    bookTrust = {[] { return !environment.secureMode; }, isScriptFromAfar};
+    bookTrust = {[] { return !environment.secureMode; }, isScriptFromAfar, mayBookBeNamed};
     if (switches->trusting)
         trustBooksFromAfar();
     CxtHelpInit();

@@ -126,7 +126,7 @@ Result<Location> store::locateBook(const char* name)
 {
     TRY_SET(const Location location, locate(name));
     // Else books of the user's could be read, or become system books, for somebody who only knows their names.
-    if (!location.isRemote && bookTrust.isScriptFromAfar() && !isOwnBook(location.path))
+    if (!location.isRemote && !bookTrust.mayBeNamed(location.path) && !isOwnBook(location.path))
         return Status::BadArgument;
     return location;
 }

@@ -49,8 +49,6 @@ enum class SaveAnswer { Unchanged, Save, Discard, Cancel };
 bool needsSaving(const VIEWER& viewer);
 // What the book's saveOnClose and the runtime's switches answer; nothing: the user must.
 std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer);
-// The viewer has just got its book.
-void noteWhoOpened(const VIEWER& viewer);
 // Right after all changes were settled: what its book still has nobody wants.
 bool hasGivenUpChanges(const VIEWER& viewer);
 // Its book has changes, a saveOnClose that says "yes" and a file that may be written.
@@ -59,6 +57,13 @@ bool isSavedUnasked(const VIEWER& viewer);
 SaveAnswer settleChanges(VIEWER& viewer);
 // The same once the scripts of a book have heard that it closes: nobody was asked if it had no changes before.
 bool settleLateChanges(VIEWER& viewer);
+
+// openedbooks.cpp
+
+// The viewer has just got its book.
+void noteWhoOpened(const VIEWER& viewer);
+// In secure mode: whether saveOnClose counts.
+bool mayKeepScores(const VIEWER& viewer);
 
 // systembooks.cpp: tell all system books, unless that was the last they heard.
 

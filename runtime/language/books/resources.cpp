@@ -10,6 +10,7 @@
 #include "runtime/exchange/importgraphic.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
@@ -38,6 +39,9 @@ Status requireClosed(const RESREF& resource)
     return resource.type == ResourceType::Clip && IsClipOpen(resource) ? Status::MediaAlreadyOpen : Status::Ok;
 }
 
+// A script can read the text of another, and "import" reads no text in secure mode either.
+bool mayImport(ResourceType type) { return type != ResourceType::SharedScript || !refusedInSecureMode(); }
+
 // Nothing: the file is none for the importer of pictures.
 std::optional<Status> importPicture(RESREF& resource, const char* file, const char* name, ImportAs as)
 {
@@ -51,6 +55,8 @@ Status import(RESREF resource, const char* name, const char* file)
 {
     if (!file)
         return Status::BadPath;
+    if (!mayImport(resource.type))
+        return Status::Failed;
     if (const std::optional<Status> imported = importPicture(resource, file, name, ImportAs::New))
         return *imported;
     const RESDATASOURCE source{.path = file, .packet = &environment};
@@ -96,6 +102,8 @@ Status replace(RESREF resource, const char* file)
     TRY(requireClosed(resource));
     if (!file)
         return Status::BadPath;
+    if (!mayImport(resource.type))
+        return Status::Failed;
     if (const std::optional<Status> imported = importPicture(resource, file, nullptr, ImportAs::Replacement))
         return *imported;
     const RESDATASOURCE source{.path = file, .packet = &environment};

@@ -89,12 +89,6 @@ bool isScriptFromAfar()
     return isFromAfar(runningCode);
 }
 
-bool isAskedByScript()
-{
-    const Code* const asking = runningCode == &ownCode ? topCall->code : runningCode;
-    return (asking && asking != &ownCode) || OnBehalf::ofMessage() != OnBehalf::OfUser;
-}
-
 void trustBooksFromAfar() { areBooksFromAfarTrusted = true; }
 bool trustsBooksFromAfar() { return areBooksFromAfarTrusted; }
 
@@ -121,6 +115,11 @@ bool mayCallLinkedFunction()
 
 OnBehalf::OnBehalf(Whose whose) : outer_(innermost), call_(environment.record), whose_(whose) { innermost = this; }
 OnBehalf::~OnBehalf() { innermost = outer_; }
+
+bool OnBehalf::isUsersChoice()
+{
+    return innermost && innermost->call_ == environment.record && innermost->whose_ == OfUser;
+}
 
 OnBehalf::Whose OnBehalf::ofMessage()
 {

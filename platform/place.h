@@ -1,0 +1,15 @@
+// Where files really are.
+#pragma once
+
+#include "platform/types.h"
+
+namespace platform {
+
+#pragma GCC visibility push(default)
+
+// The native folder in which a file lies, whatever links lead there. "": there is no such file.
+std::string RealFolderOf(std::string_view path);
+
+#pragma GCC visibility pop
+
+}
