@@ -2,6 +2,7 @@
 // a tool that only makes books, everything is allowed.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 #pragma GCC visibility push(default)
@@ -13,7 +14,16 @@ struct BOOKTRUST {
     bool (*isScriptFromAfar)() = [] { return false; };
     // Whoever names this book of this machine now may have it opened: a script, what a book holds, or the user.
     bool (*mayBeNamed)(const std::string& path) = [](const std::string&) { return true; };
+    // The user has said that books from URLs may do what others do.
+    bool (*trustsBooksFromAfar)() = [] { return true; };
 };
 extern BOOKTRUST bookTrust;
+
+// The number under which a book finds a format of the store's on the clipboard, or puts it there. In most formats scripts
+// come along. What a book copies that isn't trusted bears other names, and only such books take it: all others get the
+// words and pictures that lie beside it.
+uint32_t FormatOnClipboard(uint32_t format, bool isBookRemote);
+// For the current book.
+uint32_t FormatOnClipboard(uint32_t format);
 
 #pragma GCC visibility pop

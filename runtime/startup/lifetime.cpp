@@ -212,7 +212,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     if (!registerWindowMessages() || !InitScriptRuntime() || !TesselInitialize() || !MediaStartup())
         return false;
     environment.secureMode = switches->secure;
-    bookTrust = {[] { return !environment.secureMode; }, isScriptFromAfar, mayBookBeNamed};
+    bookTrust = {[] { return !environment.secureMode; }, isScriptFromAfar, mayBookBeNamed, trustsBooksFromAfar};
     if (switches->trusting)
         trustBooksFromAfar();
     CxtHelpInit();

@@ -20,8 +20,6 @@
 
 using namespace store;
 
-BOOKTRUST bookTrust;
-
 namespace {
 
 // By the path of the copy. The history and references as text name a book by that path, also after it was closed.

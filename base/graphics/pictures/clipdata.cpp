@@ -3,6 +3,7 @@
 #include "base/graphics/clipdata.h"
 
 #include "base/model/transfer.h"
+#include "base/store/trust.h"
 #include "ole/datastubs.h"
 #include "platform/module.h"
 
@@ -34,7 +35,7 @@ ClipData::~ClipData()
 
 Status ClipData::SetFormatData(uint32_t format, HANDLE data)
 {
-    const FORMATETC described = plainFormat(format);
+    const FORMATETC described = plainFormat(uint16_t(FormatOnClipboard(format)));
     STGMEDIUM medium;
     medium.tymed = described.tymed;
     medium.hGlobal = data;
@@ -56,7 +57,8 @@ Status ClipData::PutOnClipboard() const
 
 Result<HANDLE> ClipData::GetFormatData(uint32_t format)
 {
-    const FORMATETC wanted{.cfFormat = uint16_t(format), .tymed = TYMED_HGLOBAL | mediumOfFormat(format)};
+    const FORMATETC wanted{.cfFormat = uint16_t(FormatOnClipboard(format)),
+                           .tymed = TYMED_HGLOBAL | mediumOfFormat(format)};
     STGMEDIUM medium;
     ComPtr<IDataObject> clipboard;
     if (FAILED(data_->GetData(&wanted, &medium))

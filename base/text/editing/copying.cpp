@@ -6,6 +6,7 @@
 #include "base/model/instance.h"
 #include "base/model/streams.h"
 #include "base/store/screen.h"
+#include "base/store/trust.h"
 #include "base/tables/notice.h"
 #include "base/text/inner/clippictures.h"
 #include "base/text/inner/richtext.h"
@@ -56,7 +57,7 @@ ENVPACKET* clientsPacket()
 Status copyToClipboard(const StoredText& text, TextRange range)
 {
     ClipFormats formats;
-    if (range.isEmpty() || !formats.add(storeFormats.text, selectionAsStream(text, range))
+    if (range.isEmpty() || !formats.add(FormatOnClipboard(storeFormats.text), selectionAsStream(text, range))
         || !formats.addBytes(CF_TEXT, textOf(text, range)))
         return Status::CopyFailed;
     if (const Result<std::string> richText = fieldToRtf(text, clientsPacket(), range, PictureData::Included);

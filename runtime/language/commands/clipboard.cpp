@@ -12,6 +12,7 @@
 #include "runtime/language/inner/editing.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/routines.h"
+#include "runtime/shared/clipboard.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/needs.h"
@@ -181,7 +182,7 @@ uint32_t PasteCommand(const CommandCall&)
     // A page that has just been turned may have given the focus to a text: that keeps no copied page out.
     if (IsScriptCommandContext())
         wanted.insert(wanted.begin(), {own.text, own.richText, CF_TEXT, CF_DIB, CF_BITMAP, CF_METAFILEPICT});
-    const auto format = std::ranges::find_if(wanted, IsClipboardFormatAvailable);
+    const auto format = std::ranges::find_if(wanted, isOnClipboard);
     return format == wanted.end() ? refuse(ScriptError::ClipboardFailed) : PasteFormat(*format);
 }
 
@@ -201,19 +202,25 @@ std::string nameOfFormat(uint16_t format)
     }
 }
 
+enum class PasteInto : uint8_t { Text, Page, Either };
+
+std::vector<uint16_t> formatsFor(PasteInto place)
+{
+    const ClipboardFormats& own = state.formats;
+    std::vector<uint16_t> formats{own.window, own.object};
+    if (place != PasteInto::Page)
+        formats.insert(formats.end(), {own.text, own.richText, CF_TEXT});
+    formats.insert(formats.end(), {CF_BITMAP, CF_DIB, CF_METAFILEPICT, own.pageAndBackground, own.page});
+    if (place != PasteInto::Text)
+        formats.push_back(objectDescriptorFormat());
+    return formats;
+}
+
 // 0: the user wants none.
 uint16_t askForFormat()
 {
-    const ClipboardFormats& own = state.formats;
-    const bool intoText = IsScriptCommandContext();
-    std::vector<uint16_t> formats{own.window, own.object};
-    if (intoText)
-        formats.insert(formats.end(), {own.text, own.richText, CF_TEXT});
-    formats.insert(formats.end(), {CF_BITMAP, CF_DIB, CF_METAFILEPICT, own.pageAndBackground, own.page});
-    if (!intoText)
-        formats.push_back(objectDescriptorFormat());
     std::vector<PasteOffer> offers;
-    for (const uint16_t format : formats)
+    for (const uint16_t format : formatsFor(IsScriptCommandContext() ? PasteInto::Text : PasteInto::Page))
         offers.push_back({format, nameOfFormat(format)});
     return PasteSpecialDialog(currentViewer().hwndFrame, offers);
 }
@@ -225,9 +232,9 @@ uint32_t PasteSpecialCommand(const CommandCall& call)
         return chosen && PasteFormat(chosen);
     }
     const std::string name = textOfValue(call.argument(0));
-    for (uint32_t format = EnumClipboardFormats(0); format; format = EnumClipboardFormats(format))
-        if (lstrcmpi(nameOfFormat(uint16_t(format)), name) == 0)
-            return PasteFormat(uint16_t(format));
+    for (const uint16_t format : formatsFor(PasteInto::Either))
+        if (isOnClipboard(format) && lstrcmpi(nameOfFormat(format), name) == 0)
+            return PasteFormat(format);
     reportOutcome(Outcome::InvalidClipboardFormat);
     return 0;
 }

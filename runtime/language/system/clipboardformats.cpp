@@ -3,6 +3,7 @@
 #include "pcode/routinecalls.h"
 #include "platform/clipboard.h"
 #include "runtime/language/subject.h"
+#include "runtime/shared/clipboard.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/state.h"
 
@@ -26,7 +27,7 @@ VALUE clipboardFormats()
     if (const OpenedClipboard clipboard(state.mainFrame); clipboard)
         for (uint32_t format = 0; (format = EnumClipboardFormats(format));)
             for (const auto& [number, name] : known)
-                if (format == number)
+                if (format == formatOnClipboard(number))
                     names.push_back(textValue(runtimeText(name)));
     return listValue(names);
 }

@@ -18,6 +18,7 @@
 #include "platform/menu.h"
 #include "platform/settings.h"
 #include "runtime/machine/dispatch.h"
+#include "runtime/shared/clipboard.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/state.h"
@@ -98,10 +99,7 @@ bool mayTake(const VIEWER& viewer, ScriptMessage command)
         && (command == Copy || quietly(getProperty(viewer.instance, viewer.bookRef, Property::PageCount)) > 1);
 }
 
-bool clipboardHas(std::initializer_list<uint32_t> formats)
-{
-    return std::ranges::any_of(formats, IsClipboardFormatAvailable);
-}
+bool clipboardHas(std::initializer_list<uint32_t> formats) { return std::ranges::any_of(formats, isOnClipboard); }
 
 bool mayPaste(const VIEWER& viewer)
 {

@@ -7,9 +7,11 @@
 #include "base/model/userproperties.h"
 #include "base/store/classfacts.h"
 #include "base/store/screen.h"
+#include "base/store/trust.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/selection.h"
 #include "common/globalblock.h"
+#include "common/guards.h"
 #include "platform/clipboard.h"
 #include "platform/image.h"
 #include "tests/base/walker.h"
@@ -435,6 +437,22 @@ TEST_CASE("a paste that fails or finds nothing keeps the selected text")
         (void)paste(book);
         REQUIRE(damageIn(book) == "");
     }
+}
+
+TEST_CASE("scripts that a book copies in secure mode have a format that only such books know")
+{
+    const FieldBook book("one two");
+    book.set(*book.field, Property::MakeHotword, MAKELONG(4, 3));
+    {
+        const Replaced secureMode(
+            bookTrust.allowsLibraries, +[] { return false; });
+        book.select(0, 7);
+        book.input(FocusCommand::CopyText, 0);
+        CHECK(paste(book, storeFormats.text) == Status::Ok);
+        CHECK(fieldOf(book.record()).hotwordCount == 1);
+    }
+    CHECK_FALSE(IsClipboardFormatAvailable(storeFormats.text));
+    CHECK(IsClipboardFormatAvailable(storeFormats.richText));
 }
 
 TEST_CASE("a field takes 255 hotwords, also by paste")
