@@ -35,6 +35,7 @@ install(DIRECTORY docs DESTINATION share/doc/vellumia)
 
 install(FILES launch/desktop/vellumia.svg DESTINATION share/icons/hicolor/scalable/apps)
 install(FILES launch/desktop/vellumia.xml DESTINATION share/mime/packages)
+install(CODE "set(generated ${CMAKE_BINARY_DIR}/generated)")
 install(SCRIPT launch/desktop/install.cmake)
 
 if(CMAKE_BUILD_TYPE STREQUAL Release)

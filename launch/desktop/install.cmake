@@ -1,8 +1,18 @@
-# Part of `cmake --install`: the entry in the applications menu, and the desktop's lists of what is installed.
+# Part of `cmake --install`: the entries in the desktop's menus, and its lists of what is installed.
 
-set(share $ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/share)
-# With the whole path: a session's PATH need not lead to the prefix.
-configure_file(${CMAKE_CURRENT_LIST_DIR}/vellumia.desktop ${share}/applications/vellumia.desktop @ONLY)
+# With the whole path: a session's PATH need not lead to the prefix. Quoted only where it must be, since xdg-open looks for
+# a program with the quotes in its name.
+set(program ${CMAKE_INSTALL_PREFIX}/bin/vellumia)
+if(program MATCHES "[] \t\"'\\><~|&;$*?#()`]")
+    set(program "\"${program}\"")
+endif()
+set(share ${CMAKE_INSTALL_PREFIX}/share)
+# The first in the order of their names is what a double click starts.
+foreach(entry vellumia.desktop vellumia_secure.desktop)
+    set(made ${generated}/${entry})
+    configure_file(${CMAKE_CURRENT_LIST_DIR}/${entry} ${made} @ONLY)
+    file(INSTALL ${made} DESTINATION ${share}/applications)  # ... and its name goes into install_manifest.txt
+endforeach()
 
 # Whoever unpacks a package makes the lists there.
 if("$ENV{DESTDIR}" STREQUAL "")

@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
-# installed.sh CMAKE BUILD: installs to a temporary prefix, where a double click opens a book, and moves that. The
-# commands there make another, which the reader opens; it goes through the sample and starts the first one. Whatever it
-# loads of ours must come from the prefix.
+# installed.sh CMAKE BUILD: installs to a temporary prefix, where a double click opens a book that then writes beside
+# itself, and moves that. The commands there make another, which the reader opens; it goes through the sample and starts the
+# first one. Whatever it loads of ours must come from the prefix.
 set -euo pipefail
 home=$(realpath "$(mktemp -d)")
 trap 'rm -rf "$home"' EXIT
@@ -11,20 +11,22 @@ export XDG_DATA_HOME=$home/first/share
 cd "$home"
 
 fail() { echo "$*" >&2; exit 1; }
+grep -qx "$home/first/share/applications/vellumia.desktop" "$2/install_manifest.txt" || fail "the menu entry would stay"
 
+mkdir books
 cat >next.txt <<END
 script of this book =
 | to handle enterApplication
-|   createFile "C:$home/opened"
-|   closeFile "C:$home/opened"
+|   createFile "opened"
+|   closeFile "opened"
 |   sysChangesDB = false
 |   send exit
 | end
 END
-first/bin/makebook next.vlk next.txt
-desktop-file-validate first/share/applications/vellumia.desktop
-gio open next.vlk | cat  # which waits for the reader, too
-rm opened || fail "a double click opens no book"
+first/bin/makebook books/next.vlk next.txt
+desktop-file-validate first/share/applications/*.desktop
+gio open books/next.vlk | cat  # which waits for the reader, too
+rm books/opened || fail "a double click opens no book"
 
 prefix="$home/my programs"
 mv "$home/first" "$prefix"
@@ -38,7 +40,7 @@ script of this book =
 |   createFile "C:$home/seen"
 |   writeFile mmIsOpen of clip "flight" && sortList("b,a") && (printerFonts("") is not null) to "C:$home/seen"
 |   closeFile "C:$home/seen"
-|   run "next.vlk"
+|   run "books/next.vlk"
 |   sysChangesDB = false
 |   send exit
 | end
@@ -48,7 +50,8 @@ bookinfo --codepage 1250 tour.vlk
 bookinfo --check tour.vlk | grep -F 'code page 1250' >/dev/null || fail "the book hasn't got its code page"
 LD_DEBUG=files LD_DEBUG_OUTPUT=loaded timeout 120 vellumia tour.vlk | cat
 [ "$(<seen)" = "true a,b true" ] || fail "the tour has seen: $(<seen)"
-[ -e opened ] || fail "a book has started no other"
+[ -e books/opened ] || fail "a book has started no other"
+! ls run/*.socket 2>/dev/null || fail "readers have left their sockets"
 
 for library in vlrun vl90enu1 vlplatformmedia vlplatformprinters vldlg; do
     grep -qF "calling init: $prefix/lib/vellumia/lib$library.so" loaded.* || fail "$library was not loaded from the prefix"
