@@ -156,8 +156,9 @@ int64_t InternetSetFilePointer(HINTERNET handle, int64_t distance, uint32_t from
 // Names with line ends are refused with error 87.
 HINTERNET FtpOpenFile(HINTERNET connection, std::string_view name, uint32_t access, FtpTransferType type,
                       void* context);
-// The local file is replaced only when all has come.
-bool FtpGetFile(HINTERNET connection, std::string_view name, std::string_view localFile, FtpTransferType type);
+// The local file is replaced only when all has come. Error 13: it is longer.
+bool FtpGetFile(HINTERNET connection, std::string_view name, std::string_view localFile, FtpTransferType type,
+                int64_t mostBytes = INT64_MAX);
 // The last part may hold "*" and "?"; empty is everything. Error 18: nothing found, nothing more.
 HINTERNET FtpFindFirstFile(HINTERNET connection, std::string_view pattern, FindData* found, void* context);
 bool InternetFindNextFile(HINTERNET search, FindData* found);

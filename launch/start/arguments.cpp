@@ -101,13 +101,19 @@ std::optional<uint32_t> ParseUnsignedNumber(std::string_view text)
 BookArgument FindBookArgument(std::string_view commandLine)
 {
     for (size_t at = commandLine.find_first_not_of(blanks); at != commandLine.npos;) {
-        const size_t end = commandLine.find_first_of(blanks, at);
+        size_t end = at;
+        for (bool quoted = false; end < commandLine.size(); end++) {
+            quoted = quoted != (commandLine[end] == '"');
+            if (!quoted && blanks.find(commandLine[end]) != blanks.npos)
+                break;
+        }
         const std::string_view word = commandLine.substr(at, end - at);
         if (word.starts_with('"')) {
             const std::string_view rest = commandLine.substr(at + 1);
             return {std::string(rest.substr(0, rest.find('"'))), true};
         }
-        if (AsciiCompare(word.substr(0, 4), "/SYS") != 0)
+        const std::string_view start = word.substr(0, 5);
+        if (AsciiCompare(start, "/SYS:") != 0 && AsciiCompare(start, "-SYS:") != 0)
             return {std::string(word), false};
         at = commandLine.find_first_not_of(blanks, end);
     }

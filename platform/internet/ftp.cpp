@@ -221,15 +221,18 @@ bool InternetWriteFile(HINTERNET handle, const void* bytes, uint32_t count, uint
     return sent;
 }
 
-bool FtpGetFile(HINTERNET connection, std::string_view name, std::string_view localFile, FtpTransferType type)
+bool FtpGetFile(HINTERNET connection, std::string_view name, std::string_view localFile, FtpTransferType type,
+                int64_t mostBytes)
 {
     const InternetHandle remote(FtpOpenFile(connection, name, GENERIC_READ, type, nullptr));
-    return remote && ReplaceFile(localFile, [&](HANDLE file) {
+    return remote && ReplaceFile(localFile, [&](HANDLE file) -> bool {
                std::vector<char> buffer(1 << 16);
                uint32_t count = 0;
                while (InternetReadFile(remote, buffer.data(), uint32_t(buffer.size()), &count)) {
                    if (count == 0)
                        return true;
+                   if ((mostBytes -= count) < 0)
+                       return failure(ERROR_INVALID_DATA);
                    if (!WriteFile(file, buffer.data(), count, &count))
                        break;
                }

@@ -42,6 +42,9 @@ struct UpdateEntry {
     bool selected = false;
 };
 
+// Of an update: several times that of the loader itself.
+constexpr int64_t largestFile = 1 << 28;
+
 // A new, empty file that goes with the object.
 class TemporaryFile {
 public:

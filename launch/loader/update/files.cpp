@@ -36,13 +36,12 @@ TemporaryFile::~TemporaryFile() { DeleteFile(path); }
 
 std::optional<std::string> contentsOf(const std::string& path)
 {
-    constexpr int64_t largest = 1 << 30;
     const HANDLE file = CreateFile(path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING);
     if (file == INVALID_HANDLE_VALUE)
         return std::nullopt;
     const AtExit close([&] { CloseHandle(file); });
     const int64_t size = GetFileSize(file);
-    if (size < 0 || size > largest)
+    if (size < 0 || size > largestFile)
         return std::nullopt;
     std::string bytes(size_t(size), 0);
     uint32_t done = 0;

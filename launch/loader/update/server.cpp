@@ -121,8 +121,11 @@ void DownloadFile(HMODULE instance, const FtpLocation& source, int release, cons
     const AtExit close([&] { client.close(root); });
     const HINTERNET server =
         client.connect(root, source.host, source.port, "", "", InternetService::Ftp, INTERNET_FLAG_PASSIVE, nullptr);
-    if (!server || !client.getFile(server, source.path + ".sig", signature.path, FtpTransferType::Binary)
-        || !client.getFile(server, source.path, file.path, FtpTransferType::Binary))
+    // The signature tells only at the end who has sent it, and a file without one could fill the disk.
+    const auto get = [&](const std::string& path, const TemporaryFile& to) {
+        return client.getFile(server, path, to.path, FtpTransferType::Binary, largestFile);
+    };
+    if (!server || !get(source.path + ".sig", signature) || !get(source.path, file))
         throw failure(GetLastError());
     if (!isSigned(source, release, file.path, signature.path))
         throw failure(ERROR_INVALID_DATA);

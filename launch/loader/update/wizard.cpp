@@ -72,18 +72,33 @@ void fetchList()
     update.entries = readUpdateList(update.instance, list.path);
 }
 
-// The first is replaced only when the last has come, is genuine and has its backup: they may need each other.
+// A file, and what it takes the place of.
+struct Replacement {
+    const std::string target;
+    const TemporaryFile file{update.instance}, old{update.instance};
+};
+
+// The first is replaced only when the last has come, is genuine and has its backup. If one can't be replaced, all are the
+// old ones again: they may need each other.
 void replaceFiles()
 {
     std::erase_if(update.entries, [](const UpdateEntry& entry) { return !entry.selected; });
-    std::list<TemporaryFile> files;
+    std::list<Replacement> replacements;
     for (const UpdateEntry& entry : update.entries)
-        DownloadFile(update.instance, entry.source, update.release, files.emplace_back(update.instance));
-    for (const UpdateEntry& entry : update.entries)
-        backUp(update.instance, entry.target);
-    for (const UpdateEntry& entry : update.entries) {
-        install(update.instance, files.front(), entry.target);
-        files.pop_front();
+        DownloadFile(update.instance, entry.source, update.release, replacements.emplace_back(entry.target).file);
+    for (const auto& [target, file, old] : replacements)
+        if (!CopyFile(backUp(update.instance, target), old.path, false))
+            throw unexpected(update.instance, "UPDATE2", GetLastError());
+    std::vector<const Replacement*> done;
+    try {
+        for (const Replacement& each : replacements) {
+            install(update.instance, each.file, each.target);
+            done.push_back(&each);
+        }
+    } catch (const UpdateFailure&) {
+        for (const Replacement* const each : done)
+            install(update.instance, each->old, each->target);
+        throw;
     }
     rememberRelease(update.release);
 }

@@ -136,6 +136,8 @@ TEST_CASE("updates")
             {"outside its folder", [] { maker.publish("UPDATE.INI", listWith("FILENAME=..\\key.hex")); }, unexpected},
             {"not where it must be", [] { maker.publish("UPDATE.INI", listWith("FILENAME=b.dat\nWHERE=VLLOAD")); },
              unexpected},
+            {"one can't be replaced", [] { maker.run("chmod 444 installed/a.dat"); }, "Unable to copy",
+             "old a,old b,old b"},
             {"backup is kept", [&] { servers.write("installed/b.BAK", "mine"); }, "Update Canceled by User.",
              "old a,old b,mine"},
             {"last backup is kept", [&] { servers.write("installed/a.BAK", "mine"); }, "Update Canceled by User.",

@@ -64,6 +64,7 @@ TEST_CASE("the book is the first word that is no switch of the system")
     CHECK(quoted.quoted);
     CHECK(FindBookArgument("/sys:p\ta.vlk b.vlk").name == "a.vlk");
     CHECK(FindBookArgument("/SYS:P ").name == "");
+    CHECK(FindBookArgument("-SYS:PG=\"My page\" -sys:s \"/System/a b.vlk\"").name == "/System/a b.vlk");
 }
 
 TEST_CASE("a library that can't run the program is named in one box")
