@@ -3,8 +3,18 @@
 #include "launch/start/program.h"
 #include "platform/process.h"
 
+#include <cstdio>
+#include <string_view>
+
 int main(int argc, char** argv)
 {
+    const std::string_view option = argc == 2 ? argv[1] : "";
+    if (option == "--version")
+        return std::puts("Vellumia " VELLUMIA_VERSION) < 0;
+    if (option == "--help")
+        return std::puts("usage: vellumia [BOOK] [-SYS:S] [-SYS:PG=\"PAGE\"]\n"
+                         "BOOK is a file or a URL. With -SYS:S its scripts reach no files, programs or other books.")
+            < 0;
     return PlatformRun(argc, argv, [](HMODULE instance, const char* commandLine, int show) {
         return RunStartProgram(readerProgram, instance, commandLine, show);
     });

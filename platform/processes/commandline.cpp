@@ -8,6 +8,8 @@
 #include "platform/inner/program.h"
 #include "platform/inner/wide.h"
 
+#include <QUrl>
+
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -73,10 +75,12 @@ std::string joinCommandLine(int argc, char** argv)
 {
     std::string line;
     for (int i = 1; i < argc; i++) {
-        const std::string_view argument = argv[i];
+        std::string argument = argv[i];
+        if (argument.starts_with("file://"))
+            argument = QUrl(QString::fromStdString(argument)).toLocalFile().toStdString();
         struct stat state;
         // A switch ("/P") may look like a path; only a file that exists is one. A file may be named like a switch, too.
-        const bool isFile = stat(argv[i], &state) == 0 && S_ISREG(state.st_mode);
+        const bool isFile = stat(argument.c_str(), &state) == 0 && S_ISREG(state.st_mode);
         const bool needsFolder = argument.find('/') != argument.npos || argument.starts_with('-');
         line += (i > 1 ? " " : "")
             + asOneWord(!isFile           ? FromUtf8(argument)
