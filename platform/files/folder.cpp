@@ -3,6 +3,7 @@
 
 #include "platform/file.h"
 #include "platform/inner/path.h"
+#include "platform/inner/shared.h"
 #include "platform/separators.h"
 
 #include <dlfcn.h>
@@ -86,11 +87,7 @@ std::string findFolder(Folder folder)
     case Folder::Temporary:
         return made(moved.empty() ? desktopFolder("TMPDIR", "/tmp") : moved + "/temporary");
     case Folder::RunTime:
-        if (!moved.empty())
-            return privateFolder(moved + "/run");
-        if (const std::string session = desktopFolder("XDG_RUNTIME_DIR", ""); !session.empty())
-            return privateFolder(session + "/vellumia");
-        return privateFolder(FolderPath(Folder::Temporary) + "/vellumia-" + std::to_string(getuid()));
+        return privateFolder(NameOfRunTimeFolder());
     }
     return {};
 }
@@ -101,6 +98,15 @@ std::string shownFolder(Folder folder)
     return path.empty() ? path : DrivePath(path);
 }
 
+}
+
+std::string NameOfRunTimeFolder()
+{
+    if (const std::string moved = variable("VELLUMIA_HOME"); !moved.empty())
+        return moved + "/run";
+    const std::string session = desktopFolder("XDG_RUNTIME_DIR", "");
+    return !session.empty() ? session + "/vellumia"
+                            : FolderPath(Folder::Temporary) + "/vellumia-" + std::to_string(getuid());
 }
 
 // Found once for a process: paths are resolved often, and a folder that moved

@@ -17,6 +17,9 @@ struct FarWindow {
 
 #pragma GCC visibility push(default)
 
+// The native folder in which that lies, whether it could be made or not.
+std::string NameOfRunTimeFolder();
+
 // First of 1,024 window numbers for this process; 0: none are left.
 uint16_t WindowNumbers();
 // 0xC000 to 0xFFFF; the same name in the same space ("message", "format") has

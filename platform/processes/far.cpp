@@ -337,6 +337,7 @@ void listenToOthers()
             return;
         }
         std::thread(listen, door).detach();
+        std::atexit([] { forgetListener(getpid()); });
     });
 }
 

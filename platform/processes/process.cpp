@@ -4,8 +4,10 @@
 
 #include "platform/choose.h"
 #include "platform/inner/made.h"
+#include "platform/inner/path.h"
 #include "platform/inner/program.h"
 #include "platform/inner/queue.h"
+#include "platform/inner/shared.h"
 #include "platform/module.h"
 
 #include <unistd.h>
@@ -38,6 +40,9 @@ int PlatformRun(int argc, char** argv, int (*entry)(HMODULE instance, const char
     const int show = takeShowState();
     StartQt(argc, argv);
     AttachModules();
+    if (FolderPath(Folder::RunTime).empty())
+        FatalAppExit("Vellumia can't start: the folder " + NameOfRunTimeFolder()
+                     + " can't be made, or belongs to somebody else.");
     const int code = entry(GetModuleHandle(nullptr), commandLine.c_str(), show);
     DetachModules();
     EndQt();
