@@ -288,10 +288,14 @@ namespace {
 // What goes when the part is cleared: it takes a separator of its kind along, as if the part around it were all.
 uint32_t rangeToClear(const CHUNKRECORD& chunk, std::string_view around)
 {
+    if (chunk.kind() == ChunkCharacter)
+        return packedRange(chunk.start, chunk.length);
+    // Damaged code may mean a part that lies elsewhere.
     const uint16_t offset = LOWORD(chunk.context);
+    const size_t start = std::min<size_t>(uint16_t(chunk.start - offset), around.size());
+    const size_t length = std::min(size_t{chunk.length}, around.size() - start);
     return offset
-        + CdbCHUNKremove(chunk.kind(), around.data(), uint16_t(around.size()), uint16_t(chunk.start - offset),
-                         chunk.length);
+        + CdbCHUNKremove(chunk.kind(), around.data(), uint16_t(around.size()), uint16_t(start), uint16_t(length));
 }
 
 VALUE removeChunk(CHUNKRECORD chunk)

@@ -7,6 +7,7 @@
 #include "runtime/machine/inner/linked.h"
 
 #include "base/value/typecodes.h"
+#include "common/guards.h"
 #include "pcode/block.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/machine/inner/quickvalues.h"
@@ -160,6 +161,12 @@ std::vector<VALUE*> variablesGiven(size_t count)
     return variables;
 }
 
+// Characters that a text in the heap has room for.
+uint32_t roomOfText(const char* object)
+{
+    return std::min(value::roomOfObject(object) - value::lengthWord - 1, value::longestString);
+}
+
 // With all its room: scripts fill a variable with blanks once, and let functions write into it again and again.
 VALUE copyWithRoom(VALUE text)
 {
@@ -168,11 +175,11 @@ VALUE copyWithRoom(VALUE text)
     if (!object)
         return VALUEcopy(&environment, &copy, currentFrame, text) ? copy : VALUE();
     const bool isGlobal = HeapValueToFrame(environment.heap, text) == 0;
-    const uint32_t room = value::roomOfObject(object);
-    std::byte* const data = newObjectIn(isGlobal ? uint16_t{0} : newestFrame(), KindString, room, &copy);
-    if (!data)
+    const Replaced frame(environment.frame, isGlobal ? uint16_t{0} : environment.frame);
+    char* const characters = VALUEreserveSTRING(&environment, &copy, roomOfText(object));
+    if (!characters)
         return {};
-    std::memcpy(data, object, room);
+    std::memcpy(characters - value::lengthWord, object, value::lengthWord + roomOfText(object));
     return copy;
 }
 
@@ -193,8 +200,10 @@ bool giveOwnText(VALUE given, VALUE* variable, void** text)
 void endText(void* text)
 {
     auto* const characters = static_cast<char*>(text);
-    char* const length = characters - value::lengthWord;
-    store(length, uint16_t(strnlen(characters, load<uint16_t>(length))));
+    char* const object = characters - value::lengthWord;
+    const size_t length = strnlen(characters, roomOfText(object));
+    characters[length] = 0;
+    store(object, uint16_t(length));
 }
 
 // In every form that the function may want it in.
