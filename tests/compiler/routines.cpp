@@ -129,5 +129,5 @@ TEST_CASE("a script's arguments are counted without those that the compiler supp
     CHECK(getCfun(Routine::ExpandString).getArgType(0) == type::Value);
     CHECK(getCfun(Routine::ExpandString).getArgType(9) == type::String);
     CHECK(getCfun(155) == nullptr);
-    CHECK(getCfun(760) == nullptr);
+    CHECK(getCfun(unsigned(routines.size())) == nullptr);
 }

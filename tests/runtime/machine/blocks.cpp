@@ -55,7 +55,7 @@ TEST_CASE("code can only jump to instructions, and only stubs call linked functi
         {"a jump to an instruction", Assembler().op(OP_JUMP, {1}).op(OP_RETURN).op(OP_RETURN), true},
         {"a jump into an instruction", Assembler().op(OP_JUMP, {1}).op(OP_PUSH_DWORD, {0}), false},
         {"a jump out of the code", Assembler().op(OP_JUMP, {1000}), false},
-        {"a routine above the table", Assembler().op(OP_CALL_ROUTINE_CALLEE_POPS, {760}), false},
+        {"a routine above the table", Assembler().op(OP_CALL_ROUTINE_CALLEE_POPS, {int(routines.size())}), false},
         {"a linked function", Assembler().op(OP_CALL_NATIVE32, {1}), false},
         {"the machine's own end", Assembler().op(OP_EXIT), false},
     };
