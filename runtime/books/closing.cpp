@@ -72,12 +72,12 @@ CloseOutcome closeMainBook()
     if (!settleBooks(MultiSave::OfOwner))
         return CloseOutcome::Cancelled;
     const Replaced settled(mainBookSettled, true);
-    const bool givenUp = hasGivenUpChanges(viewer);
+    noteGivenUpChanges();
     CloseBookViewers(viewer.bookRef, viewer);
     if (!sendLeaveSeries(Reach::Book, viewer))
         return CloseOutcome::Cancelled;
     closeUntold([&] { CloseBookViewers(viewer.bookRef, viewer); });
-    if (!ZaCdbMultiSave(true, MultiSave::OfOwner) || !(givenUp || settleLateChanges(viewer)))
+    if (!ZaCdbMultiSave(true, MultiSave::OfOwner) || !settleLateChanges(viewer))
         return CloseOutcome::Cancelled;
     viewer.windowOpened = false;
     return closeFile(viewer);
@@ -168,7 +168,7 @@ bool closeAll()
     if (!otherViewersAgree() || !settleBooks(MultiSave::All))
         return false;
     const Replaced settled(mainBookSettled, true), leaving(readerLeaves, true);
-    const bool givenUp = hasGivenUpChanges(viewer);
+    noteGivenUpChanges();
     // It is being granted: a last window may wait until it is asked to go again.
     state.exitRequested = false;
     // Twice: a script that hears of the first round may open another.
@@ -178,7 +178,7 @@ bool closeAll()
     if (!sendLeaveSeries(Reach::Book, viewer) || !leaveSystem())
         return false;
     closeUntold(destroyOtherViewers);
-    if (!ZaCdbMultiSave(true, MultiSave::OfModule) || !(givenUp || settleLateChanges(viewer)))
+    if (!ZaCdbMultiSave(true, MultiSave::OfModule) || !settleLateChanges(viewer))
         return false;
     if (closeFile(viewer) == CloseOutcome::Closed) {
         forget.cancel();
@@ -237,14 +237,14 @@ void CloseBooksForced()
     if (!viewer.instance)
         return;
     const Replaced settled(mainBookSettled, true), leaving(readerLeaves, true);
-    const bool givenUp = hasGivenUpChanges(viewer);
+    noteGivenUpChanges();
     // Scripts may be waiting for an answer in here.
     const Farewell farewell;
     destroyOtherViewers();
     sendLeaveSeries(Reach::Book, viewer);
     leaveSystem();
     closeUntold(destroyOtherViewers);
-    if (ZaCdbMultiSave(true, MultiSave::OfModule) && !givenUp && isSavedUnasked(viewer))
+    if (ZaCdbMultiSave(true, MultiSave::OfModule) && isSavedUnasked(viewer))
         SaveViewerBook(viewer);
     DropMainBook();
 }

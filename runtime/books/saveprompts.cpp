@@ -25,6 +25,8 @@
 #include "runtime/viewers/pathtext.h"
 #include "runtime/viewers/viewerwindows.h"
 
+#include <set>
+
 bool offersToSaveFromAfar = true;
 
 using namespace runtime;
@@ -116,6 +118,9 @@ SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer)
     return answer == SaveAnswer::Save && !SaveViewerBook(viewer) ? SaveAnswer::Cancel : *answer;
 }
 
+// The paths of books that the user wants to leave as they are, whatever their scripts note when they hear of the end.
+std::set<std::string> givenUp;
+
 }
 
 namespace runtime {
@@ -140,13 +145,16 @@ bool isSavedUnasked(const VIEWER& viewer)
 {
     return mayWriteBooks() && standingAnswer(viewer) == SaveAnswer::Save
         && (fileStatusOf(viewer) & (OBJ_DIRTY | OBJ_READ_ONLY)) == OBJ_DIRTY && !bookPathOf(viewer.bookRef).empty()
-        && !CdbIsBookRemote(viewer.bookRef);
+        && !givenUp.contains(bookPathOf(viewer.bookRef)) && !CdbIsBookRemote(viewer.bookRef);
 }
 
-bool hasGivenUpChanges(const VIEWER& viewer)
+void noteGivenUpChanges()
 {
-    constexpr uint16_t givenUp = uint16_t(OBJ_DIRTY) | FILE_NOT_TO_BE_SAVED;
-    return (fileStatusOf(viewer) & givenUp) == givenUp;
+    constexpr uint16_t unwanted = uint16_t(OBJ_DIRTY) | FILE_NOT_TO_BE_SAVED;
+    givenUp.clear();
+    for (const VIEWER& viewer : Viewers())
+        if ((fileStatusOf(viewer) & unwanted) == unwanted)
+            givenUp.insert(bookPathOf(viewer.bookRef));
 }
 
 SaveAnswer settleChanges(VIEWER& viewer)

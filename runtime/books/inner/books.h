@@ -49,9 +49,9 @@ enum class SaveAnswer { Unchanged, Save, Discard, Cancel };
 bool needsSaving(const VIEWER& viewer);
 // What the book's saveOnClose and the runtime's switches answer; nothing: the user must.
 std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer);
-// Right after all changes were settled: what its book still has nobody wants.
-bool hasGivenUpChanges(const VIEWER& viewer);
-// Its book has changes, a saveOnClose that says "yes" and a file that may be written.
+// Right after all changes were settled: what books still have of them the user has given up.
+void noteGivenUpChanges();
+// Its book has changes that he hasn't given up, a saveOnClose that says "yes" and a file that may be written.
 bool isSavedUnasked(const VIEWER& viewer);
 // Asks about the viewer's book alone, and saves it. Cancel: also when the save failed that he wanted.
 SaveAnswer settleChanges(VIEWER& viewer);
