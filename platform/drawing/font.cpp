@@ -211,6 +211,14 @@ Typeface::Typeface(const Design& from, int height) : design(from)
     widest = *std::max_element(widths.begin(), widths.end());
 }
 
+double Typeface::rise(double scale) const
+{
+    const double fine = size * scale / designSize;
+    const double missing = std::ceil(design.descent * fine) - descent * scale;
+    const double spare = std::floor(ascent * scale - design.ascent * fine);
+    return std::max(0.0, std::min(missing, spare)) / scale;
+}
+
 const QRawFont& Typeface::font(Look look) const
 {
     QRawFont& font = fonts_[size_t(look)];

@@ -68,14 +68,15 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     }
     const QColor colour = QColor::fromRgb(context.pixel(context.text));
     painter.setPen(colour);
+    const double scale = painter.transform().m22(), feet = baseline - (scale > 1 ? face.rise(scale) : 0);
     const auto draw = [&](const QRawFont& raw, const std::vector<quint32>& which, const std::vector<QPointF>& where) {
         QGlyphRun run;
         run.setRawFont(raw);
         run.setRawData(which.data(), where.data(), int(which.size()));
         if (!which.empty())
-            painter.drawGlyphRun(QPointF(x, baseline), run);
+            painter.drawGlyphRun(QPointF(x, feet), run);
         if (!which.empty() && face.design.isThickened)
-            painter.drawGlyphRun(QPointF(x + std::max(1, face.size / 24), baseline), run);
+            painter.drawGlyphRun(QPointF(x + std::max(1, face.size / 24), feet), run);
     };
     draw(face.font(look), glyphs, places);
     if (!plainGlyphs.empty())

@@ -43,6 +43,9 @@ public:
     const QRawFont& plainFont(Look look) const;
     bool isLifted(uint8_t c) const;
     int height() const { return ascent + descent; }
+    // How far a finer picture's letters must rise for their feet to stay in the cell, which has whole pixels. Never so far
+    // that accents leave it.
+    double rise(double scale) const;
 
     const Design& design;
     std::array<int, 256> widths;
