@@ -1,6 +1,7 @@
 #include "tools/scenarios/desktop.h"
 
 #include <fcntl.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -42,6 +43,7 @@ Started start(const std::string& command)
         return {};
     const pid_t process = fork();
     if (process == 0) {
+        prctl(PR_SET_PDEATHSIG, SIGTERM);  // when the runner is killed
         dup2(ends[1], 3);
         const int nowhere = open("/dev/null", O_RDWR);
         dup2(nowhere, STDOUT_FILENO);
