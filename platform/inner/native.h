@@ -24,6 +24,7 @@ public:
     bool commandPosted = false;   // about a state that the user chose
     uint32_t quietUntil = 0;      // what is reported till then may be out of date
     bool placeAgain = false;      // the frame had another size when it was placed
+    bool minimisedByUs = false;   // and not by the user, who may have gone on elsewhere
     bool placeWished = false;     // and maybe ignored
     bool minimisedAlone = false;  // unless its owner turns out to be minimised too
     QRect caret;                  // as last shown

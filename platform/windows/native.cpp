@@ -511,9 +511,13 @@ void stateChanged(Window& w)
     }
     if (shownState(*w.native) == wantedState(w))
         return;
+    // A wish to come back is lost on a window that hasn't gone yet.
+    if (shownState(*w.native) == Qt::WindowMinimized)
+        waitForDesktop([&] { return !w.native->isExposed(); });
     // Qt tells the desktop only what changes, and takes a window that was hidden meanwhile for a normal one.
     w.native->setWindowStates(w.native->windowStates());
     w.native->setWindowStates(wantedState(w));
+    w.native->minimisedByUs = w.native->minimisedByUs || w.has(WS_MINIMIZE);
     w.native->quietUntil = desktopTime() + quietTime;
     w.native->placeAgain = true;
 }
@@ -687,7 +691,8 @@ void settleFocus(Queue& queue)
 
 void tellDesktop(Window& w)
 {
-    if (!w.native || !desktopFrames() || isPopUp(w) || !w.native->isVisible())
+    // A minimised one would come back by it.
+    if (!w.native || !desktopFrames() || isPopUp(w) || !w.native->isVisible() || w.has(WS_MINIMIZE))
         return;
     if (QGuiApplication::focusWindow() == w.native.get() && !focusReports.asked) {
         // No news later, when a list that this press has dropped is active.
@@ -695,8 +700,9 @@ void tellDesktop(Window& w)
         return;
     }
     // He would type on into a window that he hasn't seen yet.
-    if (focusReports.elsewhere)
+    if (focusReports.elsewhere && !w.native->minimisedByUs)
         return w.native->alert(0);
+    w.native->minimisedByUs = false;
     w.native->requestActivate();
     focusReports.asked = w.native.get();
     focusReports.askedAt = desktopTime();

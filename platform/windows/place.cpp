@@ -172,8 +172,11 @@ bool show(Window& w, int how)
     if (w.alive() && after == WS_MINIMIZE && (activates || w.parent))
         leaveActive(w);
     // It may have been active while it was minimised, when nobody had the focus.
-    if (w.alive() && activates && before == WS_MINIMIZE && queueHere->active == w.id && !queueHere->focus)
-        SetFocus(w.id);
+    if (w.alive() && activates && before == WS_MINIMIZE && queueHere->active == w.id) {
+        if (!queueHere->focus)
+            SetFocus(w.id);
+        tellDesktop(w);
+    }
     return wasVisible;
 }
 
