@@ -209,7 +209,7 @@ TEST_CASE("the user's profile knows the formats of his country until he sets his
         } countries[] = {
             {"de_DE.UTF-8", "dd.MM.yyyy . 1 , . ; \x80 : 3 49 deu 1 "},
             {"en_GB.UTF-8", "dd/MM/yy / 1 . , , \xA3 : 0 44 eng 1 "},     // a clock of 24 hours has no AM
-            {"hy_AM.UTF-8", "HY"},                                        // 7:30 that may be the evening is no time
+            {"hy_AM.UTF-8", "MM/dd/yy / 0 . , , AMD : 0 374 enu 1 "},     // 7:30 that may be the evening is no time
             {"pt_PT.UTF-8", "dd/MM/yyyy / 1 , . ; \x80 : 3 351 ptg 1 "},  // nothing stands between thousands
             {"ja_JP.UTF-8", "yyyy-MM-dd - 2 . , , JPY : 0 81 jpn 1 "},    // dates in words, a sign without a byte
         };
