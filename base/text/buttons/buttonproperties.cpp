@@ -237,6 +237,7 @@ Result<ARG> setButtonProperty(OP button, Property property, ARG first, ARG secon
     TRY(ask(UndoSaveObjectState, button, property, 0));
     const ChangeRecorded recorded;
 
+    const bool wasChecked = buttonOf(button).checked;
     const std::optional<Changed> own = change(button, property, first, second);
     if (!own) {
         TRY_SET(const ARG set, ask(GraphicSetProp, button, property, first, second));
@@ -249,7 +250,7 @@ Result<ARG> setButtonProperty(OP button, Property property, ARG first, ARG secon
 
     TRY_SET(const bool looksDifferent, *own);
     // A press by the mouse is no change to the book, nor is a click that checks nothing.
-    if (property != Property::Pressed && (property != Property::ClickToggle || looksDifferent))
+    if (property != Property::Pressed && (property != Property::ClickToggle || buttonOf(button).checked != wasChecked))
         touch(button);
     if (looksDifferent && buttonOf(button).visible)
         redraw(button, property);
