@@ -119,17 +119,19 @@ std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
                      + "' is a function of the language, which is called instead of this one");
         return std::nullopt;
     }
-    const size_t at = context.errorPosition;
-    if (at >= text.size())
-        return Complaint{source.numbers.front(), incomplete, true};
+    const size_t at = std::min<size_t>(context.errorPosition, text.size());
+    const bool isAtEnd = at == text.size();
     const std::string word = text.substr(at, std::min<size_t>(context.errorLength, text.find('\r', at) - at));
+    size_t row = rowAt(text, at);
     // A handler that begins inside another tells that the other has no end.
     constexpr std::string_view beginnings = " to handle get set notifybefore notifyafter ";
-    size_t row = rowAt(text, at);
-    if (mode == asHandlers && row > 0 && isHandler(source.lines[row])
-        && beginnings.find(' ' + AsciiLower(word) + ' ') != beginnings.npos) {
-        while (--row > 0 && !isHandler(source.lines[row])) {}
-        return Complaint{source.numbers[row], incomplete, false};
+    const bool isNextHandler = mode == asHandlers && !isAtEnd && isHandler(source.lines[row])
+        && beginnings.find(' ' + AsciiLower(word) + ' ') != beginnings.npos;
+    if (isAtEnd || (isNextHandler && row > 0)) {
+        do
+            row--;
+        while (row > 0 && !(mode == asHandlers && isHandler(source.lines[row])));
+        return Complaint{source.numbers[row], incomplete, isAtEnd};
     }
     const std::string where = word.empty() ? "at the end of the line: " : "at '" + word + "': ";
     return Complaint{source.numbers[row], toUtf8(where + context.errorText), false};
