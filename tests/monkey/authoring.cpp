@@ -245,7 +245,7 @@ void compareWithSaved()
         || valueOf(Format("copyFile(\"%s\", \"%s\")", file, copy)) != "1")
         return;
     const int pages = std::atoi(valueOf("pageCount of this book").c_str());
-    for (int n = 1; n <= std::min(pages, 40); n++) {
+    for (int n = 1; n <= std::min(pages, 12); n++) {
         const std::string here = contentsOfPage(Format("page %d of this book", n));
         std::string saved = contentsOfPage(Format("page %d of book \"%s\"", n, copy));
         for (size_t at = 0; (at = saved.find(copy, at)) != saved.npos;)

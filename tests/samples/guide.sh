@@ -45,7 +45,7 @@ refused() {
 }
 refused 'if true\n\nend\nscript of this page =\n| to handle a\n|   x = = 2\n| end' "6: at '=': Syntax error."
 refused 'script of this page =\n| to get a\n|   if true\n|   return 1\n| end\n| to get b\n| end' "2: What begins here is not complete."
-refused 'script of this page =\n| to get a\n| end\n| to get b\n|   if true\n| end' "4: What begins here is not complete."
+refused 'script of this page =\n| to handle a\n| end\n| to handle b\n|   if true\n| end' "4: What begins here is not complete."
 refused 'x = 1 \\\n  + 2\nstep n from 1 to 2\n  x = n' "3: What begins here is not complete."
 refused 'script of this page =\n| to get a\n|   return 1 + item 2 of q\n| end\n| to handle b\n|   beep 0\n|   x = a()\n| end\nsend b' \
     $'9: Not a number: .\n    2 - a in Page 1, bad.txt:3\n    6 - b in Page 1, bad.txt:7'
