@@ -30,11 +30,15 @@ int undosElsewhere()
     return count;
 }
 
-// Lets the disk die as soon as the save has changed the book; the book is closed then.
-void saveHalf(Book& book)
+// Lets the disk die as soon as the save has changed the book, or has written that; the book is closed then.
+void saveHalf(Book& book, std::string_view written = "")
 {
     const std::string before = contentsOf(book.path);
-    for (int n = 1; contentsOf(book.path).starts_with(before); n++) {
+    const auto isHalfSaved = [&] {
+        const std::string now = contentsOf(book.path);
+        return !now.starts_with(before) && now.find(written) != now.npos;
+    };
+    for (int n = 1; !isHalfSaved(); n++) {
         REQUIRE(n < 100);
         Disk::failAt(n, Disk::Dies);
         REQUIRE(!book.save());
@@ -45,7 +49,7 @@ void saveHalf(Book& book)
 
 }
 
-TEST_CASE("a book that is no longer where it was isn't saved as if it were")
+TEST_CASE("a book whose file has gone is saved anew, and another one in its place stays as it is")
 {
     const Store store;
     const fs::path path = home() / "moved.vlk", other = home() / "other";
@@ -54,8 +58,8 @@ TEST_CASE("a book that is no longer where it was isn't saved as if it were")
         std::function<void()> happens;
         bool isSaved;
     } cases[] = {
-        {"deleted", [&] { fs::remove(path); }, false},
-        {"renamed", [&] { fs::rename(path, other); }, false},
+        {"deleted", [&] { fs::remove(path); }, true},
+        {"renamed", [&] { fs::rename(path, other); }, true},
         {"another one put in its place",
          [&] {
              std::ofstream(other) << "somebody's work";
@@ -221,7 +225,7 @@ TEST_CASE("a book that somebody else has half saved is mended by all who may wri
         const Account account(user, 4001, pupils);
         book.open();
         book.write(record, "new");
-        saveHalf(book);
+        saveHalf(book, "new");
     };
     const auto mend = [&] {
         const Account account(4002, 4002, pupils);
