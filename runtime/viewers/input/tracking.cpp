@@ -189,10 +189,12 @@ bool tellHit(const InputEvent& event, VIEWER& viewer, bool releasedOver = false)
     return SendMouseMessage(viewer.mouse.hit.objectRef, messageFor(event.code), event.point(), viewer);
 }
 
-// The store decides whether that was a click, and tells by Notice::ObjectEvent.
+// The store decides whether that was a click, and tells by Notice::ObjectEvent. A page that has come since the press isn't
+// clicked.
 void tellClick(VALUE object, const InputEvent& release, VIEWER& viewer)
 {
-    trackedSend(object, StoreMessage::MouseUp, release.lParam, ARG(release.wParam), viewer);
+    if (object != noValue || pageOfPress == pageOnShow(viewer))
+        trackedSend(object, StoreMessage::MouseUp, release.lParam, ARG(release.wParam), viewer);
 }
 
 // The text engine's answer holds the lines that it has scrolled.
@@ -320,8 +322,7 @@ bool press(const InputEvent& event, VIEWER& viewer)
     return (!focus || SetFocusState(*focus, viewer)) && pressObject(event, viewer);
 }
 
-// The button went down somewhere else, or on something that didn't want it. A page to which the press has led isn't
-// clicked.
+// The button went down somewhere else, or on something that didn't want it.
 void releaseUntracked(const InputEvent& event, VIEWER& viewer)
 {
     releaseTrackingCapture();
@@ -329,7 +330,7 @@ void releaseUntracked(const InputEvent& event, VIEWER& viewer)
         ? SendNativeMouse(event, false, viewer)
         : SendMouseMessage(noValue, messageFor(event.code), event.point(), viewer);
     if (told && event.code == WM_LBUTTONUP && viewer.mouse.hit.objectRef == noValue
-        && viewer.mouse.press != WM_LBUTTONDBLCLK && pageOfPress == pageOnShow(viewer))
+        && viewer.mouse.press != WM_LBUTTONDBLCLK)
         tellClick(noValue, event, viewer);
 }
 
