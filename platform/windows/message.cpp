@@ -243,7 +243,8 @@ bool retrieve(Queue& queue, MSG* message, const Filter& filter, bool remove)
         queue.destroyed.clear();
     queue.lookAgainAt = 0;
     runSent(queue);
-    if (queue.ui) {
+    // Who only looks whether he has posted something may be in the middle of a save, where nobody can end the program.
+    if (queue.ui && (remove || filter.first < WM_USER)) {
         noteNative(queue);
         runSent(queue);
     }

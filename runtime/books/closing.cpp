@@ -48,6 +48,9 @@ bool settleBooks(MultiSave which)
 
 void forgetAnswers() { ZaCdbMultiSave(false, MultiSave::OfModule); }
 
+// While scripts said goodbye to the user, the session has ended, and with it all that was to be closed.
+bool hasEndedMeanwhile() { return !mainViewer().instance; }
+
 CloseOutcome closeFile(VIEWER& viewer)
 {
     dispatchMouseEvent(viewer, MouseLeaveAll);
@@ -74,7 +77,7 @@ CloseOutcome closeMainBook()
     const Replaced settled(mainBookSettled, true);
     noteGivenUpChanges();
     CloseBookViewers(viewer.bookRef, viewer);
-    if (!sendLeaveSeries(Reach::Book, viewer))
+    if (!sendLeaveSeries(Reach::Book, viewer) || hasEndedMeanwhile())
         return CloseOutcome::Cancelled;
     closeUntold([&] { CloseBookViewers(viewer.bookRef, viewer); });
     if (!ZaCdbMultiSave(true, MultiSave::OfOwner) || !settleLateChanges(viewer))
@@ -131,7 +134,7 @@ bool otherViewersAgree()
 bool leaveSystem()
 {
     unlinkSystemBooks();
-    return mayLeave(mainViewer(), [] { return sendViewerMessage(ScriptMessage::LeaveSystem, mainViewer()); });
+    return mayLeave(mainViewer().pageRef, ScriptMessage::LeaveSystem, mainViewer());
 }
 
 void destroyModelessDialog()
@@ -175,7 +178,10 @@ bool closeAll()
     for (int round = 0; round < 2; ++round)
         (void)ClipCommandByType("all", ClipClose);
     destroyOtherViewers();
-    if (!sendLeaveSeries(Reach::Book, viewer) || !leaveSystem())
+    const bool mayGo = sendLeaveSeries(Reach::Book, viewer) && leaveSystem();
+    if (hasEndedMeanwhile())
+        return true;
+    if (!mayGo)
         return false;
     closeUntold(destroyOtherViewers);
     if (!ZaCdbMultiSave(true, MultiSave::OfModule) || !settleLateChanges(viewer))
@@ -220,7 +226,8 @@ bool CloseBooksAtExit()
     if (!mainViewer().instance)
         return true;
     if (closeAll()) {
-        releaseStore();
+        if (!hasEndedMeanwhile())
+            releaseStore();
         return true;
     }
     if (environment.severity > SeverityAbort)

@@ -30,20 +30,14 @@ bool endEditing(const VIEWER& viewer)
 
 bool mustGo(const VIEWER& viewer) { return readerLeaves || viewer.closing; }
 
-bool tellLeft(VALUE left, ScriptMessage message, VIEWER& viewer)
-{
-    return mayLeave(viewer,
-                    [&] { return tellLeaving(left, message, [&] { return sendViewerMessage(message, viewer); }); });
-}
-
 bool leaveBook(VIEWER& viewer)
 {
-    if (!OtherViewerShowsBook(viewer) && !tellLeft(viewer.bookRef, ScriptMessage::LeaveBook, viewer))
+    if (!OtherViewerShowsBook(viewer) && !mayLeave(viewer.bookRef, ScriptMessage::LeaveBook, viewer))
         return false;
     if (!isMainViewer(viewer))
         return true;
     tellObject(viewer, viewer.viewerRef, ScriptMessage::CloseWindow);
-    return mayLeave(viewer, [&] { return sendViewerMessage(ScriptMessage::LeaveApplication, viewer); });
+    return mayLeave(viewer.pageRef, ScriptMessage::LeaveApplication, viewer);
 }
 
 // The book has had its say; what it drew so far may show.
@@ -72,10 +66,10 @@ bool sendViewerMessage(ScriptMessage message, VIEWER& viewer)
     return tellObject(viewer, *page, message);
 }
 
-bool mayLeave(const VIEWER& viewer, const std::function<bool()>& tell)
+bool mayLeave(VALUE left, ScriptMessage message, VIEWER& viewer)
 {
     const uint32_t questions = questionsAsked, errors = errorBoxesShown, moves = movesGivenUp;
-    if (tell() || viewer.closing)
+    if (tellLeaving(left, message, [&] { return sendViewerMessage(message, viewer); }) || viewer.closing)
         return true;
     const bool hasSaidNo = questionsAsked != questions && errorBoxesShown == errors && movesGivenUp == moves;
     return readerLeaves && !hasSaidNo;
@@ -87,8 +81,8 @@ bool sendLeaveSeries(Reach reach, VIEWER& viewer)
         return true;
     if (&viewer == lastActiveViewer() && !endEditing(viewer) && !mustGo(viewer))
         return false;
-    return tellLeft(viewer.pageRef, ScriptMessage::LeavePage, viewer)
-        && (reach == Reach::Page || tellLeft(viewer.bkgndRef, ScriptMessage::LeaveBackground, viewer))
+    return mayLeave(viewer.pageRef, ScriptMessage::LeavePage, viewer)
+        && (reach == Reach::Page || mayLeave(viewer.bkgndRef, ScriptMessage::LeaveBackground, viewer))
         && (reach != Reach::Book || leaveBook(viewer));
 }
 

@@ -17,10 +17,10 @@ enum class Made { Nothing, Page, PageAndBackground };
 
 // To the viewer's page. False: a script failed, and the error has been reset.
 bool sendViewerMessage(ScriptMessage message, VIEWER& viewer);
-// Whether the viewer may leave what is told by `tell`, which answers whether its scripts have got through. One that fails
-// or goes elsewhere keeps the user from turning the page, never from closing a window or ending the reader: there only
-// "break to system" counts, after something that he was asked.
-bool mayLeave(const VIEWER& viewer, const std::function<bool()>& tell);
+// Tells the viewer's scripts that something is left, and answers whether it may be. A script that fails or goes elsewhere
+// keeps the user from turning the page, never from closing a window or ending the reader: there only "break to system"
+// counts, after something that he was asked.
+bool mayLeave(VALUE left, ScriptMessage message, VIEWER& viewer);
 // The same for the page, and what else is left with it.
 bool sendLeaveSeries(Reach reach, VIEWER& viewer);
 // Whether its book may be shown.
