@@ -8,8 +8,10 @@
 #include "platform/process.h"
 
 #include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 
 namespace {
 
@@ -20,6 +22,7 @@ std::condition_variable ended;
 bool ends;
 BREAKREQUEST watched;
 HANDLE thread;
+std::optional<std::chrono::steady_clock::time_point> busySince;  // once work is limited
 
 bool isHeld(int key) { return GetAsyncKeyState(key) & 0x8000; }
 
@@ -30,12 +33,23 @@ std::chrono::milliseconds untilNextLook()
     return std::chrono::milliseconds(IsUiThreadIdle() ? std::max(whileIdle, watched.interval) : watched.interval);
 }
 
+// Whoever waits for the user may take his time.
+bool worksTooLong()
+{
+    constexpr std::chrono::seconds longest{5};
+    const auto now = std::chrono::steady_clock::now();
+    if (busySince && IsUiThreadIdle())
+        busySince = now;
+    return busySince && now - *busySince > longest;
+}
+
 uint32_t watch(void*)
 {
     std::unique_lock hold(lock);
-    while (!ended.wait_for(hold, untilNextLook(), [] { return ends; }))
-        watched.flag->store((isHeld(VK_LSHIFT) && isHeld(VK_RSHIFT)) || IsEndAsked() ? bothKeys : 0,
-                            std::memory_order_relaxed);
+    while (!ended.wait_for(hold, untilNextLook(), [] { return ends; })) {
+        const bool mustStop = (isHeld(VK_LSHIFT) && isHeld(VK_RSHIFT)) || IsEndAsked() || worksTooLong();
+        watched.flag->store(mustStop ? bothKeys : 0, std::memory_order_relaxed);
+    }
     return 0;
 }
 
@@ -57,6 +71,12 @@ void ForgetBreak()
     const std::lock_guard hold(lock);
     if (thread)
         watched.flag->store(0, std::memory_order_relaxed);
+}
+
+void LimitWork()
+{
+    const std::lock_guard hold(lock);
+    busySince = std::chrono::steady_clock::now();
 }
 
 int ShutdownVlkBreakThread()

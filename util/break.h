@@ -17,6 +17,8 @@ struct BREAKREQUEST {
 int StartupVlkBreakThread(const BREAKREQUEST* request);
 // What had to stop has done so, and what runs next may go on until the thread looks again.
 void ForgetBreak();
+// For a program that is ending: from now on what keeps it busy for some seconds must stop, too.
+void LimitWork();
 int ShutdownVlkBreakThread();
 
 #pragma GCC visibility pop

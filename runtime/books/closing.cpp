@@ -247,6 +247,7 @@ void CloseBooksForced()
     noteGivenUpChanges();
     // Scripts may be waiting for an answer in here.
     const Farewell farewell;
+    LimitWork();
     destroyOtherViewers();
     sendLeaveSeries(Reach::Book, viewer);
     leaveSystem();

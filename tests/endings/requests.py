@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """requests.py PROGRAMS: real readers that are asked to end from outside, by the terminal that they were started in, by
-another program, or as their display goes. Each has a book that saves itself, and a change in it. In half of them a script
-runs without end."""
+another program, or as their display goes. Each has a book that saves itself, and a change in it. In some a script runs
+without end, already or once it hears that the book is left."""
 
 import contextlib
 import os
@@ -22,7 +22,12 @@ BOOK = """script of this book =
 |   v of this book = "work" & "ed"
 |   createFile "ready"
 |   closeFile "ready"
-|   while %s
+|   while BUSY
+|     increment n
+|   end
+| end
+| to handle leaveBook
+|   while LEAVES
 |     increment n
 |   end
 | end
@@ -84,12 +89,15 @@ def end_display(terminal, reader, server):
     server.kill()
 
 
-def try_out(request, is_busy):
-    what = f"{request.__name__}, {'busy' if is_busy else 'idle'}"
+def try_out(request, endless=""):
+    what = f"{request.__name__}, {endless or 'idle'}"
     with tempfile.TemporaryDirectory() as folder, display() as server:
         home = pathlib.Path(folder)
         book = home / "case.vlk"
-        (home / "case.txt").write_text(BOOK % ("true" if is_busy else "false"))
+        text = BOOK
+        for word in "BUSY", "LEAVES":
+            text = text.replace(word, str(word == endless).lower())
+        (home / "case.txt").write_text(text)
         own = home / "own"  # no book lies there: the scripts of one in the run-time folder may do little
         own.mkdir(mode=0o700)
         os.environ.update({name: str(own) for name in ("VELLUMIA_HOME", "XDG_RUNTIME_DIR", "TMPDIR")})
@@ -120,5 +128,6 @@ def try_out(request, is_busy):
 
 
 for each in close_terminal, press_control_c, terminate, end_display:
-    for busy in False, True:
-        try_out(each, busy)
+    try_out(each)
+    try_out(each, "BUSY")
+try_out(terminate, "LEAVES")
