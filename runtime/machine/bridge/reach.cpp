@@ -72,6 +72,15 @@ bool mayGo(Reach reach, const auto& isFromAfar)
 // The machine's own code runs, and who has called it is on top: a script, or the system with a message that none takes.
 bool isCalledByScript() { return topCall->code != &ownCode; }
 
+// Whether the message comes from a script from afar, whoever has forwarded it since.
+bool isSentFromAfar()
+{
+    const Call* call = topCall;
+    while (!isFromAfar(call->code) && call->code != &ownCode && call->next[-1].op == pcode::OP_CALL_LOCAL_WITH_ARGS)
+        --call;
+    return isFromAfar(call->code);
+}
+
 // Whether scripts have only passed on what the system has sent, as for a menu.
 bool isPassedOn(std::span<const VALUE> arguments)
 {
@@ -130,7 +139,7 @@ OnBehalf::Whose OnBehalf::ofMessage()
 OnBehalf::Whose OnBehalf::ofCommand(std::span<const VALUE> arguments)
 {
     if (isCalledByScript() && !isPassedOn(arguments))
-        return isFromAfar(topCall->code) ? OfBookFromAfar : OfBook;
+        return isSentFromAfar() ? OfBookFromAfar : OfBook;
     // What the user wanted of a page from afar he didn't want of his own, which a script there may have shown in between.
     const bool isForPageThatWent =
         CdbIsBookRemote(environment.message.target) && !CdbIsBookRemote(environment.currentPage);
