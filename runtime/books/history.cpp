@@ -2,6 +2,8 @@
 //
 // Going back notes the page once more, so the list only grows at its end; `backPosition`
 // is the entry from which the next step back counts.
+//
+// Scripts of books from URLs know, take and replace only the entries of such books.
 
 #include "runtime/books/history.h"
 
@@ -15,6 +17,7 @@
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
@@ -32,6 +35,7 @@ struct Entry {
     uint32_t pageId = 0;
     uint16_t position = 0;
     std::string pageName;
+    bool isFromAfar = false;
 
     bool isOf(std::string_view path) const { return lstrcmpi(book, path) == 0; }
 };
@@ -41,6 +45,8 @@ size_t backPosition = 0;
 std::vector<Entry> listed;  // by line of the dialog's list
 
 std::string mainBookPath() { return bookPathOf(mainViewer().bookRef); }
+
+bool isForRunningScript(const Entry& entry) { return entry.isFromAfar || !isScriptFromAfar(); }
 
 void startFromNewest() { backPosition = entries.empty() ? 0 : entries.size() - 1; }
 
@@ -65,7 +71,7 @@ bool push(VALUE page)
         entries.erase(entries.begin());
         backPosition -= backPosition > 0;
     }
-    entries.push_back({bookPathOf(page), query.layerId, query.layerIndex, name});
+    entries.push_back({bookPathOf(page), query.layerId, query.layerIndex, name, CdbIsBookRemote(page) != 0});
     return true;
 }
 
@@ -155,6 +161,10 @@ bool PageHistoryNoteVisit(VALUE page) { return !runtime::state.historyRecord || 
 bool PageHistoryGoBack(VALUE* page)
 {
     *page = noValue;
+    // A book from a URL may have taken its pages out. The user's own stand before it all the same.
+    if (const VALUE shown = mainViewer().pageRef;
+        CdbIsBookRemote(shown) && !entries.empty() && !entries.back().isFromAfar && !pushNewest(shown))
+        return false;
     while (entries.size() >= 2) {
         backPosition = (backPosition < 1 ? entries.size() - 1 : backPosition) - 1;
         if (findPage(entries[backPosition], page))
@@ -175,13 +185,14 @@ void PageHistoryStay() { backPosition = std::min(backPosition + 1, entries.size(
 
 bool PageHistoryPop(VALUE* page)
 {
-    if (entries.empty())
+    const auto newest = [] { return std::ranges::find_if(entries.rbegin(), entries.rend(), isForRunningScript); };
+    if (newest() == entries.rend())
         return raiseError(SeverityNumber, ScriptError::EmptyStack);
-    if (!findPage(entries.back(), page))
+    if (!findPage(*newest(), page))
         return false;
     // Opening its book may have asked questions, and closed others unsaved.
-    if (!entries.empty())
-        entries.pop_back();
+    if (const auto found = newest(); found != entries.rend())
+        entries.erase(found.base() - 1);
     startFromNewest();
     return true;
 }
@@ -193,6 +204,8 @@ bool PageHistoryToStack(VALUE* stack)
         return false;
     for (const Entry& entry : entries) {
         VALUE text;
+        if (!isForRunningScript(entry))
+            continue;
         if (!newString(&environment, &text, runtimeText(RuntimeText::PageOfBook, {entry.pageId, entry.book}))
             || !STACKpushOne(&environment, *stack, text))
             return false;
@@ -202,7 +215,7 @@ bool PageHistoryToStack(VALUE* stack)
 
 bool PageHistoryFromStack(VALUE stack)
 {
-    PageHistoryClear();
+    removeEntries(isForRunningScript);
     for (uint32_t index = kindOf(stack) == KindStack ? STACKgetSize(&environment, stack) : 0; index-- > 0;) {
         VALUE element;
         CDATUM page;

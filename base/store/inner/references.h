@@ -12,8 +12,12 @@ namespace value {
 enum class ReferenceWord { Id = 5300, Of = 5301, Page = 5302, Background = 5303, This = 5305, Book = 5311 };
 const std::string& wordOf(ReferenceWord word);
 
+// Beside those of NameForm: the book's path is left out.
+constexpr uint16_t nameWithoutPath = 0x100;
+
 // The reference that a slot holds, without a count; other values as they are.
 VALUE referenceIn(ENVPACKET* packet, VALUE value);
+
 // As VALUEresource, whoever asks.
 RESREF resourceIn(ENVPACKET* packet, VALUE resource);
 

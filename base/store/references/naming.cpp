@@ -36,11 +36,12 @@ std::string nameOf(VALUE reference, uint16_t form)
 }
 
 // "" for the one that the text is stored in.
-std::string bookText(VALUE anyOfBook)
+std::string bookText(VALUE anyOfBook, uint16_t form)
 {
     STATUS status = 0;
     char path[bookPathSize] = "";
-    if (!bookOfStoredValues || BookEntryOfVALUE(anyOfBook) != bookOfStoredValues)
+    const bool isHolder = bookOfStoredValues && BookEntryOfVALUE(anyOfBook) == bookOfStoredValues;
+    if (!isHolder && !(form & nameWithoutPath))
         CdbQueryFilePath(&status, anyOfBook, path);
     return wordOf(ReferenceWord::Book) + quoted(status ? "" : path);
 }
@@ -94,7 +95,7 @@ int describe(ENVPACKET* packet, VALUE* out, VALUE value, uint16_t form, VALUE re
     std::string text;
     switch (kindOf(inBook)) {
     case KindCdbBook:
-        return newString(packet, out, bookText(inBook));
+        return newString(packet, out, bookText(inBook, form));
     case KindCdbLayer:
         text = layerText(inBook, form);
         namesBook = namesBook || !(form & NameWithNames);
@@ -114,7 +115,7 @@ int describe(ENVPACKET* packet, VALUE* out, VALUE value, uint16_t form, VALUE re
         return 0;
     }
     if (namesBook || !CdbSameVALUEP(inBook, referenceIn(packet, readersBook), Same::Book))
-        text += " of " + bookText(inBook);
+        text += " of " + bookText(inBook, form);
     return newString(packet, out, text);
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/value/convert.h"
 #include "pcode/routinecalls.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "util/config.h"
 
@@ -33,10 +34,12 @@ const char* keyOf(S property)
     return std::ranges::find(keys, property, &std::pair<S, const char*>::first)->second;
 }
 
+// A book from a URL needn't know what the user starts with.
 ARG getText(S property)
 {
-    char text[2048];
-    GetVlkIniProfileString(productSection, keyOf(property), "", text, sizeof text);
+    char text[2048] = "";
+    if (!isScriptFromAfar())
+        GetVlkIniProfileString(productSection, keyOf(property), "", text, sizeof text);
     return textValue(text).word;
 }
 

@@ -13,6 +13,7 @@
 #include "platform/time.h"
 #include "runtime/books/clipproperties.h"
 #include "runtime/shared/messagebox.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/windowprocs.h"
@@ -54,6 +55,13 @@ ARG operatingSystem(S)
                     >= std::pair(name.major, name.minor))
                 return textOrError(FormatRuntimeString(TextNumber(name.text), {v.dwMajorVersion, v.dwMinorVersion}));
     return textOrError({});
+}
+
+// A book from a URL needn't know which of the user's own he has started with.
+ARG commandLine(S)
+{
+    const bool namesUrl = state.commandLine.find("://") < state.commandLine.find_first_of(" \\");
+    return textValue(namesUrl || !isScriptFromAfar() ? state.commandLine : "").word;
 }
 
 ARG programFolder(S)
@@ -136,7 +144,7 @@ constexpr SystemAccess properties[] = {
     {SysCopyright, systemText<5888>},
     {SysOperatingSystem, operatingSystem},
     {SysVellumiaDirectory, programFolder},
-    {SysCommandLine, [](S) -> ARG { return textValue(state.commandLine).word; }},
+    {SysCommandLine, commandLine},
     {SysLanguageCode, [](S) -> ARG { return textValue(textIn(toArg(GetLanguageCode()))).word; }},
     {SysLanguageList, languages},
     {SysPluginUrl, pluginUrl},
