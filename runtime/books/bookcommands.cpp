@@ -13,6 +13,7 @@
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/filedialogs.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -89,7 +90,11 @@ uint32_t save(const CommandCall&)
 
 uint32_t saveAs(const CommandCall&)
 {
-    if (beginSaving(RemoteBook::Asked) && !SaveBookCommand({}, mainViewer()))
+    if (!beginSaving(RemoteBook::Asked))
+        return 0;
+    if (CdbIsBookRemote(mainViewer().bookRef))
+        continueVisitFor(mainViewer().bookRef);
+    if (!SaveBookCommand({}, mainViewer()))
         ResetScriptError();
     return 0;
 }

@@ -27,8 +27,6 @@
 
 #include <set>
 
-bool offersToSaveFromAfar = true;
-
 using namespace runtime;
 
 namespace {
@@ -38,7 +36,7 @@ constexpr size_t longestName = 40;
 enum class SaveOnClose : uint16_t { System, Yes, No, Ask };
 
 // Nothing: it is up to the user.
-std::optional<SaveAnswer> answerOf(VALUE book, bool offered)
+std::optional<SaveAnswer> answerOf(VALUE book)
 {
     switch (SaveOnClose(quietlyGet(book, Property::SaveOnClose).value_or(0))) {
     case SaveOnClose::Yes:
@@ -46,8 +44,7 @@ std::optional<SaveAnswer> answerOf(VALUE book, bool offered)
     case SaveOnClose::No:
         return SaveAnswer::Discard;
     case SaveOnClose::System:
-        offered = offered && (offersToSaveFromAfar || !CdbIsBookRemote(book));
-        return offered ? std::nullopt : std::optional(SaveAnswer::Discard);
+        return offersToSave(CdbIsBookRemote(book)) ? std::nullopt : std::optional(SaveAnswer::Discard);
     default:
         return std::nullopt;
     }
@@ -91,7 +88,7 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
 {
     if (!mayWriteBooks())
         return SaveAnswer::Discard;
-    std::optional<SaveAnswer> answer = answerOf(book, state.changesDb);
+    std::optional<SaveAnswer> answer = answerOf(book);
     const bool writable = kind == SaveKind::Writable || kind == SaveKind::OldVersion;
     if (answer == SaveAnswer::Save && writable && saveNow(book))
         return SaveAnswer::Save;
@@ -138,7 +135,7 @@ std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer)
     // In secure mode a script could write into any book otherwise: it shows it, changes it and has it say "yes".
     if (environment.secureMode && !mayKeepScores(viewer))
         return SaveAnswer::Discard;
-    return answerOf(viewer.bookRef, offersToSave());
+    return answerOf(viewer.bookRef);
 }
 
 bool isSavedUnasked(const VIEWER& viewer)

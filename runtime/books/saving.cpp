@@ -22,14 +22,13 @@
 #include "runtime/books/passwords.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/references.h"
+#include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/filedialogs.h"
 #include "runtime/viewers/leaving.h"
 #include "runtime/viewers/viewerwindows.h"
 
 using namespace runtime;
-
-uint16_t checkBeforeCopy = 0;
 
 namespace {
 
@@ -159,7 +158,7 @@ Status writeCopy(const std::string& path, const SaveAsOptions& options, const VI
                           .overwrite = options.replace,
                           .compact = options.compact,
                           .stubKind = options.kind == BookFileKind::Program,
-                          .checkLevel = checkBeforeCopy};
+                          .checkLevel = state.safeSave};
     ZaCdbFileSaveAs(&status, viewer.instance, request);
     if (status != Status::TargetExists || options.fromScript || request.overwrite)
         return Status(status);

@@ -18,12 +18,6 @@ struct SaveAsOptions {
     BookFileKind kind = BookFileKind::Book;
 };
 
-// sysChangesDB of a book from a URL. It counts for such books alone: the reader would lose his own changes.
-extern bool offersToSaveFromAfar;
-// sysSafeSave: how a book is checked before it is saved under another name. 0: not at all, 1: to its end, 2: up to the
-// first fault.
-extern uint16_t checkBeforeCopy;
-
 // Not as a plug-in of a browser, nor in secure mode.
 bool mayWriteBooks();
 

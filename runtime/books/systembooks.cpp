@@ -1,9 +1,9 @@
 // The list of system books: those that sysBooks was given, and those that the books on show bring along. The
 // latter go with their book.
 //
-// Books from URLs give a list of their own, which stands before the other one while such a book is in the main window. The
-// user's own books don't know it, for it would hear what he types there. Neither list is loaded anew when the other
-// changes: a name may mean a file of the server now.
+// Books from URLs give a list of their own, which stands before the other one as long as the visit lasts. The user's own
+// books don't know it, for it would hear what he types there. Neither list is loaded anew when the other changes: a name
+// may mean a file of the server now.
 //
 // Each active book is counted and locked once, so that it stays open although nobody shows
 // it. A new list is loaded whole before the old one is touched.
@@ -25,6 +25,7 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/needs.h"
 #include "util/plugin.h"
 #include "util/systemfolders.h"
@@ -210,11 +211,10 @@ bool activate(Whose whose, const Names& given, const Names& names)
     return books.has_value();
 }
 
-void dropThoseFromAfar()
-{
-    if (!givenFromAfar.empty() && (state.quitting || !CdbIsBookRemote(mainViewer().bookRef)))
+const EndOfVisit dropsThoseFromAfar([] {
+    if (!givenFromAfar.empty())
         activate(FromAfar, {}, {});
-}
+});
 
 }
 
@@ -236,8 +236,7 @@ void relinkSystemBooks()
 
 bool SetSystemBooks(VALUE list)
 {
-    dropThoseFromAfar();
-    const bool isFromAfar = isScriptFromAfar() && CdbIsBookRemote(mainViewer().bookRef);
+    const bool isFromAfar = isScriptFromAfar();
     const std::optional<Names> given = namesGivenIn(list, isFromAfar ? givenFromAfar : givenNames);
     if (given && isFromAfar)
         return activate(FromAfar, *given, *given);
@@ -255,7 +254,7 @@ bool BoundSystemBooksChanged(uint32_t flags)
 {
     if (!(flags & addBoundSystemBooks))
         return true;
-    dropThoseFromAfar();
+    isVisited();
     const std::optional<Names> names = withBoundBooks(givenNames);
     if (names == activeNames || (names && activate(OfUser, Names(givenNames), *names)))
         return true;

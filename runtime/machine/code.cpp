@@ -2,6 +2,7 @@
 
 #include "runtime/machine/inner/code.h"
 
+#include "base/model/handlercache.h"
 #include "base/value/heap.h"
 #include "runtime/machine/commands.h"
 #include "runtime/machine/inner/calls.h"
@@ -362,7 +363,9 @@ std::unique_ptr<Code> translateAll(Addr32 address)
     const Result<CheckedCode> checked = checkCode(bytes, origin);
     if (!checked)
         return nullptr;
-    return build(address, bytes.first(lengthWithNames(bytes, *checked)), *checked, Form::Joined);
+    auto code = build(address, bytes.first(lengthWithNames(bytes, *checked)), *checked, Form::Joined);
+    code->isFromAfar = IsCodeFromAfar(address) && !trustsBooksFromAfar();
+    return code;
 }
 
 auto holderOf(Addr32 address)
@@ -454,6 +457,7 @@ Place plainPlace(Code& code, uint32_t place)
         code.plain = build(code.address, code.named, code.checked, Form::Plain);
         code.plain->joined = &code;
     }
+    code.plain->isFromAfar = code.isFromAfar;
     return {code.plain.get(), code.plain->at(place)};
 }
 

@@ -21,6 +21,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 #include "util/messages.h"
 
 namespace runtime {
@@ -76,7 +77,7 @@ void report(bool showNow)
             recordError();
         } else if (ScriptFrameInfoNearest(env.frame, &frame)) {
             // Scripts stay out of it until the user has read why one failed.
-            const Replaced suspended(env.suspendMessages, uint32_t{1});
+            const SetForNow suspended(env.suspendMessages, 1u);
             const Replaced open(errorBoxIsOpen, true);
             ReleaseCapture();
             show();

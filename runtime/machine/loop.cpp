@@ -22,6 +22,7 @@
 #include "runtime/machine/inner/operands.h"
 #include "runtime/machine/monitor.h"
 #include "runtime/machine/variables.h"
+#include "runtime/shared/visit.h"
 
 #include <charconv>
 
@@ -72,6 +73,7 @@ IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_
     env.framePointer = AddrOf(fp);
     env.stack = sp;
     runningCode = code;
+    giveTurnTo(code->isFromAfar);
 }
 
 // Room in a record that a frame variable points to. Scripts may only name
@@ -843,6 +845,7 @@ L_OP_CALL_LIGHT_FUNCTION : {
 L_OP_CALL_NATIVE:
 L_OP_CALL_NATIVE_B:
 L_OP_CALL_NATIVE32 : {
+    code->isFromAfar = topCall->code->isFromAfar;
     SAVE();
     LinkedCall call{.stack = sp};
     if (!CallLinkedFunction(uint32_t(ip->value), &call)) {
@@ -991,13 +994,13 @@ L_OP_LOAD_SPECIAL:
 L_OP_STORE_SPECIAL:
     SLOW(storeSpecial(sp, *ip));
 L_OP_LOAD_SYSVAR:
-    if (const VALUE* const variable = findVariable(*ip)) {
+    if (const VALUE* const variable = findVariable(*ip, *code)) {
         *--sp = variable->word;
         NEXT;
     }
     SLOW(systemVariable(sp, false, fp + ip->a, regionBase + code->address + uint16_t(ip->b())));
 L_OP_STORE_SYSVAR:
-    if (VALUE* const variable = findVariable(*ip)) {
+    if (VALUE* const variable = findVariable(*ip, *code)) {
         if (isPlain(*variable) && isPlain({*sp})) {
             variable->word = *sp++;
             NEXT;

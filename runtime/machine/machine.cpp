@@ -52,6 +52,7 @@ bool startMachine()
 void stopMachine()
 {
     NamedValueFree(&environment.systemVariables);
+    NamedValueFree(&environment.variablesFromAfar);
     forgetCodes();
     forgetSharedSlots(0);
     HeapOnMissingObject(nullptr);

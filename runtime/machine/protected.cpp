@@ -8,6 +8,7 @@
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 
 using namespace pcode;
 
@@ -70,6 +71,7 @@ public:
         env.framePointer = record_.frame;
         topCall = caller_;
         runningCode = code_;
+        giveTurnTo(turn_);
         if (record_.events)
             ReleaseEventRecords(&record_);
     }
@@ -94,6 +96,7 @@ private:
     SCRIPTCALLREC& record_;
     Call* caller_;
     Code* code_;
+    const bool turn_ = isTurnOfVisit;
     HEAPSECTION section_;
     const Replaced<bool> anyChange_{bookChanges.onlyValues, false};
     bool fits_ = false;

@@ -7,6 +7,7 @@
 #include "common/guards.h"
 #include "common/records.h"
 #include "platform/letters.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/machine/inner/quickvalues.h"
 
 #include <cmath>
@@ -124,7 +125,16 @@ bool isSimple(VALUE value) { return isPlain(value) || (kindOf(value) >= KindStri
 std::vector<std::string> numberedNames(1);
 std::unordered_map<std::string, uint16_t, FoldedHash, FoldedEqual> numbersOfNames;
 
-void forgetVariables() { std::fill_n(knownVariables, numberedNames.size(), nullptr); }
+void forgetVariables()
+{
+    for (auto& ofOneSide : knownVariables)
+        std::fill_n(ofOneSide, numberedNames.size(), nullptr);
+}
+
+NamedValues*& variablesOf(bool areFromAfar)
+{
+    return areFromAfar ? environment.variablesFromAfar : environment.systemVariables;
+}
 
 bool isCurrent(const NamedValues* table, uint32_t handle)
 {
@@ -140,25 +150,25 @@ VALUE* find(NamedValues** table, const void* key, uint32_t* handle)
 
 }
 
-VALUE* knownVariables[INT16_MAX];
+VALUE* knownVariables[2][INT16_MAX];
 
 uint16_t numberOfVariable(std::string_view name)
 {
     if (const auto known = numbersOfNames.find(name); known != numbersOfNames.end())
         return known->second;
-    if (numberedNames.size() == std::size(knownVariables))
+    if (numberedNames.size() == std::size(knownVariables[0]))
         return 0;
     numberedNames.emplace_back(name);
     return numbersOfNames[numberedNames.back()] = uint16_t(numberedNames.size() - 1);
 }
 
-VALUE* learnVariable(uint16_t number)
+VALUE* learnVariable(uint16_t number, bool isFromAfar)
 {
-    NamedValues* const table = environment.systemVariables;
+    NamedValues* const table = variablesOf(isFromAfar);
     if (!table || number == 0)
         return nullptr;
     const auto found = table->names.find(numberedNames[number]);
-    return found == table->names.end() ? nullptr : knownVariables[number] = &table->values[found->second];
+    return found == table->names.end() ? nullptr : knownVariables[isFromAfar][number] = &table->values[found->second];
 }
 
 bool setVariable(VALUE* variable, VALUE value)
@@ -204,7 +214,7 @@ bool appendToVariable(VALUE* variable, Addr32 text, std::string_view more, const
 uint32_t* systemVariable(uint32_t* sp, bool store, void* cell, const std::byte* key)
 {
     auto handle = loadNumber<uint32_t>(cell);
-    NamedValues** const table = &environment.systemVariables;
+    NamedValues** const table = &variablesOf(runningCode->isFromAfar);
     if (store) {
         if (!NamedValueSet(table, key, &handle, {*sp}))
             return nullptr;

@@ -137,6 +137,12 @@ void ScriptedMessage::copyBack()
     std::ranges::copy(copy_.bytes(), pointerIn<std::byte>(real_.lParam));
 }
 
+bool reachesHandler(const Translation& translation, HWND window)
+{
+    const VIEWER* const viewer = ViewerFromWindow(window);
+    return translation.whose != OnBehalf::OfBookFromAfar || (viewer && CdbIsBookRemote(viewer->pageRef));
+}
+
 std::optional<LRESULT> runHandler(const Translation& translation, Generation generation, HWND window,
                                   const ScriptedMessage& scripted)
 {
@@ -144,11 +150,7 @@ std::optional<LRESULT> runHandler(const Translation& translation, Generation gen
     const Translation asked = translation;
     const Reference target = asked.target ? asked.target : Reference(CdbRefVALUE(currentViewer().pageRef));
     CDBQUERY query;
-    if (ask(CdbQueryVALUE, *target, &query).status() != Status::Ok)
-        return std::nullopt;
-    // A book from a URL that the reader has left must not hear what he types in his own.
-    const VIEWER* const viewer = ViewerFromWindow(window);
-    if (asked.whose == OnBehalf::OfBookFromAfar && !CdbIsBookRemote((viewer ? *viewer : mainViewer()).pageRef))
+    if (ask(CdbQueryVALUE, *target, &query).status() != Status::Ok || !reachesHandler(asked, window))
         return std::nullopt;
     const HeapSection section(environment.heap);
     const std::vector<VALUE> arguments =

@@ -12,7 +12,10 @@
 #include "runtime/machine/errors.h"
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
+#include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -65,6 +68,17 @@ bool writeResult(VALUE value, const EVALREQUEST& request)
     return datum.has_value();
 }
 
+// A timer of a book from a URL runs where such a book is on show, or not at all.
+bool goToViewerOfVisit()
+{
+    if (isOfVisit(currentViewer().bookRef))
+        return true;
+    for (VIEWER& viewer : Viewers(ViewersVisible))
+        if (isOfVisit(viewer.bookRef))
+            return SetCurrentViewer(&viewer);
+    return false;
+}
+
 // An error that no script has met, such as one of the compiler, is kept for them too.
 int finishRequest(bool ran)
 {
@@ -92,7 +106,7 @@ int RunExecuteRequest(uint32_t quiet, const char* text)
 {
     if (!text || !takesRequests(state.aboutDialog))
         return 0;
-    std::optional<Replaced<bool>> noQuestions;
+    std::optional<SetForNow<bool>> noQuestions;
     if (quiet)
         noQuestions.emplace(state.changesDb, false);
     return finishRequest(RunScriptText(text, SpecialRun::Request, emptyValue));
@@ -100,8 +114,12 @@ int RunExecuteRequest(uint32_t quiet, const char* text)
 
 TimerTurn RunTimerRequest(const char* text)
 {
-    if (!text || !takesRequests(state.aboutDialog))
+    const bool isFromAfar = text && std::strstr(text, markOfTextFromAfar);
+    const AtExit giveBack([turn = isTurnOfVisit] { giveTurnTo(turn); });
+    giveTurnTo(isFromAfar);
+    if (!text || !takesRequests(state.aboutDialog) || (isFromAfar && !goToViewerOfVisit()))
         return TimerTurn::Refused;
+    const OnBehalf whose(isFromAfar ? OnBehalf::OfBookFromAfar : OnBehalf::OfBook);
     const uint32_t boxes = errorBoxesShown;
     RunExecuteRequest(0, text);
     ReturnToActiveViewer(currentViewer());

@@ -15,6 +15,8 @@
 #include "runtime/programs/inner/translation.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/windowprocs.h"
 #include "util/controlcommands.h"
@@ -32,10 +34,12 @@ struct TakenWindow {
     WNDPROC previous;
     Translations translations;  // the newest first
 
-    Translations of(uint32_t message) const
+    Translations of(const MSG& message) const
     {
         Translations found;
-        std::ranges::copy_if(translations, std::back_inserter(found), [&](auto& t) { return t->message == message; });
+        std::ranges::copy_if(translations, std::back_inserter(found), [&](const auto& t) {
+            return t->message == message.message && reachesHandler(*t, message.hwnd);
+        });
         return found;
     }
     void remove(const std::function<bool(const Translation&)>& isMeant)
@@ -46,6 +50,7 @@ struct TakenWindow {
 };
 
 bool everyOne(const Translation&) { return true; }
+bool isFromAfar(const Translation& translation) { return translation.whose == OnBehalf::OfBookFromAfar; }
 
 // All of one generation.
 class TakenWindows {
@@ -73,13 +78,14 @@ public:
         selected_ = window;
     }
 
-    // A window that is left without translations gets its procedure back.
+    // A window that is left without translations gets its procedure back. Scripts from afar remove only their own.
     void remove(HWND window, const std::function<bool(const Translation&)>& isMeant)
     {
+        const bool isForAll = !isScriptFromAfar();
         const std::shared_ptr<TakenWindow> taken = find(window);
         if (!taken)
             return;
-        taken->remove(isMeant);
+        taken->remove([&](const Translation& t) { return isMeant(t) && (isForAll || isFromAfar(t)); });
         if (taken->translations.empty() && (!IsWindow(window) || GetWindowLong(window, GWL_WNDPROC) == procedure_))
             giveBack(window);
     }
@@ -166,7 +172,7 @@ LRESULT translate(Generation generation, const MSG& message)
             windowsOf(generation).giveBack(message.hwnd);
     });
     // A pending error belongs to the script that has caused the message, and must reach it.
-    const Translations translations = window->of(message.message);
+    const Translations translations = window->of(message);
     if (translations.empty() || environment.suspendMessages || state.quitting || environment.severity)
         return window->callPrevious(message);
     return generation == Generation::Classic ? runClassic(*window, translations, message)
@@ -183,8 +189,9 @@ std::optional<Reference> targetOf(VALUE target)
 {
     if (target == emptyValue)
         return Reference();
-    VALUE reference = target;
-    VALUEobjRefToCdbValue(&environment, &reference);
+    const VALUE reference = storeReference(target);
+    if (environment.severity)
+        return std::nullopt;
     if (kindOf(reference) >= KindCdbBook && kindOf(reference) <= KindCdbGraphic)
         return Reference(CdbRefVALUE(reference));
     raiseError(SeverityValue, ScriptError::NotAnObject, target);
@@ -205,10 +212,14 @@ void translateClassic(VALUE target, uint16_t message, std::string_view handler, 
     const std::shared_ptr<TakenWindow> window = classicWindows.selected();
     if (!reference || !window)
         return;
-    if (window->of(message).empty())
-        window->translations.push_back(std::make_shared<Translation>(message));
-    *window->of(message).front() = {message, *reference, std::string(handler), uint8_t(resultKind),
-                                    TranslationMode(mode)};
+    const Translation made{message, *reference, std::string(handler), uint8_t(resultKind), TranslationMode(mode)};
+    Translations& all = window->translations;
+    const auto old =
+        std::ranges::find_if(all, [&](const auto& t) { return t->message == message && t->whose == made.whose; });
+    if (old == all.end())
+        all.insert(all.begin(), std::make_shared<Translation>(made));
+    else
+        **old = made;
 }
 
 bool hasHandler(const Translation& translation, std::string_view handler, bool withoutResult)
@@ -258,6 +269,12 @@ void untranslateClassic(uint32_t window, uint16_t message) { untranslateMessage(
 
 void untranslateAll(uint32_t window) { RemoveAllTranslations(window); }
 
+const EndOfVisit endsTranslations([] {
+    for (TakenWindows* const windows : {&wideWindows, &classicWindows, &wideWindows})
+        for (const HWND taken : windows->windows())
+            windows->remove(taken, isFromAfar);
+});
+
 }
 
 BUILTIN(SelectMessageWindow, selectMessageWindow)
@@ -281,7 +298,7 @@ LRESULT RunTranslatedMessage(uint32_t request, const MSG& message)
 {
     const Generation generation = request == ShellTranslated ? Generation::Classic : Generation::Wide;
     const std::shared_ptr<TakenWindow> window = windowsOf(generation).find(message.hwnd);
-    const Translations translations = window ? window->of(message.message) : Translations();
+    const Translations translations = window ? window->of(message) : Translations();
     return translations.empty() ? 0 : runFirst(generation, *window, translations, message).value_or(0);
 }
 

@@ -70,9 +70,18 @@ enum SendOutcome : uint8_t {
 
 struct NamedValues;
 
+// What scripts may set for all others. Those of books from URLs have them to themselves (visit.h).
+struct ScriptSettings {
+    uint32_t suspendMessages = 0;     // sysSuspendMessages: only the system answers messages
+    uint32_t suspend = 1;             // sysSuspend: errors end the script
+    uint32_t suspendStackFull = 0;    // sysSuspendStackFull
+    uint32_t mediaSuspend = 0;        // sysMediaSuspend
+    VALUE numberFormat = emptyValue;  // sysNumberFormat, in the global frame
+};
+
 // What the running scripts have in common, and the packet of all value
 // functions that are called for them.
-struct Environment : ENVPACKET {
+struct Environment : ENVPACKET, ScriptSettings {
     // Objects that scripts reach by a word. The compiler knows them by number:
     // 0 to 2 are currentBook, currentBackground and currentPage of the packet, 4 and
     // 6 its target and targetWindow.
@@ -88,14 +97,8 @@ struct Environment : ENVPACKET {
     size_t systemBooksFromAfar = 0;  // the first ones: the user's own books don't know them
     VALUE lastOrphan = emptyValue;
 
-    // Settings of scripts.
-    uint32_t suspendMessages = 0;     // sysSuspendMessages: only the system answers messages
-    uint32_t suspend = 1;             // sysSuspend: errors end the script
-    uint32_t suspendStackFull = 0;    // sysSuspendStackFull
-    uint32_t mediaSuspend = 0;        // sysMediaSuspend
-    bool noScripts = false;           // protected calls do nothing and answer 1
-    bool secureMode = false;          // no files, programs or pointers for scripts
-    VALUE numberFormat = emptyValue;  // sysNumberFormat, in the global frame
+    bool noScripts = false;   // protected calls do nothing and answer 1
+    bool secureMode = false;  // no files, programs or pointers for scripts
 
     // Not 0 while the user asks to end the running scripts. Another thread writes it.
     static inline const std::atomic<uint8_t> neverBroken{0};
@@ -126,6 +129,7 @@ struct Environment : ENVPACKET {
     uint32_t* stack = nullptr;
 
     NamedValues* systemVariables = nullptr;
+    NamedValues* variablesFromAfar = nullptr;  // those of books from URLs
 };
 
 extern Environment environment;

@@ -14,6 +14,9 @@ namespace runtime {
 // doing: it asks him, or its row in behaviours.def has stopped the script before.
 bool isScriptFromAfar();
 
+// The same of a text that is run now. Unless a script of the user's own has left it, the page on show has it.
+bool isTextFromAfar();
+
 // A line for texts that a script from afar hands over to be run later, when a page of another book may be on show.
 constexpr char markOfTextFromAfar[] = "-- from a URL\r\n";
 
@@ -54,6 +57,7 @@ private:
     const Whose whose_;
 
     friend bool isScriptFromAfar();
+    friend bool isTextFromAfar();
 };
 
 }

@@ -47,7 +47,29 @@ struct DisplayMetrics {
 // Who has moved the focus during the message in hand.
 enum class FocusSet : uint8_t { No = 0, ByBuiltin = 1, ByScript = 2 };
 
-struct State {
+// What scripts may set for the whole reader. Those of books from URLs have it to themselves (visit.h).
+struct ReaderSettings {
+    bool changesDb = true;  // sysChangesDB as it was set; see offersToSave
+    bool historyRecord = true;
+    bool hotwordsShown = true;
+    bool centered = false;
+    bool drawDirect = true;
+    bool transparent = false;
+    bool useWindowsColors = false;
+    bool optimizedSave = false;
+    bool sendVellumiaMessages = false;
+    bool gifInterlaced = false;
+    bool metricUnits = false;
+    int16_t idleDelay = 1;                  // milliseconds before an idle message; -1: none
+    OBJATTRS newObjectDefaults;             // sysFontFace, sysRgbFill and their like
+    std::array<std::string, 10> passwords;  // sysPasswords, scrambled
+
+    // These can be read again, and nothing else looks at them.
+    bool errorStackFull = false, safePaletteManager = false, overrideParentPalette = false;
+    uint16_t safeSave = 0;
+};
+
+struct State : ReaderSettings {
     // Start and end.
     HMODULE module = 0;              // of the runtime; owns its windows
     std::string commandLine;         // without the runtime's own switches
@@ -78,24 +100,9 @@ struct State {
     bool previewing = false;  // the print preview has the main window
     bool printing = false;
 
-    // Settings that scripts see.
-    bool changesDb = true;  // sysChangesDB as it was set; see offersToSave
-    bool historyRecord = true;
-    bool hotwordsShown = true;
-    bool centered = false;
-    bool drawDirect = true;
-    bool transparent = false;
-    bool useWindowsColors = false;
-    bool optimizedSave = false;
-    bool sendVellumiaMessages = false;
-    bool gifInterlaced = false;
-    bool metricUnits = false;
     bool mouseButtonsSwapped = false;
     bool activateEditFields = true;
-    int16_t idleDelay = 1;                  // milliseconds before an idle message; -1: none
-    SIZE newPageSize{8640, 5760};           // of a new book, in page units
-    OBJATTRS newObjectDefaults;             // sysFontFace, sysRgbFill and their like
-    std::array<std::string, 10> passwords;  // sysPasswords, scrambled
+    SIZE newPageSize{8640, 5760};  // of a new book, in page units
 
     RegisteredMessages messages;
     ClipboardFormats formats;
@@ -104,8 +111,8 @@ struct State {
 
 extern State state;
 
-// Whether the user is asked about changes that a book would lose.
-bool offersToSave();
+// Whether the user is asked about changes that a book would lose: one from a URL, or one of his own.
+bool offersToSave(bool isFromAfar);
 
 // The font of new text before a book has brought its own.
 FDESC startFont();

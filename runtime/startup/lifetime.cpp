@@ -34,6 +34,7 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/startup/inner/start.h"
 #include "runtime/viewers/keyboard.h"
 #include "runtime/viewers/notices.h"
@@ -173,6 +174,7 @@ void releaseScriptRuntime()
     RestoreAllWindowProcs();
     MediaShutdown();
     FreeDeferredCalls();
+    endVisit();
     SetSystemBooks(emptyValue);
     ReleasePasswordCache();
     PageHistoryClear();

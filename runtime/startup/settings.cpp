@@ -13,6 +13,7 @@
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/state.h"
+#include "runtime/shared/visit.h"
 #include "runtime/startup/inner/start.h"
 #include "runtime/viewers/needs.h"
 #include "util/config.h"
@@ -53,7 +54,7 @@ int pageLength(const char* key, int least, int otherwise)
 
 }
 
-bool offersToSave() { return state.changesDb && mayWriteBooks(); }
+bool offersToSave(bool isFromAfar) { return settingsOf(isFromAfar).changesDb && mayWriteBooks(); }
 
 // The system's own, but not bold, as the language wants it.
 FDESC startFont()

@@ -5,6 +5,8 @@
 #include "generated/scripterror.h"
 #include "pcode/types.h"
 #include "platform/text.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/visit.h"
 
 #include <algorithm>
 #include <map>
@@ -261,6 +263,26 @@ void expectRefusal(const PropertyRow& property, int error)
         fail(property.word + " is not refused with " + std::to_string(error));
 }
 
+}
+
+void keepSystemPropertiesFromBooksFromAfar()
+{
+    // What has just happened, where the pointer is, and a lock that ends with the message.
+    constexpr std::string_view ofNobody = "SysError SysErrorNumber SysMousePosition SysLockScreen";
+    for (const PropertyRow& property : systemProperties()) {
+        if (!property.isSettable || isAmong(property.word, ofNobody))
+            continue;
+        const auto before = evaluate(property.word);
+        {
+            const runtime::OnBehalf whose(runtime::OnBehalf::OfBookFromAfar);
+            setToAnother(property.word, property);
+        }
+        if (evaluate(property.word) != before)
+            fail(property.word + " changes for the user's own scripts when one from a URL sets it");
+        runtime::endVisit();
+        if (evaluate(property.word) != before)
+            fail(property.word + " stays as a script from a URL has set it");
+    }
 }
 
 // The build runs this one after each change of the table.

@@ -14,6 +14,7 @@ using namespace driving;
 void answerProperties();
 void keepProperties();
 void keepSystemProperties();
+void keepSystemPropertiesFromBooksFromAfar();
 
 // badvalues.cpp
 void giveBadValuesToProperties();

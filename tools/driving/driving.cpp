@@ -13,6 +13,7 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 #include "util/config.h"
 #include "util/messages.h"
 
@@ -54,6 +55,7 @@ HWND mainFrame() { return mainViewer().hwndFrame; }
 
 void endReader()
 {
+    runtime::endVisit();
     runtime::environment.suspendMessages = 1;
     runtime::state.changesDb = false;
     PostMessage(mainFrame(), WM_CLOSE, 0, 0);
@@ -69,7 +71,7 @@ bool execute(std::string_view statements)
 
 std::optional<std::string> evaluate(std::string_view expression)
 {
-    const Replaced heard(runtime::environment.suspendMessages, uint32_t{0});
+    const runtime::SetForNow heard(runtime::environment.suspendMessages, 0u);
     const std::string text = fromUtf8(expression);
     std::string result(UINT16_MAX, 0);
     const EVALREQUEST request{text.c_str(), ResultKind::String, result.data(), UINT16_MAX};

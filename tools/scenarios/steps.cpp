@@ -13,6 +13,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/menubar.h"
 #include "runtime/viewers/menus.h"
 #include "tools/scenarios/desktop.h"
@@ -127,6 +128,7 @@ std::string shown(std::string_view text)
 // Where a request leaves its "it", behind what a key of a system variable begins with.
 constexpr char resultKey[] = "\0\0\0\0\0\0scenarioResult";
 constexpr const char* resultName = resultKey + 6;
+std::string lastResult;
 
 bool isFollowedBy(std::string_view word) { return nextStep() && nextStep()->word == word; }
 
@@ -144,6 +146,21 @@ std::string mustEvaluate(const std::string& expression)
     return *value;
 }
 
+// Scripts of books from URLs have system variables of their own.
+std::string takeResult()
+{
+    using runtime::environment;
+    std::string text;
+    for (runtime::NamedValues** const variables : {&environment.systemVariables, &environment.variablesFromAfar}) {
+        uint32_t handle = UINT32_MAX;
+        VALUE result;
+        VALUEtoSTRING(&environment, &result, NamedValueGet(variables, resultKey, &handle));
+        text += toUtf8(textOf(&environment, result));
+        NamedValueSetByKey(variables, resultKey, emptyValue);
+    }
+    return text;
+}
+
 void setScript(std::string_view object, const std::vector<std::string>& lines)
 {
     mustExecute("script of " + std::string(object) + " = " + literalOf(lines));
@@ -151,22 +168,16 @@ void setScript(std::string_view object, const std::vector<std::string>& lines)
 
 void statements(const Step& step)
 {
-    if (isFollowedBy("result"))
+    if (isFollowedBy("result")) {
         mustExecute(Format("system %s\r\n%s\r\n%s = it", resultName, step.rest, resultName));
-    else if (!isFollowedBy("error"))
+        lastResult = takeResult();
+    } else if (!isFollowedBy("error"))
         mustExecute(step.rest);
     else if (const std::string expected = nextStep()->rest; execute(step.rest))
         fail("expected error " + expected + "\ncame     none");
 }
 
-void result(const Step& step)
-{
-    uint32_t handle = UINT32_MAX;
-    VALUE text;
-    VALUEtoSTRING(&runtime::environment, &text,
-                  NamedValueGet(&runtime::environment.systemVariables, resultKey, &handle));
-    expectEqual(shown(textIn(step.rest)), shown(toUtf8(textOf(&runtime::environment, text))));
-}
+void result(const Step& step) { expectEqual(shown(textIn(step.rest)), shown(lastResult)); }
 
 void error(const Step& step)
 {
@@ -522,6 +533,7 @@ void logout(const Step&)
 
 void reopen(const Step&)
 {
+    runtime::endVisit();
     runtime::state.changesDb = false;
     expectExit();
     mustExecute("send exit");

@@ -13,7 +13,6 @@
 #include "base/value/heap.h"
 
 #include <unordered_map>
-#include <unordered_set>
 
 namespace value {
 
@@ -31,13 +30,25 @@ Copies& copies(bool areFromAfar)
     return byBytes[areFromAfar];
 }
 
-std::unordered_set<Addr32> codesFromAfar;
+// Wherever code has been, and whether it was from afar. The machine knows code by its place and its bytes, so no place
+// ever changes sides.
+std::unordered_map<Addr32, bool> sides;
 
 size_t newBytes = 0;
 
 std::string_view keyOf(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
 
 Addr32 codeIn(const GlobalBlock& copy) { return AddrOf(copy.bytes().data()) + pcode::handlerHeaderBytes; }
+
+Result<GlobalBlock> copyOf(Bytes handler, bool isFromAfar)
+{
+    for (std::vector<GlobalBlock> onTheOtherSide;;) {
+        TRY_SET(GlobalBlock copy, copyToGlobal(handler));
+        if (sides.try_emplace(codeIn(copy), isFromAfar).first->second == isFromAfar)
+            return copy;
+        onTheOtherSide.push_back(std::move(copy));
+    }
+}
 
 void freeIdleCode()
 {
@@ -46,9 +57,6 @@ void freeIdleCode()
     for (const bool areFromAfar : {false, true})
         std::erase_if(copies(areFromAfar),
                       [](const auto& entry) { return !HeapHandlerIsActive(codeIn(entry.second), 1); });
-    codesFromAfar.clear();
-    for (const auto& [bytes, copy] : copies(true))
-        codesFromAfar.insert(codeIn(copy));
     newBytes = 0;
 }
 
@@ -64,17 +72,18 @@ Result<Addr32> runnableCode(Bytes handler, const BookEntry* book)
     if (!pcode::CompiledBlockView::hasSoundCode(handler)
         || handler[pcode::handlerHeaderBytes] != std::byte{pcode::OP_ENTER_ARGS})
         return Status::Damaged;
-    TRY_SET(GlobalBlock copy, copyToGlobal(handler));
+    TRY_SET(GlobalBlock copy, copyOf(handler, isFromAfar));
     if (newBytes > roomBytes)
         freeIdleCode();
     newBytes += handler.size();
     const std::string_view key = keyOf(copy.bytes());
-    const Addr32 code = codeIn(known.emplace(key, std::move(copy)).first->second);
-    if (isFromAfar)
-        codesFromAfar.insert(code);
-    return code;
+    return codeIn(known.emplace(key, std::move(copy)).first->second);
 }
 
 }
 
-bool IsCodeFromAfar(Addr32 code) { return value::codesFromAfar.contains(code); }
+bool IsCodeFromAfar(Addr32 code)
+{
+    const auto side = value::sides.find(code);
+    return side != value::sides.end() && side->second;
+}

@@ -6,8 +6,11 @@
 #include "runtime/language/subject.h"
 #include "runtime/machine/errors.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/visit.h"
 #include "util/late.h"
 #include "util/messages.h"
+
+#include <set>
 
 namespace runtime {
 
@@ -40,6 +43,14 @@ template<OSSTRING32 (*send)(const char*, const char*)> VALUE sendCommand(const c
     return MediaExtResult(send(command ? command : "", second ? second : ""));
 }
 
+// Of a visit.
+std::set<int32_t> timersFromAfar;
+
+const EndOfVisit stopsTimers([] {
+    for (const int32_t timer : std::exchange(timersFromAfar, {}))
+        OSSTRING32_Free(vlkTimerStop(uint32_t(timer)));
+});
+
 VALUE timerCapability() { return MediaExtResult(vlkTimerCapability()); }
 
 VALUE timerStart(const char* object, uint16_t repeat, uint16_t milliseconds, const char* script)
@@ -47,11 +58,21 @@ VALUE timerStart(const char* object, uint16_t repeat, uint16_t milliseconds, con
     const std::string given = script ? script : "";
     const std::string run = given.empty() || !isScriptFromAfar() ? given : markOfTextFromAfar + given;
     const VALUE text = MediaExtResult(vlkTimerStartNew(run.c_str(), milliseconds, repeat, object ? object : ""));
-    VALUE number;
-    return text != emptyValue && VALUEas(&environment, KindInteger, &number, text) ? number : emptyValue;
+    const auto number = text == emptyValue ? std::nullopt : datumOf(KindInteger, text);
+    if (!number)
+        return emptyValue;
+    // The number may be that of a timer that has ended by itself.
+    timersFromAfar.erase(number->number);
+    if (isScriptFromAfar())
+        timersFromAfar.insert(number->number);
+    return integerValue(number->number);
 }
 
-VALUE timerStop(uint16_t timer) { return MediaExtResult(vlkTimerStop(timer)); }
+// For a script from afar the user's own timers don't exist.
+VALUE timerStop(uint16_t timer)
+{
+    return MediaExtResult(vlkTimerStop(isScriptFromAfar() && !timersFromAfar.contains(timer) ? 0 : timer));
+}
 
 }
 

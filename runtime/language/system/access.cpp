@@ -4,6 +4,10 @@
 
 #include "pcode/routinecalls.h"
 #include "runtime/machine/systemvalues.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/visit.h"
+
+#include <map>
 
 using namespace runtime;
 
@@ -44,17 +48,39 @@ constexpr auto families = [] {
     return all;
 }();
 
+// What the user has of those that scripts from afar have changed.
+std::map<const SystemAccess*, ARG> lent;
+
+const EndOfVisit givesBack([] {
+    for (const auto& [access, value] : std::exchange(lent, {}))
+        access->set(access->property, value);
+});
+
 ARG get(Family family, uint16_t number)
 {
     const SystemAccess* const access = findAccess(number);
-    return access && access->get && families[number] == family ? access->get(access->property) : 0;
+    if (!access || !access->get || families[number] != family)
+        return 0;
+    const auto own = lent.find(access);
+    return own == lent.end() || isScriptFromAfar() ? access->get(access->property) : own->second;
+}
+
+void setForRunningScript(const SystemAccess& access, ARG value)
+{
+    if (!isScriptFromAfar())
+        lent.erase(&access);
+    else if (access.lies == Lies::InSettings)
+        keepSettingsApart();
+    else if (!lent.contains(&access))
+        lent.emplace(&access, access.get(access.property));
+    access.set(access.property, value);
 }
 
 void set(Family family, uint16_t number, ARG value)
 {
     const SystemAccess* const access = findAccess(number);
     if (access && access->set && families[number] == family)
-        access->set(access->property, value);
+        setForRunningScript(*access, value);
     else if (family == Family::Word)
         raiseError(SeverityNumber, ScriptError::OnlyForAuthors);
     else if (family != Family::Text && family != Family::Value)

@@ -14,6 +14,7 @@
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -27,7 +28,7 @@ void restoreSettings()
     state.newObjectDefaults = {};
     state.newObjectDefaults.font = startFont();
     state.centered = state.busy = false;
-    state.changesDb = offersToSaveFromAfar = state.historyRecord = true;
+    state.changesDb = state.historyRecord = true;
     state.passwords = {};
 }
 
@@ -49,8 +50,13 @@ bool scrollHome(VIEWER& viewer)
     return wasScrolled;
 }
 
+// Scripts of books from URLs get the system as the user has it.
 void restoreSystem()
 {
+    if (isScriptFromAfar()) {
+        endVisit();
+        return void(tellObject(currentViewer(), currentViewer().pageRef, ScriptMessage::SystemRestored));
+    }
     restoreSettings();
     const bool hotwordsCame = showHotwords(), wasScrolled = scrollHome(mainViewer());
     RemoveAllTranslations(0);

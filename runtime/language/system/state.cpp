@@ -19,6 +19,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/viewerprops.h"
 
@@ -29,19 +30,20 @@ namespace {
 using enum SystemProperty;
 using S = SystemProperty;
 
-// What scripts may set and read again, and nothing else looks at.
-struct {
-    bool errorStackFull = false, safePaletteManager = false, overrideParentPalette = false;
-} kept;
-
 constexpr ARG readerLevel = 1, readerTool = 100;
 constexpr auto forAuthors = refuseToSet<ScriptError::OnlyForAuthors>;
 constexpr auto notThere = refuseToSet<ScriptError::Internal>;
 
+void followHotwordsShown()
+{
+    SetAllViewersDisplayState((state.hotwordsShown ? DISPLAY_SET : DISPLAY_CLEAR) | DISPLAY_HOTWORDS_SHOWN);
+}
+const EndOfVisit usersHotwords(followHotwordsShown);
+
 void showHotwords(S, ARG shown)
 {
     if (std::exchange(state.hotwordsShown, shown != 0) != (shown != 0))
-        SetAllViewersDisplayState((shown ? DISPLAY_SET : DISPLAY_CLEAR) | DISPLAY_HOTWORDS_SHOWN);
+        followHotwordsShown();
 }
 
 void lockScreen(S, ARG locked)
@@ -54,7 +56,7 @@ void lockScreen(S, ARG locked)
         UnlockMainAndViewers();
 }
 
-template<uint32_t Environment::*setting> void suspend(S, ARG on)
+template<uint32_t ScriptSettings::*setting> void suspend(S, ARG on)
 {
     if (on && !(environment.*setting))
         environment.errorPending = false;
@@ -67,9 +69,25 @@ ARG argumentCount(S)
     return arguments ? std::ssize(*arguments) : 0;
 }
 
+// What the user has, once a book from a URL has chosen another.
+std::optional<ViewerCursor> usersCursor;
+
+const EndOfVisit cursorComesBack([] {
+    if (const auto own = std::exchange(usersCursor, {}))
+        SetAllViewersCursor(own->customActive ? own->custom : CursorCode::Default);
+});
+
+void noteUsersCursor()
+{
+    if (!isScriptFromAfar())
+        usersCursor.reset();
+    else if (!usersCursor)
+        usersCursor = currentViewer().cursor;
+}
+
 ARG cursor(S)
 {
-    const CursorChoice& choice = currentViewer().cursor.custom;
+    const CursorChoice& choice = (usersCursor && !isScriptFromAfar() ? *usersCursor : currentViewer().cursor).custom;
     if (const auto* const resource = std::get_if<CursorResource>(&choice))
         return resourceValue({ResourceType::Cursor, resource->id, resource->book}).word;
     return keywordValue(TypeCode::Cursor, uint16_t(std::get<CursorCode>(choice))).word;
@@ -84,6 +102,7 @@ std::optional<CDATUM> quietlyAs(TypeCode type, VALUE value)
 // A word or number, a resource, or the name of a file that holds one.
 void setCursor(S, ARG given)
 {
+    noteUsersCursor();
     const VALUE value = valueIn(given);
     if (const auto code = quietlyAs(TypeCode::Cursor, value)) {
         SetAllViewersCursor(CursorCode(code->number));
@@ -150,6 +169,11 @@ ARG history(S)
     return PageHistoryToStack(&pages) ? pages.word : 0;
 }
 
+ARG systemVariables(S)
+{
+    return NamedValueNames(isScriptFromAfar() ? environment.variablesFromAfar : environment.systemVariables).word;
+}
+
 ARG passwords(S)
 {
     if (!pcode::mayReach(pcode::Reach::BringsIn))
@@ -189,22 +213,21 @@ constexpr SystemAccess properties[] = {
     VARIABLE(SysUseWindowsColors, state.useWindowsColors),
     VARIABLE(SysOptimizedSave, state.optimizedSave),
     VARIABLE(SysGifInterlaced, state.gifInterlaced),
-    VARIABLE(SysErrorStackFull, kept.errorStackFull),
+    VARIABLE(SysErrorStackFull, state.errorStackFull),
     VARIABLE(SysSendVellumiaMessages, state.sendVellumiaMessages),
-    VARIABLE(SysSafePaletteManager, kept.safePaletteManager),
-    VARIABLE(SysOverrideParentPalette, kept.overrideParentPalette),
+    VARIABLE(SysSafePaletteManager, state.safePaletteManager),
+    VARIABLE(SysOverrideParentPalette, state.overrideParentPalette),
     VARIABLE(SysSuspendMessages, environment.suspendMessages),
     VARIABLE(SysMediaSuspend, environment.mediaSuspend),
     VARIABLE(SysErrorNumber, environment.sysErrorNumber),
-    {SysSuspend, [](S) -> ARG { return environment.suspend; }, suspend<&Environment::suspend>},
+    {SysSuspend, [](S) -> ARG { return environment.suspend; }, suspend<&ScriptSettings::suspend>},
     {SysSuspendStackFull, [](S) -> ARG { return environment.suspendStackFull; },
-     suspend<&Environment::suspendStackFull>},
+     suspend<&ScriptSettings::suspendStackFull>},
     {SysHotwordsShown, [](S) -> ARG { return state.hotwordsShown; }, showHotwords},
     {SysLockScreen, [](S) -> ARG { return state.lockScreen; }, lockScreen},
-    {SysChangesDB, [](S) -> ARG { return offersToSave() && (offersToSaveFromAfar || !isScriptFromAfar()); },
-     [](S, ARG on) { (isScriptFromAfar() ? offersToSaveFromAfar : state.changesDb) = on; }},
-    {SysSafeSave, [](S) -> ARG { return checkBeforeCopy; },
-     [](S, ARG level) { checkBeforeCopy = uint16_t(std::min<ARG>(level, 2)); }},
+    {SysChangesDB, [](S) -> ARG { return offersToSave(isScriptFromAfar()); }, [](S, ARG on) { state.changesDb = on; }},
+    {SysSafeSave, [](S) -> ARG { return state.safeSave; },
+     [](S, ARG level) { state.safeSave = uint16_t(std::min<ARG>(level, 2)); }},
     {SysIdleDelay, [](S) -> ARG { return state.idleDelay; },
      [](S, ARG delay) { state.idleDelay = std::max<int16_t>(int16_t(delay), -1); }},
     {SysPasswords, passwords, setPasswords},
@@ -217,7 +240,7 @@ constexpr SystemAccess properties[] = {
     {SysHistory, history, [](S, ARG pages) { PageHistoryFromStack(valueIn(pages)); }},
     {SysBooks, [](S) -> ARG { return SystemBooksList().word; }, setBooks},
     {SysLinkedDLLs, [](S) -> ARG { return LinkedLibraryNames().word; }},
-    {SysSystemVariables, [](S) -> ARG { return NamedValueNames(environment.systemVariables).word; }},
+    {SysSystemVariables, systemVariables},
 
     // Windows
     {SysCursor, cursor, setCursor},

@@ -149,7 +149,7 @@ constexpr SystemAccess properties[] = {
     {SysLanguageList, languages},
     {SysPluginUrl, pluginUrl},
     {SysDownloadNotify, [](S) -> ARG { return ownDownloads() && ownDownloads()->flags & notifiesOfDownloads; },
-     notifyOfDownloads},
+     notifyOfDownloads, Lies::Lent},
     {SysPageUnitsPerPixel, pageUnitsPerPixel},
     {SysDate, now},
     {SysTime, now},
@@ -158,9 +158,8 @@ constexpr SystemAccess properties[] = {
     {SysOpenMedia, ofMedia},
     {SysSoundManager, numberOfMedia},
     {SysMediaBreakKey, numberOfMedia,
-     [](S property, ARG key) {
-         succeeded(ask(MediaSetSystemProperty, property, integerValue(int32_t(key))).status());
-     }},
+     [](S property, ARG key) { succeeded(ask(MediaSetSystemProperty, property, integerValue(int32_t(key))).status()); },
+     Lies::Lent},
 };
 
 }

@@ -6,12 +6,15 @@
 
 #include "runtime/language/values.h"
 
+#include "base/model/store.h"
 #include "base/value/chunks.h"
 #include "base/value/dates.h"
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "platform/text.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/viewer.h"
 
 #include <algorithm>
 #include <cstring>
@@ -61,8 +64,17 @@ template<char* (*change)(char*)> VALUE withLetters(std::string_view text)
     return copy;
 }
 
+// What the user types in his own books, or in dialogs, is nothing for a book from a URL.
+bool areKeysForRunningScript()
+{
+    const VIEWER* const viewer = isScriptFromAfar() ? ViewerFromWindow(GetFocus()) : nullptr;
+    return !isScriptFromAfar() || (viewer && CdbIsBookRemote(viewer->pageRef));
+}
+
 uint16_t keyState(uint16_t key)
 {
+    if (!areKeysForRunningScript())
+        return 0;
     if (key == VK_CAPITAL || key == VK_NUMLOCK)
         return GetKeyState(key) & 1;
     return GetAsyncKeyState(key) < 0;

@@ -15,6 +15,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 
 #include <algorithm>
 #include <deque>
@@ -42,6 +43,11 @@ std::deque<Deferred>& queueOf(DeferredQueue queue)
     const size_t index = size_t(queue) - 1;
     return queues[index < std::size(queues) ? index : 0];
 }
+
+const EndOfVisit forgets([] {
+    for (auto& queue : queues)
+        std::erase_if(queue, [](const Deferred& call) { return call.whose == OnBehalf::OfBookFromAfar; });
+});
 
 const Roots waiting([](const KeepValue& keep) {
     for (const auto& queue : queues)
@@ -89,6 +95,9 @@ int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE ta
         return 0;
     }
     const HeapSection section(environment.heap);
+    // By then no script runs any more that could be refused it.
+    if (storeReference(target); environment.severity)
+        return 0;
     Deferred call{name ? name : "", noValue, &currentViewer(), std::vector<VALUE>(argumentBytes / sizeof(VALUE))};
     if (!copyToKeep(&call.target, target))
         return 0;

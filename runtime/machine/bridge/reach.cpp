@@ -3,11 +3,11 @@
 
 #include "runtime/shared/reach.h"
 
-#include "base/model/handlercache.h"
 #include "base/model/store.h"
 #include "pcode/routinecalls.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 
 #include <algorithm>
 
@@ -45,11 +45,7 @@ static_assert([] {
 bool areBooksFromAfarTrusted = false;
 const OnBehalf* innermost = nullptr;
 
-bool isFromAfar(const Code* code)
-{
-    const Code* const whole = code && code->joined ? code->joined : code;
-    return !areBooksFromAfarTrusted && whole && (whole->isFromAfar || IsCodeFromAfar(whole->address));
-}
+bool isFromAfar(const Code* code) { return code && code != &ownCode && code->isFromAfar; }
 
 bool isOpenFromAfar(FromAfar rule)
 {
@@ -98,6 +94,13 @@ bool isScriptFromAfar()
     return isFromAfar(runningCode);
 }
 
+bool isTextFromAfar()
+{
+    const bool isUsersOwn =
+        innermost && innermost->call_ == environment.record && innermost->whose_ == OnBehalf::OfBook;
+    return isScriptFromAfar() || (!isUsersOwn && !areBooksFromAfarTrusted && CdbIsBookRemote(environment.currentPage));
+}
+
 void trustBooksFromAfar() { areBooksFromAfarTrusted = true; }
 bool trustsBooksFromAfar() { return areBooksFromAfarTrusted; }
 
@@ -110,9 +113,11 @@ bool refusedInSecureMode()
 
 bool mayReachByMessage(Reach reach, std::span<const VALUE> arguments)
 {
+    const bool isFromAfar = OnBehalf::ofCommand(arguments) == OnBehalf::OfBookFromAfar;
+    if (isFromAfar)
+        keepSettingsApart();
     // No command names the book that it works on.
-    return mayGo(std::max(reach, Reach::OnShow),
-                 [&] { return OnBehalf::ofCommand(arguments) == OnBehalf::OfBookFromAfar; });
+    return mayGo(std::max(reach, Reach::OnShow), [&] { return isFromAfar; });
 }
 
 bool mayCallLinkedFunction()

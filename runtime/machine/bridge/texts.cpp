@@ -29,11 +29,11 @@ Addr32 codeIn(std::span<const std::byte> block)
 }
 
 // It may do what the scripts of the page may, and what a script may that has led to this.
-VALUE runOnPage(Addr32 address, SpecialRun run, bool isFromAfar)
+VALUE runOnPage(Addr32 address, SpecialRun run)
 {
     Environment& env = environment;
     if (Code* const code = codeAt(address))
-        code->isFromAfar = isFromAfar || isScriptFromAfar() || CdbIsBookRemote(env.currentPage);
+        code->isFromAfar = isTextFromAfar();
     const Reference page(CdbRefVALUE(env.currentPage));
     const Replaced self(env.self, *page), target(env.target, *page);
     const Replaced special(specialRun, run);
@@ -81,7 +81,7 @@ VALUE RunCompiledScript(HGLOBAL block)
     const LockedGlobal compiled(block);
     const Addr32 code = codeIn(compiled.bytes());
     environment.commandIt = emptyValue;
-    return code ? runOnPage(code, SpecialRun::FromOutside, false) : emptyValue;
+    return code ? runOnPage(code, SpecialRun::FromOutside) : emptyValue;
 }
 
 void FreeCompiledScript(HGLOBAL block)
@@ -102,7 +102,7 @@ int CompileAndRunText(const char* text, SpecialRun run, VALUE it)
     const LockedGlobal block(compiled.context.block);
     const Addr32 code = codeIn(block.bytes());
     if (code)
-        runOnPage(code, run, text && std::strstr(text, markOfTextFromAfar));
+        runOnPage(code, run);
     return code != 0;
 }
 

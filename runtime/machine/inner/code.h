@@ -33,6 +33,7 @@ static_assert(sizeof(Instruction) == 8);
 
 struct Code {
     Addr32 address = 0;          // of the original's first byte
+    bool isFromAfar = false;     // of a book from a URL. What belongs to no book is what the script is that calls it
     std::vector<uint8_t> bytes;  // the original, without literals
     std::vector<uint8_t> named;  // ... and on to the end of the last name that it uses
     pcode::CheckedCode checked;
@@ -40,7 +41,6 @@ struct Code {
     std::vector<uint16_t> places;  // of each instruction in the original
     std::vector<uint16_t> index;   // of the instruction at each byte, or none
     uint64_t lastUse = 0;
-    bool isFromAfar = false;  // of a text; the store knows it of a handler
 
     // The same without joined instructions, made when it is needed; and from
     // there back.

@@ -25,6 +25,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 #include "util/names.h"
 
 #include <algorithm>
@@ -309,9 +310,7 @@ bool SelectExtPropertyStub(MSGPACKET& packet)
 bool MsgLookupHandler(MSGPACKET& packet)
 {
     std::span<const VALUE> books = environment.systemBooks;
-    // Of the books of this machine only the copy knows them that the user has saved of the one in the main window.
-    if (environment.systemBooksFromAfar && !CdbIsBookRemote(packet.target)
-        && !CdbSameVALUEP(packet.target, mainViewer().bookRef, Same::Book))
+    if (environment.systemBooksFromAfar && !isOfVisit(packet.target))
         books = books.subspan(environment.systemBooksFromAfar);
     const bool isAboveBooks = packet.searchFrom == emptyValue;
     if (isAboveBooks || packet.searchFrom == environment.lastOrphan) {

@@ -18,6 +18,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/menus.h"
 #include "runtime/viewers/preview.h"
 #include "runtime/viewers/windowprocs.h"
@@ -187,7 +188,7 @@ void BandEditor::asViewer(const std::function<void()>& work)
         const Replaced undo(viewer.selection.undoState, undoState_);
         const Replaced focusRef(viewer.focusRef, *field_);
         const Replaced<HWND> page(viewer.hwndClient, edit_);  // so that the page window paints nothing of it
-        const Replaced<uint32_t> quiet(runtime::environment.suspendMessages, 1);
+        const runtime::SetForNow quiet(runtime::environment.suspendMessages, 1u);
         SetCurrentViewer(&viewer);
         work();
         complainOfScriptError();

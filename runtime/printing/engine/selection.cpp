@@ -9,6 +9,7 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/modaldialogs.h"
 
 #include <algorithm>
@@ -39,7 +40,7 @@ Result<Outcome> runFor(VALUE page, HGLOBAL code)
 {
     TRY_SET(const Reference background, askReference(CdbCreateBkgndRef, page));
     const Replaced onPage(environment.currentPage, page), onBackground(environment.currentBackground, *background);
-    const Replaced<uint32_t> noBoxes(environment.suspend, 0);
+    const SetForNow noBoxes(environment.suspend, 0u);
     const Replaced<uint16_t> noError(environment.sysErrorNumber, 0);
     const VALUE value = RunCompiledScript(code);
     return Outcome{value, environment.severity ? environment.code : environment.sysErrorNumber};

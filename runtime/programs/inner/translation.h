@@ -55,6 +55,9 @@ private:
     GlobalBlock copy_;
 };
 
+// A book from a URL must not hear what the reader types in his own, nor in dialogs.
+bool reachesHandler(const Translation& translation, HWND window);
+
 // Answers the result in the kind that was asked for; 0 without one, and after an error. Nothing: the object
 // is gone, or a question had no answer.
 std::optional<LRESULT> runHandler(const Translation& translation, Generation generation, HWND window,

@@ -13,6 +13,7 @@
 #include "runtime/machine/monitor.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/state.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
@@ -153,6 +154,7 @@ int IdlePeekMessage(MSG* message)
         return 1;
     }
     for (;;) {
+        isVisited();
         for (size_t calls = DeferredCalls(DeferredQueue::BeforeNextMessage); calls > 0; calls--)
             RunOneDeferred(DeferredQueue::BeforeNextMessage);
         if (PeekMessage(message, 0, 0, 0, PM_REMOVE)) {

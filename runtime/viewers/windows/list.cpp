@@ -10,6 +10,7 @@
 #include "runtime/machine/bridge.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/viewerprops.h"
@@ -68,6 +69,7 @@ int SetCurrentViewer(VIEWER* viewer)
     environment.currentBackground = current->bkgndRef;
     environment.currentPage = current->pageRef;
     environment.currentViewer = environment.targetWindow = current->viewerRef;
+    runtime::giveTurnTo(CdbIsBookRemote(current->pageRef));
     if (current != before && current->caret.hasExtent() && GetFocus() == current->hwndClient)
         restoreCaret(*current);
     return 1;

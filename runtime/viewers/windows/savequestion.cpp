@@ -13,7 +13,7 @@
 int ZaCdbSaveBook(const char* path, SaveKind kind, const char* password)
 {
     constexpr size_t shownLength = 40;
-    if (!path || !*path || !runtime::offersToSave())
+    if (!path || !*path || !runtime::offersToSave(kind == SaveKind::Remote))
         return 0;
     const std::string longPath = GetLongPathName(path);
     const std::string name = ShortenPathText(longPath.empty() ? path : longPath, shownLength, true);
