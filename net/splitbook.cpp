@@ -11,6 +11,7 @@
 #include "net/inner/launchlist.h"
 #include "net/inner/part.h"
 #include "platform/file.h"
+#include "platform/place.h"
 #include "platform/process.h"
 
 #include <algorithm>
@@ -88,6 +89,9 @@ private:
         if (number == 0)
             return std::make_shared<Part>(0, stream_.file);
         const std::string name = Format("%s.%.3u", baseName_, number);
+        // A book that came in an archive may bring a link in place of a part, to any file of its reader.
+        if (!host_ && baseName_ == withoutExtension(stream_.path) && RealFolderOf(name) != RealFolderOf(stream_.path))
+            return nullptr;
         const HANDLE file = name.size() < localPathSize ? open(host_ ? fetch(name) : name) : INVALID_HANDLE_VALUE;
         if (file == INVALID_HANDLE_VALUE)
             return nullptr;

@@ -172,6 +172,12 @@ TEST_CASE("a damaged part is a read error, never other bytes")
     }
     fs::remove(inHome("damaged.001"));
     CHECK(OpenBook("damaged.vlk").read(1000, 100) == "status 11");
+
+    // Nor is a link to a file elsewhere a part, whatever that holds.
+    fs::create_directory(inHome("private"));
+    write("private/part", good);
+    fs::create_symlink(inHome("private/part"), inHome("damaged.001"));
+    CHECK(OpenBook("damaged.vlk").read(1000, 100) == "status 11");
 }
 
 TEST_CASE("in a browser, parts are asked for by the name that the book had there")

@@ -10,6 +10,7 @@
 #include "base/model/stored.h"
 #include "base/store/files.h"
 #include "base/store/screen.h"
+#include "base/store/trust.h"
 #include "base/text/inner/clippictures.h"
 #include "common/guards.h"
 #include "platform/image.h"
@@ -69,11 +70,14 @@ Result<RESREF> lookUp(const RtfResource& reference, uint16_t book)
     return found ? Result(resource) : Status::NotFound;
 }
 
-// None of its scripts runs.
+// None of its scripts runs, nor any library that it lists.
 Result<FetchedPicture> copyFromBook(const RtfResource& reference, uint16_t ownBook, CDBID view)
 {
     const SavedContext saved;
     const AtExit close([] { (void)ask(CdbClearBookRefs, nullptr); });
+    // Any program can put a text on the clipboard that names a book: its libraries aren't loaded for a picture.
+    const Replaced noLibraries(
+        bookTrust.allowsLibraries, +[] { return false; });
     TRY_SET(const Reference other, askReference(CdbCreateBookRef, view, reference.bookName.c_str()));
     TRY_SET(const RESREF original, lookUp(reference, BookEntryOfVALUE(*other)->number));
     if (const Result<uint16_t> storedId = ask(ResMgrFindCopy, ownBook, &original))
