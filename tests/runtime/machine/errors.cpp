@@ -63,7 +63,7 @@ TEST_CASE("messages that scripts send stay out while an error is shown")
     TestAnswer([&](const TestQuestion& box) {
         suspended = environment.suspendMessages;
         CHECK(environment.severity == 0);
-        CHECK(box.title == "Error");
+        CHECK(box.title == "Vellumia");  // no window is open that bears the name
         CHECK(box.text.starts_with("Error: "));
         return 1;
     });
