@@ -53,7 +53,7 @@ TEST_CASE("every built-in name finds its number, and the number one of its names
 {
     const HMODULE module = GetModuleHandle("VLUTIL.DLL");
     constexpr int ids[] = {101, 103, 102, 106, 105, 107, 108, 109, 110, 111};
-    constexpr int counts[] = {289, 224, 49, 38, 120, 9, 20, 29, 16, 272};
+    constexpr int counts[] = {289, 224, 49, 38, 120, 9, 21, 29, 16, 272};
     for (int selector = 0; selector < 10; selector++) {
         CAPTURE(selector);
         const auto* table =
