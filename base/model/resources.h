@@ -128,10 +128,9 @@ ObjFile ResMgrOpenBookFile(STATUS* status, uint16_t book);
 // The block stays the caller's.
 void ResMgrReplaceData(STATUS* status, const RESREF* resource, HGLOBAL data);
 
-// What the commands of scripts do; the first two are short for what base/display/resourcerequests.h offers.
+// What the commands of scripts do; the first is short for what base/display/resourcerequests.h offers.
 void ResMgrImportFile(STATUS* status, RESREF* out, uint16_t book, ResourceType type, const char* name,
                       const char* path);
-void ResMgrReplaceFromFile(STATUS* status, const RESREF* resource, const char* path);
 // Into another book. Answers the id there.
 uint16_t ResMgrCopy(STATUS* status, uint16_t book, const RESREF* source);
 void ResMgrDelete(STATUS* status, const RESREF* resource);

@@ -191,12 +191,6 @@ void ResMgrReplace(STATUS* status, const RESREF* resource, const RESDATASOURCE* 
     });
 }
 
-void ResMgrReplaceFromFile(STATUS* status, const RESREF* resource, const char* path)
-{
-    const RESDATASOURCE file{.path = path};
-    ResMgrReplace(status, resource, &file);
-}
-
 void ResMgrDelete(STATUS* status, const RESREF* resource)
 {
     answer(status, [&]() -> Result<void> {
