@@ -66,7 +66,8 @@ struct ReaderSettings {
 
     // These can be read again, and nothing else looks at them.
     bool errorStackFull = false, safePaletteManager = false, overrideParentPalette = false;
-    uint16_t safeSave = 0;
+
+    uint16_t safeSave = 0;  // how carefully a book is checked before Save As
 };
 
 struct State : ReaderSettings {
