@@ -47,7 +47,12 @@ public:
     bool isOver() override { return output_ && output_->isOver(); }
     void setVolume(int thousandths) override { volume_ = thousandths; }
 
-    bool takeFrame() override { return video_ && video_->goTo(position()); }
+    // A film that is too much for the processor falls behind its sound, and the reader goes on all the same.
+    bool takeFrame() override
+    {
+        constexpr std::chrono::milliseconds whilePlaying(100), atRest(3000);
+        return video_ && video_->goTo(position(), WorkLimit(output_ ? whilePlaying : atRest));
+    }
     MediaTime untilChange() override
     {
         const MediaTime end = output_ ? output_->until() : position_;

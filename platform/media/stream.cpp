@@ -72,6 +72,13 @@ int quarterTurnsOf(const AVStream& stream)
 
 }
 
+std::chrono::nanoseconds WorkLimit::now()
+{
+    timespec time{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
 void FreeDecoderPart::operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
 void FreeDecoderPart::operator()(AVFormatContext* file) const { avformat_close_input(&file); }
 void FreeDecoderPart::operator()(AVFrame* frame) const { av_frame_free(&frame); }
@@ -121,11 +128,16 @@ bool Stream::rewind()
 }
 
 // Headers tell of more than a file that is cut short holds, and MPEG has only an estimate: the last frame knows.
+// Where it can't be reached soon, they are believed.
 void Stream::measure()
 {
-    const int64_t told = file_->duration == AV_NOPTS_VALUE ? 0 : file_->duration;
-    for (Frame frame = seek(timeOf(told, microseconds)); frame; frame = next())
+    const WorkLimit limit(1s);
+    const MediaTime told = file_->duration == AV_NOPTS_VALUE ? 0us : timeOf(file_->duration, microseconds);
+    for (Frame frame = seek(told, limit); frame; frame = next()) {
         length_ = std::min(frame.end, longest);
+        if (limit.isOver())
+            return void(length_ = std::max(length_, told));
+    }
 }
 
 bool Stream::jumpTo(MediaTime time)
@@ -174,14 +186,14 @@ Frame Stream::next()
 }
 
 // A jump may land behind its target, and decoders need a run-up: it aims short, and shorter if that wasn't enough.
-Frame Stream::seek(MediaTime time)
+Frame Stream::seek(MediaTime time, const WorkLimit& limit)
 {
     Frame frame;
     for (MediaTime runUp = 1s; runUp < time && (!frame || frame.begin > time); runUp *= 4)
         frame = jumpTo(time - runUp) ? next() : Frame();
     if (!frame || frame.begin > time)
         frame = rewind() ? next() : Frame();
-    while (frame && frame.end <= time) {
+    while (frame && frame.end <= time && !limit.isOver()) {
         Frame following = next();
         if (!following)
             break;

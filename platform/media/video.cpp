@@ -56,18 +56,18 @@ SIZE Video::size() const
     return turned({std::max(width, 1), shown_.data->height}, stream_.quarterTurns());
 }
 
-bool Video::goTo(MediaTime time)
+bool Video::goTo(MediaTime time, const WorkLimit& limit)
 {
     constexpr MediaTime rounding = 500us, farEnoughToJump = 3s;
     time += rounding;
-    const MediaTime before = shown_.begin;
-    if ((time < shown_.begin && shown_.begin > rounding) || (next_ && time > next_.begin + farEnoughToJump)) {
+    const MediaTime before = shown_.begin, reached = std::max(std::exchange(asked_, time), next_.begin);
+    if ((time < shown_.begin && shown_.begin > rounding) || (next_ && time > reached + farEnoughToJump)) {
         // Short of it: where a file leaves frames out, the one before goes on showing.
-        if (Frame found = stream_.seek(std::max<MediaTime>(time - 1s, 0us)))
+        if (Frame found = stream_.seek(std::max<MediaTime>(time - 1s, 0us), limit))
             shown_ = std::move(found);
         next_ = stream_.next();
     }
-    while (next_ && next_.begin <= time)
+    while (next_ && next_.begin <= time && !limit.isOver())
         shown_ = std::exchange(next_, stream_.next());
     isConverted_ = isConverted_ && shown_.begin == before;
     return shown_.begin != before;

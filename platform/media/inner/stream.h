@@ -36,6 +36,19 @@ struct Frame {
     explicit operator bool() const { return bool(data); }
 };
 
+// Decoding holds up whoever waits for it, and a film of some kilobytes may hold minutes of it. Counted is the processor's time.
+class WorkLimit {
+public:
+    WorkLimit() = default;  // none
+    explicit WorkLimit(std::chrono::nanoseconds most) : end_(now() + most) {}
+    bool isOver() const { return now() >= end_; }
+
+private:
+    static std::chrono::nanoseconds now();
+
+    const std::chrono::nanoseconds end_ = std::chrono::nanoseconds::max();
+};
+
 class Stream {
 public:
     enum class Kind { Sound, Video };
@@ -49,8 +62,8 @@ public:
     // Above 1: its pixels are wider than high, as on DVDs.
     double pixelAspect() const { return pixelAspect_; }
     Frame next();
-    // The frame in which the time lies, or else the nearest. The stream goes on behind it.
-    Frame seek(MediaTime time);
+    // The frame in which the time lies, or else the nearest that could be reached. The stream goes on behind it.
+    Frame seek(MediaTime time, const WorkLimit& limit = {});
 
 private:
     Stream(std::string nativePath, Kind kind) : path_(std::move(nativePath)), kind_(kind) {}
@@ -108,8 +121,8 @@ public:
 
     // Empty when not one frame can be decoded.
     SIZE size() const;
-    // False: the frame is the same.
-    bool goTo(MediaTime time);
+    // False: the frame is the same. What is beyond the limit is left to the next call.
+    bool goTo(MediaTime time, const WorkLimit& limit);
     std::optional<MediaTime> nextChange() const { return next_ ? std::optional(next_.begin) : std::nullopt; }
     HDC picture(SIZE size);
 
@@ -118,6 +131,7 @@ private:
 
     Stream stream_;
     Frame shown_, next_;
+    MediaTime asked_{};  // the last time that was gone to
     DecoderPart<SwsContext> scaler_;
     HDC context_ = 0;
     HBITMAP bitmap_ = 0;

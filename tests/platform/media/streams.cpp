@@ -70,6 +70,26 @@ TEST_CASE("a file that is cut short plays as far as it goes")
         }
 }
 
+TEST_CASE("a small film with a minute of work for the processor keeps nobody waiting")
+{
+    // Nothing changes from one frame to the next, which takes some bytes in the file and a copy of 190 MB in memory.
+    const std::string path = makeClip("huge.mov", "-c:v qtrle -vf fps=1000 -an", 1);
+    std::fstream file(path);
+    const std::string bytes((std::istreambuf_iterator<char>(file)), {});
+    constexpr size_t placeOfSize = 28;
+    file.seekp(std::streamoff(bytes.find("rle ") + placeOfSize)).write("\x1F\x40\x1F\x40", 4);
+    file.close();
+
+    const WorkLimit limit(10s);
+    const std::unique_ptr<Player> player(OpenPlayer(path.c_str()));
+    REQUIRE(player);
+    CHECK(player->facts().length == 1s);
+    player->play(1s);
+    std::this_thread::sleep_for(1s);
+    player->takeFrame();
+    CHECK(!limit.isOver());
+}
+
 TEST_CASE("a film stands upright, however the phone was held, and is as wide as it was meant")
 {
     // The left half is white. It was filmed on the right side, with pixels that are twice as wide as high.
