@@ -2,6 +2,8 @@
 
 #include "inet/inner/connections.h"
 
+#include "common/guards.h"
+
 namespace inet {
 
 namespace {
@@ -21,6 +23,20 @@ void CINetConnection::Close()
     closeOwnedObjects();
     closeHandle();
     WriteLog();
+}
+
+void CINetConnection::closeForSetting()
+{
+    if (transfersFile_)
+        closesAfterTransfer_ = true;
+    else
+        Close();
+}
+
+void CINetConnection::tellWaiting()
+{
+    if (tellProgress_)
+        tellProgress_();
 }
 
 void CINetConnection::WriteLog()
@@ -129,6 +145,20 @@ uint32_t CINetConnection::pieceBytes(HINTERNET handle, InternetOption option) co
     return std::clamp(asked ? asked : usualPiece, smallestPiece, largestPiece);
 }
 
+void CINetConnection::transferFile(const std::function<void()>& transfer)
+{
+    if (transfersFile_) {
+        status.set(Outcome::OwnsFileObject);
+        return;
+    }
+    {
+        const Replaced transfers(transfersFile_, true);
+        transfer();
+    }
+    if (std::exchange(closesAfterTransfer_, false))
+        Close();
+}
+
 void CINetConnection::receiveFile(HINTERNET source, const std::string& path, uint64_t expectedBytes, FILETIME lastWrite)
 {
     uint64_t total = 0;
@@ -149,6 +179,9 @@ bool CINetConnection::copyToFile(HINTERNET source, HANDLE file, uint64_t expecte
 {
     const uint32_t piece = pieceBytes(source, InternetOption::ReadBufferSize);
     std::vector<char> buffer(bytesOfAWrite + piece);
+    const Replaced<std::function<void()>> telling(tellProgress_, [&] {
+        notifyCopy(Notification::CopyProgress, {total, expectedBytes});
+    });
     for (uint32_t gathered = 0, count = 0, written = 0;;) {
         // The handle is gone when a script has stopped the transfer.
         if (!InternetReadFile(source, &buffer[gathered], piece, &count) && GetLastError() != ERROR_INVALID_HANDLE)
@@ -163,7 +196,7 @@ bool CINetConnection::copyToFile(HINTERNET source, HANDLE file, uint64_t expecte
         if (count == 0)
             return true;
         total += count;
-        notifyCopy(Notification::CopyProgress, {total, expectedBytes});
+        tellProgress_();
     }
 }
 

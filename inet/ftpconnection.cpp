@@ -137,7 +137,7 @@ std::vector<PropertyTable> CINetFtpConnection::propertyTables()
 {
     const auto setServerName = [this](const std::string& name) {
         if (lstrcmpi(std::exchange(serverName_, name), name) != 0)
-            Close();
+            closeForSetting();
     };
     const auto setCurrentFile = [this](const std::string& name) {
         if (std::exchange(currentFile_, withSlashes(name)) != name)

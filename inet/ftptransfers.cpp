@@ -16,14 +16,16 @@ void CINetFtpConnection::getFile(const std::string& remote, const std::string& p
 {
     if (!mayWrite(path, overwrite) || !fileObjectIsClosed())
         return;
-    const std::vector<FindData> found = search(remote);
-    if (found.empty())
-        return;
-    const InternetHandle source(FtpOpenFile(GetHandle(), remote, GENERIC_READ, transferType_, context()));
-    if (source)
-        receiveFile(source, path, found.front().size, found.front().lastWrite);
-    else
-        status.recordLastError();
+    transferFile([&] {
+        const std::vector<FindData> found = search(remote);
+        if (found.empty())
+            return;
+        const InternetHandle source(FtpOpenFile(GetHandle(), remote, GENERIC_READ, transferType_, context()));
+        if (source)
+            receiveFile(source, path, found.front().size, found.front().lastWrite);
+        else
+            status.recordLastError(Reply::Wanted);
+    });
 }
 
 void CINetFtpConnection::putFile(const std::string& path, const std::string& remote)
@@ -34,26 +36,33 @@ void CINetFtpConnection::putFile(const std::string& path, const std::string& rem
         return;
     }
     const AtExit closeFile([&] { CloseHandle(file); });
-    if (!fileObjectIsClosed() || !Open())
+    if (!fileObjectIsClosed())
         return;
-    currentFileInfo_.reset();
-    InternetHandle target(FtpOpenFile(GetHandle(), remote, GENERIC_WRITE, transferType_, context()));
-    uint64_t total = 0;
-    if (!target)
-        status.recordLastError();
-    if (!target || !copyToServer(file, target, total))
-        return;
-    // The server says whether it has taken the file when that is closed.
-    if (InternetCloseHandle(target.release()) || GetLastError() == ERROR_INVALID_HANDLE)
-        notifyCopy(Notification::CopyComplete, {total});
-    else
-        status.recordLastError(Reply::Wanted);
+    transferFile([&] {
+        if (!Open())
+            return;
+        currentFileInfo_.reset();
+        InternetHandle target(FtpOpenFile(GetHandle(), remote, GENERIC_WRITE, transferType_, context()));
+        uint64_t total = 0;
+        if (!target)
+            status.recordLastError(Reply::Wanted);
+        if (!target || !copyToServer(file, target, total))
+            return;
+        // The server says whether it has taken the file when that is closed.
+        if (InternetCloseHandle(target.release()) || GetLastError() == ERROR_INVALID_HANDLE)
+            notifyCopy(Notification::CopyComplete, {total});
+        else
+            status.recordLastError(Reply::Wanted);
+    });
 }
 
 bool CINetFtpConnection::copyToServer(HANDLE file, HINTERNET target, uint64_t& total)
 {
     const auto size = uint64_t(GetFileSize(file));
     std::vector<char> buffer(pieceBytes(target, InternetOption::WriteBufferSize));
+    const Replaced<std::function<void()>> telling(tellProgress_, [&] {
+        notifyCopy(Notification::CopyProgress, {total, size});
+    });
     while (!status.failed()) {
         uint32_t count = 0;
         if (!ReadFile(file, buffer.data(), uint32_t(buffer.size()), &count))
@@ -62,7 +71,7 @@ bool CINetFtpConnection::copyToServer(HANDLE file, HINTERNET target, uint64_t& t
             return true;
         total += count;
         if (InternetWriteFile(target, buffer.data(), count, &count))
-            notifyCopy(Notification::CopyProgress, {total, size});
+            tellProgress_();
         else
             status.recordLastError(Reply::Wanted);
         WriteLog();

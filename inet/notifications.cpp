@@ -86,7 +86,7 @@ void CINetObject::onStatus(HINTERNET handle, void* context, const InternetEvent&
 void CINetObject::OnStatus(HINTERNET handle, const InternetEvent& event)
 {
     if (event.status == InternetStatus::Waiting)
-        return;
+        return tellWaiting();
     const auto which =
         Notification(std::ranges::find(notifications, event.status, &NotificationRow::status) - notifications);
     current_ = bitOf(which);

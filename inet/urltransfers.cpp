@@ -3,8 +3,6 @@
 
 #include "inet/inner/connections.h"
 
-#include "common/guards.h"
-
 namespace inet {
 
 namespace {
@@ -32,18 +30,14 @@ void CINetUrlConnection::GetFile(const std::string& path, Overwrite overwrite)
 {
     if (!mayWrite(path, overwrite))
         return;
-    // A notification may ask for another copy, which would take this one's bytes.
-    if (downloading_) {
-        status.set(Outcome::OwnsFileObject);
-        return;
-    }
-    const Replaced downloading(downloading_, true);
-    Close();  // what was read of it belongs into the file too
-    if (Open()) {
-        const ResponseInfo response = ResponseInfo::of(GetHandle());
-        receiveFile(GetHandle(), path, response.contentLength, response.lastModified);
-    }
-    Close();
+    transferFile([&] {
+        Close();  // what was read of it belongs into the file too
+        if (Open()) {
+            const ResponseInfo response = ResponseInfo::of(GetHandle());
+            receiveFile(GetHandle(), path, response.contentLength, response.lastModified);
+        }
+        Close();
+    });
 }
 
 std::optional<URL_COMPONENTS> CINetUrlConnection::requestAddress()

@@ -1,5 +1,9 @@
-// Whether the program is to end, for a thread that must know while the user-interface thread is too busy to notice.
+// Whether the program, or what it does, is to end: for a thread that must know while the user-interface thread is too
+// busy to notice, and for work that waits long without looking at the keys.
 #pragma once
+
+#include <atomic>
+#include <cstdint>
 
 #pragma GCC visibility push(default)
 
@@ -7,6 +11,10 @@ namespace platform {
 
 // Somebody has asked it to, or its display has gone.
 bool IsEndAsked();
+
+// Not 0 while all that keeps the program busy must stop. Null: nobody looks.
+void SetBreakFlag(const std::atomic<uint8_t>* flag);
+bool IsBreakAsked();
 
 }
 

@@ -1,8 +1,8 @@
 // The internet client: HTTP, HTTPS and FTP behind handles. It is a library of its own,
 // vlplatforminternet, so that only programs that go online load it.
 //
-// Every call waits until it is done. One that fails leaves a last error other than 0.
-// A tree of handles is used by one thread at a time. Certificates are always checked.
+// Every call waits until it is done, or the user wants all work to stop (platform/endrequest.h). One that
+// fails leaves a last error other than 0. A tree of handles is used by one thread at a time. Certificates are always checked.
 #pragma once
 
 #include "platform/file.h"
@@ -17,13 +17,14 @@ constexpr uint32_t ERROR_INTERNET_TIMEOUT = 12002, ERROR_INTERNET_EXTENDED_ERROR
                    ERROR_INTERNET_INTERNAL_ERROR = 12004, ERROR_INTERNET_INVALID_URL = 12005,
                    ERROR_INTERNET_UNRECOGNIZED_SCHEME = 12006, ERROR_INTERNET_NAME_NOT_RESOLVED = 12007,
                    ERROR_INTERNET_INVALID_OPTION = 12009, ERROR_INTERNET_LOGIN_FAILURE = 12015,
-                   ERROR_INTERNET_INVALID_OPERATION = 12016, ERROR_INTERNET_INCORRECT_HANDLE_TYPE = 12018,
-                   ERROR_INTERNET_CANNOT_CONNECT = 12029, ERROR_INTERNET_CONNECTION_ABORTED = 12030,
-                   ERROR_INTERNET_CONNECTION_RESET = 12031, ERROR_INTERNET_SEC_CERT_DATE_INVALID = 12037,
-                   ERROR_INTERNET_SEC_CERT_CN_INVALID = 12038, ERROR_INTERNET_INVALID_CA = 12045,
-                   ERROR_FTP_TRANSFER_IN_PROGRESS = 12110, ERROR_HTTP_HEADER_NOT_FOUND = 12150,
-                   ERROR_HTTP_INVALID_SERVER_RESPONSE = 12152, ERROR_HTTP_REDIRECT_FAILED = 12156,
-                   ERROR_INTERNET_SECURITY_CHANNEL_ERROR = 12157, ERROR_INTERNET_UNABLE_TO_CACHE_FILE = 12158;
+                   ERROR_INTERNET_INVALID_OPERATION = 12016, ERROR_INTERNET_OPERATION_CANCELLED = 12017,
+                   ERROR_INTERNET_INCORRECT_HANDLE_TYPE = 12018, ERROR_INTERNET_CANNOT_CONNECT = 12029,
+                   ERROR_INTERNET_CONNECTION_ABORTED = 12030, ERROR_INTERNET_CONNECTION_RESET = 12031,
+                   ERROR_INTERNET_SEC_CERT_DATE_INVALID = 12037, ERROR_INTERNET_SEC_CERT_CN_INVALID = 12038,
+                   ERROR_INTERNET_INVALID_CA = 12045, ERROR_FTP_TRANSFER_IN_PROGRESS = 12110,
+                   ERROR_HTTP_HEADER_NOT_FOUND = 12150, ERROR_HTTP_INVALID_SERVER_RESPONSE = 12152,
+                   ERROR_HTTP_REDIRECT_FAILED = 12156, ERROR_INTERNET_SECURITY_CHANNEL_ERROR = 12157,
+                   ERROR_INTERNET_UNABLE_TO_CACHE_FILE = 12158;
 
 // What is fetched always comes from the server, so RELOAD changes nothing. Without
 // NEED_FILE or NO_CACHE_WRITE, a copy is stored of all but large bodies.

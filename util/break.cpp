@@ -63,6 +63,7 @@ int StartupVlkBreakThread(const BREAKREQUEST* request)
     watched = *request;
     ends = false;
     thread = CreateThread(0, watch, nullptr);
+    SetBreakFlag(thread ? watched.flag : nullptr);
     return thread != 0;
 }
 
@@ -91,5 +92,6 @@ int ShutdownVlkBreakThread()
     WaitForSingleObject(thread, INFINITE);
     CloseHandle(thread);
     thread = 0;
+    SetBreakFlag(nullptr);
     return 1;
 }

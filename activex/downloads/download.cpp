@@ -7,6 +7,7 @@
 #include "common/records.h"
 #include "common/urls.h"
 #include "platform/download.h"
+#include "platform/input.h"
 #include "platform/text.h"
 #include "platform/window.h"
 #include "util/late.h"
@@ -94,6 +95,7 @@ std::atomic<uint32_t> lastId = 0;
 
 int UrlDownloadEx(DownloadRequest* request)
 {
+    const AtExit restoreCursor([before = SetCursor(LoadCursor(0, IDC_WAIT))] { SetCursor(before); });
     request->result = FILE_GENERAL;
     const uint32_t id = request->flags & DownloadRequest::Notify ? ++lastId : 0;
     DownloadCallback* const callback = id ? &callbacks.try_emplace(id, *request, id).first->second : nullptr;

@@ -42,6 +42,8 @@ protected:
 
     std::vector<PropertyTable> propertyTables() override;
     std::string detailsOf(HINTERNET handle, const InternetEvent& event) override;
+    void closeForSetting() override;
+    void tellWaiting() override;
 
     // Opens the session; 0 when that fails.
     HINTERNET sessionHandle();
@@ -51,17 +53,22 @@ protected:
     bool mayWrite(const std::string& path, Overwrite overwrite);
     // What a transfer reads at a time. The option tells it unless the script does.
     uint32_t pieceBytes(HINTERNET handle, InternetOption option) const;
+    // Runs the transfer of a whole file, unless one is under way: a notification may ask for another.
+    void transferFile(const std::function<void()>& transfer);
     // The local file is replaced when all has come, or when the script stops the transfer.
     void receiveFile(HINTERNET source, const std::string& path, uint64_t expectedBytes, FILETIME lastWrite);
 
     CacheMode cacheMode_ = CacheMode::SystemDefault;
     bool reload_ = false;
+    // While a file is copied: tells the script how far that is, so that it can stop it.
+    std::function<void()> tellProgress_;
 
 private:
     bool copyToFile(HINTERNET source, HANDLE file, uint64_t expectedBytes, uint64_t& total);
     void setLogFileName(const std::string& name);
     void closeLog();
 
+    bool transfersFile_ = false, closesAfterTransfer_ = false;
     uint32_t bufferSize_ = 0;
     std::string logFileName_;
     HANDLE log_ = INVALID_HANDLE_VALUE;
@@ -121,7 +128,7 @@ private:
     ResponseInfo remoteInfo();
 
     UrlObject url_;
-    bool secure_ = false, downloading_ = false;
+    bool secure_ = false;
 };
 
 class CINetFtpConnection : public CINetConnection {

@@ -99,8 +99,12 @@ protected:
     std::string dateProperty(FILETIME time);
     std::function<void()> closer()
     {
-        return [this] { Close(); };
+        return [this] { closeForSetting(); };
     }
+    // What was changed holds from the next opening on.
+    virtual void closeForSetting() { Close(); }
+    // Ten times a second, while an operation waits for the server.
+    virtual void tellWaiting() {}
 
     const Delimiters& delimiters_;
     const Pointer owner_;

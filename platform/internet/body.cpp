@@ -39,13 +39,13 @@ bool Body::open()
     return started->awaitAnswer();
 }
 
-bool Body::fetchPiece()
+bool Body::fetchPiece(size_t wanted)
 {
     const std::shared_ptr<Transfer> running = transfer;
     if (!running)
         return failure(ERROR_INTERNET_INVALID_OPERATION);
     const bool waits = running->received.empty();
-    if (!running->awaitBytes())
+    if (!running->awaitBytes(wanted))
         return false;
     pieceStart_ += piece_.size();
     piece_.swap(running->received);
@@ -98,7 +98,7 @@ bool Body::read(std::span<char> to, uint32_t& done)
             count = piece_.copy(rest.data(), rest.size(), position - pieceStart_);
         } else if (complete_) {
             break;
-        } else if (!fetchPiece()) {
+        } else if (!fetchPiece(rest.size())) {
             // The next read meets the server's failure again.
             return done > 0 && !closed && GetLastError() != ERROR_INTERNET_UNABLE_TO_CACHE_FILE;
         }

@@ -3,6 +3,8 @@
 
 #include "platform/internet/inner/transfer.h"
 
+#include "platform/endrequest.h"
+
 #include <arpa/inet.h>
 
 #include <chrono>
@@ -16,7 +18,8 @@ constexpr long receiveBufferBytes = 256 * 1024;
 constexpr size_t mostWaitingBytes = 1 << 20;
 constexpr long mostRedirections = 20;
 constexpr size_t longestHeaders = 1 << 20;
-constexpr int pollMilliseconds = 100;
+constexpr std::chrono::milliseconds betweenNotices(100);
+constexpr uint64_t pieceBytes = 4096;
 
 constexpr std::pair<CURLcode, uint32_t> errors[] = {
     {CURLE_OK, 0},
@@ -198,7 +201,7 @@ void Transfer::noteTraffic(curl_infotype kind, std::string_view bytes)
 {
     if (kind == CURLINFO_TEXT)
         return;
-    traffic_++;
+    traffic_ += bytes.size();
     if (kind != CURLINFO_HEADER_OUT && kind != CURLINFO_HEADER_IN)
         return;
     if (std::exchange(connecting_, false))
@@ -304,24 +307,37 @@ void Transfer::tellEvents()
     }
 }
 
-// The time-out counts while nothing travels; libcurl watches over the time for connecting.
+// The time-out counts while nothing travels, and a piece may take twice as long: a server that sends a byte now and then
+// would hold the reader for ever. libcurl watches over the time for connecting, and what call-backs do takes none.
 bool Transfer::awaitThat(InternetOption timeout, const std::function<bool()>& reached)
 {
     using Clock = std::chrono::steady_clock;
     const std::chrono::milliseconds limit(node_.options.at(timeout));
-    Clock::time_point lastTraffic = Clock::now();
-    while (!reached() && !ended_ && !node_.closed) {
-        const uint64_t before = traffic_;
+    Clock::duration waited{}, atTraffic{}, atPiece{}, atNotice{};
+    for (uint64_t traffic = traffic_, pieceStart = traffic_; !reached() && !ended_ && !node_.closed;) {
         advance();
         tellEvents();
-        if (traffic_ != before || !connected_)
-            lastTraffic = Clock::now();
-        else if (limit.count() != 0 && Clock::now() - lastTraffic >= limit)
+        if (std::exchange(traffic, traffic_) != traffic_ || !connected_)
+            atTraffic = waited;
+        if (traffic_ >= pieceStart + pieceBytes || !connected_) {
+            pieceStart = traffic_;
+            atPiece = waited;
+        }
+        if (reached() || ended_)
+            break;
+        if (limit.count() != 0 && (waited - atTraffic >= limit || waited - atPiece >= 2 * limit))
             end(ERROR_INTERNET_TIMEOUT);
-        if (traffic_ == before)
+        else if (IsBreakAsked())
+            end(ERROR_INTERNET_OPERATION_CANCELLED);
+        if (ended_)
+            break;
+        if (waited >= atNotice + betweenNotices) {
+            atNotice = waited;
             node_.report({InternetStatus::Waiting});
-        if (!reached() && !ended_)
-            curl_multi_poll(line_->multi, nullptr, 0, pollMilliseconds, nullptr);
+        }
+        const Clock::time_point before = Clock::now();
+        curl_multi_poll(line_->multi, nullptr, 0, betweenNotices.count(), nullptr);
+        waited += Clock::now() - before;
     }
     lastResponse() = reply;
     if (node_.closed)
@@ -334,11 +350,14 @@ bool Transfer::awaitAnswer()
     return awaitThat(InternetOption::ReceiveTimeout, [&] { return answered_; });
 }
 
-bool Transfer::awaitBytes()
+bool Transfer::awaitBytes(size_t count)
 {
     if (received.empty() && !ended_ && std::exchange(heldBack_, false))
         curl_easy_pause(easy_, CURLPAUSE_CONT);
-    return awaitThat(InternetOption::ReceiveTimeout, [&] { return !received.empty(); });
+    const size_t enough = std::clamp<size_t>(count, 1, pieceBytes);
+    const bool arrived = awaitThat(InternetOption::ReceiveTimeout, [&] { return received.size() >= enough; });
+    // Those before a failure are handed out. Whoever asks for more meets it again.
+    return arrived || (!received.empty() && !node_.closed);
 }
 
 bool Transfer::awaitEnd()

@@ -33,6 +33,7 @@ namespace {
 QApplication* application = nullptr;
 std::atomic<QAbstractEventDispatcher*> dispatcher = nullptr;
 uint32_t uiThread = 0;
+std::atomic<const std::atomic<uint8_t>*> breakFlag = nullptr;
 
 // Ends a wait in Qt: its own time limit doesn't wait.
 class Alarm : public QObject {
@@ -203,6 +204,14 @@ bool IsUiThreadIdle()
 }
 
 bool IsEndAsked() { return terminationAsked || desktopHasGone(); }
+
+void SetBreakFlag(const std::atomic<uint8_t>* flag) { breakFlag = flag; }
+
+bool IsBreakAsked()
+{
+    const std::atomic<uint8_t>* const flag = breakFlag;
+    return flag && flag->load(std::memory_order_relaxed);
+}
 
 void wakeQt()
 {

@@ -3,6 +3,7 @@
 #include "tests/inet/client.h"
 
 #include "platform/download.h"
+#include "platform/endrequest.h"
 #include "platform/module.h"
 #include "platform/window.h"
 #include "tests/net/parts.h"
@@ -58,6 +59,7 @@ TEST_CASE_FIXTURE(Client, "a download that fails leaves the local file as it was
         {"http://127.0.0.1:1/refused", "12029 0"},
         {"http://127.0.0.1:{http}/cut", "12030 0"},
         {"http://127.0.0.1:{http}/stall", "12002 0"},
+        {"http://127.0.0.1:{http}/drip", "12002 0"},
         {"http://127.0.0.1:{http}/to/file:///etc/passwd", "12006 0"},
         {"file:///etc/passwd", "12006 0"},
         {"https://127.0.0.1:{expired}/quotes", "12037 0"},
@@ -70,7 +72,7 @@ TEST_CASE_FIXTURE(Client, "a download that fails leaves the local file as it was
     servers().write("copy", "old");
     for (const auto& c : cases) {
         INFO(std::string(c.url));
-        set("s", "receiveTimeout", std::string_view(c.url).ends_with("stall") ? "200" : "30000");
+        set("s", "receiveTimeout", std::string_view(c.errors).starts_with("12002") ? "200" : "30000");
         connect(c.url);
         CHECK(download() == "-4");
         CHECK(errors() == c.errors);
@@ -129,6 +131,23 @@ TEST_CASE_FIXTURE(Client, "a script that stops a download keeps the bytes so far
     set("u", "logFileName", local("nowhere/log"));
     CHECK(download() == "-4");
     CHECK(message() == "A logging error occurred and logging has been turned off.");
+}
+
+TEST_CASE_FIXTURE(Client, "a server that says nothing more doesn't keep a script from stopping, nor the user")
+{
+    connect("http://127.0.0.1:{http}/stall");
+    set("u", "enabledNotifications", "copyProgress");
+    answer = [&] { return heard.size() == 3; };
+    CHECK(download() == "ok");
+    CHECK(heard.back() == R"(INetNotifyCopyProgress("u",0,1000))");
+
+    const std::atomic<uint8_t> bothShiftKeys = 3;
+    servers().write("copy", "old");
+    SetBreakFlag(&bothShiftKeys);
+    CHECK(download() == "-4");
+    SetBreakFlag(nullptr);
+    CHECK(errors() == "12017 0");
+    CHECK(servers().contents("copy") == "old");
 }
 
 TEST_CASE_FIXTURE(Client, "HEAD and POST")

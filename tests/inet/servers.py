@@ -11,6 +11,7 @@ import ssl
 import subprocess
 import sys
 import threading
+import time
 
 from pyftpdlib.authorizers import DummyAuthorizer
 from pyftpdlib.handlers import DTPHandler, FTPHandler
@@ -38,6 +39,10 @@ class Pages(http.server.SimpleHTTPRequestHandler):
             self.answer(200, {"Content-Length": 1000}, b"part")
             if self.path == "/stall":
                 self.rfile.read()
+        elif self.path == "/drip":
+            self.answer(200, {})
+            while self.wfile.write(b"."):
+                time.sleep(0.02)
         elif self.path == "/quotes":
             self.answer(200, {}, b"body", 'a"b\x94c')
         elif self.path.startswith("/typed"):

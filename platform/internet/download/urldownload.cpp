@@ -17,8 +17,6 @@ using Clock = std::chrono::steady_clock;
 
 constexpr uint32_t pieceBytes = 4096, bytesOfAWrite = 64 * pieceBytes;
 constexpr std::chrono::milliseconds betweenNotices(100), whileWaiting(500);
-// A server that sends a byte now and then would hold the reader for ever.
-constexpr std::chrono::seconds longestForAPiece(60);
 
 constexpr std::pair<uint32_t, DownloadResult> resultsOfErrors[] = {
     {ERROR_INVALID_PARAMETER, DownloadResult::InvalidUrl},
@@ -29,6 +27,7 @@ constexpr std::pair<uint32_t, DownloadResult> resultsOfErrors[] = {
     {ERROR_INTERNET_CANNOT_CONNECT, DownloadResult::CannotConnect},
     {ERROR_INTERNET_TIMEOUT, DownloadResult::ConnectionTimeout},
     {ERROR_INTERNET_LOGIN_FAILURE, DownloadResult::AuthenticationRequired},
+    {ERROR_INTERNET_OPERATION_CANCELLED, DownloadResult::Aborted},
     {ERROR_INTERNET_SEC_CERT_DATE_INVALID, DownloadResult::SecurityProblem},
     {ERROR_INTERNET_SEC_CERT_CN_INVALID, DownloadResult::SecurityProblem},
     {ERROR_INTERNET_INVALID_CA, DownloadResult::SecurityProblem},
@@ -116,22 +115,16 @@ private:
         for (const auto& [status, told] : toldEvents)
             if (status == event.status)
                 tell(told, event.text);
-        if (Clock::now() - lastPiece_ > longestForAPiece) {
-            isTooSlow_ = true;
-            InternetCloseHandle(root_.release());
-        } else if (event.status == InternetStatus::Waiting && Clock::now() - lastTold_ > whileWaiting) {
+        if (event.status == InternetStatus::Waiting && Clock::now() - lastTold_ > whileWaiting)
             tell(lastStatus_, {});
-        }
     }
 
     void tell(BindStatus status, std::string_view text)
     {
-        const Clock::time_point before = Clock::now();
         lastStatus_ = status;
         if (callback_ && !stopped_)
             callback_->progress(status, bytes_, maximum_, text);
         lastTold_ = Clock::now();
-        lastPiece_ += lastTold_ - before;  // whoever listens may have asked his reader something
     }
 
     bool copy(HINTERNET source, HANDLE file)
@@ -140,7 +133,6 @@ private:
         uint64_t toldBytes = 0;
         for (uint32_t gathered = 0, count = 0, written = 0;
              InternetReadFile(source, &buffer[gathered], pieceBytes, &count);) {
-            lastPiece_ = Clock::now();
             bytes_ += count;
             gathered += count;
             const bool isEnd = count == 0;
@@ -160,15 +152,13 @@ private:
 
     DownloadResult failed() const
     {
-        return stopped_  ? DownloadResult::Aborted
-            : isTooSlow_ ? DownloadResult::ConnectionTimeout
-                         : resultOf(resultsOfErrors, GetLastError());
+        return stopped_ ? DownloadResult::Aborted : resultOf(resultsOfErrors, GetLastError());
     }
 
     DownloadCallback* const callback_;
     uint64_t bytes_ = 0, maximum_ = 0;
-    bool stopped_ = false, isComplete_ = false, isTooSlow_ = false;
-    Clock::time_point lastPiece_ = Clock::now(), lastTold_ = lastPiece_;
+    bool stopped_ = false, isComplete_ = false;
+    Clock::time_point lastTold_ = Clock::now();
     BindStatus lastStatus_ = BindStatus::FindingResource;
     InternetHandle root_{InternetOpen("Vellumia", InternetAccess::Preconfigured, {}, {})};
 };

@@ -40,7 +40,8 @@ public:
 
     // Each answers false with the last error set.
     bool awaitAnswer();  // the headers; of FTP, that the file is on its way
-    bool awaitBytes();   // `received` stays empty at the end only
+    // As many, or a piece of them. `received` stays empty at the end only.
+    bool awaitBytes(size_t count = SIZE_MAX);
     bool awaitEnd();
     bool send(std::string_view bytes);
     bool endSending();
@@ -69,7 +70,7 @@ private:
     std::vector<curl_slist*> lists_;
     std::deque<InternetEvent> events_;
     std::string host_, openReply_, toSend_;
-    uint64_t traffic_ = 0;  // rises whenever something travels
+    uint64_t traffic_ = 0;  // bytes, both ways
     uint32_t error_ = 0;
     bool running_ = false, ended_ = false, connecting_ = false, connected_ = false;
     bool inHeaders_ = false, answered_ = false, heldBack_ = false, sendsNoMore_ = false;
@@ -97,7 +98,7 @@ public:
     uint64_t position = 0;
 
 private:
-    bool fetchPiece();
+    bool fetchPiece(size_t wanted);
     bool fetchAgain();
 
     std::string piece_;  // the bytes that came last
