@@ -9,10 +9,12 @@ namespace platform {
 
 #pragma GCC visibility push(default)
 
-// The native folder of the copies that downloads leave. Nothing there is to be trusted.
-std::string FolderOfCopies();
-// Whether that file is one of them, whatever path leads there.
+// The native folder for the copies that downloads leave, until this process ends. It lies in memory on most machines.
+std::string FolderForCopies();
+// Whether that file is one of them, or another process's, whatever path leads there. None is to be trusted.
 bool IsDownloadedCopy(std::string_view path);
+// Removes one that is needed no more. Whoever has it open reads on.
+void DropDownloadedCopy(std::string_view path);
 
 #pragma GCC visibility pop
 

@@ -1,5 +1,4 @@
-// Copies of what was fetched. Each URL has a folder of its own in the user's run-time
-// folder, so the file system is the index, and logging out empties it.
+// Copies of what was fetched. Each URL has a folder of its own, so the file system is the index.
 
 #include "platform/internet/inner/urls.h"
 
@@ -35,15 +34,10 @@ std::string nameOfCopy(std::string_view url)
 std::string internet::storedCopyPath(std::string_view url)
 {
     const std::string key = InternetCanonicalizeUrl(url, 0).value_or("");
-    return Format("%s/%016x/%s", FolderOfCopies(), uint64_t{std::hash<std::string>()(key)}, nameOfCopy(key));
+    return Format("%s/%016x/%s", FolderForCopies(), uint64_t{std::hash<std::string>()(key)}, nameOfCopy(key));
 }
 
-Spool::Spool()
-{
-    const std::string folder = FolderOfCopies();
-    mkdir(folder.c_str(), S_IRWXU);
-    descriptor_ = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, S_IRUSR | S_IWUSR);
-}
+Spool::Spool() { descriptor_ = open(FolderForCopies().c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, S_IRUSR | S_IWUSR); }
 
 Spool::~Spool()
 {

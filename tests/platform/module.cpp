@@ -80,8 +80,8 @@ TEST_CASE("a module's resources are found by number and by name")
 TEST_CASE("why a library can't be loaded")
 {
     const std::string folder = GetModuleFileName(0).substr(0, GetModuleFileName(0).rfind('\\'));
-    const std::string downloaded = FolderOfCopies() + "/1/evil.so", link = FolderPath(Folder::Temporary) + "/good.so";
-    std::filesystem::create_directories(FolderOfCopies() + "/1");
+    const std::string downloaded = FolderForCopies() + "/1/evil.so", link = FolderPath(Folder::Temporary) + "/good.so";
+    std::filesystem::create_directories(FolderForCopies() + "/1");
     std::filesystem::copy_file(NativePath(folder) + "/libvltestmodule.so", downloaded);
     std::filesystem::create_symlink(downloaded, link);
     std::filesystem::copy_file(downloaded, FolderPath(Folder::Temporary) + "/planted.so");

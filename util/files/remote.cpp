@@ -3,6 +3,7 @@
 #include "util/browser.h"
 
 #include "common/result.h"
+#include "platform/download.h"
 #include "platform/file.h"
 #include "platform/process.h"
 #include "platform/separators.h"
@@ -151,5 +152,8 @@ HANDLE UrlContextCreateFile(const char* name, uint32_t access, uint32_t share, u
     STATUS status;
     const bool fetched = context && FileRequiresINetAPI(&status, name, context, url, sizeof url)
         && BRIS_URLDownloadEx(url, nullptr, copy, sizeof copy, context->flags, context->notifyWindow) == FILE_DONE;
-    return CreateFile(fetched ? copy : name, access, share, disposition);
+    const HANDLE file = CreateFile(fetched ? copy : name, access, share, disposition);
+    if (fetched)
+        DropDownloadedCopy(copy);
+    return file;
 }

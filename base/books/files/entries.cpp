@@ -23,6 +23,7 @@
 #include "base/store/references.h"
 #include "base/value/pathnames.h"
 #include "common/guards.h"
+#include "platform/download.h"
 #include "platform/file.h"
 
 using namespace store;
@@ -83,6 +84,9 @@ void closeFile(BookEntry& book)
     wwForgetFieldViews(book);
     STATUS ignored;  // nothing is written
     ObjFileClose(&ignored, std::exchange(book.file, 0), 1);
+    // Whoever needs the book again fetches it again.
+    if (PathIsURL(book.source.c_str()))
+        DropDownloadedCopy(book.path);
 }
 
 Result<void> openFile(BookEntry& book)
