@@ -22,8 +22,28 @@ using namespace store;
 
 namespace {
 
-// By the path of the copy. The history and references as text name a book by that path, also after it was closed.
+// By the path of the copy. Scripts, the history and references as text name a book by that path, also after it was
+// closed.
 std::map<std::string, std::string> urlsOfCopies;
+
+// Of the copy, or of what would lie beside it. Each copy has a folder of its own.
+std::string urlOfCopy(const std::string& name)
+{
+    const std::string path = AsciiLower(name);
+    for (const auto& [copy, url] : urlsOfCopies) {
+        const size_t folder = FindLastSeparator(copy) + 1;
+        if (copy == path)
+            return url;
+        if (!path.starts_with(copy.substr(0, folder)))
+            continue;
+        DOWNLOADCONTEXT context;
+        CopyText(context.url, sizeof context.url, url);
+        char beside[urlSize] = "";
+        GetUrlFromContext(name.c_str() + folder, &context, beside, sizeof beside);
+        return beside;
+    }
+    return "";
+}
 
 std::optional<Location> findRemote(std::string_view url)
 {
@@ -78,6 +98,14 @@ Result<Location> locateInBrowser(const char* name, const DOWNLOADCONTEXT& contex
     return locateFile(local, url);
 }
 
+// The system's own books lie beside the program.
+bool isOwnBook(const std::string& path)
+{
+    const std::string program = GetModuleFileName(0);
+    const size_t folder = FindLastSeparator(program) + 1;
+    return lstrcmpi(path.substr(0, FindLastSeparator(path) + 1), program.substr(0, folder)) == 0;
+}
+
 Result<Location> locate(const char* name)
 {
     if (!name || !*name)
@@ -87,21 +115,20 @@ Result<Location> locate(const char* name)
         return locateInBrowser(name, process->context);
     if (PathIsURL(name))
         return locateUrl(name);
-    if (const auto copy = urlsOfCopies.find(AsciiLower(name)); copy != urlsOfCopies.end())
-        return locateFile(name, copy->second);
+    if (const std::string url = urlOfCopy(name); !url.empty())
+        return locateUrl(url);
     if (!process || !*process->context.url)
         return locateFile(name);
     char place[urlSize];
     TRY_SET(const int mustFetch, ask(FileRequiresINetAPI, name, &process->context, place, uint32_t(sizeof place)));
-    return mustFetch ? locateUrl(place) : locateFile(*place ? place : name);
-}
-
-// The system's own books lie beside the program.
-bool isOwnBook(const std::string& path)
-{
-    const std::string program = GetModuleFileName(0);
-    const size_t folder = FindLastSeparator(program) + 1;
-    return lstrcmpi(path.substr(0, FindLastSeparator(path) + 1), program.substr(0, folder)) == 0;
+    if (mustFetch)
+        return locateUrl(place);
+    // A book from there means what lies beside it, though the reader may have a file of that name.
+    const bool isOfBook = bookTrust.isScriptFromAfar() || bookTrust.trustsBooksFromAfar();
+    if (char url[urlSize]; isOfBook && !isOwnBook(place) && GetUrlFromContext(name, &process->context, url, sizeof url))
+        if (const Result<Location> beside = locateUrl(url))
+            return beside;
+    return locateFile(*place ? place : name);
 }
 
 }

@@ -2,6 +2,8 @@
 
 #include "runtime/books/inner/clips.h"
 
+#include "runtime/shared/reach.h"
+
 namespace runtime {
 
 Result<ClipDefinition> ClipDefinition::load(const RESREF& clip)
@@ -26,14 +28,24 @@ Status ClipDefinition::store() const
     return ask(ResMgrReplaceData, &clip, data.handle()).status();
 }
 
-MPOPENPARMS ClipDefinition::openParameters() const
+Result<MPOPENPARMS> ClipDefinition::openParameters() const
 {
-    return {.source = stored.isFile != 0 ? MPOPENPARMS::Source::File : MPOPENPARMS::Source::Device,
-            .file = source,
-            .type = MediaType(stored.mediaType.get()),
-            .searchHardDisk = bool(stored.searchesHardDisk),
-            .searchCd = bool(stored.searchesCd),
-            .priority = stored.priority};
+    MPOPENPARMS parameters{.source = stored.isFile != 0 ? MPOPENPARMS::Source::File : MPOPENPARMS::Source::Device,
+                           .file = source,
+                           .type = MediaType(stored.mediaType.get()),
+                           .searchHardDisk = bool(stored.searchesHardDisk),
+                           .searchCd = bool(stored.searchesCd),
+                           .priority = stored.priority};
+    if (stored.isFile == 0)
+        return parameters;
+    if (const std::optional<std::string> url = urlOfSource(*this)) {
+        if (std::string copy = fetchSource(*url); !copy.empty())
+            return parameters.file = std::move(copy), parameters;
+        if (!trustsBooksFromAfar())
+            return Status::MediaNotFound;
+    }
+    TRY(ApplyMediaPaths(clip.book));
+    return parameters;
 }
 
 TimeFormat ClipDefinition::timeFormat() const

@@ -56,9 +56,8 @@ void applySettings(MPMEDIA media, const CLIPDEF& stored)
 Result<MPMEDIA> openDefined(const RESREF& clip, EngineErrors errors)
 {
     TRY_SET(const ClipDefinition definition, ClipDefinition::load(clip));
-    if (definition.stored.isFile != 0)
-        TRY(ApplyMediaPaths(clip.book));
-    TRY_SET(const MPMEDIA media, openMedia(definition.openParameters(), errors));
+    TRY_SET(const MPOPENPARMS source, definition.openParameters());
+    TRY_SET(const MPMEDIA media, openMedia(source, errors));
     applySettings(media, definition.stored);
     return media;
 }

@@ -95,12 +95,12 @@ std::string mediaTypeName(MediaType type)
 Result<std::string> sourceOfClip(const RESREF& clip)
 {
     TRY_SET(const ClipDefinition definition, ClipDefinition::load(clip));
-    const MPOPENPARMS source = definition.openParameters();
-    if (source.source != MPOPENPARMS::Source::File)
-        return mediaTypeName(source.type);
-    if (ApplyMediaPaths(clip.book) != Status::Ok)
-        return Status::MediaFailed;
-    const std::string found = hasDrive(source.file) ? "" : findFile(source);
+    if (definition.stored.isFile == 0)
+        return mediaTypeName(MediaType(definition.stored.mediaType.get()));
+    if (hasDrive(definition.source) || urlOfSource(definition))
+        return definition.source;
+    TRY_SET(const MPOPENPARMS source, definition.openParameters());
+    const std::string found = findFile(source);
     return found.empty() ? source.file : cutLike(source.file, found);
 }
 
@@ -120,14 +120,11 @@ Status ClipSetSource(const RESREF& clip, const std::string& text)
         stored.mediaType = uint16_t(device);
         stored.searchesHardDisk = stored.searchesCd = 0;
     }
-    MPOPENPARMS source = definition.openParameters();
+    TRY_SET(MPOPENPARMS source, definition.openParameters());
     if (isFile && !source.searchHardDisk && !source.searchCd)
         source.searchHardDisk = source.searchCd = true;
-
-    if (ApplyMediaPaths(clip.book) != Status::Ok)
-        return Status::MediaFailed;
     TRY(tryOut(stored, source));
-    if (isFile)
+    if (isFile && !urlOfSource(definition))
         definition.source = ClipFindSourceFile(stored, source);
     return definition.store();
 }

@@ -52,7 +52,8 @@ struct ClipDefinition {
     static Result<ClipDefinition> load(const RESREF& clip);
 
     Status store() const;
-    MPOPENPARMS openParameters() const;
+    // What the engine opens. The media paths are those of the clip's book from now on.
+    Result<MPOPENPARMS> openParameters() const;
     // One that was never set counts as milliseconds.
     TimeFormat timeFormat() const;
 
@@ -60,6 +61,12 @@ struct ClipDefinition {
     CLIPDEF stored{};
     std::string source{};
 };
+
+// fetched.cpp
+// Where the file of a clip lies whose book came from a URL: "" when that is no place for it. Nothing: on this machine.
+std::optional<std::string> urlOfSource(const ClipDefinition& clip);
+// The copy's path, "" when it fails.
+std::string fetchSource(const std::string& url);
 
 // opening.cpp
 enum class EngineErrors : bool { Quiet, Raised };

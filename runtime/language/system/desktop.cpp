@@ -27,11 +27,15 @@ std::string nameFromAfar(const std::string& name)
 }
 
 // The name as it is when nothing better is found.
-std::string soundFile(const std::string& name)
+std::string soundFile(std::string name)
 {
     char path[MAX_PATH + 1] = "";
+    if (!isUrl(name) && BRIS_SearchPath(nullptr, name.c_str(), path, sizeof path, false))
+        return path;
+    if (const std::string beside = trustsBooksFromAfar() ? nameFromAfar(name) : ""; !beside.empty())
+        name = beside;
     if (!isUrl(name))
-        return BRIS_SearchPath(nullptr, name.c_str(), path, sizeof path, false) ? path : name;
+        return name;
     const PLUGINDATA* remote = GetTaskRemoteData();
     const HWND notify = remote ? remote->context.notifyWindow : 0;
     return BRIS_URLDownloadEx(name.c_str(), nullptr, path, sizeof path, 0, notify) == FILE_DONE ? GetFullPathName(path)
