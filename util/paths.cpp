@@ -23,6 +23,8 @@ bool fill(char* to, size_t size, std::string_view text)
     return true;
 }
 
+std::string urlAhead, copyAhead;
+
 }
 
 int BRIS_FileExists(const char* name, int create, int* created, int* exists)
@@ -75,6 +77,8 @@ int BRIS_URLDownloadEx(const char* url, const char* localName, char* to, uint32_
     constexpr uint32_t known = 0x8F, mode = 7;
     if (!url || !*url)
         return FILE_NO_ADDRESS;
+    if (!localName && to && url == std::exchange(urlAhead, {}))
+        return fill(to, size, copyAhead) ? FILE_DONE : FILE_SMALL_BUFFER;
     DownloadRequest request;
     if ((!localName && !to) || !fill(request.url, sizeof request.url, url))
         return FILE_SMALL_BUFFER;
@@ -89,6 +93,15 @@ int BRIS_URLDownloadEx(const char* url, const char* localName, char* to, uint32_
     if (request.result == FILE_DONE && to && !fill(to, size, request.file))
         return FILE_SMALL_BUFFER;
     return request.result;
+}
+
+std::string DownloadAhead(const std::string& url)
+{
+    char copy[sizeof DownloadRequest::file] = "";
+    if (BRIS_URLDownloadEx(url.c_str(), nullptr, copy, sizeof copy, 0, 0) != FILE_DONE)
+        return "";
+    urlAhead = url;
+    return copyAhead = copy;
 }
 
 int GetOF_SEARCHWinPathName(const char* name, OFSTRUCT* record)

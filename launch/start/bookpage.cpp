@@ -6,12 +6,15 @@
 #include "common/types.h"
 #include "launch/start/arguments.h"
 #include "platform/codepage.h"
+#include "util/paths.h"
 
 namespace start {
 
 std::string inPageOfBook(const std::string& commandLine)
 {
-    const std::string book = FindBookArgument(commandLine).name;
+    std::string book = FindBookArgument(commandLine).name;
+    if (book.find("://") != book.npos)
+        book = DownloadAhead(book);
     uint32_t page = book.empty() ? CodePageForNewBooks() : codePageOfBook(book);
     if (!page)
         page = codePageOfBook(book + ".vlk");

@@ -7,6 +7,7 @@
 #include "platform/inner/path.h"
 #include "platform/inner/program.h"
 #include "platform/inner/wide.h"
+#include "platform/text.h"
 
 #include <QUrl>
 
@@ -38,6 +39,16 @@ std::string asOneWord(std::string text)
     const bool isSwitch = text.starts_with('-') && sign != text.npos && text[sign] == '=';
     text.insert(isSwitch ? sign + 1 : 0, 1, '"');
     return text + '"';
+}
+
+// The letters of a URL are the same in each code page.
+std::string withEscapedUrl(std::string_view argument)
+{
+    std::string text;
+    const bool isUrl = argument.find("://") != argument.npos;
+    for (const char c : argument)
+        text += isUrl && uint8_t(c) > 127 ? Format("%%%02X", unsigned(uint8_t(c))) : std::string(1, c);
+    return text;
 }
 
 }
@@ -83,7 +94,7 @@ std::string joinCommandLine(int argc, char** argv)
         const bool isFile = stat(argument.c_str(), &state) == 0 && S_ISREG(state.st_mode);
         const bool needsFolder = argument.find('/') != argument.npos || argument.starts_with('-');
         line += (i > 1 ? " " : "")
-            + asOneWord(!isFile           ? FromUtf8(argument)
+            + asOneWord(!isFile           ? FromUtf8(withEscapedUrl(argument))
                             : needsFolder ? DrivePath(argument)
                                           : FileNameFromUtf8(argument));
     }

@@ -130,7 +130,7 @@ TEST_CASE("a program of the system sees the command line as it was written")
     CHECK(WinExec("no-such-program x", 1) == ERROR_FILE_NOT_FOUND);
 }
 
-TEST_CASE("a name on the command line can't end where it likes and go on as a switch")
+TEST_CASE("a name on the command line can't end where it likes and go on as a switch, and a URL keeps its letters")
 {
     const struct {
         std::string argument, line;
@@ -139,6 +139,7 @@ TEST_CASE("a name on the command line can't end where it likes and go on as a sw
         {"a.vlk\n-SYS:NS", "\"a.vlk\n-SYS:NS\""},
         {"http://host/a?b=\"\" -SYS:NS", "\"http://host/a?b=%22%22 -SYS:NS\""},
         {"http://host/a?\"", "\"http://host/a?%22\""},
+        {"http://host/\xC5\xBC.vlk", "http://host/%C5%BC.vlk"},
         {"/X:\"1 2\"", "/X:\"1 2\""},
         {"-SYS:PG=My \"page\"", "-SYS:PG=\"My page\""},
         {"-a -SYS:NS=b", "\"-a -SYS:NS=b\""},

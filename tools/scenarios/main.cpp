@@ -102,7 +102,7 @@ int runBookinfo(const std::string& book)
 std::optional<std::string> failureOf(const Case& c, const Place& place)
 {
     for (const Run& run : c.runs) {
-        if (&run != &c.runs.front())
+        if (&run != &c.runs.front() && run.book.find("://") == run.book.npos)
             if (const auto damage = place.failureOf([&] { return runBookinfo(run.book); }))
                 return "bookinfo refuses " + run.book + ":\n" + *damage;
         if (auto failure = place.failureOf([&] { return driveReader(run, 1, programArguments); }))
