@@ -1,19 +1,17 @@
 #include "platform/companionfile.h"
 
 #include "platform/file.h"
+#include "platform/filerights.h"
 #include "platform/inner/file.h"
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
 
 #include <fcntl.h>
-#include <grp.h>
-#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cstdlib>
-#include <vector>
+#include <optional>
 
 namespace platform {
 
@@ -25,27 +23,10 @@ HANDLE refuse(uint32_t error)
     return INVALID_HANDLE_VALUE;
 }
 
-bool stateOf(HANDLE file, struct stat* state)
+std::optional<FileRights> rightsOf(HANDLE file)
 {
     const auto opened = findFile(file);
-    return opened && fstat(opened->descriptor, state) == 0;
-}
-
-bool isInGroup(uid_t user, gid_t group)
-{
-    const passwd* const account = getpwuid(user);
-    if (!account)
-        return false;
-    int count = 0;
-    getgrouplist(account->pw_name, account->pw_gid, nullptr, &count);
-    std::vector<gid_t> groups(size_t(count), 0);
-    return getgrouplist(account->pw_name, account->pw_gid, groups.data(), &count) >= 0
-        && std::ranges::find(groups, group) != groups.end();
-}
-
-bool mayWrite(uid_t user, const struct stat& file)
-{
-    return user == file.st_uid || file.st_mode & S_IWOTH || (file.st_mode & S_IWGRP && isInGroup(user, file.st_gid));
+    return opened ? FileRights::of(opened->descriptor) : std::nullopt;
 }
 
 // A plain file of the user's own, or of anybody who may write into the other as well.
@@ -60,9 +41,10 @@ std::shared_ptr<OpenedFile> openTrusted(std::string_view path, HANDLE other, uin
         return nullptr;
     }
     auto opened = std::make_shared<OpenedFile>(descriptor, access);
-    struct stat state, others;
+    struct stat state;
+    const auto others = rightsOf(other);
     const bool isTrusted = fstat(descriptor, &state) == 0 && S_ISREG(state.st_mode)
-        && (state.st_uid == geteuid() || (stateOf(other, &others) && mayWrite(state.st_uid, others)));
+        && (state.st_uid == geteuid() || (others && others->letWrite(state.st_uid)));
     // Another name of a file is as good as a link.
     if (isTrusted && (!writes || (state.st_nlink == 1 && state.st_mode & 0222)))
         return opened;
@@ -97,11 +79,10 @@ HANDLE CreateCompanionFile(std::string_view path, HANDLE other)
             return refuse(ERROR_FILE_EXISTS);
         return keepIfOpen(std::move(emptied));
     }
-    const auto opened = file == INVALID_HANDLE_VALUE ? nullptr : findFile(file);
-    struct stat others;
-    if (opened
-        && !(stateOf(other, &others) ? takeRightsOf(others, opened->descriptor)
-                                     : fchmod(opened->descriptor, 0600) == 0)) {
+    if (file == INVALID_HANDLE_VALUE)
+        return file;
+    const auto others = rightsOf(other);
+    if (!others || !others->passOnTo(findFile(file)->descriptor)) {
         const uint32_t error = ErrorOf(errno);
         CloseHandle(file);
         DeleteFile(path);

@@ -5,6 +5,7 @@
 // has open is never pulled away from under him: what he wrote would be lost.
 
 #include "platform/file.h"
+#include "platform/filerights.h"
 #include "platform/inner/drive.h"
 #include "platform/inner/file.h"
 #include "platform/inner/filenames.h"
@@ -67,14 +68,17 @@ bool isFree(const std::string& path)
     return !isInUse(path) || fail(ERROR_SHARING_VIOLATION);
 }
 
-// Without the contents, which are there already.
-bool copyMarks(int from, int to)
+// Without the contents, which are there already, and as far as the disk has such marks. What takes the place of another
+// file stays with those who had that.
+void copyMarks(const struct stat& from, const NewFile& to)
 {
-    struct stat state;
-    if (fstat(from, &state) != 0)
-        return failSystem();
-    const timespec times[2] = {state.st_atim, state.st_mtim};
-    return (fchmod(to, state.st_mode & 0777) == 0 && futimens(to, times) == 0) || failSystem();
+    struct stat own;
+    if (to.replaces() && fstat(to.descriptor(), &own) == 0)
+        fchmod(to.descriptor(), own.st_mode & (from.st_mode & 0222 ? 0777 : 0555));
+    else
+        fchmod(to.descriptor(), from.st_mode & 0777);
+    const timespec times[2] = {from.st_atim, from.st_mtim};
+    futimens(to.descriptor(), times);
 }
 
 bool copyContents(int from, int to)
@@ -114,9 +118,9 @@ bool copyNative(const std::string& from, const std::string& to, bool failIfExist
     if (!S_ISREG(state.st_mode))  // a device may never end
         return fail(ERROR_ACCESS_DENIED);
     NewFile copy(to);
-    if (copy.descriptor() < 0 || !copyContents(source.number, copy.descriptor())
-        || !copyMarks(source.number, copy.descriptor()))
+    if (copy.descriptor() < 0 || !copyContents(source.number, copy.descriptor()))
         return false;
+    copyMarks(state, copy);
     return failIfExists ? copy.takeFreeName() : copy.replaceOld();
 }
 
@@ -152,16 +156,6 @@ bool renameToFree(const std::string& from, const std::string& to)
 
 }
 
-bool takeRightsOf(const struct stat& other, int descriptor)
-{
-    // Only the superuser gives files away, and others only to groups of their own.
-    const bool isShared =
-        fchown(descriptor, other.st_uid, other.st_gid) == 0 || fchown(descriptor, uid_t(-1), other.st_gid) == 0;
-    const mode_t everybody = other.st_mode & 7;
-    return fchmod(descriptor, isShared ? other.st_mode & 0777 : (other.st_mode & 0700) | everybody << 3 | everybody)
-        == 0;
-}
-
 NewFile::NewFile(std::string nativePath) : path_(std::move(nativePath))
 {
     // A link stays, and what it leads to is replaced.
@@ -169,9 +163,9 @@ NewFile::NewFile(std::string nativePath) : path_(std::move(nativePath))
         path_ = real;
         std::free(real);
     }
-    struct stat old;
-    const bool replaces = stat(path_.c_str(), &old) == 0;
-    const unsigned mode = replaces ? 0600 : 0666;
+    const std::optional<FileRights> old = FileRights::of(path_);
+    replaces_ = old.has_value();
+    const unsigned mode = old ? 0600 : 0666;
     // Without a name until it is complete, where the disk can do that: a program that is killed leaves nothing.
     if (access("/proc/self/fd", X_OK) == 0)
         descriptor_ = open(parentOf(path_).c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode);
@@ -182,8 +176,8 @@ NewFile::NewFile(std::string nativePath) : path_(std::move(nativePath))
         failSystem();
         return;
     }
-    if (replaces)
-        takeRightsOf(old, descriptor_);
+    if (old)
+        old->passOnTo(descriptor_);
 }
 
 // Rights don't tell all of it: the disk may be a read-only one, or none at all.

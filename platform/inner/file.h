@@ -36,10 +36,6 @@ bool writeAt(int descriptor, const void* bytes, size_t count, int64_t position, 
 // when the disk fails.
 bool flushFolder(const std::string& nativePath);
 
-// Gives a new file to those who have the other one, with the same rights. Where that can't be done,
-// the group it has instead may do no more than everybody.
-bool takeRightsOf(const struct stat& other, int descriptor);
-
 bool takesNewFiles(const std::string& nativeFolder);
 
 // Whether somebody has the file open, in any process.
@@ -59,12 +55,14 @@ public:
     bool replaceOld();
     bool takeFreeName();  // fails when there is an old one
     const std::string& path() const { return path_; }
+    bool replaces() const { return replaces_; }
 
 private:
     bool ensureName();
 
     std::string path_, written_;
     int descriptor_ = -1;
+    bool replaces_ = false;
 };
 
 }

@@ -236,8 +236,11 @@ public:
     explicit ProfileLock(const std::string& profile)
         : path_(profile.substr(0, profile.rfind('/') + 1) + ".settings-lock")
     {
-        while ((file_ = openOrMake()) >= 0 && !lock())
+        // Not for ever: somebody may have a file of that name himself.
+        for (int attempt = 0; attempt < 10000 && (file_ = openOrMake()) >= 0 && !lock(); attempt++) {
             close(file_);
+            file_ = -1;
+        }
     }
     ~ProfileLock()
     {
@@ -279,11 +282,11 @@ private:
         all.l_whence = SEEK_SET;
         while (fcntl(file_, F_OFD_SETLKW, &all) != 0 && errno == EINTR) {}
         struct stat state;
-        return fstat(file_, &state) != 0 || state.st_size == 0;
+        return fstat(file_, &state) == 0 && state.st_size == 0;
     }
 
     const std::string path_;
-    int file_;
+    int file_ = -1;
 };
 
 }

@@ -297,6 +297,25 @@ TEST_CASE("a failure has the number that callers tell apart")
     CHECK(contents(locked) == "old");
 }
 
+TEST_CASE("a copy that takes the place of a file stays with those who had that")
+{
+    const TestFolder folder;
+    const std::string from = folder.native + "/from", to = folder.native + "/to";
+    const auto modeAfterCopy = [&](mode_t source, mode_t target) {
+        for (const auto& [path, mode] : {std::pair{from, source}, {to, target}}) {
+            std::ofstream(path) << "text";
+            chmod(path.c_str(), mode);
+        }
+        CHECK(CopyFile(folder.path + "from", folder.path + "to", false));
+        struct stat state;
+        REQUIRE(stat(to.c_str(), &state) == 0);
+        std::filesystem::remove(from);
+        return state.st_mode & 0777;
+    };
+    CHECK(modeAfterCopy(0644, 0660) == 0660);
+    CHECK(modeAfterCopy(0444, 0660) == 0440);  // it is as read-only as the other
+}
+
 TEST_CASE("a search lists what matches, ordered by name")
 {
     const TestFolder folder;

@@ -320,6 +320,17 @@ TEST_CASE("two processes write settings at the same time and lose none")
     RegCloseKey(key);
 }
 
+TEST_CASE("settings are written beside a file that has the name of their lock")
+{
+    std::string folder = std::filesystem::temp_directory_path() / "vellumia-lock-XXXXXX";
+    REQUIRE(mkdtemp(folder.data()));
+    std::ofstream(folder + "/.settings-lock") << "mine";
+    CHECK(WritePrivateProfileString("a", "b", "c", ("C:" + folder + "/own.ini").c_str()));
+    CHECK(contents(folder + "/own.ini") == "[a]\r\nb=c\r\n");
+    CHECK(contents(folder + "/.settings-lock") == "mine");
+    std::filesystem::remove_all(folder);
+}
+
 TEST_CASE("accounts that share a folder write into one profile, and none replaces what it can't read")
 {
     if (!Account::canChange())
@@ -341,6 +352,18 @@ TEST_CASE("accounts that share a folder write into one profile, and none replace
         CHECK(write(user));
     const std::string all = "[points]\nteacher=1\n2001=2\n2002=2\n2003=2\n";
     CHECK(contents(native) == all);
+
+    // The old owner keeps his rights, though the file is another now.
+    REQUIRE(chown(native.c_str(), 2001, 2001) == 0);
+    letIn(native, {2002, 2003});
+    for (const uid_t user : {2002, 2003, 2001}) {
+        CAPTURE(user);
+        const Account account(user, user, pupils);
+        CHECK(WritePrivateProfileString("points", "all", std::to_string(user).c_str(), path.c_str()));
+    }
+    CHECK(contents(native) == all + "all=2001\n");
+    std::ofstream(native) << all;
+    REQUIRE(chown(native.c_str(), 0, pupils) == 0);
 
     REQUIRE(chmod(native.c_str(), 0600) == 0);
     CHECK(!write(2001));

@@ -5,10 +5,11 @@
 #include "common/guards.h"
 #include "launch/start/program.h"
 #include "platform/file.h"
+#include "platform/filerights.h"
 #include "platform/process.h"
 #include "platform/test.h"
 
-#include <sys/stat.h>
+#include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -80,9 +81,10 @@ void replace(const fs::path& book, const std::string& made, std::error_code& fai
     const std::string copy = folder + "/new.vlk";
     if (!fs::copy_file(made, copy, failure))
         return;
-    if (struct stat old; stat(book.c_str(), &old) == 0) {
-        const bool hasItsGroup = chown(copy.c_str(), uid_t(-1), old.st_gid) == 0;
-        chmod(copy.c_str(), old.st_mode & (hasItsGroup ? 0777 : 0707));
+    if (const auto rights = platform::FileRights::of(book.string())) {
+        const int file = open(copy.c_str(), O_RDWR | O_CLOEXEC);
+        rights->passOnTo(file);
+        close(file);
     }
     fs::rename(copy, book, failure);
 }

@@ -124,7 +124,7 @@ void addName(const char* path, const std::string& before = {})
 
 }
 
-bool Disk::isCdrom;
+bool Disk::isCdrom, Disk::hasFixedRights;
 std::string Disk::fullFor, Disk::foreignLink;
 std::atomic<uint64_t> Disk::read, Disk::written;
 
@@ -171,6 +171,18 @@ int stat(const char* path, struct stat* state) noexcept
         return -1;
     }
     return fstatat(AT_FDCWD, path, state, 0);
+}
+
+int fchmod(int file, mode_t mode) noexcept
+{
+    errno = EPERM;
+    return Disk::hasFixedRights ? -1 : int(syscall(SYS_fchmod, file, mode));
+}
+
+int fchown(int file, uid_t owner, gid_t group) noexcept
+{
+    errno = EPERM;
+    return Disk::hasFixedRights ? -1 : int(syscall(SYS_fchown, file, owner, group));
 }
 
 ssize_t pread(int file, void* bytes, size_t count, off_t position)

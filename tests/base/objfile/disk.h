@@ -30,6 +30,9 @@ struct Disk {
     // Whether books seem to lie on a slow disc that nobody can write.
     static bool isCdrom;
 
+    // All its files have the same rights, as on a stick or a share of another system.
+    static bool hasFixedRights;
+
     // Bytes that went through so far.
     static std::atomic<uint64_t> read, written;
 };

@@ -235,12 +235,18 @@ TEST_CASE("a book that somebody else has half saved is mended by all who may wri
         CHECK(book.save());
         book.close(1);
     };
-    for (const int rights : {0770, 01770}) {
+    const auto tryBoth = [&](int rights) {
         CAPTURE(rights);
         fs::permissions(home(), fs::perms(rights));
         breakSave();
         mend();
-    }
+    };
+    tryBoth(0770);
+    tryBoth(01770);
+    // Let in one by one, and not as a group.
+    REQUIRE(chown((home() / "words.vlk").c_str(), 0, 0) == 0);
+    letIn(home() / "words.vlk", {user, 4002});
+    tryBoth(01770);
 
     // In a folder that takes no new file, only he who saved has what the save has overwritten.
     fs::permissions(home(), fs::perms(0750));
@@ -290,6 +296,18 @@ TEST_CASE("a book that was half saved through a link is mended by its own name")
     book.path = path;
     book.open();
     CHECK(book.holds(old));
+}
+
+TEST_CASE("a rollback file lies beside the book, too, where nobody can change rights")
+{
+    const Store store;
+    Book book("shared.vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    book.write(record, "new");
+    const Replaced fixed(Disk::hasFixedRights, true);
+    saveHalf(book);
+    CHECK(fs::exists(undoBeside("shared.vlk")));
 }
 
 TEST_CASE("what others put in the place of the rollback file is neither believed nor waited for")

@@ -1,0 +1,37 @@
+// Who may do what with a file: its owner, its group, and an access list if it has one.
+#pragma once
+
+#include <linux/posix_acl_xattr.h>
+#include <sys/stat.h>
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace platform {
+
+#pragma GCC visibility push(default)
+
+class FileRights {
+public:
+    // Nothing when there is no such file.
+    static std::optional<FileRights> of(const std::string& nativePath);
+    static std::optional<FileRights> of(int descriptor);
+
+    bool letWrite(uid_t user) const;
+    // Gives a new file to those who have this one. Where the system refuses that, the group that it has instead may do no
+    // more than everybody, and a list names the old owner.
+    bool passOnTo(int descriptor) const;
+
+private:
+    FileRights(const struct stat& state, std::string_view list);
+
+    uid_t owner_;
+    gid_t group_;
+    std::vector<posix_acl_xattr_entry> entries_;  // the three of the mode when there is no list
+};
+
+#pragma GCC visibility pop
+
+}
