@@ -155,6 +155,8 @@ void emptyTemporary(ObjFileRecord& file);
 Result<void> findAgain(ObjFileRecord& file);
 // Its file was removed or replaced: what we still have open of it goes back to its path.
 Result<void> putBack(ObjFileRecord& file);
+// A book that others were reading when it was opened can be saved once they have gone.
+void takeWhenFree(ObjFileRecord& file);
 Result<void> saveInPlace(ObjFileRecord& file);
 ObjFileRecord* findOpen(const std::string& path);
 ObjFileRecord* findOpenTemporary(const std::string& path);

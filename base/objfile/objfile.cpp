@@ -71,6 +71,7 @@ void ObjSetStoreHooks(const ObjStoreHooks& storeHooks) { hooks = storeHooks; }
 uint16_t ObjGetFileState(STATUS* status, ObjFile file)
 {
     return withFile(status, file, [](ObjFileRecord& open) {
+        takeWhenFree(open);
         return Result<uint16_t>(uint16_t(open.state | (open.timesOpened > 1 ? OBJ_SHARED : 0) | open.timesOpened << 8));
     });
 }

@@ -9,6 +9,7 @@
 
 #include "common/guards.h"
 #include "platform/file.h"
+#include "platform/filesharing.h"
 #include "platform/module.h"
 #include "platform/separators.h"
 #include "platform/window.h"
@@ -289,6 +290,18 @@ int ObjNetOpenToRead(ObjFileStream* stream)
         return 1;
     setReadOnly(stream, false);
     return 0;
+}
+
+int ObjNetTakeForWriting(ObjFileStream* stream)
+{
+    // One that is read in parts has nobody who serves it directly.
+    if (!stream->serve || !TakeForWriting(stream->file))
+        return 0;
+    setReadOnly(stream, false);
+    stream->flags |= STREAM_WRITABLE;
+    stream->access = GENERIC_READ | GENERIC_WRITE;
+    stream->cache.reset();  // only for what nobody writes
+    return 1;
 }
 
 int ObjNetClose(ObjFileStream* stream)

@@ -102,6 +102,8 @@ int ObjStreamIsReadOnly(ObjFileStream* stream);
 int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition);
 // Only to be read, also when it was open for more.
 int ObjNetOpenToRead(ObjFileStream* stream);
+// A book that was opened to be read, since others were reading it: 1 when it can be written now.
+int ObjNetTakeForWriting(ObjFileStream* stream);
 int ObjNetClose(ObjFileStream* stream);
 
 int ObjFileExists(ObjFileStream* stream);

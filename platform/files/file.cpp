@@ -7,6 +7,7 @@
 
 #include "platform/file.h"
 
+#include "platform/filesharing.h"
 #include "platform/inner/file.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/path.h"
@@ -220,6 +221,39 @@ HANDLE CreateFile(std::string_view path, uint32_t access, uint32_t share, uint32
         opened->hasNewName = true;
     }
     return keepFile(opened);
+}
+
+bool TakeForWriting(HANDLE file)
+{
+    const auto opened = findFile(file);
+    if (!opened || opened->access & GENERIC_WRITE)
+        return opened != nullptr;
+    const auto isRefused = [&] { return isHeldByOthers(opened->descriptor, DeniesWriting, 1); };
+    if (isRefused())
+        return fail(ERROR_SHARING_VIOLATION);
+    const std::string path = "/proc/self/fd/" + std::to_string(opened->descriptor);
+    const int descriptor = open(path.c_str(), O_RDWR | O_CLOEXEC | O_NOCTTY | O_NONBLOCK);
+    if (descriptor < 0)
+        return fail(ErrorOf(errno));
+    const OpenedFile again(descriptor, GENERIC_READ | GENERIC_WRITE);
+    struct stat state;
+    if (fstat(descriptor, &state) != 0 || !(state.st_mode & 0222))
+        return fail(ERROR_ACCESS_DENIED);
+    const auto tell = [&](ShareByte what) {
+        struct flock lock = shareLock(F_RDLCK, what, 1);
+        fcntl(descriptor, F_OFD_SETLK, &lock);
+    };
+    // Told first, asked then, as when it is opened.
+    tell(Reads);
+    tell(Writes);
+    if (isRefused())
+        return fail(ERROR_SHARING_VIOLATION);
+    tell(DeniesWriting);
+    // Only now the old locks go.
+    if (dup3(descriptor, opened->descriptor, O_CLOEXEC) < 0)
+        return fail(ErrorOf(errno));
+    opened->access = again.access.load();
+    return true;
 }
 
 bool ReadFile(HANDLE file, void* buffer, uint32_t bytes, uint32_t* done)

@@ -18,7 +18,7 @@ struct OpenedFile {
     OpenedFile& operator=(const OpenedFile&) = delete;
 
     const int descriptor;
-    const uint32_t access;
+    std::atomic<uint32_t> access;
     std::atomic<int64_t> position = 0;
     std::string folder;                    // native, of a file that may be new
     std::atomic<bool> hasNewName = false;  // the disk may not know it yet

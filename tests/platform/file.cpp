@@ -1,5 +1,6 @@
 #include "platform/file.h"
 
+#include "platform/filesharing.h"
 #include "platform/inner/filenames.h"
 #include "platform/inner/path.h"
 #include "platform/settings.h"
@@ -314,6 +315,23 @@ TEST_CASE("a copy that takes the place of a file stays with those who had that")
     };
     CHECK(modeAfterCopy(0644, 0660) == 0660);
     CHECK(modeAfterCopy(0444, 0660) == 0440);  // it is as read-only as the other
+}
+
+TEST_CASE("a file that was opened to be read can be written once the others have closed it")
+{
+    const TestFolder folder;
+    makeFile(folder.path + "a");
+    File file(folder.path + "a", OPEN_EXISTING, GENERIC_READ, FILE_SHARE_READ);
+    {
+        const File other(folder.path + "a", OPEN_EXISTING, GENERIC_READ, FILE_SHARE_READ);
+        CHECK(!TakeForWriting(file.handle));
+        CHECK(GetLastError() == ERROR_SHARING_VIOLATION);
+    }
+    CHECK(TakeForWriting(file.handle));
+    CHECK(file.write("new"));
+    CHECK(!File(folder.path + "a", OPEN_EXISTING, GENERIC_READ, FILE_SHARE_READ));  // who reads lets nobody write
+    CHECK(!File(folder.path + "a", OPEN_EXISTING, GENERIC_READ | GENERIC_WRITE));
+    CHECK(File(folder.path + "a", OPEN_EXISTING, GENERIC_READ));
 }
 
 TEST_CASE("a search lists what matches, ordered by name")

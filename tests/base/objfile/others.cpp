@@ -109,6 +109,25 @@ TEST_CASE("a book whose file has gone is saved anew, and another one in its plac
     }
 }
 
+TEST_CASE("a book that others were reading when it was opened can be saved once they have gone")
+{
+    const Store store;
+    Book book("class.vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    book.close(1);
+    const HANDLE reader = CreateFile(book.path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING);
+    book.open();
+    book.write(record, "new");
+    CHECK(!book.save());
+    CHECK(book.status == STATUS(Status::ReadOnly));
+    CloseHandle(reader);
+    CHECK(book.save());
+    book.close(1);
+    book.open();
+    CHECK(book.isAsExpected());
+}
+
 TEST_CASE("whoever empties the temporary folder takes nothing from an open book")
 {
     const Store store(Store::Little);
