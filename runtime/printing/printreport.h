@@ -53,7 +53,7 @@ public:
     explicit ReportPrintout(std::unique_ptr<PageSelection> selection) : selection_(std::move(selection)) {}
 
     Result<bool> prepareSheet() override;
-    Status draw(const Sheet& sheet) override;
+    Status draw(Sheet& sheet) override;
 
     // Of the first row or group of the last sheet, from the upper margin on.
     int firstHeight() const { return firstHeight_; }
@@ -95,7 +95,7 @@ void SetPageNumberText(VALUE field, int sheetNumber);
 void SetDateTimeText(VALUE field, BandItem item);
 // The next band that is drawn takes date and time anew.
 void forgetDateAndTime();
-// The height of the page in page units counts when that is printed at its actual size.
-Status DrawHeaderFooter(const Sheet& sheet, int pageHeight = 0);
+// Into the margins of the sheet. Those grow where they have too little room, for what is drawn afterwards.
+Status DrawHeaderFooter(Sheet& sheet);
 
 }

@@ -20,8 +20,6 @@ constexpr Band bothBands[] = {Band::Header, Band::Footer};
 
 bool hasDateAndTime = false;
 
-StoredBand& storedBand(Band band) { return band == Band::Header ? settings.header : settings.footer; }
-
 void setItemText(VALUE field, StoreMessage message, const std::string& text)
 {
     (void)sendMessage(0, field, message, text.c_str(), text.size());
@@ -46,34 +44,20 @@ Status makeField(CDBID view, VALUE page, Band band, SIZE area)
     OBJATTRS attributes;
     attributes.font = state.newObjectDefaults.font;
     attributes.activated = false;
-    TRY_SET(storedBand(band).fieldId,
-            ask(CdbNewObject, view, ObjectClass::Field, uint16_t{2}, corners, &attributes, 0));
+    uint32_t& storedId = band == Band::Header ? settings.headerId : settings.footerId;
+    TRY_SET(storedId, ask(CdbNewObject, view, ObjectClass::Field, uint16_t{2}, corners, &attributes, 0));
     TRY_SET(const Reference field, fieldOn(page, band));
     return setProperty(view, *field, Property::BorderStyle, plainBorder).status();
 }
 
-void SetHeaderFooterBands(const Paper& paper, int pageHeight)
+// Answers how far its text goes from the place's edge at the rim of the paper, beyond the place if it has to.
+Result<int> drawBand(const Sheet& sheet, Band band, RECT place)
 {
-    const SIZE size = GetPrinterPageSize(paper);
-    const Margins border = GetPrinterMargins(paper);
-    RECT inside = insideMargins(paper);
-    if (settings.scaling() == Scaling::ActualSize && pageHeight && pageHeight < heightOf(inside)) {
-        inside.top = (size.cy - pageHeight) / 2;
-        inside.bottom = inside.top + pageHeight;
-    }
-    settings.header.place = ShortRect::of({inside.left, border.top, inside.right, inside.top});
-    settings.footer.place = ShortRect::of({inside.left, inside.bottom, inside.right, size.cy - border.bottom});
-}
-
-Status drawBand(const Sheet& sheet, Band band)
-{
-    const auto [left, top, right, bottom] = storedBand(band).place;
-    RECT place{left, top, right, bottom};
     TRY_SET(const Reference page, hiddenPage());
     const Result<Reference> field = fieldOn(*page, band);
     const Result<ARG> length = field ? getProperty(0, **field, Property::TextLength) : ARG{0};
-    if (!length || *length == 0 || IsRectEmpty(&place))
-        return Status::Ok;
+    if (!length || *length == 0)
+        return 0;
     SetPageNumberText(**field, sheet.number);
     if (!std::exchange(hasDateAndTime, true))
         for (const BandItem item : {BandItem::Date, BandItem::Time})
@@ -83,12 +67,14 @@ Status drawBand(const Sheet& sheet, Band band)
     if (!text)
         return Status::NoMemory;
     TRY_SET(const int height, text.measure(**field, widthOf(place), false));
-    // Up over the page, for below it the paper ends.
-    if (band == Band::Footer)
+    if (band == Band::Header)
+        place.bottom = std::max(place.bottom, place.top + height);
+    else
         place.top = std::max(std::min(place.top, place.bottom - height), 0);
     ReportCell cell;
     cell.bounds = place;
-    return text.DrawReportCell(**field, cell);
+    TRY(text.DrawReportCell(**field, cell));
+    return height;
 }
 
 }
@@ -119,13 +105,23 @@ void SetDateTimeText(VALUE field, BandItem item)
 
 void forgetDateAndTime() { hasDateAndTime = false; }
 
-Status DrawHeaderFooter(const Sheet& sheet, int pageHeight)
+Status DrawHeaderFooter(Sheet& sheet)
 {
-    SetHeaderFooterBands(sheet.paper, pageHeight);
-    for (const Band band : bothBands)
-        if (presenceOf(band))
-            TRY(drawBand(sheet, band));
-    return Status::Ok;
+    const SIZE size = GetPrinterPageSize(sheet.paper);
+    const Margins border = GetPrinterMargins(sheet.paper);
+    const RECT inside = sheet.inside();
+    const int left = std::max<int>(inside.left, border.left);
+    const int right = std::min<int>(inside.right, size.cx - border.right);
+    const int most = std::max(heightOf(inside), 0) / 4;  // half is left to the pages
+    const auto draw = [&](Band band, int top, int bottom, int rim, uint16_t& margin) -> Status {
+        if (!presenceOf(band))
+            return Status::Ok;
+        TRY_SET(const int height, drawBand(sheet, band, {left, top, right, bottom}));
+        margin = uint16_t(std::clamp(rim + height, int{margin}, margin + most));
+        return Status::Ok;
+    };
+    TRY(draw(Band::Header, border.top, inside.top, border.top, sheet.margins.top));
+    return draw(Band::Footer, inside.bottom, size.cy - border.bottom, border.bottom, sheet.margins.bottom);
 }
 
 }

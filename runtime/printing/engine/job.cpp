@@ -60,7 +60,7 @@ void ShowPrintedSheetStatus(int number)
 }
 
 // False: none is left.
-Result<bool> PrintSheet(Printout& printout, const Sheet& sheet)
+Result<bool> PrintSheet(Printout& printout, Sheet sheet)
 {
     TRY_SET(const bool follows, printout.prepareSheet());
     if (!follows)

@@ -160,29 +160,35 @@ Result<bool> PagePrintout::prepareSheet()
     return !slots_.empty();
 }
 
-Status PagePrintout::draw(const Sheet& sheet)
+Status PagePrintout::draw(Sheet& sheet)
 {
     SIZE largest;
     for (const SheetSlot& slot : slots_)
         largest = {std::max(largest.cx, slot.size.cx), std::max(largest.cy, slot.size.cy)};
+    const bool actualSize = settings.scaling() == Scaling::ActualSize;
+    if (!actualSize)
+        TRY(DrawHeaderFooter(sheet));
     const auto fit = largest.cx > 0 && largest.cy > 0 ? FitArrangement(sheet, largest) : std::nullopt;
     if (!fit)
         return Status::PrintingFailed;
     arrangement_ = *fit;
     const int cellTwips = fit->cell.cx * twipsPerInch / GetDeviceCaps(sheet.device, LOGPIXELSX);
-    const bool actualSize = settings.scaling() == Scaling::ActualSize;
     const int zoom = actualSize && sheet.mode != OutputMode::WholeSheet ? fullZoom : cellTwips * fullZoom / largest.cx;
     if (zoom < 1 && !sheet.isPreview())
         return Status::PrintingFailed;
 
-    TRY(DrawHeaderFooter(sheet, largest.cy));
     for (int index = 0; index < fit->down * fit->across && !slots_.empty() && !userCancels(sheet); index++) {
         const auto [x, y] = actualSize ? PlaceActualSize(sheet, *fit) : PlaceSheetSlots(sheet, *fit, index);
         const SIZE size = sizeOnSheet(sheet, *fit, slots_.front().size, largest, zoom);
         TRY(drawSlot(sheet, slots_.front(), {x, y, x + size.cx, y + size.cy}, std::max(zoom, 1)));
         slots_.pop_front();
     }
-    return Status::Ok;
+    if (!actualSize)
+        return Status::Ok;
+    // Over the page, which may be as large as the paper.
+    const int beside = (GetPrinterPageSize(sheet.paper).cy - largest.cy) / 2;
+    sheet.margins.top = sheet.margins.bottom = uint16_t(std::max<int>(sheet.margins.top, beside));
+    return DrawHeaderFooter(sheet);
 }
 
 Status PagePrintout::drawSlot(const Sheet& sheet, const SheetSlot& slot, const RECT& cell, int zoom) const

@@ -41,9 +41,8 @@ Margins EffectiveMargins(const Paper& paper)
     return settings.scaling() == Scaling::CustomMargins ? settings.customMargins : GetPrinterMargins(paper);
 }
 
-RECT insideMargins(const Paper& paper)
+RECT insideMargins(const Paper& paper, const Margins& margins)
 {
-    const Margins margins = EffectiveMargins(paper);
     const SIZE size = GetPrinterPageSize(paper);
     return {margins.left, margins.top, size.cx - margins.right, size.cy - margins.bottom};
 }
@@ -55,7 +54,6 @@ bool IsPortraitPaper(const Paper& paper)
 
 RECT Sheet::printable() const
 {
-    const Margins margins = EffectiveMargins(paper);
     return {x(margins.left), y(margins.top), area.right - width(margins.right), area.bottom - height(margins.bottom)};
 }
 

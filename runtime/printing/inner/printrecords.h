@@ -71,14 +71,6 @@ struct ReportField {
 };
 static_assert(storedSize<ReportField>() == 56);
 
-// The header or the footer.
-struct StoredBand {
-    ShortRect place;  // of no use to the next run
-    uint32_t fieldId = 0;
-
-    static constexpr void layout(auto& bytes, auto& b) { bytes.fields(b.place, b.fieldId); }
-};
-
 // As it is made, it holds the defaults. Lengths are page units.
 struct StoredSettings {
     PageRange pageRange = PageRange::PagesUnchosen, reportRange = PageRange::ReportUnchosen;
@@ -93,7 +85,7 @@ struct StoredSettings {
     uint32_t currentPageId = 0;
     Margins customMargins{1440, 1440, 1440, 1440};
     uint16_t gutterWidth = 360, gutterHeight = 360;
-    StoredBand header, footer;
+    uint32_t headerId = 0, footerId = 0;
     int16_t headerPresent = 0, footerPresent = 0;
     PrintStyle style = PrintStyle::Pages;
     OutputMode outputMode = OutputMode::WholeSheet;
@@ -109,7 +101,11 @@ struct StoredSettings {
         bytes.unused(24);  // sheet, gutters and printable area in the pixels of some device, and an address
         bytes.fields(s.groupWidth, s.groupHeight, s.reserved[4], s.pageBitmap, s.groupsAcross, s.fieldCount);
         bytes.fields(s.reserved[5], s.fieldNamesAsLabels, s.flags, s.currentPageId, s.customMargins);
-        bytes.fields(s.gutterWidth, s.gutterHeight, s.header, s.footer, s.headerPresent, s.footerPresent);
+        bytes.fields(s.gutterWidth, s.gutterHeight);
+        bytes.unused(8);  // where the header lay on some sheet, and then the footer
+        bytes.fields(s.headerId);
+        bytes.unused(8);
+        bytes.fields(s.footerId, s.headerPresent, s.footerPresent);
         bytes.fields(s.style, s.outputMode, s.borders, s.clipText, s.showMargins, s.labelWidth);
     }
 

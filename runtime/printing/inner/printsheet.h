@@ -28,8 +28,8 @@ SIZE GetPrinterPageSize(const Paper& paper);
 Margins GetPrinterMargins(const Paper& paper);
 // The custom ones, or else the printer's.
 Margins EffectiveMargins(const Paper& paper);
-// What those leave, from the paper's corner.
-RECT insideMargins(const Paper& paper);
+// What they leave, from the paper's corner.
+RECT insideMargins(const Paper& paper, const Margins& margins);
 
 // In whole inches.
 bool IsPortraitPaper(const Paper& paper);
@@ -115,6 +115,8 @@ struct Sheet {
     OutputMode mode = OutputMode::Printer;
     CDBID view = 0;
     int number = 1;
+    // Of the pages or records on it: wider than those of the settings where header or footer need more room.
+    Margins margins = EffectiveMargins(paper);
 
     bool isPreview() const { return mode != OutputMode::Printer; }
     // From page units to the device's pixels.
@@ -123,6 +125,8 @@ struct Sheet {
     int x(int twips) const { return area.left + width(twips); }
     int y(int twips) const { return area.top + height(twips); }
     SIZE gutters() const { return {width(settings.gutterWidth), height(settings.gutterHeight)}; }
+    // What the margins leave, in page units from the corner of the paper, and in the pixels of the device.
+    RECT inside() const { return insideMargins(paper, margins); }
     RECT printable() const;
 };
 
@@ -134,7 +138,7 @@ public:
     // Whether another sheet follows. It may run scripts.
     virtual Result<bool> prepareSheet() = 0;
     // PrintingFailed: the settings leave no room.
-    virtual Status draw(const Sheet& sheet) = 0;
+    virtual Status draw(Sheet& sheet) = 0;
 };
 
 // The pages of the current book that the settings select, in their order.
@@ -183,7 +187,7 @@ public:
     }
 
     Result<bool> prepareSheet() override;
-    Status draw(const Sheet& sheet) override;
+    Status draw(Sheet& sheet) override;
 
     // Of the last sheet.
     const SheetFit& arrangement() const { return arrangement_; }

@@ -117,7 +117,7 @@ private:
     SIZE clientSize() const;
     RECT wholeSheetArea() const;
     RECT fullSizeArea();
-    Status drawContents(const Sheet& sheet, SheetContents& contents) const;
+    Status drawContents(Sheet& sheet, SheetContents& contents) const;
     void scrollTo(int bar, int position);
     void ToggleZoom();
     void SnapshotPageWindow();
@@ -135,6 +135,7 @@ private:
     bool closed_ = false, zoomed_ = false;
     bool layingOut_ = false, painting_ = false, toldOfNoMatch_ = false;
     RECT area_;                      // of the sheet, before it is scrolled
+    Margins margins_;                // of the sheet as it was painted
     int scroll_[2]{}, ranges_[2]{};  // by SB_HORZ and SB_VERT; they stay while the whole sheet shows
     std::vector<Guide> guides_;
     std::optional<Guide> dragged_;
@@ -329,14 +330,14 @@ void Preview::LayoutPreview()
 
 Sheet Preview::sheetOn(HDC device) const
 {
-    Sheet sheet{device, paper_, area_, zoomed_ ? OutputMode::FullSize : OutputMode::WholeSheet, view_};
+    Sheet sheet{device, paper_, area_, zoomed_ ? OutputMode::FullSize : OutputMode::WholeSheet, view_, 1, margins_};
     if (zoomed_)
         OffsetRect(&sheet.area, -scroll_[SB_HORZ], -scroll_[SB_VERT]);
     return sheet;
 }
 
 // NotFound: no page is selected.
-Status Preview::drawContents(const Sheet& sheet, SheetContents& contents) const
+Status Preview::drawContents(Sheet& sheet, SheetContents& contents) const
 {
     const auto drawFirst = [&](Printout& printout) {
         TRY_SET(const bool any, printout.prepareSheet());
@@ -361,7 +362,7 @@ Status Preview::drawContents(const Sheet& sheet, SheetContents& contents) const
 void Preview::PaintPreview()
 {
     PAINTSTRUCT paint;
-    const Sheet sheet = sheetOn(BeginPaint(client_, &paint));
+    Sheet sheet = sheetOn(BeginPaint(client_, &paint));
     DrawPreviewBackground(sheet, paint.rcPaint);
     if (snapshot_)
         BitBlt(sheet.device, 0, 0, clientSize().cx, clientSize().cy, snapshot_->context(), 0, 0, SRCCOPY);
@@ -372,7 +373,9 @@ void Preview::PaintPreview()
     }
     const Replaced painting(painting_, true);
     SheetContents contents;
+    sheet.margins = EffectiveMargins(paper_);
     const Status drawn = drawContents(sheet, contents);
+    margins_ = sheet.margins;
     // Also over a sheet without room, so that the margins can be dragged back.
     guides_ = settings.showMargins ? guidesOf(sheet, contents) : std::vector<Guide>();
     DrawMarginGuides(sheet, guides_);

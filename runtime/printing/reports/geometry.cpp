@@ -85,7 +85,7 @@ void fitGroups(const RECT& area)
 void ReportSheetGeometry(const Paper& paper)
 {
     if (!settings.fields.empty())
-        (settings.style == PrintStyle::Groups ? fitGroups : fitColumns)(insideMargins(paper));
+        (settings.style == PrintStyle::Groups ? fitGroups : fitColumns)(insideMargins(paper, EffectiveMargins(paper)));
 }
 
 void SetReportColumnWidth(size_t index, int width)

@@ -45,14 +45,14 @@ Result<bool> ReportPrintout::prepareSheet()
     return bool(record_);
 }
 
-Status ReportPrintout::draw(const Sheet& sheet)
+Status ReportPrintout::draw(Sheet& sheet)
 {
     TRY(DrawHeaderFooter(sheet));
     if (std::ranges::none_of(fields_, &ReportField::isShown)) {
         record_ = {};
         return Status::Ok;
     }
-    if (const RECT area = insideMargins(sheet.paper); heightOf(area) < leastCellHeight || widthOf(area) < 1)
+    if (const RECT area = sheet.inside(); heightOf(area) < leastCellHeight || widthOf(area) < 1)
         return Status::PrintingFailed;
     firstHeight_ = 0;
     return settings.style == PrintStyle::Groups ? LayoutReportGroups(sheet) : LayoutReportColumns(sheet);
@@ -90,7 +90,7 @@ bool ReportPrintout::isComplete() const
 
 Status ReportPrintout::LayoutReportColumns(const Sheet& sheet)
 {
-    const RECT area = insideMargins(sheet.paper);
+    const RECT area = sheet.inside();
     const int top = settings.fieldNamesAsLabels ? drawColumnLabels(TextSheet(sheet), area.top) : area.top;
     if (area.bottom - top < leastCellHeight)
         return Status::PrintingFailed;
@@ -150,7 +150,7 @@ Result<int> ReportPrintout::drawRow(const TextSheet& text, int top, int bottom, 
 
 Status ReportPrintout::LayoutReportGroups(const Sheet& sheet)
 {
-    const RECT area = insideMargins(sheet.paper);
+    const RECT area = sheet.inside();
     const ShortRect column = fields_.front().column;
     const int stride = column.right - area.left + settings.gutterWidth;
     if (settings.fieldNamesAsLabels)
