@@ -39,7 +39,6 @@ void Dialog::focusOn(int id) const { SendMessage(window, WM_NEXTDLGCTL, item(id)
 
 bool RangeDialog::openWith(PageRange stored)
 {
-    send(whereField, EM_LIMITTEXT, longestCondition + 1);
     SetDlgItemText(window, whereField, settings.condition.c_str());
     settings.currentPageId = mainViewer().pageQuery;
     showDevice();
@@ -94,7 +93,7 @@ void RangeDialog::checkRange(PageRange wanted)
 
 bool RangeDialog::takeCondition()
 {
-    const std::string text = GetDlgItemText(window, whereField).substr(0, longestCondition + 1);
+    const std::string text = GetDlgItemText(window, whereField);
     if (lstrcmpi(text.c_str(), settings.condition.c_str()) == 0)
         return true;
     if (!text.empty() && !conditionCompiles(text)) {

@@ -266,7 +266,7 @@ Status change(SystemProperty property, VALUE value)
             return Status::BadValue;
         return setCustomMargins(datum.rect.left, datum.rect.top, datum.rect.right, datum.rect.bottom).status();
     case PrinterConditions:
-        setCondition(runtime::textOfValue(value).substr(0, longestCondition));
+        setCondition(runtime::textOfValue(value));
         return Status::Ok;
     case PrinterFields:
         return setFields(itemsOf(value));

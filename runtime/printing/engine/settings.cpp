@@ -131,7 +131,7 @@ void LoadPrintSettings(VALUE book)
         return ResetPrintSettings();
     settings = {checked(*stored), {}, {}};
     const std::vector<std::byte> condition = loadBlock(book, Property::PrintCondition);
-    for (size_t i = 0; i < std::min(condition.size(), longestCondition + 1) && condition[i] != std::byte{0}; i++)
-        settings.condition += char(condition[i]);
+    settings.condition.assign(reinterpret_cast<const char*>(condition.data()),
+                              size_t(std::ranges::find(condition, std::byte{0}) - condition.begin()));
     settings.fields = fieldsIn(loadBlock(book, Property::ReportFields));
 }

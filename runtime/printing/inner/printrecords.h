@@ -32,7 +32,7 @@ enum class PageRange : int16_t {
 };
 
 constexpr int mostPagesOnSheet = 32, mostGroupsAcross = 4;
-constexpr size_t longestCondition = 255, longestFieldName = 32;
+constexpr size_t longestFieldName = 32;
 
 struct Margins {
     uint16_t left = 0, right = 0, top = 0, bottom = 0;
