@@ -16,6 +16,9 @@ float factorFor(int room, int wanted)
     return factor < leastFactor ? 1 : factor;
 }
 
+// Gutters and labels leave the texts a third at least.
+bool isTooMuch(int taken, int room) { return taken > 0 && 3 * (room - taken) < room; }
+
 int scaledWidth(const ReportField& field, float factor)
 {
     return int(std::clamp(factor * float(field.column.width()), 1.f, float{INT16_MAX}));
@@ -34,7 +37,7 @@ void fitColumns(const RECT& area)
             shown.push_back(&field);
     }
     const int gaps = int(shown.size()) - 1, room = widthOf(area);
-    while (gaps * settings.gutterWidth >= std::max(room, 1))
+    while (isTooMuch(gaps * settings.gutterWidth, room))
         settings.gutterWidth /= 2;
     int sum = 0;
     for (const ReportField* const field : shown)
@@ -61,17 +64,11 @@ void fitGroups(const RECT& area)
     const int room = widthOf(area), labelled = s.fieldNamesAsLabels ? s.groupsAcross : 0;
     const auto gutters = [&] { return (s.groupsAcross - 1 + labelled) * s.gutterWidth; };
     const auto labels = [&] { return labelled * s.labelWidth; };
-    while (gutters() && gutters() >= room)
-        s.gutterWidth /= 2;
-    while (labels() && labels() >= room)
-        s.labelWidth /= 2;
-    while (gutters() + labels() && gutters() + labels() >= room) {
-        s.gutterWidth /= 2;
-        s.labelWidth /= 2;
-    }
-    // The texts get a third at least.
-    while (labels() > gutters() && 3 * (room - gutters() - labels()) < room)
-        s.labelWidth /= 2;
+    while (isTooMuch(gutters() + labels(), room))
+        if (labels() > gutters())
+            s.labelWidth /= 2;
+        else
+            s.gutterWidth /= 2;
 
     const int width = scaledWidth(first, factorFor(room - labels() - gutters(), s.groupsAcross * first.column.width()));
     if (s.groupWidth)
