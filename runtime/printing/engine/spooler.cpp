@@ -71,9 +71,9 @@ void PrintFromScript(STATUS* status, uint16_t pages)
         const Replaced range(settings.range(), settings.condition.empty() ? plain : PageRange::Where);
         // A report of all pages is one of the whole background.
         const int count = pageCount(), first = !settings.printsPages() && pages == count ? 0 : viewer.pageIndex;
-        settings.currentPageId = viewer.pageQuery;
-        settings.firstPage = uint16_t(first);
-        settings.lastPage = uint16_t(std::min(count, first + pages) - 1);
+        const Replaced<uint32_t> current(settings.currentPageId, viewer.pageQuery);
+        const Replaced<uint16_t> from(settings.firstPage, first),
+            to(settings.lastPage, std::min(count, first + pages) - 1);
         const Status printed = pages ? PrintJobPages(**view, pages) : Status::Ok;
         return printed == Status::NotFound ? Status::Ok : printed;
     });

@@ -55,6 +55,7 @@ Status ReportPrintout::draw(Sheet& sheet)
     if (const RECT area = sheet.inside(); heightOf(area) < leastCellHeight || widthOf(area) < 1)
         return Status::PrintingFailed;
     firstHeight_ = 0;
+    RefreshReportLabels();
     return settings.style == PrintStyle::Groups ? LayoutReportGroups(sheet) : LayoutReportColumns(sheet);
 }
 
@@ -153,9 +154,6 @@ Status ReportPrintout::LayoutReportGroups(const Sheet& sheet)
     const RECT area = sheet.inside();
     const ShortRect column = fields_.front().column;
     const int stride = column.right - area.left + settings.gutterWidth;
-    if (settings.fieldNamesAsLabels)
-        RefreshReportLabels();
-
     int height = settings.groupHeight;
     for (int across = 0, y = area.top; record_ && across < settings.groupsAcross && !userCancels(sheet);) {
         {
