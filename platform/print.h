@@ -75,7 +75,7 @@ bool ClosePrinter(HANDLE printer);
 // given ones, which DM_IN_PROMPT lets the user change. IDOK, IDCANCEL, or -1.
 int DocumentProperties(HWND owner, HANDLE printer, DEVMODE* out, const DEVMODE* in, uint32_t mode);
 
-// It is called at the start and at the end of each page.
+// It is called at the start and at the end of each page, and while a spooler takes the document.
 int SetAbortProc(HDC printer, ABORTPROC procedure);
 // The work of such a procedure: carries out the thread's messages, the dialog's keys too, until none is left or
 // the job is cancelled. The end of the program cancels it.

@@ -136,7 +136,7 @@ int writeToFile(const Document& document)
     return written ? 1 : GetLastError() == ERROR_DISK_FULL ? SP_OUTOFDISK : SP_ERROR;
 }
 
-int handToSpooler(const Document& document, const Sheet& sheet)
+int handToSpooler(const Document& document, const Sheet& sheet, HDC printer)
 {
     QProcess spooler;
     spooler.start(
@@ -147,10 +147,16 @@ int handToSpooler(const Document& document, const Sheet& sheet)
          sheet.settings.dmColor == DMCOLOR_MONOCHROME ? "print-color-mode=monochrome" : "print-color-mode=color"});
     spooler.write(document.bytes.data());
     spooler.closeWriteChannel();
-    // A large document takes its time over a slow line. Of a silent server `lp` hears by itself.
-    constexpr int longestWait = 600'000;  // milliseconds
-    const bool taken =
-        spooler.waitForFinished(longestWait) && spooler.exitStatus() == QProcess::NormalExit && !spooler.exitCode();
+    // A large document takes its time over a slow line, and `lp` gives up a silent server only after minutes.
+    constexpr int untilNextLook = 100;  // milliseconds
+    while (spooler.state() != QProcess::NotRunning && !spooler.waitForFinished(untilNextLook))
+        if (sheet.mayGoOn && !sheet.mayGoOn(printer, 0)) {
+            spooler.kill();
+            spooler.waitForFinished();
+            return SP_USERABORT;
+        }
+    const bool taken = spooler.error() != QProcess::FailedToStart && spooler.exitStatus() == QProcess::NormalExit
+        && spooler.exitCode() == 0;
     return taken ? 1 : SP_ERROR;
 }
 
@@ -263,7 +269,7 @@ int EndDoc(HDC printer)
         return 1;
     if (!document->painter.end())
         return SP_ERROR;
-    return document->path.empty() ? handToSpooler(*document, *sheet) : writeToFile(*document);
+    return document->path.empty() ? handToSpooler(*document, *sheet, printer) : writeToFile(*document);
 }
 
 int AbortDoc(HDC printer)

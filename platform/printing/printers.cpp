@@ -18,6 +18,8 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <future>
+#include <thread>
 
 namespace platform {
 
@@ -53,18 +55,28 @@ Printer filePrinter()
     return printerOf({.name = fileName, .usesLetter = letter, .borderInches = fileBorderInches}, filePort);
 }
 
-// A print server that doesn't answer holds up each question for a minute or more, and one dialog asks many.
-const std::vector<DesktopPrinter>& desktopPrinters()
+// A print server may take minutes to say that it doesn't answer. So a thread asks, one question at a time.
+std::vector<DesktopPrinter> desktopPrinters()
 {
     using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::seconds staysTrue(5);
+    constexpr std::chrono::seconds patience(5), staysTrue(5);
     static const auto list = reinterpret_cast<decltype(&ListDesktopPrinters)>(
         GetProcAddress(LoadLibrary("VLPLATFORMPRINTERS.DLL"), "ListDesktopPrinters"));
     static std::vector<DesktopPrinter> known;
+    static std::future<std::vector<DesktopPrinter>> asked;
     static std::optional<Clock::time_point> answered;
-    if (list && (!answered || Clock::now() - *answered > staysTrue)) {
-        known.clear();
-        list(&known);
+    if (list && !asked.valid() && (!answered || Clock::now() - *answered > staysTrue)) {
+        std::packaged_task<std::vector<DesktopPrinter>()> question([] {
+            std::vector<DesktopPrinter> printers;
+            list(&printers);
+            return printers;
+        });
+        asked = question.get_future();
+        std::thread(std::move(question)).detach();
+        asked.wait_for(patience);
+    }
+    if (asked.valid() && asked.wait_for(patience.zero()) == std::future_status::ready) {
+        known = asked.get();
         answered = Clock::now();
     }
     return known;

@@ -35,6 +35,14 @@ until_true "the display" test -s "$home/display"
 export DISPLAY=:$(<"$home/display")
 openbox >/dev/null 2>&1 & started+=($!)
 until_true "the window manager" xdotool get_num_desktops
+# A print server that takes every question and answers none.
+python3 -c 'import signal, socket, sys
+server = socket.socket(socket.AF_UNIX)
+server.bind(sys.argv[1])
+server.listen()
+signal.pause()' "$home/printers" & started+=($!)
+until_true "the print server" test -S "$home/printers"
+export CUPS_SERVER=$home/printers
 "$reader" "$home/planets.vlk" & process=$! started+=($!)
 until_true "the book" is_active 'The Planets'
 frame=$(xdotool getactivewindow)
@@ -60,6 +68,7 @@ open_and_cancel() {
 open_and_cancel History alt+g h
 open_and_cancel Find alt+e f
 open_and_cancel 'Save As' alt+f a
+open_and_cancel 'Print Pages' ctrl+p
 
 click 250 330
 xdotool type zebra

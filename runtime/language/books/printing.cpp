@@ -47,12 +47,13 @@ void endSpooler()
         return;
     }
     const Reference page(std::exchange(pageBeforeJob, noValue));
+    const HWND window = windowOfJob;  // another job may begin while this one ends
     if (std::exchange(job, SpoolerState::NoJob) == SpoolerState::FailedToStart)
         return;
     EndScriptSpooler();
     const Replaced busy(runtime::state.busy, true);
     // Scripts may have closed it, or have left the job while another one was current.
-    if (VIEWER* const viewer = ViewerFromWindow(windowOfJob); viewer && viewer->pageRef != *page)
+    if (VIEWER* const viewer = ViewerFromWindow(window); viewer && viewer->pageRef != *page)
         ViewerGoToObject(*page, *viewer);
 }
 

@@ -158,8 +158,11 @@ Status ejectSheet()
 
 void PrintJobEnd()
 {
+    const int ended = [] {
+        const Replaced amid(job.amidSheets, true);  // the user may cancel until the spooler has it all
+        return (job.aborted || job.failed ? AbortDoc : EndDoc)(job.printer->context());
+    }();
     const PrintJobState ending = std::exchange(job, {});
-    const int ended = (ending.aborted || ending.failed ? AbortDoc : EndDoc)(ending.printer->context());
     state.printing = false;
     {
         const Replaced busy(state.busy, true);

@@ -40,6 +40,9 @@ MouseSetAside::~MouseSetAside()
 
 SpoolerState StartScriptSpooler()
 {
+    // A timer may print while another script does.
+    if (jobIsActive())
+        return SpoolerState::FailedToStart;
     std::unique_ptr<PrinterDevice> printer = OpenPrinterDC(PrinterDevice::Use::Printing);
     if (!printer)
         return SpoolerState::NoJob;
