@@ -63,6 +63,8 @@ struct PrinterEntry {
     static PrinterEntry parse(std::string_view text);
     // The one in use; without a name when there is none.
     static PrinterEntry current();
+    // Until the program ends, in place of the profile's. Its name is enough; "" gives that of the profile back.
+    static void choose(std::string_view text);
     std::string text() const { return name + ',' + driver + ',' + port; }
 };
 

@@ -15,7 +15,9 @@ constexpr int printerPixelsPerInch = 300;
 constexpr int mostCopies = 99;
 
 struct Printer {
-    std::string name, port;
+    std::string name;
+    std::string queue;  // its name on the desktop
+    std::string port;
     bool isDefault = false;
     int borderPixels = 0;  // on each side
     DEVMODE defaults;

@@ -46,9 +46,10 @@ private:
         CheckDlgButton(window, settings_.dmOrientation == DMORIENT_LANDSCAPE ? landscape : portrait, true);
         SetDlgItemInt(window, copies, uint32_t(settings_.dmCopies), true);
         CheckDlgButton(window, colours, settings_.dmColor != DMCOLOR_MONOCHROME);
-        // It is the spooler that takes the colour out of texts and pictures.
+        // It is the spooler that makes copies, and takes the colour out of texts and pictures.
         const std::optional<Printer> printer = findPrinter(settings_.dmDeviceName);
-        EnableWindow(item(colours), printer && printer->port != filePort);
+        for (const Control each : {copies, colours})
+            EnableWindow(item(each), printer && printer->port != filePort);
     }
 
     void command(int id, int, LPARAM) override

@@ -141,7 +141,7 @@ int handToSpooler(const Document& document, const Sheet& sheet, HDC printer)
     QProcess spooler;
     spooler.start(
         "lp",
-        {"-d", qtText(sheet.printer.name), "-t", qtText(document.title), "-n",
+        {"-d", qtText(sheet.printer.queue), "-t", qtText(document.title), "-n",
          QString::number(std::clamp<int>(sheet.settings.dmCopies, 1, mostCopies)), "-o",
          QString("media=") + paperOf(sheet.settings).name, "-o", "print-scaling=none", "-o",
          sheet.settings.dmColor == DMCOLOR_MONOCHROME ? "print-color-mode=monochrome" : "print-color-mode=color"});

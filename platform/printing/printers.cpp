@@ -30,6 +30,8 @@ constexpr const char* spoolerPort = "SPOOL:";
 // As a printer has, so that headers keep off the edge of a file that is put on paper later.
 constexpr double fileBorderInches = 0.25;
 
+std::string chosenPrinter;
+
 Table<Printer, Kind::Printer>& openPrinters()
 {
     static Table<Printer, Kind::Printer> table;
@@ -38,7 +40,9 @@ Table<Printer, Kind::Printer>& openPrinters()
 
 Printer printerOf(const DesktopPrinter& described, const char* port)
 {
-    Printer printer{FromUtf8(described.name),
+    const std::string queue = FromUtf8(described.name);
+    Printer printer{port != filePort && sameLetters(queue, fileName) ? queue + " (spooler)" : queue,
+                    queue,
                     port,
                     described.isDefault,
                     int(std::ceil(described.borderInches * printerPixelsPerInch)),
@@ -89,7 +93,7 @@ std::vector<Printer> allPrinters()
     if (isAnsweredByTest())
         return printers;
     for (const DesktopPrinter& printer : desktopPrinters())
-        if (!sameLetters(printer.name, fileName) && printer.name.find_first_of(",=") == std::string::npos)
+        if (printer.name.find_first_of(",=") == std::string::npos)
             printers.push_back(printerOf(printer, spoolerPort));
     return printers;
 }
@@ -142,7 +146,16 @@ PrinterEntry PrinterEntry::parse(std::string_view text)
     return {take(), take(), std::string(text)};
 }
 
-PrinterEntry PrinterEntry::current() { return parse(GetProfileString("windows", "Device", "")); }
+PrinterEntry PrinterEntry::current()
+{
+    PrinterEntry entry = parse(chosenPrinter.empty() ? GetProfileString("windows", "Device", "") : chosenPrinter);
+    if (entry.port.empty())
+        if (const std::optional<Printer> printer = findPrinter(entry.name))
+            entry = {printer->name, printerDriver, printer->port};
+    return entry;
+}
+
+void PrinterEntry::choose(std::string_view text) { chosenPrinter = text; }
 
 std::vector<std::string> PrinterNames()
 {

@@ -67,8 +67,10 @@ void SetupDialog::command(int id, int notice)
     if (id != IDOK)
         return;
     const PrinterEntry current = PrinterEntry::current();
-    if (line && (line->printer.name != current.name || line->printer.port != current.port))
+    if (line && (line->printer.name != current.name || line->printer.port != current.port)) {
         WriteProfileString("windows", "Device", line->printer.text().c_str());
+        PrinterEntry::choose("");
+    }
     printerSettings = line ? line->settings : std::nullopt;
     EndDialog(window, 1);
 }

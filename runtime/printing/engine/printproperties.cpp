@@ -9,7 +9,6 @@
 #include "pcode/routinecalls.h"
 #include "platform/choose.h"
 #include "platform/control.h"
-#include "platform/settings.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/routines.h"
 #include "runtime/printing/inner/printdialogs.h"
@@ -26,7 +25,6 @@ namespace {
 using enum SystemProperty;
 
 constexpr Status negativeOrNoPrinter = Status::BufferTooSmall;
-constexpr size_t longestPrinterName = 260;
 
 std::optional<int> numberOf(SystemProperty property)
 {
@@ -92,8 +90,10 @@ VALUE valueOfProperty(SystemProperty property)
     }
     case PrinterConditions:
         return valueOfText(s.condition);
-    case PrinterName:
-        return valueOfText(GetProfileString("windows", "Device", "").substr(0, longestPrinterName));
+    case PrinterName: {
+        const PrinterEntry printer = PrinterEntry::current();
+        return valueOfText(printer.name.empty() ? "" : printer.text());
+    }
     case PrinterFields:
         return listOfFields([](const ReportField& field) { return valueOfText(field.name()); });
     case PrinterFieldWidths:
@@ -188,7 +188,6 @@ void setCondition(const std::string& text)
     settings.reportRange = text.empty() ? PageRange::ReportUnchosen : PageRange::ReportWithCondition;
 }
 
-// Later starts print there too.
 Status setPrinterName(const std::string& text)
 {
     if (!pcode::mayReach(pcode::Reach::Outside))
@@ -198,7 +197,8 @@ Status setPrinterName(const std::string& text)
         if (!DeleteDC(CreateIC(entry.driver.c_str(), entry.name.c_str(), entry.port.c_str(), nullptr)))
             return Status::BadValue;
     }
-    return WriteProfileString("windows", "Device", text.empty() ? nullptr : text.c_str()) ? Status::Ok : Status::Failed;
+    PrinterEntry::choose(text);
+    return Status::Ok;
 }
 
 std::vector<VALUE> itemsOf(VALUE list)
@@ -317,7 +317,7 @@ void PrinterSetProperty(STATUS* status, SystemProperty property, VALUE value)
     using namespace runtime;
     answer(status, [&]() -> Result<void> {
         if (property == PrinterName)
-            return setPrinterName(runtime::textOfValue(value).substr(0, longestPrinterName));
+            return setPrinterName(runtime::textOfValue(value));
         followCurrentBook();
         TRY(change(property, value));
         TRY(SavePrintSettings());
