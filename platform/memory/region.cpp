@@ -5,8 +5,8 @@
 //   are error numbers and offsets, and 0 is null.
 // - All other memory of the region may be read and written, also the rest of a
 //   block's last slot, so that a damaged 16-bit offset hits nothing foreign.
-// - Slots that nobody holds read as zeros. They take no memory, but for a few
-//   spare ones: a new page from the system costs more than clearing an old one.
+// - Slots that nobody holds read as zeros and take no memory. The search for new
+//   ones goes round the whole region, so a stale address is long no good one again.
 
 #include "common/poison.h"
 #include "platform/inner/memory.h"
@@ -17,10 +17,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <deque>
 #include <mutex>
 #include <sys/mman.h>
-#include <utility>
 
 namespace platform {
 
@@ -29,7 +27,6 @@ namespace {
 constexpr size_t regionBytes = size_t{1} << 32;
 constexpr size_t guardBytes = size_t{16} << 20;
 constexpr uint32_t slotCount = regionBytes / slotBytes;
-constexpr size_t sparesAtMost = 32, pageBytes = 4096;
 
 std::byte* mapRegion()
 {
@@ -56,14 +53,12 @@ std::byte* mapRegion()
 struct Slot {
     std::atomic<uint32_t> bytes = 0;  // asked for; 0 unless a run begins here
     std::atomic<uint32_t> first = 0;  // slot where the run begins that this one belongs to; 0: free
-    bool isMapped = false;            // reading it causes no fault
 };
 
 struct Slots {
     std::mutex lock;
     std::array<Slot, slotCount> slots;
-    uint32_t next = 1;            // where the search begins: behind the run given out last
-    std::deque<uint16_t> spares;  // free, with their pages; the oldest first
+    uint32_t next = 1;  // where the search begins: behind the run given out last
 };
 
 Slots& all()
@@ -106,18 +101,7 @@ void take(Slots& s, uint32_t first, uint32_t from, uint32_t count)
 {
     for (uint32_t i = from; i < from + count; i++)
         s.slots[i].first = first;
-    std::erase_if(s.spares, [&](uint16_t spare) { return s.slots[spare].first != 0; });
     unpoison(regionBase + size_t{from} * slotBytes, size_t{count} * slotBytes);
-}
-
-// Pages that were never written stay so, and take no memory.
-void clearUsedPages(std::byte* slot)
-{
-    static constexpr std::byte zeros[pageBytes] = {};
-    unpoison(slot, slotBytes);
-    for (std::byte* page = slot; page < slot + slotBytes; page += pageBytes)
-        if (std::memcmp(page, zeros, pageBytes) != 0)
-            std::memset(page, 0, pageBytes);
 }
 
 void giveBack(Slots& s, uint32_t from, uint32_t count)
@@ -125,17 +109,7 @@ void giveBack(Slots& s, uint32_t from, uint32_t count)
     if (count == 0)
         return;
     std::byte* const start = regionBase + size_t{from} * slotBytes;
-    if (count == 1 && s.spares.size() < sparesAtMost) {
-        // One call instead of a fault for each page that is looked at.
-        if (!std::exchange(s.slots[from].isMapped, true))
-            madvise(start, slotBytes, MADV_POPULATE_READ);
-        clearUsedPages(start);
-        s.spares.push_back(uint16_t(from));
-    } else {
-        madvise(start, size_t{count} * slotBytes, MADV_DONTNEED);
-        for (uint32_t i = from; i < from + count; i++)
-            s.slots[i].isMapped = false;
-    }
+    madvise(start, size_t{count} * slotBytes, MADV_DONTNEED);
     poison(start, size_t{count} * slotBytes);
     for (uint32_t i = from; i < from + count; i++)
         s.slots[i].first = s.slots[i].bytes = 0;
@@ -146,15 +120,12 @@ uint16_t allocate(Slots& s, size_t bytes)
     if (bytes == 0 || bytes > regionBytes - slotBytes)
         return 0;
     const uint32_t count = slotsFor(bytes);
-    // Some always wait, so that a stale address is not at once a good one again.
-    const bool takesSpare = count == 1 && s.spares.size() > sparesAtMost / 2;
-    const uint32_t first = takesSpare ? s.spares.front() : findFree(s, count);
+    const uint32_t first = findFree(s, count);
     if (first == 0)
         return 0;
     take(s, first, first, count);
     s.slots[first].bytes = uint32_t(bytes);
-    if (!takesSpare)
-        s.next = first + count < slotCount ? first + count : 1;
+    s.next = first + count < slotCount ? first + count : 1;
     return uint16_t(first);
 }
 

@@ -33,15 +33,19 @@ TEST_CASE("a slot keeps its place and contents while it grows, and is zeros when
     CHECK(SlotAlloc(10) != slot);  // freed numbers come last
 }
 
-TEST_CASE("a slot that is used again is all zeros")
+TEST_CASE("a freed slot waits until all others had their turn, and is all zeros then")
 {
-    for (int round = 0; round < 100; round++) {
-        const uint16_t slot = SlotAlloc(10);
-        const std::span bytes(static_cast<char*>(SlotAddress(slot)), slotBytes);
-        REQUIRE(std::ranges::count(bytes, 0) == slotBytes);
-        bytes[size_t(round) * 661] = bytes.back() = 'x';
+    const uint16_t first = SlotAlloc(10);
+    const std::span bytes(static_cast<char*>(SlotAddress(first)), slotBytes);
+    bytes[1] = bytes[30000] = bytes.back() = 'x';
+    int turns = 0;
+    for (uint16_t slot = first; turns == 0 || slot != first; turns++) {
         SlotFree(slot);
+        slot = SlotAlloc(10);
     }
+    CHECK(turns > 60000);
+    CHECK(std::ranges::count(bytes, 0) == slotBytes);
+    SlotFree(first);
 }
 
 TEST_CASE("a run that cannot grow in place moves with its contents")
