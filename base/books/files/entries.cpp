@@ -26,6 +26,8 @@
 #include "platform/download.h"
 #include "platform/file.h"
 
+#include <malloc.h>
+
 using namespace store;
 
 namespace {
@@ -87,6 +89,10 @@ void closeFile(BookEntry& book)
     // Whoever needs the book again fetches it again.
     if (PathIsURL(book.source.c_str()))
         DropDownloadedCopy(book.path);
+    // What thousands of pages have left would stay with the program.
+    constexpr size_t muchFree = size_t{4} << 20;
+    if (mallinfo2().fordblks > muchFree)
+        malloc_trim(0);
 }
 
 Result<void> openFile(BookEntry& book)
