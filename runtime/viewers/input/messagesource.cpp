@@ -181,8 +181,10 @@ int IdlePeekMessage(MSG* message)
     if (currentViewer().firstIdleSent && environment.frame == 0 && !isMonitored())
         runsBeforeTick = ScriptRunsEnded();
     *message = madeUp(currentViewer().hwndClient, WM_TIMER);
+    // Handlers of Idle are made for machines on which no sleep is shorter. A processor that wakes more often costs power.
+    constexpr int shortestSleep = 10;
     if (state.idleDelay >= 0)
-        Sleep(uint32_t(state.idleDelay));
+        Sleep(state.idleDelay ? uint32_t(std::max<int>(state.idleDelay, shortestSleep)) : 0);
     return 1;
 }
 
