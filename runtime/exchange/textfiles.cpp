@@ -62,7 +62,7 @@ struct TextFile {
     bool hasFailedToClose = false;
     bool isAtEnd = false;
     bool appends = true;  // wherever the end is by then: other readers may write into it, too
-    int64_t start = 0;  // of `ahead` or `unwritten`, in the file
+    int64_t start = 0;    // of `ahead` or `unwritten`, in the file
     std::string ahead{}, unwritten{};
     size_t taken = 0;                      // of `ahead`
     std::string lastName{}, lastFolder{};  // by which a script has found it, and what was current then
