@@ -1,6 +1,7 @@
 // Asking the user, and making him wait. While a script pauses no message is read.
 
 #include "base/model/answer.h"
+#include "base/model/store.h"
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "platform/process.h"
@@ -10,6 +11,8 @@
 #include "runtime/machine/errors.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/viewer.h"
 
 #include <algorithm>
 
@@ -32,15 +35,18 @@ VALUE answerOf(const Result<std::string>& prompt, VALUE whenCancelled)
     return text;
 }
 
-VALUE askText(const char* preset, const char* prompt)
+VALUE askFor(const ASKARGS& question)
 {
-    return answerOf(ask(AskPrompt, ASKARGS{.prompt = prompt, .answer = preset}), emptyValue);
+    // In front of the user's own page a question of a page from a URL would seem to be that one's.
+    const VIEWER* const active = isScriptFromAfar() ? ViewerFromWindow(GetFocus()) : nullptr;
+    if (active && !CdbIsBookRemote(active->pageRef))
+        return raiseError(SeverityNumber, ScriptError::NotForRemoteBook), emptyValue;
+    return answerOf(ask(AskPrompt, question), emptyValue);
 }
 
-VALUE askPassword(const char* prompt)
-{
-    return answerOf(ask(AskPrompt, ASKARGS{.prompt = prompt, .isPassword = true}), emptyValue);
-}
+VALUE askText(const char* preset, const char* prompt) { return askFor({.prompt = prompt, .answer = preset}); }
+
+VALUE askPassword(const char* prompt) { return askFor({.prompt = prompt, .isPassword = true}); }
 
 VALUE request(const char* third, const char* second, const char* first, const char* prompt)
 {

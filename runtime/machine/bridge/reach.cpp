@@ -94,6 +94,14 @@ bool isScriptFromAfar()
     return isFromAfar(runningCode);
 }
 
+bool isOnlyFromAfar()
+{
+    const auto isUsersOwn = [](const Call& call) {
+        return call.code && call.code != &ownCode && !call.code->isFromAfar;
+    };
+    return isScriptFromAfar() && std::ranges::none_of(openCalls(), isUsersOwn);
+}
+
 bool isTextFromAfar()
 {
     const bool isUsersOwn =
@@ -103,6 +111,7 @@ bool isTextFromAfar()
 
 void trustBooksFromAfar() { areBooksFromAfarTrusted = true; }
 bool trustsBooksFromAfar() { return areBooksFromAfarTrusted; }
+bool isOfUntrustedBook(VALUE object) { return !areBooksFromAfarTrusted && CdbIsBookRemote(object); }
 
 bool refusedInSecureMode()
 {

@@ -9,6 +9,7 @@
 #include "platform/transfer.h"
 #include "platform/wheel.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inner/input.h"
@@ -44,7 +45,10 @@ void gainFocus(VIEWER& viewer, HWND from)
         return;
     dispatchMouseEvent(viewer, MouseActivate);
 
+    bool wasTaken = false;
     if (VIEWER* const before = lastActiveViewer(); before != &viewer && !viewer.closed) {
+        // What the user types in his own book is not for a page from a URL that comes in between.
+        wasTaken = isOnlyFromAfar() && before && !CdbIsBookRemote(before->pageRef);
         activeBefore = toArg(before);
         setLastActiveViewer(&viewer);
         if (before)
@@ -52,7 +56,7 @@ void gainFocus(VIEWER& viewer, HWND from)
         if (!viewer.closed && !viewer.noPageYet)
             tellWindowChange(viewer, ScriptMessage::EnterWindow, from);
     }
-    if (viewer.noKeepFocus)
+    if (viewer.noKeepFocus || wasTaken)
         PostMessage(mainViewer().hwndClient, ShellGiveFocusBack, client, activeBefore);
 }
 
