@@ -21,6 +21,7 @@
 #include "runtime/books/printsettings.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
@@ -231,7 +232,9 @@ bool PutBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
     if (room != Status::Ok)
         return succeeded(Status::Failed);
     const std::string before = hadBook ? bookPathOf(viewer.bookRef) : "";
-    const bool keepMenu = hadBook && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);
+    // A menu from a URL could call by any name what it does to the user's own book.
+    const bool mayKeepMenu = hadBook && (!isOfUntrustedBook(viewer.bookRef) || CdbIsBookRemote(*wanted));
+    const bool keepMenu = mayKeepMenu && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);
     if (const CloseOutcome outcome = takeOldBookOut(*wanted, viewer); outcome != CloseOutcome::Closed)
         return outcome == CloseOutcome::Failed ? fallBackTo(before, viewer) : succeeded(Status::Failed);
 

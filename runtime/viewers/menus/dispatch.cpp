@@ -21,14 +21,12 @@ namespace {
 
 constexpr size_t longestCommandName = 60;
 
-// A book from a URL may call an item what it likes, and send away what is pasted into it. So that is the user's wish only
-// when the item says it.
-bool pastesUnawares(const ChosenItem& chosen)
+// A book from a URL may call an item what it likes, send away what is pasted into it, and get all rights by being saved. So
+// a command is the user's wish only when the item says it.
+bool isChosenUnawares(const ChosenItem& chosen)
 {
-    const ScriptMessage command{chosen.symbol};
-    const bool pastes = command == ScriptMessage::Paste || command == ScriptMessage::PasteSpecial;
     const VIEWER& receiver = lastActiveViewer() ? *lastActiveViewer() : currentViewer();
-    return pastes && !chosen.isOfSystem && lstrcmpi(chosen.captionName, nameOfCommand(chosen.symbol)) != 0
+    return !chosen.isOfSystem && lstrcmpi(chosen.captionName, nameOfCommand(chosen.symbol)) != 0
         && CdbIsBookRemote(receiver.bookRef);
 }
 
@@ -61,7 +59,7 @@ void runtime::tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& c
     const Replaced fromOutside(environment.idleLevel, environment.frame);
     const HeapSection kept(environment.heap);
     std::optional<OnBehalf> whose;
-    if (pastesUnawares(chosen))
+    if (isChosenUnawares(chosen))
         whose.emplace(OnBehalf::OfBookFromAfar);
     if (VALUE names[2]; newString(&environment, &names[0], chosen.captionName)
         && newString(&environment, &names[1], std::string_view(chosen.commandName).substr(0, longestCommandName)))
