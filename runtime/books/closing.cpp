@@ -18,6 +18,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/inplaceframe.h"
 #include "runtime/viewers/leaving.h"
 #include "runtime/viewers/needs.h"
@@ -47,6 +48,17 @@ bool settleBooks(MultiSave which)
 }
 
 void forgetAnswers() { ZaCdbMultiSave(false, MultiSave::OfModule); }
+
+// A window of a page that the user has left could wait for what he types elsewhere. Its scripts have had their say.
+const EndOfVisit closesWindows([] {
+    const Replaced untold(environment.noScripts, true);
+    for (VIEWER& viewer : Viewers(ViewersButMain)) {
+        if (viewer.closing || !isOfOtherServer(viewer.viewerRef) || !CdbIsBookRemote(viewer.bookRef))
+            continue;
+        answered = {&viewer, SaveAnswer::Discard};
+        destroyViewer(viewer);
+    }
+});
 
 // While scripts said goodbye to the user, the session has ended, and with it all that was to be closed.
 bool hasEndedMeanwhile() { return !mainViewer().instance; }

@@ -67,11 +67,14 @@ bool push(VALUE page)
     char name[longestPageName + 1] = "";
     if (!ZaCdbGetVALUEex(nullptr, page, Property::Name, name, sizeof name))
         return false;
-    if (entries.size() == mostEntries) {
-        entries.erase(entries.begin());
-        backPosition -= backPosition > 0;
+    const bool isFromAfar = CdbIsBookRemote(page);
+    // Of each kind: a book from a URL must not push out the pages to which the user wants to go back.
+    if (std::ranges::count(entries, isFromAfar, &Entry::isFromAfar) == mostEntries) {
+        const auto oldest = std::ranges::find(entries, isFromAfar, &Entry::isFromAfar);
+        backPosition -= oldest < entries.begin() + ptrdiff_t(backPosition);
+        entries.erase(oldest);
     }
-    entries.push_back({bookPathOf(page), query.layerId, query.layerIndex, name, CdbIsBookRemote(page) != 0});
+    entries.push_back({bookPathOf(page), query.layerId, query.layerIndex, name, isFromAfar});
     return true;
 }
 

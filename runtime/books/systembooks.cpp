@@ -254,7 +254,7 @@ bool BoundSystemBooksChanged(uint32_t flags)
 {
     if (!(flags & addBoundSystemBooks))
         return true;
-    isVisited();
+    noticeLeaving();
     const std::optional<Names> names = withBoundBooks(givenNames);
     if (names == activeNames || (names && activate(OfUser, Names(givenNames), *names)))
         return true;

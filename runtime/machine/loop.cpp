@@ -74,6 +74,8 @@ IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_
     env.stack = sp;
     runningCode = code;
     giveTurnTo(code->isFromAfar);
+    if (topCall <= lastLeft) [[unlikely]]
+        endIfLeft(*code);
 }
 
 // Room in a record that a frame variable points to. Scripts may only name

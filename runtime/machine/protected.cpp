@@ -48,6 +48,7 @@ public:
         if (!record.previous)
             nativeTop = here;
         fits_ = nativeTop - here < nativeRoom;
+        lastLeft = std::min<const Call*>(lastLeft, topCall);
     }
 
     ~ProtectedCall() { restore(); }

@@ -2,11 +2,16 @@
 // or start beyond their books belongs to the visit and ends with it, and the user's own scripts notice none of it. They
 // keep their system variables, and their settings: all that is a member of ScriptSettings or ReaderSettings.
 //
+// The user leaves when the last such book goes from the screen, and when the main window gets a book of his own or one of
+// another server. Windows and clips of the books that he leaves are closed then, and scripts of theirs that still run end
+// as soon as they want something.
+//
 // Who keeps something of scripts for later, or sets something that lies elsewhere, says how it ends:
 //
 //     const EndOfVisit ends([] { std::erase_if(waiting, isFromAfar); });
 #pragma once
 
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 
 #include <utility>
@@ -19,18 +24,37 @@ struct EndOfVisit {
     explicit EndOfVisit(void (*end)());
 };
 
-// Whether there is one. The last such book may have gone since somebody asked last: then the visit ends here.
-bool isVisited();
+// The visit ends here if the user has left since somebody asked last.
+void noticeLeaving();
 void endVisit();
+
+// Those that run now end as soon as they want something.
+void endScriptsFromAfar();
 
 // The user may save this book from a URL as his own: as long as it is on show, the visit goes on for it.
 void continueVisitFor(VALUE book);
 // Of a book from a URL, or of such a copy.
 bool isOfVisit(VALUE object);
+// Of a book from a URL, while the main window shows one of the user's own or of another server.
+bool isOfOtherServer(VALUE object);
+
+extern unsigned visitsLeft;
+
+// What a script has begun. It is over when it was one from afar, and the user has left.
+class BegunByScript {
+public:
+    bool isOver() const { return isFromAfar_ && visit_ != visitsLeft; }
+
+private:
+    bool isFromAfar_ = isScriptFromAfar();
+    unsigned visit_ = visitsLeft;
+};
 
 // A script from afar is about to change settings. Until then they are the user's, as he has them.
 void keepSettingsApart();
 const ReaderSettings& settingsOf(bool visit);
+// Whether sysError tells what went wrong before a script from afar came to its turn. It may name files.
+bool isErrorOfUser();
 
 // Whose settings are in force: the running script's, and what the system does by itself has those of the page on show.
 extern bool isTurnOfVisit;

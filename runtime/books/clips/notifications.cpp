@@ -53,7 +53,7 @@ void ClipNotifyProc(MediaCommand command, RequestState state, MPMEDIA media, uin
         return;
     if ((command == MediaCommand::Stop || command == MediaCommand::Suspend) && isAtRest(media))
         ClipDetachStage(media, Stage::Keep);
-    if (record->notify)
+    if (record->notify && !record->request.isOver())
         tellListener(*record, command, state);
     OpenClip* const row = findOpenClip(media);
     if (!row)

@@ -8,6 +8,7 @@
 #include "base/model/store.h"
 #include "base/store/objectvalues.h"
 #include "runtime/books/clipcommands.h"
+#include "runtime/shared/visit.h"
 
 #include <span>
 #include <vector>
@@ -30,6 +31,7 @@ struct CLIPNOTIFYREC {
     bool isStep = false;
     uint32_t autoClose = 0;
     Reference book{CdbRefVALUE(bookOfResource(clip))};  // its number must outlast the clip's row
+    BegunByScript request{};
 };
 
 // table.cpp

@@ -78,6 +78,8 @@ template<auto field> constexpr SystemAccess kept(S property)
             }};
 }
 
+constexpr SystemAccess lastError = kept<&Environment::sysError>(SysError);
+
 constexpr SystemAccess properties[] = {
     number<&I::country>(SysICountry),
     number<&I::currencyDigits>(SysICurrDigits),
@@ -103,7 +105,8 @@ constexpr SystemAccess properties[] = {
     kept<&Environment::dateFormat>(SysDateFormat),
     kept<&Environment::timeFormat>(SysTimeFormat),
     kept<&Environment::numberFormat>(SysNumberFormat),
-    kept<&Environment::sysError>(SysError),
+    {SysError, [](S property) -> ARG { return isErrorOfUser() ? textValue("").word : lastError.get(property); },
+     lastError.set},
 };
 
 }

@@ -4,11 +4,15 @@
 
 #include "base/model/store.h"
 #include "base/value/value.h"
+#include "common/urls.h"
+#include "pcode/property.h"
+#include "platform/text.h"
 #include "runtime/machine/collect.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/machine/variables.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 
 #include <optional>
@@ -25,6 +29,8 @@ std::vector<void (*)()>& allEnds()
 
 // Its scripts have run since the last one ended.
 bool hasBegun = false;
+// Whose book the main window shows; "": the user's own.
+std::string serverOnMain;
 Reference ownCopy;
 
 INTLPACKET& country()
@@ -54,27 +60,62 @@ struct Settings {
 // Those of the side whose turn it isn't. None: both have the same.
 std::optional<Settings> others;
 
+// The last one before its turn. Only compared: it may have gone.
+VALUE errorOfUser = emptyValue;
+
 const Roots ofOthers([](const KeepValue& keep) {
     if (others)
         for (const VALUE format : {others->dateFormat, others->timeFormat, others->ofScripts.numberFormat})
             keep(format);
 });
 
+std::string serverOf(VALUE object)
+{
+    if (!CdbIsBookRemote(object))
+        return "";
+    const Result<Reference> book = askReference(CdbBookOfVALUE, object);
+    const auto found = book ? quietlyGet(**book, Property::BookURL, &environment) : std::nullopt;
+    if (!found)
+        return "";
+    const std::string url = withoutLogin(std::string(textOf(&environment, valueIn(*found))));
+    VALUEfree(&environment, valueIn(*found));
+    const size_t start = url.find("//") == url.npos ? 0 : url.find("//") + 2;
+    return CharLower(url.substr(start, url.find_first_of("/?#", start) - start));
+}
+
+bool isAnyOnShow()
+{
+    if (isOfVisit(mainViewer().bookRef))
+        return true;
+    for (const VIEWER& viewer : Viewers(ViewersVisible))
+        if (isOfVisit(viewer.bookRef))
+            return true;
+    return false;
+}
+
 }
 
 bool isTurnOfVisit = false;
-unsigned visitsEnded = 0;
+unsigned visitsEnded = 0, visitsLeft = 0;
+const Call* lastLeft = calls;
 
 EndOfVisit::EndOfVisit(void (*end)()) { allEnds().push_back(end); }
 
-bool isVisited()
+void noticeLeaving()
 {
-    bool isOn = isOfVisit(mainViewer().bookRef);
-    for (const VIEWER& viewer : Viewers(ViewersVisible))
-        isOn = isOn || isOfVisit(viewer.bookRef);
-    if (!isOn && hasBegun)
-        endVisit();
-    return isOn;
+    const VALUE main = mainViewer().bookRef;
+    // While books change it has none.
+    if (main == noValue)
+        return;
+    const bool isSaved = ownCopy && CdbSameVALUEP(main, *ownCopy, Same::Book);
+    const std::string server = isSaved ? serverOnMain : serverOf(main);
+    const bool isElsewhere = server != std::exchange(serverOnMain, server);
+    if (!hasBegun || (!isElsewhere && isAnyOnShow()))
+        return;
+    endScriptsFromAfar();
+    visitsLeft++;
+    endVisit();
+    giveTurnTo(CdbIsBookRemote(environment.currentPage));
 }
 
 void endVisit()
@@ -101,6 +142,17 @@ bool isOfVisit(VALUE object)
     return CdbIsBookRemote(object) || (ownCopy && CdbSameVALUEP(object, *ownCopy, Same::Book));
 }
 
+bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOf(object) != serverOnMain; }
+
+void endScriptsFromAfar() { lastLeft = topCall; }
+
+void endIfLeft(const Code& running)
+{
+    if (&running != &ownCode && running.isFromAfar)
+        AbortToCurrentRecord();
+    lastLeft = topCall - 1;  // all above has returned
+}
+
 void keepSettingsApart()
 {
     if (others || !isTurnOfVisit)
@@ -111,6 +163,8 @@ void keepSettingsApart()
             *format = emptyValue;
 }
 
+bool isErrorOfUser() { return isTurnOfVisit && environment.sysError == errorOfUser; }
+
 const ReaderSettings& settingsOf(bool visit) { return others && visit != isTurnOfVisit ? others->ofReader : state; }
 
 void changeTurn()
@@ -120,6 +174,8 @@ void changeTurn()
     isTurnOfVisit = !isTurnOfVisit;
     ownCode.isFromAfar = isTurnOfVisit;
     hasBegun |= isTurnOfVisit;
+    if (isTurnOfVisit)
+        errorOfUser = environment.sysError;
     if (others)
         others->swapWithThoseInForce();
 }

@@ -9,7 +9,6 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
 
-#include <array>
 #include <bit>
 #include <span>
 
@@ -31,6 +30,10 @@ extern Call calls[callLimit];
 extern Call* topCall;  // the newest one
 
 inline std::span<const Call> openCalls() { return {calls, size_t(topCall - calls) + 1}; }
+
+// The scripts from afar up to this call ran when the user left them (visit.h).
+extern const Call* lastLeft;
+void endIfLeft(const Code& running);
 
 extern Code* runningCode;      // up to date whenever native code runs
 extern double floatingResult;  // of the last routine or linked function that answered one
@@ -159,12 +162,12 @@ inline KnownHandler& knownHandler(const Instruction* sender, uint64_t objects)
 // Instructions name a system variable by a number that its name keeps for good. 0: it has none.
 uint16_t numberOfVariable(std::string_view name);
 // Where they lie, as far as instructions have asked: those of this machine's scripts, and those of scripts from afar.
-extern std::array<VALUE*, 2> knownVariables[INT16_MAX];
+extern VALUE* knownVariables[2][INT16_MAX];
 VALUE* learnVariable(uint16_t number, bool isFromAfar);
 // Null: there is none of that name yet. The instruction has the place of its key in b, and the number in c.
 inline VALUE* findVariable(Instruction user, const Code& code)
 {
-    VALUE* const known = knownVariables[uint16_t(user.c())][code.isFromAfar];
+    VALUE* const known = knownVariables[code.isFromAfar][uint16_t(user.c())];
     return known ? known : learnVariable(uint16_t(user.c()), code.isFromAfar);
 }
 

@@ -154,7 +154,7 @@ int IdlePeekMessage(MSG* message)
         return 1;
     }
     for (;;) {
-        isVisited();
+        noticeLeaving();
         for (size_t calls = DeferredCalls(DeferredQueue::BeforeNextMessage); calls > 0; calls--)
             RunOneDeferred(DeferredQueue::BeforeNextMessage);
         if (PeekMessage(message, 0, 0, 0, PM_REMOVE)) {
