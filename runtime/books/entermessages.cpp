@@ -11,6 +11,7 @@
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/leaving.h"
 #include "runtime/viewers/viewerprops.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -29,6 +30,10 @@ bool endEditing(const VIEWER& viewer)
 }
 
 bool mustGo(const VIEWER& viewer) { return readerLeaves || viewer.closing; }
+
+// A book from a URL has asked whether the user wants to stay, and kept him. It doesn't a second time.
+bool hasKeptUser = false;
+const EndOfVisit forgets([] { hasKeptUser = false; });
 
 bool leaveBook(VIEWER& viewer)
 {
@@ -69,10 +74,13 @@ bool sendViewerMessage(ScriptMessage message, VIEWER& viewer)
 bool mayLeave(VALUE left, ScriptMessage message, VIEWER& viewer)
 {
     const uint32_t questions = questionsAsked, errors = errorBoxesShown, moves = movesGivenUp;
+    const bool isUntrusted = isOfUntrustedBook(left);
     if (tellLeaving(left, message, [&] { return sendViewerMessage(message, viewer); }) || viewer.closing)
         return true;
     const bool hasSaidNo = questionsAsked != questions && errorBoxesShown == errors && movesGivenUp == moves;
-    return readerLeaves && !hasSaidNo;
+    if (!readerLeaves || !hasSaidNo)
+        return readerLeaves;
+    return isUntrusted && std::exchange(hasKeptUser, true);
 }
 
 bool sendLeaveSeries(Reach reach, VIEWER& viewer)

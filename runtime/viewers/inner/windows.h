@@ -35,6 +35,9 @@ std::optional<LRESULT> answerRegisteredMessage(const FrameMessage& message);
 std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& viewer);
 std::optional<LRESULT> answerFramePainting(const FrameMessage& message, VIEWER& viewer);
 
+// A book from a URL may have hidden all.
+void leaveNobodyWithoutWindow();
+
 // A notice that comes by window message is for the viewer that receives it.
 LRESULT answerStoreCallBack(const CallBackRequest& request, const VIEWER& viewer);
 

@@ -101,6 +101,7 @@ void tidyUp()
             CollectRuntimeGarbage();
         while (taskWindowsAreDisabled())
             EnableTaskWindows(0, true);
+        leaveNobodyWithoutWindow();
         ReleaseClosedViewers();
     }
     VIEWER& main = mainViewer();

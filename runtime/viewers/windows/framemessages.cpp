@@ -16,6 +16,7 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/framestyles.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/input.h"
@@ -249,6 +250,13 @@ LRESULT systemCommand(const FrameMessage& message, VIEWER& viewer)
     if (scriptsListen() && (comesBack || (command == SC_MINIMIZE && !minimised)))
         tellObject(currentViewer(), environment.currentPage, ScriptMessage::WindowShown, {logicalValue(comesBack)});
 
+    // A page from a URL has no say: it could keep the user for ever.
+    if (command == SC_CLOSE && isOfUntrustedBook(viewer.pageRef)) {
+        endScriptsFromAfar();
+        state.exitRequested = true;
+        PostMessage(state.mainFrame, WM_NULL, 0, 0);
+        return 0;
+    }
     if (command == SC_CLOSE) {
         DispatchMenuCommand(viewer, uint16_t(ScriptMessage::Exit), CommandSource::Direct);
         return 0;

@@ -7,11 +7,23 @@
 #include "platform/input.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
+#include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/viewerprops.h"
 
-using runtime::state;
+using namespace runtime;
 
 namespace {
+
+// By a script from afar. The user could neither go on nor end the reader.
+bool isMainWindowHidden = false;
+
+void showMainWindow()
+{
+    if (std::exchange(isMainWindowHidden, false))
+        ViewerShowActivate(mainViewer(), ShowFrame::ShowAndActivate);
+}
+const EndOfVisit comesBack(showMainWindow);
 
 void showInState(HWND frame, ViewerState wanted, bool activate)
 {
@@ -36,6 +48,8 @@ void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
 {
     const HWND frame = viewer.hwndFrame;
     const bool activate = how == ShowFrame::ShowAndActivate;
+    if (isMainViewer(viewer))
+        isMainWindowHidden = how == ShowFrame::Hide && isScriptFromAfar();
     viewer.pending.visibility.reset();
     // A child viewer shows in front of the others, and of the films on the page.
     if (how != ShowFrame::Hide && GetWindowLong(frame, GWL_STYLE) & WS_CHILD && !IsWindowVisible(frame))
@@ -50,6 +64,13 @@ void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
     }
     if (state.launched && state.hostWindow && GetParent(frame) == state.hostWindow)
         InvalidateRect(state.hostWindow, nullptr, true);
+}
+
+void runtime::leaveNobodyWithoutWindow()
+{
+    uint16_t first = 0;
+    if (isMainWindowHidden && !NextViewer(&first, ViewersVisible))
+        showMainWindow();
 }
 
 void HideViewersOnDeactivate(bool activated)
