@@ -27,3 +27,8 @@ uint32_t FormatOnClipboard(uint32_t format)
     const BookEntry* const book = BookFindByNumber(storeContext.file);
     return FormatOnClipboard(format, book && book->isRemote);
 }
+
+bool AreScriptsLeftBehind(const BookEntry& from, const BookEntry& to)
+{
+    return from.isRemote && !to.isRemote && !bookTrust.trustsBooksFromAfar();
+}

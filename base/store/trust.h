@@ -26,4 +26,9 @@ uint32_t FormatOnClipboard(uint32_t format, bool isBookRemote);
 // For the current book.
 uint32_t FormatOnClipboard(uint32_t format);
 
+// Whether pages and objects that are copied from one book into the other come without their scripts: these would have more
+// rights there.
+struct BookEntry;
+bool AreScriptsLeftBehind(const BookEntry& from, const BookEntry& to);
+
 #pragma GCC visibility pop

@@ -3,6 +3,7 @@
 
 #include "base/authoring/objectcopies.h"
 
+#include "base/authoring/inner/elements.h"
 #include "base/authoring/inner/newcomers.h"
 #include "base/display/damage.h"
 #include "base/display/paint.h"
@@ -19,9 +20,11 @@
 #include "base/model/records.h"
 #include "base/model/viewer.h"
 #include "base/model/widgetlists.h"
+#include "base/store/trust.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "base/value/value.h"
+#include "common/guards.h"
 #include "generated/scripterror.h"
 #include "pcode/property.h"
 
@@ -82,8 +85,11 @@ bool isDrawn(VALUE reference)
     return kindOf(reference) == KindCdbGraphic && !isHotword(reference) && !isViewer(reference);
 }
 
-Result<GlobalBlock> streamOf(VALUE reference)
+Result<GlobalBlock> streamOf(VALUE reference, VALUE destination)
 {
+    const BookEntry* const from = BookEntryOfVALUE(reference);
+    const BookEntry* const to = BookEntryOfVALUE(destination);
+    const Replaced left(areScriptsLeftBehind, from && to && AreScriptsLeftBehind(*from, *to));
     const Entered source(reference);
     TRY(source.status());
     const OP records[] = {source.record()};
@@ -112,7 +118,7 @@ Result<VALUE> insertObject(const Entered& target, HGLOBAL block, int offset)
 
 Result<VALUE> copy(VALUE object, VALUE destination, int offset)
 {
-    TRY_SET(const GlobalBlock block, streamOf(object));
+    TRY_SET(const GlobalBlock block, streamOf(object, destination));
     const Entered target(destination);
     TRY(target.status());
     if (isPage(object)) {
@@ -230,7 +236,7 @@ Result<int> copyProperties(VALUE source, VALUE destination)
         return Status::NoSuchPage;
     if (!isDrawn(destination))
         return Status::CannotDetach;
-    TRY_SET(const GlobalBlock block, streamOf(source));
+    TRY_SET(const GlobalBlock block, streamOf(source, destination));
     const Entered target(destination);
     TRY(target.status());
     if (wwIsInMidChange(target.record()))

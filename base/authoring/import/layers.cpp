@@ -165,6 +165,10 @@ void Import::settleReferences(OP layer)
 Status Import::copyResources(const ResourcePlaces& places)
 {
     for (const ResourcePlace& place : places) {
+        if (place.type == ResourceType::SharedScript && leavesScripts_) {
+            *place.storedId = 0;
+            continue;
+        }
         RESREF original;
         TRY(ask(ResMgrMakeRef, source.file, place.type, *place.storedId, &original));
         // One that the target had before stays, used or not.
@@ -203,6 +207,13 @@ Status Import::copyFontsOfText(OP block)
 
 Status Import::copyScript(OP original, OP copy, Stored<uint16_t>& script, uint8_t form)
 {
+    if (script != 0 && leavesScripts_) {
+        if (ScriptStorage(form) == ScriptStorage::Near)
+            CdbRemoveObjScript(copy, ScriptPlace::of(script, form));
+        script = 0;
+        (isLayer(copy) ? layerOf(copy).scriptForm : scriptedOf(copy).scriptForm) = 0;
+        return Status::Ok;
+    }
     // A short one has come with the segment.
     if (script == 0 || ScriptStorage(form) != ScriptStorage::Records)
         return Status::Ok;

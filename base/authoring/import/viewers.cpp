@@ -106,7 +106,7 @@ Status Import::copyViewer(OP viewer)
             }
     TRY(copyUserProperties(*copy, original));
     noteCopy(ObjectClass::Viewer, original.id, copy->id);
-    if (original.script != 0) {
+    if (original.script != 0 && !leavesScripts_) {
         TRY_SET(const ScriptPlace place,
                 ask(CdbCopyObjScript, copy, viewer, ScriptPlace::of(original.script, original.scriptForm)));
         copy->script = place.handle;
@@ -115,7 +115,7 @@ Status Import::copyViewer(OP viewer)
     for (const Property property : {Property::Icon, Property::MenuBar, Property::SharedScript}) {
         RESREF resource;
         TRY(getProperty(viewer, property, &resource));
-        if (resource.book != 0)
+        if (resource.book != 0 && (property != Property::SharedScript || !leavesScripts_))
             TRY(setProperty(copy, property, &resource));
     }
     return Status::Ok;

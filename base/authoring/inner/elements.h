@@ -37,6 +37,9 @@ Result<FontId> readFont(XFERSTREAM* stream);
 Status writeHeldResource(XFERSTREAM* stream, ResourceType type, uint16_t storedId);
 Result<uint16_t> readHeldResource(XFERSTREAM* stream, ResourceType type, uint16_t oldStoredId);
 
+// What is written now comes without.
+extern bool areScriptsLeftBehind;
+
 // Of a layer or viewer that has the block for one.
 Status writeSharedScript(XFERSTREAM* stream, OP record, uint16_t block);
 Status readSharedScript(XFERSTREAM* stream, OP record, Stored<uint16_t>& block);

@@ -6,6 +6,7 @@
 #include "base/model/fonts.h"
 #include "base/model/loaded.h"
 #include "base/model/storedreferences.h"
+#include "base/store/trust.h"
 #include "common/stored.h"
 
 #include <functional>
@@ -47,6 +48,7 @@ private:
 
     void settle(OP owner, Stored<uint16_t>& userProperties, const std::string& ownBook) const;
 
+    const bool leavesScripts_ = AreScriptsLeftBehind(source, target);
     std::map<StoredReference::Part, uint32_t> copies_;
     std::vector<std::function<void()>> undo_;
     RESREMAP resources_;

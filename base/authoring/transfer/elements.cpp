@@ -40,6 +40,8 @@ Status writeRare(XFERSTREAM* stream, OP object)
         return Status::Damaged;
     RareData rare{};
     std::memcpy(static_cast<void*>(&rare), stored, GraphicRareSize(stored->version));
+    if (areScriptsLeftBehind)
+        rare.sharedScriptId = 0;
     TRY(written(XferWriteBlock(stream, &rare, GraphicRareSize(rare.version))));
     for (const auto [type, storedId] : rareResources)
         TRY(writeHeldResource(stream, ResourceType((rare.*type).get()), rare.*storedId));
@@ -66,6 +68,8 @@ Status readRare(XFERSTREAM* stream, OP object)
 }
 
 namespace graphics {
+
+bool areScriptsLeftBehind = false;
 
 Result<GlobalBlock> writeStream(const std::function<Status(XFERSTREAM*)>& work)
 {
@@ -174,9 +178,12 @@ Result<uint16_t> readHeldResource(XFERSTREAM* stream, ResourceType type, uint16_
 
 Status writeSharedScript(XFERSTREAM* stream, OP record, uint16_t block)
 {
-    TRY_SET(const StoredResourceRef* const held, storedNear<StoredResourceRef>(record, block));
-    TRY(written(XferWriteBlock(stream, held, sizeof *held)));
-    return writeHeldResource(stream, held->type, held->storedId);
+    TRY_SET(const StoredResourceRef* const stored, storedNear<StoredResourceRef>(record, block));
+    StoredResourceRef held = *stored;
+    if (areScriptsLeftBehind)
+        held.storedId = 0;
+    TRY(written(XferWriteBlock(stream, &held, sizeof held)));
+    return writeHeldResource(stream, held.type, held.storedId);
 }
 
 Status readSharedScript(XFERSTREAM* stream, OP record, Stored<uint16_t>& block)
@@ -193,7 +200,8 @@ Status readSharedScript(XFERSTREAM* stream, OP record, Stored<uint16_t>& block)
 
 template<class Record> Status writeScriptAndProperties(XFERSTREAM* stream, Record& record)
 {
-    TRY(ask(CdbWriteObjScriptToStream, stream, &record, ScriptPlace::of(record.script, record.scriptForm)));
+    const ScriptPlace script = areScriptsLeftBehind ? ScriptPlace() : ScriptPlace::of(record.script, record.scriptForm);
+    TRY(ask(CdbWriteObjScriptToStream, stream, &record, script));
     return written(UserPropWriteStream(stream, &record, record.userProperties));
 }
 

@@ -95,20 +95,21 @@ VALUE redeclareArray(VALUE current, uint16_t type, uint16_t count, const uint32_
 
 // Elements
 
-// Whether the array has raw elements of that size.
-bool holds(VALUE array, size_t size)
+// Whether the array has raw elements of that size, and for reading some at all.
+bool holds(VALUE array, size_t size, bool reads)
 {
     ARRAYINFO info;
     if (!ValueArrayInfo(&environment, array, &info))
         return false;
-    return (info.elementSize == size && !info.valueElements) || refuse(ScriptError::ArrayDoesNotMatch);
+    return (info.elementSize == size && !info.valueElements && !(reads && info.sizes[0] == 0))
+        || refuse(ScriptError::ArrayDoesNotMatch);
 }
 
 template<class T> T getElement(VALUE array, uint16_t count, const uint32_t* words)
 {
     const Words indexes(count, words);
     T element{};
-    if (holds(array, sizeof element))
+    if (holds(array, sizeof element, true))
         ValueArrayGet(&environment, &element, array, indexes.count, indexes.data());
     return element;
 }
@@ -116,7 +117,7 @@ template<class T> T getElement(VALUE array, uint16_t count, const uint32_t* word
 template<class T> void setElement(VALUE array, T element, uint16_t count, const uint32_t* words)
 {
     const Words indexes(count, words);
-    if (holds(array, sizeof element))
+    if (holds(array, sizeof element, false))
         ValueArraySet(&environment, array, indexes.size(), indexes.data(), &element);
 }
 
@@ -130,7 +131,13 @@ VALUE getValue(VALUE array, uint16_t count, const uint32_t* words)
 {
     const Words indexes(count, words);
     VALUE element;
-    return ValueArrayGetValue(&environment, &element, array, indexes.count, indexes.data()) ? element : emptyValue;
+    if (findArrayElement(&environment, array, sizeof element, indexes.size(), indexes.data()))
+        return ValueArrayGetValue(&environment, &element, array, indexes.count, indexes.data()) ? element : emptyValue;
+    ARRAYINFO info;
+    if (!ValueArrayInfo(&environment, array, &info) || (info.sizes[0] == 0 && !refuse(ScriptError::ArrayDoesNotMatch))
+        || !ValueArrayGetValue(&environment, &element, array, indexes.count, indexes.data()))
+        return emptyValue;
+    return element;
 }
 
 void setValue(VALUE array, VALUE element, uint16_t count, const uint32_t* words)
