@@ -29,8 +29,8 @@ std::vector<void (*)()>& allEnds()
 
 // Its scripts have run since the last one ended.
 bool hasBegun = false;
-// Whose book the main window shows; "": the user's own.
-std::string serverOnMain;
+// Whose book the main window shows; "": the user's own. Nothing: nobody has looked yet, and a first book from a URL has run.
+std::optional<std::string> serverOnMain;
 Reference ownCopy;
 
 INTLPACKET& country()
@@ -108,8 +108,8 @@ void noticeLeaving()
     if (main == noValue)
         return;
     const bool isSaved = ownCopy && CdbSameVALUEP(main, *ownCopy, Same::Book);
-    const std::string server = isSaved ? serverOnMain : serverOf(main);
-    const bool isElsewhere = server != std::exchange(serverOnMain, server);
+    const std::string server = isSaved ? *serverOnMain : serverOf(main);
+    const bool isElsewhere = std::exchange(serverOnMain, server).value_or(server) != server;
     if (!hasBegun || (!isElsewhere && isAnyOnShow()))
         return;
     endScriptsFromAfar();
