@@ -11,6 +11,18 @@ namespace platform {
 // set, while others are reading it, or when this user may not write it. Others may only read it from then on.
 bool TakeForWriting(HANDLE file);
 
+// For as long as it lives nobody copies the file: what changes in several steps is whole only at the end.
+class FileChange {
+public:
+    explicit FileChange(HANDLE file);
+    ~FileChange();
+    FileChange(const FileChange&) = delete;
+    FileChange& operator=(const FileChange&) = delete;
+
+private:
+    const HANDLE file_;
+};
+
 #pragma GCC visibility pop
 
 }

@@ -16,6 +16,7 @@
 #include "base/objfile/file.h"
 #include "platform/companionfile.h"
 #include "platform/file.h"
+#include "platform/filesharing.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -171,6 +172,7 @@ Result<void> putBack(SummedFile& file, const RollbackHeader& header, HANDLE book
 {
     if (SetFilePointer(file.handle(), storedSize<RollbackHeader>(), FILE_BEGIN) < 0)
         return Status::ReadFailed;
+    const FileChange change(book);
     HandleFile target(book);
     const auto write = [&](uint32_t position, std::span<const std::byte> piece) {
         return bool(target.write(position, piece.data(), uint32_t(piece.size())));

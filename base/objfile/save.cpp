@@ -12,6 +12,7 @@
 #include "base/objfile/stubs.h"
 #include "common/guards.h"
 #include "platform/file.h"
+#include "platform/filesharing.h"
 #include "platform/process.h"
 
 #include <algorithm>
@@ -92,6 +93,7 @@ public:
             TRY((this->*step)());
         makeHeader();
         TRY(keepWhatGoes());
+        const FileChange change(book_.file);
         Result<void> done = Status::NoMemory;
         try {
             done = writeAll();

@@ -272,7 +272,7 @@ bool CopyFile(std::string_view from, std::string_view to, bool failIfExists)
     if (reader == INVALID_HANDLE_VALUE)
         return false;
     const bool free = !SameFile(from, to) || fail(ERROR_SHARING_VIOLATION);
-    const bool copied = free && isFree(target) && copyNative(source, target, failIfExists);
+    const bool copied = free && isFree(target) && holdStill(reader) && copyNative(source, target, failIfExists);
     const uint32_t reason = GetLastError();
     CloseHandle(reader);
     SetLastError(reason);

@@ -42,7 +42,7 @@ bool fail(uint32_t error)
 
 // One byte for each thing that an opener does or doesn't let others do.
 constexpr int64_t sharesStart = INT64_MAX - 4096;
-enum ShareByte { Reads, Writes, DeniesReading, DeniesWriting, ShareBytes };
+enum ShareByte { Reads, Writes, DeniesReading, DeniesWriting, ShareBytes, Changes = ShareBytes };
 
 struct flock shareLock(int type, int first, int count)
 {
@@ -90,6 +90,18 @@ bool takeShares(int descriptor, uint32_t access, uint32_t share)
             std::this_thread::sleep_for(std::chrono::microseconds(200 + (getpid() * 7 + descriptor) % 8 * 150));
     }
     return false;
+}
+
+// Changes in several steps and copies wait for each other. Whoever takes longer has been stopped.
+bool lockChanges(int descriptor, int type)
+{
+    for (int attempt = 0; attempt < 1000; attempt++) {
+        struct flock lock = shareLock(type, Changes, 1);
+        if (fcntl(descriptor, F_OFD_SETLK, &lock) == 0 || (errno != EAGAIN && errno != EACCES))
+            return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return fail(ERROR_SHARING_VIOLATION);
 }
 
 // Bytes that files may still grow by in a test; negative: as many as fit.
@@ -254,6 +266,24 @@ bool TakeForWriting(HANDLE file)
         return fail(ErrorOf(errno));
     opened->access = again.access.load();
     return true;
+}
+
+FileChange::FileChange(HANDLE file) : file_(file)
+{
+    if (const auto opened = findFile(file))
+        lockChanges(opened->descriptor, F_WRLCK);
+}
+
+FileChange::~FileChange()
+{
+    if (const auto opened = findFile(file_))
+        lockChanges(opened->descriptor, F_UNLCK);
+}
+
+bool holdStill(HANDLE file)
+{
+    const auto opened = findFile(file);
+    return opened && lockChanges(opened->descriptor, F_RDLCK);
 }
 
 bool ReadFile(HANDLE file, void* buffer, uint32_t bytes, uint32_t* done)

@@ -28,6 +28,9 @@ struct OpenedFile {
 std::shared_ptr<OpenedFile> findFile(HANDLE file);
 HANDLE keepFile(std::shared_ptr<OpenedFile> file);
 
+// Nobody changes the file in several steps until it is closed. False, with the last error set, when somebody does.
+bool holdStill(HANDLE file);
+
 // False, with the last error set, when not everything was written. Nothing is
 // changed when a gap before the position doesn't fit on the disk.
 bool writeAt(int descriptor, const void* bytes, size_t count, int64_t position, size_t* done);

@@ -15,6 +15,8 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <memory>
+#include <thread>
 
 using namespace platform;
 
@@ -332,6 +334,22 @@ TEST_CASE("a file that was opened to be read can be written once the others have
     CHECK(!File(folder.path + "a", OPEN_EXISTING, GENERIC_READ, FILE_SHARE_READ));  // who reads lets nobody write
     CHECK(!File(folder.path + "a", OPEN_EXISTING, GENERIC_READ | GENERIC_WRITE));
     CHECK(File(folder.path + "a", OPEN_EXISTING, GENERIC_READ));
+}
+
+TEST_CASE("a file that changes in several steps is copied when it is whole")
+{
+    const TestFolder folder;
+    makeFile(folder.path + "a", "half");
+    File file(folder.path + "a", OPEN_EXISTING, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ);
+    auto change = std::make_unique<FileChange>(file.handle);
+    bool isCopied = false;
+    std::thread copier([&] { isCopied = CopyFile(folder.path + "a", folder.path + "b", true); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    CHECK(file.write("whole"));
+    change.reset();
+    copier.join();
+    CHECK(isCopied);
+    CHECK(contents(folder.path + "b") == "whole");
 }
 
 TEST_CASE("a search lists what matches, ordered by name")

@@ -12,6 +12,7 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -126,6 +127,36 @@ TEST_CASE("a book that others were reading when it was opened can be saved once 
     book.close(1);
     book.open();
     CHECK(book.isAsExpected());
+}
+
+TEST_CASE("copies of a book that is being saved are whole")
+{
+    const Store store;
+    Book book("busy.vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    int warnings = 0;
+    const TestAnswers before = TestAnswer([&](const TestQuestion& question) {
+        warnings++;
+        return question.usual;
+    });
+    constexpr int copies = 50;
+    const auto copy = [](int i) { return testPath("copy" + std::to_string(i)); };
+    std::thread copier([&, path = book.path] {
+        for (int i = 0; i < copies; i++)
+            CopyFile(path, copy(i), false);
+    });
+    for (int i = 0; i < copies; i++) {
+        book.write(record, i % 2 ? "old" : "new");
+        REQUIRE(book.save());
+    }
+    copier.join();
+    for (int i = 0; i < copies; i++) {
+        const ObjFile opened = ObjFileOpen(&book.status, currentBookType, copy(i).c_str(), nullptr);
+        CHECK(ObjFileClose(&book.status, opened, 1));
+    }
+    CHECK(warnings == 0);
+    TestAnswer(before);
 }
 
 TEST_CASE("whoever empties the temporary folder takes nothing from an open book")
