@@ -83,7 +83,7 @@ bool declares(const std::string& firstWord)
 }
 
 struct Uses {
-    size_t all = 0, calls = 0;
+    size_t all = 0, calls = 0, sends = 0;
     std::optional<size_t> line;  // of the first that can be a mistake
     std::string word;            // ... as it is written there
 };
@@ -93,15 +93,19 @@ struct Uses {
 std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
 {
     std::map<std::string, Uses> names;
-    bool isOfLibrary = false;
+    bool isOfLibrary = false, hasOtherBooks = false;
     for (size_t n = 0; n < lines.size(); n++) {
         const std::vector<Word> words = wordsIn(lines[n].text);
         const std::string first = words.empty() ? "" : AsciiLower(words.front().text);
         isOfLibrary = first.starts_with("linkdll") || (isOfLibrary && first != "end");
+        hasOtherBooks |= AsciiLower(lines[n].text).find("book \"") != std::string::npos;
+        std::string before;
         for (const Word& word : words) {
             Uses& uses = names[AsciiLower(word.text)];
             uses.all++;
             uses.calls += word.isCall && !isOfLibrary;
+            uses.sends += before == "send";
+            before = AsciiLower(word.text);
             if (!uses.line && lines[n].isScript && word.isCode && !declares(first) && !isOfLibrary) {
                 uses.line = n;
                 uses.word = word.text;
@@ -110,10 +114,11 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
     }
 
     std::vector<DoubtfulName> doubtful;
-    const bool hasSystemBooks = names.contains("sysbook") || names.contains("sysbooks");
+    hasOtherBooks |= names.contains("sysbook") || names.contains("sysbooks");
     for (const auto& [name, uses] : names) {
         const bool isUnknownFunction = uses.calls == uses.all;
-        if (!uses.line || (isUnknownFunction ? hasSystemBooks : uses.all > 1) || isOfTheLanguage(name))
+        const bool mayBeElsewhere = hasOtherBooks && uses.calls + uses.sends == uses.all;
+        if (!uses.line || mayBeElsewhere || (!isUnknownFunction && uses.all > 1) || isOfTheLanguage(name))
             continue;
         doubtful.push_back({*uses.line,
                             '\'' + uses.word
