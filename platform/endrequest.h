@@ -13,8 +13,14 @@ namespace platform {
 bool IsEndAsked();
 
 // Not 0 while all that keeps the program busy must stop. Null: nobody looks.
-void SetBreakFlag(const std::atomic<uint8_t>* flag);
+void SetBreakFlag(std::atomic<uint8_t>* flag);
 bool IsBreakAsked();
+// Of who has found the flag so.
+bool IsBreakAsked(uint8_t flag);
+
+// In the flag: the busy thread must look at the keys itself. Without an X server nobody else can.
+constexpr uint8_t BreakMayBeAsked = 2;
+bool OnlyUiThreadKnowsKeys();
 
 }
 

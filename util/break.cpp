@@ -48,7 +48,8 @@ uint32_t watch(void*)
     std::unique_lock hold(lock);
     while (!ended.wait_for(hold, untilNextLook(), [] { return ends; })) {
         const bool mustStop = (isHeld(VK_LSHIFT) && isHeld(VK_RSHIFT)) || IsEndAsked() || worksTooLong();
-        watched.flag->store(mustStop ? bothKeys : 0, std::memory_order_relaxed);
+        const bool mustLook = OnlyUiThreadKnowsKeys() && !IsUiThreadIdle();
+        watched.flag->store(mustStop ? bothKeys : mustLook ? BreakMayBeAsked : 0, std::memory_order_relaxed);
     }
     return 0;
 }

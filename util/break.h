@@ -7,7 +7,7 @@
 #include <atomic>
 
 struct BREAKREQUEST {
-    std::atomic<uint8_t>* flag = nullptr;  // 3 while scripts must stop, else 0
+    std::atomic<uint8_t>* flag = nullptr;  // not 0 while scripts must stop: platform/endrequest.h
     uint32_t interval = 0;                 // between two looks, in milliseconds
 };
 

@@ -3,6 +3,7 @@
 
 #include "platform/inner/native.h"
 
+#include "platform/endrequest.h"
 #include "platform/inner/draw.h"
 #include "platform/inner/filenames.h"
 #include "platform/inner/image.h"
@@ -260,6 +261,8 @@ bool desktopFrames()
     static const bool real = QGuiApplication::platformName() == "xcb" || isWayland();
     return real;
 }
+
+bool OnlyUiThreadKnowsKeys() { return isWayland(); }
 
 const std::vector<Native*>& natives() { return allNatives(); }
 

@@ -33,7 +33,7 @@ namespace {
 QApplication* application = nullptr;
 std::atomic<QAbstractEventDispatcher*> dispatcher = nullptr;
 uint32_t uiThread = 0;
-std::atomic<const std::atomic<uint8_t>*> breakFlag = nullptr;
+std::atomic<std::atomic<uint8_t>*> breakFlag = nullptr;
 
 // Ends a wait in Qt: its own time limit doesn't wait.
 class Alarm : public QObject {
@@ -205,12 +205,23 @@ bool IsUiThreadIdle()
 
 bool IsEndAsked() { return terminationAsked || desktopHasGone(); }
 
-void SetBreakFlag(const std::atomic<uint8_t>* flag) { breakFlag = flag; }
+void SetBreakFlag(std::atomic<uint8_t>* flag) { breakFlag = flag; }
 
 bool IsBreakAsked()
 {
     const std::atomic<uint8_t>* const flag = breakFlag;
-    return flag && flag->load(std::memory_order_relaxed);
+    return flag && IsBreakAsked(flag->load(std::memory_order_relaxed));
+}
+
+bool IsBreakAsked(uint8_t found)
+{
+    if (found != BreakMayBeAsked)
+        return found != 0;
+    const bool held = GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
+    // Until the thread that watches asks for another look.
+    if (std::atomic<uint8_t>* const flag = breakFlag)
+        *flag = held;
+    return held;
 }
 
 void wakeQt()

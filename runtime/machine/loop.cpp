@@ -17,6 +17,7 @@
 #include "base/value/quicklists.h"
 #include "base/value/simple.h"
 #include "pcode/routinecalls.h"
+#include "platform/endrequest.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/inner/linked.h"
 #include "runtime/machine/inner/operands.h"
@@ -338,7 +339,9 @@ uint32_t run(Place place, uint32_t* stack, uint8_t* frame)
         GO; \
     } while (0)
 #define OUTSIDE __builtin_expect(uint32_t(AddrOf(sp) - env.stackLimit) > machineStackBytes, 0)
-#define BROKEN __builtin_expect(env.breakByte->load(std::memory_order_relaxed), 0)
+#define BROKEN \
+    (__builtin_expect(env.breakByte->load(std::memory_order_relaxed), 0) \
+     && IsBreakAsked(env.breakByte->load(std::memory_order_relaxed)))
 #define LOCAL(type) load<type>(fp + ip->a)
 #define JUMP_TO(distance) \
     do { \

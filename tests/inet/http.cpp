@@ -141,7 +141,7 @@ TEST_CASE_FIXTURE(Client, "a server that says nothing more doesn't keep a script
     CHECK(download() == "ok");
     CHECK(heard.back() == R"(INetNotifyCopyProgress("u",0,1000))");
 
-    const std::atomic<uint8_t> bothShiftKeys = 3;
+    std::atomic<uint8_t> bothShiftKeys = 3;
     servers().write("copy", "old");
     SetBreakFlag(&bothShiftKeys);
     CHECK(download() == "-4");

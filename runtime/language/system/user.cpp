@@ -3,6 +3,7 @@
 #include "base/model/answer.h"
 #include "base/model/store.h"
 #include "pcode/routinecalls.h"
+#include "platform/endrequest.h"
 #include "platform/input.h"
 #include "platform/process.h"
 #include "platform/text.h"
@@ -71,7 +72,7 @@ template<int64_t milliseconds> void pause(int32_t count)
     const int64_t rest = std::max(shortest, whole / restsAtMost);
     for (int64_t left = whole; left > 0; left -= rest) {
         Sleep(uint32_t(std::min(rest, left)));
-        if (environment.breakByte->load(std::memory_order_relaxed))
+        if (IsBreakAsked(environment.breakByte->load(std::memory_order_relaxed)))
             return void(raiseError(SeverityAbort, ScriptError::None));
     }
 }

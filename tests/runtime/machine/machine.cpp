@@ -5,6 +5,9 @@
 #include "base/tables/objectclass.h"
 #include "base/value/typecodes.h"
 #include "generated/scriptmessage.h"
+#include "platform/endrequest.h"
+#include "platform/input.h"
+#include "platform/test.h"
 
 using namespace runtime;
 
@@ -213,8 +216,17 @@ TEST_CASE("the user's break ends every loop without a word, whatever sysSuspend 
             CHECK(machine.reported.empty());
             CHECK(environment.sysErrorNumber == 0);
             ResetScriptError();
-            keys = 0;
-            CHECK(machine.send("outer", {integer(0)}, MessageGet) == integer(1));
+            for (const auto& [told, held, result] : {std::tuple(0, false, integer(1)),
+                                                     {BreakMayBeAsked, false, integer(1)},
+                                                     {BreakMayBeAsked, true, emptyValue}}) {
+                keys = 0;
+                TestKey(VK_LSHIFT, held);
+                TestKey(VK_RSHIFT, held);
+                CHECK(machine.send("outer", {integer(told)}, MessageGet) == result);
+            }
+            ResetScriptError();
+            TestKey(VK_LSHIFT, false);
+            TestKey(VK_RSHIFT, false);
         }
 }
 
