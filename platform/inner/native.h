@@ -26,6 +26,7 @@ public:
     bool placeAgain = false;      // the frame had another size when it was placed
     bool minimisedByUs = false;   // and not by the user, who may have gone on elsewhere
     bool placeWished = false;     // and maybe ignored
+    std::optional<bool> isTiled;  // a Wayland desktop has at once given it another size, which it has to keep
     bool minimisedAlone = false;  // unless its owner turns out to be minimised too
     QRect caret;                  // as last shown
     int wheelRest = 0;            // less than a line

@@ -460,11 +460,14 @@ void presentTop(Window& w, bool activates)
                                               : QPoint(w.rect.left + inset.left, w.rect.top + inset.top);
         const QRect place(corner, QSize(size.cx, size.cy));
         if (w.native->geometry() != place) {
-            w.native->setGeometry(place);
-            w.native->quietUntil = desktopTime() + quietTime;
+            const bool isTiled = w.native->isTiled.value_or(false);
+            if (!isTiled)
+                w.native->setGeometry(place);
+            const uint32_t quiet = isTiled ? stableTime : quietTime;
+            w.native->quietUntil = desktopTime() + quiet;
             if (desktopFrames()) {
                 w.native->changed = w.native->placeWished = true;
-                w.queue->lookAgainIn(quietTime);
+                w.queue->lookAgainIn(quiet);
             }
         }
         noteShift(w);
@@ -629,6 +632,8 @@ void settleFrame(Native& reported)
         return;
     }
     const RECT now = placeOnDesktop(*w);
+    if (!native->isTiled)
+        native->isTiled = isWayland() && (now.right - now.left != w->width() || now.bottom - now.top != w->height());
     if (now == w->rect)
         return noteShift(*w);
     // We don't see the press on the desktop's frame, which closes a list that has dropped from the window.
