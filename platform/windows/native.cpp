@@ -655,6 +655,7 @@ void settleFocus(Queue& queue)
     FocusReports& r = focusReports;
     const uint32_t now = desktopTime();
     QWindow* const focus = QGuiApplication::focusWindow();
+    r.elsewhere = r.elsewhere && !focus;
     if (r.asked) {
         if (now - r.askedAt < quietTime) {
             queue.lookAgainIn(quietTime + 1 - (now - r.askedAt));
@@ -710,7 +711,7 @@ void tellDesktop(Window& w)
     // He would type on into a window that he hasn't seen yet.
     if (focusReports.elsewhere && !w.native->minimisedByUs)
         return w.native->alert(0);
-    w.native->minimisedByUs = false;
+    w.native->minimisedByUs = focusReports.elsewhere = false;
     w.native->requestActivate();
     focusReports.asked = w.native.get();
     focusReports.askedAt = desktopTime();
