@@ -35,6 +35,8 @@ std::optional<LRESULT> answerRegisteredMessage(const FrameMessage& message);
 std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& viewer);
 std::optional<LRESULT> answerFramePainting(const FrameMessage& message, VIEWER& viewer);
 
+// Whether the running script may put a window there. Laid over the user's own page, one from a URL would seem a part of it.
+bool mayLieIn(HWND parent);
 // A book from a URL may have hidden all.
 void leaveNobodyWithoutWindow();
 

@@ -12,6 +12,7 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/geometry.h"
@@ -111,11 +112,21 @@ void SetViewerGeometry(VIEWER& viewer, std::optional<POINT> position, std::optio
         UpdateOtherViewers(updateAll ? nullptr : &viewer);
 }
 
+bool runtime::mayLieIn(HWND parent)
+{
+    const VIEWER* const owner = ViewerFromWindow(parent);
+    if (!parent || !isScriptFromAfar() || (owner && CdbIsBookRemote(owner->pageRef)))
+        return true;
+    return failScript(SeverityNumber, ScriptError::NotForRemoteBook);
+}
+
 bool SetViewerParent(VIEWER& viewer, HWND parent)
 {
     viewer.pending.parent.reset();
     if (parent && !IsWindow(parent))
         return failScript(SeverityNumber, ScriptError::NotAWindowHandle, parent);
+    if (!mayLieIn(parent))
+        return false;
     if (liesUnder(parent, viewer.hwndFrame)) {
         raiseError(SeverityNumber, ScriptError::CircularParentWindow);
         return false;

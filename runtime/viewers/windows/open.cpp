@@ -139,7 +139,7 @@ bool showFirstPage(VIEWER& viewer, const Settings& settings)
 HWND open(VALUE viewerObject, VIEWER& parent)
 {
     Settings settings;
-    if (!settings.read(viewerObject))
+    if (!settings.read(viewerObject) || (settings.defaultType == ViewerType::Child && !mayLieIn(parent.hwndFrame)))
         return 0;
     VIEWER* const viewer = makeFrame(viewerObject, settings, parent.closed ? mainViewer() : parent);
     if (!viewer)
