@@ -44,7 +44,7 @@ void fill(HWND dialog)
 
     MEMORYSTATUS memory;
     GlobalMemoryStatus(&memory);
-    const auto kilobytes = uint32_t(std::min<uint64_t>(memory.dwAvailPhys, UINT32_MAX) >> 10);
+    const auto kilobytes = uint32_t(memory.dwAvailPhys >> 10);
     SetDlgItemText(dialog, percentLabel, runtimeText(RuntimeText::PercentFree, {100 - memory.dwMemoryLoad}).c_str());
     SetDlgItemText(dialog, kilobytesLabel, runtimeText(RuntimeText::KilobytesFree, {kilobytes}).c_str());
 

@@ -45,18 +45,4 @@ std::optional<Guide> guideAt(const Sheet& sheet, std::span<const Guide> guides, 
 void ShowGuideStatus(const Sheet& sheet, const Guide& guide);
 void ApplyGuideDrag(const Sheet& sheet, const Guide& guide);
 
-// A brush of every other pixel.
-class GrayPattern {
-public:
-    GrayPattern();
-    ~GrayPattern() { DeleteObject(brush_); }
-    GrayPattern(const GrayPattern&) = delete;
-    GrayPattern& operator=(const GrayPattern&) = delete;
-
-    void paint(HDC device, const RECT& area, uint32_t operation) const;
-
-private:
-    HBRUSH brush_;
-};
-
 }

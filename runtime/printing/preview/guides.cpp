@@ -156,7 +156,15 @@ void DrawMarginGuides(const Sheet& sheet, std::span<const Guide> guides)
 
 void invertGuide(const Sheet& sheet, const Guide& guide)
 {
-    GrayPattern().paint(sheet.device, lineOf(sheet, guide), PATINVERT);
+    constexpr uint16_t rows[] = {0xAAAA, 0x5555, 0xAAAA, 0x5555, 0xAAAA, 0x5555, 0xAAAA, 0x5555};
+    const HBITMAP everyOtherPixel = CreateBitmap(8, 8, 1, 1, rows);
+    const HBRUSH brush = CreatePatternBrush(everyOtherPixel);
+    const HGDIOBJ before = SelectObject(sheet.device, brush);
+    const RECT line = lineOf(sheet, guide);
+    PatBlt(sheet.device, line.left, line.top, widthOf(line), heightOf(line), PATINVERT);
+    SelectObject(sheet.device, before);
+    DeleteObject(brush);
+    DeleteObject(everyOtherPixel);
 }
 
 std::optional<Guide> guideAt(const Sheet& sheet, std::span<const Guide> guides, POINT point)
@@ -193,21 +201,6 @@ void ApplyGuideDrag(const Sheet& sheet, const Guide& guide)
     else
         *plain[size_t(guide.kind)] = uint16_t(length);
     s.changed = true;
-}
-
-GrayPattern::GrayPattern()
-{
-    constexpr uint16_t rows[] = {0xAAAA, 0x5555, 0xAAAA, 0x5555, 0xAAAA, 0x5555, 0xAAAA, 0x5555};
-    const HBITMAP pattern = CreateBitmap(8, 8, 1, 1, rows);
-    brush_ = CreatePatternBrush(pattern);
-    DeleteObject(pattern);
-}
-
-void GrayPattern::paint(HDC device, const RECT& area, uint32_t operation) const
-{
-    const HGDIOBJ before = SelectObject(device, brush_);
-    PatBlt(device, area.left, area.top, widthOf(area), heightOf(area), operation);
-    SelectObject(device, before);
 }
 
 }

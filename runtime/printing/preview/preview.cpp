@@ -87,7 +87,7 @@ private:
 
 void DrawPreviewBackground(const Sheet& sheet, const RECT& area)
 {
-    GrayPattern().paint(sheet.device, area, PATCOPY);
+    FillRect(sheet.device, &area, GetStockObject(GRAY_BRUSH));
     FillRect(sheet.device, &sheet.area, GetStockObject(WHITE_BRUSH));
 }
 
