@@ -9,6 +9,8 @@
 
 #include <pulse/pulseaudio.h>
 
+#include <list>
+
 namespace platform {
 
 namespace {
@@ -17,12 +19,12 @@ MediaTime now() { return std::chrono::milliseconds(ClockTime()); }
 
 bool isSilenced() { return IsTestClock() || AsciiCompare(GetProfileString("Sound", "Device", ""), "none") == 0; }
 
-// A stream to the server. The server or its device may stand still: whoever waits for it here goes on as soon as
-// `stop` is asked for, since the user-interface thread waits for that, and gives it up after some seconds, since
-// scripts wait for the end of a sound.
+// A stream to the server, for one thread after the other. The server or its device may stand still: whoever waits for
+// it here goes on as soon as `stop` is asked for, since the user-interface thread waits for that, and gives it up after
+// some seconds, since scripts wait for the end of a sound.
 class Server {
 public:
-    explicit Server(std::stop_token stop) : stop_(std::move(stop)) {}
+    std::stop_token stop;  // of the thread that uses it
 
     bool connect()
     {
@@ -56,11 +58,21 @@ public:
         return isNegative ? MediaTime() : MediaTime(std::min<pa_usec_t>(time, INT32_MAX));
     }
 
-    void drain()
+    // Until all is heard. False: it was told to stop, and may go on.
+    bool drain()
     {
         const Part<pa_operation, pa_operation_unref> drained(pa_stream_drain(stream_.get(), nullptr, nullptr));
         wait([&] { return !drained || pa_operation_get_state(drained.get()) != PA_OPERATION_RUNNING; });
+        return !stop.stop_requested();
     }
+
+    void close()
+    {
+        stream_.reset();
+        context_.reset();
+        hasFailed_ = true;
+    }
+    bool isOpen() const { return !hasFailed_; }
 
 private:
     template<class T, void (*free)(T*)> using Part = std::unique_ptr<T, decltype([](T* part) { free(part); })>;
@@ -76,15 +88,17 @@ private:
         pa_stream_unref(stream);
     }
 
-    // False: it was told to stop, or the server is gone or stands still. Then it is so for good.
+    // False: it was told to stop, or the server is gone or stands still. The latter is so for good.
     bool wait(auto happened)
     {
         using Clock = std::chrono::steady_clock;
         constexpr int longestSleep = 20'000;  // microseconds
         constexpr std::chrono::seconds longestWait(5);
         const Clock::time_point end = Clock::now() + longestWait;
-        while (!hasFailed_ && !stop_.stop_requested() && PA_CONTEXT_IS_GOOD(pa_context_get_state(context_.get()))
+        while (!hasFailed_ && PA_CONTEXT_IS_GOOD(pa_context_get_state(context_.get()))
                && (!stream_ || PA_STREAM_IS_GOOD(pa_stream_get_state(stream_.get())))) {
+            if (stop.stop_requested())
+                return false;
             if (happened())
                 return true;
             if (Clock::now() > end)  // looked at afterwards: this process may have stood still itself
@@ -96,12 +110,63 @@ private:
         return false;
     }
 
-    const std::stop_token stop_;
     const Part<pa_mainloop, pa_mainloop_free> loop_{pa_mainloop_new()};
     Part<pa_context, leave> context_;
     Part<pa_stream, end> stream_;
     bool hasFailed_ = false;
 };
+
+// Streams to which all of a sound has been sent. It is heard to its end, while scripts are told already. What they
+// play then goes on in the same stream, without a gap.
+class Endings {
+public:
+    // The program ends only after them.
+    ~Endings()
+    {
+        for (Ending& ending : endings_)
+            ending.thread.join();
+    }
+
+    void add(std::shared_ptr<Server> server)
+    {
+        const std::lock_guard lock(mutex_);
+        std::erase_if(endings_, [](const Ending& ending) { return ending.isHeard.load(); });
+        Ending& ending = endings_.emplace_back(std::move(server));
+        ending.thread = std::jthread([&ending](std::stop_token stop) {
+            ending.server->stop = std::move(stop);
+            if (ending.server->drain())
+                ending.server->close();
+            ending.isHeard = true;
+        });
+    }
+
+    // Null: there is none.
+    std::shared_ptr<Server> take()
+    {
+        const std::lock_guard lock(mutex_);
+        while (!endings_.empty()) {
+            const std::shared_ptr<Server> server = endings_.front().server;
+            endings_.pop_front();  // stops its thread
+            if (server->isOpen())
+                return server;
+        }
+        return nullptr;
+    }
+
+private:
+    struct Ending {
+        explicit Ending(std::shared_ptr<Server> server) : server(std::move(server)) {}
+
+        const std::shared_ptr<Server> server;
+        std::atomic<bool> isHeard = false;
+        std::jthread thread;
+    };
+
+    std::mutex mutex_;
+    std::list<Ending> endings_;
+};
+
+Endings endings;
 
 void amplify(std::span<Sample> samples, int thousandths)
 {
@@ -112,8 +177,8 @@ void amplify(std::span<Sample> samples, int thousandths)
 
 }
 
-Output::Output(Sound* sound, MediaTime from, MediaTime until, const std::atomic<int>& volume)
-    : from_(from), until_(until), told_(from), isSounding_(sound && !isSilenced())
+Output::Output(Sound* sound, End end, MediaTime from, MediaTime until, const std::atomic<int>& volume)
+    : end_(end), from_(from), until_(until), told_(from), isSounding_(sound && !isSilenced())
 {
     setClock(from, isSounding_ ? from : until);
     if (isSounding_)
@@ -138,27 +203,37 @@ void Output::setClock(MediaTime heard, MediaTime limit)
 
 void Output::send(std::stop_token stop, Sound& sound, const std::atomic<int>& volume)
 {
-    Server server(stop);
-    if (!server.connect())
+    std::shared_ptr<Server> server = endings.take();
+    const bool isNew = !server;
+    if (isNew)
+        server = std::make_shared<Server>();
+    server->stop = stop;
+    if (isNew && !server->connect())
         return setClock(from_, until_);
     sound.seek(from_);
     const int64_t all = samplesIn(until_) - samplesIn(from_);
     Sample buffer[Sample::perSecond / 50];
     MediaTime heard = from_;
-    for (int64_t sent = 0; !stop.stop_requested();) {
+    int64_t sent = 0;
+    while (!stop.stop_requested()) {
         const std::span room(buffer, size_t(std::min(all - sent, std::ssize(buffer))));
         const std::span samples = room.first(sound.read(room));
         amplify(samples, volume);
-        if (samples.empty() || !server.write(samples))
+        if (samples.empty() || !server->write(samples))
             break;
         sent += std::ssize(samples);
         const MediaTime written = from_ + timeOfSamples(sent);
-        if (const std::optional<MediaTime> latency = server.latency())
+        if (const std::optional<MediaTime> latency = server->latency())
             heard = std::max(heard, written - *latency);
         setClock(heard, written);
     }
+    constexpr int64_t filling = Sample::perSecond / 10;  // of packed sound, which has whole blocks
+    if (end_ == End::Sent && all - sent < filling && server->isOpen() && !stop.stop_requested()) {
+        endings.add(std::move(server));
+        return setClock(until_, until_);
+    }
     setClock(heard, until_);
-    server.drain();
+    server->drain();
 }
 
 }

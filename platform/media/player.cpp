@@ -35,7 +35,8 @@ public:
     void play(MediaTime until) override
     {
         pause();
-        output_.emplace(sound_ ? &*sound_ : nullptr, position_, std::clamp(until, position_, facts_.length), volume_);
+        output_.emplace(sound_ ? &*sound_ : nullptr, video_ ? Output::End::Heard : Output::End::Sent, position_,
+                        std::clamp(until, position_, facts_.length), volume_);
     }
     void pause() override { seek(position()); }
     void seek(MediaTime to) override

@@ -11,8 +11,11 @@ namespace platform {
 
 class Output {
 public:
+    // When a play is over: once all is heard, or once the server has it.
+    enum class End { Heard, Sent };
+
     // Without sound it only keeps the time. Nobody else uses the sound while this lives.
-    Output(Sound* sound, MediaTime from, MediaTime until, const std::atomic<int>& volume);
+    Output(Sound* sound, End end, MediaTime from, MediaTime until, const std::atomic<int>& volume);
 
     // Never goes back.
     MediaTime position();
@@ -23,6 +26,7 @@ private:
     void send(std::stop_token stop, Sound& sound, const std::atomic<int>& volume);
     void setClock(MediaTime heard, MediaTime limit);
 
+    const End end_;
     const MediaTime from_, until_;
     std::mutex clockMutex_;
     MediaTime clockAtZero_{};

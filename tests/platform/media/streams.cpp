@@ -168,6 +168,26 @@ TEST_CASE("the sound server gets the stretch that is played, at its volume, and 
     CHECK(std::abs(hertzOf(heard) - 880) < 20);
     CHECK(std::abs(std::ranges::max(heard, {}, &Sample::left).left - 8192) < 100);
 
+    // A sound that begins again as soon as it is over goes on in its stream, if the machine isn't too busy.
+    const std::unique_ptr<Player> tone(OpenPlayer(makeClip(clips[0].name, clips[0].codecs).c_str()));
+    const auto stream = [&] {
+        std::system(("pactl list short sink-inputs | cut -f1 > " + home + "/streams").c_str());
+        std::string number;
+        std::ifstream(home + "/streams") >> number;
+        return number;
+    };
+    bool goesOn = false;
+    std::string before, now;
+    for (int plays = 0; plays < 30 && !goesOn; ++plays, before = now) {
+        tone->seek(0s);
+        tone->play(500ms);
+        await([&] { return tone->position() > 50ms; });
+        now = stream();
+        goesOn = !now.empty() && now == before;
+        await([&] { return tone->isOver(); });
+    }
+    CHECK(goesOn);
+
     // A server that stands still doesn't hold up whoever stops the play, or begins another.
     player->seek(0s);
     player->play(3s);
