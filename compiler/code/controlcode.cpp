@@ -196,6 +196,12 @@ void LoopStatement::generate(EmitContext& emitter)
         jump(emitter, scope.next);
     } else {
         emitter.place(top);
+        // Else a loop that comes first would begin where this one does, and both conditions would look like one.
+        if (const auto* const first = as<LoopStatement>(body); first && !first->isWhile()) {
+            CodeLabel next;
+            emitter.emit(OP_JUMP, next);
+            emitter.place(next);
+        }
         generateBody(emitter);
         emitter.place(scope.next);
         jumpWhen(emitter, condition, false, top);
