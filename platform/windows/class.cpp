@@ -8,6 +8,8 @@
 
 #include "common/characters.h"
 
+#include <atomic>
+
 namespace platform {
 
 namespace {
@@ -16,6 +18,7 @@ constexpr uint32_t ERROR_CLASS_ALREADY_EXISTS = 1410, ERROR_CLASS_DOES_NOT_EXIST
 
 std::mutex classesLock;
 uint16_t atoms = 0xC000;
+std::atomic<HICON> firstIcon = 0;
 
 std::map<std::string, std::shared_ptr<Class>>& classes()
 {
@@ -43,6 +46,8 @@ std::shared_ptr<Class> findClass(const char* name)
     return found == classes().end() ? nullptr : found->second;
 }
 
+HICON iconOfProgram() { return firstIcon; }
+
 ATOM RegisterClass(const WNDCLASS* description)
 {
     if (!description || !description->lpszClassName || !*description->lpszClassName || !description->lpfnWndProc) {
@@ -56,6 +61,8 @@ ATOM RegisterClass(const WNDCLASS* description)
         place->description.lpszClassName = place->name.c_str();
         place->description.lpszMenuName = nullptr;
         place->atom = ++atoms;
+        if (!firstIcon)
+            firstIcon = description->hIcon;
     }
     // Two modules that register the same name share one class.
     if (!place->modules.insert(description->hInstance).second) {

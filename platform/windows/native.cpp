@@ -4,6 +4,7 @@
 #include "platform/inner/native.h"
 
 #include "platform/endrequest.h"
+#include "platform/inner/class.h"
 #include "platform/inner/draw.h"
 #include "platform/inner/filenames.h"
 #include "platform/inner/image.h"
@@ -556,7 +557,7 @@ void titleChanged(Window& w)
     // In place of an empty title Qt would show the name of the program's file.
     w.native->setTitle(w.text.empty() ? QString(" ") : QString::fromStdU16String(Wide(w.text)));
     const HICON icon = w.icons[1] ? w.icons[1] : w.icons[0] ? w.icons[0] : w.kind->description.hIcon;
-    w.native->setIcon(QIcon(QPixmap::fromImage(PictureOf(icon))));
+    w.native->setIcon(QIcon(QPixmap::fromImage(PictureOf(icon ? icon : iconOfProgram()))));
 }
 
 namespace {
