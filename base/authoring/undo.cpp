@@ -149,10 +149,11 @@ Status playEntries(THREADREC& thread, std::vector<UNDOENTRY>& entries)
     for (; !entries.empty(); entries.pop_back()) {
         UNDOENTRY& entry = entries.back();
         entry.playing = true;
-        if (const Status played = playEntry(thread, entry); played != Status::Ok) {
-            entry.playing = false;
+        const Status played = playEntry(thread, entry);
+        entry.playing = played == Status::Ok;
+        // A script may have deleted what it names: the others are played all the same.
+        if (played != Status::Ok && played != Status::NotFound)
             return played;
-        }
         if (!isAlive(&thread))
             return Status::WrongHandle;
         if (!thread.undo.entries.empty())

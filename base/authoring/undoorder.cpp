@@ -10,10 +10,10 @@
 #include "base/model/group.h"
 #include "base/model/handlers.h"
 #include "base/tables/storemessage.h"
-#include "common/globalblock.h"
 #include "common/guards.h"
 
 #include <algorithm>
+#include <ranges>
 
 using namespace authoring;
 
@@ -21,11 +21,11 @@ namespace {
 
 struct Member {
     uint16_t offset;
-    uint32_t id;
-    friend auto operator<=>(const Member&, const Member&) = default;
+    uint32_t id;  // another one may lie there by now
+    friend bool operator==(const Member&, const Member&) = default;
 };
 
-// Sorted: a change of their order alone doesn't make an entry useless.
+// From the back to the front.
 using Members = std::vector<Member>;
 
 Result<Members> membersOf(OP container)
@@ -34,15 +34,22 @@ Result<Members> membersOf(OP container)
     Members members;
     for (const OP object : objects)
         members.push_back({nearOffsetOf(object), scriptedOf(object).id});
-    std::ranges::sort(members);
     return members;
 }
 
-Members without(const Members& all, const Members& others)
+bool contains(const Members& members, const Member& member) { return std::ranges::count(members, member) != 0; }
+
+Members without(Members members, const Members& others)
 {
-    Members rest;
-    std::ranges::set_difference(all, others, std::back_inserter(rest));
-    return rest;
+    std::erase_if(members, [&](const Member& member) { return contains(others, member); });
+    return members;
+}
+
+std::vector<uint16_t> offsetsOf(const Members& members)
+{
+    std::vector<uint16_t> offsets;
+    std::ranges::transform(members, std::back_inserter(offsets), &Member::offset);
+    return offsets;
 }
 
 // NotFound when one isn't there any more.
@@ -118,91 +125,102 @@ void placeWindows(std::span<const OP> objects)
             (void)ask(InstCheckLayerViewers, object);
 }
 
-Status addInFront(OP layer, std::span<const OP> objects)
+// Who comes back goes behind the one that lay in front of him; where nobody did, in front of who goes, or of all.
+Members merged(Members order, Members before, const Members& taken, const Members& added)
 {
-    std::vector<uint16_t> members = ContainerOffsets(layer);
-    std::ranges::transform(objects, std::back_inserter(members), nearOffsetOf);
-    return LayerSetMembers(layer, members, members.size());
+    std::ranges::copy(without(taken, before), std::back_inserter(before));
+    auto place = added.empty() ? order.end() : std::ranges::find(order, added.back()) + 1;
+    for (const Member& member : before | std::views::reverse)
+        if (const auto found = std::ranges::find(order, member); found != order.end())
+            place = found;
+        else if (contains(taken, member))
+            place = order.insert(place, member);
+    return without(std::move(order), added);
 }
 
-void adoptMembers(OP container)
+// A group that comes back without those that were removed meanwhile.
+Status keepMembers(OP group, const Members& kept)
 {
-    for (const uint16_t member : ContainerOffsets(container))
-        if (const OP object = ObjectAt(container, member))
-            scriptedOf(object).owner = nearOffsetOf(container);
-    if (isGroup(container))
-        GroupRecomputeBounds(container);
+    const auto table = GroupMembers(group);
+    std::vector<GroupMember> members(table.begin(), table.end());
+    const std::vector<uint16_t> offsets = offsetsOf(kept);
+    const auto isGone = [&](const GroupMember& member) {
+        return std::ranges::count(offsets, member.object.get()) == 0;
+    };
+    return std::erase_if(members, isGone) ? GroupSetMembers(group, members) : Status::Ok;
 }
 
+// Scripts and other viewers may have changed the container since. What they have put there stays, and what they have
+// removed doesn't come back.
 struct SavedOrder final : UndoStep {
     OP container = nullptr;  // only until it is recorded
-    GlobalBlock order;
     Members before, after;
     SELECTIONLIST selection;
 
-    // Nobody else has added to the container or taken from it since, nor from the group that the step made.
-    Status checkUntouched(OP now, UndoType type, std::span<const OP> added) const
-    {
-        TRY_SET(const Members members, membersOf(now));
-        if (members != after || (isGroup(now) && LayerFindObject(principalOf(now), scriptedOf(now).id) != now))
-            return Status::NotFound;
-        if (type != UndoType::Group)
-            return Status::Ok;
-        TRY_SET(const Members grouped, membersOf(added.front()));
-        return grouped == without(before, after) ? Status::Ok : Status::NotFound;
-    }
-
     Status play(THREADREC& thread, OP now, const UNDOENTRY& entry) override
     {
-        TRY_SET(const auto taken, objectsOf(now, without(before, after)));
-        TRY_SET(const auto added, objectsOf(now, without(after, before)));
-        const bool regroups = entry.type == UndoType::Group || entry.type == UndoType::Ungroup;
-        const Contents contents = regroups ? Contents::Stay : Contents::Follow;
-        // What was taken from a layer that others have changed since comes back in front of all.
-        const Status untouched = checkUntouched(now, entry.type, added);
-        const bool inFront = untouched != Status::Ok && !regroups && added.empty() && isLayer(now);
-        TRY(inFront ? Status::Ok : untouched);
+        // Another log may keep the group by now.
+        if (isGroup(now) && LayerFindObject(principalOf(now), scriptedOf(now).id) != now)
+            return Status::NotFound;
+        TRY_SET(const Members present, membersOf(now));
+        Members taken = without(before, after);
+        const Members added = without(present, without(present, without(after, before)));
+        if (entry.type == UndoType::Group ? added.empty() : taken.empty() && added.empty())
+            return Status::NotFound;
+        if (entry.type == UndoType::Group) {
+            TRY_SET(taken, membersOf(ObjectAt(now, added.front().offset)));
+        }
+        const Members order = merged(present, before, taken, added);
+        // No group has fewer than two members.
+        if ((isGroup(now) && order.size() < 2) || (entry.type == UndoType::Ungroup && added.size() < 2))
+            return Status::NotFound;
+        TRY_SET(const auto coming, objectsOf(now, taken));
+        TRY_SET(const auto going, objectsOf(now, added));
         TRY_SET(auto wayBack, ask(UndoSaveOrder, &thread, now));
 
-        const std::span<const OP> coming = entry.type == UndoType::Group ? std::span<const OP>() : taken,
-                                  going = entry.type == UndoType::Ungroup ? std::span<const OP>() : added;
+        // When a group comes or goes, its members stay in the book.
+        const bool regroups = entry.type == UndoType::Group || entry.type == UndoType::Ungroup;
+        const Contents contents = regroups ? Contents::Stay : Contents::Follow;
+        const std::span<const OP> entering = entry.type == UndoType::Group ? std::span<const OP>() : coming,
+                                  leaving = entry.type == UndoType::Ungroup ? std::span<const OP>() : going;
         AtExit giveUp([&] {
-            for (const OP object : coming)
+            for (const OP object : entering)
                 takeOut(object, contents);
         });
-        for (const OP object : coming)
+        for (const OP object : entering)
             TRY(bringBack(object, contents));
-        for (const OP object : added)
+        for (const OP object : going)
             InvalidateObject(object);
-        if (inFront)
-            TRY(addInFront(now, taken));
-        else
-            TRY(sendMessage(now, isGroup(now) ? StoreMessage::RestoreMembers : StoreMessage::RestoreDrawingOrder,
-                            order.handle(), thread.owner->handle));
+        if (entry.type == UndoType::Ungroup)
+            TRY(keepMembers(coming.front(), added));
+        TRY(ContainerSetMembers(now, offsetsOf(order)));
         giveUp.cancel();
 
         if (entry.type == UndoType::Ungroup)
-            adoptMembers(taken.front());
-        adoptMembers(now);
+            ContainerAdopt(coming.front());
+        ContainerAdopt(now);
         if (contents == Contents::Follow) {
             withdrawWindows(going);
             placeWindows(coming);
         }
-        for (const OP object : going)
+        for (const OP object : leaving)
             takeOut(object, contents);
-        for (const OP object : taken) {
+        for (const OP object : coming) {
             InvalidateObject(object);
             TellShownChanged(object);
         }
         if (regroups)
             TRY(ViewsRestackWindows(principalOf(now)));
-        if (isAlive(&thread))
-            thread.selection = inFront ? SELECTIONLIST() : selection;
+        if (isAlive(&thread)) {
+            thread.selection = selection;
+            const std::vector<uint16_t> gone = offsetsOf(without(before, order));
+            std::erase_if(thread.selection.objects, [&](uint16_t object) { return std::ranges::count(gone, object); });
+        }
 
         if (wayBack)
             UndoRecordOrder(&thread, opposite(entry.type), std::move(wayBack));
         else
-            freeTaken(going, opposite(entry.type));
+            freeTaken(leaving, opposite(entry.type));
         return Status::Ok;
     }
 
@@ -230,9 +248,6 @@ Result<std::unique_ptr<UndoData>> saveOrder(THREADREC& thread, OP container)
     saved->container = container;
     saved->selection = thread.selection;
     TRY_SET(saved->before, membersOf(container));
-    TRY_SET(const ARG order,
-            sendMessage(container, isGroup(container) ? StoreMessage::SaveMembers : StoreMessage::SaveDrawingOrder));
-    saved->order = GlobalBlock(HGLOBAL(order));
     // Afterwards it is too late to refuse the step.
     thread.undo.entries.reserve(thread.undo.entries.size() + 1);
     return std::unique_ptr<UndoData>(std::move(saved));

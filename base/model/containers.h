@@ -32,6 +32,10 @@ std::vector<uint16_t> ContainerOffsets(OP container);
 Result<std::vector<OP>> ContainerObjects(OP container);
 // The layer's list from now on, with room for that many. A failure changes nothing.
 Status LayerSetMembers(OP layer, std::span<const uint16_t> members, size_t capacity);
+// The list of a layer or group, with just the room that it needs. A failure changes nothing. Afterwards ContainerAdopt
+// makes it the owner of all in the list.
+Status ContainerSetMembers(OP container, std::span<const uint16_t> members);
+void ContainerAdopt(OP container);
 
 // All in its ID table: members of groups and hotwords too. To those in the page's texts of record fields no
 // container leads, since their fields lie on the background.

@@ -268,6 +268,29 @@ Result<std::vector<OP>> ContainerObjects(OP container)
     return objects;
 }
 
+Status ContainerSetMembers(OP container, std::span<const uint16_t> members)
+{
+    if (isLayer(container))
+        return LayerSetMembers(container, members, members.size());
+    std::vector<GroupMember> entries;
+    for (const uint16_t offset : members) {
+        const OP member = ObjectAt(container, offset);
+        if (!member)
+            return Status::Damaged;
+        entries.push_back({offset, graphicOf(member).bounds});
+    }
+    return GroupSetMembers(container, entries);
+}
+
+void ContainerAdopt(OP container)
+{
+    for (const uint16_t member : ContainerOffsets(container))
+        if (const OP object = ObjectAt(container, member))
+            scriptedOf(object).owner = nearOffsetOf(container);
+    if (isGroup(container))
+        GroupRecomputeBounds(container);
+}
+
 std::optional<Result<ARG>> ContainerMessage(OP container, StoreMessage message, ARG first, ARG second)
 {
     switch (message) {

@@ -23,30 +23,6 @@ using Offsets = std::vector<uint16_t>;
 
 bool contains(std::span<const uint16_t> list, uint16_t object) { return std::ranges::count(list, object) != 0; }
 
-// With just the room that they need.
-Status setMembers(OP container, const Offsets& members)
-{
-    if (isLayer(container))
-        return LayerSetMembers(container, members, members.size());
-    std::vector<GroupMember> entries;
-    for (const uint16_t offset : members) {
-        const OP member = ObjectAt(container, offset);
-        if (!member)
-            return Status::Damaged;
-        entries.push_back({offset, graphicOf(member).bounds});
-    }
-    return GroupSetMembers(container, entries);
-}
-
-void adopt(OP container, const Offsets& members)
-{
-    for (const uint16_t member : members)
-        if (const OP object = ObjectAt(container, member))
-            scriptedOf(object).owner = nearOffsetOf(container);
-    if (isGroup(container))
-        GroupRecomputeBounds(container);
-}
-
 Status checkNesting(OP layer, const Offsets& members)
 {
     const int around = GroupsAround(ObjectAt(layer, members.front()));
@@ -82,7 +58,7 @@ Result<OP> makeGroup(OP container, const Offsets& members)
     record.drawDirect =
         std::ranges::all_of(members, [&](uint16_t member) { return graphicOf(ObjNearToOP(layer, member)).drawDirect; });
     TRY(sendMessage(group, StoreMessage::Initialise, &list));
-    TRY(setMembers(group, members));
+    TRY(ContainerSetMembers(group, members));
     TRY(ask(IdTableInsert, nearOffsetOf(group), id, layer, nullptr, 1));
     discard.cancel();
     return group;
@@ -134,14 +110,14 @@ Status groupObjects(OP layer, std::span<const uint16_t> objects, THREADREC* thre
     TRY_SET(const OP group, makeGroup(container, members));
     std::ranges::replace(order, members.back(), nearOffsetOf(group));
     std::erase_if(order, [&](uint16_t member) { return contains(members, member); });
-    if (const Status listed = setMembers(container, order); listed != Status::Ok) {
+    if (const Status listed = ContainerSetMembers(container, order); listed != Status::Ok) {
         IdTableRemove(scriptedOf(group).id, layer, nullptr);
         GroupFreeAlone(group);
         return listed;
     }
 
-    adopt(group, members);
-    adopt(container, {nearOffsetOf(group)});
+    ContainerAdopt(group);
+    ContainerAdopt(container);
     InvalidateObject(group);
     replaceInSelections(layer, thread, members, {nearOffsetOf(group)});
     UndoRecordOrder(thread, UndoType::Group, std::move(undo));
@@ -168,11 +144,11 @@ Status ungroup(OP layer, std::span<const uint16_t> objects, THREADREC* thread)
 
     TRY_SET(auto undo, saveOrder(thread, container));
     order.insert(order.erase(place), members.begin(), members.end());
-    TRY(setMembers(container, order));
+    TRY(ContainerSetMembers(container, order));
 
     // The members of a hidden group show from now on.
     InvalidateObject(group);
-    adopt(container, members);
+    ContainerAdopt(container);
     for (const uint16_t member : members)
         TellShownChanged(ObjectAt(layer, member));
     IdTableRemove(scriptedOf(group).id, layer, nullptr);

@@ -12,8 +12,6 @@
 #include "runtime/machine/bridge.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/viewer.h"
-#include "runtime/viewers/selection.h"
 
 #include <algorithm>
 
@@ -95,18 +93,6 @@ Reference groupAround(const Subject& object)
     return parent && *parent && classOfReference(**parent) == ObjectClass::Group ? *parent : Reference();
 }
 
-// What is hidden or lies elsewhere can't be selected, and is deleted all the same. A member is left out too: selecting
-// it would open its group to whatever is drawn next.
-void selectIfPossible(const Subject& object)
-{
-    VIEWER& viewer = currentViewer();
-    if (object.isLayer() || groupAround(object)
-        || !CdbSameVALUEP(object.reference, viewer.onPage ? viewer.pageRef : viewer.bkgndRef, Same::Layer))
-        return;
-    const ErrorsOff quietly;
-    SelectObjects(viewer, object.given, ClearFirst::Yes);
-}
-
 bool deleteObject(VALUE value)
 {
     const Subject object(value);
@@ -115,7 +101,6 @@ bool deleteObject(VALUE value)
     const Reference stored = storedObjectOf(object);
     if (!stored || !TellScripts(*stored, ScriptMessage::Destroy))
         return false;
-    selectIfPossible(object);
     return CdbDeleteObjectVALUE(&environment, environment.instance, *stored);
 }
 

@@ -149,25 +149,35 @@ TEST_CASE("properties of objects, layers, viewers and the book get their old val
     }
 }
 
-TEST_CASE("once another client has changed the page, what was removed comes back in front and a group stays")
+TEST_CASE("whatever another client has done to the page meanwhile, a step is undone and redone, and that stays")
 {
     EditedBook book;
     book.save();
-    book.drawBoxes(3);
+    book.drawBoxes(4);
     const EditedBook other(book.path);
-    book.select({1});
+    const auto removeAsOther = [&](const Ids& ids) {
+        other.select(ids);
+        deleteSelected(other);
+    };
+    book.select({1, 2});
     deleteSelected(book);
     other.drawBoxes(1);
     book.undo();
-    CHECK(book.order() == "0 2 3 1");
-    CHECK(book.findings() == "");
+    CHECK(book.order() == "0 1 2 3 4");
+    removeAsOther({2});
+    book.undo();
+    CHECK(book.order() == "0 3 4");
 
-    book.group({2, 3});
+    other.drawBoxes(2);
+    book.group({0, 3, 4});
     other.drawBoxes(1);
-    const std::string grouped = book.order();
-    CHECK(ask(CdbSendUndo, book.instance, UndoCommand::Undo).status() == Status::NotFound);
-    CHECK(book.order() == grouped);
-    CHECK(book.thread().undo.state() == 0);
+    CHECK(book.order() == "5 6 7(0 3 4) 8");
+    book.undo();
+    CHECK(book.order() == "0 3 4 5 6 8");
+    removeAsOther({3});
+    book.undo();
+    CHECK(book.order() == "5 6 7(0 4) 8");
+    CHECK(book.findings() == "");
 }
 
 TEST_CASE("an object that has taken the place of a changed one doesn't get its old values")
@@ -184,7 +194,10 @@ TEST_CASE("an object that has taken the place of a changed one doesn't get its o
     other.undo(UndoCommand::Discard);
     other.drawBoxes(1);
     REQUIRE(other.offset(1) == place);
-    CHECK(ask(CdbSendUndo, book.instance, UndoCommand::Undo).status() == Status::NotFound);
+    const std::string before = book.contents();
+    book.undo();
+    CHECK(book.contents() == before);
+    CHECK(book.thread().undo.state() == 0);
 }
 
 TEST_CASE("what is kept for undo is not saved")
@@ -208,14 +221,13 @@ TEST_CASE("without memory for an entry, the client says whether the group goes o
         book.undo(UndoCommand::BeginGroup);
         book.setSelected(Property::RgbFill, 1);
         {
-            const MessageHandler cannotSave = [](STATUS* status, OP table, StoreMessage message, ARG first,
-                                                 ARG second) -> ARG {
-                *status = message == StoreMessage::SaveDrawingOrder ? STATUS(Status::NoMemory) : 0;
-                return *status ? 0 : ObjTableMsgProc(status, table, message, first, second);
+            const PropertyHandler cannotRead = [](STATUS* status, OP, Property, ARG, ARG) -> ARG {
+                *status = STATUS(Status::NoMemory);
+                return 0;
             };
-            const Replaced full(book.enter().classes->rows[size_t(ObjectClass::ObjectTable)].handlers.message,
-                                cannotSave);
-            CHECK(book.command(SelectCommand::Group).status() == (goesOn ? Status::Ok : Status::NoMemory));
+            const Replaced full(book.enter().classes->rows[size_t(ObjectClass::Rectangle)].handlers.get, cannotRead);
+            CHECK(ask(CdbSetSelectProp, book.instance, Property::RgbFill, 2, 0).status()
+                  == (goesOn ? Status::Ok : Status::NoMemory));
         }
         if (goesOn)
             book.setSelected(Property::RgbFill, 2);
