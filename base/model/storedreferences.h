@@ -2,8 +2,9 @@
 //
 //     Button id 3 of Page id 2 of Book ""
 //
-// Book "" is the book that holds the property, whatever its file is called by now. Who reads the property gets
-// the words that name the same object from where he is.
+// Book "" is the book that holds the property, whatever its file is called by now. One in its folder or below is
+// "C:\course\.\two.vlk": what stands behind the dot is looked for beside the holder first, so that both can move
+// together. Who reads the property gets the words that name the same object from where he is.
 #pragma once
 
 #include "common/types.h"
@@ -34,7 +35,7 @@ struct StoredReference {
 
     std::optional<Part> object;  // on a page or background
     std::optional<Part> owner;   // that, or a viewer or resource; none for a book
-    std::string book;            // its path
+    std::string book;            // as its holder names it
     Near near = Near::Elsewhere;
 
     bool isOn(ObjectClass layerClass, uint32_t id) const { return owner == partOf(layerClass, id); }
@@ -47,6 +48,16 @@ using EditReference = std::function<void(StoredReference&)>;
 
 // The book from which values are loaded, or for which they are stored: set it meanwhile.
 extern const BookEntry* bookOfStoredValues;
+
+// How a book names another one, or itself, by its path; and the path that such a name means.
+std::string BookNameIn(const BookEntry& holder, std::string path);
+std::string BookPathFrom(const BookEntry& holder, std::string name);
+
+// The same for a page in the words of scripts, as viewers keep the one that they show first. Their own book isn't named,
+// unless the words are to be read elsewhere.
+enum class OwnBook : bool { LeftOut, Named };
+std::string PageNameIn(const BookEntry& holder, std::string_view text);
+std::string PageTextFrom(const BookEntry& holder, std::string_view name, OwnBook own);
 
 #pragma GCC visibility pop
 

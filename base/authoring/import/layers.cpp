@@ -143,13 +143,13 @@ void Import::noteCopy(ObjectClass objectClass, uint32_t number, uint32_t numberO
     copies_[StoredReference::partOf(objectClass, number)] = numberOfCopy;
 }
 
-void Import::settle(OP owner, Stored<uint16_t>& userProperties, const std::string& ownBook) const
+void Import::settle(OP owner, Stored<uint16_t>& userProperties, const BookEntry& holder) const
 {
     UserPropEditReferences(owner, userProperties, [&](StoredReference& reference) {
-        const std::string& book = reference.book.empty() ? ownBook : reference.book;
+        const std::string book = BookPathFrom(holder, reference.book);
         const auto copy =
             reference.owner && lstrcmpi(book, source.path) == 0 ? copies_.find(*reference.owner) : copies_.end();
-        reference.book = copy != copies_.end() || lstrcmpi(book, target.path) == 0 ? "" : book;
+        reference.book = copy != copies_.end() ? "" : BookNameIn(target, book);
         if (copy != copies_.end())
             reference.owner->id = copy->second;
     });
@@ -157,9 +157,9 @@ void Import::settle(OP owner, Stored<uint16_t>& userProperties, const std::strin
 
 void Import::settleReferences(OP layer)
 {
-    settle(layer, layerOf(layer).userProperties, source.path);
+    settle(layer, layerOf(layer).userProperties, source);
     for (const OP object : ScriptedObjectsOf(layer))
-        settle(object, scriptedOf(object).userProperties, source.path);
+        settle(object, scriptedOf(object).userProperties, source);
 }
 
 Status Import::copyResources(const ResourcePlaces& places)

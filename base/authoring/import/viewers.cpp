@@ -76,7 +76,7 @@ Status Import::copyViewers()
     TRY_SET(const auto viewers, viewersOf(target));
     for (VIEWERREC* const viewer : viewers)
         if (std::ranges::none_of(present, [&](const VIEWERREC* old) { return old->id == viewer->id; }))
-            settle(viewer, viewer->userProperties, target.path);
+            settle(viewer, viewer->userProperties, target);
     return Status::Ok;
 }
 
@@ -92,18 +92,15 @@ Status Import::copyViewer(OP viewer)
     takeSettings(*copy, original);
     touch(copy);
 
-    for (const auto field : {&VIEWERREC::caption, &VIEWERREC::defaultPage}) {
-        TRY_SET(const std::string_view text, storedText(ObjNearToOP(viewer, original.*field)));
-        TRY_SET(copy->*field, ask(ObjSetNearString, copy, copy->*field, text.data()));
-    }
+    TRY_SET(const std::string_view caption, storedText(ObjNearToOP(viewer, original.caption)));
+    TRY_SET(copy->caption, ask(ObjSetNearString, copy, copy->caption, caption.data()));
+    TRY_SET(const std::string_view stored, storedText(ObjNearToOP(viewer, original.defaultPage)));
+    std::string page = PageTextFrom(source, stored, OwnBook::LeftOut);
     // Most name their page by its id.
-    if (const auto page = storedText(ObjNearToOP(copy, copy->defaultPage)); page && !page->empty())
-        for (const auto& [part, number] : copies_)
-            if (lstrcmpi(part.text(), *page) == 0) {
-                const std::string text = StoredReference::Part{part.word, number}.text();
-                TRY_SET(copy->defaultPage, ask(ObjSetNearString, copy, copy->defaultPage, text.c_str()));
-                break;
-            }
+    const auto isPage = [&](const auto& made) { return lstrcmpi(made.first.text(), page) == 0; };
+    if (const auto made = std::ranges::find_if(copies_, isPage); made != copies_.end())
+        page = StoredReference::Part{made->first.word, made->second}.text();
+    TRY_SET(copy->defaultPage, ask(ObjSetNearString, copy, copy->defaultPage, PageNameIn(target, page).c_str()));
     TRY(copyUserProperties(*copy, original));
     noteCopy(ObjectClass::Viewer, original.id, copy->id);
     if (original.script != 0 && !leavesScripts_) {

@@ -46,7 +46,7 @@ private:
     Status copyWhatObjectUses(OP original, OP copy);
     Status copyViewer(OP original);
 
-    void settle(OP owner, Stored<uint16_t>& userProperties, const std::string& ownBook) const;
+    void settle(OP owner, Stored<uint16_t>& userProperties, const BookEntry& holder) const;
 
     const bool leavesScripts_ = AreScriptsLeftBehind(source, target);
     std::map<StoredReference::Part, uint32_t> copies_;

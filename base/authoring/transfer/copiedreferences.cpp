@@ -15,12 +15,14 @@ namespace {
 
 using Near = StoredReference::Near;
 
-// It lay near, but has no copy.
+// What lay near, but has no copy.
 void keepOriginal(const BookEntry* book, StoredReference& reference)
 {
+    if (reference.near == Near::Elsewhere)
+        return;
     reference.near = Near::Elsewhere;
-    if (book && lstrcmpi(reference.book, book->path) == 0)
-        reference.book.clear();
+    if (book)
+        reference.book = BookNameIn(*book, reference.book);
 }
 
 void nameCopy(StoredReference& reference, OP layer)

@@ -7,6 +7,7 @@
 #include "base/model/context.h"
 #include "base/model/loaded.h"
 #include "base/model/root.h"
+#include "base/model/storedreferences.h"
 #include "base/model/viewer.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
@@ -30,7 +31,8 @@ Status writeViewer(XFERSTREAM* stream, VIEWERREC& viewer)
     const VIEWERREC bare = withoutParts(viewer);
     TRY(written(XferWriteWord(stream, uint16_t(ObjectClass::Viewer)) && XferWriteBlock(stream, &bare, sizeof bare)));
     TRY(writeNearString(stream, &viewer, viewer.caption));
-    TRY(writeNearString(stream, &viewer, viewer.defaultPage));
+    TRY_SET(const std::string_view page, storedText(ObjNearToOP(&viewer, viewer.defaultPage)));
+    TRY(writeString(stream, PageTextFrom(*BookFindByNumber(fileOfRecord(&viewer)), page, OwnBook::Named)));
     TRY(writeScriptAndProperties(stream, viewer));
     TRY(writeHeldResource(stream, ResourceType::Icon, viewer.icon));
     TRY(writeHeldResource(stream, ResourceType::Menu, viewer.menuBar));
@@ -54,7 +56,8 @@ Result<OP> readViewer(XFERSTREAM* stream, const BookEntry& book)
     AtExit giveUp([&] { (void)ask(ObjFreeNear, book.viewers, offset); });
 
     TRY(readNearString(stream, &viewer, viewer.caption));
-    TRY(readNearString(stream, &viewer, viewer.defaultPage));
+    TRY_SET(const std::string page, readString(stream));
+    TRY_SET(viewer.defaultPage, ask(ObjSetNearString, &viewer, 0, PageNameIn(book, page).c_str()));
     TRY(readScriptAndProperties(stream, viewer));
     TRY_SET(viewer.icon, readHeldResource(stream, ResourceType::Icon, stored.icon));
     TRY_SET(viewer.menuBar, readHeldResource(stream, ResourceType::Menu, stored.menuBar));

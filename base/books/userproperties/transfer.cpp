@@ -32,11 +32,12 @@ Status writeBlock(XFERSTREAM* stream, const void* bytes, size_t count)
 void nameFromOutside(OP owner, StoredReference& reference)
 {
     const BookEntry* const book = BookFindByNumber(fileOfRecord(owner));
-    if (!book || !reference.book.empty())
+    if (!book)
         return;
-    reference.book = book->path;
+    const bool isOwnBook = reference.book.empty();
+    reference.book = BookPathFrom(*book, reference.book);
     const OP layer = principalOf(owner);
-    if (!isLayer(layer))
+    if (!isOwnBook || !isLayer(layer))
         return;
     using enum StoredReference::Near;
     const auto background = classOf(layer) == ObjectClass::Page
@@ -51,8 +52,8 @@ void nameFromOutside(OP owner, StoredReference& reference)
 
 void nameFromInside(const BookEntry* book, StoredReference& reference)
 {
-    if (book && reference.near == StoredReference::Near::Elsewhere && lstrcmpi(reference.book, book->path) == 0)
-        reference.book.clear();
+    if (book && reference.near == StoredReference::Near::Elsewhere)
+        reference.book = BookNameIn(*book, reference.book);
 }
 
 Bytes edited(std::string_view name, const Bytes& value, const EditReference& edit)

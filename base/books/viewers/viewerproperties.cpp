@@ -11,6 +11,7 @@
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
 #include "base/model/root.h"
+#include "base/model/storedreferences.h"
 #include "base/tables/notice.h"
 #include "base/tables/objectclass.h"
 #include "pcode/property.h"
@@ -106,6 +107,8 @@ Result<VIEWERREC*> openFor(OP record, Property property)
     return viewer;
 }
 
+const BookEntry& holderOf(const VIEWERREC& viewer) { return *BookFindByNumber(fileOfRecord(&viewer)); }
+
 Answer textValue(VIEWERREC& viewer, uint16_t nearOffset, ENVPACKET* packet)
 {
     TRY_SET(const std::string_view text, storedText(ObjNearToOP(&viewer, nearOffset)));
@@ -150,8 +153,10 @@ Answer get(OP record, Property property, ARG first, ARG second)
         TRY_SET(const std::string_view caption, storedText(ObjNearToOP(record, viewer.caption)));
         return relay(StrCopyToBuffer, pointerIn<char>(first), caption.data(), LOWORD(second));
     }
-    case Property::DefaultPage:
-        return textValue(viewer, viewer.defaultPage, packet);
+    case Property::DefaultPage: {
+        TRY_SET(const std::string_view page, storedText(ObjNearToOP(record, viewer.defaultPage)));
+        return relay(StrToVALUE, packet, PageTextFrom(holderOf(viewer), page, OwnBook::LeftOut).c_str());
+    }
     case Property::Icon:
         return ask(ResMgrMakeRef, fileOfRecord(record), ResourceType::Icon, viewer.icon, pointerIn<RESREF>(first));
     case Property::MenuBar:
@@ -230,7 +235,7 @@ Answer set(OP record, Property property, ARG first, ARG second)
         tellWindows(viewer, ViewerChange::Caption, text);
         return 0;
     case Property::DefaultPage:
-        return setText(viewer, viewer.defaultPage, text);
+        return setText(viewer, viewer.defaultPage, text ? PageNameIn(holderOf(viewer), text).c_str() : nullptr);
     case Property::Icon:
         return setResource(viewer, ResourceType::Icon, viewer.icon, first, second);
     case Property::MenuBar:

@@ -43,7 +43,8 @@ std::string bookText(VALUE anyOfBook, uint16_t form)
     const bool isHolder = bookOfStoredValues && BookEntryOfVALUE(anyOfBook) == bookOfStoredValues;
     if (!isHolder && !(form & nameWithoutPath))
         CdbQueryFilePath(&status, anyOfBook, path);
-    return wordOf(ReferenceWord::Book) + quoted(status ? "" : path);
+    const std::string name = bookOfStoredValues ? BookNameIn(*bookOfStoredValues, path) : path;
+    return wordOf(ReferenceWord::Book) + quoted(status ? "" : name);
 }
 
 std::string layerText(VALUE layer, uint16_t form)

@@ -4,6 +4,9 @@
 #include "base/store/inner/references.h"
 #include "base/value/arraylayout.h"
 #include "base/value/kinds.h"
+#include "platform/file.h"
+#include "platform/separators.h"
+#include "platform/text.h"
 #include "util/names.h"
 
 #include <charconv>
@@ -15,7 +18,7 @@ namespace value {
 
 namespace {
 
-constexpr std::string_view idWord = " id ", ofWord = " of ";
+constexpr std::string_view idWord = " id ", ofWord = " of ", besideHolder = ".\\";
 
 std::optional<StoredReference::Part> parsePart(std::string_view text)
 {
@@ -68,6 +71,9 @@ std::string textOf(const StoredReference& reference)
         + std::string(size_t(reference.near), ' ');
 }
 
+// With the separator behind it.
+std::string folderOf(const std::string& path) { return path.substr(0, FindLastSeparator(path) + 1); }
+
 // Of a list, each element; a comma between quotes ends none.
 std::string forItems(std::string_view text, bool isList, auto change)
 {
@@ -84,19 +90,32 @@ std::string forItems(std::string_view text, bool isList, auto change)
     }
 }
 
+// The book may be left out, before and after.
+std::string withBookOfPage(std::string_view text, auto change)
+{
+    const std::string start = std::string(ofWord) + wordOf(ReferenceWord::Book) + " \"";
+    const size_t of = text.ends_with('"') ? CharLower(text).rfind(CharLower(start)) : text.npos;
+    const std::string_view page = text.substr(0, of);
+    const std::string book =
+        change(of == text.npos ? "" : std::string(text.substr(of + start.size(), text.size() - of - start.size() - 1)));
+    return std::string(page) + (page.empty() || book.empty() ? "" : start + book + '"');
+}
+
 bool isReferenceKind(uint16_t kind) { return (kind >= KindBook && kind <= KindGraphic) || kind == KindResource; }
 
 // As OBJECTname would name it.
 std::string forScripts(std::string_view text, bool holderIsCurrent)
 {
     auto reference = parse(text);
-    if (!reference || !reference->book.empty())
+    if (!reference)
         return std::string(text);
-    reference->book = bookOfStoredValues->path;
+    const bool isOfHolder = reference->book.empty();
+    reference->book = BookPathFrom(*bookOfStoredValues, reference->book);
     const std::string whole = textOf(*reference);
     const bool isResource =
         reference->owner && SymLookupNumber(SYM_RESOURCES, reference->owner->word.c_str()) != SYM_MISSING;
-    return holderIsCurrent && (reference->object || isResource) ? whole.substr(0, whole.rfind(ofWord)) : whole;
+    return isOfHolder && holderIsCurrent && (reference->object || isResource) ? whole.substr(0, whole.rfind(ofWord))
+                                                                              : whole;
 }
 
 }
@@ -105,7 +124,7 @@ template<bool isList> VALUE loadReferences(ENVPACKET* packet, std::span<const st
 {
     const VALUE stored = loadText(packet, body);
     const std::string text(isString(stored) ? ::textOf(packet, stored) : "");
-    if (!bookOfStoredValues || text.find("\"\"") == text.npos)
+    if (!bookOfStoredValues || (text.find("\"\"") == text.npos && text.find(besideHolder) == text.npos))
         return stored;
     const bool holderIsCurrent = BookEntryOfVALUE(referenceIn(packet, packet->currentBook)) == bookOfStoredValues;
     const std::string named =
@@ -119,6 +138,39 @@ template VALUE loadReferences<true>(ENVPACKET*, std::span<const std::byte>);
 }
 
 using namespace value;
+
+std::string BookNameIn(const BookEntry& holder, std::string path)
+{
+    if (lstrcmpi(path, holder.path) == 0)
+        return "";
+    const std::string folder = folderOf(holder.path);
+    if (!folder.empty() && lstrcmpi(path.substr(0, folder.size()), folder) == 0)
+        path.insert(folder.size(), besideHolder);
+    return path;
+}
+
+std::string BookPathFrom(const BookEntry& holder, std::string name)
+{
+    if (name.empty())
+        return holder.path;
+    const size_t mark = name.find("\\" + std::string(besideHolder));
+    if (mark == name.npos)
+        return name;
+    const std::string below = name.substr(mark + 1 + besideHolder.size()), moved = folderOf(holder.path) + below;
+    return GetFileAttributes(moved) == INVALID_FILE_ATTRIBUTES ? name.substr(0, mark + 1) + below : moved;
+}
+
+std::string PageNameIn(const BookEntry& holder, std::string_view text)
+{
+    return withBookOfPage(text, [&](const std::string& path) { return BookNameIn(holder, path); });
+}
+
+std::string PageTextFrom(const BookEntry& holder, std::string_view name, OwnBook own)
+{
+    return withBookOfPage(name, [&](const std::string& book) {
+        return book.empty() && own == OwnBook::LeftOut ? "" : BookPathFrom(holder, book);
+    });
+}
 
 StoredReference::Part StoredReference::partOf(ObjectClass objectClass, uint32_t id)
 {

@@ -119,20 +119,6 @@ void setText(const Subject& object, Property property, const char* text)
     object.set(property, text, text ? std::strlen(text) : 0);
 }
 
-// A page of the viewer's own book is kept without the path, which a copy of the book doesn't have.
-void setDefaultPage(const Subject& viewer, const char* text)
-{
-    std::string page = text ? text : "";
-    VALUE name;
-    if (const auto book = askReference(CdbBookOfVALUE, viewer.reference);
-        book && CDBValueBookToString(&environment, &name, **book)) {
-        const std::string ofBook = " of " + std::string(textOf(&environment, name));
-        if (page.size() > ofBook.size() && lstrcmpi(page.substr(page.size() - ofBook.size()), ofBook) == 0)
-            page.resize(page.size() - ofBook.size());
-    }
-    setText(viewer, P::DefaultPage, text ? page.c_str() : nullptr);
-}
-
 void setStyleOfViewer(const Subject& viewer, std::span<const VALUE> words)
 {
     uint16_t style = 0;
@@ -343,7 +329,7 @@ void PropSetString(Property property, const char* text, VALUE objects)
     case P::Footer:
         return setPrintBand(subject, property, text);
     case P::DefaultPage:
-        return setDefaultPage(subject, text);
+        return setText(subject, P::DefaultPage, text);
     case P::Script:
         CompileAndSetScript(subject.reference, text);
         return;
