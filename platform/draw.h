@@ -143,6 +143,8 @@ bool SetRectRgn(HRGN region, int left, int top, int right, int bottom);
 int CombineRgn(HRGN result, HRGN a, HRGN b, int how);
 int GetRgnBox(HRGN region, RECT* box);
 bool RectInRegion(HRGN region, const RECT* rect);  // any common pixel
+// Of how many rectangles it is made.
+int CountRegionParts(HRGN region);
 bool PtInRegion(HRGN region, int x, int y);
 
 // The clip is kept in pixels from the context's corner, and never reaches beyond

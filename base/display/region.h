@@ -20,6 +20,7 @@ public:
         return box;
     }
     bool empty() const { return box() == RECT{}; }
+    int parts() const { return CountRegionParts(handle_); }
     bool touches(const RECT& rect) const { return RectInRegion(handle_, &rect); }
 
     void set(const RECT& rect) { SetRectRgn(handle_, rect.left, rect.top, rect.right, rect.bottom); }

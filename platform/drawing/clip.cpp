@@ -112,6 +112,8 @@ int CombineRgn(HRGN result, HRGN a, HRGN b, int how)
     });
 }
 
+int CountRegionParts(HRGN region) { return RegionOf(region).rectCount(); }
+
 int GetRgnBox(HRGN region, RECT* box)
 {
     *box = {};

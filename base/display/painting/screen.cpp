@@ -10,6 +10,7 @@
 #include "base/display/inner/drawing.h"
 #include "base/display/inner/images.h"
 #include "base/display/inner/rects.h"
+#include "base/display/inner/views.h"
 #include "base/model/context.h"
 #include "base/model/layer.h"
 #include "base/tables/notice.h"
@@ -61,7 +62,9 @@ private:
     {
         DAMAGE &even = view_.evenDamage, &odd = view_.oddDamage;
         DAMAGE &ground = images_.backgroundDamage, &page = images_.pageDamage;
-        if (wanted)
+        // Clients ask for the box round the damage at least. Objects far apart need no more than the damage itself.
+        const RECT box = ViewDamageClientBox(view_);
+        if (wanted && (view_.refreshAll || around(box, *wanted) != box))
             add(even, GdiRegion(*wanted));
         // A field that lies in two levels has lost its mark after the first.
         if (!ground.accumulated.empty() || !page.accumulated.empty() || images_.model == ImageModel::NoImage) {

@@ -51,6 +51,10 @@ void add(DAMAGE& damage, HRGN region)
     if (damage.whole)
         return;
     damage.pending.add(region);
+    // Many small pieces are slower to add to, and to draw through, than all that lies between them.
+    constexpr int mostParts = 300;
+    if (damage.pending.parts() > mostParts)
+        damage.pending.set(damage.pending.box());
     if (damage.deferred)
         damage.accumulated.add(region);
     else
