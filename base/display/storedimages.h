@@ -35,7 +35,7 @@ void CdbImageStore(STATUS* status, uint16_t instance, int background, int store,
 bool LevelImageFromStored(STATUS* status, HDC image, OP layer, SIZE pixels);
 
 // Of the images that are made now: it changes with the background, and with what all layers of the book show, like
-// its pictures and how its hotwords look in the current view.
+// its pictures and fonts, and how its hotwords look in the current view.
 uint32_t ImageStamp(OP background);
 // For a page of that many pixels, and the stamp of now.
 StoredImage ImageListCheck(OP layer, int width, int height, uint32_t stamp);

@@ -17,6 +17,7 @@
 #include <span>
 #include <vector>
 
+struct BookEntry;
 struct CDBINSTANCE;
 
 // What must be drawn again in a level, in pixels from the page's corner.
@@ -133,7 +134,9 @@ Result<void> ViewBuildDrawLists(CDBINSTANCE* view);
 // Every object that is not a group, hidden ones too, from the topmost down.
 bool ViewEnumDrawList(STATUS* status, CDBINSTANCE* view, DrawListVisitor visit, void* data);
 void LayerNotifyObjects(CDBINSTANCE* view, OP layer, LayerNotice notice);
-// After a font has come to the machine or gone: all texts are measured and drawn anew.
+// All texts of a book that are loaded get new lines. Null: those of all books.
+void ViewsTextsChanged(const BookEntry* book);
+// After a font has come to the machine or gone: all texts are measured anew, too.
 void ViewsFontsChanged();
 
 // The first view that shows the layer in which a record lies, as page or background.

@@ -430,6 +430,7 @@ Status setWordWrapUnits(BOOKREC& book, uint32_t units)
     book.wordWrapUnits = HIWORD(units);
     touch(&book);
     FontTableRebuildForScreen(&book);
+    ViewsTextsChanged(BookFindByNumber(fileOfRecord(&book)));
     return redrawViews(&book, LayerNotice::LayoutStale);
 }
 

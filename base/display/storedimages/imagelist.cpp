@@ -266,18 +266,29 @@ uint32_t ImageStamp(OP background)
     constexpr COLORREF red = RGB(255, 0, 0);
     uint32_t looks = 0, factor = 0x9E3779B1;
     const auto add = [&](uint32_t number) { looks += number * (factor += 0x10002); };
-    for (const ResourceType type : {ResourceType::Bitmap, ResourceType::Cursor, ResourceType::Icon}) {
-        const auto changes =
-            resmgr::sendToTable(fileOfRecord(background), type, StoreMessage::GetResourceChanges, allResources);
+    const ObjFile file = fileOfRecord(background);
+    const auto addChangesOf = [&](ResourceType type) {
+        const auto changes = resmgr::sendToTable(file, type, StoreMessage::GetResourceChanges, allResources);
         add(changes ? uint32_t(*changes) : 0);
-    }
+    };
+    for (const ResourceType type : {ResourceType::Bitmap, ResourceType::Cursor, ResourceType::Icon})
+        addChangesOf(type);
     const CDBINSTANCE* const view = storeContext.instance;
     const bool areHidden = view && !view->view->hotwordsShown;
     add(areHidden);
-    if (const OP book = BookRecordOfFile(fileOfRecord(background)); book && !areHidden) {
+    const OP book = BookRecordOfFile(file);
+    if (book && !areHidden) {
         add(bookOf(book).hotwordStyle - colouredHotwords);
         add(bookOf(book).hotwordColor - red);
     }
+    if (book)
+        add(MAKELONG(bookOf(book).wordWrapUnitsLow, bookOf(book).wordWrapUnits));
+    // Texts may have been drawn in other letters before the book had its fonts.
+    addChangesOf(ResourceType::Font);
+    for (int i = 0; const auto font = resmgr::sendToTable(file, ResourceType::Font, StoreMessage::FindResourceId,
+                                                          ResourceBy::Position, i);
+         i++)
+        add(uint32_t(*font) + 1);
     return backgroundOf(background).imageStamp + looks;
 }
 

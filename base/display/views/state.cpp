@@ -96,11 +96,10 @@ void LayerNotifyObjects(CDBINSTANCE* view, OP layer, LayerNotice notice)
 }
 
 // A book may be opening or closing just now, so nothing is loaded, let go or painted here.
-void ViewsFontsChanged()
+void ViewsTextsChanged(const BookEntry* book)
 {
-    FontTableMeasureAnew();
     const SavedContext saved;
-    LayerEnumerate(nullptr, [](LAYERENTRY& layer) {
+    LayerEnumerate(book, [](LAYERENTRY& layer) {
         if (!layer.record)
             return true;
         CtxSetLayer(layer);
@@ -112,6 +111,12 @@ void ViewsFontsChanged()
     for (CDBINSTANCE* const view : allInstances())
         if (showsSomething(view))
             DamageWholeLevel(view, Level::Background);
+}
+
+void ViewsFontsChanged()
+{
+    FontTableMeasureAnew();
+    ViewsTextsChanged(nullptr);
 }
 
 uint32_t CdbDisplayState(STATUS* status, uint16_t instance, uint16_t request, uint32_t argument)
