@@ -28,11 +28,6 @@ std::pair<int, int> runsOf(const StoredText& text, TextRange range)
     return {text.findRun(range.from).run(), text.findRun(range.to - 1).run()};
 }
 
-bool splitsLineEnd(const StoredText& text, int position)
-{
-    return position > 0 && textOf(text, {position - 1, position + 1}) == "\r\n";
-}
-
 void forgetCaretHotword(const StoredText& text)
 {
     if (text.isFocusField())
@@ -51,7 +46,6 @@ Result<uint32_t> makeHotword(StoredText& text, TextRange range)
 {
     if (range.isEmpty())
         return Status::EmptySelection;
-    range = {range.from - splitsLineEnd(text, range.from), range.to + splitsLineEnd(text, range.to)};
     if (countHotwords(text) >= mostHotwords)
         return Status::TooManyHotwords;
     TRY(undoSnapshot(text, TextStep::MakeHotword));

@@ -114,7 +114,7 @@ public:
 
     // Answers the run that starts there now; at the end of the text, the number of runs.
     Result<int> splitRunAt(int position);
-    // Answers the runs that cover just that range.
+    // Answers the runs that cover just that range, and all of a line break that begins or ends in it.
     Result<std::span<TextRun>> splitRunsForRange(int from, int to);
     void mergeRuns();
     // Moves a run that begins between CR and LF behind both.
@@ -136,6 +136,7 @@ protected:
     OP holder_ = nullptr;
 
 private:
+    bool splitsLineBreak(int position) const;
     void takeUp();
     void putDown();
     bool isRecordField() const;

@@ -129,11 +129,14 @@ Status StoredText::deleteRange(int from, int to)
     return Status::Ok;
 }
 
+bool StoredText::splitsLineBreak(int position) const
+{
+    return position > 0 && position < textLength() && text().substr(size_t(position) - 1, 2) == "\r\n";
+}
+
 void StoredText::keepLineBreaksWhole()
 {
-    const auto splitsBreak = [all = text()](const TextRun& run) {
-        return run.start > 0 && run.start < all.size() && all.substr(run.start - 1, 2) == "\r\n";
-    };
+    const auto splitsBreak = [&](const TextRun& run) { return splitsLineBreak(run.start); };
     if (std::ranges::none_of(runs(), splitsBreak) || checkEditable() != Status::Ok)
         return;
     std::vector<TextRun> gone;
