@@ -83,22 +83,26 @@ HGLOBAL readBitmapFile(const Bytes& file, size_t size)
                 [&](int y) { return rows.data() + size_t(dib.topDown ? dib.height - 1 - y : y) * dib.rowBytes(); });
 }
 
-// Whether the file goes on to the end of its first picture. The reader takes any part of one.
-bool hasWholeGifPicture(const QByteArray& data)
+// Where the first picture lies on the file's screen, when the file goes on to its end. The reader takes any part of one.
+std::optional<QRect> findWholeGifPicture(const QByteArray& data)
 {
     constexpr qsizetype fileHeader = 13, fileFlags = 10, pictureHeader = 10;
     const auto byteAt = [&](qsizetype place) { return uint8_t(place < data.size() ? data[place] : 0); };
+    const auto wordAt = [&](qsizetype place) { return byteAt(place) | byteAt(place + 1) << 8; };
     const auto tableBytes = [](uint8_t flags) { return flags & 0x80 ? 6 << (flags & 7) : 0; };
     for (qsizetype at = fileHeader + tableBytes(byteAt(fileFlags)); at < data.size(); at++) {
         // Else an extension, with one byte for its kind. Both go on in pieces with a length in front.
         const bool isPicture = byteAt(at) == ',';
+        const QRect place(wordAt(at + 1), wordAt(at + 3), wordAt(at + 5), wordAt(at + 7));
         at += isPicture ? pictureHeader + tableBytes(byteAt(at + pictureHeader - 1)) + 1 : 2;
         while (byteAt(at) != 0)
             at += 1 + byteAt(at);
+        if (isPicture && at < data.size())
+            return place;
         if (isPicture)
-            return at < data.size();
+            break;
     }
-    return false;
+    return {};
 }
 
 // Whether its chunks follow each other up to the last. The reader makes room for any length that one claims.
@@ -112,13 +116,13 @@ bool hasWholePngChunks(const QByteArray& data)
     return false;
 }
 
-QImage onWhite(const QImage& image)
+QImage onWhite(const QImage& image, QRect part)
 {
-    if (!image.hasAlphaChannel())
+    if (!image.hasAlphaChannel() && part.contains(image.rect()))
         return image;
     QImage ground(image.size(), QImage::Format_RGB32);
     ground.fill(Qt::white);
-    QPainter(&ground).drawImage(0, 0, image);
+    QPainter(&ground).drawImage(part, image, part);
     return ground;
 }
 
@@ -141,7 +145,7 @@ HGLOBAL packImage(QImage image)
         return pack(dib, [&](int y) { return image.constScanLine(dib.height - 1 - y); });
     }
     dib.bits = 24;
-    image = onWhite(image).convertToFormat(QImage::Format_RGB32);
+    image = onWhite(image, image.rect()).convertToFormat(QImage::Format_RGB32);
     NearestColour none({});
     std::vector<uint8_t> row(dib.rowBytes());
     return pack(dib, [&](int y) {
@@ -179,7 +183,8 @@ HGLOBAL readPictureData(QByteArray data)
         return refused();
     if (data.startsWith("\x89PNG") && !hasWholePngChunks(data))
         return refused();
-    if (data.startsWith("GIF") && !hasWholeGifPicture(data))
+    const auto gifPicture = data.startsWith("GIF") ? findWholeGifPicture(data) : QRect();
+    if (!gifPicture)
         return refused();
     QBuffer buffer(&data);
     QImageReader reader(&buffer);
@@ -193,8 +198,10 @@ HGLOBAL readPictureData(QByteArray data)
     reader.setAutoTransform(true);  // cameras store which side was up
     QImage image = reader.read();
     // It had a table of colours, which the reader doesn't hand on. With transparency Qt would make a coarser one.
+    // Around a picture that is smaller than its screen the reader puts the first colour.
     if (format == "gif")
-        image = onWhite(image).convertToFormat(QImage::Format_Indexed8, Qt::ThresholdDither | Qt::AvoidDither);
+        image =
+            onWhite(image, *gifPicture).convertToFormat(QImage::Format_Indexed8, Qt::ThresholdDither | Qt::AvoidDither);
     return image.isNull() ? refused() : packImage(image);
 }
 
