@@ -24,11 +24,8 @@ RECT coveredBy(OP object)
     if (!(factsOf(classOf(object)).pen & PenPlace::WithMargin))
         return rect;
 
-    const int margin = std::max(PenDisplayWidth(penOf(object)->style) - 1, 0) / 2;
-    if (classOf(object) == ObjectClass::Line || classOf(object) == ObjectClass::AngledLine)
-        InflateRect(&rect, rect.right - rect.left == 1 ? margin : 0, rect.bottom - rect.top == 1 ? margin : 0);
-    else
-        InflateRect(&rect, margin, margin);
+    const int margin = PenDisplayWidth(penOf(object)->style) / 2;
+    InflateRect(&rect, margin, margin);
     if (const LINENDINFO* const ends = GraphicLineEnds(object); ends && ends->present)
         InflateRect(&rect, margin, margin);
     return rect;

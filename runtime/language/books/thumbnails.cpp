@@ -148,7 +148,8 @@ Result<OwnedBitmap> ScaleImage(const OwnedBitmap& image, SIZE size, COLORREF gro
     if (!GetObject(image.handle(), sizeof own, &own))
         return Status::NoDrawingMemory;
     const double scale = std::min({double(size.cx) / own.bmWidth, double(size.cy) / own.bmHeight, 1.0});
-    const int width = int(own.bmWidth * scale + 0.5), height = int(own.bmHeight * scale + 0.5);
+    const int width = std::max(int(own.bmWidth * scale + 0.5), 1),
+              height = std::max(int(own.bmHeight * scale + 0.5), 1);
     return makeBitmap(size, [&](HDC target) {
         const RECT all{0, 0, size.cx, size.cy};
         const HBRUSH brush = CreateSolidBrush(ground);
