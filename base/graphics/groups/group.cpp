@@ -413,6 +413,10 @@ ARG GroupGetProp(STATUS* status, OP group, Property property, ARG first, ARG sec
         return groupOf(group).autoRadioButtons;
     case Property::MemberCount:
         return ARG(GroupMembers(group).size());
+    case Property::ReaderVisible:
+        // Only its members keep that.
+        return forEachObject(status, group, {.skipHotwords = true},
+                             [](OP member) { return !isGroup(member) && !scriptedOf(member).hiddenFromReaders; });
     default:
         return GraphicGetProp(status, group, property, first, second);
     }

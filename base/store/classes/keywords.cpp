@@ -190,6 +190,8 @@ constexpr struct {
 
 constexpr bool isPattern(double number) { return (number >= 1 && number <= 128) || (number >= 253 && number <= 255); }
 constexpr bool isCursor(double number) { return number >= 0 && number <= 44; }
+// Two kinds of push buttons may be given by number, too.
+constexpr bool isButtonFace(double number) { return number == 24 || number == 25; }
 
 std::optional<uint16_t> keywordOfNumber(uint16_t type, double number)
 {
@@ -207,6 +209,7 @@ std::optional<uint16_t> keywordOfNumber(uint16_t type, double number)
         return {};
     }
     return (type == TypeCode::Pattern && isPattern(number)) || (type == TypeCode::Cursor && isCursor(number))
+            || (type == TypeCode::BorderStyle && isButtonFace(number))
         ? std::optional(uint16_t(number))
         : std::nullopt;
 }

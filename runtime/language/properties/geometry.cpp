@@ -99,8 +99,8 @@ void setVertices(const Subject& object, VALUE list)
     const auto numbers = elementsOf(list).value_or(std::vector<VALUE>());
     std::vector<POINT> points;
     for (size_t i = 0; i + 1 < numbers.size(); i += 2) {
-        const auto x = datumOf(TypeCode::Long, numbers[i]);
-        const auto y = x ? datumOf(TypeCode::Long, numbers[i + 1]) : x;
+        const auto x = datumOf(TypeCode::Int, numbers[i]);
+        const auto y = x ? datumOf(TypeCode::Int, numbers[i + 1]) : x;
         if (!y)
             return;
         points.push_back({int32_t(x->number), int32_t(y->number)});
