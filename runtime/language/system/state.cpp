@@ -5,6 +5,7 @@
 #include "base/display/view.h"
 #include "base/model/resources.h"
 #include "base/value/convert.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "platform/window.h"
@@ -138,9 +139,7 @@ ARG mousePosition(S)
 
 void moveMouse(S, ARG position)
 {
-    POINT at = clientPointOf(currentViewer(), unpacked(position));
-    ClientToScreen(currentViewer().hwndClient, &at);
-    SetCursorPos(at.x, at.y);
+    ViewerSetProp(nullptr, currentViewer().viewerRef, Property::MousePosition, position);
 }
 
 ARG windowOf(const VIEWER* viewer) { return viewer ? scriptValue(viewer->viewerRef).word : 0; }

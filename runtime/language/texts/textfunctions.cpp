@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 using namespace pcode;
 
@@ -84,14 +85,18 @@ uint16_t keyState(uint16_t key)
 int32_t flushMessageQueue()
 {
     constexpr std::pair<uint32_t, uint32_t> kinds[] = {
-        {WM_MOUSEFIRST, WM_MOUSELAST},
-        {WM_KEYFIRST, WM_KEYLAST},
         {WM_COMMAND, WM_COMMAND},
         {WM_SYSCOMMAND, WM_SYSCOMMAND},
+        {WM_MOUSEFIRST, WM_MOUSELAST},
+        {WM_KEYFIRST, WM_KEYLAST},
     };
+    if (!areKeysForRunningScript())
+        return 0;
+    // A page from a URL could keep the user from ending the reader.
+    const auto own = std::span(kinds).subspan(isScriptFromAfar() ? 2 : 0);
     int32_t removed = 0;
     MSG message;
-    for (const auto& [first, last] : kinds)
+    for (const auto& [first, last] : own)
         while (PeekMessage(&message, 0, first, last, PM_REMOVE))
             removed++;
     return removed;

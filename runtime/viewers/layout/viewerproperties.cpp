@@ -9,6 +9,7 @@
 #include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/geometry.h"
@@ -171,6 +172,13 @@ bool setMagnification(VIEWER& viewer, uint32_t value, POINT centre)
 
 void movePointer(const VIEWER& viewer, POINT page)
 {
+    // From a page from a URL the user must get away.
+    POINT now;
+    GetCursorPos(&now);
+    const HWND window = WindowFromPoint(now);
+    const VIEWER* const under = IsClientWindow(window) ? ViewerFromWindow(window) : nullptr;
+    if (isScriptFromAfar() && !(under && CdbIsBookRemote(under->pageRef)))
+        return;
     POINT point = clientPointOf(viewer, page);
     ClientToScreen(viewer.hwndClient, &point);
     SetCursorPos(point.x, point.y);
