@@ -5,6 +5,8 @@
 
 #include "base/model/store.h"
 
+#include <string>
+
 struct BOOKDEFAULTS;
 
 // The book of an instance or thread, or the one that a reference names.
@@ -83,6 +85,8 @@ int CdbMultiSave(STATUS* status, int carryOut, MultiSave mode, HWND progress, Sa
 
 // A new reference of the book with that path, or with null of the instance's own.
 VALUE CdbCreateBookRef(STATUS* status, CDBID handle, const char* path);
+// Of the copy of a book that was opened by its URL, without a password; else "".
+std::string UrlOfBookCopy(std::string_view path);
 // Closes the books that nobody shows. Without a call-back, those that have changes stay.
 int CdbClearBookRefs(STATUS* status, SaveBookCallback ask);
 // The counts of the media engine.

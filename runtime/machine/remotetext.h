@@ -4,6 +4,7 @@
 #include "base/value/value.h"
 
 #include <initializer_list>
+#include <optional>
 #include <string>
 
 enum class ScriptMessage : uint16_t;
@@ -12,6 +13,9 @@ namespace runtime {
 
 // While a conversation's question is answered: a failure is the asker's to tell, and no box holds him up.
 inline bool errorsStayHidden = false;
+
+// Of the automation call that scripts answer now. Only the first answer counts.
+inline std::optional<std::string>* awaitedAnswer = nullptr;
 
 // Sends the texts to the page on show.
 void tellPageFromOutside(ScriptMessage message, std::initializer_list<const char*> texts);

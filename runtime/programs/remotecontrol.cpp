@@ -17,9 +17,6 @@ namespace runtime {
 
 namespace {
 
-// Of the request that waits for a value.
-std::string* awaitedResult = nullptr;
-
 // What compiles as one expression carries no second statement, unless a comment swallows the rest.
 bool isOneReference(const std::string& name)
 {
@@ -52,17 +49,25 @@ uint32_t OleRemoteCommandDefault(const CommandCall& call)
 
 uint32_t OleRemoteGetDefault(const CommandCall& call)
 {
-    std::string* const text = awaitedResult;
-    if (!text)
+    if (!awaitedAnswer || *awaitedAnswer)
         return 0;
     const VALUE result = evaluateFromOutside(textOfValue(call.argument(0)));
-    *text = result == noValue ? "" : textOfValue(result);
+    if (result != noValue)
+        *awaitedAnswer = textOfValue(result);
     return result != noValue;
 }
 
 uint32_t OleRemoteSetDefault(const CommandCall& call)
 {
     return call.arguments.size() >= 2 && assignFromOutside(textOfValue(call.argument(0)), call.argument(1));
+}
+
+std::string answerOfPage(ScriptMessage message, std::initializer_list<const char*> texts)
+{
+    std::optional<std::string> answer;
+    const Replaced waiting(awaitedAnswer, &answer);
+    tellPageFromOutside(message, texts);
+    return answer.value_or("");
 }
 
 }
@@ -85,7 +90,7 @@ void tellPageFromOutside(ScriptMessage message, std::initializer_list<const char
 
 VALUE evaluateFromOutside(const std::string& expression)
 {
-    const HGLOBAL block = CompileScriptText(expression.c_str(), !errorsStayHidden);
+    const HGLOBAL block = CompileScriptText(expression.c_str(), 0);
     const AtExit freeIt([&] { FreeCompiledScript(block); });
     const VALUE result = block ? RunCompiledScript(block) : noValue;
     return environment.severity ? noValue : result;
@@ -104,17 +109,11 @@ COMMAND(OleRemoteCommand, OleRemoteCommandDefault)
 COMMAND(OleRemoteGet, OleRemoteGetDefault)
 COMMAND(OleRemoteSet, OleRemoteSetDefault)
 
-void OleRemoteCommandCallback(const char* text) { tellPageFromOutside(ScriptMessage::OleRemoteCommand, {text}); }
+void OleRemoteCommandCallback(const char* text) { answerOfPage(ScriptMessage::OleRemoteCommand, {text}); }
 
-std::string OleRemoteGetCallback(const char* text)
-{
-    std::string result;
-    const Replaced waiting(awaitedResult, &result);
-    tellPageFromOutside(ScriptMessage::OleRemoteGet, {text});
-    return result;
-}
+std::string OleRemoteGetCallback(const char* text) { return answerOfPage(ScriptMessage::OleRemoteGet, {text}); }
 
 void OleRemoteSetCallback(const char* name, const char* value)
 {
-    tellPageFromOutside(ScriptMessage::OleRemoteSet, {name, value});
+    answerOfPage(ScriptMessage::OleRemoteSet, {name, value});
 }

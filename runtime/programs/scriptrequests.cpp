@@ -126,7 +126,7 @@ TimerTurn RunTimerRequest(const char* text)
     return errorBoxesShown == boxes ? TimerTurn::Done : TimerTurn::ShowedError;
 }
 
-int RunEvaluateRequest(uint32_t, const EVALREQUEST* request)
+int RunEvaluateRequest(uint32_t quiet, const EVALREQUEST* request)
 {
     if (!request || !request->text || request->kind > ResultKind::String || !takesRequests())
         return 0;
@@ -136,7 +136,12 @@ int RunEvaluateRequest(uint32_t, const EVALREQUEST* request)
     const AtExit freeBlock([&] { FreeCompiledScript(block); });
     const VALUE value = RunCompiledScript(block);
     const HeapSection kept(environment.heap);
-    return finishRequest(!environment.severity && writeResult(value, *request));
+    const bool ran = !environment.severity, fits = ran && writeResult(value, *request);
+    if (!quiet || !ran || fits)
+        return finishRequest(fits);
+    // An answer of another kind is none, and no error of the script's.
+    ResetScriptError();
+    return 0;
 }
 
 std::optional<CDATUM> numberResultOf(VALUE value, ResultKind kind)

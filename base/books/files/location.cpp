@@ -8,6 +8,7 @@
 #include "base/store/files.h"
 #include "base/store/trust.h"
 #include "base/value/pathnames.h"
+#include "common/urls.h"
 #include "platform/download.h"
 #include "platform/file.h"
 #include "platform/module.h"
@@ -170,6 +171,12 @@ void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)
         SetTaskDownloadContextPaths(context.url, context.folder);
         return {};
     });
+}
+
+std::string UrlOfBookCopy(std::string_view path)
+{
+    const auto copy = urlsOfCopies.find(AsciiLower(path));
+    return copy == urlsOfCopies.end() ? "" : withoutLogin(copy->second);
 }
 
 int CdbAttachBreakAddress(void** address) { return ObjNetGetBreakAddress(address); }

@@ -94,6 +94,7 @@ void sendRemoteMessage(DdeQuestion& question, ScriptMessage kind, std::initializ
     RemoteRequest asked{kind, question};
     const Replaced current(request, &asked);
     const Replaced hidden(errorsStayHidden, true);
+    const Replaced<std::optional<std::string>*> notByAutomation(awaitedAnswer, nullptr);
     tellPageFromOutside(kind, texts);
 }
 
@@ -122,13 +123,17 @@ DdeStatus statusOfList(VALUE list)
 
 void respondRemote(VALUE statusList, VALUE value)
 {
-    if (!request)
+    if (!request && !awaitedAnswer)
         return void(raiseError(SeverityNumber, ScriptError::NoRemoteRequest));
     const std::string text = value == noValue ? "" : textOfValue(value);
     if (environment.severity)
         return;
     const DdeStatus status = statusOfList(statusList);
-    request->answer(status, status & ddeRefused || value == noValue ? std::nullopt : std::optional(text));
+    const bool tells = !(status & ddeRefused) && value != noValue;
+    if (!awaitedAnswer)
+        request->answer(status, tells ? std::optional(text) : std::nullopt);
+    else if (!*awaitedAnswer)
+        *awaitedAnswer = tells ? text : "";
 }
 
 bool isToAnswer(ScriptMessage kind) { return request && request->kind == kind; }
