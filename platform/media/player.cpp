@@ -51,7 +51,7 @@ public:
     // A film that is too much for the processor falls behind its sound, and the reader goes on all the same.
     bool takeFrame() override
     {
-        constexpr std::chrono::milliseconds whilePlaying(100), atRest(3000);
+        constexpr std::chrono::milliseconds whilePlaying(100), atRest(2000);
         return video_ && video_->goTo(position(), WorkLimit(output_ ? whilePlaying : atRest));
     }
     MediaTime untilChange() override
