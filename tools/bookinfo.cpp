@@ -373,7 +373,10 @@ int main(int argc, char** argv)
     const char* const path = argc == 2 + checksRecords + 2 * namesPage ? argv[argc - 1] : "";
     std::ifstream in(path, std::ios::binary);
     if (!in) {
-        std::fprintf(stderr, "usage: bookinfo [--check | --codepage N] <book>\n");
+        if (*path)
+            std::perror(path);
+        else
+            std::fprintf(stderr, "usage: bookinfo [--check | --codepage N] <book>\n");
         return 2;
     }
     file.assign(std::istreambuf_iterator<char>(in), {});
