@@ -13,6 +13,9 @@ namespace platform {
 std::string FolderForCopies();
 // Whether that file is one of them, or another process's, whatever path leads there. None is to be trusted.
 bool IsDownloadedCopy(std::string_view path);
+// The URL to which the server has led whoever asked for this one; "" when it didn't.
+std::string PlaceOfDownload(std::string_view copy);
+void NotePlaceOfDownload(std::string_view copy, const std::string& url);
 // Removes one that is needed no more. Whoever has it open reads on.
 void DropDownloadedCopy(std::string_view path);
 

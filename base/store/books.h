@@ -38,6 +38,8 @@ struct Location {
 // Finds the book that a client names among those that are loaded, or fetches it (location.cpp).
 Result<Location> locateBook(const char* name);
 Result<std::string> download(const std::string& url);
+// The URL from which the names of a remote book count; "" for others.
+std::string urlForNames(const BookEntry& book);
 
 // The entry of a book that is loaded already, or a new one. Its file is open.
 Result<HeldBook> loadBook(const CDBINSTANCE& asker, const char* name);

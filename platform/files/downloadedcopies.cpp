@@ -5,6 +5,8 @@
 #include "platform/place.h"
 
 #include <filesystem>
+#include <map>
+#include <mutex>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -29,6 +31,10 @@ struct OwnFolder {
     const std::string path = folderOfAllCopies() + '/' + std::to_string(getpid());
 };
 
+// Downloads run on two threads.
+std::mutex placesLock;
+std::map<std::string, std::string> places;
+
 }
 
 std::string RealFolderOf(std::string_view path)
@@ -49,6 +55,19 @@ bool IsDownloadedCopy(std::string_view path)
     const std::filesystem::path file = std::filesystem::canonical(NativePath(path), failed);
     const std::filesystem::path folder = std::filesystem::canonical(folderOfAllCopies(), failed);
     return !failed && file.native().starts_with(folder.native() + "/");
+}
+
+std::string PlaceOfDownload(std::string_view copy)
+{
+    const std::lock_guard hold(placesLock);
+    const auto found = places.find(NativePath(copy));
+    return found == places.end() ? "" : found->second;
+}
+
+void NotePlaceOfDownload(std::string_view copy, const std::string& url)
+{
+    const std::lock_guard hold(placesLock);
+    places[NativePath(copy)] = url;
 }
 
 void DropDownloadedCopy(std::string_view path)

@@ -3,6 +3,8 @@
 
 #include "platform/internet/inner/transfer.h"
 
+#include "platform/download.h"
+
 namespace platform {
 
 namespace internet {
@@ -58,6 +60,8 @@ bool Body::fetchPiece(size_t wanted)
     const bool stores = complete_ && statusCodeIn(running->headers) < HTTP_STATUS_FIRST_ERROR;
     if (spool_ && !(stores ? spool_->storeAs(url) : spool_->append(piece_)))
         spool_.reset();
+    if (stores)
+        NotePlaceOfDownload(storedCopyPath(url), running->redirectedTo());
     if (needsFile && !spool_) {
         running->stop();
         return failure(ERROR_INTERNET_UNABLE_TO_CACHE_FILE);

@@ -381,6 +381,15 @@ bool Transfer::endSending()
     return send({}) && awaitEnd();
 }
 
+std::string Transfer::redirectedTo() const
+{
+    long count = 0;
+    const char* url = nullptr;
+    curl_easy_getinfo(easy_, CURLINFO_REDIRECT_COUNT, &count);
+    curl_easy_getinfo(easy_, CURLINFO_EFFECTIVE_URL, &url);
+    return count && url ? url : "";
+}
+
 uint32_t replyCodeIn(std::string_view reply)
 {
     const std::string_view code = reply.substr(0, 3);

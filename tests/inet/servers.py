@@ -35,6 +35,8 @@ class Pages(http.server.SimpleHTTPRequestHandler):
     def do_GET(self):
         if self.path.startswith("/to/"):
             self.answer(302, {"Location": self.path[4:]})
+        elif self.path == "/away/book":
+            self.answer(302, {"Location": "/beside.vlk"})
         elif self.path in ("/cut", "/stall"):
             self.answer(200, {"Content-Length": 1000}, b"part")
             if self.path == "/stall":

@@ -97,16 +97,16 @@ void closeFile(BookEntry& book)
 
 Result<void> openFile(BookEntry& book)
 {
-    const char* const url = PathIsURL(book.source.c_str()) ? book.source.c_str() : nullptr;
+    const std::string url = urlForNames(book);
     uint32_t type = currentBookType;
-    auto file = ask(ObjFileOpen, type, book.path.c_str(), url);
+    auto file = ask(ObjFileOpen, type, book.path.c_str(), url.c_str());
     if (file.status() == Status::WrongFileType) {
         TRY_SET(type, ask(ObjFileType, book.path.c_str()));
         if (std::ranges::count(tooOldTypes, type))
             return Status::BookTooOld;
         if (!std::ranges::count(olderTypes, type))
             return Status::NotABook;
-        file = ask(ObjFileOpen, type, book.path.c_str(), url);
+        file = ask(ObjFileOpen, type, book.path.c_str(), url.c_str());
     }
     TRY_SET(book.file, file);
     book.fileType = type;

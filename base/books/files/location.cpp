@@ -23,22 +23,27 @@ using namespace store;
 
 namespace {
 
+struct Source {
+    std::string url;    // that was asked for
+    std::string place;  // to which the server has led: the book's names count from there
+};
+
 // By the path of the copy. Scripts, the history and references as text name a book by that path, also after it was
 // closed.
-std::map<std::string, std::string> urlsOfCopies;
+std::map<std::string, Source> sourcesOfCopies;
 
 // Of the copy, or of what would lie beside it. Each copy has a folder of its own.
 std::string urlOfCopy(const std::string& name)
 {
     const std::string path = AsciiLower(name);
-    for (const auto& [copy, url] : urlsOfCopies) {
+    for (const auto& [copy, source] : sourcesOfCopies) {
         const size_t folder = FindLastSeparator(copy) + 1;
         if (copy == path)
-            return url;
+            return source.url;
         if (!path.starts_with(copy.substr(0, folder)))
             continue;
         DOWNLOADCONTEXT context;
-        CopyText(context.url, sizeof context.url, url);
+        CopyText(context.url, sizeof context.url, source.place);
         char beside[urlSize] = "";
         GetUrlFromContext(name.c_str() + folder, &context, beside, sizeof beside);
         return beside;
@@ -76,7 +81,8 @@ Result<Location> locateUrl(const std::string& url)
         return *loaded;
     TRY_SET(const std::string copy, download(url));
     TRY_SET(const Location location, locateFile(copy.c_str(), url));
-    urlsOfCopies[AsciiLower(location.path)] = url;
+    const std::string place = PlaceOfDownload(copy);
+    sourcesOfCopies[AsciiLower(location.path)] = {url, place.empty() ? url : place};
     return location;
 }
 
@@ -148,6 +154,12 @@ Result<std::string> store::download(const std::string& url)
     return std::string(copy);
 }
 
+std::string store::urlForNames(const BookEntry& book)
+{
+    const auto copy = sourcesOfCopies.find(AsciiLower(book.path));
+    return copy != sourcesOfCopies.end() ? copy->second.place : PathIsURL(book.source.c_str()) ? book.source : "";
+}
+
 Result<Location> store::locateBook(const char* name)
 {
     TRY_SET(const Location location, locate(name));
@@ -175,8 +187,8 @@ void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)
 
 std::string UrlOfBookCopy(std::string_view path)
 {
-    const auto copy = urlsOfCopies.find(AsciiLower(path));
-    return copy == urlsOfCopies.end() ? "" : withoutLogin(copy->second);
+    const auto copy = sourcesOfCopies.find(AsciiLower(path));
+    return copy == sourcesOfCopies.end() ? "" : withoutLogin(copy->second.url);
 }
 
 int CdbAttachBreakAddress(void** address) { return ObjNetGetBreakAddress(address); }

@@ -45,6 +45,8 @@ public:
     bool awaitEnd();
     bool send(std::string_view bytes);
     bool endSending();
+    // Where the server has led to; "" when it didn't.
+    std::string redirectedTo() const;
     // Drops the connection when the transfer is still going on.
     void stop();
 
