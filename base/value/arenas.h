@@ -71,7 +71,7 @@ struct Heap : VALUEHEAP {
     uint16_t pageHint = 0;     // no free page number below it
     // Memory of pages that were dropped: new pages take it without asking the
     // system. A sweep leaves a few.
-    static constexpr uint16_t mostSpares = 64, sparesKept = 5;
+    static constexpr uint16_t mostSpares = 64, sparesKept = 32;
     uint16_t spareCount = 0;
     uint16_t sparePages[mostSpares] = {};
     uint16_t committed[heapPages] = {};
