@@ -24,6 +24,7 @@ bool fill(char* to, size_t size, std::string_view text)
 }
 
 std::string urlAhead, copyAhead;
+int outcomeAhead = FILE_DONE;
 
 }
 
@@ -78,7 +79,7 @@ int BRIS_URLDownloadEx(const char* url, const char* localName, char* to, uint32_
     if (!url || !*url)
         return FILE_NO_ADDRESS;
     if (!localName && to && url == std::exchange(urlAhead, {}))
-        return fill(to, size, copyAhead) ? FILE_DONE : FILE_SMALL_BUFFER;
+        return outcomeAhead != FILE_DONE || fill(to, size, copyAhead) ? outcomeAhead : FILE_SMALL_BUFFER;
     DownloadRequest request;
     if ((!localName && !to) || !fill(request.url, sizeof request.url, url))
         return FILE_SMALL_BUFFER;
@@ -98,8 +99,7 @@ int BRIS_URLDownloadEx(const char* url, const char* localName, char* to, uint32_
 std::string DownloadAhead(const std::string& url)
 {
     char copy[sizeof DownloadRequest::file] = "";
-    if (BRIS_URLDownloadEx(url.c_str(), nullptr, copy, sizeof copy, 0, 0) != FILE_DONE)
-        return "";
+    outcomeAhead = BRIS_URLDownloadEx(url.c_str(), nullptr, copy, sizeof copy, 0, 0);
     urlAhead = url;
     return copyAhead = copy;
 }

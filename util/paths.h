@@ -76,8 +76,8 @@ int BRIS_GetLongFileName(const char* name, int allParts, char* to, uint16_t size
 uint32_t BRIS_SearchPath(const char* folders, const char* name, char* to, uint32_t size, int systemOrder);
 // Into a file, or into the cache; the buffer gets its path.
 int BRIS_URLDownloadEx(const char* url, const char* localName, char* to, uint32_t size, uint32_t flags, HWND notify);
-// For a look at a file before it is opened: the next download of this URL into the cache answers with the same copy. ""
-// when it fails.
+// For a look at a file before it is opened: the next download, if it is of the same URL, ends as this one. "" when it
+// fails.
 std::string DownloadAhead(const std::string& url);
 int GetOF_SEARCHWinPathName(const char* name, OFSTRUCT* record);
 
