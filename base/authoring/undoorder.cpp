@@ -126,15 +126,18 @@ void placeWindows(std::span<const OP> objects)
 }
 
 // Who comes back goes behind the one that lay in front of him; where nobody did, in front of who goes, or of all.
-Members merged(Members order, Members before, const Members& taken, const Members& added)
+Members merged(Members order, const Members& before, const Members& taken, const Members& added)
 {
-    std::ranges::copy(without(taken, before), std::back_inserter(before));
     auto place = added.empty() ? order.end() : std::ranges::find(order, added.back()) + 1;
     for (const Member& member : before | std::views::reverse)
         if (const auto found = std::ranges::find(order, member); found != order.end())
             place = found;
         else if (contains(taken, member))
             place = order.insert(place, member);
+    // What has joined a group since stays in front of the member behind it.
+    for (size_t i = 0; i < taken.size(); i++)
+        if (!contains(order, taken[i]))
+            order.insert(std::ranges::find(order, i == 0 ? added.back() : taken[i - 1]) + 1, taken[i]);
     return without(std::move(order), added);
 }
 
