@@ -11,9 +11,11 @@
 #include "runtime/language/inner/random.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/routines.h"
+#include "runtime/shared/errorbox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 
 #include <algorithm>
 
@@ -21,9 +23,23 @@ namespace runtime {
 
 namespace {
 
+// Who closes one question of a page from a URL after the other wants no more of them. They end as after the box of an error.
+void noteAnswer(bool isClosed)
+{
+    constexpr int patience = 3;
+    static int closedInARow = 0;
+    closedInARow = isClosed && isScriptFromAfar() ? closedInARow + 1 : 0;
+    if (closedInARow < patience)
+        return;
+    closedInARow = 0;
+    endScriptsFromAfar();
+    errorBoxesShown++;
+}
+
 VALUE answerOf(const Result<std::string>& prompt, VALUE whenCancelled)
 {
     VALUE text;
+    noteAnswer(prompt.status() == Status::Cancelled);
     if (prompt.status() == Status::Cancelled) {
         reportOutcome(Outcome::Cancel);
         return whenCancelled;
