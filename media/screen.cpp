@@ -7,6 +7,7 @@
 #include "media/effects.h"
 #include "platform/image.h"
 #include "platform/input.h"
+#include "platform/monitor.h"
 #include "platform/smoothing.h"
 #include "platform/text.h"
 #include "platform/window.h"
@@ -162,8 +163,9 @@ RECT Screen::windowRect() const
         return IntersectRect(&place, &place, &parameters_.rect) ? place : RECT();
     place.right += 2 * GetSystemMetrics(SM_CXBORDER);
     place.bottom += GetSystemMetrics(SM_CYCAPTION) + GetSystemMetrics(SM_CYBORDER);
-    OffsetRect(&place, std::max(GetSystemMetrics(SM_CXSCREEN) - place.right, 0) / 2,
-               std::max(GetSystemMetrics(SM_CYSCREEN) - place.bottom, 0) / 2);
+    const RECT monitor = MonitorOf(GetActiveWindow());
+    OffsetRect(&place, monitor.left + std::max(extentOf(monitor).cx - place.right, 0) / 2,
+               monitor.top + std::max(extentOf(monitor).cy - place.bottom, 0) / 2);
     return place;
 }
 

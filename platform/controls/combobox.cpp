@@ -4,6 +4,7 @@
 #include "platform/inner/control.h"
 
 #include "platform/input.h"
+#include "platform/monitor.h"
 #include "platform/text.h"
 
 #include <utility>
@@ -217,7 +218,8 @@ void ComboBox::open()
     RECT r;
     GetWindowRect(window, &r);
     const int height = lines * line + 2;
-    const bool above = r.bottom + height > GetSystemMetrics(SM_CYSCREEN) && r.top >= height;
+    const RECT work = WorkAreaOf(window);
+    const bool above = r.bottom + height > work.bottom && r.top - height >= work.top;
     SetWindowPos(list_, HWND_TOP, r.left, above ? r.top - height : r.bottom, r.right - r.left, height, SWP_NOACTIVATE);
     if (chosen_ >= 0)
         askList(LB_SETCURSEL, WPARAM(chosen_));

@@ -5,6 +5,7 @@
 #include "platform/file.h"
 #include "platform/font.h"
 #include "platform/input.h"
+#include "platform/monitor.h"
 #include "runtime/books/passwords.h"
 #include "runtime/dialogs/procedures.h"
 #include "runtime/shared/environment.h"
@@ -65,8 +66,9 @@ void showPrompt(HWND dialog, const std::string& prompt)
     DrawText(dc, prompt.c_str(), -1, &(needed = room), DT_CALCRECT | DT_WORDBREAK | DT_EXPANDTABS | DT_NOPREFIX);
     ReleaseDC(label, dc);
 
-    const int screen = GetSystemMetrics(SM_CYSCREEN), height = whole.bottom - whole.top;
-    const int more = std::min(needed.bottom - room.bottom, screen - height);
+    const RECT work = WorkAreaOf(dialog);
+    const int height = whole.bottom - whole.top;
+    const int more = std::min(needed.bottom - room.bottom, work.bottom - work.top - height);
     if (more <= 0)
         return;
     SetWindowPos(label, 0, 0, 0, room.right, room.bottom + more, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
@@ -75,7 +77,7 @@ void showPrompt(HWND dialog, const std::string& prompt)
         SetWindowPos(GetDlgItem(dialog, id), 0, place.left, place.top + more, 0, 0,
                      SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
     }
-    MoveWindow(dialog, whole.left, std::clamp(whole.top - more / 2, 0, screen - height - more),
+    MoveWindow(dialog, whole.left, std::clamp(whole.top - more / 2, work.top, work.bottom - height - more),
                whole.right - whole.left, height + more, false);
 }
 

@@ -19,6 +19,7 @@
 #include "platform/control.h"
 #include "platform/draw.h"
 #include "platform/input.h"
+#include "platform/monitor.h"
 #include "util/units.h"
 
 #include <algorithm>
@@ -80,11 +81,12 @@ RECT placeOfList(OP object, uint16_t font, bool editsItems)
 {
     constexpr int indentWhenEditable = 60, heightWithoutFont = 100, editMargin = 9, listMargin = 3;
     const RECT box = onScreen(widened(graphicOf(object).bounds));
-    const int screenHeight = GetSystemMetrics(SM_CYSCREEN);
+    const RECT work = WorkAreaOf(storeContext.instance->window);
     const int lines = linePixels(font) * comboBoxOf(object).lineCount;
-    const int height = std::min(
-        GetFontHandle(font) ? lines + (editsItems ? editMargin : listMargin) : heightWithoutFont, screenHeight);
-    const int top = box.bottom + height > screenHeight ? std::max<int>(box.top - height, 0) : box.bottom;
+    const int height =
+        std::min(GetFontHandle(font) ? lines + (editsItems ? editMargin : listMargin) : heightWithoutFont,
+                 work.bottom - work.top);
+    const int top = box.bottom + height > work.bottom ? std::max(box.top - height, work.top) : box.bottom;
     return {box.left + (isListOnly(object) ? 0 : FmPXTtoCXT(indentWhenEditable)), top, box.right + 1, top + height};
 }
 
