@@ -96,8 +96,9 @@ void showOwned(Window& w, bool show)
             if (o->owner == w.id && o->queue == w.queue && (show ? o->goneWithOwner : o->has(WS_VISIBLE)))
                 owned.push_back(o->id);
     }
-    for (const HWND each : owned)
-        if (Window* o = ownWindow(each)) {
+    // From the last to the first: what comes back lies above what came before it.
+    for (auto each = owned.rbegin(); each != owned.rend(); ++each)
+        if (Window* o = ownWindow(*each)) {
             o->goneWithOwner = !show;
             send(*o, WM_SHOWWINDOW, show, show ? SW_PARENTOPENING : SW_PARENTCLOSING);
         }
@@ -107,6 +108,7 @@ bool show(Window& w, int how)
 {
     const bool wasVisible = w.has(WS_VISIBLE);
     if (how == SW_HIDE) {
+        w.goneWithOwner = false;
         if (wasVisible)
             hideWindow(w);
         return wasVisible;
@@ -148,8 +150,8 @@ bool show(Window& w, int how)
         return wasVisible;
 
     RECT wanted = w.rect;
-    uint32_t flags =
-        SWP_SHOWWINDOW | (activates ? 0 : SWP_NOZORDER) | (activates && after != WS_MINIMIZE ? 0 : SWP_NOACTIVATE);
+    // Some desktops restore a minimised window that is raised.
+    uint32_t flags = SWP_SHOWWINDOW | (activates && after != WS_MINIMIZE ? 0 : SWP_NOZORDER | SWP_NOACTIVATE);
     if (after != before) {
         if (!before)
             w.restored = w.rect;
