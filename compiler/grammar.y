@@ -734,6 +734,7 @@ reference_core:
   "(" reference_core ")"                { $$ = $2; }
 | chunk OF_CHUNK reference              { p.build.appendChunk($3.expression, $1.expression); $$ = $3; }
 | simple_reference
+| RESOURCE_TYPE                         { $$ = p.resourceVariable($1); }
 | error                                 { throw CompileError{p.assignable ? Mistake::NotAssignable : Mistake::Syntax, p.token.span}; }
 ;
 
@@ -749,11 +750,7 @@ named_reference:
   }
 | PROPERTY_NAME "of" expression     { $$ = p.property($1.span, $1.number, $3.expression); }
 | RESOURCE_TYPE "of" expression     { $$ = p.resourceProperty($1, $3.expression); }
-| IDENTIFIER {
-    if (p.assignable)
-        p.tokens.noteAssigned($1.span);
-    $$ = p.node($1.span, p.build.variableReference($1.span));
-  }
+| IDENTIFIER                        { $$ = p.variable($1.span); }
 | IDENTIFIER "of" expression        { $$ = p.userProperty($1.span, $1.span, {}, $3); }
 | IDENTIFIER subscripts "of" expression {
     $$ = p.userProperty(ExtendSpan($1.span, $2.span), $1.span, $2, $4);

@@ -357,17 +357,17 @@ constexpr bool isStack(VALUE value) { return kindOf(value) == KindStack; }
 // Converts the elements where they are. A list of one is its element.
 int listTo(ENVPACKET* packet, const TypeClass& wanted, VALUE* out, VALUE value)
 {
+    const uint32_t count = isStack(value) ? STACKgetSize(packet, value) : value != emptyValue;
+    if (count == 0 && wanted.also.orNothing) {
+        *out = emptyValue;
+        return 1;
+    }
     if (!isStack(value)) {
-        if (value == emptyValue && wanted.also.orNothing) {
-            *out = value;
-            return 1;
-        }
         CDATUM datum;
         const int done = VALUEcheck(packet, wanted.also.elements, &datum, value, 1);
         *out = datum.reference;
         return done;
     }
-    const uint32_t count = STACKgetSize(packet, value);
     if (count == 0)
         return 0;
     if (wanted.also.elementCount && count != wanted.also.elementCount)

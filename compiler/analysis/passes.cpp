@@ -192,6 +192,13 @@ void CallExpression::scan(CompileUnit& unit, int, Use)
     requestSlots(unit, {&routine}, routine.flags & CFUN_EVALUATES_TEXT);
 }
 
+void CallExpression::check(CompileUnit& unit, Use)
+{
+    type = routine.result;
+    if (routine.flags & CFUN_EVALUATES_TEXT)
+        unit.asked++;
+}
+
 void ObjectExpression::visitOperands(const Pass& pass)
 {
     const bool isBook = objectClass == numberOf(ObjectClass::Book), isPage = objectClass == numberOf(ObjectClass::Page);

@@ -273,7 +273,7 @@ struct CallExpression final : Expression {
 private:
     void visitOperands(const Pass&) override;
     void scan(CompileUnit&, int, Use) override;
-    void check(CompileUnit&, Use) override { type = routine.result; }
+    void check(CompileUnit&, Use) override;
 };
 
 struct ObjectExpression final : Expression {

@@ -121,6 +121,8 @@ public:
     Symbol bareProperty(const Symbol& word);
     Symbol property(Span span, int number, Expression* object);
     Symbol resourceProperty(const Symbol& type, Expression* object);
+    Symbol variable(Span name);
+    Symbol resourceVariable(const Symbol& type);
     Symbol userProperty(Span span, Span name, const Symbol& arguments, const Symbol& object);
 
     Symbol object(Span span, int kind, int objectClass, const Symbol& name, const Symbol& container = {});

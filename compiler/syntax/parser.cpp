@@ -53,7 +53,7 @@ void Parser::refuseWord(const Token& beforeThat, const Token& before) const
 {
     const auto isKeyword = [&](const Token& word) {
         const Meanings& known = findWord(text(word.span));
-        return word.number != token::Identifier && (known.command >= 0 || known.constant >= 0);
+        return word.number != token::Identifier && (known.command >= 0 || known.constant >= 0 || known.key >= 0);
     };
     const auto refuse = [&](const Token& word) {
         throw CompileError{Mistake::WordOfLanguage, word.span, std::string(text(word.span))};
@@ -378,20 +378,42 @@ Symbol Parser::property(Span span, int number, Expression* object)
 }
 
 // Resources that an object holds are properties: "the icon of self".
+static Property propertyFor(int resourceType)
+{
+    switch (resourceType) {
+    case 2:
+        return Property::Icon;
+    case 3:
+        return Property::MenuBar;
+    case 14:
+        return Property::Palette;
+    case 19:
+        return Property::SharedScript;
+    default:
+        return {};
+    }
+}
+
 Symbol Parser::resourceProperty(const Symbol& type, Expression* object)
 {
-    switch (type.number) {
-    case 2:
-        return property(type.span, numberOf(Property::Icon), object);
-    case 3:
-        return property(type.span, numberOf(Property::MenuBar), object);  // menu bar
-    case 14:
-        return property(type.span, numberOf(Property::Palette), object);  // palette
-    case 19:
-        return property(type.span, numberOf(Property::SharedScript), object);  // shared script
-    default:
+    if (propertyFor(type.number) == Property{})
         throw CompileError{Mistake::Syntax, type.span};
-    }
+    return property(type.span, numberOf(propertyFor(type.number)), object);
+}
+
+Symbol Parser::variable(Span name)
+{
+    if (assignable)
+        tokens.noteAssigned(name);
+    return node(name, build.variableReference(name));
+}
+
+// "font = 5". "icon = 5" might mean the property.
+Symbol Parser::resourceVariable(const Symbol& type)
+{
+    if (propertyFor(type.number) != Property{})
+        throw CompileError{Mistake::WordOfLanguage, type.span, std::string(text(type.span))};
+    return variable(type.span);
 }
 
 Symbol Parser::userProperty(Span span, Span name, const Symbol& arguments, const Symbol& object)

@@ -155,7 +155,7 @@ Token TokenMapper::mapNext()
     case RawToken::VariableType:
         return as(token::VariableType);
     case RawToken::ResourceType:
-        return as(token::ResourceType);
+        return isVariable(raw, token::ResourceType) ? Token{token::Identifier, -1, raw.span} : as(token::ResourceType);
     }
     throw CompileError{Mistake::UnexpectedToken, raw.span};
 }
@@ -327,7 +327,6 @@ Token TokenMapper::pages(const RawToken& raw)
     return name(asName(raw));
 }
 
-// "set printerStyle to pages"
 // In "isType(word, n)" a word in front of the comma is the name of a type.
 void TokenMapper::findValueType()
 {
@@ -344,6 +343,7 @@ void TokenMapper::findValueType()
     PushBackToken(bracket);
 }
 
+// "set printerStyle to pages"
 void TokenMapper::findPrinterPages()
 {
     const RawToken to = readAhead();

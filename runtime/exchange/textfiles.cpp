@@ -61,8 +61,8 @@ struct TextFile {
     bool isBroken = false;  // it can only be closed
     bool hasFailedToClose = false;
     bool isAtEnd = false;
-    bool appends = true;
-    int64_t start = 0;  // of `ahead` or `unwritten`, in the file
+    bool appends = true;  // wherever the end is by then: other readers may write into it, too
+    int64_t start = 0;    // of `ahead` or `unwritten`, in the file
     std::string ahead{}, unwritten{};
     size_t taken = 0;                      // of `ahead`
     std::string lastName{}, lastFolder{};  // by which a script has found it, and what was current then
@@ -89,13 +89,15 @@ struct TextFile {
         const Transfer file(path, false);
         if (!file)
             return breakDown(GetLastError() == ERROR_SHARING_VIOLATION ? FileResult::InUse : FileResult::Failed);
-        start = std::exchange(appends, false) ? SetFilePointer(*file, 0, FILE_END)
-                                              : SetFilePointer(*file, start, FILE_BEGIN);
+        // What gets only half of its room is written again from where it began.
+        const bool goesToEnd = std::exchange(appends, false);
+        start = goesToEnd ? SetFilePointer(*file, 0, FILE_END) : SetFilePointer(*file, start, FILE_BEGIN);
         uint32_t done = 0;
         if (start < 0 || !WriteFile(*file, unwritten.data(), uint32_t(unwritten.size()), &done)
             || done != unwritten.size())
             return breakDown(GetLastError() == ERROR_DISK_FULL ? FileResult::DiskFull : FileResult::Failed);
         start += done;
+        appends = goesToEnd;
         unwritten.clear();
         return true;
     }
@@ -152,7 +154,7 @@ struct TextFile {
             return breakDown(FileResult::Failed);
         ahead.assign(bytes, done);
         isAtEnd = done == 0;
-        appends = appends && isAtEnd;
+        appends = isAtEnd;
         return !isAtEnd;
     }
 
@@ -304,7 +306,8 @@ std::optional<int64_t> seekFile(FileRecord record, SeekOrigin origin, int64_t of
     if (target < 0 || target > size)
         return fail(size < 0 ? FileResult::Failed : FileResult::BadPosition), std::nullopt;
     file->moveTo(target == size ? size : file->startOfCharacterAt(target));
-    file->isAtEnd = file->appends = false;
+    file->isAtEnd = false;
+    file->appends = target == size;
     return file->start;
 }
 

@@ -31,8 +31,8 @@ constexpr uint16_t noFileByte = 0xFFFF;
 
 #pragma GCC visibility push(default)
 
-// In secure mode these four refuse with a script error. Writing to a file that was opened, and neither read nor
-// positioned since, appends.
+// In secure mode these four refuse with a script error. Writing to a file that was opened, and not read or
+// positioned since to a place before its end, appends.
 bool OpenFileRecord(FileRecord* out, std::string_view name, bool create);
 // noFileByte at the end, which Ctrl-Z is too.
 uint16_t ReadFileByte(FileRecord file);

@@ -198,10 +198,13 @@ Recovery recover(Code* code, const Instruction* ip, bool begun, uint32_t* sp, ui
 {
     Environment& env = environment;
     if (code == &ownCode) {
-        // Called by native code, which hears of the error; but when nothing runs
-        // around it, nobody would tell the user.
-        if (env.idleLevel == env.frame)
+        // Called by native code, which hears of the error; but nobody would tell the user. The scripts that run around it
+        // may have asked for silence.
+        if (env.idleLevel == env.frame) {
+            if (env.frame > 0)
+                ReportScriptError();
             stopRun();
+        }
         return {};
     }
     if (const auto loop = begun ? finishedLoop(*code, code->placeOf(ip), sp, fp) : std::nullopt) {

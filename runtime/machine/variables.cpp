@@ -125,11 +125,7 @@ bool isSimple(VALUE value) { return isPlain(value) || (kindOf(value) >= KindStri
 std::vector<std::string> numberedNames(1);
 std::unordered_map<std::string, uint16_t, FoldedHash, FoldedEqual> numbersOfNames;
 
-void forgetVariables()
-{
-    for (auto& ofOneSide : knownVariables)
-        std::fill_n(ofOneSide, numberedNames.size(), nullptr);
-}
+void forgetVariables() { std::fill_n(knownVariables, numberedNames.size(), std::array<VALUE*, 2>()); }
 
 NamedValues*& variablesOf(bool areFromAfar)
 {
@@ -150,13 +146,13 @@ VALUE* find(NamedValues** table, const void* key, uint32_t* handle)
 
 }
 
-VALUE* knownVariables[2][INT16_MAX];
+std::array<VALUE*, 2> knownVariables[INT16_MAX];
 
 uint16_t numberOfVariable(std::string_view name)
 {
     if (const auto known = numbersOfNames.find(name); known != numbersOfNames.end())
         return known->second;
-    if (numberedNames.size() == std::size(knownVariables[0]))
+    if (numberedNames.size() == std::size(knownVariables))
         return 0;
     numberedNames.emplace_back(name);
     return numbersOfNames[numberedNames.back()] = uint16_t(numberedNames.size() - 1);
@@ -168,7 +164,7 @@ VALUE* learnVariable(uint16_t number, bool isFromAfar)
     if (!table || number == 0)
         return nullptr;
     const auto found = table->names.find(numberedNames[number]);
-    return found == table->names.end() ? nullptr : knownVariables[isFromAfar][number] = &table->values[found->second];
+    return found == table->names.end() ? nullptr : knownVariables[number][isFromAfar] = &table->values[found->second];
 }
 
 bool setVariable(VALUE* variable, VALUE value)

@@ -58,6 +58,8 @@ TEST_CASE("every mistake is found where it is")
         {"to handle a", "put 3 into\nend", "33284 at 22 <>"},
         {"to handle a", "last = 5\nend", "33307 at 12 <last>"},
         {"to handle a", "put 3 into words\nend", "33307 at 23 <words>"},
+        {"to handle a", "keys = 1\nend", "33307 at 12 <keys>"},
+        {"to handle a", "icon = 1\nend", "33307 at 12 <icon>"},
         {"to handle a", "self = 1\nend", "33307 at 12 <self>"},
         {"to handle a", "step of self = 1\nend", "33307 at 12 <step>"},
         {"to handle a", "x = middle(3)\nend", "33307 at 16 <middle>"},

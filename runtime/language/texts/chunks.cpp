@@ -186,11 +186,12 @@ uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, 
 int ListItemLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk)
 {
     VALUE list{chunk->source};
-    const uint32_t place =
-        first == last ? resolve(first, STACKgetSize(&environment, list)) : uint32_t{std::min(first, last)};
+    const uint32_t size = STACKgetSize(&environment, list);
+    const uint32_t place = first == last ? resolve(first, size) : uint32_t{std::min(first, last)};
     // The last one of many has no other name.
     chunk->found = place < Middle ? uint16_t(place) : std::min(first, last);
-    if (first == last)
+    // Several that the list lacks are as good as the first of them.
+    if (first == last || place > size)
         return 1;
     VALUE joined, several, text;
     if (!VALUEcopy(&environment, &joined, currentFrame, list) || !VALUEnewSTACK(&environment, &several, 0))
@@ -302,7 +303,9 @@ VALUE removeChunk(CHUNKRECORD chunk)
 {
     if (chunk.isOfList()) {
         const VALUE list{chunk.source};
-        if (chunk.isLacking() || chunk.found > STACKgetSize(&environment, list))
+        // Several items have become one text here. They part again, even when nothing goes.
+        const auto isText = [&] { return chunk.found && isString(itemOfList(chunk.found, list)); };
+        if (chunk.found > STACKgetSize(&environment, list) || (chunk.isLacking() && !isText()))
             return list;
         return changeItem(
             chunk, [&](const CHUNKRECORD& part) { return chunk.length == toTheEnd ? noValue : removeChunk(part); });

@@ -95,21 +95,20 @@ VALUE redeclareArray(VALUE current, uint16_t type, uint16_t count, const uint32_
 
 // Elements
 
-// Whether the array has raw elements of that size, and for reading some at all.
-bool holds(VALUE array, size_t size, bool reads)
+// Whether the array has raw elements of that size.
+bool holds(VALUE array, size_t size)
 {
     ARRAYINFO info;
     if (!ValueArrayInfo(&environment, array, &info))
         return false;
-    return (info.elementSize == size && !info.valueElements && !(reads && info.sizes[0] == 0))
-        || refuse(ScriptError::ArrayDoesNotMatch);
+    return (info.elementSize == size && !info.valueElements) || refuse(ScriptError::ArrayDoesNotMatch);
 }
 
 template<class T> T getElement(VALUE array, uint16_t count, const uint32_t* words)
 {
     const Words indexes(count, words);
     T element{};
-    if (holds(array, sizeof element, true))
+    if (holds(array, sizeof element))
         ValueArrayGet(&environment, &element, array, indexes.count, indexes.data());
     return element;
 }
@@ -117,7 +116,7 @@ template<class T> T getElement(VALUE array, uint16_t count, const uint32_t* word
 template<class T> void setElement(VALUE array, T element, uint16_t count, const uint32_t* words)
 {
     const Words indexes(count, words);
-    if (holds(array, sizeof element, false))
+    if (holds(array, sizeof element))
         ValueArraySet(&environment, array, indexes.size(), indexes.data(), &element);
 }
 
@@ -131,13 +130,7 @@ VALUE getValue(VALUE array, uint16_t count, const uint32_t* words)
 {
     const Words indexes(count, words);
     VALUE element;
-    if (findArrayElement(&environment, array, sizeof element, indexes.size(), indexes.data()))
-        return ValueArrayGetValue(&environment, &element, array, indexes.count, indexes.data()) ? element : emptyValue;
-    ARRAYINFO info;
-    if (!ValueArrayInfo(&environment, array, &info) || (info.sizes[0] == 0 && !refuse(ScriptError::ArrayDoesNotMatch))
-        || !ValueArrayGetValue(&environment, &element, array, indexes.count, indexes.data()))
-        return emptyValue;
-    return element;
+    return ValueArrayGetValue(&environment, &element, array, indexes.count, indexes.data()) ? element : emptyValue;
 }
 
 void setValue(VALUE array, VALUE element, uint16_t count, const uint32_t* words)

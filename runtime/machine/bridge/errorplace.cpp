@@ -89,8 +89,10 @@ ScriptPlace placeOf(const ScriptFrame& frame)
 
 std::vector<ScriptPlace> PlacesOfScripts()
 {
+    // A recursion without end has called itself a thousand times.
+    constexpr size_t mostTold = 20;
     std::vector<ScriptPlace> places;
-    for (uint16_t level = environment.frame; level > 0; level--)
+    for (uint16_t level = environment.frame; level > 0 && places.size() < mostTold; level--)
         if (ScriptFrame frame; ScriptFrameInfo(level, &frame))
             // What is run from outside, without a script, stands nowhere.
             if (ScriptPlace place = placeOf(frame); place.line)

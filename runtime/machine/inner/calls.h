@@ -9,6 +9,7 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
 
+#include <array>
 #include <bit>
 #include <span>
 
@@ -162,12 +163,12 @@ inline KnownHandler& knownHandler(const Instruction* sender, uint64_t objects)
 // Instructions name a system variable by a number that its name keeps for good. 0: it has none.
 uint16_t numberOfVariable(std::string_view name);
 // Where they lie, as far as instructions have asked: those of this machine's scripts, and those of scripts from afar.
-extern VALUE* knownVariables[2][INT16_MAX];
+extern std::array<VALUE*, 2> knownVariables[INT16_MAX];
 VALUE* learnVariable(uint16_t number, bool isFromAfar);
 // Null: there is none of that name yet. The instruction has the place of its key in b, and the number in c.
 inline VALUE* findVariable(Instruction user, const Code& code)
 {
-    VALUE* const known = knownVariables[code.isFromAfar][uint16_t(user.c())];
+    VALUE* const known = knownVariables[uint16_t(user.c())][code.isFromAfar];
     return known ? known : learnVariable(uint16_t(user.c()), code.isFromAfar);
 }
 

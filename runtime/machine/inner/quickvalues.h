@@ -117,16 +117,16 @@ inline const char* charactersAt(Addr32 address)
 
 constexpr char folded(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
 
-// Without regard to case. Most texts that differ do so in plain letters.
+// Without regard to case. Most texts are the same to the letter, or differ in plain ones.
 inline bool areEqualTexts(const char* a, const char* b)
 {
     if (a == b)
         return true;
     const char *x = a, *y = b;
-    for (; *x == *y || folded(*x) == folded(*y); ++x, ++y)
+    for (; *x == *y; ++x, ++y)
         if (*x == 0)
-            return singleBytes || VALUEstrcmpi(a, b) == 0;
-    return (*x | *y) < 0 && VALUEstrcmpi(a, b) == 0;
+            return true;
+    return (folded(*x) == folded(*y) || (*x | *y) < 0) && VALUEstrcmpi(a, b) == 0;
 }
 
 // Questions. 1 or 0, or -1 when the answer takes more.
