@@ -25,6 +25,7 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/viewers/leaving.h"
 #include "runtime/viewers/menus.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerprops.h"
@@ -232,10 +233,14 @@ bool PutBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
     if (room != Status::Ok)
         return succeeded(Status::Failed);
     const std::string before = hadBook ? bookPathOf(viewer.bookRef) : "";
-    // A menu from a URL could call by any name what it does to the user's own book.
-    const bool mayKeepMenu = hadBook && (!isOfUntrustedBook(viewer.bookRef) || CdbIsBookRemote(*wanted));
-    const bool keepMenu = mayKeepMenu && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);
-    if (const CloseOutcome outcome = takeOldBookOut(*wanted, viewer); outcome != CloseOutcome::Closed)
+    // A book from a URL neither keeps the user from his own, nor leaves a menu there: it could do anything by any name.
+    const bool goesHome = hadBook && isOfUntrustedBook(viewer.bookRef) && !CdbIsBookRemote(*wanted);
+    const bool keepMenu = hadBook && !goesHome && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);
+    const CloseOutcome outcome = [&] {
+        const Replaced leaving(readerLeaves, readerLeaves || goesHome);
+        return takeOldBookOut(*wanted, viewer);
+    }();
+    if (outcome != CloseOutcome::Closed)
         return outcome == CloseOutcome::Failed ? fallBackTo(before, viewer) : succeeded(Status::Failed);
 
     const WaitCursor hourglass;
