@@ -108,7 +108,7 @@ ScriptStored outcomeOf(Status status)
     case Status::TooLarge:
         return ScriptStored::NoRoom;
     case Status::NotFound:
-        ScriptMessageBox(RuntimeText::EditedObjectDeleted, MB_OK, InScript::Show);
+        raiseError(SeverityNumber, status);
         break;
     case Status::Damaged:
     case Status::NoFileService:
