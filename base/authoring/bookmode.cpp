@@ -5,6 +5,7 @@
 #include "base/authoring/inner/authoring.h"
 #include "base/model/context.h"
 #include "base/model/hostedcontrol.h"
+#include "base/objfile/savable.h"
 
 namespace {
 
@@ -55,7 +56,7 @@ uint16_t CdbFileStatus(STATUS* status, uint16_t handle)
         BookEntry& book = *thread->book;
         const BookLock open(&book);
         TRY(askShownControls(book, SaveOccasion::InPassing));
-        TRY_SET(const uint16_t state, ask(ObjGetFileState, book.file));
+        TRY_SET(const uint16_t state, ask(ObjGetStateToSave, book.file));
         return uint16_t((state & ~FILE_LOCKED_TWICE) | (book.users >= 2 ? FILE_LOCKED_TWICE : 0)
                         | (book.saveAnswer == SaveAnswer::Discard || book.saveAnswer == SaveAnswer::Unchanged
                                ? FILE_NOT_TO_BE_SAVED

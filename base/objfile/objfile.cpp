@@ -4,6 +4,7 @@
 
 #include "base/objfile/changes.h"
 #include "base/objfile/file.h"
+#include "base/objfile/savable.h"
 #include "base/objfile/stubs.h"
 #include "common/guards.h"
 #include "platform/file.h"
@@ -71,9 +72,17 @@ void ObjSetStoreHooks(const ObjStoreHooks& storeHooks) { hooks = storeHooks; }
 uint16_t ObjGetFileState(STATUS* status, ObjFile file)
 {
     return withFile(status, file, [](ObjFileRecord& open) {
-        takeWhenFree(open);
         return Result<uint16_t>(uint16_t(open.state | (open.timesOpened > 1 ? OBJ_SHARED : 0) | open.timesOpened << 8));
     });
+}
+
+uint16_t ObjGetStateToSave(STATUS* status, ObjFile file)
+{
+    withFile(status, file, [](ObjFileRecord& open) -> Result<void> {
+        takeWhenFree(open);
+        return {};
+    });
+    return ObjGetFileState(status, file);
 }
 
 void ObjClearFileDirty(STATUS* status, ObjFile file)

@@ -6,6 +6,7 @@
 #include "base/model/book.h"
 #include "base/model/classes.h"
 #include "base/model/hostedcontrol.h"
+#include "base/objfile/savable.h"
 #include "base/store/books.h"
 #include "base/store/core.h"
 #include "base/tables/notice.h"
@@ -23,9 +24,9 @@ bool wasQueried;
 SaveKind saveKindOf(const BookEntry& book)
 {
     STATUS ignored;
-    return book.isRemote                                       ? SaveKind::Remote
-        : ObjGetFileState(&ignored, book.file) & OBJ_READ_ONLY ? SaveKind::ReadOnly
-                                                               : SaveKind::Writable;
+    return book.isRemote                                         ? SaveKind::Remote
+        : ObjGetStateToSave(&ignored, book.file) & OBJ_READ_ONLY ? SaveKind::ReadOnly
+                                                                 : SaveKind::Writable;
 }
 
 bool isMeant(const BookEntry& book, MultiSave mode, HMODULE module, VALUE ownerBook)
