@@ -121,11 +121,11 @@ bool replace(VALUE* variable, VALUE value, const uint32_t* top)
 
 bool isSimple(VALUE value) { return isPlain(value) || (kindOf(value) >= KindString && kindOf(value) <= KindLong); }
 
-// By their numbers, and the other way.
+// By the half of their numbers, and the other way.
 std::vector<std::string> numberedNames(1);
 std::unordered_map<std::string, uint16_t, FoldedHash, FoldedEqual> numbersOfNames;
 
-void forgetVariables() { std::fill_n(knownVariables, numberedNames.size(), std::array<VALUE*, 2>()); }
+void forgetVariables() { std::fill_n(knownVariables, 2 * numberedNames.size(), nullptr); }
 
 NamedValues*& variablesOf(bool areFromAfar)
 {
@@ -146,25 +146,25 @@ VALUE* find(NamedValues** table, const void* key, uint32_t* handle)
 
 }
 
-std::array<VALUE*, 2> knownVariables[INT16_MAX];
+VALUE* knownVariables[UINT16_MAX + 1];
 
 uint16_t numberOfVariable(std::string_view name)
 {
     if (const auto known = numbersOfNames.find(name); known != numbersOfNames.end())
         return known->second;
-    if (numberedNames.size() == std::size(knownVariables))
+    if (numberedNames.size() == std::size(knownVariables) / 2)
         return 0;
     numberedNames.emplace_back(name);
-    return numbersOfNames[numberedNames.back()] = uint16_t(numberedNames.size() - 1);
+    return numbersOfNames[numberedNames.back()] = uint16_t(2 * (numberedNames.size() - 1));
 }
 
-VALUE* learnVariable(uint16_t number, bool isFromAfar)
+VALUE* learnVariable(uint32_t number)
 {
-    NamedValues* const table = variablesOf(isFromAfar);
-    if (!table || number == 0)
+    NamedValues* const table = variablesOf(number % 2);
+    if (!table || number < 2)
         return nullptr;
-    const auto found = table->names.find(numberedNames[number]);
-    return found == table->names.end() ? nullptr : knownVariables[number][isFromAfar] = &table->values[found->second];
+    const auto found = table->names.find(numberedNames[number / 2]);
+    return found == table->names.end() ? nullptr : knownVariables[number] = &table->values[found->second];
 }
 
 bool setVariable(VALUE* variable, VALUE value)

@@ -9,7 +9,6 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
 
-#include <array>
 #include <bit>
 #include <span>
 
@@ -160,16 +159,18 @@ inline KnownHandler& knownHandler(const Instruction* sender, uint64_t objects)
     return knownHandlers[place % std::size(knownHandlers)];
 }
 
-// Instructions name a system variable by a number that its name keeps for good. 0: it has none.
+// Instructions name a system variable by an even number that its name keeps for good. 0: it has none. Scripts from afar have
+// variables of their own, and for them it is the next one.
 uint16_t numberOfVariable(std::string_view name);
-// Where they lie, as far as instructions have asked: those of this machine's scripts, and those of scripts from afar.
-extern std::array<VALUE*, 2> knownVariables[INT16_MAX];
-VALUE* learnVariable(uint16_t number, bool isFromAfar);
+// Where they lie, as far as instructions have asked.
+extern VALUE* knownVariables[UINT16_MAX + 1];
+VALUE* learnVariable(uint32_t number);
 // Null: there is none of that name yet. The instruction has the place of its key in b, and the number in c.
 inline VALUE* findVariable(Instruction user, const Code& code)
 {
-    VALUE* const known = knownVariables[uint16_t(user.c())][code.isFromAfar];
-    return known ? known : learnVariable(uint16_t(user.c()), code.isFromAfar);
+    const uint32_t number = uint16_t(user.c()) + uint32_t{code.isFromAfar};
+    VALUE* const known = knownVariables[number];
+    return known ? known : learnVariable(number);
 }
 
 // As the functions of quickvalues.h. False: it has to be done in the usual way.
