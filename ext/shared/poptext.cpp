@@ -78,7 +78,7 @@ struct Note {
 
     Paragraph title, body;
     RECT onScreen;
-    HWND frame = GetActiveWindow();
+    HWND frame = 0;
     bool isSettled = false;  // the script that shows it has ended, or waits for the user
 };
 
@@ -126,6 +126,13 @@ std::optional<POINT> screenPointOf(const char* position)
     return point;
 }
 
+// Of the viewer whose script runs. Another window may be active.
+HWND frameOfScript()
+{
+    const auto handle = EvaluateInRuntime(FindRuntimeWindows().main, "windowHandle of this window");
+    return handle ? HWND(std::strtoul(handle->c_str(), nullptr, 10)) : GetActiveWindow();
+}
+
 std::unique_ptr<Note> makeNote(const char* title, const char* text, const char* position)
 {
     const std::optional<POINT> corner = screenPointOf(position);
@@ -149,6 +156,7 @@ HWND showNote(std::unique_ptr<Note> note)
     }();
     if (!note)
         return 0;
+    note->frame = frameOfScript();
     const auto [left, top, right, bottom] = note->onScreen;
     const HWND window = CreateWindowEx(WS_EX_TOOLWINDOW | WS_EX_TOPMOST, windowClass, "", WS_POPUP, left, top,
                                        right - left, bottom - top, 0, 0, 0, nullptr);
