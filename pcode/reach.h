@@ -8,6 +8,7 @@
 //     Computes     refused           open
 //     Asks         refused           open
 //     BringsIn     open              refused
+//     ByUser       refused           refused
 //     Outside      refused           refused
 //     Library      refused           refused
 #pragma once
@@ -22,7 +23,8 @@ enum class Reach : uint8_t {
     OnMain,    // the same of the main window, in whatever viewer the script runs
     Computes,  // in a library of the system, which touches nothing
     Asks,      // the user chooses the file or program
-    BringsIn,  // what the user has elsewhere is read or shown: a file that the script names, the clipboard
+    BringsIn,  // what the user has elsewhere is read or shown: a file that the script names
+    ByUser,    // the same when he himself wants it: he pastes, or chooses in a menu
     Outside,   // files, programs, other processes
     Library,   // the same, settings and memory, by a function of a library
 };

@@ -16,6 +16,7 @@
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/viewer.h"
 #include "runtime/shared/visit.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/windowprocs.h"
@@ -72,6 +73,9 @@ public:
             return void(raiseError(SeverityNumber, ScriptError::NotAWindowHandle, window));
         if (GetWindowThreadProcessId(window, nullptr) != GetCurrentThreadId())
             return void(raiseError(SeverityNumber, Status::NoMemory));
+        // Dialogs are the user's: there he chooses books and types their passwords.
+        if (!ViewerFromWindow(window) && refusedInSecureMode())
+            return;
         if (!find(window))
             all_[window] = std::make_shared<TakenWindow>(
                 reinterpret_cast<WNDPROC>(SetWindowLong(window, GWL_WNDPROC, procedure_)));
@@ -308,7 +312,7 @@ LRESULT PassOnWindowMessage(HWND window, uint32_t message, uint32_t wParam, uint
     if (!from)
         return 0;
     // With other numbers it is the script's own message. It could be the user's choice in a menu.
-    if (!from->message.isAsItCame(window, message, wParam, lParam) && !mayReachByMessage(pcode::Reach::BringsIn, {}))
+    if (!from->message.isAsItCame(window, message, wParam, lParam) && !mayReachByMessage(pcode::Reach::ByUser, {}))
         return 0;
     return from->message.passOn(window, message, wParam, lParam, [&](const MSG& meant) {
         Translations later = from->later;

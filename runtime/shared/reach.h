@@ -33,6 +33,8 @@ bool refusedInSecureMode();
 
 // Asks for a command, as OnBehalf::ofCommand.
 bool mayReachByMessage(pcode::Reach reach, std::span<const VALUE> arguments);
+// What the user wants is done once: a handler that forwards it again, some time later, wants it for itself.
+void noteCarriedOut();
 bool mayCallLinkedFunction();
 
 // What happens while this lives is not the doing of the script that runs now. Others that it leads to still are what

@@ -65,11 +65,14 @@ template<char* (*change)(char*)> VALUE withLetters(std::string_view text)
     return copy;
 }
 
-// What the user types in his own books, or in dialogs, is nothing for a book from a URL.
+// What the user types in dialogs and other programs is nothing for a book that he doesn't trust, nor for one from a URL
+// what he types in his own books.
 bool areKeysForRunningScript()
 {
-    const VIEWER* const viewer = isScriptFromAfar() ? ViewerFromWindow(GetFocus()) : nullptr;
-    return !isScriptFromAfar() || (viewer && CdbIsBookRemote(viewer->pageRef));
+    if (!environment.secureMode && !isScriptFromAfar())
+        return true;
+    const VIEWER* const viewer = ViewerFromWindow(GetFocus());
+    return viewer && (!isScriptFromAfar() || CdbIsBookRemote(viewer->pageRef));
 }
 
 uint16_t keyState(uint16_t key)

@@ -32,6 +32,7 @@ constexpr Rule rules[] = {
     {Reach::Computes, ScriptError::PointerInSecureMode},
     {Reach::Asks, ScriptError::NotInSecureMode},
     {Reach::BringsIn, ScriptError::None, FromAfar::Refused},
+    {Reach::ByUser, ScriptError::NotInSecureMode, FromAfar::Refused},
     {Reach::Outside, ScriptError::NotInSecureMode, FromAfar::Refused},
     {Reach::Library, ScriptError::PointerInSecureMode, FromAfar::Refused},
 };
@@ -122,11 +123,20 @@ bool refusedInSecureMode()
 
 bool mayReachByMessage(Reach reach, std::span<const VALUE> arguments)
 {
-    const bool isFromAfar = OnBehalf::ofCommand(arguments) == OnBehalf::OfBookFromAfar;
+    const OnBehalf::Whose whose = OnBehalf::ofCommand(arguments);
+    if (reach == Reach::ByUser && whose == OnBehalf::OfUser)
+        return true;
+    const bool isFromAfar = whose == OnBehalf::OfBookFromAfar;
     if (isFromAfar)
         keepSettingsApart();
     // No command names the book that it works on.
     return mayGo(std::max(reach, Reach::OnShow), [&] { return isFromAfar; });
+}
+
+void noteCarriedOut()
+{
+    if (isCalledByScript())
+        environment.record->message = {};
 }
 
 bool mayCallLinkedFunction()

@@ -117,7 +117,11 @@ uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)
         if (!behaviour.command)
             return raiseError(SeverityNumber, ScriptError::Internal), 0;
         const CommandCall call{.arguments = {arguments, count}};
-        return mayReachByMessage(behaviour.reach, call.arguments) ? behaviour.command(call) : 0;
+        if (!mayReachByMessage(behaviour.reach, call.arguments))
+            return 0;
+        const uint32_t result = behaviour.command(call);
+        noteCarriedOut();
+        return result;
     }
     case OP_NOTIFY: {
         NotificationRecord* const record = std::exchange(environment.message.event, nullptr);

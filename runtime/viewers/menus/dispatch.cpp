@@ -21,13 +21,16 @@ namespace {
 
 constexpr size_t longestCommandName = 60;
 
-// A book from a URL may call an item what it likes, send away what is pasted into it, and get all rights by being saved. So
-// a command is the user's wish only when the item says it.
-bool isChosenUnawares(const ChosenItem& chosen)
+// A book may call an item what it likes, send away what is pasted into it, and get all rights by being saved. Unless the
+// user trusts it, a command is his wish only when the item says it. Nothing: it is.
+std::optional<OnBehalf::Whose> whoseWish(const ChosenItem& chosen)
 {
     const VIEWER& receiver = lastActiveViewer() ? *lastActiveViewer() : currentViewer();
-    return !chosen.isOfSystem && lstrcmpi(chosen.captionName, nameOfCommand(chosen.symbol)) != 0
-        && CdbIsBookRemote(receiver.bookRef);
+    if (chosen.isOfSystem || lstrcmpi(chosen.captionName, nameOfCommand(chosen.symbol)) == 0)
+        return std::nullopt;
+    if (CdbIsBookRemote(receiver.bookRef))
+        return OnBehalf::OfBookFromAfar;
+    return environment.secureMode ? std::optional(OnBehalf::OfBook) : std::nullopt;
 }
 
 bool offersHelp(MENUBAR* bar)
@@ -59,8 +62,8 @@ void runtime::tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& c
     const Replaced fromOutside(environment.idleLevel, environment.frame);
     const HeapSection kept(environment.heap);
     std::optional<OnBehalf> whose;
-    if (isChosenUnawares(chosen))
-        whose.emplace(OnBehalf::OfBookFromAfar);
+    if (const auto other = whoseWish(chosen))
+        whose.emplace(*other);
     if (VALUE names[2]; newString(&environment, &names[0], chosen.captionName)
         && newString(&environment, &names[1], std::string_view(chosen.commandName).substr(0, longestCommandName)))
         ViewerSendToObject(ScriptMessage::MenuItemSelected, names, object, viewer);
