@@ -208,6 +208,14 @@ bool closeAll()
 
 }
 
+void runtime::closeAllBesideMainBook()
+{
+    closeUntold([] {
+        (void)ClipCommandByType("all", ClipClose);
+        destroyOtherViewers();
+    });
+}
+
 bool MayCloseViewer(VIEWER& viewer)
 {
     answered = {&viewer, isSettledWithMainBook(viewer) ? SaveAnswer::Unchanged : settleChanges(viewer)};

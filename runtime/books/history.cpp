@@ -3,7 +3,7 @@
 // Going back notes the page once more, so the list only grows at its end; `backPosition`
 // is the entry from which the next step back counts.
 //
-// Scripts of books from URLs know, take and replace only the entries of such books.
+// Scripts know, take and replace only the entries of books that are open to them: those from URLs their own.
 
 #include "runtime/books/history.h"
 
@@ -13,6 +13,8 @@
 #include "base/value/stack.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
+#include "runtime/books/books.h"
+#include "runtime/books/inner/books.h"
 #include "runtime/books/navigation.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
@@ -46,7 +48,10 @@ std::vector<Entry> listed;  // by line of the dialog's list
 
 std::string mainBookPath() { return bookPathOf(mainViewer().bookRef); }
 
-bool isForRunningScript(const Entry& entry) { return entry.isFromAfar || !isScriptFromAfar(); }
+bool isForRunningScript(const Entry& entry)
+{
+    return entry.isFromAfar || (!isScriptFromAfar() && (entry.book.empty() || mayBookBeNamed(entry.book)));
+}
 
 void startFromNewest() { backPosition = entries.empty() ? 0 : entries.size() - 1; }
 
@@ -170,6 +175,7 @@ bool PageHistoryGoBack(VALUE* page)
         return false;
     while (entries.size() >= 2) {
         backPosition = (backPosition < 1 ? entries.size() - 1 : backPosition) - 1;
+        const GoingBackTo back(entries[backPosition].book);
         if (findPage(entries[backPosition], page))
             return true;
         if (environment.code == uint16_t(Status::BadPath))
@@ -258,6 +264,7 @@ bool PageHistoryChoose(int line)
     const std::vector<Entry> choices = std::exchange(listed, {});
     if (line < 0 || size_t(line) >= choices.size())
         return true;
+    const GoingBackTo back(choices[size_t(line)].book);
     VALUE page;
     return findPage(choices[size_t(line)], &page) && ViewerGoToObject(*Reference(page), mainViewer());
 }

@@ -177,6 +177,7 @@ bool ViewerGoBack(VIEWER& viewer)
     const Reference page(found);
     if (!well || !page)
         return false;
+    const GoingBackTo back(bookPathOf(*page));
     const Replaced going(goingBackTo, *page);
     // He has cancelled the question about his changes, say, or an error of "leavePage" has ended all this.
     const AtExit stays([] {

@@ -1,15 +1,18 @@
-// Which books the reader has opened himself. In secure mode scripts and what books hold may name only these, and those
-// beside the first: it is the one that isn't trusted, and may have been made for several.
+// Which books and files are open to scripts in secure mode: those in the folder of the book that the reader has opened, or
+// gone back to. It is the one that isn't trusted, and may have been made for several.
 //
-// That book alone is ever saved then, and only until the reader opens another: timers and system books of the first live
-// on, and could write into the next.
+// When he opens a book in another folder, the scripts of the one before know nothing of it: all that they have set or
+// started ends. That first book alone is ever saved, and only until he opens another.
 
+#include "base/model/store.h"
+#include "platform/module.h"
 #include "platform/place.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
+#include "runtime/shared/visit.h"
 
 #include <algorithm>
 
@@ -18,8 +21,14 @@ using namespace runtime;
 namespace {
 
 std::vector<std::string> openedByReader;
+std::string folder;  // a native path
 
 bool isOpenedByReader(const std::string& path) { return std::ranges::count(openedByReader, path) != 0; }
+
+bool liesIn(const std::string& inner, const std::string& outer)
+{
+    return !outer.empty() && (inner + '/').starts_with(outer + '/');
+}
 
 }
 
@@ -28,7 +37,17 @@ namespace runtime {
 void noteWhoOpened(const VIEWER& viewer)
 {
     const std::string path = bookPathOf(viewer.bookRef);
-    if (isMainViewer(viewer) && OnBehalf::isUsersChoice() && !path.empty() && !isOpenedByReader(path))
+    if (!environment.secureMode || !isMainViewer(viewer) || path.empty())
+        return;
+    const std::string before = folder;
+    if (!CdbIsBookRemote(viewer.bookRef))
+        folder = RealFolderOf(path);
+    if (!before.empty() && before != folder) {
+        endRunningScripts();
+        closeAllBesideMainBook();
+        EndWhatScriptsHaveStarted();
+    }
+    if (OnBehalf::isUsersChoice() && !isOpenedByReader(path))
         openedByReader.push_back(path);
 }
 
@@ -37,12 +56,23 @@ bool mayKeepScores(const VIEWER& viewer)
     return openedByReader.size() == 1 && isOpenedByReader(bookPathOf(viewer.bookRef));
 }
 
+GoingBackTo::GoingBackTo(const std::string& book)
+{
+    if (environment.secureMode && !mayBookBeNamed(book))
+        whose_.emplace(OnBehalf::OfUser);
+}
+
 }
 
 bool mayBookBeNamed(const std::string& path)
 {
     if (isScriptFromAfar())
         return false;
-    return !environment.secureMode || OnBehalf::isUsersChoice() || isOpenedByReader(path)
-        || (!openedByReader.empty() && RealFolderOf(path) == RealFolderOf(openedByReader.front()));
+    return !environment.secureMode || OnBehalf::isUsersChoice() || (!folder.empty() && RealFolderOf(path) == folder);
+}
+
+bool mayFileBeRead(const std::string& path)
+{
+    return !environment.secureMode || OnBehalf::isUsersChoice() || liesIn(RealFolderOf(path), folder)
+        || liesIn(RealFolderOf(path), RealFolderOf(GetModuleFileName(0)));
 }

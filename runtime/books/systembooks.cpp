@@ -40,6 +40,7 @@ using Books = std::vector<Reference>;
 enum Whose { OfUser, FromAfar };
 
 Names givenNames, activeNames, givenFromAfar;
+Names givenByUser;  // himself, at the start
 // Goes up with every list that is asked for; loading one may run scripts that ask for another.
 unsigned listsAsked = 0;
 // The active books have heard "LinkSysBook". They don't before the first page shows.
@@ -241,7 +242,17 @@ bool SetSystemBooks(VALUE list)
     if (given && isFromAfar)
         return activate(FromAfar, *given, *given);
     const std::optional<Names> names = given ? withBoundBooks(*given) : std::nullopt;
+    if (given && OnBehalf::isUsersChoice())
+        givenByUser = *given;
     return names && activate(OfUser, *given, *names);
+}
+
+void DropSystemBooksOfScripts()
+{
+    const std::optional<Names> names = withBoundBooks(givenByUser);
+    if (!names || (names != activeNames && !activate(OfUser, Names(givenByUser), *names)))
+        activate(OfUser, {}, {});
+    ResetScriptError();
 }
 
 VALUE SystemBooksList()

@@ -9,6 +9,8 @@
 // A list of paths, or a text of them; emptyValue: none. The current book's bound system
 // books are added. False: one can't be loaded, and the list stays as it was.
 bool SetSystemBooks(VALUE list);
+// Those that the user has given himself stay.
+void DropSystemBooksOfScripts();
 
 // sysBooks: the paths as a new list, or emptyValue.
 VALUE SystemBooksList();

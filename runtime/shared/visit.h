@@ -30,6 +30,8 @@ void endVisit();
 
 // Those that run now end as soon as they want something.
 void endScriptsFromAfar();
+// All others, too.
+void endRunningScripts();
 
 // The user may save this book from a URL as his own: as long as it is on show, the visit goes on for it.
 void continueVisitFor(VALUE book);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/value/message.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
 
 #include <functional>
@@ -58,12 +59,25 @@ SaveAnswer settleChanges(VIEWER& viewer);
 // The same once the scripts of a book have heard that it closes: nobody was asked if it had no changes before.
 bool settleLateChanges(VIEWER& viewer);
 
+// closing.cpp
+
+// Other viewers and all clips. No script hears of it.
+void closeAllBesideMainBook();
+
 // openedbooks.cpp
 
 // The viewer has just got its book.
 void noteWhoOpened(const VIEWER& viewer);
 // In secure mode: whether saveOnClose counts.
 bool mayKeepScores(const VIEWER& viewer);
+// The user returns to a book where he has been, whatever scripts may name.
+class GoingBackTo {
+public:
+    explicit GoingBackTo(const std::string& book);
+
+private:
+    std::optional<OnBehalf> whose_;
+};
 
 // systembooks.cpp: tell all system books, unless that was the last they heard.
 

@@ -3,6 +3,7 @@
 #include "base/value/convert.h"
 #include "common/guards.h"
 #include "pcode/routinecalls.h"
+#include "runtime/language/inner/timers.h"
 #include "runtime/language/subject.h"
 #include "runtime/machine/errors.h"
 #include "runtime/shared/reach.h"
@@ -43,13 +44,15 @@ template<OSSTRING32 (*send)(const char*, const char*)> VALUE sendCommand(const c
     return MediaExtResult(send(command ? command : "", second ? second : ""));
 }
 
-// Of a visit.
-std::set<int32_t> timersFromAfar;
+std::set<int32_t> timersFromAfar, ownTimers;
 
-const EndOfVisit stopsTimers([] {
-    for (const int32_t timer : std::exchange(timersFromAfar, {}))
+void stop(std::set<int32_t>& timers)
+{
+    for (const int32_t timer : std::exchange(timers, {}))
         OSSTRING32_Free(vlkTimerStop(uint32_t(timer)));
-});
+}
+
+const EndOfVisit stopsTimers([] { stop(timersFromAfar); });
 
 VALUE timerCapability() { return MediaExtResult(vlkTimerCapability()); }
 
@@ -63,8 +66,8 @@ VALUE timerStart(const char* object, uint16_t repeat, uint16_t milliseconds, con
         return emptyValue;
     // The number may be that of a timer that has ended by itself.
     timersFromAfar.erase(number->number);
-    if (isScriptFromAfar())
-        timersFromAfar.insert(number->number);
+    ownTimers.erase(number->number);
+    (isScriptFromAfar() ? timersFromAfar : ownTimers).insert(number->number);
     return integerValue(number->number);
 }
 
@@ -75,6 +78,8 @@ VALUE timerStop(uint16_t timer)
 }
 
 }
+
+void stopOwnTimers() { stop(ownTimers); }
 
 BUILTIN(CallMCI, sendCommand<vlkMCINew>)
 BUILTIN(ImageCommand, sendCommand<vlkGraphicNew>)

@@ -1,11 +1,14 @@
 // "restore system": what scripts have set in the runtime becomes as it was at the start.
 
 #include "base/display/view.h"
+#include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "pcode/routinecalls.h"
 #include "platform/window.h"
+#include "runtime/books/books.h"
 #include "runtime/books/saving.h"
 #include "runtime/books/systembooks.h"
+#include "runtime/language/inner/timers.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/variables.h"
 #include "runtime/programs/dde.h"
@@ -50,6 +53,12 @@ bool scrollHome(VIEWER& viewer)
     return wasScrolled;
 }
 
+void dropVariables()
+{
+    if (environment.systemVariables)
+        NamedValueClear(environment.systemVariables);
+}
+
 // Scripts of books from URLs get the system as the user has it.
 void restoreSystem()
 {
@@ -63,8 +72,7 @@ void restoreSystem()
     DdeCloseConversations({}, DdeClose::All);
     UnloadScriptDlls();
     SetSystemBooks(emptyValue);
-    if (environment.systemVariables)
-        NamedValueClear(environment.systemVariables);
+    dropVariables();
     {
         const OnBehalf whose(OnBehalf::OfUser);
         ReadStartupSettings(SettingsToRead::AfterReset);
@@ -82,4 +90,18 @@ void restoreSystem()
 
 BUILTIN(RestoreSystem, restoreSystem)
 
+}
+
+using namespace runtime;
+
+void EndWhatScriptsHaveStarted()
+{
+    // Nor do those that hear of it start anything anew.
+    const Replaced untold(environment.noScripts, true);
+    DropSystemBooksOfScripts();
+    stopOwnTimers();
+    FreeDeferredCalls();
+    RemoveAllTranslations(0);
+    dropVariables();
+    restoreSettings();
 }

@@ -60,6 +60,9 @@ struct Settings {
 // Those of the side whose turn it isn't. None: both have the same.
 std::optional<Settings> others;
 
+// Up to lastLeft all scripts end, not only those from afar.
+bool areOwnLeft = false;
+
 // The last one before its turn. Only compared: it may have gone.
 VALUE errorOfUser = emptyValue;
 
@@ -144,11 +147,21 @@ bool isOfVisit(VALUE object)
 
 bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOf(object) != serverOnMain; }
 
-void endScriptsFromAfar() { lastLeft = topCall; }
+void endScriptsFromAfar()
+{
+    areOwnLeft = areOwnLeft && lastLeft > calls;
+    lastLeft = topCall;
+}
+
+void endRunningScripts()
+{
+    areOwnLeft = true;
+    lastLeft = topCall;
+}
 
 void endIfLeft(const Code& running)
 {
-    if (&running != &ownCode && running.isFromAfar)
+    if (&running != &ownCode && (running.isFromAfar || areOwnLeft))
         AbortToCurrentRecord();
     lastLeft = topCall - 1;  // all above has returned
 }

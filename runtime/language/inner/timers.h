@@ -1,0 +1,9 @@
+// Timers that scripts have started.
+#pragma once
+
+namespace runtime {
+
+// All but those of books from URLs.
+void stopOwnTimers();
+
+}
