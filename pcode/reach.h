@@ -7,7 +7,7 @@
 //     OnMain       open              open while such a book is in the main window
 //     Computes     refused           open
 //     Asks         refused           open
-//     BringsIn     open              refused
+//     BringsIn     in its folder     refused
 //     ByUser       refused           refused
 //     Outside      refused           refused
 //     Library      refused           refused

@@ -14,6 +14,8 @@ struct BOOKTRUST {
     bool (*isScriptFromAfar)() = [] { return false; };
     // Whoever names this book of this machine now may have it opened: a script, what a book holds, or the user.
     bool (*mayBeNamed)(const std::string& path) = [](const std::string&) { return true; };
+    // The same of a picture, sound or film.
+    bool (*mayBeRead)(const std::string& path) = [](const std::string&) { return true; };
     // The user has said that books from URLs may do what others do.
     bool (*trustsBooksFromAfar)() = [] { return true; };
 };

@@ -5,6 +5,7 @@
 #include "base/display/resourcerequests.h"
 #include "base/model/arguments.h"
 #include "base/model/picture.h"
+#include "base/store/trust.h"
 #include "common/wholefile.h"
 #include "filter/graphic/graphicfilter.h"
 #include "generated/scripterror.h"
@@ -143,7 +144,7 @@ ScriptError ImportPlaceableMetafile(const char* path, GRAPHICIMPORT& import)
 ScriptError load(const char* path, GRAPHICIMPORT& import)
 {
     const std::string name = CharLower(std::string_view(path));
-    if (name.size() >= MAX_PATH || !isFileThere(path))
+    if (name.size() >= MAX_PATH || !isFileThere(path) || !bookTrust.mayBeRead(path))
         return ScriptError::FileNotFound;
     const size_t dot = name.rfind('.');
     const std::string extension = dot == name.npos ? "" : name.substr(dot + 1);

@@ -5,6 +5,7 @@
 // started ends. That first book alone is ever saved, and only until he opens another.
 
 #include "base/model/store.h"
+#include "platform/download.h"
 #include "platform/module.h"
 #include "platform/place.h"
 #include "runtime/books/books.h"
@@ -73,6 +74,6 @@ bool mayBookBeNamed(const std::string& path)
 
 bool mayFileBeRead(const std::string& path)
 {
-    return !environment.secureMode || OnBehalf::isUsersChoice() || liesIn(RealFolderOf(path), folder)
-        || liesIn(RealFolderOf(path), RealFolderOf(GetModuleFileName(0)));
+    return !environment.secureMode || OnBehalf::isUsersChoice() || IsDownloadedCopy(path)
+        || liesIn(RealFolderOf(path), folder) || liesIn(RealFolderOf(path), RealFolderOf(GetModuleFileName(0)));
 }

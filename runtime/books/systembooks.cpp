@@ -17,6 +17,7 @@
 #include "base/value/stack.h"
 #include "generated/scriptmessage.h"
 #include "platform/file.h"
+#include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/routines.h"
@@ -118,6 +119,12 @@ std::string pathOf(Whose whose, const std::string& name)
         return name.size() < MAX_PATH ? name : "";
     char found[MAX_PATH + 1] = "";
     return FileInWinPath(name.c_str(), isMainFromAfar ? "" : bookPathOf(main).c_str(), found) ? found : "";
+}
+
+// In secure mode the user's own may lie elsewhere. Scripts know nothing of them, and leave them where they are.
+bool isHidden(const std::string& name)
+{
+    return name.find("://") == name.npos && !mayBookBeNamed(pathOf(OfUser, name));
 }
 
 bool isAmong(const std::vector<VALUE>& books, VALUE book) { return std::ranges::find(books, book) != books.end(); }
@@ -238,9 +245,11 @@ void relinkSystemBooks()
 bool SetSystemBooks(VALUE list)
 {
     const bool isFromAfar = isScriptFromAfar();
-    const std::optional<Names> given = namesGivenIn(list, isFromAfar ? givenFromAfar : givenNames);
+    std::optional<Names> given = namesGivenIn(list, isFromAfar ? givenFromAfar : givenNames);
     if (given && isFromAfar)
         return activate(FromAfar, *given, *given);
+    if (given)
+        std::ranges::copy_if(givenNames, std::back_inserter(*given), isHidden);
     const std::optional<Names> names = given ? withBoundBooks(*given) : std::nullopt;
     if (given && OnBehalf::isUsersChoice())
         givenByUser = *given;
@@ -258,7 +267,10 @@ void DropSystemBooksOfScripts()
 VALUE SystemBooksList()
 {
     const HeapSection kept(environment.heap);
-    return listOf(isScriptFromAfar() ? withBoundBooks(givenFromAfar).value_or(Names()) : activeNames);
+    Names names = isScriptFromAfar() ? withBoundBooks(givenFromAfar).value_or(Names()) : activeNames;
+    if (environment.secureMode)
+        std::erase_if(names, isHidden);
+    return listOf(names);
 }
 
 bool BoundSystemBooksChanged(uint32_t flags)

@@ -214,7 +214,8 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     if (!registerWindowMessages() || !InitScriptRuntime() || !TesselInitialize() || !MediaStartup())
         return false;
     environment.secureMode = switches->secure;
-    bookTrust = {[] { return !environment.secureMode; }, isScriptFromAfar, mayBookBeNamed, trustsBooksFromAfar};
+    bookTrust = {[] { return !environment.secureMode; }, isScriptFromAfar, mayBookBeNamed, mayFileBeRead,
+                 trustsBooksFromAfar};
     if (switches->trusting)
         trustBooksFromAfar();
     CxtHelpInit();

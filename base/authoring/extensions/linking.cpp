@@ -185,7 +185,7 @@ Status linkControl(CLASSTABLE& table, const CLSID& clsid, SourceKind kind, ARG a
         .table = &table, .sourceName = name.c_str(), .iconEnabled = true, .clsid = clsid, .sourceKind = kind};
     const SavedContext saved;
     Status status = Status::ExtensionNotLoaded;
-    if (kind != SourceKind::OldControl && kind != SourceKind::OldEmbedded && !isRemote(table.file)) {
+    if (kind != SourceKind::OldControl && kind != SourceKind::OldEmbedded && mayHaveLibraries(table.file)) {
         NewClasses classes(table);
         const auto linked = ask(ACXInit, extensionVersion, &desc, &clsid, int(kind), argument);
         if (linked && *linked) {

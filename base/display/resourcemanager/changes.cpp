@@ -8,6 +8,7 @@
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
 #include "base/store/resourceusers.h"
+#include "base/store/trust.h"
 #include "base/tables/notice.h"
 #include "base/tables/storemessage.h"
 
@@ -39,6 +40,9 @@ Result<SourceData> dataFrom(ResourceType type, const RESDATASOURCE& source)
 {
     if (!source.path)
         return given(source.block);
+    // It is as if there were none: whether there is one is nothing for whoever may not read it.
+    if (!bookTrust.mayBeRead(source.path))
+        return Status::BadPath;
     return madeByFilter(
         {.type = type, .message = FilterMessage::Import, .data = toArg(source.path), .second = toArg(source.packet)});
 }

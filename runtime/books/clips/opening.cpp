@@ -22,6 +22,8 @@ constexpr size_t mostOpenClips = 12000;
 
 Result<MPMEDIA> openMedia(const MPOPENPARMS& source, EngineErrors errors)
 {
+    if (!mayBePlayed(source))
+        return Status::MediaNotFound;
     MPMEDIABLOCK block = blockOf(0);
     if (mpOpenMedia(&block, &source))
         return block.media;

@@ -2,6 +2,7 @@
 
 #include "runtime/books/inner/clips.h"
 
+#include "base/store/trust.h"
 #include "platform/file.h"
 #include "platform/separators.h"
 #include "platform/text.h"
@@ -30,10 +31,12 @@ std::string cutLike(std::string_view name, std::string_view found)
     return std::string(found);
 }
 
+// "": there is none that the running script may know of.
 std::string findFile(const MPOPENPARMS& source)
 {
     MPMEDIABLOCK block = blockOf(0);
-    return mpMediaFound(&block, &source);
+    const std::string found = mpMediaFound(&block, &source);
+    return bookTrust.mayBeRead(found) ? found : "";
 }
 
 // Takes over from the media what the definition lacks, or has of another source.
@@ -57,6 +60,8 @@ void fitToMedia(CLIPDEF& stored, MPMEDIABLOCK& block)
 
 Status tryOut(CLIPDEF& stored, const MPOPENPARMS& source)
 {
+    if (!mayBePlayed(source))
+        return Status::MediaNotFound;
     MPMEDIABLOCK block = blockOf(0);
     if (!mpOpenMedia(&block, &source))
         return block.status == MediaError::NotFound ? Status::MediaNotFound : raiseEngineError(block.status);
@@ -84,6 +89,11 @@ std::string ClipFindSourceFile(CLIPDEF& stored, MPOPENPARMS source)
     return CharLower(BRIS_GetLongFileName(name.c_str(), true, whole, sizeof whole) ? whole : name);
 }
 
+}
+
+bool mayBePlayed(const MPOPENPARMS& source)
+{
+    return source.source != MPOPENPARMS::Source::File || !findFile(source).empty();
 }
 
 std::string mediaTypeName(MediaType type)

@@ -89,6 +89,8 @@ void putOnStagesOf(CDBID viewer, std::span<const MPMEDIA> clips);
 
 // source.cpp
 std::string mediaTypeName(MediaType type);
+// Whether there is such a file that the running script may know of, or no file is meant.
+bool mayBePlayed(const MPOPENPARMS& source);
 Result<std::string> sourceOfClip(const RESREF& clip);
 Status ClipSetSource(const RESREF& clip, const std::string& text);
 

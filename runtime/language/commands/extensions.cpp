@@ -3,6 +3,7 @@
 
 #include "base/objfile/objfile.h"
 #include "base/store/sources.h"
+#include "base/store/trust.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "ole/extensionsdialog.h"
@@ -67,8 +68,7 @@ bool ChangeExtensionList(const std::string& path, StoreMessage change, SourceKin
     return mainViewerAnswers() && SendExtensionListMessage(path, change, kind, book);
 }
 
-// Nothing without a script error: it is nowhere on the search path.
-std::optional<std::string> findFile(const std::string& name)
+std::optional<std::string> findAnywhere(const std::string& name)
 {
     char path[bookPathSize + 1] = "";
     if (name.size() > bookPathSize)
@@ -79,6 +79,13 @@ std::optional<std::string> findFile(const std::string& name)
     // In the current folder lie books, but no libraries.
     const bool isBook = FileInWinPath(wanted.c_str(), nullptr, path) && ask(ObjBookVersion, path);
     return isBook ? std::optional<std::string>(path) : std::nullopt;
+}
+
+// Nothing without a script error: there is none on the search path that the running script may know of.
+std::optional<std::string> findFile(const std::string& name)
+{
+    const std::optional<std::string> found = findAnywhere(name);
+    return found && bookTrust.mayBeRead(*found) ? found : std::nullopt;
 }
 
 bool refuseFile(const std::string& name)

@@ -1,6 +1,7 @@
 // Routines that tell which extensions a book has, and translate between the names and identifiers of their classes.
 
 #include "base/store/sources.h"
+#include "base/store/trust.h"
 #include "base/tables/storemessage.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
@@ -61,7 +62,7 @@ VALUE extensionObjectNames(VALUE book, std::string_view name)
 {
     const std::string file(name);
     char found[MAX_PATH + 1];
-    if (!FileInWinPath(file.c_str(), nullptr, found))
+    if (!FileInWinPath(file.c_str(), nullptr, found) || !bookTrust.mayBeRead(found))
         return raiseError(SeverityText, ScriptError::FileNotFound, file.c_str()), emptyValue;
     const std::string path = CharUpper(std::string_view(found));
     const auto kind = SourceKind(BRIS_DetermineExtensionType(currentViewer().hwndClient, path.c_str()));

@@ -1,5 +1,6 @@
 // playSound, createGUID and enableTaskWindows.
 
+#include "base/store/trust.h"
 #include "media/soundfile.h"
 #include "pcode/routinecalls.h"
 #include "platform/com.h"
@@ -47,7 +48,10 @@ bool playSound(bool wait, std::string_view given)
     const std::string name(isScriptFromAfar() ? nameFromAfar(std::string(given)) : given);
     if (name.empty() && !given.empty())
         return false;
-    const SoundOutcome outcome = PlaySoundFile(name.empty() ? "" : soundFile(name), SoundWait(wait));
+    const std::string file = name.empty() ? "" : soundFile(name);
+    if (!file.empty() && !bookTrust.mayBeRead(file))
+        return false;
+    const SoundOutcome outcome = PlaySoundFile(file, SoundWait(wait));
     if (outcome == SoundOutcome::NoLibrary)
         raiseError(SeverityNumber, ScriptError::NoMediaLibrary);
     else if (outcome == SoundOutcome::WrongLibrary)

@@ -34,11 +34,11 @@ const char* keyOf(S property)
     return std::ranges::find(keys, property, &std::pair<S, const char*>::first)->second;
 }
 
-// A book from a URL needn't know what the user starts with.
+// No book that isn't trusted needs to know what the user starts with.
 ARG getText(S property)
 {
     char text[2048] = "";
-    if (!isScriptFromAfar())
+    if (!environment.secureMode && !isScriptFromAfar())
         GetVlkIniProfileString(productSection, keyOf(property), "", text, sizeof text);
     return textValue(text).word;
 }

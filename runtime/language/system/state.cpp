@@ -175,7 +175,7 @@ ARG systemVariables(S)
 
 ARG passwords(S)
 {
-    if (!pcode::mayReach(pcode::Reach::BringsIn))
+    if (!pcode::mayReach(pcode::Reach::Outside))
         return emptyValue.word;
     std::string text;
     for (auto password = state.passwords.rbegin(); password != state.passwords.rend(); ++password)

@@ -2,6 +2,7 @@
 // system that wrote a book.
 
 #include "base/objfile/objfile.h"
+#include "base/store/trust.h"
 #include "base/value/array.h"
 #include "base/value/chunks.h"
 #include "base/value/convert.h"
@@ -38,7 +39,7 @@ VALUE newText(std::string_view text)
 
 VALUE bookVersion(const char* path)
 {
-    if (!path || !*path || !isFileThere(path))
+    if (!path || !*path || !isFileThere(path) || !bookTrust.mayBeNamed(path))
         return emptyValue;
     STATUS status = 0;
     const uint32_t number = ObjBookVersion(&status, path);
