@@ -14,6 +14,10 @@ namespace platform {
 // The path of the file itself, when links lead to it; else the same path.
 std::string PathBehindLinks(std::string_view path);
 
+// In a folder where all may leave files, and nobody removes those of others: whether somebody has left this one who is
+// neither the user nor the folder's owner, and may not write the other either.
+bool IsLeftByStranger(std::string_view path, std::string_view beside);
+
 // Both answer INVALID_HANDLE_VALUE with the last error set.
 
 // To read a plain file of the user's own, or of anybody who may write into the other as well; error 5 for any else.

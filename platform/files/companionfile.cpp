@@ -10,6 +10,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <optional>
 
@@ -62,6 +63,20 @@ std::string PathBehindLinks(std::string_view path)
     const std::string drivePath = real ? DrivePath(real) : "";
     std::free(real);
     return drivePath.empty() ? std::string(path) : drivePath;
+}
+
+bool IsLeftByStranger(std::string_view path, std::string_view beside)
+{
+    constexpr mode_t openToAll = S_ISVTX | S_IWOTH;
+    const std::string native = NativePath(path);
+    struct stat file, folder;
+    // The name counts: a link of his may lead to anything.
+    if (lstat(native.c_str(), &file) != 0 || stat((native.substr(0, native.rfind('/') + 1) + ".").c_str(), &folder) != 0
+        || (folder.st_mode & openToAll) != openToAll)
+        return false;
+    const uid_t trusted[] = {0, geteuid(), folder.st_uid};
+    const auto others = FileRights::of(NativePath(beside));
+    return !std::ranges::count(trusted, file.st_uid) && !(others && others->letWrite(file.st_uid));
 }
 
 HANDLE OpenCompanionFile(std::string_view path, HANDLE other)

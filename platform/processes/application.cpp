@@ -85,7 +85,8 @@ std::string onPath(const std::string& program)
         return access(program.c_str(), X_OK) == 0 ? program : "";
     const char* path = std::getenv("PATH");
     for (const std::string& folder : split(path ? path : "", ':'))
-        if (const std::string file = folder + "/" + program; access(file.c_str(), X_OK) == 0)
+        // Others would count from the current folder.
+        if (const std::string file = folder + "/" + program; file.starts_with('/') && access(file.c_str(), X_OK) == 0)
             return file;
     return {};
 }

@@ -3,7 +3,11 @@
 #include "platform/file.h"
 
 #include <doctest/doctest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <cstdlib>
+#include <fstream>
 #include <string>
 
 TEST_CASE("a file is found beside the base path, and its name comes as the disk spells it")
@@ -25,4 +29,24 @@ TEST_CASE("a file is found beside the base path, and its name comes as the disk 
     CHECK(GetTemporaryFileName("QQQ", path, 10) == 0);
     FindData any;
     CHECK(FindFirstFile(folder + "QQQ*", &any) == INVALID_HANDLE_VALUE);
+}
+
+TEST_CASE("no library is taken that a stranger has left beside the book")
+{
+    if (geteuid() != 0)
+        return;
+    const std::string home = std::getenv("VELLUMIA_HOME"), folder = home + "/common/";
+    REQUIRE(mkdir(folder.c_str(), 0777) == 0);
+    REQUIRE(chmod(folder.c_str(), 01777) == 0);
+    for (const char* const name : {"book.vlk", "tool.so"})
+        std::ofstream(folder + name) << name;
+    const std::string book = "C:" + folder + "book.vlk";
+    const auto isFound = [&] { return !FindLibraryFile("tool.so", book).empty(); };
+    constexpr uid_t stranger = 65534;
+    CHECK(isFound());
+    REQUIRE(chown((folder + "tool.so").c_str(), stranger, stranger) == 0);
+    CHECK(!isFound());
+    // It is his book, too.
+    REQUIRE(chown((folder + "book.vlk").c_str(), stranger, stranger) == 0);
+    CHECK(isFound());
 }

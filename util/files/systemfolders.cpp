@@ -2,6 +2,7 @@
 
 #include "util/systemfolders.h"
 
+#include "platform/companionfile.h"
 #include "platform/file.h"
 #include "platform/separators.h"
 #include "util/inner/files.h"
@@ -73,7 +74,7 @@ std::string FindLibraryFile(const std::string& name, const std::string& basePath
     const std::string folder = basePath.substr(0, FindLastSeparator(basePath) + 1);
     const bool isBare = FindLastSeparator(name) == name.npos;
     std::string found = isBare && !folder.empty() ? SearchPath(nullptr, folder + name) : "";
-    if (found.empty())
+    if (found.empty() || IsLeftByStranger(found, basePath))
         found = SearchPath(ProgramFolders().c_str(), name);
     return found.empty() ? "" : GetLongPathName(found);
 }

@@ -5,6 +5,7 @@
 #include "base/model/answer.h"
 #include "base/objfile/objfile.h"
 #include "pcode/routinecalls.h"
+#include "platform/companionfile.h"
 #include "platform/file.h"
 #include "platform/module.h"
 #include "platform/process.h"
@@ -74,7 +75,8 @@ bool isMeantBook(const std::string& file, const std::string& path)
 {
     const std::string name = AsciiLower(file), onShow = bookPathOf(mainViewer().bookRef);
     const bool saysSo = !SplitPath(file).folder.empty() || name.ends_with(".vlk") || name.ends_with(".sbk");
-    return isBook(path) && (saysSo || lstrcmpi(SplitPath(GetFullPathName(path)).folder, SplitPath(onShow).folder) == 0);
+    const bool isBeside = lstrcmpi(SplitPath(GetFullPathName(path)).folder, SplitPath(onShow).folder) == 0;
+    return isBook(path) && (saysSo || (isBeside && !IsLeftByStranger(path, onShow)));
 }
 
 // Documents are named with their ending: without one, only a program is meant.
