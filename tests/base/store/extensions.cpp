@@ -10,9 +10,12 @@
 #include "base/value/simple.h"
 #include "platform/module.h"
 #include "platform/window.h"
+#include "tests/base/resources.h"
 #include "tests/base/scripts.h"
 #include "tests/base/witness.h"
 #include "tests/plugins/meter/meter.h"
+
+#include <link.h>
 
 #include <filesystem>
 #include <fstream>
@@ -137,6 +140,44 @@ TEST_CASE("in secure mode a book gets no library, however it asks")
     install("libmeter.so", "second.vlx");
     CHECK(book.link("second.vlx").status() == Status::ExtensionNotLoaded);
     CHECK(GetModuleHandle("meter") == 0);
+}
+
+// Any program may put a text on the clipboard that names one.
+TEST_CASE("a picture that rich text takes from another book brings none of its libraries")
+{
+    const auto librariesLoaded = [] {
+        unsigned long long count = 0;
+        dl_iterate_phdr(
+            [](dl_phdr_info* info, size_t, void* to) {
+                *static_cast<unsigned long long*>(to) = info->dlpi_adds;
+                return 1;
+            },
+            &count);
+        return count;
+    };
+    MeterBook source;
+    const GlobalBlock picture = plainBitmap(0xFF);
+    const RESDATASOURCE data{.block = picture.handle()};
+    RESREF resource;
+    must(ask(ResMgrImport, &resource, source.thread().book->number, ResourceType::Bitmap, nullptr,
+             ResourceSource::BlockOrFile, toArg(&data)));
+    source.save();
+    source.close();
+    std::string path = source.path;
+    std::ranges::replace(path, '\\', '/');
+    const std::string text =
+        Format(R"({\rtf1{\pict{\*\brisres\restype%d\resid%d\resbookname %s;\resbookid 0;\resmagic 0 0 0 0 0 0;}}})",
+               int(resource.type), resource.id, path.c_str());
+
+    const EditedBook book;
+    const OP field = book.at(book.draw(ObjectClass::Field));
+    // The first picture brings the filter of pictures.
+    must(setProperty(field, Property::RichText, text.c_str()));
+    const auto before = librariesLoaded();
+    must(setProperty(field, Property::RichText, text.c_str()));
+    CHECK(librariesLoaded() == before);
+    CHECK(must(
+        ask(ResMgrLookup, book.thread().book->number, &resource, ResourceType::Bitmap, ResourceBy::Id, resource.id)));
 }
 
 TEST_CASE("whoever checks a book runs no code that lies beside it")
