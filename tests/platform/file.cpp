@@ -203,6 +203,12 @@ TEST_CASE("a replacement that fails leaves the old file and nothing beside it")
         CHECK_FALSE(ReplaceFile(path, write));
         CHECK(GetLastError() == ERROR_SHARING_VIOLATION);
     }
+    std::unique_ptr<File> openedMeanwhile;
+    CHECK_FALSE(ReplaceFile(path, [&](HANDLE file) {
+        openedMeanwhile = std::make_unique<File>(path);
+        return write(file);
+    }));
+    openedMeanwhile.reset();
     CHECK(ReplaceFile(path, write));
     CHECK(contents(path) == "new text");
     CHECK(std::distance(std::filesystem::directory_iterator(folder.native), {}) == 1);

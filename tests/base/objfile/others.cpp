@@ -11,6 +11,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <cstring>
 #include <fstream>
 #include <thread>
 
@@ -135,28 +137,25 @@ TEST_CASE("copies of a book that is being saved are whole")
     Book book("busy.vlk");
     const OH record = book.newSegment(5, "old");
     REQUIRE(book.save());
-    int warnings = 0;
-    const TestAnswers before = TestAnswer([&](const TestQuestion& question) {
-        warnings++;
-        return question.usual;
+    std::atomic<bool> isDone = false;
+    int whole = 0, halfSaved = 0;
+    std::thread copier([&, from = book.path, to = testPath("copy")] {
+        while (!isDone)
+            if (CopyFile(from, to, false)) {
+                uint32_t flags;
+                const std::string bytes = contentsOf(to);
+                std::memcpy(&flags, bytes.data() + bytes.find("\x03JBO") + 8 + HDR_FLAGS, sizeof flags);
+                (flags & BOOK_SAVE_RUNS ? halfSaved : whole)++;
+            }
     });
-    constexpr int copies = 50;
-    const auto copy = [](int i) { return testPath("copy" + std::to_string(i)); };
-    std::thread copier([&, path = book.path] {
-        for (int i = 0; i < copies; i++)
-            CopyFile(path, copy(i), false);
-    });
-    for (int i = 0; i < copies; i++) {
+    for (int i = 0; i < 300; i++) {
         book.write(record, i % 2 ? "old" : "new");
-        REQUIRE(book.save());
+        CHECK(book.save());
     }
+    isDone = true;
     copier.join();
-    for (int i = 0; i < copies; i++) {
-        const ObjFile opened = ObjFileOpen(&book.status, currentBookType, copy(i).c_str(), nullptr);
-        CHECK(ObjFileClose(&book.status, opened, 1));
-    }
-    CHECK(warnings == 0);
-    TestAnswer(before);
+    CHECK(whole > 0);
+    CHECK(halfSaved == 0);
 }
 
 TEST_CASE("whoever empties the temporary folder takes nothing from an open book")
@@ -324,6 +323,14 @@ TEST_CASE("a book that somebody else has half saved is mended by all who may wri
     TestAnswer(before);
     fs::rename(home() / "kept", kept);
     mend();
+
+    // One that stays would be taken for that of the next save.
+    std::ofstream(kept) << "left";
+    book.open();
+    book.write(record, "new");
+    CHECK(!book.save());
+    book.close(1);
+    fs::remove(kept);
     fs::permissions(home(), fs::perms(0700));
 }
 
