@@ -50,7 +50,9 @@ uint32_t open(const CommandCall&)
     PrepareViewersForCommand();
     if (const std::optional<std::string> path = OpenBookDialog(); path && !opensInNewReader(*path)) {
         const OnBehalf whose(OnBehalf::OfUser);
-        OpenBookInMainViewer(path->c_str());
+        // An error tells scripts what he has chosen.
+        if (!OpenBookInMainViewer(path->c_str()) && environment.secureMode)
+            SetSystemError(emptyValue, 0);
     }
     ZaCdbClearBookRefs();
     return 0;
