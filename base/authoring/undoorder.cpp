@@ -13,7 +13,6 @@
 #include "common/guards.h"
 
 #include <algorithm>
-#include <ranges>
 
 using namespace authoring;
 
@@ -125,15 +124,16 @@ void placeWindows(std::span<const OP> objects)
             (void)ask(InstCheckLayerViewers, object);
 }
 
-// Who comes back goes behind the one that lay in front of him; where nobody did, in front of who goes, or of all.
+// Who comes back goes in front of the one that lay behind him; where nobody did, behind the others that took part.
 Members merged(Members order, const Members& before, const Members& taken, const Members& added)
 {
-    auto place = added.empty() ? order.end() : std::ranges::find(order, added.back()) + 1;
-    for (const Member& member : before | std::views::reverse)
+    const auto tookPart = [&](const Member& member) { return contains(before, member) || contains(added, member); };
+    auto place = std::ranges::find_if(order, tookPart);
+    for (const Member& member : before)
         if (const auto found = std::ranges::find(order, member); found != order.end())
-            place = found;
+            place = found + 1;
         else if (contains(taken, member))
-            place = order.insert(place, member);
+            place = order.insert(place, member) + 1;
     // What has joined a group since stays in front of the member behind it.
     for (size_t i = 0; i < taken.size(); i++)
         if (!contains(order, taken[i]))

@@ -162,21 +162,23 @@ TEST_CASE("whatever another client has done to the page meanwhile, a step is und
     book.select({1, 2});
     deleteSelected(book);
     other.drawBoxes(1);
+    removeAsOther({0});
     book.undo();
-    CHECK(book.order() == "0 1 2 3 4");
-    removeAsOther({2});
+    CHECK(book.order() == "1 2 3 4");
     book.undo();
-    CHECK(book.order() == "0 3 4");
+    CHECK(book.order() == "3 4");
+    book.undo();
+    CHECK(book.order() == "1 2 3 4");
 
     other.drawBoxes(2);
-    book.group({0, 3, 4});
+    book.group({1, 2, 4});
     other.drawBoxes(1);
-    CHECK(book.order() == "5 6 7(0 3 4) 8");
+    removeAsOther({4});
+    CHECK(book.order() == "3 7(1 2) 5 6 8");
     book.undo();
-    CHECK(book.order() == "0 3 4 5 6 8");
-    removeAsOther({3});
+    CHECK(book.order() == "1 2 3 5 6 8");
     book.undo();
-    CHECK(book.order() == "5 6 7(0 4) 8");
+    CHECK(book.order() == "3 7(1 2) 5 6 8");
     CHECK(book.findings() == "");
 }
 
