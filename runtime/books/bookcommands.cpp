@@ -45,10 +45,17 @@ bool opensInNewReader(const std::string& book)
     return true;
 }
 
+std::optional<std::string> askForBook()
+{
+    // A script could put a window of its own in front meanwhile, and get what he types.
+    const SetForNow unheard(environment.suspendMessages, environment.secureMode ? 1u : environment.suspendMessages);
+    return OpenBookDialog();
+}
+
 uint32_t open(const CommandCall&)
 {
     PrepareViewersForCommand();
-    if (const std::optional<std::string> path = OpenBookDialog(); path && !opensInNewReader(*path)) {
+    if (const std::optional<std::string> path = askForBook(); path && !opensInNewReader(*path)) {
         const OnBehalf whose(OnBehalf::OfUser);
         // An error tells scripts what he has chosen.
         if (!OpenBookInMainViewer(path->c_str()) && environment.secureMode)

@@ -12,6 +12,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/pathtext.h"
 #include "util/scramble.h"
@@ -153,6 +154,8 @@ PasswordAnswer AskPassword(PasswordKind kind, std::string_view scrambled, VALUE 
         raiseError(SeverityNumber, ScriptError::NoMemory);
         return PasswordAnswer::NotAsked;
     }
+    // As in the dialog where he chooses the book.
+    const SetForNow unheard(environment.suspendMessages, environment.secureMode ? 1u : environment.suspendMessages);
     const Result<std::string> typed =
         ask(AskPrompt, ASKARGS{.prompt = prompt.c_str(), .isPassword = true, .object = book, .objectText = bookName});
     if (typed.status() == Status::Cancelled)
