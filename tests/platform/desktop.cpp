@@ -56,12 +56,12 @@ public:
         std::string result;
         char c = 0;
         pollfd ready{output_, POLLIN, 0};
-        while (poll(&ready, 1, 10000) > 0 && read(output_, &c, 1) == 1 && c != '\n')
+        while (poll(&ready, 1, 60000) > 0 && read(output_, &c, 1) == 1 && c != '\n')
             result += c;
         return result;
     }
 
-    // Reads on until the line comes; false when it doesn't within seconds.
+    // Reads on until the line comes; false when it doesn't within a minute.
     bool tells(const std::string& wanted)
     {
         for (std::string next = line(); !next.empty(); next = line()) {

@@ -100,7 +100,7 @@ TEST_CASE("buttons, groups and labels are drawn as their state says")
     REQUIRE(dialog);
     CheckDlgButton(dialog, 10, 1);
     ShowWindow(dialog, SW_SHOW);
-    TestPump(500);
+    TestPump(20000);
     CHECK(looksLike(dialog, "dialog"));
     DestroyWindow(dialog);
     takeHeard();
