@@ -44,6 +44,8 @@ Result<ARG> sendToTable(ObjFile file, ResourceType type, StoreMessage message, A
 Result<RecordLock> lockResource(const Place& place);
 Result<HeldData> holdData(const Place& place);
 Result<GlobalBlock> copyData(const Place& place);
+// For a book that gets it: a shared script from a URL stays there.
+Result<GlobalBlock> copyDataFor(uint16_t book, const Place& place);
 Result<std::string> nameOf(const Place& place);
 
 // remapping.cpp

@@ -90,7 +90,7 @@ Result<uint16_t> copyInto(uint16_t book, ResourceType type, const RESREF& source
         return Status::BadResource;
     TRY_SET(const Place original, placeOf(source));
     TRY_SET(const std::string name, nameOf(original));
-    TRY_SET(const GlobalBlock data, copyData(original));
+    TRY_SET(const GlobalBlock data, copyDataFor(book, original));
     TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, book));
     return addData(file, type, name.c_str(), data.bytes());
 }

@@ -4,6 +4,7 @@
 
 #include "base/model/loaded.h"
 #include "base/store/objectvalues.h"
+#include "base/store/trust.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 #include "platform/text.h"
@@ -119,6 +120,14 @@ Result<GlobalBlock> resmgr::copyData(const Place& place)
 {
     TRY_SET(const RecordLock lock, lockResource(place));
     return copyOf(lock);
+}
+
+Result<GlobalBlock> resmgr::copyDataFor(uint16_t book, const Place& place)
+{
+    TRY_SET(const BookEntry* const target, bookEntryOf(book));
+    if (place.type == ResourceType::SharedScript && AreScriptsLeftBehind(*BookFindByNumber(place.file), *target))
+        return Status::Protected;
+    return copyData(place);
 }
 
 Result<std::string> resmgr::nameOf(const Place& place)

@@ -116,7 +116,7 @@ Status replaceByOther(const RESREF& resource, const RESREF& other)
     if (other.type != resource.type)
         return Status::WrongResourceType;
     TRY_SET(const Place place, placeOf(other));
-    TRY_SET(const GlobalBlock data, copyData(place));
+    TRY_SET(const GlobalBlock data, copyDataFor(resource.book, place));
     return replaceData(resource, data.handle());
 }
 

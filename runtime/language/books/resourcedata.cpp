@@ -125,9 +125,7 @@ Status replaceData(const RESREF& source, const RESREF& target)
         return Status::ResourceTypesDiffer;
     if (source.type == ResourceType::Font || source.type == ResourceType::Clip)
         return Status::NotForThisResource;
-    TRY_SET(const HGLOBAL extracted, ask(ResMgrExtract, source.type, source.id, source.book));
-    const GlobalBlock data(extracted);
-    return ask(ResMgrReplaceData, &target, data.handle()).status();
+    return sendRequest(requestAbout(target, ResourceRequest::ReplaceByOther, toArg(&target), toArg(&source))).status();
 }
 
 void replaceResource(VALUE from, VALUE to)
