@@ -10,7 +10,6 @@
 #include "base/display/inner/drawing.h"
 #include "base/display/inner/images.h"
 #include "base/display/inner/rects.h"
-#include "base/display/inner/views.h"
 #include "base/model/context.h"
 #include "base/model/layer.h"
 #include "base/tables/notice.h"
@@ -62,9 +61,7 @@ private:
     {
         DAMAGE &even = view_.evenDamage, &odd = view_.oddDamage;
         DAMAGE &ground = images_.backgroundDamage, &page = images_.pageDamage;
-        // Clients ask for the box round the damage at least. Objects far apart need no more than the damage itself.
-        const RECT box = ViewDamageClientBox(view_);
-        if (wanted && (view_.refreshAll || around(box, *wanted) != box))
+        if (wanted)
             add(even, GdiRegion(*wanted));
         // A field that lies in two levels has lost its mark after the first.
         if (!ground.accumulated.empty() || !page.accumulated.empty() || images_.model == ImageModel::NoImage) {
