@@ -449,6 +449,9 @@ void presentTop(Window& w, bool activates)
     }
     if (!ensureSurface(w, size))
         return;
+    // A title bar that comes later Qt would draw itself, below that of the desktop.
+    if (w.native && isWayland() && w.native->flags() != flagsOf(w))
+        w.native->setVisible(false);
     if (w.native && w.native->isVisible()) {
         if (w.native->flags() != flagsOf(w))
             w.native->setFlags(flagsOf(w));
