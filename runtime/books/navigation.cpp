@@ -184,7 +184,7 @@ bool ViewerGoBack(VIEWER& viewer)
         if (goingBackTo != noValue)
             PageHistoryStay();
     });
-    return ViewerGoToObject(*page, viewer);
+    return ViewerGoToObject(*page, back.isHiddenFromScripts() ? mainViewer() : viewer);
 }
 
 bool ViewerNewPage(NewPageOn where, VIEWER& viewer)

@@ -74,6 +74,8 @@ bool mayKeepScores(const VIEWER& viewer);
 class GoingBackTo {
 public:
     explicit GoingBackTo(const std::string& book);
+    // Scripts may not name it. In the main window theirs end, in another viewer they would have it before them.
+    bool isHiddenFromScripts() const { return whose_.has_value(); }
 
 private:
     std::optional<OnBehalf> whose_;
