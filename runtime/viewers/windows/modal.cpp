@@ -3,12 +3,15 @@
 #include "runtime/viewers/viewerwindows.h"
 
 #include "common/guards.h"
+#include "platform/endrequest.h"
 #include "platform/input.h"
 #include "platform/process.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/messagebox.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/leaving.h"
@@ -42,7 +45,15 @@ void runWhileShown(VIEWER& viewer)
     const Replaced waitsHere(environment.idleLevel, environment.frame);
     const Replaced modal(viewer.shownModal, true);
     runtime::forgetPendingPress();
+    const bool isFromAfar = runtime::isScriptFromAfar();
     while (!viewer.closed && IsWindowVisible(viewer.hwndFrame)) {
+        // One after the other would keep the user for ever. No script runs meanwhile that both Shift keys could stop.
+        if (isFromAfar && IsBreakAsked(BreakMayBeAsked)) {
+            runtime::endScriptsFromAfar();
+            runtime::errorBoxesShown++;
+            ViewerShowActivate(viewer, ShowFrame::Hide);
+            break;
+        }
         // A Quit button in here: once the user agrees, the window gives way to the script that waits for it. His answers
         // hold until the main loop carries them out; in a book's last window he has given them already.
         if (runtime::state.exitRequested
