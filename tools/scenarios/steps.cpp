@@ -307,7 +307,7 @@ void pressKey(int key)
 void key(const Step& step)
 {
     constexpr std::pair<std::string_view, int> modifiers[] = {
-        {"ctrl+", VK_LCONTROL}, {"alt+", VK_LMENU}, {"shift+", VK_LSHIFT}};
+        {"ctrl+", VK_LCONTROL}, {"alt+", VK_LMENU}, {"shift+", VK_LSHIFT}, {"rightShift+", VK_RSHIFT}};
     std::string name = step.rest;
     std::vector<int> held;
     for (const auto& [prefix, modifier] : modifiers) {
