@@ -10,6 +10,7 @@
 #include "base/value/pathnames.h"
 #include "common/urls.h"
 #include "platform/download.h"
+#include "platform/endrequest.h"
 #include "platform/file.h"
 #include "platform/module.h"
 #include "platform/separators.h"
@@ -150,7 +151,7 @@ Result<std::string> store::download(const std::string& url)
         ? PluginGetFileEx(url.c_str(), copy, sizeof copy) > 0
         : BRIS_URLDownloadEx(url.c_str(), nullptr, copy, sizeof copy, context.flags, context.notifyWindow) == FILE_DONE;
     if (!fetched)
-        return Status::BadArgument;
+        return IsBreakAsked() ? Status::Failed : Status::BadArgument;  // the user knows why, and needs no box
     return std::string(copy);
 }
 
