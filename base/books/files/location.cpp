@@ -192,4 +192,13 @@ std::string UrlOfBookCopy(std::string_view path)
     return copy == sourcesOfCopies.end() ? "" : withoutLogin(copy->second.url);
 }
 
+std::string CdbPlaceOfRemoteBook(VALUE reference)
+{
+    const BookEntry* const book = BookEntryOfVALUE(reference);
+    if (!book || !book->isRemote)
+        return "";
+    const std::string url = urlForNames(*book);
+    return url.empty() ? book->source : url;
+}
+
 int CdbAttachBreakAddress(void** address) { return ObjNetGetBreakAddress(address); }

@@ -3,9 +3,9 @@
 #include "runtime/shared/visit.h"
 
 #include "base/model/store.h"
+#include "base/store/files.h"
 #include "base/value/value.h"
 #include "common/urls.h"
-#include "pcode/property.h"
 #include "platform/text.h"
 #include "runtime/machine/collect.h"
 #include "runtime/machine/errors.h"
@@ -74,14 +74,7 @@ const Roots ofOthers([](const KeepValue& keep) {
 
 std::string serverOf(VALUE object)
 {
-    if (!CdbIsBookRemote(object))
-        return "";
-    const Result<Reference> book = askReference(CdbBookOfVALUE, object);
-    const auto found = book ? quietlyGet(**book, Property::BookURL, &environment) : std::nullopt;
-    if (!found)
-        return "";
-    const std::string url = withoutLogin(std::string(textOf(&environment, valueIn(*found))));
-    VALUEfree(&environment, valueIn(*found));
+    const std::string url = withoutLogin(CdbPlaceOfRemoteBook(object));
     const size_t start = url.find("//") == url.npos ? 0 : url.find("//") + 2;
     return CharLower(url.substr(start, url.find_first_of("/?#", start) - start));
 }
