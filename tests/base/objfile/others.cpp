@@ -6,6 +6,7 @@
 #include "common/guards.h"
 #include "platform/test.h"
 #include "tests/account.h"
+#include "util/language.h"
 
 #include <pwd.h>
 #include <sys/stat.h>
@@ -251,6 +252,7 @@ TEST_CASE("a book that somebody else has half saved is mended by all who may wri
 {
     if (!Account::canChange())
         return;
+    LocalizedString(220);  // loads all texts now: other accounts may not enter the folder of this program
     const Store store;
     const passwd* const nobody = getpwnam("nobody");  // every system has one
     REQUIRE(nobody);
