@@ -233,6 +233,9 @@ void AssignStatement::generate(EmitContext& emitter)
     target->modified = counts && !modifies;
 
     if (valueComesFirst) {
+        // This word lies on the stack until the statement ends. After an error a script goes on where the stack is as before,
+        // and that must not be behind the value, with a slot that holds nothing.
+        emitter.emit(OP_PUSH_BYTE, 0);
         auto* const kept = emitter.unit.arena.make<KeptExpression>(value->requested);
         value->requested = type::Value;
         value->generate(emitter);
@@ -285,6 +288,8 @@ void AssignStatement::generate(EmitContext& emitter)
     } else {
         store(emitter, *target, modifier, type, isPut ? Store::Own : Store::Plain);
     }
+    if (valueComesFirst)
+        drop(emitter, valueBytes);
 }
 
 void PopStatement::generate(EmitContext& emitter)
