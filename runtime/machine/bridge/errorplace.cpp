@@ -6,6 +6,7 @@
 
 #include "base/store/objectvalues.h"
 #include "pcode/property.h"
+#include "platform/letters.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/compiling.h"
 #include "runtime/machine/objects.h"
@@ -15,6 +16,7 @@
 #include "runtime/shared/storecalls.h"
 
 #include <algorithm>
+#include <span>
 
 namespace runtime {
 
@@ -36,33 +38,42 @@ std::string sharedScriptText(VALUE object)
     return script == emptyValue ? "" : textOfValue(ResourceScriptText(script));
 }
 
-// Where its text begins, or that of its handler when the script gives other code by now.
-size_t beginOfStatement(const ScriptFrame& frame, const std::string& script)
+// The same handler has the same code, but for the place of its text.
+bool isSame(std::span<const std::byte> handler, Addr32 running)
+{
+    constexpr size_t kindBytes = 1, placeBytes = 2;  // with which its header begins
+    const auto* const other = static_cast<const std::byte*>(PtrOf(running));
+    return handler[0] == other[0]
+        && std::ranges::equal(handler.subspan(kindBytes + placeBytes),
+                              std::span(other, handler.size()).subspan(kindBytes + placeBytes));
+}
+
+enum class Known : bool { ByCode, ByName };
+
+// From 1; 0: the script has no such handler. Its text may have changed since the handler began, so that it stands
+// elsewhere, or says something else: then its first line is as good as any.
+uint32_t lineIn(const std::string& script, const ScriptFrame& frame, Known how)
 {
     const CompiledText again(storeReference(frame.object), script.c_str(),
                              compiler::COMPILE_BLOCK | compiler::COMPILE_DEBUG);
     const LockedGlobal compiled(again.context.block), table(again.context.debugTable);
     const auto block = pcode::CompiledBlockView::check(compiled.bytes());
+    const auto lineAt = [&](size_t position) {
+        return 1 + uint32_t(std::count(script.begin(), script.begin() + ptrdiff_t(position), '\n'));
+    };
     for (unsigned n = 0; block && n < block->handlerCount(); n++) {
-        const auto handler = block->handler(n).bytes;
-        if (std::memcmp(handler.data(), PtrOf(frame.handler), handler.size()) != 0)
+        const auto handler = block->handler(n);
+        if (how == Known::ByName && IsSameName(handler.name, frame.name))
+            return lineAt(handler.header.sourceStart);
+        if (how == Known::ByName || !isSame(handler.bytes, frame.handler))
             continue;
         // It stands behind what it has done last.
         const uint32_t offset = std::max<uint32_t>(frame.offset, 1) - 1;
         const void* const entry =
-            CompilerDebugEntryFromPCoffset(table.bytes().data(), offset, frame.sourceStart, nullptr);
-        return static_cast<const compiler::DebugRecord*>(entry)->source.start;
+            CompilerDebugEntryFromPCoffset(table.bytes().data(), offset, handler.header.sourceStart, nullptr);
+        return lineAt(static_cast<const compiler::DebugRecord*>(entry)->source.start);
     }
-    return frame.sourceStart;
-}
-
-// 0: the handler is not one of this script's.
-uint32_t lineIn(const std::string& script, const ScriptFrame& frame)
-{
-    if (size_t{frame.sourceStart} + frame.sourceLength > script.size()
-        || AsciiLower(script.substr(frame.sourceStart, frame.sourceLength)).find(AsciiLower(frame.name)) == script.npos)
-        return 0;
-    return 1 + uint32_t(std::count(script.begin(), script.begin() + ptrdiff_t(beginOfStatement(frame, script)), '\n'));
+    return 0;
 }
 
 }
@@ -74,12 +85,11 @@ ScriptPlace placeOf(const ScriptFrame& frame)
     const HeapSection section(environment.heap);
     const VALUE object = storeReference(frame.object);
     ScriptPlace place;
-    for (const auto textOf : {ownScriptText, sharedScriptText}) {
-        place.script = textOf(object);
-        place.line = lineIn(place.script, frame);
-        if (place.line)
-            break;
-    }
+    const std::string texts[] = {ownScriptText(object), sharedScriptText(object)};
+    for (const Known how : {Known::ByCode, Known::ByName})
+        for (const std::string& text : texts)
+            if (!place.line && (place.line = lineIn(text, frame, how)))
+                place.script = text;
     VALUE name = emptyValue;
     OBJECTname(&environment, &name, object, NameForUser);
     place.words = runtimeText(ScriptError::ErrorInHandler, {place.line, frame.name, textOfValue(name)});
