@@ -55,6 +55,10 @@ refused 'to handle a\n  beep 1\nend' "1: A handler stands in a script"
 refused 'script of this page =\n| to handle a\n|   request 1\n| end\nsend a' $'5: This opens a dialog, and nobody is there to answer it: 1\n    2 - a in Page 1, bad.txt:3'
 refused 'script of this page =\n| to handle a\n|   send a\n| end\nsend a' "5: Calls to handlers are nested too deeply."
 (($(wc -l <<< "$said") < 30))
+refused 'script of this page =\n| to handle a\n|   z = null; script of self = "-- new" & CRLF & script of self\n|   x = 1 / z\n| end\nsend a' \
+    $'6: Not a number: .\n    4 - a in Page 1'
+refused 'sysSuspend = false\ngo to page 99\nsysSuspend = true\nrequest sysErrorNumber' \
+    $'2: warning: this has left error 8011 (Cannot find page number 99.)\n'"$work/bad.txt:4: This opens a dialog, and nobody is there to answer it: 8011"
 refused 'local x -- "a number"\nput 5 into x -- it\nrequest x' "3: This opens a dialog, and nobody is there to answer it: 5"
 refused 'date = 7\nput 8 after date\nrequest date' "3: This opens a dialog, and nobody is there to answer it: 78"
 refused 'h = “a -- b”; i = 5; put 3 into item 2 of g\nrequest i & g' "2: This opens a dialog, and nobody is there to answer it: 5,3"

@@ -16,6 +16,7 @@
 #include "platform/text.h"
 #include "platform/window.h"
 #include "runtime/machine/errors.h"
+#include "runtime/machine/routines.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/errorbox.h"
 #include "tools/sanitizers.h"
@@ -255,13 +256,21 @@ std::vector<std::pair<fs::path, Source>> filesOf(const Source& statement)
     return files;
 }
 
+// What a statement that asks for the last error finds there. All others begin without one.
+uint16_t lastFailure = 0;
+
 // The reader doesn't say where a script that it refuses is wrong, so the texts are compiled again.
 void run(const Source& statement, const std::vector<Source>& quoted)
 {
-    runtime::environment.sysErrorNumber = 0;
+    const bool asks = AsciiLower(codeOf(statement)).find("syserrornumber") != std::string::npos;
+    const uint16_t before = asks ? lastFailure : 0;
+    runtime::environment.sysErrorNumber = before;
     if (execute("system itBefore; get itBefore\r\n" + statement.joined() + "itBefore = it")) {
-        if (lastError())  // some commands, those for files above all, only note that they have failed
-            tell(line, "warning: this has left " + lastErrorText());
+        if (lastError() != before) {
+            lastFailure = uint16_t(lastError());
+            if (lastFailure > uint16_t(runtime::Outcome::Answered))  // commands for files above all only note failures
+                tell(line, "warning: this has left " + lastErrorText());
+        }
         for (const Source& script : quoted)
             mistakeIn(script, asHandlers);
         return;
