@@ -22,8 +22,6 @@ using namespace authoring;
 namespace {
 
 bool suspended = false;
-// Its entries are out of its log meanwhile.
-const THREADREC* playingBack = nullptr;
 
 THREADREC* threadOrCurrent(THREADREC* given)
 {
@@ -169,7 +167,7 @@ Status playBack(THREADREC& thread)
         return Status::Ok;
     const InThread current(thread);
     storeContext.undoThread = &thread;
-    const Replaced<const THREADREC*> playing(playingBack, &thread);
+    const Replaced<const THREADREC*> stepping(steppingThread, &thread);
     auto entries = std::exchange(thread.undo.entries, {});
     const Status played = playEntries(thread, entries);
     if (played != Status::Ok) {
@@ -216,6 +214,8 @@ THREADREC* recorderOf(THREADREC* given, OP record)
     if (!thread || !thread->layer() || thread->undo.blocked)
         return nullptr;
     const OP principal = record ? principalOf(record) : thread->book->record;
+const THREADREC* steppingThread = nullptr;
+
     const bool inView = principal == thread->page->record || principal == thread->background->record
         || principal == thread->book->record || (principal == thread->book->viewers && record != principal);
     return principal && inView ? thread : nullptr;
@@ -318,7 +318,7 @@ bool UndoMayBringBack(OP background)
     };
     return std::ranges::any_of(allThreads(), [&](const THREADREC* thread) {
         return thread->background && thread->background->record == background
-            && (thread == playingBack || std::ranges::any_of(thread->undo.entries, hasTaken));
+            && (thread == steppingThread || std::ranges::any_of(thread->undo.entries, hasTaken));
     });
 }
 

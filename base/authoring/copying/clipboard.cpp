@@ -5,6 +5,7 @@
 
 #include "base/authoring/selectcommands.h"
 
+#include "base/authoring/inner/authoring.h"
 #include "base/authoring/inner/newcomers.h"
 #include "base/graphics/clipdata.h"
 #include "base/model/attributes.h"
@@ -79,6 +80,7 @@ Status deleteViewers(THREADREC& thread)
 
 Status SelDeleteObjects(THREADREC& thread, UndoType type)
 {
+    const Replaced<const THREADREC*> stepping(authoring::steppingThread, &thread);
     TRY_SET(auto order, ask(UndoSaveOrder, &thread, nullptr));
     const bool isKept = order != nullptr;
     const OP layer = ViewLayerOfSelection(&thread);

@@ -55,6 +55,9 @@ struct UndoStep : UndoData {
     virtual void discard(OP /*record*/, const UNDOENTRY&) {}
 };
 
+// Its step takes objects away or brings them back just now, and its log doesn't know them meanwhile.
+extern const THREADREC* steppingThread;
+
 // The thread that would record a change to this record (null: its book) just now, if any.
 THREADREC* recorderOf(THREADREC* given, OP record);
 enum class OldEntries : bool { Keep, Replace };
