@@ -41,6 +41,11 @@ void nameRecord(UNDOENTRY& entry, OP record)
     entry.id = entry.recordClass == ObjectClass::Viewer ? viewerOf(record).id : scriptedOf(record).id;
 }
 
+OP layerNamedBy(const THREADREC& thread, const UNDOENTRY& entry)
+{
+    return thread.layer() ? (entry.onBackground ? thread.background : thread.page)->record : nullptr;
+}
+
 // Null when it is gone.
 OP recordOf(const THREADREC& thread, const UNDOENTRY& entry)
 {
@@ -53,7 +58,7 @@ OP recordOf(const THREADREC& thread, const UNDOENTRY& entry)
         const auto viewer = found ? lockNear(thread.book->viewers, LOWORD(*found)) : found.status();
         return viewer ? viewer->op() : nullptr;
     }
-    const OP layer = (entry.onBackground ? thread.background : thread.page)->record;
+    const OP layer = layerNamedBy(thread, entry);
     if (!layer || entry.object == 0)
         return layer;
     const OP object = ScriptedObjectAt(layer, entry.object);
@@ -69,11 +74,12 @@ void tellState(THREADREC& thread)
 // The thread is current.
 void freeEntry(THREADREC& thread, UNDOENTRY& entry)
 {
-    if (const OP record = isAlive(&thread) ? recordOf(thread, entry) : nullptr) {
-        if (isTextStep(entry.type) && isTextClass(entry.recordClass))
+    if (const OP layer = isAlive(&thread) ? layerNamedBy(thread, entry) : nullptr) {
+        if (auto* const step = dynamic_cast<UndoStep*>(entry.data.get()); step && !entry.playing)
+            step->discard(layer, entry);
+        else if (const OP record = recordOf(thread, entry);
+                 record && isTextStep(entry.type) && isTextClass(entry.recordClass))
             (void)sendMessage(record, StoreMessage::FreeTextUndo, &entry);
-        else if (auto* const step = dynamic_cast<UndoStep*>(entry.data.get()); step && !entry.playing)
-            step->discard(record, entry);
     }
     entry.data.reset();
 }
@@ -208,14 +214,14 @@ void recordChange(STATUS* status, THREADREC* given, OP record, UndoType type, AR
 
 namespace authoring {
 
+const THREADREC* steppingThread = nullptr;
+
 THREADREC* recorderOf(THREADREC* given, OP record)
 {
     THREADREC* const thread = suspended ? nullptr : threadOrCurrent(given);
     if (!thread || !thread->layer() || thread->undo.blocked)
         return nullptr;
     const OP principal = record ? principalOf(record) : thread->book->record;
-const THREADREC* steppingThread = nullptr;
-
     const bool inView = principal == thread->page->record || principal == thread->background->record
         || principal == thread->book->record || (principal == thread->book->viewers && record != principal);
     return principal && inView ? thread : nullptr;

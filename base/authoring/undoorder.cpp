@@ -158,7 +158,7 @@ Status keepMembers(OP group, const Members& kept)
 struct SavedOrder final : UndoStep {
     OP container = nullptr;  // only until it is recorded
     Members before, after;
-    SELECTIONLIST selection;
+    std::vector<std::pair<Member, uint16_t>> selected;  // and their owners
 
     Status play(THREADREC& thread, OP now, const UNDOENTRY& entry) override
     {
@@ -212,13 +212,11 @@ struct SavedOrder final : UndoStep {
             InvalidateObject(object);
             TellShownChanged(object);
         }
+        // The step is done, wherever the windows are: its entry must not free what has come back.
         if (regroups)
-            TRY(ViewsRestackWindows(principalOf(now)));
-        if (isAlive(&thread)) {
-            thread.selection = selection;
-            const std::vector<uint16_t> gone = offsetsOf(without(before, order));
-            std::erase_if(thread.selection.objects, [&](uint16_t object) { return std::ranges::count(gone, object); });
-        }
+            (void)ViewsRestackWindows(principalOf(now));
+        if (isAlive(&thread))
+            selectAgain(thread);
 
         if (wayBack)
             UndoRecordOrder(&thread, opposite(entry.type), std::move(wayBack));
@@ -227,10 +225,21 @@ struct SavedOrder final : UndoStep {
         return Status::Ok;
     }
 
-    void discard(OP now, const UNDOENTRY& entry) override
+    void discard(OP layer, const UNDOENTRY& entry) override
     {
-        if (const auto taken = objectsOf(now, without(before, after)))
+        if (const auto taken = objectsOf(layer, without(before, after)))
             freeTaken(*taken, entry.type);
+    }
+
+private:
+    void selectAgain(THREADREC& thread) const
+    {
+        thread.selection = {};
+        for (const auto& [member, owner] : selected) {
+            const OP object = LayerFindObject(ViewLayerOfSelection(&thread), member.id);
+            if (object && nearOffsetOf(object) == member.offset && scriptedOf(object).owner == owner)
+                thread.selection.objects.push_back(member.offset);
+        }
     }
 };
 
@@ -249,7 +258,8 @@ Result<std::unique_ptr<UndoData>> saveOrder(THREADREC& thread, OP container)
 {
     auto saved = std::make_unique<SavedOrder>();
     saved->container = container;
-    saved->selection = thread.selection;
+    for (const OP object : SelObjects(&thread))
+        saved->selected.push_back({{nearOffsetOf(object), scriptedOf(object).id}, scriptedOf(object).owner});
     TRY_SET(saved->before, membersOf(container));
     // Afterwards it is too late to refuse the step.
     thread.undo.entries.reserve(thread.undo.entries.size() + 1);

@@ -51,8 +51,8 @@ Status placePicture(THREADREC& thread, const GRAPHICIMPORT& picture, const OBJAT
 struct UndoStep : UndoData {
     // The record is what the entry names.
     virtual Status play(THREADREC& thread, OP record, const UNDOENTRY& entry) = 0;
-    // The entry goes without having been played.
-    virtual void discard(OP /*record*/, const UNDOENTRY&) {}
+    // The entry goes without having been played. The record that it names may have gone before it.
+    virtual void discard(OP /*layer*/, const UNDOENTRY&) {}
 };
 
 // Its step takes objects away or brings them back just now, and its log doesn't know them meanwhile.

@@ -182,6 +182,25 @@ TEST_CASE("whatever another client has done to the page meanwhile, a step is und
     CHECK(book.findings() == "");
 }
 
+TEST_CASE("what undo has brought back stays in the book, though an object's window can't be found")
+{
+    EditedBook book;
+    book.drawBoxes(3);
+    const uint32_t group = book.group({1, 2});
+    must(book.command(SelectCommand::Ungroup));
+    CLASSROW& row = book.enter().classes->rows[size_t(ObjectClass::Rectangle)];
+    row.behaviours.add(Behaviour::WindowAbove);
+    const MessageHandler withoutWindow = [](STATUS* status, OP object, StoreMessage message, ARG first,
+                                            ARG second) -> ARG {
+        *status = message == StoreMessage::GetObjectWindow ? STATUS(Status::Failed) : 0;
+        return *status ? 0 : GraphicMsgProc(status, object, message, first, second);
+    };
+    const Replaced broken(row.handlers.message, withoutWindow);
+    (void)ask(CdbSendUndo, book.instance, UndoCommand::Undo);
+    CHECK(book.order() == "0 " + std::to_string(group) + "(1 2)");
+    CHECK(book.findings() == "");
+}
+
 TEST_CASE("an object that has taken the place of a changed one doesn't get its old values")
 {
     EditedBook book;
