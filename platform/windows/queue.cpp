@@ -305,9 +305,15 @@ SIZE desktopSize()
     return {size.width(), size.height()};
 }
 
+// The desktop tells one area for all monitors. A panel between two of them takes the whole of the one beyond it.
 RECT workArea(std::optional<POINT> around)
 {
-    return desktopFrames() && isUiThread() ? rectOf(screenWith(around)->availableGeometry()) : wholeScreen();
+    if (!desktopFrames() || !isUiThread())
+        return wholeScreen();
+    const QScreen* const screen = screenWith(around);
+    const QRect whole = screen->geometry(), left = screen->availableGeometry();
+    const bool isOfPanelsHere = 2 * left.width() > whole.width() && 2 * left.height() > whole.height();
+    return rectOf(isOfPanelsHere ? left : whole);
 }
 
 RECT WorkAreaOf(HWND window) { return workArea(middleOf(window)); }
