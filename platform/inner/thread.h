@@ -129,7 +129,9 @@ void noteOnly();  // the same, but no procedure runs
 bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);
 POINT lastPointer();
 bool pressWaitsFor(HWND top);
-bool pointerIsElsewhere(POINT screen);  // over another program or a title bar
+// What the desktop tells of the window under the pointer: 0 over another program or a title bar, nothing where only
+// the places of windows can tell.
+std::optional<HWND> desktopWindowAt(POINT screen);
 bool takePaint(Queue& queue, MSG* message, const Filter& filter);
 
 }

@@ -343,11 +343,12 @@ POINT lastPointer() { return pointer; }
 
 HWND WindowFromPoint(POINT screen)
 {
-    if (!isUiThread() || pointerIsElsewhere(screen))
+    if (!isUiThread())
         return 0;
-    const Window* top = topUnder(screen);
+    const std::optional<HWND> told = desktopWindowAt(screen);
+    const Window* const top = told ? ownWindow(*told) : topUnder(screen);
     std::vector<HWND> all;
-    if (top)
+    if (top && contains(shownPlace(*top), screen))
         collectUnder(*top, screen, true, all);
     return all.empty() ? 0 : all.front();
 }

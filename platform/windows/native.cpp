@@ -757,15 +757,21 @@ void captureChanged(Queue& queue)
     grabbing = wanted;
 }
 
-bool pointerIsElsewhere(POINT screen)
+std::optional<HWND> desktopWindowAt(POINT screen)
 {
-    if (!desktopFrames() || pointerIn || screen != lastPointer())
-        return false;
+    if (!desktopFrames() || screen != lastPointer())
+        return {};
+    // It keeps the places of windows to itself: they all seem to lie in one corner.
+    if (isWayland())
+        return pointerIn ? pointerIn->top : 0;
+    if (pointerIn)
+        return {};
     // While one window holds the mouse, no other hears that the pointer has come.
     const std::vector<uint32_t> below = desktopWindowsUnderPointer();
-    return std::ranges::none_of(allNatives(), [&](const Native* n) {
+    const bool isOurs = std::ranges::any_of(allNatives(), [&](const Native* n) {
         return n->isVisible() && std::ranges::find(below, uint32_t(n->winId())) != below.end();
     });
+    return isOurs ? std::nullopt : std::optional(HWND(0));
 }
 
 void ShowDrawn()
