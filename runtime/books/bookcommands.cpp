@@ -56,7 +56,7 @@ uint32_t open(const CommandCall&)
 {
     PrepareViewersForCommand();
     if (const std::optional<std::string> path = askForBook(); path && !opensInNewReader(*path)) {
-        const OnBehalf whose(OnBehalf::OfUser);
+        const OnBehalf whose(OnBehalf::OfUser, *path);
         // An error tells scripts what he has chosen.
         if (!OpenBookInMainViewer(path->c_str()) && environment.secureMode)
             SetSystemError(emptyValue, 0);

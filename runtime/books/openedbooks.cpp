@@ -31,6 +31,13 @@ bool liesIn(const std::string& inner, const std::string& outer)
     return !outer.empty() && (inner + '/').starts_with(outer + '/');
 }
 
+// Whatever a book brings lies beside it, also while the user is still opening that.
+std::string openFolder()
+{
+    const std::string named = OnBehalf::fileOfUser();
+    return named.empty() ? folder : RealFolderOf(named);
+}
+
 }
 
 namespace runtime {
@@ -60,7 +67,7 @@ bool mayKeepScores(const VIEWER& viewer)
 GoingBackTo::GoingBackTo(const std::string& book)
 {
     if (environment.secureMode && !mayBookBeNamed(book))
-        whose_.emplace(OnBehalf::OfUser);
+        whose_.emplace(OnBehalf::OfUser, book);
 }
 
 }
@@ -69,11 +76,14 @@ bool mayBookBeNamed(const std::string& path)
 {
     if (isScriptFromAfar())
         return false;
-    return !environment.secureMode || OnBehalf::isUsersChoice() || (!folder.empty() && RealFolderOf(path) == folder);
+    if (!environment.secureMode)
+        return true;
+    const std::string open = openFolder();
+    return !open.empty() && RealFolderOf(path) == open;
 }
 
 bool mayFileBeRead(const std::string& path)
 {
-    return !environment.secureMode || OnBehalf::isUsersChoice() || IsDownloadedCopy(path)
-        || liesIn(RealFolderOf(path), folder) || liesIn(RealFolderOf(path), RealFolderOf(GetModuleFileName(0)));
+    return !environment.secureMode || IsDownloadedCopy(path) || liesIn(RealFolderOf(path), openFolder())
+        || liesIn(RealFolderOf(path), RealFolderOf(GetModuleFileName(0)));
 }

@@ -148,12 +148,14 @@ std::optional<Books> load(Whose list, const Names& names)
 {
     Books books;
     for (const std::string& name : names) {
+        const std::string path = pathOf(list, name);
         std::optional<OnBehalf> whose;
-        if (std::ranges::count(activeNames, name))
+        if (std::ranges::count(givenByUser, name))
+            whose.emplace(OnBehalf::OfUser, path);
+        else if (std::ranges::count(activeNames, name))
             whose.emplace(OnBehalf::OfUser);
         else if (isBroughtFromAfar(name))
             whose.emplace(OnBehalf::OfBookFromAfar);
-        const std::string path = pathOf(list, name);
         VALUE book;
         if (path.empty() || !ZaCdbCreateBookRef(&book, mainViewer().instance, path.c_str())) {
             ResetScriptError();
@@ -248,11 +250,11 @@ bool SetSystemBooks(VALUE list)
     std::optional<Names> given = namesGivenIn(list, isFromAfar ? givenFromAfar : givenNames);
     if (given && isFromAfar)
         return activate(FromAfar, *given, *given);
-    if (given)
-        std::ranges::copy_if(givenNames, std::back_inserter(*given), isHidden);
-    const std::optional<Names> names = given ? withBoundBooks(*given) : std::nullopt;
     if (given && OnBehalf::isUsersChoice())
         givenByUser = *given;
+    else if (given)
+        std::ranges::copy_if(givenNames, std::back_inserter(*given), isHidden);
+    const std::optional<Names> names = given ? withBoundBooks(*given) : std::nullopt;
     return names && activate(OfUser, *given, *names);
 }
 

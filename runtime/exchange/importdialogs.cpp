@@ -119,7 +119,7 @@ std::optional<std::string> askForFile(FileChoice& choice)
 
 bool mergeBook(const std::string& path)
 {
-    const OnBehalf whose(OnBehalf::OfUser);
+    const OnBehalf whose(OnBehalf::OfUser, path);
     VALUE book;
     if (!ZaCdbCreateBookRef(&book, currentViewer().instance, path.c_str()))
         return false;

@@ -5,6 +5,7 @@
 #include "runtime/shared/environment.h"
 
 #include <span>
+#include <string>
 
 #pragma GCC visibility push(default)
 
@@ -43,7 +44,8 @@ class OnBehalf {
 public:
     enum Whose { OfUser, OfBook, OfBookFromAfar };
 
-    explicit OnBehalf(Whose whose);
+    // With the file that the user himself has named, if it is one.
+    explicit OnBehalf(Whose whose, std::string file = {});
     ~OnBehalf();
     OnBehalf(const OnBehalf&) = delete;
     OnBehalf& operator=(const OnBehalf&) = delete;
@@ -52,6 +54,8 @@ public:
     static Whose ofRunningScript() { return isScriptFromAfar() ? OfBookFromAfar : OfBook; }
     // Whether the user himself has asked for what happens now, by name or in a dialog.
     static bool isUsersChoice();
+    // The file that he has named for it. "": none.
+    static std::string fileOfUser();
     // Of the message that the system has sent last.
     static Whose ofMessage();
     // Of what the system does when no script takes a message, by the arguments with which it has come there.
@@ -61,6 +65,7 @@ private:
     const OnBehalf* const outer_;
     const SCRIPTCALLREC* const call_;  // the innermost one when this began
     const Whose whose_;
+    const std::string file_;
 
     friend bool isScriptFromAfar();
     friend bool isTextFromAfar();

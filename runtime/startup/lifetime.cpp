@@ -92,9 +92,9 @@ bool createMainInstance()
 // A book that can't be opened leaves the user with a new one, and the question for another.
 bool OpenInitialBook()
 {
-    const OnBehalf whose(OnBehalf::OfUser);
     const std::string named = bookNameIn(state.commandLine);
     const std::string book = named.empty() ? startBook() : named;
+    const OnBehalf whose(OnBehalf::OfUser, book);
     mainViewer().title = book;  // what boxes on the way are about
     if (!book.empty() && PutBookIntoViewer(book.c_str(), noValue, mainViewer())) {
         if (state.launched)

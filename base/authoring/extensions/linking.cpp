@@ -149,7 +149,7 @@ Status linkSourceFile(CLASSTABLE& table, const std::string& given, SourceKind ki
     const bool wasListed = isListed(table, name.c_str());
     auto path = ask(FindSourceFile, (isFromBook ? SourceNameOfPath(given.c_str()) : given).c_str(), table.file);
     if (path.status() == Status::NotFound)
-        path = isRemote(table.file) ? Status::Retry : askUserFor(name, kind);
+        path = mayHaveLibraries(table.file) ? askUserFor(name, kind) : Status::Retry;
     TRY(path);
 
     AtExit listAsBefore([&] {

@@ -82,7 +82,7 @@ uint32_t fileDropped(const CommandCall& call)
     const auto name = call.arguments.empty() ? std::nullopt : asText(call.argument(0));
     if (!name || (call.arguments.size() > 1 && !datumOf(KindPoint, call.argument(1))))
         return 0;
-    const OnBehalf whose(OnBehalf::ofCommand(call.arguments));
+    const OnBehalf whose(OnBehalf::ofCommand(call.arguments), *name);
     const Result<uint32_t> version = name->empty() ? 0 : ask(ObjBookVersion, name->c_str());
     return version && *version ? OpenBookInMainViewer(name->c_str())
                                : !refusedInSecureMode() && InsertObjectFromFile(currentViewer(), name->c_str());

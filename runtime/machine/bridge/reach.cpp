@@ -146,13 +146,19 @@ bool mayCallLinkedFunction()
     });
 }
 
-OnBehalf::OnBehalf(Whose whose) : outer_(innermost), call_(environment.record), whose_(whose) { innermost = this; }
+OnBehalf::OnBehalf(Whose whose, std::string file)
+    : outer_(innermost), call_(environment.record), whose_(whose), file_(std::move(file))
+{
+    innermost = this;
+}
 OnBehalf::~OnBehalf() { innermost = outer_; }
 
 bool OnBehalf::isUsersChoice()
 {
     return innermost && innermost->call_ == environment.record && innermost->whose_ == OfUser;
 }
+
+std::string OnBehalf::fileOfUser() { return isUsersChoice() ? innermost->file_ : ""; }
 
 OnBehalf::Whose OnBehalf::ofMessage()
 {
