@@ -6,27 +6,33 @@
 #include "base/model/loaded.h"
 #include "base/store/screen.h"
 #include "platform/clipboard.h"
+#include "platform/text.h"
 
 #include <algorithm>
 
 BOOKTRUST bookTrust;
 
-uint32_t FormatOnClipboard(uint32_t format, bool isBookRemote)
+namespace {
+
+uint32_t formatOf(const BookEntry* book, uint32_t format)
 {
     const CLIPBOARDFORMATS& own = storeFormats;
-    const bool isTrusted = bookTrust.allowsLibraries() && (!isBookRemote || bookTrust.trustsBooksFromAfar());
+    const bool isRemote = book && book->isRemote;
+    const bool isTrusted = bookTrust.allowsLibraries() && (!isRemote || bookTrust.trustsBooksFromAfar());
     const uint32_t withScripts[] = {own.object, own.pageAndBackground, own.page, own.window, own.text};
     if (isTrusted || !std::ranges::count(withScripts, format))
         return format;
     // A name of their own, not a mark beside them: whoever passes on only some of the formats can't lose it.
-    return RegisterClipboardFormat((GetClipboardFormatName(format) + " not trusted").c_str());
+    std::string name = GetClipboardFormatName(format) + Format(" of %u", book ? book->serial : 0);
+    for (const uint8_t part : storeStartStamp)
+        name += Format("-%u", part);
+    return RegisterClipboardFormat(name.c_str());
 }
 
-uint32_t FormatOnClipboard(uint32_t format)
-{
-    const BookEntry* const book = BookFindByNumber(storeContext.file);
-    return FormatOnClipboard(format, book && book->isRemote);
 }
+
+uint32_t FormatOnClipboard(uint32_t format, VALUE book) { return formatOf(BookEntryOfVALUE(book), format); }
+uint32_t FormatOnClipboard(uint32_t format) { return formatOf(BookFindByNumber(storeContext.file), format); }
 
 bool AreScriptsLeftBehind(const BookEntry& from, const BookEntry& to)
 {

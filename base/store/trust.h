@@ -2,6 +2,8 @@
 // a tool that only makes books, everything is allowed.
 #pragma once
 
+#include "common/types.h"
+
 #include <cstdint>
 #include <string>
 
@@ -22,9 +24,9 @@ struct BOOKTRUST {
 extern BOOKTRUST bookTrust;
 
 // The number under which a book finds a format of the store's on the clipboard, or puts it there. In most formats scripts
-// come along. What a book copies that isn't trusted bears other names, and only such books take it: all others get the
-// words and pictures that lie beside it.
-uint32_t FormatOnClipboard(uint32_t format, bool isBookRemote);
+// come along. What a book copies that isn't trusted bears names that only this book takes: all others, which may show what
+// it must not know, get the words and pictures that lie beside it.
+uint32_t FormatOnClipboard(uint32_t format, VALUE book);
 // For the current book.
 uint32_t FormatOnClipboard(uint32_t format);
 

@@ -2,17 +2,13 @@
 
 #include "runtime/shared/clipboard.h"
 
-#include "base/model/store.h"
 #include "base/store/trust.h"
 #include "platform/clipboard.h"
 #include "runtime/shared/viewer.h"
 
 namespace runtime {
 
-uint32_t formatOnClipboard(uint32_t format)
-{
-    return FormatOnClipboard(format, CdbIsBookRemote(currentViewer().bookRef));
-}
+uint32_t formatOnClipboard(uint32_t format) { return FormatOnClipboard(format, currentViewer().bookRef); }
 
 bool isOnClipboard(uint32_t format) { return IsClipboardFormatAvailable(formatOnClipboard(format)); }
 

@@ -439,7 +439,7 @@ TEST_CASE("a paste that fails or finds nothing keeps the selected text")
     }
 }
 
-TEST_CASE("scripts that a book copies in secure mode have a format that only such books know")
+TEST_CASE("scripts that a book copies in secure mode have a format that only this book knows")
 {
     const FieldBook book("one two");
     book.set(*book.field, Property::MakeHotword, MAKELONG(4, 3));
