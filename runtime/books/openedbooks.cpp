@@ -42,20 +42,26 @@ std::string openFolder()
 
 namespace runtime {
 
+bool liesElsewhere(VALUE book)
+{
+    return environment.secureMode && !folder.empty() && !CdbIsBookRemote(book)
+        && RealFolderOf(bookPathOf(book)) != folder;
+}
+
 void noteWhoOpened(const VIEWER& viewer)
 {
-    const std::string path = bookPathOf(viewer.bookRef);
-    if (!environment.secureMode || !isMainViewer(viewer) || path.empty())
+    if (!environment.secureMode || !isMainViewer(viewer))
         return;
-    const std::string before = folder;
+    const std::string path = bookPathOf(viewer.bookRef);
+    const bool leavesFolder = liesElsewhere(viewer.bookRef);
     if (!CdbIsBookRemote(viewer.bookRef))
-        folder = RealFolderOf(path);
-    if (!before.empty() && before != folder) {
+        folder = RealFolderOf(path);  // "" of a new book
+    if (leavesFolder) {
         endRunningScripts();
         closeAllBesideMainBook();
         EndWhatScriptsHaveStarted();
     }
-    if (OnBehalf::isUsersChoice() && !isOpenedByReader(path))
+    if (OnBehalf::isUsersChoice() && !path.empty() && !isOpenedByReader(path))
         openedByReader.push_back(path);
 }
 

@@ -233,8 +233,9 @@ bool PutBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
     if (room != Status::Ok)
         return succeeded(Status::Failed);
     const std::string before = hadBook ? bookPathOf(viewer.bookRef) : "";
-    // A book from a URL neither keeps the user from his own, nor leaves a menu there: it could do anything by any name.
-    const bool goesHome = hadBook && isOfUntrustedBook(viewer.bookRef) && !CdbIsBookRemote(*wanted);
+    // One that he doesn't trust neither keeps the user from his own, nor leaves a menu there: it could do anything by any name.
+    const bool goesHome = hadBook && isOfUntrustedBook(viewer.bookRef)
+        && (CdbIsBookRemote(viewer.bookRef) ? !CdbIsBookRemote(*wanted) : liesElsewhere(*wanted));
     const bool keepMenu = hadBook && !goesHome && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);
     const CloseOutcome outcome = [&] {
         const Replaced leaving(readerLeaves, readerLeaves || goesHome);

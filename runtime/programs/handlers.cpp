@@ -140,9 +140,9 @@ void ScriptedMessage::copyBack()
 bool reachesHandler(const Translation& translation, HWND window)
 {
     constexpr uint32_t lettingOut[] = {WM_SYSCOMMAND, WM_CLOSE, WM_QUERYENDSESSION, WM_ENDSESSION};
-    const VIEWER* const viewer = ViewerFromWindow(window);
-    return translation.whose != OnBehalf::OfBookFromAfar
-        || (viewer && CdbIsBookRemote(viewer->pageRef) && !std::ranges::count(lettingOut, translation.message));
+    const bool isTrusted = !environment.secureMode && translation.whose != OnBehalf::OfBookFromAfar;
+    return isTrusted
+        || (isWindowFor(translation.whose, window) && !std::ranges::count(lettingOut, translation.message));
 }
 
 std::optional<LRESULT> runHandler(const Translation& translation, Generation generation, HWND window,

@@ -19,6 +19,8 @@ bool isOnlyFromAfar();
 
 // The same of a text that is run now. Unless a script of the user's own has left it, the page on show has it.
 bool isTextFromAfar();
+// Whether a script runs that the user doesn't trust: one from a URL, and any in secure mode.
+bool isScriptUntrusted();
 
 // A line for texts that a script from afar hands over to be run later, when a page of another book may be on show.
 constexpr char markOfTextFromAfar[] = "-- from a URL\r\n";
@@ -26,7 +28,7 @@ constexpr char markOfTextFromAfar[] = "-- from a URL\r\n";
 // The reader was started with "-SYS:NS": books from afar may do what others do.
 void trustBooksFromAfar();
 bool trustsBooksFromAfar();
-// Of a book from a URL, without that.
+// Of a book from a URL, without that, and in secure mode of any.
 bool isOfUntrustedBook(VALUE object);
 
 // Whoever it is, also the user. True: the script error says so.
@@ -70,6 +72,10 @@ private:
     friend bool isScriptFromAfar();
     friend bool isTextFromAfar();
 };
+
+// Whether what the user does in that window is for a script: not in dialogs and other programs, if he doesn't trust it, nor
+// in his own books, if it came from a URL.
+bool isWindowFor(OnBehalf::Whose script, HWND window);
 
 }
 

@@ -32,6 +32,8 @@ void endVisit();
 void endScriptsFromAfar();
 // All others, too.
 void endRunningScripts();
+// Those that the user doesn't trust: in secure mode all.
+void endUntrustedScripts();
 
 // The user may save this book from a URL as his own: as long as it is on show, the visit goes on for it.
 void continueVisitFor(VALUE book);

@@ -66,6 +66,8 @@ void closeAllBesideMainBook();
 
 // openedbooks.cpp
 
+// In secure mode: whether scripts of the book on show may know nothing of this one.
+bool liesElsewhere(VALUE book);
 // The viewer has just got its book.
 void noteWhoOpened(const VIEWER& viewer);
 // In secure mode: whether saveOnClose counts.

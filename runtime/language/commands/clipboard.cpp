@@ -7,6 +7,7 @@
 #include "generated/scriptmessage.h"
 #include "ole/objectdescriptor.h"
 #include "pcode/property.h"
+#include "platform/input.h"
 #include "runtime/books/navigation.h"
 #include "runtime/dialogs/controldialogs.h"
 #include "runtime/language/inner/editing.h"
@@ -14,6 +15,7 @@
 #include "runtime/machine/routines.h"
 #include "runtime/shared/clipboard.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/needs.h"
 
@@ -95,10 +97,17 @@ bool RunSelectionDelete(SelectCommand command)
     return AnnounceEndOfSelection() && RunSelectCommand(command);
 }
 
-// Text that is selected goes before the object that the message names.
-bool selectArgumentUnlessText(const CommandCall& call)
+// While the user works elsewhere, the clipboard is his: no script that he doesn't trust puts something else there.
+bool mayFillClipboard(const CommandCall& call)
 {
-    return currentViewer().focus.selectionLength != 0 || selectArgument(call);
+    return isWindowFor(OnBehalf::ofCommand(call.arguments), GetFocus())
+        || mayReachByMessage(pcode::Reach::ByUser, call.arguments);
+}
+
+// Text that is selected goes before the object that the message names.
+bool beginCopying(const CommandCall& call)
+{
+    return mayFillClipboard(call) && (currentViewer().focus.selectionLength != 0 || selectArgument(call));
 }
 
 uint32_t ClearCommand(const CommandCall& call)
@@ -111,14 +120,14 @@ uint32_t ClearCommand(const CommandCall& call)
 
 uint32_t CutCommand(const CommandCall& call)
 {
-    if (!selectArgumentUnlessText(call))
+    if (!beginCopying(call))
         return 0;
     return IsScriptCommandContext() ? runOnSelectedText(FocusCommand::CutText) : RunSelectionDelete(SelectCommand::Cut);
 }
 
 uint32_t CopyCommand(const CommandCall& call)
 {
-    if (!selectArgumentUnlessText(call))
+    if (!beginCopying(call))
         return 0;
     return IsScriptCommandContext() ? runOnSelectedText(FocusCommand::CopyText)
                                     : RunSelectCommand(SelectCommand::Copy, 0, currentViewer().pageQuery);

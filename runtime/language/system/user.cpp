@@ -23,16 +23,17 @@ namespace runtime {
 
 namespace {
 
-// Who closes one question of a page from a URL after the other wants no more of them. They end as after the box of an error.
+// Who closes one question of a page that he doesn't trust after the other wants no more of them. They end as after the box
+// of an error.
 void noteAnswer(bool isClosed)
 {
     constexpr int patience = 3;
     static int closedInARow = 0;
-    closedInARow = isClosed && isScriptFromAfar() ? closedInARow + 1 : 0;
+    closedInARow = isClosed && isScriptUntrusted() ? closedInARow + 1 : 0;
     if (closedInARow < patience)
         return;
     closedInARow = 0;
-    endScriptsFromAfar();
+    endUntrustedScripts();
     errorBoxesShown++;
 }
 

@@ -65,15 +65,7 @@ template<char* (*change)(char*)> VALUE withLetters(std::string_view text)
     return copy;
 }
 
-// What the user types in dialogs and other programs is nothing for a book that he doesn't trust, nor for one from a URL
-// what he types in his own books.
-bool areKeysForRunningScript()
-{
-    if (!environment.secureMode && !isScriptFromAfar())
-        return true;
-    const VIEWER* const viewer = ViewerFromWindow(GetFocus());
-    return viewer && (!isScriptFromAfar() || CdbIsBookRemote(viewer->pageRef));
-}
+bool areKeysForRunningScript() { return isWindowFor(OnBehalf::ofRunningScript(), GetFocus()); }
 
 uint16_t keyState(uint16_t key)
 {
@@ -95,8 +87,8 @@ int32_t flushMessageQueue()
     };
     if (!areKeysForRunningScript())
         return 0;
-    // A page from a URL could keep the user from ending the reader.
-    const auto own = std::span(kinds).subspan(isScriptFromAfar() ? 2 : 0);
+    // A script that he doesn't trust could keep him from ending the reader.
+    const auto own = std::span(kinds).subspan(isScriptUntrusted() ? 2 : 0);
     int32_t removed = 0;
     MSG message;
     for (const auto& [first, last] : own)

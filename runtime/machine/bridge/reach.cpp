@@ -112,7 +112,16 @@ bool isTextFromAfar()
 
 void trustBooksFromAfar() { areBooksFromAfarTrusted = true; }
 bool trustsBooksFromAfar() { return areBooksFromAfarTrusted; }
-bool isOfUntrustedBook(VALUE object) { return !areBooksFromAfarTrusted && CdbIsBookRemote(object); }
+bool isOfUntrustedBook(VALUE object)
+{
+    return environment.secureMode || (!areBooksFromAfarTrusted && CdbIsBookRemote(object));
+}
+
+bool isScriptUntrusted()
+{
+    const bool isOfBook = runningCode && runningCode != &ownCode && !OnBehalf::isUsersChoice();
+    return isScriptFromAfar() || (environment.secureMode && isOfBook);
+}
 
 bool refusedInSecureMode()
 {
@@ -174,6 +183,15 @@ OnBehalf::Whose OnBehalf::ofCommand(std::span<const VALUE> arguments)
     const bool isForPageThatWent =
         CdbIsBookRemote(environment.message.target) && !CdbIsBookRemote(environment.currentPage);
     return isForPageThatWent ? OfBookFromAfar : ofMessage();
+}
+
+bool isWindowFor(OnBehalf::Whose script, HWND window)
+{
+    const bool isFromAfar = script == OnBehalf::OfBookFromAfar;
+    if (script == OnBehalf::OfUser || (!environment.secureMode && !isFromAfar))
+        return true;
+    const VIEWER* const viewer = ViewerFromWindow(window);
+    return viewer && (!isFromAfar || CdbIsBookRemote(viewer->pageRef));
 }
 
 }

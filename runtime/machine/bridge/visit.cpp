@@ -152,6 +152,8 @@ void endRunningScripts()
     lastLeft = topCall;
 }
 
+void endUntrustedScripts() { environment.secureMode ? endRunningScripts() : endScriptsFromAfar(); }
+
 void endIfLeft(const Code& running)
 {
     if (&running != &ownCode && (running.isFromAfar || areOwnLeft))

@@ -8,6 +8,7 @@
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
+#include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
@@ -114,10 +115,7 @@ void SetViewerGeometry(VIEWER& viewer, std::optional<POINT> position, std::optio
 
 bool runtime::mayLieIn(HWND parent)
 {
-    const VIEWER* const owner = ViewerFromWindow(parent);
-    if (!parent || !isScriptFromAfar() || (owner && CdbIsBookRemote(owner->pageRef)))
-        return true;
-    return failScript(SeverityNumber, ScriptError::NotForRemoteBook);
+    return !parent || isWindowFor(OnBehalf::ofRunningScript(), parent) || pcode::mayReach(pcode::Reach::Outside);
 }
 
 bool SetViewerParent(VIEWER& viewer, HWND parent)

@@ -172,12 +172,11 @@ bool setMagnification(VIEWER& viewer, uint32_t value, POINT centre)
 
 void movePointer(const VIEWER& viewer, POINT page)
 {
-    // From a page from a URL the user must get away.
+    // From a page that he doesn't trust the user must get away.
     POINT now;
     GetCursorPos(&now);
     const HWND window = WindowFromPoint(now);
-    const VIEWER* const under = IsClientWindow(window) ? ViewerFromWindow(window) : nullptr;
-    if (isScriptFromAfar() && !(under && CdbIsBookRemote(under->pageRef)))
+    if (!isWindowFor(OnBehalf::ofRunningScript(), IsClientWindow(window) ? window : 0))
         return;
     POINT point = clientPointOf(viewer, page);
     ClientToScreen(viewer.hwndClient, &point);

@@ -250,9 +250,9 @@ LRESULT systemCommand(const FrameMessage& message, VIEWER& viewer)
     if (scriptsListen() && (comesBack || (command == SC_MINIMIZE && !minimised)))
         tellObject(currentViewer(), environment.currentPage, ScriptMessage::WindowShown, {logicalValue(comesBack)});
 
-    // A page from a URL has no say: it could keep the user for ever.
+    // A page that he doesn't trust has no say: it could keep the user for ever.
     if (command == SC_CLOSE && isOfUntrustedBook(viewer.pageRef)) {
-        endScriptsFromAfar();
+        endUntrustedScripts();
         state.exitRequested = true;
         PostMessage(state.mainFrame, WM_NULL, 0, 0);
         return 0;

@@ -45,11 +45,11 @@ void runWhileShown(VIEWER& viewer)
     const Replaced waitsHere(environment.idleLevel, environment.frame);
     const Replaced modal(viewer.shownModal, true);
     runtime::forgetPendingPress();
-    const bool isFromAfar = runtime::isScriptFromAfar();
+    const bool isUntrusted = runtime::isScriptUntrusted();
     while (!viewer.closed && IsWindowVisible(viewer.hwndFrame)) {
         // One after the other would keep the user for ever. No script runs meanwhile that both Shift keys could stop.
-        if (isFromAfar && IsBreakAsked(BreakMayBeAsked)) {
-            runtime::endScriptsFromAfar();
+        if (isUntrusted && IsBreakAsked(BreakMayBeAsked)) {
+            runtime::endUntrustedScripts();
             runtime::errorBoxesShown++;
             ViewerShowActivate(viewer, ShowFrame::Hide);
             break;

@@ -15,7 +15,7 @@ using namespace runtime;
 
 namespace {
 
-// By a script from afar. The user could neither go on nor end the reader.
+// By a script that the user doesn't trust. He could neither go on nor end the reader.
 bool isMainWindowHidden = false;
 
 void showMainWindow()
@@ -49,7 +49,7 @@ void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
     const HWND frame = viewer.hwndFrame;
     const bool activate = how == ShowFrame::ShowAndActivate;
     if (isMainViewer(viewer))
-        isMainWindowHidden = how == ShowFrame::Hide && isScriptFromAfar();
+        isMainWindowHidden = how == ShowFrame::Hide && isScriptUntrusted();
     viewer.pending.visibility.reset();
     // A child viewer shows in front of the others, and of the films on the page.
     if (how != ShowFrame::Hide && GetWindowLong(frame, GWL_STYLE) & WS_CHILD && !IsWindowVisible(frame))
