@@ -3,6 +3,7 @@
 #include "runtime/viewers/viewerwindows.h"
 
 #include "base/store/objectvalues.h"
+#include "runtime/machine/errors.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
 #include "runtime/viewers/inner/input.h"
@@ -39,7 +40,8 @@ bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message, std::initia
     ViewerSendToObject(message, arguments, object, viewer);
     if (!environment.severity)
         return true;
-    ResetScriptError();
+    runtime::recordError();
+    environment.errorPending = false;
     return false;
 }
 
