@@ -197,8 +197,6 @@ void EndOutermostRun()
     // The error that has ended the run is still to be told to whoever began it.
     if (!environment.severity)
         ZaCdbClearBookRefs();
-    if (VIEWER* const active = lastActiveViewer(); active && active != &currentViewer())
-        SetCurrentViewer(active);
 }
 
 void ReleaseEventRecords(SCRIPTCALLREC* record)

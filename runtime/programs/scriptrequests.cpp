@@ -122,7 +122,6 @@ TimerTurn RunTimerRequest(const char* text)
     const OnBehalf whose(isFromAfar ? OnBehalf::OfBookFromAfar : OnBehalf::OfBook);
     const uint32_t boxes = errorBoxesShown;
     RunExecuteRequest(0, text);
-    ReturnToActiveViewer(currentViewer());
     return errorBoxesShown == boxes ? TimerTurn::Done : TimerTurn::ShowedError;
 }
 

@@ -66,8 +66,6 @@ VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments
                          MessageCategory category = MessageHandle);
 // The same, but a script error is reset. False: there was one.
 bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments = {});
-// After a script: the viewer that the user works in is current, and while others run the one of before.
-void ReturnToActiveViewer(VIEWER& before);
 // As a script value; emptyValue for a window that is no viewer's.
 VALUE ViewerObjectOfWindow(HWND window);
 

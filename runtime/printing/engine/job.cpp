@@ -168,7 +168,9 @@ void PrintJobEnd()
         const Replaced busy(state.busy, true);
         EnableTaskWindows(0, true);
         DestroyWindow(ending.abortDialog);
-        SetFocus(currentViewer().hwndClient);
+        // A viewer that is only open has no keys to get back.
+        if (IsWindowVisible(currentViewer().hwndClient))
+            SetFocus(currentViewer().hwndClient);
     }
     ReportSpoolerError(ended);
     saveChangedSettings();

@@ -53,6 +53,8 @@ extern HWND pointerOwner;
 // Sources of messages.
 
 void forgetPointer();
+// Between two messages the viewer that the user is in is current, whichever scripts and those who ran them have left.
+void returnToUser();
 // For what runs scripts in answer to a sent message, which by itself ends no wait.
 void wakeMainLoop();
 // The next message of the viewer's page window, or a tick. False: there is neither.

@@ -96,6 +96,7 @@ bool pointerHasLeft(MSG* message)
 void tidyUp()
 {
     constexpr uint32_t growthBetweenCollections = 32768;
+    returnToUser();
     if (environment.frame == 0) {
         if (environment.heap->globalGrowth > growthBetweenCollections)
             CollectRuntimeGarbage();
@@ -188,6 +189,8 @@ int IdlePeekMessage(MSG* message)
         Sleep(state.idleDelay ? uint32_t(std::max<int>(state.idleDelay, shortestSleep)) : 0);
     return 1;
 }
+
+void runtime::returnToUser() { SetCurrentViewer(lastActiveViewer()); }
 
 void runtime::wakeMainLoop()
 {

@@ -5,6 +5,7 @@
 #include "platform/control.h"
 #include "platform/input.h"
 #include "runtime/shared/state.h"
+#include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inplaceframe.h"
 #include "runtime/viewers/menus.h"
 #include "runtime/viewers/needs.h"
@@ -75,6 +76,7 @@ int PumpMessage(const MSG* given)
         state.exitRequested = true;
         return 1;
     }
+    runtime::returnToUser();
     if (offerToActiveObject(message, given != nullptr))
         return 1;
     if (!TakeReaderKey(message) && !(state.modelessDialog && IsDialogMessage(state.modelessDialog, &message)))

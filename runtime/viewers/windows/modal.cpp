@@ -61,7 +61,6 @@ void runWhileShown(VIEWER& viewer)
             ViewerShowActivate(viewer, ShowFrame::Hide);
             break;
         }
-        SetCurrentViewer(lastActiveViewer());
         PumpMessage();
     }
 }

@@ -23,14 +23,8 @@ VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments
         object, arguments.data(), uint16_t(arguments.size()), category, message, ScriptCallRecInit(&record));
     if (goesOn && environment.severity)
         runtime::Farewell::cutShort();
-    ReturnToActiveViewer(before);
+    SetCurrentViewer(before.closed ? nullptr : &before);
     return result;
-}
-
-void ReturnToActiveViewer(VIEWER& before)
-{
-    VIEWER* const next = environment.frame == 0 && lastActiveViewer() ? lastActiveViewer() : &before;
-    SetCurrentViewer(next->closed ? nullptr : next);
 }
 
 bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments)
