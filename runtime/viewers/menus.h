@@ -50,6 +50,9 @@ void ApplyDeferredMenuBar(VIEWER& viewer);
 bool TranslateMainAccelerators(const MSG& key);
 // For a window without menus, which takes the keys for editing only.
 std::optional<ScriptMessage> EditCommandOfKey(const MSG& key);
+// A command works on the viewer whose menu it comes from, which is the current one. Those that change a text work on the
+// viewer whose text the user is in, perhaps one within the menu's: that one becomes current.
+void setViewerOfCommand(ScriptMessage command);
 int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source);
 void InitMenuPopupState(HWND frame, HMENU popup);
 

@@ -6,21 +6,12 @@
 #include "runtime/machine/routines.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/viewers/menus.h"
 #include "util/names.h"
-
-#include <algorithm>
 
 namespace runtime {
 
 namespace {
-
-using enum ScriptMessage;
-
-// These change the text that the user is in, which may be one of a viewer within the menu's.
-constexpr ScriptMessage ofFocus[] = {
-    Undo,   Redo,      Cut,       Copy,    Paste,        PasteSpecial, Clear,       SelectAll, Bold,
-    Italic, Underline, StrikeOut, Regular, NormalScript, SubScript,    SuperScript, Character, Paragraph,
-};
 
 // With the item's caption and the name of its command, which it need not have.
 uint32_t MenuItemSelectedCommand(const CommandCall& call)
@@ -30,8 +21,8 @@ uint32_t MenuItemSelectedCommand(const CommandCall& call)
         return 0;
     const uint32_t number = SymLookupNumber(SYM_MESSAGES, name.c_str());
     const CurrentViewerKept before;
-    if (number != SYM_MISSING && std::ranges::count(ofFocus, ScriptMessage(LOWORD(number))) && lastActiveViewer())
-        SetCurrentViewer(lastActiveViewer());
+    if (number != SYM_MISSING)
+        setViewerOfCommand(ScriptMessage(LOWORD(number)));
     if (!mayReachByMessage(pcode::Reach::OnShow, call.arguments))
         return 0;
     const OnBehalf whose(OnBehalf::ofCommand(call.arguments));

@@ -1,5 +1,5 @@
 // Which of the system's commands can be used now, and which are checked. Nothing is kept:
-// the rules look at the current viewer whenever a pop-up opens, a key is pressed or a
+// the rules look at the viewer of the command whenever a pop-up opens, a key is pressed or a
 // script asks. Items of other commands stay as scripts have left them.
 //
 // A reader has no tool that selects objects for the user, so the commands that need one
@@ -153,6 +153,8 @@ bool hasExtensions(const VIEWER& viewer)
 // Nothing: the command has no rule.
 std::optional<ItemState> stateOf(ScriptMessage command, bool isEnabledNow)
 {
+    const CurrentViewerKept before;
+    setViewerOfCommand(command);
     const VIEWER& viewer = currentViewer();
     const PREVIEWSTATE& preview = PrintPreviewState;
     switch (command) {
@@ -312,6 +314,16 @@ bool runtime::isItemEnabled(MENUBAR& bar, std::optional<MenuPlace> item)
     return item && !(item->flags() & MF_GRAYED);
 }
 
+void setViewerOfCommand(ScriptMessage command)
+{
+    constexpr ScriptMessage ofText[] = {
+        Undo,   Redo,      Cut,       Copy,    Paste,        PasteSpecial, Clear,       SelectAll, Bold,
+        Italic, Underline, StrikeOut, Regular, NormalScript, SubScript,    SuperScript, Character, Paragraph,
+    };
+    if (std::ranges::count(ofText, command) && lastActiveViewer())
+        SetCurrentViewer(lastActiveViewer());
+}
+
 bool runtime::IsMenuCommandEnabled(MENUBAR& bar, uint16_t command)
 {
     if (command >= firstMenuItemId)
@@ -350,6 +362,8 @@ void InitMenuPopupState(HWND frame, HMENU popup)
     // An object that is edited in place has menus of its own among ours.
     if (!bar || !bar->popups.contains(popup))
         return;
+    const CurrentViewerKept before;
+    SetCurrentViewer(viewer);
     const Replaced guard(entering, true);
     for (MenuPlace place{popup}; int(place.position) < GetMenuItemCount(popup); place.position++)
         if (place.popup())
