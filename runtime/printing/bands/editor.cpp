@@ -188,6 +188,7 @@ void BandEditor::asViewer(const std::function<void()>& work)
         const Replaced undo(viewer.selection.undoState, undoState_);
         const Replaced focusRef(viewer.focusRef, *field_);
         const Replaced<HWND> page(viewer.hwndClient, edit_);  // so that the page window paints nothing of it
+        const Replaced selected(runtime::state.focusWasSet, runtime::FocusSet::No);  // objects, by a script
         const runtime::SetForNow quiet(runtime::environment.suspendMessages, 1u);
         SetCurrentViewer(&viewer);
         work();
