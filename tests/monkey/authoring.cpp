@@ -205,7 +205,11 @@ std::string contentsOf(const std::string& owner, const std::string& page)
 
 std::string contentsOfPage(const std::string& page)
 {
-    return contentsOf(page, page) + contentsOf("parent of " + page, page);
+    std::string contents = contentsOf(page, page) + contentsOf("parent of " + page, page);
+    // Pictures in texts name their book.
+    for (size_t at = 0; (at = contents.find("\\resbookname", at)) != contents.npos;)
+        contents.erase(at, contents.find("\\resmagic", at) - at);
+    return contents;
 }
 
 [[noreturn]] void failBetween(const std::string& before, const std::string& after, const std::string& reason)

@@ -3,7 +3,10 @@
 
 #include "tests/monkey/monkey.h"
 
+#include "common/globalblock.h"
+#include "platform/clipboard.h"
 #include "platform/control.h"
+#include "platform/image.h"
 #include "platform/input.h"
 #include "platform/menu.h"
 #include "platform/text.h"
@@ -133,6 +136,14 @@ std::string doubleClick()
 }
 
 std::string rightClick() { return "right " + thenClick(aim(), {WM_RBUTTONDOWN, WM_RBUTTONUP}); }
+
+std::string turnWheel()
+{
+    const POINT at = aim();
+    const int notches = between(-5, 5);
+    thenDo([=] { TestWheel(notches, at.x, at.y); });
+    return Format("wheel %d at %d,%d", notches, at.x, at.y);
+}
 
 std::string wait();
 std::string changeWindow();
@@ -277,6 +288,31 @@ std::string wait()
     return Format("wait %d times %d ms", slices, milliseconds);
 }
 
+// As another program does.
+void thenPutOnClipboard(uint16_t format, const std::string& bytes)
+{
+    thenDo([=] {
+        GlobalBlock block(GlobalAlloc(GHND, bytes.size()));
+        bytes.copy(reinterpret_cast<char*>(block.bytes().data()), bytes.size());
+        if (const OpenedClipboard clipboard(0); clipboard && EmptyClipboard())
+            SetClipboardData(format, block.release());
+    });
+}
+
+std::string copyElsewhere()
+{
+    if (oneIn(3)) {
+        constexpr BITMAPINFOHEADER header{.biWidth = 20, .biHeight = 10, .biBitCount = 32};
+        std::string picture(reinterpret_cast<const char*>(&header), sizeof header);
+        picture.resize(picture.size() + size_t(header.biWidth * header.biHeight) * 4, 0x55);
+        thenPutOnClipboard(CF_DIB, picture);
+        return "copy a picture elsewhere";
+    }
+    const std::string text = anyText();
+    thenPutOnClipboard(CF_TEXT, text + '\0');
+    return "copy elsewhere: " + toUtf8(text);
+}
+
 constexpr struct {
     std::string (*plan)();
     int weights[6];  // by Scene
@@ -288,6 +324,7 @@ constexpr struct {
     {rightClick,     {  3,    1,     3,      1,      2,    1}},
     {drag,           { 12,    8,    20,      4,      5,    1}},
     {move,           { 12,    3,     3,      1,     10,    1}},
+    {turnWheel,      {  6,    3,     6,      4,      1,    0}},
     {type,           {  3,   22,     1,      4,      2,    1}},
     {editingKey,     { 10,   35,     8,     10,     20,    1}},
     {accelerator,    {  4,   12,     2,      3,      1,    1}},
@@ -301,6 +338,7 @@ constexpr struct {
     {changeWindow,   {  2,    1,     4,      2,      1,    0}},
     {goAway,         {  1,    1,     1,      1,      2,    0}},
     {comeBack,       {  0,    0,     0,      0,      0,   20}},
+    {copyElsewhere,  {  1,    3,     0,      1,      0,    2}},
     {wait,           {  5,    2,     1,      1,      4,    3}},
     // clang-format on
 };

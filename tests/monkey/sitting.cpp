@@ -55,6 +55,11 @@ void leave()
     // Its box may wait behind another program.
     if (sceneNow() == Scene::Away)
         SetActiveWindow(frontWindow());
+    // The desktop asks, whatever is open.
+    if (now.leaving == 1 && oneIn(3) && SendMessage(mainFrame(), WM_QUERYENDSESSION, 0, 0)) {
+        SendMessage(mainFrame(), WM_ENDSESSION, 1, 0);
+        return;
+    }
     // The book may keep its readers.
     if (now.leaving > politeTries && isAtRest())
         return endReader();
