@@ -158,7 +158,7 @@ Status keepMembers(OP group, const Members& kept)
 struct SavedOrder final : UndoStep {
     OP container = nullptr;  // only until it is recorded
     Members before, after;
-    std::vector<std::pair<Member, uint16_t>> selected;  // and their owners
+    std::vector<std::pair<uint32_t, uint16_t>> selected;  // ids, and the owners
 
     Status play(THREADREC& thread, OP now, const UNDOENTRY& entry) override
     {
@@ -235,10 +235,10 @@ private:
     void selectAgain(THREADREC& thread) const
     {
         thread.selection = {};
-        for (const auto& [member, owner] : selected) {
-            const OP object = LayerFindObject(ViewLayerOfSelection(&thread), member.id);
-            if (object && nearOffsetOf(object) == member.offset && scriptedOf(object).owner == owner)
-                thread.selection.objects.push_back(member.offset);
+        for (const auto& [id, owner] : selected) {
+            const OP object = LayerFindObject(ViewLayerOfSelection(&thread), id);
+            if (object && scriptedOf(object).owner == owner)
+                thread.selection.objects.push_back(nearOffsetOf(object));
         }
     }
 };
@@ -259,7 +259,7 @@ Result<std::unique_ptr<UndoData>> saveOrder(THREADREC& thread, OP container)
     auto saved = std::make_unique<SavedOrder>();
     saved->container = container;
     for (const OP object : SelObjects(&thread))
-        saved->selected.push_back({{nearOffsetOf(object), scriptedOf(object).id}, scriptedOf(object).owner});
+        saved->selected.emplace_back(scriptedOf(object).id, scriptedOf(object).owner);
     TRY_SET(saved->before, membersOf(container));
     // Afterwards it is too late to refuse the step.
     thread.undo.entries.reserve(thread.undo.entries.size() + 1);

@@ -182,6 +182,33 @@ TEST_CASE("whatever another client has done to the page meanwhile, a step is und
     CHECK(book.findings() == "");
 }
 
+TEST_CASE("a group that another client has taken away, or left one member of, doesn't come back")
+{
+    EditedBook book;
+    book.save();
+    book.drawBoxes(4);
+    const EditedBook other(book.path);
+    const uint32_t group = book.group({1, 2, 3});
+    book.select({3});
+    deleteSelected(book);
+    other.select({group});
+    deleteSelected(other);
+    book.undo();
+    CHECK(book.order() == "0");
+    other.undo();
+    CHECK(book.order() == "0 4(1 2)");
+
+    book.select({group});
+    must(book.command(SelectCommand::Ungroup));
+    other.select({1});
+    deleteSelected(other);
+    book.undo();
+    other.undo(UndoCommand::Discard);
+    CHECK(book.order() == "0 2");
+    CHECK(book.findings() == "");
+    CHECK(book.recordsOf(ObjectClass::Rectangle) + book.recordsOf(ObjectClass::Group) == 2);
+}
+
 TEST_CASE("what undo has brought back stays in the book, though an object's window can't be found")
 {
     EditedBook book;
@@ -201,24 +228,31 @@ TEST_CASE("what undo has brought back stays in the book, though an object's wind
     CHECK(book.findings() == "");
 }
 
-TEST_CASE("an object that has taken the place of a changed one doesn't get its old values")
+TEST_CASE("an object that has taken the place of a changed or deleted one isn't changed or deleted by undo")
 {
-    EditedBook book;
-    book.save();
-    book.drawBoxes(1);
-    const EditedBook other(book.path);
-    const uint16_t place = book.offset(0);
-    book.setSelected(Property::LineStyle, 1);
-    must(book.command(SelectCommand::RemoveQuietly, place));
-    other.select({0});
-    deleteSelected(other);
-    other.undo(UndoCommand::Discard);
-    other.drawBoxes(1);
-    REQUIRE(other.offset(1) == place);
-    const std::string before = book.contents();
-    book.undo();
-    CHECK(book.contents() == before);
-    CHECK(book.thread().undo.state() == 0);
+    for (const bool deletes : {false, true}) {
+        EditedBook book;
+        book.save();
+        book.drawBoxes(1);
+        const EditedBook other(book.path);
+        const uint16_t place = book.offset(0);
+        if (deletes) {
+            deleteSelected(book);
+            book.undo();
+        } else {
+            book.setSelected(Property::LineStyle, 1);
+        }
+        must(book.command(SelectCommand::RemoveQuietly, place));
+        other.select({0});
+        deleteSelected(other);
+        other.undo(UndoCommand::Discard);
+        other.drawBoxes(1);
+        REQUIRE(other.offset(1) == place);
+        const std::string before = book.contents();
+        book.undo();
+        CHECK(book.contents() == before);
+        CHECK(book.thread().undo.state() == 0);
+    }
 }
 
 TEST_CASE("what is kept for undo is not saved")
