@@ -20,12 +20,16 @@ public:
     static std::optional<FileRights> of(int descriptor);
 
     bool letWrite(uid_t user) const;
-    // Gives a new file to those who have this one. Where the system refuses that, the group that it has instead may do no
-    // more than everybody, and a list names the old owner.
+    // Gives a new file to those who have this one. Whom the system doesn't let it belong to is named in its access list.
     bool passOnTo(int descriptor) const;
 
 private:
     FileRights(const struct stat& state, std::string_view list);
+
+    uint16_t& ofTag(int tag);
+    int ofUser(uid_t user) const;
+    void name(int tag, uint32_t id, int rights);
+    bool setFor(int descriptor, mode_t before);
 
     uid_t owner_;
     gid_t group_;

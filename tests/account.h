@@ -41,6 +41,14 @@ public:
     }
 };
 
+inline void setList(const std::string& nativePath, const std::vector<posix_acl_xattr_entry>& entries)
+{
+    std::string list(sizeof(posix_acl_xattr_header), 0);
+    list[0] = POSIX_ACL_XATTR_VERSION;
+    list.append(reinterpret_cast<const char*>(entries.data()), entries.size() * sizeof entries[0]);
+    REQUIRE(setxattr(nativePath.c_str(), "system.posix_acl_access", list.data(), list.size(), 0) == 0);
+}
+
 // Lets these accounts in by an access list, and nobody else but the owner.
 inline void letIn(const std::string& nativePath, std::initializer_list<uid_t> users)
 {
@@ -50,8 +58,5 @@ inline void letIn(const std::string& nativePath, std::initializer_list<uid_t> us
         entries.push_back({ACL_USER, all, user});
     for (const auto& [tag, rights] : {std::pair{ACL_GROUP_OBJ, 0}, {ACL_MASK, int(all)}, {ACL_OTHER, 0}})
         entries.push_back({uint16_t(tag), uint16_t(rights), 0});
-    std::string list(sizeof(posix_acl_xattr_header), 0);
-    list[0] = POSIX_ACL_XATTR_VERSION;
-    list.append(reinterpret_cast<const char*>(entries.data()), entries.size() * sizeof entries[0]);
-    REQUIRE(setxattr(nativePath.c_str(), "system.posix_acl_access", list.data(), list.size(), 0) == 0);
+    setList(nativePath, entries);
 }
