@@ -301,9 +301,9 @@ Result<bool> undoBrokenSave(const std::string& book, ObjFileStream* open)
             continue;
         if (!open && !closed)
             closed.emplace(CreateFile(book, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING));
-        // Somebody may be saving it right now. One that can't be written comes to no harm.
+        // Others are reading or saving it, or this user may not write it. If its last save was cut short, he only reads it.
         if (closed && !*closed)
-            return GetLastError() == ERROR_SHARING_VIOLATION ? Result<bool>(Status::OpenFailed) : true;
+            return false;
         bool isUseless = false;
         {
             const HANDLE handle = open ? open->file : closed->handle();

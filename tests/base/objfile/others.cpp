@@ -231,8 +231,10 @@ TEST_CASE("a file that is called like a rollback file stays, and the book is sav
     book.newSegment(5, "page");
     CHECK(book.save());
     book.close(1);
-    book.open();
+    const HANDLE reader = CreateFile(book.path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING);
+    book.open();  // beside others, as any book
     CHECK(book.isAsExpected());
+    CloseHandle(reader);
     CHECK(contentsOf(book.path + ".undo") == "somebody's work");
 }
 
