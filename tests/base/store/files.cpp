@@ -261,6 +261,30 @@ TEST_CASE("a book that saves itself tells the user when its file is read-only")
     CHECK(book.get(*other, Property::PageCount) == 1);
 }
 
+TEST_CASE("a changed book keeps others out only when it is to be saved, and can be once they have gone")
+{
+    TestBook book;
+    const std::string path = savedBook(1);
+    const auto openToRead = [&] { return CreateFile(path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING); };
+    const HANDLE reader = openToRead();
+    const Reference other = changeUnseen(book, path);
+    bookOf(CdbObjectOfVALUE(*other)).saveOnClose = SaveOnClose::Yes;
+    CloseHandle(reader);
+    CHECK(book.get(*other, Property::IsChanged));
+    HANDLE next = openToRead();
+    CHECK(next != INVALID_HANDLE_VALUE);
+    CloseHandle(next);
+    must(ask(CdbClearBookRefs, askUser));
+    CHECK(pagesInFile(path) == 2);
+
+    next = openToRead();
+    TestBook shown(path);
+    shown.addPage();
+    CHECK((must(ask(CdbFileStatus, shown.instance)) & OBJ_READ_ONLY) != 0);
+    CloseHandle(next);
+    CHECK((must(ask(CdbFileStatus, shown.instance)) & OBJ_READ_ONLY) == 0);
+}
+
 TEST_CASE("the books of another module's windows are neither asked about nor given up")
 {
     TestBook book(savedBook(1));
