@@ -3,6 +3,8 @@
 
 #include "platform/types.h"
 
+#include <functional>
+
 namespace platform {
 
 #pragma GCC visibility push(default)
@@ -10,6 +12,9 @@ namespace platform {
 // Lets a file be written that was opened to be read. Nobody can have changed it meanwhile. False, with the last error
 // set, while others are reading it, or when this user may not write it. Others may only read it from then on.
 bool TakeForWriting(HANDLE file);
+
+// Tries for a second what is refused while others have a file open: most of them have it for a moment only.
+bool TryWhileInUse(const std::function<bool()>& work);
 
 // For as long as it lives nobody copies the file: what changes in several steps is whole only at the end.
 class FileChange {

@@ -268,6 +268,16 @@ bool TakeForWriting(HANDLE file)
     return true;
 }
 
+bool TryWhileInUse(const std::function<bool()>& work)
+{
+    for (int attempt = 0; !work(); attempt++) {
+        if (attempt == 100 || GetLastError() != ERROR_SHARING_VIOLATION)
+            return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return true;
+}
+
 FileChange::FileChange(HANDLE file) : file_(file)
 {
     if (const auto opened = findFile(file))

@@ -4,6 +4,7 @@
 
 #include "platform/companionfile.h"
 #include "platform/file.h"
+#include "platform/filesharing.h"
 #include "platform/inner/made.h"
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
@@ -289,6 +290,32 @@ private:
     int file_ = -1;
 };
 
+bool changeProfile(const std::string& path, const char* section, const char* key, const char* value)
+{
+    // One that can't be read isn't replaced: it may hold other people's settings.
+    std::optional<Profile> profile = Profile::read(NativePath(path));
+    if (!profile)
+        return false;
+    const std::string before = profile->text();
+    if (!key)
+        profile->removeSection(section);
+    else if (!value)
+        profile->remove(section, key);
+    else
+        profile->set(section, key, value);
+    if (profile->text() == before)
+        return true;
+    // "a=b" and ";a" are no names: nobody would find them again.
+    if (key && value && !profile->find(section, key)) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return false;
+    }
+    return ReplaceFile(path, [&](HANDLE handle) {
+        uint32_t done = 0;
+        return WriteFile(handle, profile->text().data(), uint32_t(profile->text().size()), &done);
+    });
+}
+
 }
 
 bool sameLetters(std::string_view a, std::string_view b)
@@ -440,28 +467,8 @@ bool WritePrivateProfileString(const char* section, const char* key, const char*
         return false;
     }
     const ProfileLock lock(NativePath(PathBehindLinks(path)));
-    // One that can't be read isn't replaced: it may hold other people's settings.
-    std::optional<Profile> profile = Profile::read(native);
-    if (!profile)
-        return false;
-    const std::string before = profile->text();
-    if (!key)
-        profile->removeSection(section);
-    else if (!value)
-        profile->remove(section, key);
-    else
-        profile->set(section, key, value);
-    if (profile->text() == before)
-        return true;
-    // "a=b" and ";a" are no names: nobody would find them again.
-    if (key && value && !profile->find(section, key)) {
-        SetLastError(ERROR_INVALID_PARAMETER);
-        return false;
-    }
-    return ReplaceFile(path, [&](HANDLE handle) {
-        uint32_t done = 0;
-        return WriteFile(handle, profile->text().data(), uint32_t(profile->text().size()), &done);
-    });
+    // Somebody may be reading or copying it just now.
+    return TryWhileInUse([&] { return changeProfile(path, section, key, value); });
 }
 
 void OfferProfile(const char* section, std::function<std::map<std::string, std::string>()> values, const char* onlyKey)

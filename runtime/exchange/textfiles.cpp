@@ -6,13 +6,12 @@
 #include "runtime/exchange/textfiles.h"
 
 #include "platform/file.h"
+#include "platform/filesharing.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "util/systemfolders.h"
 
-#include <chrono>
-#include <thread>
 #include <utility>
 
 namespace runtime {
@@ -34,12 +33,10 @@ public:
     Transfer(std::string_view path, bool readOnly, uint32_t how = OPEN_EXISTING)
     {
         const uint32_t access = readOnly ? GENERIC_READ : GENERIC_READ | GENERIC_WRITE;
-        for (int attempt = 0; attempt < 100; attempt++) {
+        TryWhileInUse([&] {
             handle_ = CreateFile(path, access, FILE_SHARE_READ, how);
-            if (*this || GetLastError() != ERROR_SHARING_VIOLATION)
-                break;
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
+            return bool(*this);
+        });
     }
     ~Transfer()
     {

@@ -7,12 +7,14 @@
 
 #include <doctest/doctest.h>
 
+#include <chrono>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <spawn.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <thread>
 
 extern char** environ;
 
@@ -318,6 +320,20 @@ TEST_CASE("two processes write settings at the same time and lose none")
     const std::string names = GetPrivateProfileString("shared", nullptr, "", "shared.ini");
     CHECK(std::count(names.begin(), names.end(), '\0') == 1000);
     RegCloseKey(key);
+}
+
+TEST_CASE("a setting waits for whoever is just copying its file")
+{
+    const std::string path = FolderPath(Folder::Temporary) + "/copied.ini";
+    std::ofstream(path) << "[a]\nb=1\n";
+    const HANDLE copier = CreateFile("C:" + path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
+    std::thread copying([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        CloseHandle(copier);
+    });
+    CHECK(WritePrivateProfileString("a", "b", "2", ("C:" + path).c_str()));
+    copying.join();
+    CHECK(contents(path) == "[a]\nb=2\n");
 }
 
 TEST_CASE("settings are written beside a file that has the name of their lock")
