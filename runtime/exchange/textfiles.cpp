@@ -86,15 +86,17 @@ struct TextFile {
         const Transfer file(path, false);
         if (!file)
             return breakDown(GetLastError() == ERROR_SHARING_VIOLATION ? FileResult::InUse : FileResult::Failed);
-        // What gets only half of its room is written again from where it began.
-        const bool goesToEnd = std::exchange(appends, false);
-        start = goesToEnd ? SetFilePointer(*file, 0, FILE_END) : SetFilePointer(*file, start, FILE_BEGIN);
+        start = appends ? SetFilePointer(*file, 0, FILE_END) : SetFilePointer(*file, start, FILE_BEGIN);
         uint32_t done = 0;
         if (start < 0 || !WriteFile(*file, unwritten.data(), uint32_t(unwritten.size()), &done)
-            || done != unwritten.size())
-            return breakDown(GetLastError() == ERROR_DISK_FULL ? FileResult::DiskFull : FileResult::Failed);
+            || done != unwritten.size()) {
+            const bool isFull = GetLastError() == ERROR_DISK_FULL;
+            // Half of it goes again: by the time that there is room, others may have written behind it.
+            if (appends && SetFilePointer(*file, start, FILE_BEGIN) >= 0)
+                SetEndOfFile(*file);
+            return breakDown(isFull ? FileResult::DiskFull : FileResult::Failed);
+        }
         start += done;
-        appends = goesToEnd;
         unwritten.clear();
         return true;
     }
