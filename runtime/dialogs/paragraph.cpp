@@ -188,10 +188,9 @@ intptr_t ParagraphDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARA
             radios.check(dialog, id - radios.first);
     if (id == IDCANCEL || (id == IDOK && StoreParagraphDialog(dialog, *paragraph))) {
         EndDialog(dialog, id == IDOK);
-    } else if (id == applyButton) {
+    } else if (id == applyButton && StoreParagraphDialog(dialog, *paragraph)) {
         SetDlgItemText(dialog, IDOK, runtimeText(RuntimeText::Close).c_str());
         enableItem(dialog, IDCANCEL, false);
-        StoreParagraphDialog(dialog, *paragraph);
         showChanges();
     }
     return 1;
