@@ -52,8 +52,8 @@ void leave()
     if (++now.leaving > triesToLeave)
         fail("the reader doesn't end");
     TestFullDisk(-1);
-    // Its box may wait behind another program.
-    if (sceneNow() == Scene::Away)
+    // Its box, or a list that has dropped down, may wait behind another program.
+    if (sceneNow() == Scene::Away || !GetActiveWindow())
         SetActiveWindow(frontWindow());
     // The desktop asks, whatever is open.
     if (now.leaving == 1 && oneIn(3) && SendMessage(mainFrame(), WM_QUERYENDSESSION, 0, 0)) {
