@@ -17,6 +17,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
+#include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/needs.h"
 
 #include <algorithm>
@@ -188,6 +189,8 @@ uint32_t PasteCommand(const CommandCall&)
     const ClipboardFormats& own = state.formats;
     std::vector<uint16_t> wanted{own.pageAndBackground, own.page, own.window, own.object,
                                  CF_METAFILEPICT,       CF_DIB,   CF_BITMAP,  objectDescriptorFormat()};
+    if (waitsForDialog(currentViewer()))  // as that of a header, whose text lies on no page
+        wanted.clear();
     // A page that has just been turned may have given the focus to a text: that keeps no copied page out.
     if (IsScriptCommandContext())
         wanted.insert(wanted.begin(), {own.text, own.richText, CF_TEXT, CF_DIB, CF_BITMAP, CF_METAFILEPICT});
