@@ -5,6 +5,7 @@
 
 #include "platform/choose.h"
 #include "platform/file.h"
+#include "platform/filerights.h"
 #include "platform/input.h"
 #include "platform/process.h"
 #include "platform/separators.h"
@@ -66,8 +67,10 @@ bool copyTo(const std::string& base, ObjFileStream& stream, int count)
     if (backupName(base, count - 1).size() >= MAX_PATH)
         return false;
     stream.filePosition = unknownPosition;
-    return ReplaceFile(backupName(base, 0),
-                       [&](HANDLE file) { return copyWhole(stream.file, file) && rotate(base, count); });
+    return ReplaceFile(backupName(base, 0), [&](HANDLE file) {
+        PassOnRights(stream.file, file);
+        return copyWhole(stream.file, file) && rotate(base, count);
+    });
 }
 
 void tellNoBackup(std::string_view fileName)

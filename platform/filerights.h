@@ -1,6 +1,8 @@
 // Who may do what with a file: its owner, its group, and an access list if it has one.
 #pragma once
 
+#include "platform/types.h"
+
 #include <linux/posix_acl_xattr.h>
 #include <sys/stat.h>
 
@@ -35,6 +37,9 @@ private:
     gid_t group_;
     std::vector<posix_acl_xattr_entry> entries_;  // the three of the mode when there is no list
 };
+
+// Of an open file, to one that is new, as far as its disk can keep them.
+void PassOnRights(HANDLE from, HANDLE to);
 
 #pragma GCC visibility pop
 

@@ -10,6 +10,7 @@
 #include "platform/choose.h"
 #include "platform/codepage.h"
 #include "platform/file.h"
+#include "platform/filerights.h"
 #include "platform/separators.h"
 #include "platform/text.h"
 #include "util/config.h"
@@ -316,6 +317,7 @@ Result<void> putBack(ObjFileRecord& file)
     ObjFileStream& book = *file.book;
     Result<void> copied = Status::ReadFailed;
     const bool isThere = book.file != INVALID_HANDLE_VALUE && ReplaceFile(book.path, [&](HANDLE handle) {
+                             PassOnRights(book.file, handle);
                              HandleFile target(handle);
                              StreamReader source(book);
                              copied = copyBytes(target, 0, source, 0, uint32_t(GetFileSize(book.file)));

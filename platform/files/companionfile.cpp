@@ -86,24 +86,31 @@ HANDLE OpenCompanionFile(std::string_view path, HANDLE other)
 
 HANDLE CreateCompanionFile(std::string_view path, HANDLE other)
 {
-    const HANDLE file = CreateFile(path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, CREATE_NEW);
-    if (file == INVALID_HANDLE_VALUE && GetLastError() == ERROR_FILE_EXISTS) {
+    struct stat state;
+    const auto opened = findFile(other);
+    if (!opened || fstat(opened->descriptor, &state) != 0)
+        return refuse(ERROR_INVALID_HANDLE);
+    const std::string native = NativePath(path);
+    // At no moment more people get in than into the other.
+    const int descriptor = open(native.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, state.st_mode & 0777);
+    if (descriptor < 0 && errno == EEXIST) {
         auto emptied = openTrusted(path, other, GENERIC_READ | GENERIC_WRITE);
-        struct stat state;
         if (emptied && (fstat(emptied->descriptor, &state) != 0 || state.st_size != 0))
             return refuse(ERROR_FILE_EXISTS);
         return keepIfOpen(std::move(emptied));
     }
-    if (file == INVALID_HANDLE_VALUE)
-        return file;
-    const auto others = rightsOf(other);
-    if (!others || !others->passOnTo(findFile(file)->descriptor)) {
+    if (descriptor < 0)
+        return refuse(ErrorOf(errno));
+    auto made = std::make_shared<OpenedFile>(descriptor, GENERIC_READ | GENERIC_WRITE);
+    made->folder = native.substr(0, native.rfind('/') + 1);
+    made->hasNewName = true;
+    const auto rights = rightsOf(other);
+    if (!rights || !rights->passOnTo(descriptor)) {
         const uint32_t error = ErrorOf(errno);
-        CloseHandle(file);
-        DeleteFile(path);
+        unlink(native.c_str());
         return refuse(error);
     }
-    return file;
+    return keepFile(std::move(made));
 }
 
 void RemoveCompanionFile(std::string_view path, HANDLE other)

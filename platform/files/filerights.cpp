@@ -3,6 +3,8 @@
 
 #include "platform/filerights.h"
 
+#include "platform/inner/file.h"
+
 #include <grp.h>
 #include <linux/posix_acl.h>
 #include <pwd.h>
@@ -145,6 +147,13 @@ bool FileRights::setFor(int descriptor, mode_t before)
     // The folder may have given it a list. Some disks know none, and some give all files the same rights.
     fremovexattr(descriptor, listName);
     return fchmod(descriptor, mode) == 0 || (before & 0777) == mode;
+}
+
+void PassOnRights(HANDLE from, HANDLE to)
+{
+    const auto other = findFile(from), file = findFile(to);
+    if (const auto rights = other ? FileRights::of(other->descriptor) : std::nullopt; rights && file)
+        rights->passOnTo(file->descriptor);
 }
 
 }

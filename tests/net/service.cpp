@@ -14,6 +14,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <filesystem>
 #include <random>
 #include <string>
 #include <thread>
@@ -253,6 +254,9 @@ TEST_CASE("before a book changes the older copies move on, but only for a whole 
     REQUIRE(WriteVlkIniProfileString("Vellumia", "MaxBackups", "3"));
     File file("book.vlk", "0");
     const std::string path = file.path;
+    constexpr auto onlyMine = std::filesystem::perms(0600);
+    const std::string native = Service::folder().substr(2) + "/book.vlk";
+    std::filesystem::permissions(native, onlyMine);
     STATUS status;
     const auto change = [&](const char* contents) {
         CHECK(ObjNetFlushDirty(&status, &file, 1));
@@ -274,6 +278,7 @@ TEST_CASE("before a book changes the older copies move on, but only for a whole 
     CHECK(contentsOf(path + ".bak") == "3");
     CHECK(contentsOf(path + ".001") == "2");
     CHECK(contentsOf(path + ".002") == "1");
+    CHECK(std::filesystem::status(native + ".bak").permissions() == onlyMine);
     CHECK(GetFileAttributes(path + ".003") == INVALID_FILE_ATTRIBUTES);
     CHECK(WriteVlkIniProfileString("Vellumia", "MaxBackups", "0"));
 }

@@ -93,9 +93,11 @@ TEST_CASE("a book whose file has gone is saved anew, and another one in its plac
         book.close(1);
         book.open();  // what isn't loaded is in the book alone
         book.write(record, "new");
+        fs::permissions(home() / "moved.vlk", fs::perms(0600));
         c.happens();
         const std::string there = contentsOf(book.path);
         CHECK(book.save() == c.isSaved);
+        CHECK((!c.isSaved || fs::status(home() / "moved.vlk").permissions() == fs::perms(0600)));
         if (!c.isSaved) {
             CHECK(book.status == 11);
             CHECK(contentsOf(book.path) == there);
