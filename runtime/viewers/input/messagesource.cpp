@@ -190,7 +190,12 @@ int IdlePeekMessage(MSG* message)
     return 1;
 }
 
-void runtime::returnToUser() { SetCurrentViewer(lastActiveViewer()); }
+void runtime::returnToUser()
+{
+    // An object that is edited in place may pass a key back amid a script.
+    if (!scriptRuns())
+        SetCurrentViewer(lastActiveViewer());
+}
 
 void runtime::wakeMainLoop()
 {
