@@ -215,7 +215,7 @@ struct SavedOrder final : UndoStep {
         // The step is done, wherever the windows are: its entry must not free what has come back.
         if (regroups)
             (void)ViewsRestackWindows(principalOf(now));
-        if (isAlive(&thread))
+        if (isAlive(&thread) && ViewLayerOfSelection(&thread) == principalOf(now))
             selectAgain(thread);
 
         if (wayBack)
