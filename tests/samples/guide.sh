@@ -77,12 +77,12 @@ said=$("$programs/makebook" "$work/bad.vlk" "$work/bad.txt" 2>&1) && exit 1
 
 # The book keeps its script, whatever it says to readers who leave it. A link to it stays, and so does who may read it.
 touch "$work/kept.vlk"
+chmod 640 "$work/kept.vlk"
 ln -s kept.vlk "$work/link.vlk"
 for how in yes ask; do
     printf 'sysSuspendMessages = true\nscript of this book = "to handle exit; get my_%s; end"\nsaveOnClose of this book = "%s"\n' $how $how > "$work/kept.txt"
     timeout 60 "$programs/makebook" "$work/link.vlk" "$work/kept.txt"
     grep -q my_$how "$work/kept.vlk"
-    chmod 640 "$work/kept.vlk"
 done
 [[ $(stat -c %a "$work/kept.vlk") == 640 ]]
 
