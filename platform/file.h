@@ -112,6 +112,8 @@ bool SameFile(std::string_view one, std::string_view other);
 // Whether the path still names a file that was opened by it: other programs may move or
 // replace it meanwhile.
 bool SameFile(HANDLE file, std::string_view path);
+// Where an open file really lies, whatever links have led there. "" once it is closed.
+std::string RealPathOf(HANDLE file);
 // Folders separated by ";". Without them: program folder, current, system and
 // Windows folder, PATH. The extension (".dll") is for names without one.
 std::string SearchPath(const char* folders, std::string_view name, std::string_view extension = {});

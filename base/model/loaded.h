@@ -31,6 +31,7 @@ struct BookEntry {
     uint16_t number = 0;
     uint32_t serial = 0;  // never the same for two entries
     std::string path;     // empty for a new book
+    std::string place;    // where that has led, if it must not lead elsewhere
     std::string source;   // the URL or path that it was asked for by
 
     ObjFile file = 0;  // 0 while it is closed

@@ -106,6 +106,13 @@ int ObjGetFileName(STATUS* status, ObjFile file, char* buffer, int size)
     });
 }
 
+std::string ObjGetRealPath(STATUS* status, ObjFile file)
+{
+    return withFile(status, file, [](ObjFileRecord& open) -> Result<std::string> {
+        return open.book ? RealPathOf(open.book->file) : "";
+    });
+}
+
 void ObjGetCacheFileName(STATUS* status, ObjFile file, const char** name)
 {
     *name = "none";

@@ -13,6 +13,7 @@
 
 #include <cstddef>
 #include <span>
+#include <string>
 
 struct ObjSegment;  // a segment in memory
 struct ObjFileStream;
@@ -80,6 +81,8 @@ void ObjClearFileDirty(STATUS* status, ObjFile file);
 void ObjSetFileType(STATUS* status, ObjFile file, uint32_t type);
 // Length + 1. Status 18 for a new file or a short buffer.
 int ObjGetFileName(STATUS* status, ObjFile file, char* buffer, int size);
+// Where it really lies: since it was opened, its name may have become a link to another. "" in a browser.
+std::string ObjGetRealPath(STATUS* status, ObjFile file);
 // A path, "temporary" or "none"; stays valid while the file is open.
 void ObjGetCacheFileName(STATUS* status, ObjFile file, const char** name);
 // The version of a book that is saved as a program.

@@ -37,6 +37,8 @@ struct Location {
 };
 // Finds the book that a client names among those that are loaded, or fetches it (location.cpp).
 Result<Location> locateBook(const char* name);
+// Whether a book of this machine may be opened there for whoever names it now.
+bool mayBookLieAt(const std::string& path);
 Result<std::string> download(const std::string& url);
 // The URL from which the names of a remote book count; "" for others.
 std::string urlForNames(const BookEntry& book);

@@ -21,6 +21,7 @@
 
 #include <chrono>
 #include <cstring>
+#include <filesystem>
 #include <thread>
 #include <vector>
 
@@ -434,6 +435,14 @@ bool SameFile(HANDLE file, std::string_view path)
     struct stat own, named;
     return opened && fstat(opened->descriptor, &own) == 0 && stat(NativePath(path).c_str(), &named) == 0
         && own.st_dev == named.st_dev && own.st_ino == named.st_ino;
+}
+
+std::string RealPathOf(HANDLE file)
+{
+    const auto opened = findFile(file);
+    std::error_code failed;
+    const std::string link = opened ? "/proc/self/fd/" + std::to_string(opened->descriptor) : "";
+    return DrivePath(std::filesystem::read_symlink(link, failed).native());
 }
 
 bool CloseHandle(HANDLE handle) { return CloseAny(handle); }

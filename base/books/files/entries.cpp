@@ -21,6 +21,7 @@
 #include "base/store/core.h"
 #include "base/store/files.h"
 #include "base/store/references.h"
+#include "base/store/trust.h"
 #include "base/value/pathnames.h"
 #include "common/guards.h"
 #include "platform/download.h"
@@ -145,11 +146,25 @@ Result<void> withOwnContext(auto work)
     return work();
 }
 
+// Whoever may write in the folder of a book that isn't trusted can put a link to another in the place of one that was looked
+// at before, or is opened again.
+Result<void> checkPlace(BookEntry& book)
+{
+    if (bookTrust.allowsLibraries() || book.isRemote)
+        return {};
+    TRY_SET(const std::string place, ask(ObjGetRealPath, book.file));
+    if (!place.empty() && (book.place.empty() ? !mayBookLieAt(place) : place != book.place))
+        return Status::BadArgument;
+    book.place = place;
+    return {};
+}
+
 Result<void> open(BookEntry& book)
 {
     const Replaced opening(book.opening, true);
     TRY(openFile(book));
     AtExit close([&] { closeFile(book); });
+    TRY(checkPlace(book));
     TRY(withOwnContext([&]() -> Result<void> {
         const KeepUnchanged unchanged(book.file);
         TRY(loadClasses(book));

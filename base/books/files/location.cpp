@@ -161,11 +161,13 @@ std::string store::urlForNames(const BookEntry& book)
     return copy != sourcesOfCopies.end() ? copy->second.place : PathIsURL(book.source.c_str()) ? book.source : "";
 }
 
+// Else books of the user's could be read, or become system books, for somebody who only knows their names.
+bool store::mayBookLieAt(const std::string& path) { return bookTrust.mayBeNamed(path) || isOwnBook(path); }
+
 Result<Location> store::locateBook(const char* name)
 {
     TRY_SET(const Location location, locate(name));
-    // Else books of the user's could be read, or become system books, for somebody who only knows their names.
-    if (!location.isRemote && !bookTrust.mayBeNamed(location.path) && !isOwnBook(location.path))
+    if (!location.isRemote && !mayBookLieAt(location.path))
         return Status::BadArgument;
     return location;
 }
