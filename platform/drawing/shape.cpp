@@ -198,17 +198,19 @@ QRectF wayRound(const QRect& rect, const Pen& pen)
     return QRectF(rect).adjusted(before, before, -behind, -behind);
 }
 
-// A pen as wide as its own way leaves no hole in the middle. That of a painter does.
-void paintEllipse(QPainter& painter, const QRectF& way, const Pen& pen)
+// A pen that is wider than its own way leaves no hole in the middle, and stays within its outer edge. That of a painter
+// does neither. The calls get the line to follow, and how far outside the way it lies.
+void paintRounded(QPainter& painter, const QRectF& way, const Pen& pen,
+                  const std::function<void(const QRectF&, double)>& calls)
 {
     if (pen.width <= std::min(way.width(), way.height())) {
-        painter.drawEllipse(way);
+        calls(way, 0);
         return;
     }
     const double beside = pen.width / 2.0;
     painter.setBrush(painter.pen().color());
     painter.setPen(Qt::NoPen);
-    painter.drawEllipse(way.adjusted(-beside, -beside, beside, beside));
+    calls(way.adjusted(-beside, -beside, beside, beside), beside);
 }
 
 void drawLines(Context& context, const std::vector<POINT>& points)
@@ -508,7 +510,10 @@ bool RoundRect(HDC handle, int left, int top, int right, int bottom, int width, 
     // The corners are those of the pen's outer edge.
     const double inset = pen.inside ? pen.width / 2.0 : 0;
     put(*context, marks, rect, Edges::Smooth, [&](QPainter& painter) {
-        painter.drawRoundedRect(wayRound(rect, pen), std::max(0.0, across - inset), std::max(0.0, down - inset));
+        paintRounded(painter, wayRound(rect, pen), pen, [&](const QRectF& line, double outside) {
+            painter.drawRoundedRect(line, std::max(0.0, across - inset + outside),
+                                    std::max(0.0, down - inset + outside));
+        });
     });
     return true;
 }
@@ -522,8 +527,9 @@ bool Ellipse(HDC handle, int left, int top, int right, int bottom)
     const Pen pen(*context);
     Marks marks;
     markRounded(marks, context->clip.boundingRect(), rect, rect.width() / 2.0, rect.height() / 2.0, pen, nullptr);
-    put(*context, marks, rect, Edges::Smooth,
-        [&](QPainter& painter) { paintEllipse(painter, wayRound(rect, pen), pen); });
+    put(*context, marks, rect, Edges::Smooth, [&](QPainter& painter) {
+        paintRounded(painter, wayRound(rect, pen), pen, [&](const QRectF& line, double) { painter.drawEllipse(line); });
+    });
     return true;
 }
 

@@ -173,9 +173,13 @@ TEST_CASE("a scaled screen shows every shape, line style and line end in its ful
     book.set(*book.book(), Property::Size, page.cx * twipsPerPixel, page.cy * twipsPerPixel);
     addShapes(book);
     addLineEnds(book, 10);
+    // Smaller than their pens, which fill them and no more.
     OBJATTRS thick = colourful();
     thick.lineStyle = PEN_THIN + 5;
     (void)newShape(book, ObjectClass::Ellipse, cellAt(12, 17, 16), thick);
+    RECT flat = cellAt(12, 16);
+    flat.bottom = flat.top + twipsPerPixel;
+    (void)newShape(book, ObjectClass::RoundedRectangle, flat, thick);
     const PageWindow window(book, page, ImageModel::TwoImages);
     const TestPicture exact = window.pixels(), shown = window.onScreen();
     const int scale = shown.width / exact.width;
