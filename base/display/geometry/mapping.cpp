@@ -58,14 +58,8 @@ std::vector<PlacedLineEnd> storedLineEnds(OP object)
 
 RECT16 innerBounds(OP object)
 {
-    const RECT16 bounds = graphicOf(object).bounds;
-    RECT16 inner = bounds;
+    RECT16 inner = graphicOf(object).bounds;
     RectInsetByLineEnds(object, &inner);
-    // Bounds that are smaller than the line ends leave no room. Nothing may be drawn outside them.
-    inner.left = std::min(inner.left, bounds.right);
-    inner.top = std::min(inner.top, bounds.bottom);
-    inner.right = std::max(inner.right, inner.left);
-    inner.bottom = std::max(inner.bottom, inner.top);
     return inner;
 }
 
@@ -182,7 +176,13 @@ RECT LineEndMargins(OP object)
 
 void RectInsetByLineEnds(OP object, RECT16* rect)
 {
+    const RECT16 outer = *rect;
     const RECT margins = LineEndMargins(object);
-    *rect = clamped({rect->left - margins.left, rect->top - margins.top, rect->right - margins.right,
-                     rect->bottom - margins.bottom});
+    *rect = clamped({outer.left - margins.left, outer.top - margins.top, outer.right - margins.right,
+                     outer.bottom - margins.bottom});
+    // One that is smaller than the line ends has no room left. Nothing may be drawn outside it.
+    rect->left = std::min(rect->left, outer.right);
+    rect->top = std::min(rect->top, outer.bottom);
+    rect->right = std::max(rect->right, rect->left);
+    rect->bottom = std::max(rect->bottom, rect->top);
 }
