@@ -7,6 +7,7 @@
 #include "base/display/pens.h"
 #include "base/model/containers.h"
 #include "base/model/loaded.h"
+#include "base/model/requests.h"
 #include "base/model/vertices.h"
 #include "base/tables/classkinds.h"
 #include "common/guards.h"
@@ -21,6 +22,14 @@ namespace {
 RECT coveredBy(OP object)
 {
     RECT rect = PageRect16ToClient(graphicOf(object).bounds);
+    if (isGroup(object)) {
+        STATUS damaged;
+        forEachObject(&damaged, object, {.skipHotwords = true}, [&](OP member) {
+            const RECT covered = isGroup(member) ? rect : coveredBy(member);
+            UnionRect(&rect, &rect, &covered);
+            return false;
+        });
+    }
     if (!(factsOf(classOf(object)).pen & PenPlace::WithMargin))
         return rect;
 
