@@ -40,7 +40,7 @@ void DamageWholeLevel(CDBINSTANCE* view, Level level);
 
 DAMAGE* ViewGetDamage(CDBINSTANCE* view, Level level);
 void DamageAddRect(CDBINSTANCE* view, Level level, const RECT* rect);
-// For an object that is marked: what lies under it isn't drawn again.
+// In an image, for an object that is marked: what lies under it isn't drawn again.
 void DamageAddRectDeferred(CDBINSTANCE* view, Level level, const RECT* rect);
 void DamageAddRgn(CDBINSTANCE* view, Level level, HRGN region);
 // The damage becomes the one rectangle round what it was and this.

@@ -61,13 +61,10 @@ private:
     {
         DAMAGE &even = view_.evenDamage, &odd = view_.oddDamage;
         DAMAGE &ground = images_.backgroundDamage, &page = images_.pageDamage;
+        if (view_.refreshAll)
+            makeWhole(even, view_.lists->sizePixels);
         if (wanted)
             add(even, GdiRegion(*wanted));
-        // A field that lies in two levels has lost its mark after the first.
-        if (!ground.accumulated.empty() || !page.accumulated.empty() || images_.model == ImageModel::NoImage) {
-            undefer(even);
-            undefer(odd);
-        }
         add(even, odd.pending);
         even.pending.keepWithin(GdiRegion(rectOfSize(view_.lists->sizePixels)));
 
@@ -177,15 +174,12 @@ void showLackOfMemory(VIEW& view, const PAINTREC& record)
 
 void undeferOtherViews(const CDBINSTANCE* drawing, const DRAWLISTS& lists)
 {
-    for (CDBINSTANCE* view : allInstances()) {
-        if (view == drawing || !showsLayer(*view, lists.file, lists.background))
+    for (const CDBINSTANCE* view : allInstances()) {
+        LEVELIMAGES& images = *view->view->images;
+        if (!showsLayer(*view, lists.file, lists.background) || (drawing && &images == drawing->view->images.get()))
             continue;
-        undefer(view->view->evenDamage);
-        undefer(view->view->oddDamage);
-        if (!drawing || view->view->images != drawing->view->images) {
-            undefer(view->view->images->backgroundDamage);
-            undefer(view->view->images->pageDamage);
-        }
+        undefer(images.backgroundDamage);
+        undefer(images.pageDamage);
     }
 }
 

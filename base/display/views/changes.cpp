@@ -117,7 +117,7 @@ void damageObjectRect(Target target, unsigned options, OP object, const RECT& re
         && target.layer == ViewLayer::Page && background && textsLieInBackground(background)) {
         markImagesOutOfDate(target);
         damageRect({target.view, ViewLayer::Background, Plane::Image, background}, rect);
-    } else if (mayDrawOverItself(object)) {
+    } else if (isImageLevel(target.level()) && mayDrawOverItself(object)) {
         markImagesOutOfDate(target);
         forViewsOfLevel(target.view, target.level(),
                         [&](CDBINSTANCE* view) { DamageAddRectDeferred(view, target.level(), &rect); });

@@ -84,8 +84,8 @@ bool drawComposed(const VIEWER& viewer, PAINTREC record, const RECT& area, const
 
 void drawArea(const VIEWER& viewer, PAINTREC& record, const RECT& area, const PageEffect& effect)
 {
-    const bool magnified = viewer.magnification != 1;
-    if (magnified || effect) {
+    const bool magnified = viewer.magnification != 1, isDrawnAnew = magnified || effect;
+    if (isDrawnAnew) {
         if (drawComposed(viewer, record, area, effect)) {
             warnsOfMemory = true;
             return;
@@ -93,7 +93,8 @@ void drawArea(const VIEWER& viewer, PAINTREC& record, const RECT& area, const Pa
         if (magnified && record.upperLevels && std::exchange(warnsOfMemory, false))
             RuntimeMessageBox(RuntimeText::NoMemoryToMagnify, MB_SYSTEMMODAL | MB_ICONASTERISK);
     }
-    record.callback(&record, &area, SRCCOPY);
+    // Between objects that have moved far apart the window needs nothing.
+    record.callback(&record, isDrawnAnew ? &area : nullptr, SRCCOPY);
 }
 
 }

@@ -1,6 +1,7 @@
 #include "tests/base/display/window.h"
 
 #include "base/display/geometry.h"
+#include "base/model/properties.h"
 #include "base/model/requests.h"
 #include "base/model/selection.h"
 #include "base/model/shapes.h"
@@ -100,7 +101,9 @@ private:
     RECT box()
     {
         const auto [x, y] = point();
-        return {x, y, x + pick(20, 1300), y + pick(20, 1300)};
+        // Some are smaller than their pen and their arrowheads.
+        const auto side = [&] { return oneIn(6) ? pick(0, 60) : pick(20, 1300); };
+        return {x, y, x + side(), y + side()};
     }
 
     TestPicture drawnFromNothing(const Viewer& viewer)
@@ -164,6 +167,24 @@ private:
         things_.erase(things_.begin() + ptrdiff_t(index));
     }
 
+    // Any that its class has and a single number sets.
+    void changeAny(VALUE object)
+    {
+        const std::vector<PropertyListEntry> all = standardPropertiesOf(classOfReference(object));
+        const StdPropDesc& property = *StdPropByNumber(all[size_t(pick(0, int(all.size()) - 1))].standard);
+        const std::span<const StdPropEnum> choices = property.choices;
+        const bool isColour = property.type == PropertyType::Color || property.type == PropertyType::RgbColor;
+        // Too many would hide, and the last takes a film.
+        constexpr Property others[] = {Property::Visible, Property::ReaderVisible, Property::OverlayOpen};
+        if (!(property.flags & PROP_SETTABLE) || std::ranges::count(others, property.number))
+            return;
+        if (isColour || property.type == PropertyType::Number || !choices.empty())
+            (void)setProperty(book_.instance, object, property.number,
+                              isColour              ? ARG(colour())
+                                  : choices.empty() ? pick(0, 60)
+                                                    : choices[size_t(pick(0, int(choices.size()) - 1))].value);
+    }
+
     // What a class doesn't have is refused, and that is all right.
     void changeThing(int kind, VALUE object)
     {
@@ -183,29 +204,24 @@ private:
             set(Property::BorderWidth, pick(0, 120));
             return set(Property::FillColor, oneIn(3) ? testKey : colour());
         case 3:
-            return set(Property::StrokeColor, colour());
+            return set(Property::BorderStyle, pick(0, 25));
         case 4:
             return set(Property::Pattern, pattern());
         case 5:
-            return set(Property::LineStyle, pick(PEN_NONE, PEN_WIDEST));
+            return set(oneIn(2) ? Property::Text : Property::Caption, oneIn(2) ? "Other words" : "");
         case 6:
-            return set(Property::Transparent, oneIn(2));
-        case 7:
             return set(Property::Visible, !oneIn(3));
-        case 8:
-            return set(Property::DrawDirect, oneIn(2));
-        case 9:
-            return set(Property::Layer, pick(0, 6));
-        case 10:
+        case 7:
             return set(Property::LineEnds, &start, &end);
-        case 11:
+        case 8:
             return set(Property::Vertex, packPoint(to.x, to.y), pick(0, 1));
-        case 12:
+        case 9:
             return set(Property::ReaderVisible, !oneIn(3));
-        case 13:
-            return set(Property::UseWindowsColors, oneIn(3));
-        default:
+        case 10:
             (void)sendMessage(book_.instance, object, StoreMessage::Transform, pick(0, 6));
+            return;
+        default:
+            changeAny(object);
         }
     }
 

@@ -81,7 +81,7 @@ private:
         own.hdc = record.hdc ? record.hdc : GetDC(window);
         SetWindowOrgEx(own.hdc, scroll.x, scroll.y, nullptr);
         if (zoom == 1)
-            own.callback(&own, &area, SRCCOPY);
+            own.callback(&own, nullptr, SRCCOPY);
         else
             paintMagnified(own, area);
         if (!record.hdc)
