@@ -238,7 +238,7 @@ private:
         for (const auto& [id, owner] : selected) {
             const OP object = LayerFindObject(ViewLayerOfSelection(&thread), id);
             if (object && scriptedOf(object).owner == owner)
-                thread.selection.objects.push_back(nearOffsetOf(object));
+                (void)addToSelection(thread, nearOffsetOf(object), GroupRule::Ignore);  // unless it has been hidden
         }
     }
 };
