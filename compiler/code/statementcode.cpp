@@ -185,6 +185,11 @@ void format(EmitContext& emitter, const AssignStatement& statement, int type)
     callRoutine(emitter, *environ->routine, 0, environ->routine->result, type);
 }
 
+// After an error a script goes on where the stack is as before the statement. One that keeps values in slots would go on in
+// its middle, with what the slots happen to hold: this word lies on the stack until it ends.
+void beginWhole(EmitContext& emitter) { emitter.emit(OP_PUSH_BYTE, 0); }
+void endWhole(EmitContext& emitter) { drop(emitter, valueBytes); }
+
 // Puts the value into an element of a list, or without one takes the element out. False: the target is no such thing.
 bool changeListItem(EmitContext& emitter, Reference& target, Expression* value)
 {
@@ -233,9 +238,7 @@ void AssignStatement::generate(EmitContext& emitter)
     target->modified = counts && !modifies;
 
     if (valueComesFirst) {
-        // This word lies on the stack until the statement ends. After an error a script goes on where the stack is as before,
-        // and that must not be behind the value, with a slot that holds nothing.
-        emitter.emit(OP_PUSH_BYTE, 0);
+        beginWhole(emitter);
         auto* const kept = emitter.unit.arena.make<KeptExpression>(value->requested);
         value->requested = type::Value;
         value->generate(emitter);
@@ -289,7 +292,7 @@ void AssignStatement::generate(EmitContext& emitter)
         store(emitter, *target, modifier, type, isPut ? Store::Own : Store::Plain);
     }
     if (valueComesFirst)
-        drop(emitter, valueBytes);
+        endWhole(emitter);
 }
 
 void PopStatement::generate(EmitContext& emitter)
@@ -297,6 +300,7 @@ void PopStatement::generate(EmitContext& emitter)
     CompileUnit& unit = emitter.unit;
     const int slot = unit.scratchSlot(CompileUnit::PopSlot);
     emitter.recordStatement(source);
+    beginWhole(emitter);
     if (position) {
         takeWholeText(emitter, *target);
         target->alsoRead = true;
@@ -327,6 +331,7 @@ void PopStatement::generate(EmitContext& emitter)
         emitter.storeCell(finder, valueBytes);
     emitter.loadCell(slot, valueBytes);
     store(emitter, *stack, 0, type::Stack, Store::Plain);
+    endWhole(emitter);
 }
 
 // --- Clear, select, insert
