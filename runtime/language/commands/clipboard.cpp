@@ -17,7 +17,6 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
-#include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/needs.h"
 
 #include <algorithm>
@@ -189,7 +188,8 @@ uint32_t PasteCommand(const CommandCall&)
     const ClipboardFormats& own = state.formats;
     std::vector<uint16_t> wanted{own.pageAndBackground, own.page, own.window, own.object,
                                  CF_METAFILEPICT,       CF_DIB,   CF_BITMAP,  objectDescriptorFormat()};
-    if (waitsForDialog(currentViewer()))  // as that of a header, whose text lies on no page
+    // The text of a header lies on no page, but in its editor.
+    if (!IsChild(currentViewer().hwndFrame, currentViewer().hwndClient))
         wanted.clear();
     // A page that has just been turned may have given the focus to a text: that keeps no copied page out.
     if (IsScriptCommandContext())
