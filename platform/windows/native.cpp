@@ -94,6 +94,13 @@ bool isPopUp(const Window& w)
         && (w.kind->description.style & CS_SAVEBITS || w.exStyle & WS_EX_TOOLWINDOW);
 }
 
+// A desktop that keeps the places of windows to itself.
+bool isWayland()
+{
+    static const bool it = QGuiApplication::platformName().startsWith("wayland");
+    return it;
+}
+
 Qt::WindowFlags flagsOf(const Window& w)
 {
     const Qt::WindowFlags top = w.exStyle & WS_EX_TOPMOST ? Qt::WindowStaysOnTopHint : Qt::WindowFlags();
@@ -101,7 +108,9 @@ Qt::WindowFlags flagsOf(const Window& w)
         return Qt::Window | Qt::FramelessWindowHint;
     if (isPopUp(w))
         return Qt::ToolTip | Qt::FramelessWindowHint | Qt::WindowDoesNotAcceptFocus;
-    Qt::WindowFlags flags = (w.owner || w.exStyle & WS_EX_DLGMODALFRAME ? Qt::Dialog : Qt::Window) | top;
+    // No dialog while it is minimised: some desktops refuse that, others minimise its owner in its place.
+    const bool isOwned = w.owner && (!w.has(WS_MINIMIZE) || isWayland());
+    Qt::WindowFlags flags = (isOwned || w.exStyle & WS_EX_DLGMODALFRAME ? Qt::Dialog : Qt::Window) | top;
     if (!w.framed)
         return flags | Qt::FramelessWindowHint;
     flags |= Qt::CustomizeWindowHint | Qt::WindowTitleHint;
@@ -232,11 +241,15 @@ QWindow* windowBehind(const Native& dialog)
     return found;
 }
 
-// A desktop that keeps the places of windows to itself.
-bool isWayland()
+// What the desktop asks only when a window comes: whether it is a dialog, and on Wayland all of its frame. A title bar
+// that comes later Qt would draw there itself, below that of the desktop.
+void destroyForNewFrame(Window& w)
 {
-    static const bool it = QGuiApplication::platformName().startsWith("wayland");
-    return it;
+    if (!w.native || !w.native->isVisible())
+        return;
+    const Qt::WindowFlags before = w.native->flags(), now = flagsOf(w);
+    if (isWayland() ? before != now : (before ^ now) & Qt::WindowType_Mask)
+        w.native->destroy();
 }
 
 void prepareNative(Window& w)
@@ -432,12 +445,15 @@ void presentTop(Window& w, bool activates)
 {
     if (!w.queue->ui)
         return;
+    destroyForNewFrame(w);
     if (w.has(WS_VISIBLE) && w.has(WS_MINIMIZE)) {
         w.shift = {};
-        if (desktopFrames() && !w.native) {
+        if (desktopFrames() && (!w.native || !w.native->isVisible())) {
             prepareNative(w);
+            w.native->destroy();  // some desktops take one that they know for what it was
             w.native->setWindowStates(Qt::WindowMinimized);
             w.native->setVisible(true);
+            w.native->quietUntil = desktopTime() + quietTime;
         }
         return;
     }
@@ -449,9 +465,6 @@ void presentTop(Window& w, bool activates)
     }
     if (!ensureSurface(w, size))
         return;
-    // A title bar that comes later Qt would draw itself, below that of the desktop.
-    if (w.native && isWayland() && w.native->flags() != flagsOf(w))
-        w.native->setVisible(false);
     if (w.native && w.native->isVisible()) {
         if (w.native->flags() != flagsOf(w))
             w.native->setFlags(flagsOf(w));
@@ -497,16 +510,25 @@ void presentTop(Window& w, bool activates)
 
 RECT maximiseTop(Window& w)
 {
+    destroyForNewFrame(w);
     if (!w.native || !w.native->isVisible())
         prepareNative(w);
     const std::shared_ptr<Native> native = w.native;
     setLimits(w);
-    if (shownState(*native) != wantedState(w) || !native->isVisible()) {
+    if (shownState(*native) == wantedState(w) && native->isVisible())
+        return placeOnDesktop(w);
+    const auto grows = [&] {
         const QSize before = native->size();
         native->setWindowStates(wantedState(w));
         native->setVisible(true);
         waitForDesktop([&] { return native->isExposed() && native->size() != before; });
         native->quietUntil = desktopTime() + quietTime;
+        return native->size() != before;
+    };
+    if (!grows() && w.owner) {
+        // Some desktops maximise a dialog only when it comes.
+        native->destroy();
+        grows();
     }
     return placeOnDesktop(w);
 }
@@ -521,6 +543,7 @@ void stateChanged(Window& w)
     }
     if (shownState(*w.native) == wantedState(w))
         return;
+    destroyForNewFrame(w);
     // A wish to come back is lost on a window that hasn't gone yet.
     if (shownState(*w.native) == Qt::WindowMinimized)
         waitForDesktop([&] { return !w.native->isExposed(); });
