@@ -30,7 +30,7 @@ private:
     uint32_t kind() const { return style() & 3; }
     bool drops() const { return kind() != CBS_SIMPLE; }
     bool hasEdit() const { return kind() != CBS_DROPDOWNLIST; }
-    bool isInside(HWND other) const { return other == window || other == edit_ || other == list_; }
+    bool isInside(HWND other) const { return other && (other == window || other == edit_ || other == list_); }
     bool hasFocus() const { return GetFocus() == window || (edit_ && GetFocus() == edit_); }
     LRESULT askList(uint32_t message, WPARAM wParam = 0, LPARAM lParam = 0) const
     {
