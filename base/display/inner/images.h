@@ -33,7 +33,7 @@ private:
 struct HeldLayers {
     ObjFile file = 0;
     OH background = 0, page = 0;
-    OH textsOf = 0;  // the page whose texts are part of level 0, because objects there cover them
+    OH textsOf = 0;  // whose texts are part of level 0: the page, when objects there cover them, or a background alone
     bool authorMode = false;
 };
 

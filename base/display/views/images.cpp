@@ -143,7 +143,9 @@ void prepareImages(CDBINSTANCE& instance, OP background, OP page)
         return;
     }
 
-    const OH textsOf = textsLieInBackground(background) ? lists.page : 0;
+    // Shown alone, a background has the scroll bars of its record fields, too.
+    const bool hasTexts = page ? textsLieInBackground(background) : backgroundOf(background).recordFieldCount > 0;
+    const OH textsOf = hasTexts ? lists.page : 0;
     if (!holdsBackground(images, view) || images.held.textsOf != textsOf || (images.backgroundIsDrawn && !wasDrawn)
         || (newPage && images.model == ImageModel::OneImage))
         takeBackground(images, view, background, textsOf);

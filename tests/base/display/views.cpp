@@ -313,6 +313,21 @@ TEST_CASE("what is hidden from readers shows only in the window of an author, th
     CHECK(reader.at(30, 30) == white);
 }
 
+TEST_CASE("a background alone has the scroll bars of its record fields, though its image was drawn for a page")
+{
+    TestBook book;
+    go(book.instance, {0, true});
+    constexpr int scrolling = 2;
+    book.set(*book.newObject(ObjectClass::RecordField, {300, 300, 1500, 1500}), Property::BorderStyle, scrolling);
+    go(book.instance, {});
+    const PageWindow window(book, windowSize, ImageModel::TwoImages);
+    go(window.instance, {0, true});
+    const TestPicture shown = window.pixels();
+    IMDraw();
+    window.uncover();
+    CHECK(shown.pixels == window.pixels().pixels);
+}
+
 TEST_CASE("a page that has grown is drawn to its new edges, and the client is told")
 {
     TestBook book;
