@@ -213,7 +213,11 @@ Status ClipCommandByType(std::string_view typeName, Status (*command)(const Clip
     std::ranges::transform(openClips | std::views::reverse, std::back_inserter(all), &OpenClip::media);
     for (const MPMEDIA media : all) {
         MPMEDIABLOCK block = blockOf(media);
-        if (const OpenClip* const row = findOpenClip(media); row && (takesAll || mpMediaType(&block) == type))
+        const OpenClip* const row = findOpenClip(media);
+        // For a script from afar those of the user's own books don't exist.
+        if (!row || (isScriptFromAfar() && !CdbIsBookRemote(bookOfResource(row->clip))))
+            continue;
+        if (takesAll || mpMediaType(&block) == type)
             status = command({row->clip, true, notify});
     }
     return status;

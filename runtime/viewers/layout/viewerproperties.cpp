@@ -12,6 +12,7 @@
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/layout.h"
 #include "runtime/viewers/needs.h"
@@ -160,12 +161,21 @@ bool setCurrentPage(VIEWER& viewer, VALUE page)
     return ViewerGoToObject(page, viewer);
 }
 
+// As the user had his window before a book from a URL changed it: no menu sets it back.
+std::optional<uint16_t> magnificationOfUser;
+const EndOfVisit comesBack([] {
+    if (const auto before = std::exchange(magnificationOfUser, {}); before && mainViewer().instance)
+        SetViewerMagnification(mainViewer(), *before, std::nullopt);
+});
+
 bool setMagnification(VIEWER& viewer, uint32_t value, POINT centre)
 {
     constexpr uint16_t most = 16;
     const uint16_t power = LOWORD(value);
     if (!std::has_single_bit(power) || power > most)
         return failScript(SeverityNumber, ScriptError::BadMagnification);
+    if (isMainViewer(viewer) && isScriptFromAfar() && !magnificationOfUser)
+        magnificationOfUser = viewer.magnification;
     SetViewerMagnification(viewer, power, value & keepsCentre ? std::nullopt : std::optional(centre));
     return true;
 }
