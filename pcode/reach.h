@@ -6,7 +6,7 @@
 //     OnShow       open              open on pages that came from a URL
 //     OnMain       open              open while such a book is in the main window
 //     Computes     refused           open
-//     Asks         refused           open
+//     Asks         refused           open, until he has closed several in a row
 //     BringsIn     in its folder     refused
 //     ByUser       refused           refused
 //     Outside      refused           refused
@@ -22,7 +22,7 @@ enum class Reach : uint8_t {
     OnShow,    // what the viewer shows is changed, whatever book that is: nothing is named
     OnMain,    // the same of the main window, in whatever viewer the script runs
     Computes,  // in a library of the system, which touches nothing
-    Asks,      // the user chooses the file or program
+    Asks,      // the user chooses the file, program, colour or font in a dialog
     BringsIn,  // what the user has elsewhere is read or shown: a file that the script names
     ByUser,    // the same when he himself wants it: he pastes, or chooses in a menu
     Outside,   // files, programs, other processes

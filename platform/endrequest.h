@@ -22,6 +22,13 @@ bool IsBreakAsked(uint8_t flag);
 constexpr uint8_t BreakMayBeAsked = 2;
 bool OnlyUiThreadKnowsKeys();
 
+// How many windows the user has closed in a row, each soon after the one before: dialogs without an answer, and others that
+// somebody counts.
+int WindowsClosedInARow();
+void CountClosedWindow();
+// He has done something else.
+void ForgetClosedWindows();
+
 }
 
 #pragma GCC visibility pop

@@ -3,6 +3,7 @@
 
 #include "platform/inner/dialog.h"
 
+#include "platform/endrequest.h"
 #include "platform/font.h"
 #include "platform/inner/tree.h"
 #include "platform/module.h"
@@ -32,8 +33,13 @@ struct Dialog {
     HWND focus = 0;             // control that gets it back
     HWND disabledOwner = 0;
     bool ended = false;
+    bool isClosed = false;  // by Escape, Cancel or the close box
     intptr_t result = 0;
 };
+
+// By the user, and when the last one went.
+int closedInARow = 0;
+uint32_t lastEnd = 0;
 
 // Null for a window that is no dialog.
 std::shared_ptr<Dialog> dialogOf(HWND window)
@@ -316,6 +322,8 @@ LRESULT DefDlgProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
         if (message == WM_NCDESTROY)
             delete reinterpret_cast<std::shared_ptr<Dialog>*>(RemoveProp(window, record));
     });
+    if (message == WM_COMMAND && HIWORD(wParam) == BN_CLICKED)
+        d->isClosed = LOWORD(wParam) == IDCANCEL;
     if (const auto procedure = reinterpret_cast<DLGPROC>(GetWindowLong(window, DWL_DLGPROC))) {
         SetWindowLong(window, DWL_MSGRESULT, 0);
         const intptr_t answer = procedure(window, message, wParam, lParam);
@@ -360,9 +368,12 @@ intptr_t DialogBoxIndirectParam(HMODULE module, const void* text, HWND owner, DL
     const std::shared_ptr<Dialog> d = dialogOf(window);
     if (!d)
         return -1;
+    const int closedBefore = WindowsClosedInARow();
     AtExit end([&] {
         enableOwner(*d);
         destroyQuietly(window);
+        closedInARow = d->isClosed ? closedBefore + 1 : 0;
+        lastEnd = GetTickCount();
     });
     if (!d->ended)
         ShowWindow(window, SW_SHOW);
@@ -395,6 +406,12 @@ bool EndDialog(HWND window, intptr_t result)
     return true;
 }
 
+void leaveNoChoice(HWND window)
+{
+    if (const std::shared_ptr<Dialog> d = dialogOf(window))
+        d->isClosed = true;
+}
+
 intptr_t DialogBoxParam(HMODULE module, int id, HWND owner, DLGPROC procedure, LPARAM parameter)
 {
     const void* const text = findTemplate(module, FindResource(module, id, RT_DIALOG));
@@ -414,5 +431,19 @@ HWND CreateDialogParam(HMODULE module, const char* name, HWND owner, DLGPROC pro
 }
 
 uint32_t GetDialogBaseUnits() { return MAKELONG(8, 16); }
+
+int WindowsClosedInARow()
+{
+    constexpr uint32_t soon = 5000;  // milliseconds
+    return GetTickCount() - lastEnd < soon ? closedInARow : 0;
+}
+
+void CountClosedWindow()
+{
+    closedInARow = WindowsClosedInARow() + 1;
+    lastEnd = GetTickCount();
+}
+
+void ForgetClosedWindows() { closedInARow = 0; }
 
 }

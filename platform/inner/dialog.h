@@ -30,5 +30,7 @@ int dialogCode(HWND control);
 void focusByKeyboard(HWND control);
 // 0: none.
 HWND defaultButton(HWND dialog);
+// Whatever the user presses in it only closes it.
+void leaveNoChoice(HWND dialog);
 
 }

@@ -5,6 +5,7 @@
 #include "platform/control.h"
 #include "platform/inner/answer.h"
 #include "platform/inner/control.h"
+#include "platform/inner/dialog.h"
 #include "platform/inner/tree.h"
 #include "platform/monitor.h"
 #include "platform/process.h"
@@ -239,6 +240,8 @@ intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
         if (box->has(id)) {
             // Enabled again, one of them takes the place of the box.
             box->others.end();
+            if (box->buttons.size() == 1)
+                leaveNoChoice(dialog);
             EndDialog(dialog, id);
         }
         return 1;

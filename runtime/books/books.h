@@ -35,8 +35,6 @@ bool IsMainBookUntitled();
 bool mayBookBeNamed(const std::string& path);
 // In secure mode: whether scripts may read or show the file.
 bool mayFileBeRead(const std::string& path);
-// In language/system/: what scripts have set or started beyond their books ends, as far as later ones would meet it.
-void EndWhatScriptsHaveStarted();
 
 // Before a command of the menus: objects that are active in place give their windows back.
 void PrepareViewersForCommand();

@@ -32,7 +32,7 @@ namespace {
 void show()
 {
     recordError();
-    if (errorsStayHidden)
+    if (errorsStayHidden || !mayHoldUp())
         return;
     errorBoxesShown++;
     const std::string text(textOf(&environment, environment.sysError));

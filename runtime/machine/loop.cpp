@@ -1107,7 +1107,7 @@ unsupported:
 overflow:
     // Or the user has ended the scripts, which needs no words.
     if (BROKEN && !OUTSIDE)
-        raiseError(SeverityAbort, ScriptError::None);
+        endByKeys(code->isFromAfar);
     else
         raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
     SAVE();

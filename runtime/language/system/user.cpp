@@ -11,7 +11,6 @@
 #include "runtime/language/inner/random.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/routines.h"
-#include "runtime/shared/errorbox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
@@ -23,24 +22,9 @@ namespace runtime {
 
 namespace {
 
-// Who closes one question of a page that he doesn't trust after the other wants no more of them. They end as after the box
-// of an error.
-void noteAnswer(bool isClosed)
-{
-    constexpr int patience = 3;
-    static int closedInARow = 0;
-    closedInARow = isClosed && isScriptUntrusted() ? closedInARow + 1 : 0;
-    if (closedInARow < patience)
-        return;
-    closedInARow = 0;
-    endUntrustedScripts();
-    errorBoxesShown++;
-}
-
 VALUE answerOf(const Result<std::string>& prompt, VALUE whenCancelled)
 {
     VALUE text;
-    noteAnswer(prompt.status() == Status::Cancelled);
     if (prompt.status() == Status::Cancelled) {
         reportOutcome(Outcome::Cancel);
         return whenCancelled;
@@ -53,14 +37,17 @@ VALUE answerOf(const Result<std::string>& prompt, VALUE whenCancelled)
     return text;
 }
 
-VALUE askFor(const ASKARGS& question)
+// In front of the user's own page a question of a page from a URL would seem to be that one's.
+bool mayAsk()
 {
-    // In front of the user's own page a question of a page from a URL would seem to be that one's.
     const VIEWER* const active = isScriptFromAfar() ? ViewerFromWindow(GetFocus()) : nullptr;
-    if (active && !CdbIsBookRemote(active->pageRef))
-        return raiseError(SeverityNumber, ScriptError::NotForRemoteBook), emptyValue;
-    return answerOf(ask(AskPrompt, question), emptyValue);
+    const bool isOverOwn = active && !CdbIsBookRemote(active->pageRef);
+    if (isOverOwn)
+        raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
+    return !isOverOwn;
 }
+
+VALUE askFor(const ASKARGS& question) { return mayAsk() ? answerOf(ask(AskPrompt, question), emptyValue) : emptyValue; }
 
 VALUE askText(const char* preset, const char* prompt) { return askFor({.prompt = prompt, .answer = preset}); }
 
@@ -68,6 +55,8 @@ VALUE askPassword(const char* prompt) { return askFor({.prompt = prompt, .isPass
 
 VALUE request(const char* third, const char* second, const char* first, const char* prompt)
 {
+    if (!mayAsk())
+        return emptyValue;
     constexpr uint16_t oneButton = 721, forDoubleBytes = 66;
     const int moreButtons = !first || !second ? 0 : !third ? 1 : 2;
     const bool isWide = std::ranges::any_of(std::array{prompt, first, second, third}, hasDoubleBytes);
@@ -90,7 +79,7 @@ template<int64_t milliseconds> void pause(int32_t count)
     for (int64_t left = whole; left > 0; left -= rest) {
         Sleep(uint32_t(std::min(rest, left)));
         if (IsBreakAsked(environment.breakByte->load(std::memory_order_relaxed)))
-            return void(raiseError(SeverityAbort, ScriptError::None));
+            return endByKeys(isScriptFromAfar());
     }
 }
 

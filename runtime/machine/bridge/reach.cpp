@@ -17,7 +17,7 @@ namespace runtime {
 
 namespace {
 
-enum class FromAfar : uint8_t { Open, OnItsPages, InMainWindow, Refused };
+enum class FromAfar : uint8_t { Open, OnItsPages, InMainWindow, UntilClosed, Refused };
 
 struct Rule {
     Reach reach;
@@ -30,7 +30,7 @@ constexpr Rule rules[] = {
     {Reach::OnShow, ScriptError::None, FromAfar::OnItsPages},
     {Reach::OnMain, ScriptError::None, FromAfar::InMainWindow},
     {Reach::Computes, ScriptError::PointerInSecureMode},
-    {Reach::Asks, ScriptError::NotInSecureMode},
+    {Reach::Asks, ScriptError::NotInSecureMode, FromAfar::UntilClosed},
     {Reach::BringsIn, ScriptError::None, FromAfar::Refused},
     {Reach::ByUser, ScriptError::NotInSecureMode, FromAfar::Refused},
     {Reach::Outside, ScriptError::NotInSecureMode, FromAfar::Refused},
@@ -52,7 +52,8 @@ bool isOpenFromAfar(FromAfar rule)
 {
     return areBooksFromAfarTrusted || rule == FromAfar::Open
         || (rule == FromAfar::OnItsPages && CdbIsBookRemote(environment.currentPage))
-        || (rule == FromAfar::InMainWindow && CdbIsBookRemote(mainViewer().bookRef));
+        || (rule == FromAfar::InMainWindow && CdbIsBookRemote(mainViewer().bookRef))
+        || (rule == FromAfar::UntilClosed && mayHoldUp());
 }
 
 bool mayGo(Reach reach, const auto& isFromAfar)
@@ -93,6 +94,12 @@ bool isScriptFromAfar()
     if (innermost && innermost->call_ == environment.record)
         return innermost->whose_ == OnBehalf::OfBookFromAfar && !areBooksFromAfarTrusted;
     return isFromAfar(runningCode);
+}
+
+bool isForUntrustedScript()
+{
+    const bool isSent = topCall > calls && (environment.secureMode ? isCalledByScript() : isSentFromAfar());
+    return isSent || isScriptUntrusted();
 }
 
 bool isOnlyFromAfar()

@@ -6,11 +6,13 @@
 #include "base/store/files.h"
 #include "base/value/value.h"
 #include "common/urls.h"
+#include "platform/endrequest.h"
 #include "platform/text.h"
 #include "runtime/machine/collect.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/machine/variables.h"
+#include "runtime/shared/errorbox.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
@@ -29,6 +31,8 @@ std::vector<void (*)()>& allEnds()
 
 // Its scripts have run since the last one ended.
 bool hasBegun = false;
+// The user has stopped them, and what they have started is to end, too.
+bool areAllUnwanted = false;
 // Whose book the main window shows; "": the user's own. Nothing: nobody has looked yet, and a first book from a URL has run.
 std::optional<std::string> serverOnMain;
 Reference ownCopy;
@@ -79,6 +83,18 @@ std::string serverOf(VALUE object)
     return CharLower(url.substr(start, url.find_first_of("/?#", start) - start));
 }
 
+bool hasClosedSeveral()
+{
+    constexpr int patience = 3;
+    return WindowsClosedInARow() >= patience;
+}
+
+void endUnwantedScripts()
+{
+    endUntrustedScripts();
+    errorBoxesShown++;  // nobody sends them the same again
+}
+
 bool isAnyOnShow()
 {
     if (isOfVisit(mainViewer().bookRef))
@@ -106,7 +122,11 @@ void noticeLeaving()
     const bool isSaved = ownCopy && CdbSameVALUEP(main, *ownCopy, Same::Book);
     const std::string server = isSaved ? *serverOnMain : serverOf(main);
     const bool isElsewhere = std::exchange(serverOnMain, server).value_or(server) != server;
-    if (!hasBegun || (!isElsewhere && isAnyOnShow()))
+    const bool isUnwanted = std::exchange(areAllUnwanted, false);
+    if (isUnwanted && environment.secureMode)
+        EndWhatScriptsHaveStarted();
+    const bool isOver = isUnwanted || isElsewhere || !isAnyOnShow();
+    if (!hasBegun || !isOver)
         return;
     endScriptsFromAfar();
     visitsLeft++;
@@ -153,6 +173,35 @@ void endRunningScripts()
 }
 
 void endUntrustedScripts() { environment.secureMode ? endRunningScripts() : endScriptsFromAfar(); }
+
+void stopUntrustedScripts()
+{
+    endUnwantedScripts();
+    areAllUnwanted = true;
+}
+
+void endByKeys(bool isFromAfar)
+{
+    raiseError(SeverityAbort, ScriptError::None);
+    if (isFromAfar || environment.secureMode)
+        stopUntrustedScripts();
+}
+
+bool mayHoldUp()
+{
+    if (!hasClosedSeveral() || !isForUntrustedScript())
+        return true;
+    CountClosedWindow();  // as long as it goes on trying
+    endUnwantedScripts();
+    return false;
+}
+
+void noteClosedByUser()
+{
+    CountClosedWindow();
+    if (hasClosedSeveral())
+        endUnwantedScripts();
+}
 
 void endIfLeft(const Code& running)
 {

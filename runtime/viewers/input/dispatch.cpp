@@ -9,6 +9,7 @@
 
 #include "base/model/store.h"
 #include "common/guards.h"
+#include "platform/endrequest.h"
 #include "platform/input.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
@@ -80,6 +81,7 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     const Replaced innermost(currentStatus, status);
     if (!releaseOf(event.code))
         return handleUpToLostRelease(event, viewer);
+    ForgetClosedWindows();
     pendingPress = event.code;
     const AtExit done(forgetPendingPress);
     bool held = handleUpToLostRelease(event, viewer);

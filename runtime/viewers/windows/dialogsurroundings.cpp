@@ -8,6 +8,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/viewerwindows.h"
 #include "util/language.h"
 
@@ -18,7 +19,7 @@ ModalScope::ModalScope(HWND wanted)
       busy_(state.busy),
       focus_(GetFocus()),
       owner_(IsWindowVisible(wanted) && IsWindowEnabled(wanted) ? wanted : GetActiveWindow()),
-      entered_(EnableTaskWindows(owner_, false))
+      entered_(mayHoldUp() && EnableTaskWindows(owner_, false))
 {
 }
 

@@ -49,8 +49,7 @@ void runWhileShown(VIEWER& viewer)
     while (!viewer.closed && IsWindowVisible(viewer.hwndFrame)) {
         // One after the other would keep the user for ever. No script runs meanwhile that both Shift keys could stop.
         if (isUntrusted && IsBreakAsked(BreakMayBeAsked)) {
-            runtime::endUntrustedScripts();
-            runtime::errorBoxesShown++;
+            runtime::stopUntrustedScripts();
             ViewerShowActivate(viewer, ShowFrame::Hide);
             break;
         }

@@ -15,6 +15,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/leaving.h"
@@ -212,7 +213,7 @@ HWND OpenViewer(VALUE viewerObject, VIEWER& parent)
     if (before)
         raiseError(SeverityNumber, ScriptError::ViewerIsClosing);
     VALUEobjRefToCdbValue(&environment, &viewerObject);
-    const HWND frame = before ? 0 : open(viewerObject, parent);
+    const HWND frame = before || !mayHoldUp() ? 0 : open(viewerObject, parent);
     if (!frame)
         reportOutsideScripts();
     return frame;

@@ -5,13 +5,17 @@
 
 #include "base/display/view.h"
 #include "base/store/inplace.h"
+#include "common/guards.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/inplaceframe.h"
+#include "runtime/viewers/leaving.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerprops.h"
 
@@ -94,6 +98,16 @@ bool runtime::makeFrameChildren(VIEWER& viewer, SIZE frame, HMENU verticalId, HM
     return false;
 }
 
+// A page from a URL has no say, and opens no other one for ever.
+void closeForUser(const VIEWER& viewer)
+{
+    const bool isUntrusted = isOfUntrustedBook(viewer.pageRef);
+    const Replaced leaving(readerLeaves, readerLeaves || isUntrusted);
+    if (isUntrusted)
+        noteClosedByUser();
+    ViewerSend(nullptr, viewer.viewerRef, ViewerOperation::Close);
+}
+
 LRESULT ZarandChildWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
 {
     if (number == WM_CREATE)
@@ -116,7 +130,7 @@ LRESULT ZarandChildWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM l
     case WM_SYSCOMMAND:
         if (systemCommandIn(wParam) != SC_CLOSE)
             break;
-        ViewerSend(nullptr, viewer->viewerRef, ViewerOperation::Close);
+        closeForUser(*viewer);
         return 0;
     case WM_PARENTNOTIFY:
         if (isButtonPress(LOWORD(wParam)))
