@@ -243,6 +243,9 @@ std::optional<bool> set(VIEWER& viewer, Property property, ARG value, ARG flags)
     case Property::ParentHandle32:
         return SetViewerParent(viewer, HWND(value));
     case Property::State:
+        // A window that comes back or fills the screen may get the keys that the user types elsewhere.
+        if (viewer.wasShown && !isWindowFor(OnBehalf::ofRunningScript(), GetFocus()))
+            break;
         return SetViewerState(viewer, ViewerState(value), true);
     case Property::ModalMode:
         return showModal(viewer, uint16_t(value));
