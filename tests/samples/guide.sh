@@ -52,6 +52,7 @@ refused 'script of this page =\n| to get a\n|   return 1 + item 2 of q\n| end\n|
 refused 'script of this page =\n| to handle a\n|   lsit = 1 -- of all\n| end\nrequest 1' "3: warning: 'lsit' stands nowhere else."
 refused 'x = cuont("a") + cuont("b")\nrequest 1' "1: warning: 'cuont' is a function that no script here has"
 refused 'to handle a\n  beep 1\nend' "1: A handler stands in a script"
+refused 'script of this page =\n| to handle leavePage\n|   break to system\n| end\nsend newPage' "5: A handler has ended this"
 refused 'script of this page =\n| to handle a\n|   request 1\n| end\nsend a' $'5: This opens a dialog, and nobody is there to answer it: 1\n    2 - a in Page 1, bad.txt:3'
 refused 'script of this page =\n| to handle a\n|   send a\n| end\nsend a' "5: Calls to handlers are nested too deeply."
 (($(wc -l <<< "$said") < 30))

@@ -275,7 +275,9 @@ void run(const Source& statement, const std::vector<Source>& quoted)
             mistakeIn(script, asHandlers);
         return;
     }
-    const std::string reason = lastErrorText();
+    const bool isError = uint16_t(lastError()) > uint16_t(runtime::Outcome::Answered);
+    const std::string reason =
+        isError ? lastErrorText() : "A handler has ended this, by \"break to system\" or a new focus.";
     if (ScriptError(lastError()) == ScriptError::CompileFailed) {
         for (const Source& script : quoted)
             if (const std::optional<Complaint> mistake = mistakeIn(script, asHandlers))
