@@ -10,6 +10,7 @@
 #include "base/model/engine.h"
 #include "base/model/loaded.h"
 #include "base/tables/storemessage.h"
+#include "platform/window.h"
 
 namespace display {
 namespace {
@@ -95,7 +96,8 @@ void LayerNotifyObjects(CDBINSTANCE* view, OP layer, LayerNotice notice)
     }
 }
 
-// A book may be opening or closing just now, so nothing is loaded, let go or painted here.
+// A book may be opening or closing just now, so nothing is loaded, let go or painted here:
+// the windows ask for that later.
 void ViewsTextsChanged(const BookEntry* book)
 {
     const SavedContext saved;
@@ -109,8 +111,10 @@ void ViewsTextsChanged(const BookEntry* book)
         return true;
     });
     for (CDBINSTANCE* const view : allInstances())
-        if (showsSomething(view))
+        if (showsSomething(view)) {
             DamageWholeLevel(view, Level::Background);
+            InvalidateRect(view->window, nullptr, false);
+        }
 }
 
 void ViewsFontsChanged()
