@@ -235,8 +235,10 @@ Result<void> paste(THREADREC& thread, SelectCommand command, PASTEINFO& request,
     Status inserted = insert(Attempt::First);
     if (inserted == Status::CreationRefused)
         inserted = insert(Attempt::Second);
-    if (inserted != Status::Ok && isEmbedded)
+    if (inserted != Status::Ok && isEmbedded) {
         unlinkNewClasses(thread.layer()->record, linked);
+        (void)SelSyncScreens(&thread);  // it may have shown itself before it failed
+    }
     return inserted;
 }
 
