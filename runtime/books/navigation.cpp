@@ -77,14 +77,6 @@ void fitFrameToPage(VIEWER& viewer)
         ViewerSizeChanged(viewer, true, viewer.centred);
 }
 
-// A note that a script has shown belongs to the page, and nobody may be there to click it away.
-void closeNote(const VIEWER& viewer)
-{
-    static const uint32_t pageTurned = RegisterWindowMessage(pageTurnedMessage);
-    if (const HWND holder = GetCapture())
-        SendMessage(holder, pageTurned, viewer.hwndFrame, 0);
-}
-
 bool announce(Reach reach, Made made, VIEWER& viewer)
 {
     const Reference page(CdbRefVALUE(viewer.pageRef));
@@ -143,6 +135,13 @@ void go(VALUE bookOrPage) { ViewerGoToObject(bookOrPage, currentViewer()); }
 }
 
 BUILTIN(Go, go)
+
+void runtime::closeNote(const VIEWER& viewer)
+{
+    static const uint32_t pageTurned = RegisterWindowMessage(pageTurnedMessage);
+    if (const HWND holder = GetCapture())
+        SendMessage(holder, pageTurned, viewer.hwndFrame, 0);
+}
 
 bool ViewerNavigate(PageBy by, Argument key, VIEWER& viewer)
 {
