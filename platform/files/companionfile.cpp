@@ -86,14 +86,14 @@ HANDLE OpenCompanionFile(std::string_view path, HANDLE other)
 
 HANDLE CreateCompanionFile(std::string_view path, HANDLE other)
 {
-    struct stat state;
-    const auto opened = findFile(other);
-    if (!opened || fstat(opened->descriptor, &state) != 0)
+    const auto rights = rightsOf(other);
+    if (!rights)
         return refuse(ERROR_INVALID_HANDLE);
     const std::string native = NativePath(path);
-    // At no moment more people get in than into the other.
-    const int descriptor = open(native.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, state.st_mode & 0777);
+    // The other's group and access list are still to come: until then nobody else gets in.
+    const int descriptor = open(native.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     if (descriptor < 0 && errno == EEXIST) {
+        struct stat state;
         auto emptied = openTrusted(path, other, GENERIC_READ | GENERIC_WRITE);
         if (emptied && (fstat(emptied->descriptor, &state) != 0 || state.st_size != 0))
             return refuse(ERROR_FILE_EXISTS);
@@ -104,8 +104,7 @@ HANDLE CreateCompanionFile(std::string_view path, HANDLE other)
     auto made = std::make_shared<OpenedFile>(descriptor, GENERIC_READ | GENERIC_WRITE);
     made->folder = native.substr(0, native.rfind('/') + 1);
     made->hasNewName = true;
-    const auto rights = rightsOf(other);
-    if (!rights || !rights->passOnTo(descriptor)) {
+    if (!rights->passOnTo(descriptor)) {
         const uint32_t error = ErrorOf(errno);
         unlink(native.c_str());
         return refuse(error);

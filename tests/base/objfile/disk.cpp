@@ -158,7 +158,7 @@ int open(const char* path, int flags, ...)
     const int mode = flags & O_CREAT || (flags & O_TMPFILE) == O_TMPFILE ? va_arg(more, int) : 0;
     va_end(more);
     const bool isNew = flags & O_CREAT && faccessat(AT_FDCWD, path, F_OK, 0) != 0;
-    const int file = int(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
+    const int file = int(syscall(SYS_openat, AT_FDCWD, path, flags, Disk::hasFixedRights ? 0666 : mode));
     if (isNew && file >= 0)
         addName(path);
     return file;
