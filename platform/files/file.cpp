@@ -333,8 +333,12 @@ bool writeAt(int descriptor, const void* bytes, size_t count, int64_t position, 
         return fail(ErrorOf(errno));
     const int64_t end = position + int64_t(count);
     if (count > 0 && end > state.st_size) {
-        if (!takeRoom(end - state.st_size))
+        if (!takeRoom(end - state.st_size)) {
+            // As a real disk, which takes what still fits.
+            if (position == state.st_size)
+                *done = size_t(std::max<ssize_t>(pwrite(descriptor, bytes, count / 2, position), 0));
             return fail(ERROR_DISK_FULL);
+        }
         if (position > state.st_size && !reserve(descriptor, state.st_size, end))
             return false;
     }
