@@ -68,6 +68,7 @@ TEST_CASE("a file that takes another's place lets in whom that let in, and nobod
             before.push_back(rightsOf(user));
 
         const FileRights rights = *FileRights::of(path);
+        CHECK(rights.letWrite(0));
         const User& writer = anybody();
         {
             const Account account(writer.id, writer.group, writer.group);
