@@ -39,8 +39,11 @@ template<Entry kind> std::optional<MenuPlace> askedFor(VALUE window, VALUE path,
     if constexpr (kind == Entry::Popup)
         return FindPopup(parent->bar, parent->menu, name);
     const std::optional<MenuPlace> item = FindMenuItem(parent->bar, parent->menu, name);
-    if (item)
+    if (item) {
+        const CurrentViewerKept before;
+        SetCurrentViewer(&parent->viewer);
         UpdateMenuItemState(parent->bar, *item);
+    }
     return item;
 }
 
