@@ -10,6 +10,7 @@
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "runtime/books/graphicimport.h"
+#include "runtime/machine/errors.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/storecalls.h"
@@ -27,7 +28,7 @@ Status PlaceImportedGraphic(const GRAPHICIMPORT& picture)
     const OBJATTRS defaults = runtime::newObjectAttributes();
     TRY(ask(CdbSendSelect, instance, SelectCommand::PlacePicture, toArg(&picture), toArg(&defaults)));
     if (!SendToSelection(ScriptMessage::Make)) {
-        ResetScriptError();
+        runtime::settleError();
         return Status::Failed;
     }
     return ask(ZaCdbSendUndo, instance, UndoCommand::Discard).status();

@@ -112,6 +112,12 @@ void recordError()
     CDBresetPLErr(&env);
 }
 
+void settleError()
+{
+    recordError();
+    environment.errorPending = false;
+}
+
 bool isMediaError(uint16_t code)
 {
     constexpr uint16_t firstOfDevices = 10000, lastOfDevices = 13000;

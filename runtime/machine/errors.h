@@ -30,6 +30,8 @@ void replaceKept(VALUE& kept, VALUE value);
 
 // The message of the pending error moves to where scripts read it.
 void recordError();
+// The same by native code that goes on although scripts have failed: nothing is pending any more.
+void settleError();
 
 // The store's statuses about media, and what devices report under numbers of their own.
 bool isMediaError(uint16_t code);

@@ -9,6 +9,7 @@
 #include "runtime/language/inner/arguments.h"
 #include "runtime/language/inner/editing.h"
 #include "runtime/machine/bridge.h"
+#include "runtime/machine/errors.h"
 #include "runtime/shared/needs.h"
 
 namespace runtime {
@@ -25,7 +26,7 @@ bool tellSelection(ScriptMessage message)
 {
     const bool told = SendToSelection(message);
     if (!told)
-        ResetScriptError();
+        settleError();
     return told;
 }
 

@@ -12,6 +12,7 @@
 #include "runtime/dialogs/controldialogs.h"
 #include "runtime/language/inner/editing.h"
 #include "runtime/machine/bridge.h"
+#include "runtime/machine/errors.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/clipboard.h"
 #include "runtime/shared/needs.h"
@@ -179,7 +180,7 @@ bool PasteFormat(uint16_t format)
     if (!RunSelectCommand(command, &request, &defaults))
         return false;
     if (!SendToSelection(ScriptMessage::Make))
-        ResetScriptError();
+        settleError();
     return true;
 }
 

@@ -8,6 +8,7 @@
 #include "base/value/simple.h"
 #include "common/guards.h"
 #include "platform/text.h"
+#include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/machine/inner/requests.h"
 #include "runtime/machine/protected.h"
@@ -127,7 +128,7 @@ bool TellScripts(VALUE object, ScriptMessage message, std::span<const VALUE> arg
     // An error, or "break to system", ends the scripts up to here: whoever tells them goes on.
     const Replaced idle(environment.idleLevel, uint16_t{environment.frame});
     const bool wasEnded = SendScriptMessage(object, message, arguments) == noValue || environment.severity;
-    ResetScriptError();
+    settleError();
     return !wasEnded;
 }
 

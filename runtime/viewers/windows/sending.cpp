@@ -34,8 +34,7 @@ bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message, std::initia
     ViewerSendToObject(message, arguments, object, viewer);
     if (!environment.severity)
         return true;
-    runtime::recordError();
-    environment.errorPending = false;
+    runtime::settleError();
     return false;
 }
 
