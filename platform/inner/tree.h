@@ -152,7 +152,6 @@ void frameCommand(Window& w, uint32_t command, POINT screen);  // moving, sizing
 bool activateWindow(HWND window, int how);  // WA_ACTIVE, WA_CLICKACTIVE
 void leaveActive(Window& w);
 void leaveFocus(Window& w, HWND heir = 0);
-HWND enabledOwned(HWND window);  // takes the place of a disabled one; 0: none
 
 // native.cpp, queue.cpp: the desktop's side.
 SIZE screenSize();

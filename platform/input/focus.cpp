@@ -63,15 +63,16 @@ HWND heirOf(const Window& w)
     return 0;
 }
 
-}
-
 HWND enabledOwned(HWND window)
 {
     std::lock_guard hold(treeLock);
     for (const Window* o : topWindows())
         if (o->owner == window && o->has(WS_VISIBLE) && o->queue.get() == queueHere)
-            return o->has(WS_DISABLED) ? enabledOwned(o->id) : o->id;
+            if (const HWND found = o->has(WS_DISABLED) ? enabledOwned(o->id) : o->id)
+                return found;
     return 0;
+}
+
 }
 
 // 0: another application has taken over.
@@ -81,6 +82,9 @@ bool activateWindow(HWND window, int how)
     Window* w = ownWindow(window);
     if (w && w->has(WS_DISABLED)) {
         window = enabledOwned(window);
+        // Back from another program the user may come to a window beside the dialog that waits.
+        if (!window && !queue.active)
+            window = heirOf(*w);
         w = ownWindow(window);
         if (!w)
             return false;

@@ -712,11 +712,9 @@ void settleFocus(Queue& queue)
     } else if (native) {
         // A disabled window got it by a click: typing goes on in its dialog, or in the box that stops all windows.
         if (const Window* w = ownWindow(native->top); w && w->has(WS_DISABLED)) {
-            const HWND dialog = enabledOwned(w->id);
-            if (Window* instead = ownWindow(dialog ? dialog : queue.active)) {
-                activateWindow(instead->id, WA_ACTIVE);
+            activateWindow(w->id, WA_ACTIVE);
+            if (Window* instead = ownWindow(queue.active))
                 tellDesktop(*instead);
-            }
         } else if (w) {
             activateWindow(w->id, WA_ACTIVE);
         }
