@@ -32,7 +32,7 @@ enum class TimerTurn : uint8_t {
 constexpr const char* timerMessage = "VLM_TIMER";
 // lParam is a MSG of a key. 1: it was one of the reader's own, such as Ctrl+C, and is done.
 constexpr const char* readerKeyMessage = "VLM_READER_KEY";
-// From the runtime to the window that holds the mouse: the frame in wParam shows another page, or closes.
+// From the runtime to the window that holds the mouse: the frame in wParam shows another page, or is hidden with all in it.
 constexpr const char* pageTurnedMessage = "VLM_PAGE_TURNED";
 
 #pragma GCC visibility push(default)

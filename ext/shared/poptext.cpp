@@ -242,7 +242,7 @@ LRESULT PopTextProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     Note& note = *shown->second;
     // A script may show a note and turn the page itself.
     static const uint32_t pageTurned = RegisterWindowMessage(pageTurnedMessage);
-    if (message == pageTurned && note.isSettled && HWND(wParam) == note.frame)
+    if (message == pageTurned && note.isSettled && (HWND(wParam) == note.frame || !IsWindowVisible(note.frame)))
         message = WM_CANCELMODE;
     switch (message) {
     case WM_SHOWWINDOW:

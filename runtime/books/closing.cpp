@@ -66,7 +66,6 @@ bool hasEndedMeanwhile() { return !mainViewer().instance; }
 CloseOutcome closeFile(VIEWER& viewer)
 {
     dispatchMouseEvent(viewer, MouseLeaveAll);
-    closeNote(viewer);
     const WaitCursor hourglass;
     const bool closed = succeeded(detachBook(viewer));
     if (!viewer.closing)

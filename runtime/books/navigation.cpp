@@ -10,7 +10,6 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
-#include "platform/input.h"
 #include "runtime/books/books.h"
 #include "runtime/books/history.h"
 #include "runtime/books/inner/books.h"
@@ -24,7 +23,7 @@
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/statusbar.h"
 #include "runtime/viewers/viewerprops.h"
-#include "util/runtimewindow.h"
+#include "runtime/viewers/viewerwindows.h"
 
 using namespace runtime;
 
@@ -100,7 +99,7 @@ bool goToPage(VALUE page, Made made, VIEWER& viewer)
     const DisplayHold hold(viewer, newBook && !state.starting);
     if (!showInStore(page, repaint, viewer))
         return false;
-    closeNote(viewer);
+    CloseNoteOf(viewer);
     if (state.starting)
         return true;
     if (!noteVisit(page, viewer))
@@ -135,13 +134,6 @@ void go(VALUE bookOrPage) { ViewerGoToObject(bookOrPage, currentViewer()); }
 }
 
 BUILTIN(Go, go)
-
-void runtime::closeNote(const VIEWER& viewer)
-{
-    static const uint32_t pageTurned = RegisterWindowMessage(pageTurnedMessage);
-    if (const HWND holder = GetCapture())
-        SendMessage(holder, pageTurned, viewer.hwndFrame, 0);
-}
 
 bool ViewerNavigate(PageBy by, Argument key, VIEWER& viewer)
 {

@@ -34,6 +34,8 @@ void CloseBookViewers(VALUE book, VIEWER& keep);
 
 void ViewerShowActivate(VIEWER& viewer, ShowFrame how);
 void HideViewersOnDeactivate(bool activated);
+// A note that a script has shown belongs to the page, and nobody may be there to click it away.
+void CloseNoteOf(const VIEWER& viewer);
 
 void ViewerCapture(VIEWER& viewer, Capture operation);
 

@@ -30,11 +30,6 @@ bool sendEnterSeries(Reach reach, Made made, VIEWER& viewer);
 // After somebody has refused to close it.
 void showMainViewerAgain();
 
-// navigation.cpp
-
-// A note that a script has shown belongs to the page, and nobody may be there to click it away.
-void closeNote(const VIEWER& viewer);
-
 // opening.cpp
 
 extern bool mainBookUntitled;

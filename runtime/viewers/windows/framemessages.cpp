@@ -234,6 +234,8 @@ void tellLimits(const VIEWER& viewer, MINMAXINFO& limits)
 void placeChanged(const VIEWER& viewer, const WINDOWPOS& place)
 {
     ShapeFrame(viewer);
+    if (!IsWindowVisible(viewer.hwndFrame) || IsIconic(viewer.hwndFrame))
+        CloseNoteOf(viewer);
     if (isEndingScreenLock())
         return;
     if (place.flags & SWP_SHOWWINDOW)

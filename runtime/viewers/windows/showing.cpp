@@ -10,6 +10,7 @@
 #include "runtime/shared/visit.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/viewerprops.h"
+#include "util/runtimewindow.h"
 
 using namespace runtime;
 
@@ -64,6 +65,13 @@ void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
     }
     if (state.launched && state.hostWindow && GetParent(frame) == state.hostWindow)
         InvalidateRect(state.hostWindow, nullptr, true);
+}
+
+void CloseNoteOf(const VIEWER& viewer)
+{
+    static const uint32_t pageTurned = RegisterWindowMessage(pageTurnedMessage);
+    if (const HWND holder = GetCapture())
+        SendMessage(holder, pageTurned, viewer.hwndFrame, 0);
 }
 
 void runtime::leaveNobodyWithoutWindow()
