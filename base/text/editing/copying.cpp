@@ -50,7 +50,6 @@ HGLOBAL selectionAsStream(const StoredText& text, TextRange range)
 
 ENVPACKET* clientsPacket()
 {
-    const TextReleased released;
     return pointerIn<ENVPACKET>(InstNotifyClient(storeContext.instance, Notice::GetEnvPacket));
 }
 

@@ -16,9 +16,9 @@ namespace {
 // The focus line moves as far as the text does, and where that stays, to its end.
 int lineAfterPaging(CurrentText& text, int line, bool (CurrentText::*scroll)(), int end)
 {
-    const int top = text.field().topLine;
+    const int top = text.topLine();
     (text.*scroll)();
-    return text.field().topLine == top ? end : line + text.field().topLine - top;
+    return text.topLine() == top ? end : line + text.topLine() - top;
 }
 
 int lineForKey(CurrentText& text, int key, int line)

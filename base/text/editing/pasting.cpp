@@ -82,10 +82,7 @@ Result<int> paste(StoredText& text, TextRange range, uint32_t format, HANDLE dat
     if (format == CF_TEXT)
         return insertPlainText(text, range, bytesOf(LockedGlobal(data)));
 
-    TRY_SET(const RESREF picture, [&] {
-        const TextReleased released;
-        return wwImportPicture(format, data);
-    }());
+    TRY_SET(const RESREF picture, wwImportPicture(format, data));
     if (const Status inserted = insertGraphicAt(text, range, picture); inserted != Status::Ok) {
         (void)ask(ResMgrDelete, &picture);
         return inserted;

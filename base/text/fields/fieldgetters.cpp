@@ -127,7 +127,7 @@ Result<ARG> getOfText(const CurrentText& text, Property property, ARG first, ARG
         return asArg(lineStartsToStack(text, packet));
 
     case P::Scroll:
-        return text.field().topLine.get();
+        return text.topLine();
     case P::SelectedTextlines:
         return text.field().selectsLines ? asArg(selectedLinesToStack(text, packet)) : toArg(emptyValue);
     case P::TextOverflow:

@@ -40,9 +40,9 @@ void refreshListFocus(CurrentText& text, uint16_t cause, int chosenLine)
     int line = std::min(old, last);
     if (Message(cause) == Message::DeleteRange || property == Property::FieldType || property == Property::Text
         || property == Property::TextRange)
-        line = text.field().topLine;
+        line = text.topLine();
     else if (property == Property::SelectedTextlines)
-        line = chosenLine < 0 ? int(text.field().topLine) : std::min(chosenLine, last);
+        line = chosenLine < 0 ? text.topLine() : std::min(chosenLine, last);
     text.selectCaretLine(line);
     if (line != old)
         text.damageFocusLine(old, line);

@@ -23,7 +23,7 @@ std::vector<int32_t> bytesRightOfLines(const TextLines& text)
     std::vector<int32_t> hidden;
     const int bottom = text.textRect().bottom;
     int y = text.textRect().top;
-    for (int number = text.field().topLine; number < text.lineCount() && y < bottom; number++) {
+    for (int number = text.topLine(); number < text.lineCount() && y < bottom; number++) {
         const TextLine line = text.line(number);
         hidden.push_back(text.nextLineStart(number) - line.end + line.tooNarrow);
         y += line.height();
@@ -62,13 +62,13 @@ int textOverflow(const TextLines& text)
     if (text.scrollsSideways())
         return charactersIn(text, {text.line(0).end, text.textLength()});
     int room = text.textHeight();
-    for (int number = text.field().topLine; number < text.lineCount(); number++)
+    for (int number = text.topLine(); number < text.lineCount(); number++)
         if ((room -= text.line(number).height()) < 0)
             return charactersIn(text, {text.line(number).first, text.textLength()});
     return 0;
 }
 
-int textUnderflow(const TextLines& text) { return charactersIn(text, {0, text.line(text.field().topLine).first}); }
+int textUnderflow(const TextLines& text) { return charactersIn(text, {0, text.line(text.topLine()).first}); }
 
 Result<VALUE> textRightOverflow(const TextLines& text, ENVPACKET* packet)
 {

@@ -24,7 +24,7 @@ namespace {
 Status finish(CurrentText& text, const Outcome& outcome)
 {
     // Else the lines wait for whoever needs them: scripts fill fields piece by piece, and on pages that nobody sees.
-    if (text.isFocusField() || text.field().topLine != 0)
+    if (text.isFocusField() || text.topLine() != 0)
         TRY(text.ensureLayout());
 
     if (text.isFocusField()) {

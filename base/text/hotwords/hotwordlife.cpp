@@ -58,7 +58,6 @@ void wwAnnounceHotwordEnd(OP hotword)
         fieldOf(owner).layoutStale = true;
     losingFields.push_back(owner);
     const AtExit over([] { losingFields.pop_back(); });
-    const TextReleased released;
     ScriptedObjNotifyRuntime(hotword, ScriptMessage::Destroy, 0, 0);
 }
 

@@ -96,7 +96,6 @@ private:
     void putCaret(int line, int x);
     bool holdsCaret(int line, const TEXTSELSTATE& selection) const;
 
-    int topLine() const { return record_->topLine; }
     int lastLine() const { return lineCount() - 1; }
     bool endsAtBottom() const;
     int topLineEndingWith(int line) const;

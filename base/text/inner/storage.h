@@ -46,21 +46,20 @@ struct RunPlace {
     int run() const { return after >= 0 ? after : before; }
 };
 
-// The text of a field, a record field or a combo box, or the items of the latter. One text is worked on at a
-// time: whoever makes another object puts the one before aside until his own has gone.
-class [[nodiscard]] StoredText {
+// The text of a field, a record field or a combo box, or the items of the latter.
+class StoredText {
 public:
     // A null record has no text.
     explicit StoredText(OP record, WhichText which = WhichText::Own);
-    ~StoredText();
-    StoredText(const StoredText&) = delete;
-    StoredText& operator=(const StoredText&) = delete;
 
     bool hasRecord() const { return record_; }
     FieldRecord& field() const { return *record_; }
     // The layer in whose segment the blocks lie. For a record field without a page it is the background, and
     // there is no text.
     OP holder() const { return holder_; }
+    // The first line that shows. A record field has one on each page.
+    int topLine() const;
+    void storeTopLine(int line);
 
     // Caret and selection exist only in the field with the focus.
     bool isFocusField() const;
@@ -137,8 +136,6 @@ protected:
 
 private:
     bool splitsLineBreak(int position) const;
-    void takeUp();
-    void putDown();
     bool isRecordField() const;
     bool hasPage() const;
     RecordTextBlock* findPageText() const;
@@ -158,12 +155,6 @@ private:
     void releaseFromCurrent(std::span<const TextRun> gone);
 
     bool addressesItems_ = false;
-    StoredText* const outer_;
-};
-
-// Round whatever may call the client: afterwards a record field has the text of its page again.
-class [[nodiscard]] TextReleased {
-    StoredText none_{nullptr};
 };
 
 // What the engine needs of hotwords, inline graphics and the texts that printing fills in. None needs a text.

@@ -158,11 +158,11 @@ int TextLines::lineLeft(int line) const
 
 int TextLines::lineTop(int line) const
 {
-    if (line < record_->topLine)
+    if (line < topLine())
         return -1;
     if (line >= lineCount())
         return 0;
-    return textRect().top + linesOffset() + linesHeight(record_->topLine, line);
+    return textRect().top + linesOffset() + linesHeight(topLine(), line);
 }
 
 int TextLines::linesHeight(int from, int to) const
@@ -175,7 +175,7 @@ int TextLines::linesHeight(int from, int to) const
 
 int TextLines::lineAtY(int y) const
 {
-    int number = std::min<int>(record_->topLine, lineCount());
+    int number = std::min(topLine(), lineCount());
     for (int bottom = textRect().top + linesOffset(); number < lineCount(); number++)
         if ((bottom += line(number).height()) > y)
             break;
@@ -185,15 +185,15 @@ int TextLines::lineAtY(int y) const
 RECT TextLines::linesRect(int firstLine, int lastLine) const
 {
     const auto [first, last] = std::minmax(firstLine, lastLine);
-    const int topLine = record_->topLine;
-    if (last < topLine)
+    const int shown = topLine();
+    if (last < shown)
         return {};
     RECT rect = textRect();
     const int top = rect.top + linesOffset();
     if (last < lineCount())
-        rect.bottom = top + linesHeight(topLine, last + 1);
-    if (first > topLine)
-        rect.top = top + linesHeight(topLine, first);
+        rect.bottom = top + linesHeight(shown, last + 1);
+    if (first > shown)
+        rect.top = top + linesHeight(shown, first);
     return withinText(rect);
 }
 

@@ -115,8 +115,8 @@ void CurrentText::afterLayout(int caretLine)
     field.layoutStale = false;
     field.layoutComplete = true;
     // A text that has got shorter fills the field, so that a reader who had scrolled down doesn't take it for empty.
-    if (field.topLine > lastTopLine())
-        field.topLine = uint16_t(topLineEndingWith(lastLine()));
+    if (topLine() > lastTopLine())
+        storeTopLine(topLineEndingWith(lastLine()));
     if (LINETABLE* const table = lineTable())
         table->paintedTop = -1;
     if (!PrinterFontsActive())
@@ -223,9 +223,9 @@ Status CurrentText::relayoutEdit(int position, int removed, int inserted)
     lines.insert(lines.erase(lines.begin() + ptrdiff_t(first), lines.begin() + ptrdiff_t(kept)), fresh.begin(),
                  fresh.end());
 
-    const int topLine = record_->topLine;
+    const int before = topLine();
     afterLayout(isFocusField() ? lineOfChar(selection().caret) : 0);
-    if (topLine != record_->topLine)
+    if (before != topLine())
         damageAll();
     damageLines(std::min(int(first + size_t(same)), touched), restStays ? int(first + fresh.size()) - 1 : mostLines);
     if (!restStays)

@@ -52,11 +52,10 @@ void TextLines::damageLines(int firstLine, int lastLine) const
     if (record_->layoutStale)
         return damageAll();
     const auto [first, last] = std::minmax(firstLine, lastLine);
-    const int topLine = record_->topLine;
     RECT rect = textRect();
     if (last < lineCount() && !record_->dropDown)
-        rect.bottom = std::min(rect.bottom, rect.top + linesHeight(topLine, last + 1) - borderUnit());
-    rect.top += linesHeight(topLine, first);
+        rect.bottom = std::min(rect.bottom, rect.top + linesHeight(topLine(), last + 1) - borderUnit());
+    rect.top += linesHeight(topLine(), first);
     damageText(rect);
 }
 

@@ -54,8 +54,8 @@ Status drawLines(const CurrentText& text, DRAWCTX* ctx, RECT part, Ground ground
     if (ground == Ground::ToFill)
         fillGround(text, ctx, part, textColor(text, Highlighted::No).background);
 
-    const int firstLine = std::min<int>(text.field().topLine, text.lineCount() - 1);
-    int top = text.field().topLine == firstLine ? text.lineTop(firstLine) : area.top;
+    const int firstLine = std::min(text.topLine(), text.lineCount() - 1);
+    int top = text.topLine() == firstLine ? text.lineTop(firstLine) : area.top;
     for (int line = firstLine; PYTtoCYT(top) < part.bottom && (line < text.lineCount() || text.field().baselines);
          line++) {
         const int height = std::max(text.line(line).height(), borderUnit());
@@ -89,7 +89,7 @@ std::optional<int> scrolledPixels(const TextLines& text, const DRAWPASS& pass)
         field.overlapUnknown = false;
     }
     const int height =
-        text.linesHeight(table->paintedTop, field.topLine) - text.linesHeight(field.topLine, table->paintedTop);
+        text.linesHeight(table->paintedTop, text.topLine()) - text.linesHeight(text.topLine(), table->paintedTop);
     // Above the page, rounding goes the other way.
     if (field.overlapped || std::abs(height) >= text.textHeight() || text.textRect().top < 0)
         return {};
@@ -106,7 +106,7 @@ Status scrollByCopy(const CurrentText& text, DRAWCTX* ctx, int pixels)
     // It is rounded where the window magnifies.
     InflateRect(&uncovered, 1, 1);
     TRY(drawLines(text, ctx, uncovered, Ground::ToFill));
-    if (const int line = showsFocusFrame(text) ? text.selection().caretLine : -1; line >= text.field().topLine)
+    if (const int line = showsFocusFrame(text) ? text.selection().caretLine : -1; line >= text.topLine())
         TRY(drawLines(text, ctx, lineHighlightRect(text, text.lineTop(line), text.line(line).height()),
                       Ground::ToFill));
     return Status::Ok;
@@ -179,16 +179,16 @@ Status wwFieldPaint(OP record, DRAWPASS& pass)
     if (!text.hasRecord() || !pushed)
         return Status::NoDrawingMemory;
     FieldRecord& field = text.field();
-    const uint16_t topLine = field.topLine;
+    const int topLine = text.topLine();
     const Status painted = paintParts(text, pass);
 
     if (isPrinting()) {
-        field.topLine = topLine;
+        text.storeTopLine(topLine);
         text.markLayoutStale();
     } else if (pass.view) {
         field.damaged = field.levelMark = false;
         if (LINETABLE* const table = text.lineTable())
-            table->paintedTop = painted == Status::Ok && !field.layoutStale ? field.topLine.get() : -1;
+            table->paintedTop = painted == Status::Ok && !field.layoutStale ? text.topLine() : -1;
     }
     return painted;
 }

@@ -46,7 +46,7 @@ public:
         field_.bounds = before_.bounds;
         field_.border = before_.border;
         field_.alignment = before_.alignment;
-        field_.topLine = before_.topLine;
+        text_.storeTopLine(topLine_);
         text_.ensureLineTable().lines = std::move(linesBefore_);
         text_.markLayoutStale();
     }
@@ -57,6 +57,7 @@ private:
     TextLines& text_;
     FieldRecord& field_ = text_.field();
     const FieldRecord before_ = field_;
+    const int topLine_ = text_.topLine();
     std::vector<TextLine> linesBefore_;
     GDIMETRICS metrics_;
 };

@@ -93,7 +93,7 @@ int trackLength(const StoredText& text)
 int thumbOffset(const CurrentText& text)
 {
     const int last = text.lastTopLine();
-    return last > 0 ? std::min<int>(text.field().topLine, last) * std::max(trackLength(text), 0) / last : 0;
+    return last > 0 ? std::min(text.topLine(), last) * std::max(trackLength(text), 0) / last : 0;
 }
 
 BarPart scrollBarHitTest(const CurrentText& text, int x, int y)

@@ -14,7 +14,7 @@ bool CurrentText::moveTopLine(int line)
 {
     if (line == topLine())
         return false;
-    record_->topLine = uint16_t(line);
+    storeTopLine(line);
     damageScrollLines();
     if (isFocusField()) {
         // Moves up and down aim at the same place afterwards.

@@ -42,7 +42,7 @@ void loseFocus(CurrentText& text, FocusLevel level)
 void resetSelection(CurrentText& text, FocusLevel before)
 {
     TEXTSELSTATE& selection = text.selection() = {};
-    selection.caretLine = text.field().topLine;
+    selection.caretLine = text.topLine();
     selection.anchor = selection.caret = uint16_t(text.line(selection.caretLine).first);
     text.orderSelection();
     text.placeCaret(selection.caretLine);
@@ -74,7 +74,7 @@ void changeLevel(CurrentText& text, FocusLevel before, FocusLevel now)
 void CurrentText::putCaret(int number, int x)
 {
     TEXTSELSTATE& selection = this->selection();
-    const bool shows = number >= record_->topLine;
+    const bool shows = number >= topLine();
     selection.caretX = selection.targetX = x;
     selection.caretLineTop = shows ? lineTop(number) : textRect().top - 1;
     selection.caretLineHeight = shows ? line(number).height() : 0;
@@ -141,7 +141,7 @@ void CurrentText::placeCaret(int number)
     selection.caret = std::min(selection.caret, length);
     selection.anchor = std::min(selection.anchor, length);
     if (record_->singleLine) {
-        record_->topLine = 0;
+        storeTopLine(0);
         // A paste or a script may bring a line break. What was typed behind it would never show.
         if (selection.anchor == selection.caret)
             selection.anchor = selection.caret =
@@ -171,7 +171,7 @@ void CurrentText::caretFromPoint(int x, int y)
         return;
     const int under = record_->singleLine ? 0 : lineAtY(y);
     const int line = std::min(under, lineCount() - 1);
-    if (line > record_->topLine && line == lastVisibleLine())
+    if (line > topLine() && line == lastVisibleLine())
         revealLastLine();
     const CharPlace place = charFromX(line, under > line ? INT_MAX : x);
     selection().caret = uint16_t(place.position);

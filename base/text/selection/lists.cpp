@@ -78,7 +78,7 @@ int CurrentText::selectLines(std::span<const uint32_t> lines)
 
     if (isFocusField() && (chosen >= 0 || lines.empty())) {
         const int caretLine = selection().caretLine;
-        selectCaretLine(chosen >= 0 ? chosen : record_->topLine.get());
+        selectCaretLine(chosen >= 0 ? chosen : topLine());
         if (caretLine != selection().caretLine)
             damageFocusLine(caretLine, selection().caretLine);
     }

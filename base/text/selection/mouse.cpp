@@ -135,7 +135,7 @@ void stepBack(CurrentText& text)
             && text.setFirstVisible(
                    std::min(first - 1 - text.isTrailByte(first - 1), text.charLeftOf(first, text.textWidth() / 4)))
                 == Status::Ok
-                                              : text.field().topLine > 0 && text.scrollLineUp();
+                                              : text.topLine() > 0 && text.scrollLineUp();
     if (!moved && std::exchange(drag.beepsAtLimit, false))
         MessageBeep(0);
 }
@@ -163,7 +163,7 @@ public:
         else if (!text_.selection().scrollBarHeld && (pressed || dragged_) && !text_.text().empty())
             followCaretLine(pressed);
         text_.orderSelection();
-        const int topLine = text_.field().topLine;
+        const int topLine = text_.topLine();
         return MAKELONG(result, topLine == topLine_ ? 0xFFFF : topLine);
     }
 
@@ -186,7 +186,7 @@ private:
 
     CurrentText& text_;
     const TEXTSELSTATE before_ = text_.selection();
-    const int topLine_ = text_.field().topLine;
+    const int topLine_ = text_.topLine();
     const bool dragged_ = drag.going && !before_.scrollBarHeld;
 };
 

@@ -1,9 +1,4 @@
-// Whose text is worked on, and where the book has it.
-//
-// Between calls:
-// - Nothing here points at a block that can move: those are looked up at each use.
-// - A record field's top line belongs to the page. It stands in the record only while
-//   its text is worked on, and in the page's text block otherwise.
+// Where the book has a text. Nothing here points at a block that can move: those are looked up at each use.
 
 #include "base/text/inner/blocks.h"
 
@@ -16,9 +11,6 @@ namespace text {
 
 namespace {
 
-// The text that is worked on. It knows the one that was put aside for it.
-StoredText* innermost = nullptr;
-
 OP holderOf(OP record)
 {
     const OP layer = principalOf(record);
@@ -29,40 +21,29 @@ OP holderOf(OP record)
 
 }
 
-StoredText::StoredText(OP record, WhichText which) : outer_(innermost)
+StoredText::StoredText(OP record, WhichText which)
 {
-    if (outer_)
-        outer_->putDown();
-    innermost = this;
     if (!record || !storedAt<FieldRecord>(record) || classOf(record) == ObjectClass::MemoryBlock)
         return;
     record_ = &fieldOf(record);
     holder_ = holderOf(record);
     addressesItems_ = which == WhichText::Items && classOf(record) == ObjectClass::ComboBox;
-    takeUp();
 }
 
-StoredText::~StoredText()
-{
-    assert(innermost == this);
-    putDown();
-    innermost = outer_;
-    if (outer_)
-        outer_->takeUp();
-}
-
-void StoredText::takeUp()
+int StoredText::topLine() const
 {
     if (!isRecordField())
-        return;
+        return record_->topLine;
     const RecordTextBlock* const block = findPageText();
-    record_->topLine = block && !record_->singleLine ? block->topLine.get() : 0;
+    return block ? block->topLine.get() : 0;
 }
 
-void StoredText::putDown()
+void StoredText::storeTopLine(int line)
 {
-    if (RecordTextBlock* const block = isRecordField() ? findPageText() : nullptr)
-        block->topLine = record_->topLine;
+    if (!isRecordField())
+        record_->topLine = uint16_t(line);
+    else if (RecordTextBlock* const block = findPageText())
+        block->topLine = uint16_t(line);
 }
 
 bool StoredText::isRecordField() const { return record_ && classOf(record_) == ObjectClass::RecordField; }

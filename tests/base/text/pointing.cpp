@@ -172,6 +172,6 @@ TEST_CASE("each page keeps how far its record field is scrolled")
     for (const auto& [page, topLine, lines] : {std::tuple(1, 0, 1), std::tuple(0, 7, 30)}) {
         book.show(page);
         CurrentText text = book.current();
-        CHECK((text.field().topLine == topLine && text.lineCount() == lines));
+        CHECK((text.topLine() == topLine && text.lineCount() == lines));
     }
 }

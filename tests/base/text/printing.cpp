@@ -67,7 +67,7 @@ TEST_CASE("a long text goes on from sheet to sheet, and the field stays as it is
     book.set(*book.field, Property::Scroll, 3);
     const auto looks = [&] {
         CurrentText text = book.current();
-        return std::tuple(describeLines(text), text.textWidth(), text.field().topLine.get());
+        return std::tuple(describeLines(text), text.textWidth(), text.topLine());
     };
     const auto before = looks();
     {
