@@ -332,5 +332,6 @@ ARG FieldMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG
     });
     if (isOwn)
         return own;
-    return followingBounds(status, record, [&] { return GraphicMsgProc(status, record, message, first, second); });
+    return followingBounds(status, record,
+                           [&](STATUS* its) { return GraphicMsgProc(its, record, message, first, second); });
 }

@@ -143,8 +143,11 @@ Result<Outcome> setParagraphs(StoredText& text, Property property, ARG first, AR
         if (!indentsFromStack(text, pointerIn<ENVPACKET>(second), valueIn(first)))
             return Status::Failed;
         break;
-    default:
+    case P::ParagraphFormat:
         setParaFormat(text, *pointerIn<const PARAGRAPHFORMAT>(first));
+        break;
+    default:
+        return Status::NotSupported;
     }
     if (wasSound && !hasSoundDistances(field)) {
         setParaFormat(text, before);
@@ -192,17 +195,6 @@ Result<Outcome> setLooks(CurrentText& text, Property property, ARG first, ARG se
     default:
         return setParagraphs(text, property, first, second);
     }
-}
-
-bool setsLooks(Property property)
-{
-    using enum Property;
-    constexpr Property looks[] = {Activated, Baselines,      BorderStyle,    BorderStyleTwin, DrawTextDirect,
-                                  Enabled,   FieldType,      SingleLine,     ScrollsSideways, FontFace,
-                                  FontSize,  FontStyle,      FontDescriptor, TextAlignment,   Spacing,
-                                  TabType,   TabSpacing,     FirstIndent,    LeftIndent,      RightIndent,
-                                  Indents,   ParagraphFormat};
-    return std::ranges::count(looks, property) != 0;
 }
 
 Result<Outcome> answeringId(Result<uint32_t> id)
@@ -310,7 +302,7 @@ bool setsSelection(Property property)
     return std::ranges::count(ofLines, property) != 0;
 }
 
-Result<ARG> setOwnProperty(OP field, Property property, ARG first, ARG second)
+Result<ARG> setProperty(OP field, Property property, ARG first, ARG second)
 {
     const bool ofContents = setsContents(property);
     if (ofContents && wwIsInMidChange(field))
@@ -319,7 +311,7 @@ Result<ARG> setOwnProperty(OP field, Property property, ARG first, ARG second)
     const ChangeRecorded recorded;
 
     const WithLayout layout = setsSelection(property) ? WithLayout::Yes : WithLayout::No;
-    return workOnText(field, layout, uint16_t(property), [&](CurrentText& text) -> Result<Outcome> {
+    const Result<ARG> own = workOnText(field, layout, uint16_t(property), [&](CurrentText& text) -> Result<Outcome> {
         // The engine touches the holder of what it changes.
         if (ofContents)
             return setContents(text, property, first, second);
@@ -327,6 +319,10 @@ Result<ARG> setOwnProperty(OP field, Property property, ARG first, ARG second)
         touch(field);
         return outcome;
     });
+    if (own.status() != Status::NotSupported)
+        return own;
+    return ask(followingBounds, field,
+               [&](STATUS* status) { return GraphicSetProp(status, field, property, first, second); });
 }
 
 }
@@ -360,9 +356,7 @@ void text::setFieldType(CurrentText& text, FieldType type)
 
 ARG FieldSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
 {
-    const ARG result = setsLooks(property) || setsContents(property)
-        ? answer(status, [&] { return setOwnProperty(record, property, first, second); })
-        : followingBounds(status, record, [&] { return GraphicSetProp(status, record, property, first, second); });
+    const ARG result = answer(status, [&] { return setProperty(record, property, first, second); });
     // What is disabled loses the focus.
     if (*status == 0 && property == P::Enabled)
         FocusRefreshForObject(record, property);

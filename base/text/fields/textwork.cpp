@@ -93,10 +93,10 @@ Result<ARG> workOnText(OP field, WithLayout layout, uint16_t cause, const TextWo
     return outcome.answer;
 }
 
-ARG followingBounds(STATUS* status, OP field, const std::function<ARG()>& change)
+ARG followingBounds(STATUS* status, OP field, const std::function<ARG(STATUS*)>& change)
 {
     const RECT16 before = fieldOf(field).bounds;
-    const ARG changed = change();
+    const ARG changed = change(status);
     const RECT16 now = fieldOf(field).bounds;
     const bool resized = !haveSameSize(before, now);
     if (resized)

@@ -30,7 +30,7 @@ using TextWork = std::function<Result<Outcome>(CurrentText&)>;
 // The cause is the number of the message or property; the views in which the field has the focus are told it.
 Result<ARG> workOnText(OP field, WithLayout layout, uint16_t cause, const TextWork& work);
 // Round whatever may move the field or change its size. A size in which the text can't be laid out is taken back.
-ARG followingBounds(STATUS* status, OP field, const std::function<ARG()>& change);
+ARG followingBounds(STATUS* status, OP field, const std::function<ARG(STATUS*)>& change);
 
 // A record field has no text while its background is shown alone.
 bool lacksPage(OP field);
