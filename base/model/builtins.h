@@ -55,3 +55,5 @@ ARG LinkDefSet(STATUS* status, OP record, Property property, ARG first, ARG seco
 std::span<const PropertyListEntry> bookProperties();
 std::span<const PropertyListEntry> viewerProperties();
 std::span<const PropertyListEntry> controlProperties(ObjectClass control);
+// Whether pcode/properties.def gives it to a class.
+bool hasStandardProperty(ObjectClass objectClass, Property property);

@@ -2,6 +2,7 @@
 
 #include "base/model/properties.h"
 
+#include "base/model/builtins.h"
 #include "base/tables/classkinds.h"
 #include "common/characters.h"
 #include "pcode/propertyrows.h"
@@ -179,24 +180,28 @@ constexpr KindSet FieldHotwords = only(K::Hotword), Hotwords = FieldHotwords + o
 constexpr KindSet Drawn = Shapes + Lines + PaintObjects + Pictures + Embedded + Stages + Groups + Controls;
 constexpr KindSet Objects = Drawn + Hotwords + Layers + Viewers;
 
-constexpr struct {
-    Property property;
-    KindSet kinds;
-} owners[] = {
-#define PROPERTY(name, number, value, access, facts, classes, ...) {Property::name, classes},
+constexpr auto owners = [] {
+    std::array<KindSet, propertyRows.size()> all;
+#define PROPERTY(name, number, value, access, facts, classes, ...) all[placeOf(Property::name)] = classes;
 #define WORDPROPERTY(...)
 #define INNERPROPERTY(...)
 #include "pcode/properties.def"
-};
+    return all;
+}();
 
+}
+
+bool hasStandardProperty(ObjectClass objectClass, Property property)
+{
+    return placeOf(property) < owners.size() && owners[placeOf(property)].has(kindOfClass(objectClass));
 }
 
 std::vector<PropertyListEntry> standardPropertiesOf(ObjectClass objectClass)
 {
     std::vector<PropertyListEntry> properties;
-    for (const auto& [property, kinds] : owners)
-        if (kinds.has(kindOfClass(objectClass)))
-            properties.emplace_back(property);
+    for (size_t place = 0; place < owners.size(); place++)
+        if (owners[place].has(kindOfClass(objectClass)))
+            properties.emplace_back(Property(firstProperty + place));
     return properties;
 }
 

@@ -3,11 +3,13 @@
 #include "base/model/controls.h"
 
 #include "base/display/view.h"
+#include "base/model/builtins.h"
 #include "base/model/handlers.h"
 #include "base/model/instance.h"
 #include "base/model/stored.h"
 #include "base/model/stylemaps.h"
 #include "base/tables/notice.h"
+#include "base/tables/objectclass.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/combo.h"
 #include "base/text/inner/ranges.h"
@@ -26,12 +28,14 @@ using P = Property;
 bool isOnlyOfFields(Property property)
 {
     using enum Property;
-    constexpr Property lacked[] = {Activated,       Baselines,   DrawTextDirect,  FieldType,        Indents,
-                                   SingleLine,      Spacing,     TabSpacing,      TabType,          TextAlignment,
-                                   RichText,        Graphic,     RangeFontFace,   RangeFontSize,    RangeFontStyle,
-                                   RangeColor,      FirstIndent, LeftIndent,      RightIndent,      ParagraphFormat,
-                                   ScrollsSideways, MakeHotword, SelectedHotword, SelectedTextlines};
-    return std::ranges::count(lacked, property) != 0;
+    constexpr Property inner[] = {SingleLine,      Graphic,     RangeFontFace,  RangeFontSize, RangeFontStyle,
+                                  RangeColor,      FirstIndent, LeftIndent,     RightIndent,   ParagraphFormat,
+                                  ScrollsSideways, MakeHotword, SelectedHotword};
+    // Scripts may use these all the same: nothing lies in a combo box, scrolls or is cut off.
+    constexpr Property harmless[] = {Objects, Scroll, TextRightOverflow};
+    const bool isLacked =
+        hasStandardProperty(ObjectClass::Field, property) && !hasStandardProperty(ObjectClass::ComboBox, property);
+    return std::ranges::count(inner, property) || (isLacked && !std::ranges::count(harmless, property));
 }
 
 bool hasCaret(OP box) { return !isListOnly(box) || wwInEditState(); }
