@@ -186,7 +186,7 @@ void hitTest(benchmark::State& state)
         const QPoint at = placeOf(step++) * twips;
         HITINFO hit;
         hit.point = {at.x(), at.y()};
-        benchmark::DoNotOptimize(must(ask(HitTestView, layer, instance, &hit)));
+        benchmark::DoNotOptimize(must(HitTestView(layer, instance, &hit)));
     }
 }
 BENCHMARK(hitTest);

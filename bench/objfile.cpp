@@ -54,7 +54,7 @@ struct Book {
 
     Book()
     {
-        file = ObjFileNewTemp(&status, currentBookType);
+        file = answer(&status, [&] { return ObjFileNewTemp(currentBookType); });
         ObjFileCOPY(&status, file, path.c_str(), 1, 0, currentBookType, 0);
         ObjFileClose(&status, file, 1);
         file = ObjFileOpen(&status, currentBookType, path.c_str(), nullptr);
@@ -83,7 +83,7 @@ struct Book {
     }
     void save()
     {
-        ObjFileSave(&status, file, 0, 0);
+        answer(&status, [&] { return ObjFileSave(file, 0, 0); });
         require(status == 0, "save");
     }
     void readAll()

@@ -43,7 +43,7 @@ Result<void> listProblems(const std::string& path, std::string& lines)
     const AtExit close([&] { (void)ask(CdbFileClose, instance, 1); });
     const BookEntry& book = *findThread(instance)->book;
     tellWhatWasNotAsked(book.classes);
-    return ask(ObjListProblems, book.file, &lines).status();
+    return ObjListProblems(book.file, &lines).status();
 }
 
 int run(HMODULE, const char* commandLine, int)

@@ -97,28 +97,21 @@ Status regroup(THREADREC* thread, StoreMessage message)
 
 }
 
-void SelCmdChangeOrder(STATUS* status, THREADREC* thread, Reorder direction)
+Result<void> SelCmdChangeOrder(THREADREC* thread, Reorder direction)
 {
-    answer(status, [&] { return Result<void>(reorder(thread, direction)); });
+    return Result<void>(reorder(thread, direction));
 }
 
-void SelCmdAlign(STATUS* status, THREADREC* thread, Alignment alignment)
+Result<void> SelCmdAlign(THREADREC* thread, Alignment alignment) { return Result<void>(align(thread, alignment)); }
+
+Result<void> SelCmdGroup(THREADREC* thread)
 {
-    answer(status, [&] { return Result<void>(align(thread, alignment)); });
+    return SelObjects(thread).size() < 2 ? Status::NothingSelected : regroup(thread, StoreMessage::GroupObjects);
 }
 
-void SelCmdGroup(STATUS* status, THREADREC* thread)
+Result<void> SelCmdUngroup(THREADREC* thread)
 {
-    answer(status, [&]() -> Result<void> {
-        return SelObjects(thread).size() < 2 ? Status::NothingSelected : regroup(thread, StoreMessage::GroupObjects);
-    });
-}
-
-void SelCmdUngroup(STATUS* status, THREADREC* thread)
-{
-    answer(status, [&]() -> Result<void> {
-        const auto objects = SelObjects(thread);
-        return objects.size() != 1 || !isGroup(objects.front()) ? Status::NothingSelected
-                                                                : regroup(thread, StoreMessage::Ungroup);
-    });
+    const auto objects = SelObjects(thread);
+    return objects.size() != 1 || !isGroup(objects.front()) ? Status::NothingSelected
+                                                            : regroup(thread, StoreMessage::Ungroup);
 }

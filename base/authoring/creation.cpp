@@ -154,7 +154,7 @@ Result<uint32_t> insertObject(CDBID handle, const OLEUIINSERTOBJECT& chosen, POI
     const HeldLayer loaded = holdLayer(thread->page);
     const OP page = thread->page->record;
     SOURCELIST sources;
-    TRY(ask(ClassTblListSources, page, &sources));
+    TRY(ClassTblListSources(page, &sources));
     if (sources.size() >= mostClassSources && !ClassEntryByClsid(ClassTblOfObject(page), source.clsid, source.kind))
         return Status::TooManyExtensions;
 
@@ -322,10 +322,10 @@ uint32_t CdbNewObject(STATUS* status, uint16_t handle, ObjectClass objectClass, 
     });
 }
 
-uint32_t CdbInsertObject(STATUS* status, uint16_t handle, const OLEUIINSERTOBJECT* chosen, POINT corner,
-                         const OBJATTRS* attributes)
+Result<uint32_t> CdbInsertObject(uint16_t handle, const OLEUIINSERTOBJECT* chosen, POINT corner,
+                                 const OBJATTRS* attributes)
 {
-    return answer(status, [&] { return insertObject(handle, *chosen, corner, *attributes); });
+    return insertObject(handle, *chosen, corner, *attributes);
 }
 
 ARG CdbSendCreate(STATUS* status, uint16_t handle, uint32_t classOrId, CreateCommand command, ARG first, ARG second)

@@ -139,65 +139,57 @@ Status drawHandles(CDBID client, OP object, StoreMessage question, size_t count,
 
 }
 
-void SelCmdMove(STATUS* status, THREADREC* thread, SelectCommand step, int dx, int dy)
+Result<void> SelCmdMove(THREADREC* thread, SelectCommand step, int dx, int dy)
 {
-    answer(status, [&] { return Result<void>(move(thread, step, dx, dy)); });
+    return Result<void>(move(thread, step, dx, dy));
 }
 
-ARG SelCmdResize(STATUS* status, THREADREC* thread, SelectCommand step, ARG distance, ARG held)
+Result<ARG> SelCmdResize(THREADREC* thread, SelectCommand step, ARG distance, ARG held)
 {
-    return answer(status, [&] { return resize(thread, step, distance, held); });
+    return resize(thread, step, distance, held);
 }
 
-ARG SelCmdEditVertex(STATUS* status, THREADREC* thread, SelectCommand step, ARG point, ARG held)
+Result<ARG> SelCmdEditVertex(THREADREC* thread, SelectCommand step, ARG point, ARG held)
 {
-    return answer(status, [&] { return editVertex(thread, step, point, held); });
+    return editVertex(thread, step, point, held);
 }
 
-void SelCmdShowHandles(STATUS* status, THREADREC* thread, uint16_t only)
+Result<void> SelCmdShowHandles(THREADREC* thread, uint16_t only)
 {
-    answer(status, [&]() -> Result<void> {
-        auto objects = SelObjects(thread);
-        if (only != 0 && !objects.empty())
-            objects = {ObjectAt(ViewLayerOfSelection(thread), only)};
-        const CDBID client = thread->owner->handle;
-        for (const OP object : objects)
-            TRY(object ? drawHandles(client, object, StoreMessage::GetResizeHandles, resizeHandleCount,
-                                     Notice::DrawResizeHandle)
-                       : Status::BadValue);
-        return {};
-    });
+    auto objects = SelObjects(thread);
+    if (only != 0 && !objects.empty())
+        objects = {ObjectAt(ViewLayerOfSelection(thread), only)};
+    const CDBID client = thread->owner->handle;
+    for (const OP object : objects)
+        TRY(object ? drawHandles(client, object, StoreMessage::GetResizeHandles, resizeHandleCount,
+                                 Notice::DrawResizeHandle)
+                   : Status::BadValue);
+    return {};
 }
 
-void SelCmdShowVertexHandles(STATUS* status, THREADREC* thread)
+Result<void> SelCmdShowVertexHandles(THREADREC* thread)
 {
-    answer(status, [&]() -> Result<void> {
-        TRY_SET(const OP object, theOneObject(thread));
-        STATUS counted = 0;
-        const ARG count = ObjSendMsgOP(&counted, Slot::Message, object, uint16_t(StoreMessage::GetVertexHandles), 0, 0);
-        if (Status(counted) != Status::BufferTooSmall)
-            TRY(counted);
-        return drawHandles(thread->owner->handle, object, StoreMessage::GetVertexHandles, size_t(count),
-                           Notice::DrawVertexHandle);
-    });
+    TRY_SET(const OP object, theOneObject(thread));
+    STATUS counted = 0;
+    const ARG count = ObjSendMsgOP(&counted, Slot::Message, object, uint16_t(StoreMessage::GetVertexHandles), 0, 0);
+    if (Status(counted) != Status::BufferTooSmall)
+        TRY(counted);
+    return drawHandles(thread->owner->handle, object, StoreMessage::GetVertexHandles, size_t(count),
+                       Notice::DrawVertexHandle);
 }
 
-ARG SelCmdHitHandle(STATUS* status, THREADREC* thread, ARG point, HITINFO* hit)
+Result<ARG> SelCmdHitHandle(THREADREC* thread, ARG point, HITINFO* hit)
 {
-    return answer(status, [&]() -> Result<ARG> {
-        auto objects = SelObjects(thread);
-        std::ranges::reverse(objects);
-        for (const OP object : objects)
-            if (const auto held = sendMessage(object, StoreMessage::HitResizeHandle, point, hit); !held || *held)
-                return held;
-        return 0;
-    });
+    auto objects = SelObjects(thread);
+    std::ranges::reverse(objects);
+    for (const OP object : objects)
+        if (const auto held = sendMessage(object, StoreMessage::HitResizeHandle, point, hit); !held || *held)
+            return held;
+    return 0;
 }
 
-ARG SelCmdHitVertex(STATUS* status, THREADREC* thread, ARG point, HITINFO* hit)
+Result<ARG> SelCmdHitVertex(THREADREC* thread, ARG point, HITINFO* hit)
 {
-    return answer(status, [&]() -> Result<ARG> {
-        TRY_SET(const OP object, theOneObject(thread));
-        return sendMessage(object, StoreMessage::HitVertexHandle, point, hit);
-    });
+    TRY_SET(const OP object, theOneObject(thread));
+    return sendMessage(object, StoreMessage::HitVertexHandle, point, hit);
 }

@@ -130,7 +130,7 @@ Status takeTextsFromBackground(OP page)
             lockRecord(fileOfRecord(page), pageOf(page).background, ObjectClass::Background));
     if (backgroundOf(background.op()).heldPage != HIWORD(handleOfRecord(page)))
         return Status::Ok;
-    return ask(BackgroundSyncRecordFields, background.op(), nullptr, 0, 1).status();
+    return BackgroundSyncRecordFields(background.op(), nullptr, 0, 1).status();
 }
 
 }
@@ -138,7 +138,7 @@ Status takeTextsFromBackground(OP page)
 bool CdbCompactForSave(STATUS* status, ObjFile, ObjSegment* segment)
 {
     return answer(status, [&]() -> Result<bool> {
-        TRY_SET(const OP start, ask(ObjSegLock, segment));
+        TRY_SET(const OP start, ObjSegLock(segment));
         const RecordLock lock(start);
         const OP principal = principalOf(start);
         if (!principal || !ClassTblOfObject(principal))

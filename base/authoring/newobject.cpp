@@ -159,7 +159,7 @@ Result<OP> makeObject(OP layer, ObjectClass objectClass, POINT16 position, std::
                       OBJATTRS attributes)
 {
     const CLASSROW* const row = ClassTblOfObject(layer)->find(objectClass);
-    TRY_SET(const OH handle, ask(GraphicNewRecord, layer, objectClass, row->constants.instanceSize));
+    TRY_SET(const OH handle, GraphicNewRecord(layer, objectClass, row->constants.instanceSize));
     const OP object = ObjNearToOP(layer, LOWORD(handle));
     // Whenever it is freed, its class counts one object less; it counts one more only when it is initialised.
     bool counted = false;
@@ -205,14 +205,14 @@ Status placePicture(THREADREC& thread, const GRAPHICIMPORT& source, const OBJATT
     if (!IsValidPenStyle(attributes.lineStyle))
         return Status::BadValue;
     TRY_SET(const OH handle,
-            source.kind == GRAPHICIMPORT::Kind::Bitmap ? ask(NewPaintObject, layer, source.bitmap)
-                                                       : ask(NewPictureFromMetaFile, layer, &source));
+            source.kind == GRAPHICIMPORT::Kind::Bitmap ? NewPaintObject(layer, source.bitmap)
+                                                       : NewPictureFromMetaFile(layer, &source));
     const OP picture = ObjNearToOP(layer, LOWORD(handle));
     AtExit giveUp([&] { discardObject(picture); });
     giveColors(picture, attributes);
     pictureOf(picture).pen.style = uint8_t(attributes.lineStyle);
     TRY(listInLayer(layer, picture));
-    TRY(ask(ObjUpgradeLoaded, thread.layer(), picture, uint16_t(PREPARE_FIRST_LOAD | PREPARE_DISPLAY)));
+    TRY(ObjUpgradeLoaded(thread.layer(), picture, uint16_t(PREPARE_FIRST_LOAD | PREPARE_DISPLAY)));
     giveUp.cancel();
 
     thread.selection = {{nearOffsetOf(picture)}};

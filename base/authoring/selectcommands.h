@@ -5,34 +5,35 @@
 
 #include "base/model/requests.h"
 #include "base/model/selection.h"
+#include "common/result.h"
 
 struct HITINFO;
 
 #pragma GCC visibility push(default)
 
-void SelCmdChangeOrder(STATUS* status, THREADREC* thread, Reorder direction);
-void SelCmdAlign(STATUS* status, THREADREC* thread, Alignment alignment);
-void SelCmdGroup(STATUS* status, THREADREC* thread);
-void SelCmdUngroup(STATUS* status, THREADREC* thread);
+Result<void> SelCmdChangeOrder(THREADREC* thread, Reorder direction);
+Result<void> SelCmdAlign(THREADREC* thread, Alignment alignment);
+Result<void> SelCmdGroup(THREADREC* thread);
+Result<void> SelCmdUngroup(THREADREC* thread);
 
 // The steps of a drag. One that would leave the range of coordinates is dropped without a status.
-void SelCmdMove(STATUS* status, THREADREC* thread, SelectCommand step, int dx, int dy);
-ARG SelCmdResize(STATUS* status, THREADREC* thread, SelectCommand step, ARG distance, ARG held);
-ARG SelCmdEditVertex(STATUS* status, THREADREC* thread, SelectCommand step, ARG point, ARG held);
+Result<void> SelCmdMove(THREADREC* thread, SelectCommand step, int dx, int dy);
+Result<ARG> SelCmdResize(THREADREC* thread, SelectCommand step, ARG distance, ARG held);
+Result<ARG> SelCmdEditVertex(THREADREC* thread, SelectCommand step, ARG point, ARG held);
 
 // The client draws the handles. Object 0: those of all selected objects.
-void SelCmdShowHandles(STATUS* status, THREADREC* thread, uint16_t object);
-void SelCmdShowVertexHandles(STATUS* status, THREADREC* thread);
-ARG SelCmdHitHandle(STATUS* status, THREADREC* thread, ARG point, HITINFO* hit);
-ARG SelCmdHitVertex(STATUS* status, THREADREC* thread, ARG point, HITINFO* hit);
+Result<void> SelCmdShowHandles(THREADREC* thread, uint16_t object);
+Result<void> SelCmdShowVertexHandles(THREADREC* thread);
+Result<ARG> SelCmdHitHandle(THREADREC* thread, ARG point, HITINFO* hit);
+Result<ARG> SelCmdHitVertex(THREADREC* thread, ARG point, HITINFO* hit);
 
 // The clipboard's commands, with the arguments that CdbSendSelect got.
-void SelCmdCut(STATUS* status, THREADREC* thread, uint32_t pageId);
-void SelCmdCopy(STATUS* status, THREADREC* thread, uint32_t pageId);
-void SelCmdClear(STATUS* status, THREADREC* thread, uint32_t pageId);
-void SelCmdPaste(STATUS* status, THREADREC* thread, SelectCommand command, ARG paste, ARG attributes);
-void SelCmdDuplicate(STATUS* status, THREADREC* thread, ARG request);
-void SelCmdDuplicatePage(STATUS* status, THREADREC* thread, uint32_t pageId);
-int SelCanDelete(STATUS* status, THREADREC* thread);
+Result<void> SelCmdCut(THREADREC* thread, uint32_t pageId);
+Result<void> SelCmdCopy(THREADREC* thread, uint32_t pageId);
+Result<void> SelCmdClear(THREADREC* thread, uint32_t pageId);
+Result<void> SelCmdPaste(THREADREC* thread, SelectCommand command, ARG paste, ARG attributes);
+Result<void> SelCmdDuplicate(THREADREC* thread, ARG request);
+Result<void> SelCmdDuplicatePage(THREADREC* thread, uint32_t pageId);
+Result<int> SelCanDelete(THREADREC* thread);
 
 #pragma GCC visibility pop

@@ -216,33 +216,33 @@ Status carryOut(THREADREC& thread, SelectCommand command, ARG first, ARG second)
         return transformAll(thread, LOWORD(first));
 
     case Cut:
-        return ask(SelCmdCut, &thread, uint32_t(second)).status();
+        return SelCmdCut(&thread, uint32_t(second)).status();
     case Copy:
-        return ask(SelCmdCopy, &thread, uint32_t(second)).status();
+        return SelCmdCopy(&thread, uint32_t(second)).status();
     case Clear:
-        return ask(SelCmdClear, &thread, uint32_t(first)).status();
+        return SelCmdClear(&thread, uint32_t(first)).status();
     case Paste:
     case PasteDescriptor:
-        return ask(SelCmdPaste, &thread, command, first, second).status();
+        return SelCmdPaste(&thread, command, first, second).status();
     case Duplicate:
-        return thread.selection.layerItself ? ask(SelCmdDuplicatePage, &thread, uint32_t(second)).status()
-                                            : ask(SelCmdDuplicate, &thread, first).status();
+        return thread.selection.layerItself ? SelCmdDuplicatePage(&thread, uint32_t(second)).status()
+                                            : SelCmdDuplicate(&thread, first).status();
     case Group:
-        return ask(SelCmdGroup, &thread).status();
+        return SelCmdGroup(&thread).status();
     case Ungroup:
-        return ask(SelCmdUngroup, &thread).status();
+        return SelCmdUngroup(&thread).status();
     case ChangeOrder:
-        return ask(SelCmdChangeOrder, &thread, Reorder(first)).status();
+        return SelCmdChangeOrder(&thread, Reorder(first)).status();
     case Align:
-        return ask(SelCmdAlign, &thread, Alignment(first)).status();
+        return SelCmdAlign(&thread, Alignment(first)).status();
     case BeginMove:
     case Move:
     case EndMove:
-        return ask(SelCmdMove, &thread, command, int(first), int(second)).status();
+        return SelCmdMove(&thread, command, int(first), int(second)).status();
     case ShowHandles:
-        return ask(SelCmdShowHandles, &thread, uint16_t(first)).status();
+        return SelCmdShowHandles(&thread, uint16_t(first)).status();
     case ShowVertexHandles:
-        return ask(SelCmdShowVertexHandles, &thread).status();
+        return SelCmdShowVertexHandles(&thread).status();
     default:
         return Status::Ok;
     }
@@ -268,7 +268,7 @@ Result<ARG> run(THREADREC& thread, SelectCommand command, ARG first, ARG second)
     case CountOfClass:
         return countOfClass(thread, ObjectClass(first));
     case CanDelete: {
-        TRY_SET(const int allowed, ask(SelCanDelete, &thread));
+        TRY_SET(const int allowed, SelCanDelete(&thread));
         return allowed;
     }
 
@@ -287,19 +287,19 @@ Result<ARG> run(THREADREC& thread, SelectCommand command, ARG first, ARG second)
         return toTheOneObject(thread, StoreMessage::SelectedObjectCommand, first, second);
 
     case HitHandle:
-        return ask(SelCmdHitHandle, &thread, first, pointerIn<HITINFO>(second));
+        return SelCmdHitHandle(&thread, first, pointerIn<HITINFO>(second));
     case HitVertex:
-        return ask(SelCmdHitVertex, &thread, first, pointerIn<HITINFO>(second));
+        return SelCmdHitVertex(&thread, first, pointerIn<HITINFO>(second));
     case BeginResize:
     case Resize:
     case EndResize:
-        return ask(SelCmdResize, &thread, command, first, second);
+        return SelCmdResize(&thread, command, first, second);
     case BeginDragVertex:
     case DragVertex:
     case EndDragVertex:
     case DeleteVertex:
     case InsertVertex:
-        return ask(SelCmdEditVertex, &thread, command, first, second);
+        return SelCmdEditVertex(&thread, command, first, second);
     default:
         TRY(carryOut(thread, command, first, second));
         return 0;

@@ -177,7 +177,7 @@ struct Shape {
     {
         if (!sweep)
             return setProperty(object, Property::Vertices, vertices.data(), vertices.size());
-        TRY(ask(GraphicRestoreSweep, object, *sweep, ends));
+        TRY(GraphicRestoreSweep(object, *sweep, ends));
         return 1;
     }
 };

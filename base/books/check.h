@@ -5,6 +5,7 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
+#include "common/result.h"
 
 #include <string>
 
@@ -35,8 +36,8 @@ enum CheckLevel : int {
 #pragma GCC visibility push(default)
 
 // Writes what it finds into a log beside the book. Nonzero when the book has passed; else status 116.
-int ObjCheckBook(STATUS* status, ObjFile file, HWND progress, int level);
+Result<int> ObjCheckBook(ObjFile file, HWND progress, int level);
 // The same as CHECK_ALL, but the lines of the log are added to a text.
-int ObjListProblems(STATUS* status, ObjFile file, std::string* lines);
+Result<int> ObjListProblems(ObjFile file, std::string* lines);
 
 #pragma GCC visibility pop

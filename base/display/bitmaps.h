@@ -2,6 +2,7 @@
 // those that are resources of a book. Rectangles are in page units.
 #pragma once
 
+#include "common/result.h"
 #include "common/types.h"
 
 struct DRAWPASS;
@@ -16,11 +17,11 @@ enum class Stretch : bool { No, Yes };
 uint32_t DIBHeaderSize(const void* header);
 
 // The size is that of the whole picture.
-void DIBStretchToDC(STATUS* status, HDC hdc, const void* header, const void* bits, Stretch stretch, SIZE size,
-                    const RECT* rect, uint32_t operation);
+Result<void> DIBStretchToDC(HDC hdc, const void* header, const void* bits, Stretch stretch, SIZE size, const RECT* rect,
+                            uint32_t operation);
 // Leaves out the pixels of one colour.
-void DrawDIBTransparent(STATUS* status, HDC hdc, const void* header, const void* bits, Stretch stretch, SIZE size,
-                        const RECT* rect, COLORREF colour);
+Result<void> DrawDIBTransparent(HDC hdc, const void* header, const void* bits, Stretch stretch, SIZE size,
+                                const RECT* rect, COLORREF colour);
 
 // A bitmap, icon or cursor that the slot has locked. With a pass, an icon stays within the rectangle.
 void DrawResource(HDC hdc, const RESSLOT* slot, const RECT* rect, Stretch stretch, const DRAWPASS* pass);

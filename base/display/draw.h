@@ -4,6 +4,7 @@
 #pragma once
 
 #include "base/display/levels.h"
+#include "common/result.h"
 #include "common/types.h"
 #include "platform/draw.h"
 
@@ -85,7 +86,7 @@ RECT DrawFrameRect(DRAWCTX* ctx, const RECT& rect, Shadow shadow);
 // At the tip of a line that comes from the other point; both in page units.
 void DrawLineEnd(DRAWPASS* pass, OP object, LineEnd end, POINT from, POINT tip);
 // Fills a region of pixels with a background's pattern and backdrop.
-void DrawLayerBackdrop(STATUS* status, CDBINSTANCE* view, OP background, HRGN region, HDC hdc);
+Result<void> DrawLayerBackdrop(CDBINSTANCE* view, OP background, HRGN region, HDC hdc);
 
 #pragma GCC visibility pop
 

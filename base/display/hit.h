@@ -1,6 +1,7 @@
 // Which object lies at a point.
 #pragma once
 
+#include "common/result.h"
 #include "common/types.h"
 
 struct CDBINSTANCE;
@@ -64,6 +65,6 @@ struct MOUSEREC {
 
 // The topmost object that shows within two pixels of the point, as its near
 // offset; 0 for none. The layer is the page or background that the instance shows.
-uint16_t HitTestView(STATUS* status, OP layer, uint16_t instance, HITINFO* hit);
+Result<uint16_t> HitTestView(OP layer, uint16_t instance, HITINFO* hit);
 
 #pragma GCC visibility pop

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "base/display/filters.h"
+#include "common/result.h"
 #include "platform/text.h"
 
 #include <string>
@@ -122,14 +123,14 @@ struct RESFILECHOICE {
 #pragma GCC visibility push(default)
 
 ARG ResMgrSendMessage(STATUS* status, RESMSG* request);
-const RESTYPEINFO* ResMgrGetTypeInfo(STATUS* status, ResourceType type);
+Result<const RESTYPEINFO*> ResMgrGetTypeInfo(ResourceType type);
 int ResMgrQueryInfo(STATUS* status, ResourceType type, RESTYPEQUERY* out);
 
 // ResMgrAddResource, and the viewers of the book are told.
 int ResMgrImport(STATUS* status, RESREF* out, uint16_t book, ResourceType type, const char* name, ResourceSource kind,
                  ARG source);
 // Frees the source's block.
-void ResMgrReplace(STATUS* status, const RESREF* resource, const RESDATASOURCE* source);
+Result<void> ResMgrReplace(const RESREF* resource, const RESDATASOURCE* source);
 // The name counts only for clips, and may be null.
 int ResMgrExport(STATUS* status, const RESREF* resource, const char* name, const RESEXPORT* file);
 int ResMgrExportByHandle(STATUS* status, HGLOBAL data, ResourceType type, const char* name, const RESEXPORT* file);
@@ -139,10 +140,10 @@ int ResMgrInstall(STATUS* status, const RESREF* font, FontRequest request);
 
 int ResMgrChooseFile(STATUS* status, RESFILECHOICE* choice);
 // The program that the settings name for the type.
-void ResMgrLaunchEditor(STATUS* status, const RESMSG* request);
+Result<void> ResMgrLaunchEditor(const RESMSG* request);
 
 // A packed DIB that is run-length encoded is replaced by one that isn't: 1.
-int DIBExpandRLE(STATUS* status, HGLOBAL* block);
+Result<int> DIBExpandRLE(HGLOBAL* block);
 // A new block with the data of a bitmap resource.
 HGLOBAL DIBSendToBitmapHandler(STATUS* status, const DibView* dib, COLORREF chromaColor, int useChromaKey);
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/model/resources.h"
+#include "common/result.h"
 
 #include <map>
 
@@ -19,11 +20,11 @@ RESREMAP* ResMgrNewRemapTable();
 void ResMgrFreeRemapTable(RESREMAP* table);
 
 // Stored ids of a resource of the book that has the same name and bytes; NotFound without one.
-uint16_t ResMgrFindByContent(STATUS* status, uint16_t book, const ResourceLikeness* like);
-uint16_t ResMgrFindCopy(STATUS* status, uint16_t book, const RESREF* original);
+Result<uint16_t> ResMgrFindByContent(uint16_t book, const ResourceLikeness* like);
+Result<uint16_t> ResMgrFindCopy(uint16_t book, const RESREF* original);
 
 // As ResMgrRemapRef for data that have come in a stream, and stay the caller's. Only the table prevents a copy.
-uint16_t ResMgrRemapBlock(STATUS* status, ObjFile target, RESREMAP* table, ResourceType type, uint16_t oldStoredId,
-                          HGLOBAL data);
+Result<uint16_t> ResMgrRemapBlock(ObjFile target, RESREMAP* table, ResourceType type, uint16_t oldStoredId,
+                                  HGLOBAL data);
 
 #pragma GCC visibility pop

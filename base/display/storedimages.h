@@ -3,6 +3,7 @@
 // in its user property ":IMAGELIST", one for each format of display.
 #pragma once
 
+#include "common/result.h"
 #include "common/status.h"
 #include "common/types.h"
 
@@ -32,7 +33,7 @@ void CdbImageStore(STATUS* status, uint16_t instance, int background, int store,
 
 // Copies the layer's image to the corner of a level image. False: it has none that
 // is up to date, of this size and for this screen.
-bool LevelImageFromStored(STATUS* status, HDC image, OP layer, SIZE pixels);
+Result<bool> LevelImageFromStored(HDC image, OP layer, SIZE pixels);
 
 // Of the images that are made now: it changes with the background, and with what all layers of the book show, like
 // its pictures and fonts, and how its hotwords look in the current view.
@@ -42,7 +43,7 @@ StoredImage ImageListCheck(OP layer, int width, int height, uint32_t stamp);
 // With keepData the huge data stay: they belong to another book.
 void ImageListDiscard(OP layer, int keepData);
 // A new global block that describes the images; the answer is their number.
-int ImageListCopy(STATUS* status, OP layer, HGLOBAL* block);
+Result<int> ImageListCopy(OP layer, HGLOBAL* block);
 // The step of a layer's walk through them, in all its modes.
 Status ImageListWalk(const Walk& walk);
 

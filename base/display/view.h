@@ -114,10 +114,10 @@ void ReleaseDisplayObjects();
 // The view shows this page from now on, or the background alone when both handles
 // are the same. The layers that it showed must still be loaded. A failure leaves
 // it as it was. NewSize asks for ViewInvalidateAll, SameSize for ViewRefresh.
-ViewSetup ViewSetupLevels(STATUS* status, CDBINSTANCE* view, ObjFile file, OH page, OH background);
+Result<ViewSetup> ViewSetupLevels(CDBINSTANCE* view, ObjFile file, OH page, OH background);
 void ViewReleaseLevels(CDBINSTANCE* view);
 // Paints the page that has been turned to.
-void ViewRefresh(STATUS* status, CDBINSTANCE* view);
+Result<void> ViewRefresh(CDBINSTANCE* view);
 // Draws everything again and tells the client the page's size and that the view changed.
 bool ViewInvalidateAll(STATUS* status, CDBINSTANCE* view);
 // After a change of size: of one background, or with 0 of the book.

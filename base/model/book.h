@@ -7,6 +7,7 @@
 
 #include "base/model/fonts.h"
 #include "base/model/pagerequests.h"
+#include "common/result.h"
 
 #include <array>
 
@@ -112,33 +113,33 @@ ARG BookGetProp(STATUS* status, OP book, Property property, ARG first, ARG secon
 ARG BookSetProp(STATUS* status, OP book, Property property, ARG first, ARG second);
 
 // With one page, its background and the main viewer. The file's class table must be there.
-OH BookNewRecord(STATUS* status, ObjFile file, const BOOKDEFAULTS* defaults);
+Result<OH> BookNewRecord(ObjFile file, const BOOKDEFAULTS* defaults);
 
 // Rebuilds the lists of a book that still has them in their first form.
-int BookListsUpgrade(STATUS* status, OP book);
+Result<int> BookListsUpgrade(OP book);
 
-uint32_t BookExtraSize(STATUS* status, const void* extra);
+Result<uint32_t> BookExtraSize(const void* extra);
 // Good until the book's segment changes. A book that was unchanged still is.
-BookExtra* BookExtraEnsure(STATUS* status, OP book);
+Result<BookExtra*> BookExtraEnsure(OP book);
 // Raises the widget stamp, and tells the book's loaded layers.
-void BookBumpCounter(STATUS* status, OP book);
+Result<void> BookBumpCounter(OP book);
 
 // The lists. Whoever inserts or removes keeps the count and the next number right himself, afterwards.
-int BookListInsert(STATUS* status, OP book, const LAYERCREATION* layer, LayerList list, uint16_t position);
-int BookListRemove(STATUS* status, OP book, LayerList list, uint16_t position);
-int BookListEntryAt(STATUS* status, OP book, LayerList list, LISTENTRY* out, uint16_t position);
+Result<int> BookListInsert(OP book, const LAYERCREATION* layer, LayerList list, uint16_t position);
+Result<int> BookListRemove(OP book, LayerList list, uint16_t position);
+Result<int> BookListEntryAt(OP book, LayerList list, LISTENTRY* out, uint16_t position);
 // A new list of values for scripts; emptyValue when the book isn't loaded. Pages may be those of one background.
 VALUE BookListLayers(STATUS* status, OP book, ENVPACKET* packet, LayerList list, uint32_t background);
 // Counted afresh.
-uint32_t BookCountPagesOf(STATUS* status, OP book, uint32_t background);
+Result<uint32_t> BookCountPagesOf(OP book, uint32_t background);
 
 // The name indexes. Only 32 characters of a name count, and case doesn't. Of several layers with
 // one name the one that was entered first is found.
 uint32_t NameHash(const char* name);
-OH NameTableFind(STATUS* status, OP book, LayerList list, const char* name);
-int NameTableAdd(STATUS* status, OP book, LayerList list, OP layer, const char* name);
+Result<OH> NameTableFind(OP book, LayerList list, const char* name);
+Result<int> NameTableAdd(OP book, LayerList list, OP layer, const char* name);
 // From the name that the layer's record has now; the caller then puts the new one there. Each may be empty.
-int NameTableRename(STATUS* status, OP book, LayerList list, OP layer, const char* newName);
+Result<int> NameTableRename(OP book, LayerList list, OP layer, const char* newName);
 
 // The records that lists and indexes consist of.
 ARG PTableMsgProc(STATUS* status, OP chunk, StoreMessage message, ARG first, ARG second);

@@ -12,6 +12,7 @@
 #include "base/model/arguments.h"
 #include "base/model/properties.h"
 #include "base/model/stored.h"
+#include "common/result.h"
 
 #include <array>
 #include <initializer_list>
@@ -225,8 +226,8 @@ void* ClassInstanceData(OP record, ObjectClass number);
 int CdbClassTblRegister(ARG linkArgument, CLASSINFO* info, CLASSDESC* desc);
 // The same for a built-in class, which has its number in every book, and the properties that pcode/properties.def says.
 // For the functions of builtins.h.
-int CdbRegisterBuiltinClass(STATUS* status, CLASSDESC* desc, CLASSINFO info, ObjectClass number,
-                            Behaviours behaviours = {}, ClassConstants constants = {});
+Result<void> CdbRegisterBuiltinClass(CLASSDESC* desc, CLASSINFO info, ObjectClass number, Behaviours behaviours = {},
+                                     ClassConstants constants = {});
 
 #pragma GCC visibility pop
 

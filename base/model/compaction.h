@@ -11,7 +11,7 @@ struct CLASSROW;
 #pragma GCC visibility push(default)
 
 // The bytes that the front part would have, for each of the three types of cache file.
-int ObjEstimateSaveSize(STATUS* status, ObjFile file, HWND progress, uint32_t* sizes);
+Result<int> ObjEstimateSaveSize(ObjFile file, HWND progress, uint32_t* sizes);
 
 // ObjStoreHooks::compact.
 bool CdbCompactForSave(STATUS* status, ObjFile file, ObjSegment* segment);

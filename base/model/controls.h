@@ -8,6 +8,7 @@
 //     FontDescriptor      get: FDESC*, COLORREF* or null; set: FDESC*, or null and value << 16 | StyleChange
 #pragma once
 
+#include "common/result.h"
 #include "common/types.h"
 
 enum class StyleChange : uint16_t {
@@ -45,6 +46,6 @@ ARG HotwordSetProp(STATUS* status, OP record, Property property, ARG first, ARG 
 
 // For the messages SearchObject and ReplaceMatch, with their first argument.
 ARG SearchObjectText(STATUS* status, OP control, struct SEARCHCTX* search);
-ARG ButtonReplaceMatch(STATUS* status, OP button, struct SEARCHCTX* search);
+Result<ARG> ButtonReplaceMatch(OP button, struct SEARCHCTX* search);
 
 #pragma GCC visibility pop

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
+#include "common/result.h"
 
 #include <cstring>
 #include <span>
@@ -92,15 +93,15 @@ uint16_t BookFontGetHandle(FontId id);
 uint16_t BookFontTableCount(OP book);
 
 // When a book opens and closes.
-int BookFontLockAll(STATUS* status, BookEntry* entry, OP book);
+Result<int> BookFontLockAll(BookEntry* entry, OP book);
 void BookFontUnlockAll(OP book);
 
 // A new global block: a count of 16 bits and that many FontListEntry; 0 for a book without a table.
-int BookFontListToGlobal(STATUS* status, HGLOBAL* list);
+Result<int> BookFontListToGlobal(HGLOBAL* list);
 
 // For the book's check: an id that a record holds, and the table itself. 0 when damage was reported.
-int BookFontCheckRef(STATUS* status, OP record, FontId id, uint32_t mode, WALKCTX* walk);
-int BookFontCheckTable(STATUS* status, OP book, uint32_t mode, WALKCTX* walk);
+Result<int> BookFontCheckRef(OP record, FontId id, uint32_t mode, WALKCTX* walk);
+Result<int> BookFontCheckTable(OP book, uint32_t mode, WALKCTX* walk);
 
 // Puts the face into the description, with pitch, family, character set and Scalable of the installed
 // font of that name. 0 when there is none.

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "base/model/graphic.h"
+#include "common/result.h"
 
 #include <span>
 
@@ -42,10 +43,10 @@ void GroupRecomputeBounds(OP group);
 // The place in the drawing order of its layer or group, or -1.
 int ObjectIndexInParent(OP object);
 // Afterwards it has no owner. 0 when it was not listed.
-int ObjectUnlinkFromParent(STATUS* status, OP object);
+Result<int> ObjectUnlinkFromParent(OP object);
 // An index beyond the end puts it in front of all.
-int ObjectInsertInContainer(STATUS* status, OP object, OP container, uint16_t index);
+Result<int> ObjectInsertInContainer(OP object, OP container, uint16_t index);
 // In front of all that is there. When that fails the object stays where it was.
-int ObjectMoveToContainer(STATUS* status, OP object, OP container);
+Result<int> ObjectMoveToContainer(OP object, OP container);
 
 #pragma GCC visibility pop

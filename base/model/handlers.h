@@ -21,6 +21,7 @@
 
 #include "base/model/graphic.h"
 #include "common/guards.h"
+#include "common/result.h"
 
 class Walk;
 enum class ScriptMessage : uint16_t;
@@ -47,7 +48,7 @@ ARG GraphicSetProp(STATUS* status, OP object, Property property, ARG first, ARG 
 void ScriptedObjNotifyRuntime(OP object, ScriptMessage message, ARG first, ARG second);
 
 // A visible object without name, id or size, in the segment of its owner, which doesn't list it yet.
-OH GraphicNewRecord(STATUS* status, OP owner, ObjectClass objectClass, uint16_t size);
+Result<OH> GraphicNewRecord(OP owner, ObjectClass objectClass, uint16_t size);
 // Name, script, user properties and rare data.
 void ScriptedObjFreeParts(OP object);
 // Those, pen, pattern and vertices, and the use of its class.
@@ -55,15 +56,15 @@ void GraphicFreeParts(OP object);
 
 // Between the form that parts have in layers up to version 512 and the present one; in a later
 // layer both do nothing. A failed upgrade has changed nothing.
-int ScriptedObjUpgrade(STATUS* status, OP object);
-int ScriptedObjDowngrade(STATUS* status, OP object);
+Result<int> ScriptedObjUpgrade(OP object);
+Result<int> ScriptedObjDowngrade(OP object);
 // The upgrade, after which the object counts as never drawn.
 int GraphicUpgradeParts(STATUS* status, OP object);
 
 // Null when it has none or the block is damaged. Of version 1 only the first part is there.
 RareData* GraphicRare(OP object);
 // Made or brought to the present version where need be.
-RareData* GraphicRareEnsure(STATUS* status, OP object);
+Result<RareData*> GraphicRareEnsure(OP object);
 // 0 for an unknown version.
 uint16_t GraphicRareSize(uint8_t version);
 // Exchanges a picture or shared script that the object holds; a null source is none. With mode 1 the

@@ -12,6 +12,7 @@
 #include "base/model/selection.h"
 #include "base/model/undo.h"
 #include "base/objfile/objfile.h"
+#include "common/result.h"
 
 #include <span>
 #include <vector>
@@ -83,7 +84,7 @@ CDBINSTANCE* findInstance(CDBID handle);
 THREADREC* findThread(CDBID handle);
 int InstExists(CDBID handle);
 // As CtxEnter would, without making it current.
-int InstValidate(STATUS* status, CDBID handle);
+Result<void> InstValidate(CDBID handle);
 
 // Notices answer what the client answers, and 0 without an instance. The current
 // context is the same afterwards, except with the raw form.
@@ -95,7 +96,7 @@ ARG InstCallThreadClient(THREADREC* thread, Notice notice, Argument first = {}, 
 // To all instances whose window shows that viewer.
 void InstNotifyObjectViewers(OP viewer, Notice notice, Argument first = {}, Argument second = {});
 // Repairs the damage of all views of a background; without one, of the page's.
-void SyncScreensCore(STATUS* status, LAYERENTRY* background, LAYERENTRY* page);
+Result<void> SyncScreensCore(LAYERENTRY* background, LAYERENTRY* page);
 
 // To all that show the current book; the second: the book of that instance, when one is given.
 void InstNotifyCurBookViewers(Notice notice, Argument first = {}, Argument second = {});

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
+#include "common/result.h"
 #include "common/stored.h"
 #include "util/numbers.h"
 
@@ -131,8 +132,8 @@ inline PageRecord& pageOf(OP page) { return *static_cast<PageRecord*>(page); }
 #pragma GCC visibility push(default)
 
 // New layers, each in a segment of its own. They are in no list of the book yet.
-OH BackgroundNewRecord(STATUS* status, LAYERCREATION& creation);
-OH PageNewRecord(STATUS* status, LAYERCREATION& creation);
+Result<OH> BackgroundNewRecord(LAYERCREATION& creation);
+Result<OH> PageNewRecord(LAYERCREATION& creation);
 
 // What a layer lists, as near offsets. All three hold no more than their block does, are empty where
 // it is damaged, and are good until something in the segment is allocated or freed.
@@ -149,7 +150,7 @@ OP LayerFindObject(OP layer, uint32_t id);
 // ID tables. Objects are near offsets. Where a layer and a table are given, a null table is the layer's own.
 
 // The near offset of a new, empty table in the segment of its owner.
-uint16_t IdTableNew(STATUS* status, OP owner);
+Result<uint16_t> IdTableNew(OP owner);
 // Into the layer's own table: also counts a record field and, unless quiet, revives the references to the object.
 void IdTableInsert(STATUS* status, uint16_t object, uint32_t id, OP layer, OP table, int quiet);
 // Focus and references leave the object. Its record stays.
@@ -159,7 +160,7 @@ OH IdTableLookup(OP table, uint32_t id);
 // The index, or -1.
 int IdTableSearch(OP table, uint32_t id);
 uint16_t IdTableCount(OP layer);
-void IdTableReserve(STATUS* status, OP layer, uint16_t more);
+Result<void> IdTableReserve(OP layer, uint16_t more);
 
 // Between the form of old versions and the present one. The caller knows which form a table has.
 void IdTableToHandle(STATUS* status, OP table);
@@ -169,13 +170,13 @@ void ObjTableToNear(STATUS* status, OP table);
 
 // For the book's check. The owner is a layer or the segment of the viewers. Each reports what it
 // misses, and answers 0 then.
-OP WalkResolveRecord(STATUS* status, OP anyOfSegment, uint32_t mode, WALKCTX* walk);
-int WalkIdOfHandle(STATUS* status, OP owner, uint16_t object, uint32_t mode, WALKCTX* walk, uint32_t* id);
+Result<OP> WalkResolveRecord(OP anyOfSegment, uint32_t mode, WALKCTX* walk);
+Result<int> WalkIdOfHandle(OP owner, uint16_t object, uint32_t mode, WALKCTX* walk, uint32_t* id);
 
 // At least one pixel wide and high, unless the list is empty.
 void ObjectsBoundingRect(OP layer, const SELECTIONLIST* objects, RECT* bounds);
 // After the object has changed its place in the drawing order. The table is any record of its segment.
-void ObjectRedrawInViews(STATUS* status, OP table, uint16_t object);
+Result<void> ObjectRedrawInViews(OP table, uint16_t object);
 // After several have: the windows of objects follow.
 Status ViewsRestackWindows(OP layer);
 // The object leaves the selection of all views that show the layer.
@@ -195,8 +196,8 @@ const RESSLOT* LayerBackdropSlot(OP background);
 
 // Makes the background's record fields show the texts of the page. With loadOnly, or without a page,
 // they show none.
-void BackgroundSyncRecordFields(STATUS* status, OP background, OP page, uint16_t pageSegment, int loadOnly);
+Result<void> BackgroundSyncRecordFields(OP background, OP page, uint16_t pageSegment, int loadOnly);
 // Enters a text block of the page's segment as its text for that record field.
-int PageAddRecordText(STATUS* status, uint32_t recordFieldId, OP page, uint16_t textBlock);
+Result<int> PageAddRecordText(uint32_t recordFieldId, OP page, uint16_t textBlock);
 
 #pragma GCC visibility pop

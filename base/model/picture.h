@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/model/shapes.h"
+#include "common/result.h"
 
 enum class PictureKind : uint16_t { None, Bitmap, Metafile };
 
@@ -52,10 +53,10 @@ inline PictureRecord& pictureOf(OP picture) { return *static_cast<PictureRecord*
 #pragma GCC visibility push(default)
 
 // A new global block with a bitmap picture's header, colour table and bits.
-HGLOBAL PictureDIBToGlobal(STATUS* status, OP picture);
+Result<HGLOBAL> PictureDIBToGlobal(OP picture);
 
 // Initialised records in the layer's segment, without an id and in no list yet.
-OH NewPictureFromMetaFile(STATUS* status, OP layer, const GRAPHICIMPORT* source);
-OH NewPaintObject(STATUS* status, OP layer, HGLOBAL bitmap);
+Result<OH> NewPictureFromMetaFile(OP layer, const GRAPHICIMPORT* source);
+Result<OH> NewPaintObject(OP layer, HGLOBAL bitmap);
 
 #pragma GCC visibility pop

@@ -25,8 +25,8 @@ using PictureFormatTaker = std::function<void(uint32_t format, HANDLE data)>;
 
 // As NewPaintObject: initialised records without an id and in no list, which are yet to be prepared.
 // The sources stay the caller's.
-OH NewPictureFromMetaFilePict(STATUS* status, OP layer, const METAFILEPICT* source);
-OH NewPaintObjectFromBitmap(STATUS* status, OP layer, HBITMAP bitmap);
+Result<OH> NewPictureFromMetaFilePict(OP layer, const METAFILEPICT* source);
+Result<OH> NewPaintObjectFromBitmap(OP layer, HBITMAP bitmap);
 
 // In place of the data that it has. A failure leaves those.
 Status PictureStoreData(OP picture, std::span<const std::byte> data, PackData pack);

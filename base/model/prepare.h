@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
+#include "common/result.h"
 
 struct BookEntry;
 struct LAYERENTRY;
@@ -25,13 +26,13 @@ struct PREPAREREQUEST {
 #pragma GCC visibility push(default)
 
 // Any record that was read from a book or a stream, or is new. 1, or 0 and nothing is taken.
-int ObjUpgradeLoaded(STATUS* status, LAYERENTRY* layer, OP record, uint16_t options);
-int LayerUpgradeLoaded(STATUS* status, OP record, LAYERENTRY* layer, uint16_t options);
+Result<void> ObjUpgradeLoaded(LAYERENTRY* layer, OP record, uint16_t options);
+Result<void> LayerUpgradeLoaded(OP record, LAYERENTRY* layer, uint16_t options);
 // Give back what those have taken. The entry may be null.
 void LayerPurge(OP record, LAYERENTRY* layer);
 void ObjReleaseLoaded(OP record, uint16_t options);
 // Only the tables of a layer of version 512 or below, and the version.
-int LayerSetVersion514(STATUS* status, OP record);
+Result<void> LayerSetVersion514(OP record);
 // After a change of how the whole book looks.
 void ViewRefreshAll(BookEntry* book);
 

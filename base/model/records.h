@@ -6,6 +6,7 @@
 #pragma once
 
 #include "base/model/graphic.h"
+#include "common/result.h"
 
 struct WALKCTX;
 
@@ -102,14 +103,14 @@ inline ComboBoxRecord& comboBoxOf(OP object) { return *static_cast<ComboBoxRecor
 // Indents and tab spacing become such as the check of a book accepts. The defaults for new fields may be others.
 void wwFitDistances(OP field);
 // With its characters, its runs and all that they hold.
-void wwFreeTextBlock(STATUS* status, OP holder, uint16_t block);
+Result<void> wwFreeTextBlock(OP holder, uint16_t block);
 // Its part in the walk through a book. 0: a failure was reported.
 int wwWalkTextBlock(STATUS* status, OP holder, uint16_t block, int forRecordField, uint32_t mode, WALKCTX* walk);
 // Between the form that it has in layers up to version 512 and the present one; in a later layer both do nothing.
-int wwTextBlockToHandle(STATUS* status, OP block);
-int wwTextBlockToNear(STATUS* status, OP block);
+Result<int> wwTextBlockToHandle(OP block);
+Result<int> wwTextBlockToNear(OP block);
 // Enters its hotwords in the ID table of their layer, all or none, or takes them out.
-int wwRegisterHotwords(STATUS* status, OP block, int add);
+Result<int> wwRegisterHotwords(OP block, int add);
 // The pictures in its text. Without `load` they are only forgotten, after the block was read from a file.
 int wwLoadInlineGraphics(OP block, ObjFile file, int load);
 void wwFreeInlineGraphics(OP block);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
+#include "common/result.h"
 
 #include <span>
 #include <string>
@@ -112,7 +113,7 @@ struct ObjectFilter {
 #pragma GCC visibility push(default)
 
 // Adds the layer's objects that pass the filter to its stack. 0 while another enumeration runs.
-int CdbEnumLayerObjects(STATUS* status, OP layer, ENVPACKET* packet, ObjectFilter* filter);
+Result<int> CdbEnumLayerObjects(OP layer, ENVPACKET* packet, ObjectFilter* filter);
 
 // Sends EnumObjects. True when a visit has stopped it.
 bool EnumerateObjects(STATUS* status, OP container, const ObjectEnumeration& how, void* context);

@@ -22,6 +22,7 @@
 #pragma once
 
 #include "base/model/resources.h"
+#include "common/result.h"
 
 constexpr ARG allResources = 0xFFFF;
 
@@ -89,13 +90,13 @@ struct ResourceLikeness {
 #pragma GCC visibility push(default)
 
 // The table of a type; NotFound while the book has had no such resource.
-OH ResMgrGetTypeDir(STATUS* status, ObjFile file, ResourceType type);
-void ResMgrSetTypeDir(STATUS* status, ObjFile file, ResourceType type, OH table);
-OH ResMgrGetOrCreateTypeDir(STATUS* status, ObjFile file, ResourceType type);
+Result<OH> ResMgrGetTypeDir(ObjFile file, ResourceType type);
+Result<void> ResMgrSetTypeDir(ObjFile file, ResourceType type, OH table);
+Result<OH> ResMgrGetOrCreateTypeDir(ObjFile file, ResourceType type);
 
 // An empty table in a segment of its own.
-OH IconResTabNew(STATUS* status, ObjFile file);
+Result<OH> IconResTabNew(ObjFile file);
 // The data of a locked record where it lies; none for huge data.
-std::span<std::byte> IconResNearData(STATUS* status, OP record);
+Result<std::span<std::byte>> IconResNearData(OP record);
 
 #pragma GCC visibility pop

@@ -105,8 +105,8 @@ int ResMgrMakeRef(STATUS* status, ObjFile file, ResourceType type, uint16_t stor
 void ResMgrAddRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId);
 void ResMgrReleaseRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId, int deleteWhenUnused);
 // The same; gives up the one that is held, and puts the new one in its place.
-int ResMgrAssignRef(STATUS* status, ObjFile file, StoredResourceRef* held, ResourceType type, int forceCopy,
-                    const RESREF* source);
+Result<int> ResMgrAssignRef(ObjFile file, StoredResourceRef* held, ResourceType type, int forceCopy,
+                            const RESREF* source);
 
 // Nobody uses the new resource yet. The name may be null; a copy from another book keeps its own. A clip from
 // a block or a file is not added: its data come back in *out.
@@ -119,10 +119,10 @@ void ResMgrFlushGDICache(ObjFile file, std::optional<ResourceType> type = {}, ui
 void ResMgrShutdownTypes();
 
 // A resource that holds these bytes, and that nobody uses yet. Answers its id.
-uint16_t IconResNew(STATUS* status, ObjFile file, ResourceType type, const char* name, uint32_t size, const void* data);
+Result<uint16_t> IconResNew(ObjFile file, ResourceType type, const char* name, uint32_t size, const void* data);
 // The data where it lies, a block of just its size, with the segment locked until ObjUnlock. Null without a
 // status for data that is too large for a segment.
-OP ResMgrLockRecord(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId);
+Result<OP> ResMgrLockRecord(ObjFile file, ResourceType type, uint16_t storedId);
 // Opens the book again if it was closed.
 ObjFile ResMgrOpenBookFile(STATUS* status, uint16_t book);
 // The block stays the caller's.
@@ -135,9 +135,9 @@ void ResMgrImportFile(STATUS* status, RESREF* out, uint16_t book, ResourceType t
 uint16_t ResMgrCopy(STATUS* status, uint16_t book, const RESREF* source);
 void ResMgrDelete(STATUS* status, const RESREF* resource);
 // A shared script still runs afterwards, but can't be read.
-void ResMgrDropScriptSource(STATUS* status, const RESREF* script);
+Result<void> ResMgrDropScriptSource(const RESREF* script);
 
-int ResMgrLookup(STATUS* status, uint16_t book, RESREF* out, ResourceType type, ResourceBy by, ARG key);
+Result<int> ResMgrLookup(uint16_t book, RESREF* out, ResourceType type, ResourceBy by, ARG key);
 // The number of calls made.
 int ResMgrEnum(STATUS* status, ResourceType type, uint16_t book, ResMgrEnumCallback callback, void* user,
                int withBookReference);
@@ -153,8 +153,8 @@ uint16_t ResMgrChangeCount(STATUS* status, const RESREF* resource);
 HANDLE ResMgrExtractGDI(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
 
 // Makes the slot's picture ready for drawing, until it is unlocked. With measure, the slot gets its size.
-int ResMgrLockObjectGDI(STATUS* status, ObjFile file, RESSLOT* slot, const RESHOLDER* holder, int measure);
-void ResMgrUnlockObjectGDI(STATUS* status, ObjFile file, RESSLOT* slot);
+Result<int> ResMgrLockObjectGDI(ObjFile file, RESSLOT* slot, const RESHOLDER* holder, int measure);
+Result<void> ResMgrUnlockObjectGDI(ObjFile file, RESSLOT* slot);
 // Null when the slot has nothing locked.
 const LockedPicture* ResMgrLockedPicture(const RESSLOT* slot);
 
@@ -163,6 +163,6 @@ const LockedPicture* ResMgrLockedPicture(const RESSLOT* slot);
 uint16_t ResMgrRemapRef(STATUS* status, ObjFile target, RESREMAP* table, const RESREF* source);
 
 // A new global block that describes the fonts which a book carries; 0 when it has none.
-int BookFontResourceList(STATUS* status, HGLOBAL* list, uint16_t book);
+Result<int> BookFontResourceList(HGLOBAL* list, uint16_t book);
 
 #pragma GCC visibility pop

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
+#include "common/result.h"
 
 struct RebindRequest;
 
@@ -32,6 +33,6 @@ ARG RootDefaultSetProp(STATUS* status, OP object, Property property, ARG first, 
 void RootAddClassUse(STATUS* status, OP object);
 void RootReleaseClass(STATUS* status, OP object);
 // Gives the copy the number that the object's class has in the copy's book.
-void RootRebindClass(STATUS* status, OP object, const RebindRequest* rebind);
+Result<void> RootRebindClass(OP object, const RebindRequest* rebind);
 
 #pragma GCC visibility pop

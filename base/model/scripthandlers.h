@@ -6,6 +6,7 @@
 #pragma once
 
 #include "base/value/message.h"
+#include "common/result.h"
 
 #include <span>
 
@@ -49,16 +50,16 @@ enum class HandlerSignature { None = 0, Made = 1, Same = 2, Different = 3, Faile
 // with ScriptTooOld, which tells whose script to compile again.
 int CdbScriptSearch(STATUS* status, uint16_t instance, MSGPACKET* packet);
 // Only in this compiled block.
-int CdbGetScriptHandler(STATUS* status, MSGPACKET* packet, std::span<const std::byte> block);
+Result<int> CdbGetScriptHandler(MSGPACKET* packet, std::span<const std::byte> block);
 
 // New lists of names.
-VALUE CdbGetObjHandlerList(STATUS* status, OP object, ENVPACKET* packet, const HandlerSelection* selection);
+Result<VALUE> CdbGetObjHandlerList(OP object, ENVPACKET* packet, const HandlerSelection* selection);
 VALUE CdbGetScriptHandlerList(ENVPACKET* packet, std::span<const std::byte> block, const HandlerSelection* selection);
 
 // All handlers of the object's own script. 1: the visitor has stopped the walk.
-int CdbEnumObjHandlers(STATUS* status, OP object, const HandlerVisitor* visitor);
+Result<int> CdbEnumObjHandlers(OP object, const HandlerVisitor* visitor);
 // The notify handlers of an object on a layer: its own, then the others of its shared script.
-int CdbScanObjHandlers(STATUS* status, OP object, const HandlerVisitor* visitor);
+Result<int> CdbScanObjHandlers(OP object, const HandlerVisitor* visitor);
 // Its own or a shared one.
 int CdbObjHasScript(STATUS* status, OP object);
 

@@ -10,6 +10,7 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
+#include "common/result.h"
 #include "common/stored.h"
 
 struct XFERSTREAM;
@@ -56,20 +57,20 @@ struct SCRIPTDATA {
 #pragma GCC visibility push(default)
 
 // Of a shared script only the sizes.
-void CdbGetObjScript(STATUS* status, OP object, ScriptPlace place, SCRIPTDATA* out);
+Result<void> CdbGetObjScript(OP object, ScriptPlace place, SCRIPTDATA* out);
 // Bytes that it takes in the book.
-uint32_t CdbGetObjScriptSize(STATUS* status, OP object, ScriptPlace place);
+Result<uint32_t> CdbGetObjScriptSize(OP object, ScriptPlace place);
 // With neither block the script is removed. After a failure the old one is still there.
-ScriptPlace CdbSetObjScript(STATUS* status, OP object, ScriptPlace old, const SCRIPTDATA* script);
+Result<ScriptPlace> CdbSetObjScript(OP object, ScriptPlace old, const SCRIPTDATA* script);
 // The caller forgets the place.
 void CdbRemoveObjScript(OP object, ScriptPlace place);
 // The script still runs, and stays in its place, but nobody can read it any more.
-void CdbDropObjScriptSource(STATUS* status, OP object, ScriptPlace place);
+Result<void> CdbDropObjScriptSource(OP object, ScriptPlace place);
 // The script of `source` for `target`, which has none.
 ScriptPlace CdbCopyObjScript(STATUS* status, OP target, OP source, ScriptPlace place);
 
-void CdbWriteObjScriptToStream(STATUS* status, XFERSTREAM* stream, OP object, ScriptPlace place);
-ScriptPlace CdbReadObjScriptFromStream(STATUS* status, XFERSTREAM* stream, OP object);
+Result<void> CdbWriteObjScriptToStream(XFERSTREAM* stream, OP object, ScriptPlace place);
+Result<ScriptPlace> CdbReadObjScriptFromStream(XFERSTREAM* stream, OP object);
 
 // Frees both blocks.
 void CdbFreeScriptData(SCRIPTDATA* script);

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "base/model/resources.h"
+#include "common/result.h"
 #include "util/numbers.h"
 
 #include <array>
@@ -62,16 +63,16 @@ uint16_t XferReadWord(STATUS* status, XFERSTREAM* stream);
 uint32_t XferReadLong(STATUS* status, XFERSTREAM* stream);
 
 // What XferWriteBlock has written, as a new block of the segment. 0 for one without bytes.
-uint16_t XferReadNearBlock(STATUS* status, XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment);
+Result<uint16_t> XferReadNearBlock(XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment);
 
 // A resource with its data. The reader knows type and stored id from what came before, and gets the resource of
 // the current book, of which a use has been counted.
-void XferWriteResource(STATUS* status, XFERSTREAM* stream, const RESREF* resource);
+Result<void> XferWriteResource(XFERSTREAM* stream, const RESREF* resource);
 void XferReadResource(STATUS* status, XFERSTREAM* stream, RESREF* out, ResourceType type, uint16_t oldStoredId);
 
 // Makes the page that comes next in the stream, and its background unless the book has that already. They
 // take the numbers that `layers` offers; it tells their handles afterwards, also after a failure. The book
 // lists or frees them.
-int XferReadPageHeader(STATUS* status, XFERSTREAM* stream, LAYERCREATION* layers, PASTEINFO* paste);
+Result<int> XferReadPageHeader(XFERSTREAM* stream, LAYERCREATION* layers, PASTEINFO* paste);
 
 #pragma GCC visibility pop

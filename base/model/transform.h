@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/model/shapes.h"
+#include "common/result.h"
 
 struct CDBINSTANCE;
 
@@ -31,11 +32,11 @@ ResizeHandle ResizeByHandle(OP object, ResizeHandle handle, int dx, int dy, RECT
 ResizeHandle ResizeByHandleCentred(OP object, ResizeHandle handle, int dx, int dy, RECT16* bounds);
 
 // Each turns or flips an object where it is; 1 when that changed it.
-int TransformBounds(STATUS* status, OP object, TransformKind kind);
-int TransformVertices(STATUS* status, OP object, TransformKind kind);
+Result<int> TransformBounds(OP object, TransformKind kind);
+Result<int> TransformVertices(OP object, TransformKind kind);
 int TransformArcEnds(STATUS* status, OP object, TransformKind kind);
 // All members or, where one would leave the coordinates, none.
-int TransformGroupMembers(STATUS* status, OP group, TransformKind kind);
+Result<int> TransformGroupMembers(OP group, TransformKind kind);
 
 // The window of the nearest object in front of this one that has a window in the view; 0 when there is none.
 HWND FindNextWindowedObject(OP object, CDBINSTANCE* view);

@@ -11,6 +11,7 @@
 #include "base/objfile/objfile.h"
 #include "base/value/errors.h"
 #include "common/characters.h"
+#include "common/result.h"
 #include "common/stored.h"
 
 #include <span>
@@ -57,15 +58,14 @@ ARG UserPropAnswerGet(STATUS* status, OP owner, uint16_t list, Property property
 ARG UserPropAnswerSet(STATUS* status, OP owner, Stored<uint16_t>& list, ARG first);
 
 // BufferTooSmall tells the length in the request.
-int UserPropGet(STATUS* status, OP owner, uint16_t list, USERPROPREQ* request);
+Result<int> UserPropGet(OP owner, uint16_t list, USERPROPREQ* request);
 // The bytes where they lie, until the segment changes. None for a value that is kept as huge data.
 std::span<std::byte> UserPropGetText(OP owner, uint16_t list, const char* name);
-uint32_t UserPropGetSize(STATUS* status, OP owner, uint16_t list, const char* name);
+Result<uint32_t> UserPropGetSize(OP owner, uint16_t list, const char* name);
 // The caller forgets the handle.
-void UserPropDeleteAll(STATUS* status, OP owner, uint16_t list);
+Result<void> UserPropDeleteAll(OP owner, uint16_t list);
 // Those whose values can be told as text.
-int UserPropEnumText(STATUS* status, ENVPACKET* packet, OP owner, uint16_t list, UserPropTextCallback callback,
-                     void* user);
+Result<int> UserPropEnumText(ENVPACKET* packet, OP owner, uint16_t list, UserPropTextCallback callback, void* user);
 
 // A stream tells the book of each reference; what reads it as its own is what lies near the owner of the
 // properties, and comes along or doesn't (StoredReference::near).

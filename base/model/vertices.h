@@ -4,6 +4,7 @@
 #pragma once
 
 #include "base/value/typecodes.h"
+#include "common/result.h"
 #include "common/types.h"
 #include "util/numbers.h"
 
@@ -29,12 +30,12 @@ ARG GraphicReshapeMsg(STATUS* status, OP object, StoreMessage message, ARG first
 // tells its group.
 void GraphicRecalcBounds(OP object);
 // Moves one vertex to a point of the page; an arc's or pie's stays on its ellipse.
-void GraphicReshapeVertices(STATUS* status, OP object, int index, int x, int y);
+Result<void> GraphicReshapeVertices(OP object, int index, int x, int y);
 // 1 to 511 points of the page.
-void GraphicSetVertexList(STATUS* status, OP object, std::span<const POINT> points);
+Result<void> GraphicSetVertexList(OP object, std::span<const POINT> points);
 
 // An arc or pie gets back the shape and place that a copy of its record has, and notes the present one for undo.
-void GraphicRestoreSweep(STATUS* status, OP arcOrPie, const SweepRecord& copy, const LINENDINFO& ends);
+Result<void> GraphicRestoreSweep(OP arcOrPie, const SweepRecord& copy, const LINENDINFO& ends);
 
 // Null for a class without line ends.
 LINENDINFO* GraphicLineEnds(OP object);

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
+#include "common/result.h"
 #include "common/stored.h"
 #include "util/numbers.h"
 
@@ -115,13 +116,13 @@ enum class ViewerChange : uint16_t {
 ARG WindowSegMsgProc(STATUS* status, OP segment, StoreMessage message, ARG first, ARG second);
 ARG WindowSegGetProp(STATUS* status, OP segment, Property property, ARG first, ARG second);
 ARG WindowSegSetProp(STATUS* status, OP segment, Property property, ARG first, ARG second);
-OH WindowSegNew(STATUS* status, ObjFile file, OP book);
+Result<OH> WindowSegNew(ObjFile file, OP book);
 
 ARG ViewerMsgProc(STATUS* status, OP viewer, StoreMessage message, ARG first, ARG second);
 ARG ViewerGetProp(STATUS* status, OP viewer, Property property, ARG first, ARG second);
 ARG ViewerSetProp(STATUS* status, OP viewer, Property property, ARG first, ARG second);
 // Its near offset. It is in no ID table yet.
-uint16_t ViewerNewRecord(STATUS* status, OP segment, uint32_t id, ObjectClass viewerClass);
+Result<uint16_t> ViewerNewRecord(OP segment, uint32_t id, ObjectClass viewerClass);
 int ViewerUpgrade(STATUS* status, OP viewer);
 
 // The stored id that a record is to hold from now on, for a resource that may be null; the old one after a failure.

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "base/value/errors.h"
+#include "common/result.h"
 
 struct WALKCTX;
 
@@ -16,14 +17,14 @@ struct WALKCTX;
 void CdbAddToWidgetLists(STATUS* status, OP object);
 void CdbRemoveFromWidgetLists(STATUS* status, OP object);
 // After a failure the layer has its old lists.
-int CdbRebuildWidgetLists(STATUS* status, OP layer);
+Result<int> CdbRebuildWidgetLists(OP layer);
 // Frees both lists of a layer that goes.
 void CdbFreeWidgetLists(OP layer);
 
 // The messages that the object wants to hear of: MessageNotifyBefore or MessageNotifyAfter.
-VALUE CdbWidgetListToStack(STATUS* status, OP object, ENVPACKET* packet, uint16_t category);
+Result<VALUE> CdbWidgetListToStack(OP object, ENVPACKET* packet, uint16_t category);
 // The objects of the layer that want to hear of any.
-VALUE CdbLayerWidgetListToStack(STATUS* status, OP layer, ENVPACKET* packet, VALUE layerReference);
+Result<VALUE> CdbLayerWidgetListToStack(OP layer, ENVPACKET* packet, VALUE layerReference);
 
 // For the check of a book. 0: the context says what is wrong.
 int CdbCheckWidgetList(STATUS* status, OP layer, uint16_t list, uint32_t mode, WALKCTX* context);

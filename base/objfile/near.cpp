@@ -54,7 +54,7 @@ Result<int> checkHeap(ObjSegment::Heap heap, OP record, uint32_t upTo, uint32_t 
 
 uint32_t ObjSegNearHeapFree(STATUS* status, ObjFile file, OH record)
 {
-    const ObjSegment* const segment = ObjSegOfOH(status, file, record);
+    const ObjSegment* const segment = answer(status, [&] { return ObjSegOfOH(file, record); });
     if (!segment)
         return 0;
     return answer(status, [&]() -> Result<uint32_t> {
@@ -63,19 +63,17 @@ uint32_t ObjSegNearHeapFree(STATUS* status, ObjFile file, OH record)
     });
 }
 
-int ObjNearCheck(STATUS* status, OP record, uint32_t minimumSize, int walkAll, uint32_t flags, const NearCensus* census)
+Result<int> ObjNearCheck(OP record, uint32_t minimumSize, int walkAll, uint32_t flags, const NearCensus* census)
 {
-    return answer(status, [&]() -> Result<int> {
-        const ObjSegment* const segment = segmentOf(record);
-        if (!segment)
-            return Status::Damaged;
-        if (const auto heap = segment->heapOf(record)) {
-            const uint32_t upTo = walkAll ? wholeArena : uint16_t(reinterpret_cast<uintptr_t>(record));
-            TRY(checkHeap(*heap, record, upTo, flags, census));
-        }
-        const uint32_t size = segment->bytesFrom(record);
-        if (size == 0 || size < minimumSize)
-            return Status::Damaged;
-        return 1;
-    });
+    const ObjSegment* const segment = segmentOf(record);
+    if (!segment)
+        return Status::Damaged;
+    if (const auto heap = segment->heapOf(record)) {
+        const uint32_t upTo = walkAll ? wholeArena : uint16_t(reinterpret_cast<uintptr_t>(record));
+        TRY(checkHeap(*heap, record, upTo, flags, census));
+    }
+    const uint32_t size = segment->bytesFrom(record);
+    if (size == 0 || size < minimumSize)
+        return Status::Damaged;
+    return 1;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
+#include "common/result.h"
 
 #include <span>
 
@@ -28,7 +29,6 @@ uint32_t ObjSegNearHeapFree(STATUS* status, ObjFile file, OH segment);
 // 1 when the heap is sound and the record is there with at least that size; if not,
 // status 116. Looks no further than the record, unless told to walk all of it.
 // nearRepairsSize puts a size right that the heap can't have.
-int ObjNearCheck(STATUS* status, OP record, uint32_t minimumSize, int walkAll, uint32_t flags,
-                 const NearCensus* census);
+Result<int> ObjNearCheck(OP record, uint32_t minimumSize, int walkAll, uint32_t flags, const NearCensus* census);
 
 #pragma GCC visibility pop

@@ -131,7 +131,7 @@ int ObjReadStubVersion(STATUS* status, ObjFile file, uint16_t* major, uint16_t* 
         if (open.book && open.book->base != 0) {
             CStreamExeFile program(open.book.get());
             STATUS step;
-            ExeGetVersion(&step, program, major, second, third, minor);
+            answer(&step, [&] { return ExeGetVersion(program, major, second, third, minor); });
             if (step && step != STATUS(Status::NoVersion))
                 return Status(step);
         }
@@ -147,7 +147,7 @@ int ObjWriteStubVersion(STATUS* status, ObjFile file, uint16_t major, uint16_t s
             return Status::NoVersion;
         CStreamExeFile program(open.book.get());
         STATUS step;
-        ExeSetVersion(&step, program, major, second, third, minor, 1);
+        answer(&step, [&] { return ExeSetVersion(program, major, second, third, minor, 1); });
         return step ? Result<int>(Status(step)) : 1;
     });
 }

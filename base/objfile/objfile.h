@@ -9,6 +9,7 @@
 // read and written: streams.h; the stored form: format.h.
 #pragma once
 
+#include "common/result.h"
 #include "common/types.h"
 
 #include <cstddef>
@@ -57,16 +58,16 @@ void ObjSetStoreHooks(const ObjStoreHooks& hooks);
 
 // A book that is open already is opened once more and has the same handle.
 ObjFile ObjFileOpen(STATUS* status, uint32_t type, const char* path, const char* url);
-ObjFile ObjFileNewTemp(STATUS* status, uint32_t type);
+Result<ObjFile> ObjFileNewTemp(uint32_t type);
 // Saves first, unless told to discard. When that fails the file stays open.
 ObjFile ObjFileClose(STATUS* status, ObjFile file, int discard);
 // In place. Whatever fails, the old book or the new one is on the disk, whole. Status
 // 11: others have moved, replaced or changed it; it can still be saved as another.
-void ObjFileSave(STATUS* status, ObjFile file, HWND progress, int flag);
+Result<void> ObjFileSave(ObjFile file, HWND progress, int flag);
 // A copy under another name; the open book stays bound to its own file. The
 // target is replaced when the copy is complete. Stub kinds and icons: stubs.h.
-void ObjFileSaveAs(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,
-                   HWND progress, int checkLevel, int stubKind, std::span<const std::byte> icon = {});
+Result<void> ObjFileSaveAs(ObjFile file, const char* path, int overwrite, int compact, uint32_t type, HWND progress,
+                           int checkLevel, int stubKind, std::span<const std::byte> icon = {});
 void ObjFileCOPY(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,
                  int checkLevel);
 void ObjFileCopy(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,
@@ -78,7 +79,7 @@ uint32_t ObjBookVersion(STATUS* status, const char* path);
 
 uint16_t ObjGetFileState(STATUS* status, ObjFile file);
 void ObjClearFileDirty(STATUS* status, ObjFile file);
-void ObjSetFileType(STATUS* status, ObjFile file, uint32_t type);
+Result<void> ObjSetFileType(ObjFile file, uint32_t type);
 // Length + 1. Status 18 for a new file or a short buffer.
 int ObjGetFileName(STATUS* status, ObjFile file, char* buffer, int size);
 // Where it really lies: since it was opened, its name may have become a link to another. "" in a browser.
@@ -149,16 +150,16 @@ OH ObjNewSeg(STATUS* status, ObjFile file, uint16_t classNumber, uint32_t size);
 // Whoever holds a lock may still use the memory.
 void ObjFreeSeg(STATUS* status, ObjFile file, OH record);
 // Into a new segment of another file; the near offset stays.
-OH ObjCopySeg(STATUS* status, ObjFile from, OH record, ObjFile to);
+Result<OH> ObjCopySeg(ObjFile from, OH record, ObjFile to);
 int ObjIsSegDirty(STATUS* status, OP record);
 // Bytes of its tables; 0 when it has no near handles.
 uint32_t ObjSegSize(STATUS* status, OP record);
-ObjSegment* ObjSegOfOH(STATUS* status, ObjFile file, OH record);
-ObjSegment* ObjSegOfNumber(STATUS* status, ObjFile file, uint16_t segment);
+Result<ObjSegment*> ObjSegOfOH(ObjFile file, OH record);
+Result<ObjSegment*> ObjSegOfNumber(ObjFile file, uint16_t segment);
 // Answers where the segment begins: ObjNearToOP makes pointers of it.
-OP ObjSegLock(STATUS* status, ObjSegment* segment);
+Result<OP> ObjSegLock(ObjSegment* segment);
 // The last one frees a segment that was given up meanwhile.
-void ObjSegUnlock(STATUS* status, ObjSegment* segment);
+Result<void> ObjSegUnlock(ObjSegment* segment);
 
 // Huge data
 

@@ -70,7 +70,7 @@ Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
     if (bytes[0] == std::byte{'M'} && bytes[1] == std::byte{'Z'}) {
         CStreamExeFile program(&book);
         STATUS status;
-        book.base = ExeBookLocation(&status, program);
+        book.base = answer(&status, [&] { return ExeBookLocation(program); });
         if (status)
             return Status(status);
         TRY(readFrom(book, book.base, bytes.data(), headerBytes));
@@ -211,7 +211,7 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
         CStreamExeFile program(file->book.get());
         STATUS ignored;  // a program without a version is as good
         uint16_t major, second, third;
-        ExeGetVersion(&ignored, program, &major, &second, &third, &file->version[3]);
+        answer(&ignored, [&] { return ExeGetVersion(program, &major, &second, &third, &file->version[3]); });
     }
     if (isRemote(*file->book)) {
         const uint32_t kind = flags & BOOK_CACHE_KIND;
@@ -373,20 +373,18 @@ ObjFile ObjFileOpen(STATUS* status, uint32_t type, const char* path, const char*
     return answer(status, [&] { return openBook(type, path, url); });
 }
 
-ObjFile ObjFileNewTemp(STATUS* status, uint32_t type)
+Result<ObjFile> ObjFileNewTemp(uint32_t type)
 {
-    return answer(status, [&]() -> Result<ObjFile> {
-        TRY(knowType(type));
-        auto file = std::make_unique<ObjFileRecord>();
-        AtExit close([&] { closeStreams(*file); });
-        TRY(openTemporary(*file));
-        file->type = type;
-        file->state = OBJ_NEW;
-        file->header.setNumber<uint16_t>(HDR_CODE_PAGE, uint16_t(GetACP()));
-        file->bookSpace = FreeSpace(headerBytes);
-        close.cancel();
-        return keep(std::move(file));
-    });
+    TRY(knowType(type));
+    auto file = std::make_unique<ObjFileRecord>();
+    AtExit close([&] { closeStreams(*file); });
+    TRY(openTemporary(*file));
+    file->type = type;
+    file->state = OBJ_NEW;
+    file->header.setNumber<uint16_t>(HDR_CODE_PAGE, uint16_t(GetACP()));
+    file->bookSpace = FreeSpace(headerBytes);
+    close.cancel();
+    return keep(std::move(file));
 }
 
 ObjFile ObjFileClose(STATUS* status, ObjFile file, int discard)
@@ -394,17 +392,15 @@ ObjFile ObjFileClose(STATUS* status, ObjFile file, int discard)
     return answer(status, [&] { return closeBook(file, discard != 0); });
 }
 
-void ObjSetFileType(STATUS* status, ObjFile file, uint32_t type)
+Result<void> ObjSetFileType(ObjFile file, uint32_t type)
 {
-    answer(status, [&]() -> Result<void> {
-        const auto open = fileOf(file);
-        if (!open)
-            return open.status();
-        TRY(knowType(type));
-        (*open)->type = type;
-        markChanged(**open);
-        return {};
-    });
+    const auto open = fileOf(file);
+    if (!open)
+        return open.status();
+    TRY(knowType(type));
+    (*open)->type = type;
+    markChanged(**open);
+    return {};
 }
 
 uint32_t ObjFileType(STATUS* status, const char* path)

@@ -382,32 +382,30 @@ void ObjFreeSeg(STATUS* status, ObjFile file, OH record)
     });
 }
 
-OH ObjCopySeg(STATUS* status, ObjFile from, OH record, ObjFile to)
+Result<OH> ObjCopySeg(ObjFile from, OH record, ObjFile to)
 {
-    return answer(status, [&]() -> Result<OH> {
-        const auto source = fileOf(from), target = fileOf(to);
-        if (!source || !target)
-            return Status::NotAnOpenFile;
-        const auto original = loadSegment(**source, uint16_t(record >> 16));
-        if (!original)
-            return original.status();
-        if (auto done = addLock(**original); !done)  // the copy needs room too
-            return done.status();
-        const AtExit release([&] { unlock(**original); });
-        TRY(reserveInBook(**target, sizeOf(**original).bytes));
-        const auto made = makeSegment(**target);
-        if (!made)
-            return made.status();
-        ObjSegment& copy = **made;
-        storeNumber<uint16_t>(copy.memory + imageStart, copy.slot->number);
-        if (auto done = (*original)->copyTo(copy); !done) {
-            freeSegment(**target, *copy.slot);
-            return done.status();
-        }
-        copy.slot->mainClass = copy.mainClass();
-        markChanged(copy);
-        return OH(copy.number()) << 16 | uint16_t(record);
-    });
+    const auto source = fileOf(from), target = fileOf(to);
+    if (!source || !target)
+        return Status::NotAnOpenFile;
+    const auto original = loadSegment(**source, uint16_t(record >> 16));
+    if (!original)
+        return original.status();
+    if (auto done = addLock(**original); !done)  // the copy needs room too
+        return done.status();
+    const AtExit release([&] { unlock(**original); });
+    TRY(reserveInBook(**target, sizeOf(**original).bytes));
+    const auto made = makeSegment(**target);
+    if (!made)
+        return made.status();
+    ObjSegment& copy = **made;
+    storeNumber<uint16_t>(copy.memory + imageStart, copy.slot->number);
+    if (auto done = (*original)->copyTo(copy); !done) {
+        freeSegment(**target, *copy.slot);
+        return done.status();
+    }
+    copy.slot->mainClass = copy.mainClass();
+    markChanged(copy);
+    return OH(copy.number()) << 16 | uint16_t(record);
 }
 
 int ObjIsSegDirty(STATUS* status, OP record)
@@ -423,28 +421,18 @@ uint32_t ObjSegSize(STATUS* status, OP record)
                        [](ObjSegment& segment) { return Result<uint32_t>(segment.handleTableBytes()); });
 }
 
-ObjSegment* ObjSegOfOH(STATUS* status, ObjFile file, OH record)
+Result<ObjSegment*> ObjSegOfOH(ObjFile file, OH record) { return ObjSegOfNumber(file, uint16_t(record >> 16)); }
+
+Result<ObjSegment*> ObjSegOfNumber(ObjFile file, uint16_t segment)
 {
-    return ObjSegOfNumber(status, file, uint16_t(record >> 16));
+    const auto open = fileOf(file);
+    return open ? loadSegment(**open, segment) : open.status();
 }
 
-ObjSegment* ObjSegOfNumber(STATUS* status, ObjFile file, uint16_t segment)
+Result<OP> ObjSegLock(ObjSegment* segment)
 {
-    return answer(status, [&]() -> Result<ObjSegment*> {
-        const auto open = fileOf(file);
-        return open ? loadSegment(**open, segment) : open.status();
-    });
+    TRY(addLock(*segment));
+    return OP(segment->memory);
 }
 
-OP ObjSegLock(STATUS* status, ObjSegment* segment)
-{
-    return answer(status, [&]() -> Result<OP> {
-        TRY(addLock(*segment));
-        return OP(segment->memory);
-    });
-}
-
-void ObjSegUnlock(STATUS* status, ObjSegment* segment)
-{
-    answer(status, [&] { return releaseLock(*segment); });
-}
+Result<void> ObjSegUnlock(ObjSegment* segment) { return releaseLock(*segment); }

@@ -270,7 +270,7 @@ private:
         PlannedProgram program(book_, writes_);
         STATUS ignored;
         const auto& [a, b, c, d] = file_.version;
-        ExeSetVersion(&ignored, program, a, b, c, d, 1);
+        answer(&ignored, [&] { return ExeSetVersion(program, a, b, c, d, 1); });
         return {};
     }
 
@@ -429,10 +429,8 @@ Result<void> saveInPlace(ObjFileRecord& file)
 
 }
 
-void ObjFileSave(STATUS* status, ObjFile file, HWND, int)
+Result<void> ObjFileSave(ObjFile file, HWND, int)
 {
-    answer(status, [&]() -> Result<void> {
-        const auto open = fileOf(file);
-        return open ? saveInPlace(**open) : open.status();
-    });
+    const auto open = fileOf(file);
+    return open ? saveInPlace(**open) : open.status();
 }

@@ -384,100 +384,84 @@ Result<void> CStreamExeFile::write(uint32_t position, const void* buffer, uint32
     return Status(status);
 }
 
-uint32_t ExeBookLocation(STATUS* status, CExeFile& file)
+Result<uint32_t> ExeBookLocation(CExeFile& file) { return file.bookLocation(); }
+
+Result<void> ExeWriteBookLocation(CExeFile& file, uint32_t location)
 {
-    return answer(status, [&] { return file.bookLocation(); });
+    const auto place = marker(file, bookLocationMarker);
+    if (!place)
+        return place.status();
+    TRY(file.number<uint32_t>(place->data));
+    return file.write(place->data, &location, sizeof location);
 }
 
-void ExeWriteBookLocation(STATUS* status, CExeFile& file, uint32_t location)
+Result<void> ExeWriteBookFlag(CExeFile& file, int on)
 {
-    answer(status, [&]() -> Result<void> {
-        const auto place = marker(file, bookLocationMarker);
-        if (!place)
-            return place.status();
-        TRY(file.number<uint32_t>(place->data));
-        return file.write(place->data, &location, sizeof location);
-    });
+    const auto place = marker(file, bookFlagsMarker);
+    if (!place)
+        return place.status();
+    auto flags = file.number<uint8_t>(place->data);
+    if (!flags)
+        return flags.status();
+    *flags = uint8_t((*flags & ~1) | (on != 0));
+    return file.write(place->data, &*flags, sizeof *flags);
 }
 
-void ExeWriteBookFlag(STATUS* status, CExeFile& file, int on)
+Result<void> ExeReplaceIcon(CExeFile& file, std::span<const std::byte> icon, uint32_t* length)
 {
-    answer(status, [&]() -> Result<void> {
-        const auto place = marker(file, bookFlagsMarker);
-        if (!place)
-            return place.status();
-        auto flags = file.number<uint8_t>(place->data);
-        if (!flags)
-            return flags.status();
-        *flags = uint8_t((*flags & ~1) | (on != 0));
-        return file.write(place->data, &*flags, sizeof *flags);
-    });
+    const auto format = file.format();
+    if (!format)
+        return format.status();
+    if ((*format)->isPlainBook())
+        return Status::NotABook;
+    const auto images = imagesOf(icon);
+    if (!images)
+        return images.status();
+    return (*format)->isPE() ? replaceIcon32(file, **format, *images) : replaceIcon16(file, **format, *images, length);
 }
 
-void ExeReplaceIcon(STATUS* status, CExeFile& file, std::span<const std::byte> icon, uint32_t* length)
-{
-    answer(status, [&]() -> Result<void> {
-        const auto format = file.format();
-        if (!format)
-            return format.status();
-        if ((*format)->isPlainBook())
-            return Status::NotABook;
-        const auto images = imagesOf(icon);
-        if (!images)
-            return images.status();
-        return (*format)->isPE() ? replaceIcon32(file, **format, *images)
-                                 : replaceIcon16(file, **format, *images, length);
-    });
-}
-
-void ExeGetVersion(STATUS* status, CExeFile& file, uint16_t* a, uint16_t* b, uint16_t* c, uint16_t* d)
+Result<void> ExeGetVersion(CExeFile& file, uint16_t* a, uint16_t* b, uint16_t* c, uint16_t* d)
 {
     *a = *b = *c = *d = 0;
-    answer(status, [&]() -> Result<void> {
-        const auto version = file.version();
-        if (!version)
-            return version.status();
-        const auto numbers = (*version)->numbers();
-        *a = numbers[0], *b = numbers[1], *c = numbers[2], *d = numbers[3];
-        return {};
-    });
+    const auto version = file.version();
+    if (!version)
+        return version.status();
+    const auto numbers = (*version)->numbers();
+    *a = numbers[0], *b = numbers[1], *c = numbers[2], *d = numbers[3];
+    return {};
 }
 
-void ExeSetVersion(STATUS* status, CExeFile& file, uint16_t a, uint16_t b, uint16_t c, uint16_t d, int write)
+Result<void> ExeSetVersion(CExeFile& file, uint16_t a, uint16_t b, uint16_t c, uint16_t d, int write)
 {
-    answer(status, [&]() -> Result<void> {
-        const auto version = file.version();
-        if (!version)
-            return version.status();
-        TRY((*version)->setNumbers({a, b, c, d}));
-        return write ? (*version)->store(file) : Result<void>();
-    });
+    const auto version = file.version();
+    if (!version)
+        return version.status();
+    TRY((*version)->setNumbers({a, b, c, d}));
+    return write ? (*version)->store(file) : Result<void>();
 }
 
-uint32_t ExeWriteStub(STATUS* status, CExeFile& file, int kind, std::span<const std::byte> icon, uint32_t bookFlags,
-                      uint16_t minorVersion)
+Result<uint32_t> ExeWriteStub(CExeFile& file, int kind, std::span<const std::byte> icon, uint32_t bookFlags,
+                              uint16_t minorVersion)
 {
-    return answer(status, [&]() -> Result<uint32_t> {
-        const auto stub = stubOfKind(kind);
-        if (stub.empty())
-            return Status::NotFound;
-        auto length = uint32_t(stub.size());
-        TRY(file.write(0, stub.data(), length));
+    const auto stub = stubOfKind(kind);
+    if (stub.empty())
+        return Status::NotFound;
+    auto length = uint32_t(stub.size());
+    TRY(file.write(0, stub.data(), length));
 
-        STATUS step = 0;
-        uint16_t a = 0, b = 0, c = 0, d = 0;
-        if (!icon.empty())
-            ExeReplaceIcon(&step, file, icon, &length);
-        if (!step)
-            ExeWriteBookLocation(&step, file, length);
-        if (!step)
-            ExeWriteBookFlag(&step, file, bookFlags >> 15 & 1);
-        if (!step)
-            ExeGetVersion(&step, file, &a, &b, &c, &d);
-        if (!step)
-            ExeSetVersion(&step, file, a, b, c, minorVersion, 1);
-        if (step)
-            return Status(step);
-        return length;
-    });
+    STATUS step = 0;
+    uint16_t a = 0, b = 0, c = 0, d = 0;
+    if (!icon.empty())
+        answer(&step, [&] { return ExeReplaceIcon(file, icon, &length); });
+    if (!step)
+        answer(&step, [&] { return ExeWriteBookLocation(file, length); });
+    if (!step)
+        answer(&step, [&] { return ExeWriteBookFlag(file, bookFlags >> 15 & 1); });
+    if (!step)
+        answer(&step, [&] { return ExeGetVersion(file, &a, &b, &c, &d); });
+    if (!step)
+        answer(&step, [&] { return ExeSetVersion(file, a, b, c, minorVersion, 1); });
+    if (step)
+        return Status(step);
+    return length;
 }

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "common/locator/locator.h"
+#include "common/result.h"
 #include "common/types.h"
 
 #include <memory>
@@ -42,24 +43,24 @@ private:
 };
 
 // 0 for a plain book. Status 3: neither a book nor a stub of one.
-uint32_t ExeBookLocation(STATUS* status, CExeFile& file);
-void ExeWriteBookLocation(STATUS* status, CExeFile& file, uint32_t location);
-void ExeWriteBookFlag(STATUS* status, CExeFile& file, int on);
+Result<uint32_t> ExeBookLocation(CExeFile& file);
+Result<void> ExeWriteBookLocation(CExeFile& file, uint32_t location);
+Result<void> ExeWriteBookFlag(CExeFile& file, int on);
 
 // Takes an icon as an icon file holds it. *length is the length of the stub; a
 // 16-bit stub grows by the icon, and the book follows behind.
-void ExeReplaceIcon(STATUS* status, CExeFile& file, std::span<const std::byte> icon, uint32_t* length);
+Result<void> ExeReplaceIcon(CExeFile& file, std::span<const std::byte> icon, uint32_t* length);
 
 // A plain book has no version: status 121.
-void ExeGetVersion(STATUS* status, CExeFile& file, uint16_t* a, uint16_t* b, uint16_t* c, uint16_t* d);
+Result<void> ExeGetVersion(CExeFile& file, uint16_t* a, uint16_t* b, uint16_t* c, uint16_t* d);
 // Without writing, the version stays with the object until the next call that writes.
-void ExeSetVersion(STATUS* status, CExeFile& file, uint16_t a, uint16_t b, uint16_t c, uint16_t d, int write);
+Result<void> ExeSetVersion(CExeFile& file, uint16_t a, uint16_t b, uint16_t c, uint16_t d, int write);
 
 // Begins a new file with a stub: 2 is the 16-bit one, 1 and 3 the one of the
 // language library, all others the small 32-bit one. The icon may be empty. Bit
 // 15 of the book's flags goes along, and so does the last number of its version.
 // Answers where the book has to begin.
-uint32_t ExeWriteStub(STATUS* status, CExeFile& file, int kind, std::span<const std::byte> icon, uint32_t bookFlags,
-                      uint16_t minorVersion);
+Result<uint32_t> ExeWriteStub(CExeFile& file, int kind, std::span<const std::byte> icon, uint32_t bookFlags,
+                              uint16_t minorVersion);
 
 #pragma GCC visibility pop

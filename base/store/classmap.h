@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/model/classes.h"
+#include "common/result.h"
 
 struct XFERSTREAM;
 
@@ -21,10 +22,10 @@ struct ClassMap {
 
 #pragma GCC visibility push(default)
 
-int ClassMapWrite(STATUS* status, const CLASSTABLE* table, XFERSTREAM* stream);
-ClassMap* ClassMapRead(STATUS* status, CLASSTABLE* target, XFERSTREAM* stream);
+Result<void> ClassMapWrite(const CLASSTABLE* table, XFERSTREAM* stream);
+Result<ClassMap*> ClassMapRead(CLASSTABLE* target, XFERSTREAM* stream);
 void ClassMapFree(ClassMap* map);
 // The number in the target book, into which the class is linked when it isn't there.
-ObjectClass ClassMapResolve(STATUS* status, ClassMap* map, ObjectClass sourceNumber);
+Result<ObjectClass> ClassMapResolve(ClassMap* map, ObjectClass sourceNumber);
 
 #pragma GCC visibility pop

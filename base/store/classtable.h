@@ -6,6 +6,7 @@
 #pragma once
 
 #include "base/model/classes.h"
+#include "common/result.h"
 
 // The numbers that a table can give out; the first two are those of its own records.
 constexpr uint16_t firstLinkedClass = 58, lastLinkedClass = 189;
@@ -59,7 +60,7 @@ enum class Extensions : bool { Allowed, Refused };
 
 // The book's table, or a new one when it has none. The file has it afterwards, it is the current
 // one, and a book that was unchanged still is.
-CLASSTABLE* ClassTblLoad(STATUS* status, ObjFile file, Extensions extensions);
+Result<CLASSTABLE*> ClassTblLoad(ObjFile file, Extensions extensions);
 // Tells the linked classes that they go, and takes the table from its file.
 void ClassTblUnlink(CLASSTABLE* table);
 // Unlinks it too.
@@ -84,7 +85,7 @@ uint32_t ClassInstanceDataOffset(const CLASSTABLE* table, ObjectClass number);
 
 // The files that the table is linked to.
 std::vector<std::string> ClassTblSources(const CLASSTABLE* table);
-int ClassTblAddSourceName(STATUS* status, CLASSTABLE* table, const char* name);
+Result<void> ClassTblAddSourceName(CLASSTABLE* table, const char* name);
 void ClassTblRemoveSourceName(CLASSTABLE* table, const char* name);
 
 #pragma GCC visibility pop

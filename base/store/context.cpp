@@ -166,7 +166,8 @@ void LayerSyncRecordFields()
     STATUS ignored;  // the fields show no text then
     const OP page = storeContext.onBackground ? nullptr : storeContext.page;
     const uint16_t segment = page ? HIWORD(handleOfRecord(page)) : BackgroundRecord::noPage;
-    BackgroundSyncRecordFields(&ignored, storeContext.background, page, segment, page == nullptr);
+    answer(&ignored,
+           [&] { return BackgroundSyncRecordFields(storeContext.background, page, segment, page == nullptr); });
 }
 
 void store::forgetInstance(const CDBINSTANCE& instance)

@@ -32,7 +32,7 @@ int tellSite(STATUS* status, CDBID handle, auto tell)
 ARG askSite(STATUS* status, CDBID handle, StoreMessage message, Argument second)
 {
     return answer(status, [&]() -> Result<ARG> {
-        TRY_SET(const OP site, ask(InstGetActiveSiteObject, handle));
+        TRY_SET(const OP site, InstGetActiveSiteObject(handle));
         return site ? sendMessage(site, message, handle, second) : ARG(0);
     });
 }
@@ -57,12 +57,10 @@ OLEWINDOW* CdbGetOLE2Window(STATUS* status, CDBID instance)
     return found ? found->oleWindow : nullptr;
 }
 
-OP InstGetActiveSiteObject(STATUS* status, CDBID handle)
+Result<OP> InstGetActiveSiteObject(CDBID handle)
 {
-    return answer(status, [&]() -> Result<OP> {
-        TRY_SET(const OLEWINDOW* const window, enterWindow(handle));
-        return window ? window->siteObject : nullptr;
-    });
+    TRY_SET(const OLEWINDOW* const window, enterWindow(handle));
+    return window ? window->siteObject : nullptr;
 }
 
 int CdbDeactivateOLESite(STATUS* status, CDBID handle, ARG argument)

@@ -3,13 +3,14 @@
 #pragma once
 
 #include "base/model/client.h"
+#include "common/result.h"
 
 #pragma GCC visibility push(default)
 
 int CdbRegisterOLE2Window(STATUS* status, CDBID handle, OLEWINDOW* window);
 int CdbUnRegisterOLE2Window(STATUS* status, CDBID handle);
 OLEWINDOW* CdbGetOLE2Window(STATUS* status, CDBID instance);
-OP InstGetActiveSiteObject(STATUS* status, CDBID handle);
+Result<OP> InstGetActiveSiteObject(CDBID handle);
 
 // 1 when a record is registered, with or without an active control.
 int CdbDeactivateOLESite(STATUS* status, CDBID handle, ARG argument);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/model/classes.h"
+#include "common/result.h"
 
 // What to link or unlink: a file, or without one a control.
 struct SOURCEDESC {
@@ -41,9 +42,9 @@ Linked ClassTblLinkSourceNotify(STATUS* status, OP record, const SOURCEDESC& sou
 Unlinked ClassTblUnlinkSource(STATUS* status, OP record, const SOURCEDESC& source);
 Unlinked ClassTblUnlinkSourceNotify(STATUS* status, OP record, const SOURCEDESC& source);
 // Links and unlinks until the book has just these.
-int ClassTblSetSources(STATUS* status, OP record, const SOURCELIST& sources);
+Result<void> ClassTblSetSources(OP record, const SOURCELIST& sources);
 
-int ClassTblListSources(STATUS* status, OP record, SOURCELIST* sources);
+Result<void> ClassTblListSources(OP record, SOURCELIST* sources);
 int ClassTblSourceUse(OP record, const SOURCERECORD& source, SOURCEUSE* use);
 int ClassTblIsSourceLinked(STATUS* status, OP record, const char* file);
 // Lists of names, or emptyValue. The second has the files of controls too.
@@ -54,17 +55,17 @@ int ClassTblAddLoadedSources(ENVPACKET* packet, VALUE* list, const CLASSTABLE* t
 
 // Find the file or the control, and let it enter its classes. Retry: the file is not
 // there, and the user did not find it either.
-int LinkSourceFile(STATUS* status, const char* name, ObjFile file, SourceKind kind);
-int LinkActiveXClass(STATUS* status, const CLSID& clsid, SourceKind kind, ARG argument);
+Result<void> LinkSourceFile(const char* name, ObjFile file, SourceKind kind);
+Result<void> LinkActiveXClass(const CLSID& clsid, SourceKind kind, ARG argument);
 // Enters the classes that the book has of a missing file as placeholders.
-int LinkPlaceholderClasses(STATUS* status, const char* name, CLASSDESC* desc);
+Result<void> LinkPlaceholderClasses(const char* name, CLASSDESC* desc);
 // Whether the book has objects of such classes. Nobody knows what else of the book they hold.
 int ClassTblHasPlaceholderObjects(const CLASSTABLE* table);
 // Beside the book, in the system's places, or beside the program. NotFound.
-std::string FindSourceFile(STATUS* status, const char* name, ObjFile file);
+Result<std::string> FindSourceFile(const char* name, ObjFile file);
 // As books know their sources: without a folder, in capitals.
 std::string SourceNameOfPath(const char* path);
 // Links all sources of the one record's book into that of the other.
-int LinkAllSourcesFrom(STATUS* status, OP from, OP into);
+Result<void> LinkAllSourcesFrom(OP from, OP into);
 
 #pragma GCC visibility pop

@@ -1,17 +1,18 @@
 // Media clips, as far as properties of scripts reach them. Values are those of scripts, and new.
 #pragma once
 
+#include "common/result.h"
 #include "common/types.h"
 #include "pcode/systemproperties.h"
 
 struct RESREF;
 
 // The properties whose names begin with "mm".
-VALUE ClipGetProperty(STATUS* status, const RESREF* clip, Property property);
-void ClipSetProperty(STATUS* status, const RESREF* clip, Property property, VALUE value);
+Result<VALUE> ClipGetProperty(const RESREF* clip, Property property);
+Result<void> ClipSetProperty(const RESREF* clip, Property property, VALUE value);
 // The clip that the engine knows by this handle. False: none.
 bool ClipOfEngineHandle(ARG handle, RESREF* clip);
 uint32_t MediaEngineHandle();
 
-VALUE MediaGetSystemProperty(STATUS* status, SystemProperty property);
+Result<VALUE> MediaGetSystemProperty(SystemProperty property);
 void MediaSetSystemProperty(STATUS* status, SystemProperty property, VALUE value);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/display/resourcerequests.h"
+#include "common/result.h"
 
 #include <optional>
 #include <string>
@@ -24,6 +25,6 @@ Result<CLIPSEARCH> BuildMediaPathBlock(uint16_t book);
 // Along the media paths of the clip's book, as far as the clip asks for that.
 std::optional<std::string> FindClipSource(const RESREF& clip);
 // Adds the data that the import of a file has left in the reference, and frees them.
-void RegisterNewClip(STATUS* status, RESREF* clip, const char* name);
+Result<void> RegisterNewClip(RESREF* clip, const char* name);
 
 #pragma GCC visibility pop

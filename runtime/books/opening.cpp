@@ -139,7 +139,7 @@ bool fallBackTo(const std::string& before, VIEWER& viewer)
 void tryNewBook(STATUS* status)
 {
     STATUS ignored;
-    if (const ObjFile file = ObjFileNewTemp(status, currentBookType))
+    if (const ObjFile file = answer(status, [&] { return ObjFileNewTemp(currentBookType); }))
         ObjFileClose(&ignored, file, 1);
 }
 

@@ -1,6 +1,7 @@
 // The print settings of the current book, as far as properties of scripts reach them.
 #pragma once
 
+#include "common/result.h"
 #include "common/types.h"
 #include "pcode/systemproperties.h"
 
@@ -9,9 +10,9 @@ void LoadPrintSettings(VALUE book);
 
 // The properties whose names begin with "printer". Values are those of scripts: margins a rectangle of left,
 // right, top and bottom; words of a vocabulary their numbers. Texts and lists report their own script errors.
-VALUE PrinterGetProperty(STATUS* status, SystemProperty property);
-void PrinterSetProperty(STATUS* status, SystemProperty property, VALUE value);
+Result<VALUE> PrinterGetProperty(SystemProperty property);
+Result<void> PrinterSetProperty(SystemProperty property, VALUE value);
 
 // Header or Footer. The first answers a new string.
-VALUE GetHeaderFooterText(STATUS* status, VALUE book, Property band);
-void SetHeaderFooterText(STATUS* status, Property band, const char* text);
+Result<VALUE> GetHeaderFooterText(VALUE book, Property band);
+Result<void> SetHeaderFooterText(Property band, const char* text);

@@ -90,7 +90,7 @@ bool insert(VIEWER& viewer, OLEUIINSERTOBJECT chosen)
         return false;
     const POINT corner = {viewer.scrollX * storeScreen.onePixelX, viewer.scrollY * storeScreen.onePixelY};
     const OBJATTRS attributes = newObjectAttributes();
-    const Result<uint32_t> made = ask(CdbInsertObject, viewer.instance, &chosen, corner, &attributes);
+    const Result<uint32_t> made = CdbInsertObject(viewer.instance, &chosen, corner, &attributes);
     return made ? SendToSelection(ScriptMessage::Make) : refuse(made.status());
 }
 

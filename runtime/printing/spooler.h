@@ -1,6 +1,7 @@
 // Print jobs that scripts open and fill: "start spooler ... print ... end spooler".
 #pragma once
 
+#include "common/result.h"
 #include "common/types.h"
 
 enum class SpoolerState : uint16_t { NoJob = 2, Open = 3, FailedToStart = 4, Cancelled = 5 };
@@ -11,7 +12,7 @@ enum class SpoolerState : uint16_t { NoJob = 2, Open = 3, FailedToStart = 4, Can
 SpoolerState StartScriptSpooler();
 void EndScriptSpooler();
 // From the current page on. NotInitialised without a printer, PrintingCancelled by the user.
-void PrintFromScript(STATUS* status, uint16_t pages);
-void EjectScriptPage(STATUS* status);
+Result<void> PrintFromScript(uint16_t pages);
+Result<void> EjectScriptPage();
 
 #pragma GCC visibility pop

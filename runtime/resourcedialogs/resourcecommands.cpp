@@ -110,7 +110,7 @@ Status importFile(RESREF& resource, const std::string& path)
     TRY(afterComplaint(
         ask(ResMgrImport, &resource, resource.book, resource.type, nullptr, ResourceSource::BlockOrFile, toArg(&source))
             .status()));
-    return resource.type == ResourceType::Clip ? ask(RegisterNewClip, &resource, nullptr).status() : Status::Ok;
+    return resource.type == ResourceType::Clip ? RegisterNewClip(&resource, nullptr).status() : Status::Ok;
 }
 
 }

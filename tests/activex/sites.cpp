@@ -301,7 +301,7 @@ TEST_CASE("an object of another program is inserted anew, as an icon or from a f
     const OBJATTRS attributes = book.plainAttributes();
     const auto insert = [&](uint32_t flags, std::string file = {}) {
         const OLEUIINSERTOBJECT chosen = {flags, chartClass, file};
-        const Result<uint32_t> id = ask(CdbInsertObject, book.instance, &chosen, POINT{0, 1500}, &attributes);
+        const Result<uint32_t> id = CdbInsertObject(book.instance, &chosen, POINT{0, 1500}, &attributes);
         return id ? book.id = *id, Status::Ok : id.status();
     };
     const auto barColour = [&] {
@@ -343,7 +343,7 @@ TEST_CASE("an object of another program is inserted anew, as an icon or from a f
         enterClassKey(key + "\\ProgID", "Test.Chart" + std::to_string(classes));
         enterClassKey(key + "\\LocalServer32", "CHART.EXE");
         enterClassKey(key + "\\TreatAs", StringFromCLSID(chartClass));
-        CHECK(ask(CdbInsertObject, book.instance, &chosen, POINT(), &attributes).status()
+        CHECK(CdbInsertObject(book.instance, &chosen, POINT(), &attributes).status()
               == (classes < mostClassSources ? Status::Ok : Status::TooManyExtensions));
     }
     const ComPtr<IDataObject> offered = new OfferedGauge;

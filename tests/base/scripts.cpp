@@ -85,7 +85,7 @@ TEST_CASE("a script is kept over a save, and still answers when its source is dr
     CHECK(std::ranges::equal(LockedGlobal(read.source).bytes(),
                              LockedGlobal(script.source).bytes().first(script.sourceSize)));
     const OP record = CdbObjectOfVALUE(*button);
-    CHECK(must(ask(CdbGetObjScriptSize, record, ScriptPlace{scriptedOf(record).script}))
+    CHECK(must(CdbGetObjScriptSize(record, ScriptPlace{scriptedOf(record).script}))
           == read.compiledSize + read.sourceSize + 4);
     CdbFreeScriptData(&read);
 
@@ -114,7 +114,7 @@ TEST_CASE("a script for which its page has no room lies in two resources, until 
     const ARG id = scriptedOf(CdbObjectOfVALUE(*button)).script - 1;
     const auto hasResource = [&] {
         RESREF found;
-        return bool(ask(ResMgrLookup, book.thread().book->number, &found, ResourceType::Script, ResourceBy::Id, id));
+        return bool(ResMgrLookup(book.thread().book->number, &found, ResourceType::Script, ResourceBy::Id, id));
     };
     CHECK(hasResource());
 
@@ -161,7 +161,7 @@ TEST_CASE("whichever byte of a script is damaged, the search answers sound code 
                 CdbDerefVALUE(search.handlerOwner);
             if (search.found)
                 CHECK(pcode::checkCode({static_cast<uint8_t*>(PtrOf(search.code)), script.compiledSize}));
-            (void)ask(CdbRebuildWidgetLists, principalOf(block));
+            (void)CdbRebuildWidgetLists(principalOf(block));
         }
     CHECK(refused > 30);
 }
@@ -215,9 +215,9 @@ TEST_CASE("the widget lists know who wants to hear of a message, while objects a
 
     BookClient client(book);
     const OP layer = CdbObjectOfVALUE(*page);
-    CHECK(client.textOf(must(ask(CdbWidgetListToStack, CdbObjectOfVALUE(*objects[5]), &client, MessageNotifyAfter)))
+    CHECK(client.textOf(must(CdbWidgetListToStack(CdbObjectOfVALUE(*objects[5]), &client, MessageNotifyAfter)))
           == "own5,enterPage");
-    must(ask(CdbRebuildWidgetLists, layer));
+    must(CdbRebuildWidgetLists(layer));
     CHECK(Search(*page, "enterPage").listeners() == "0234|5");
     CHECK(checkBook(book.file()) == "");
 

@@ -276,7 +276,7 @@ TEST_CASE("a clip from a file is not yet in the book, and its source is found al
     SetCurrentDirectory(before);
     CHECK(book.ids(Clip).size() == 1);
     const RESDATASOURCE data{.block = loose.data};
-    must(ask(ResMgrReplace, &clip, &data));
+    must(ResMgrReplace(&clip, &data));
 
     char source[16] = "";
     must(ask(ResMgrAsk, &clip, ResourceQuestion::ClipSourceName, std::span<char>(source)));
@@ -309,8 +309,8 @@ TEST_CASE("pictures in memory become resources")
     const std::string path = sample("runs.bmp");
     auto packed =
         HGLOBAL(must(sendRequest(requestAbout({.type = Bitmap}, ResourceRequest::Import, toArg(path.c_str()), 1))));
-    CHECK(must(ask(DIBExpandRLE, &packed)) == 1);
-    CHECK(must(ask(DIBExpandRLE, &packed)) == 0);
+    CHECK(must(DIBExpandRLE(&packed)) == 1);
+    CHECK(must(DIBExpandRLE(&packed)) == 0);
     const GlobalBlock dib(packed);
     const RESREF first = converted(packed, PictureForm::Dib);
     CHECK(looksRight(first));

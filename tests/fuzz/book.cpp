@@ -214,7 +214,7 @@ void checkBook()
     STATUS status;
     std::string problems;
     if (const THREADREC* const thread = findThread(mainViewer().instance); thread && thread->book)
-        ObjListProblems(&status, thread->book->file, &problems);
+        answer(&status, [&] { return ObjListProblems(thread->book->file, &problems); });
     if (tellsSteps)
         std::cerr << problems;
 }

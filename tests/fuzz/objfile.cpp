@@ -40,7 +40,7 @@ void prepare()
     StartVlkNet3Thread();
     STATUS status;
     ObjInit(&status, 0, nullptr);
-    const ObjFile file = ObjFileNewTemp(&status, currentBookType);
+    const ObjFile file = answer(&status, [&] { return ObjFileNewTemp(currentBookType); });
     for (int i = 0; i < 2; i++) {
         const OP op = ObjLock(&status, file, ObjNewSeg(&status, file, 5, 20));
         for (const uint16_t size : {10, 40, 6})
@@ -107,7 +107,7 @@ void work(ObjFile file)
     HugeFreeData(&status, file, 1);
     HugeNewData(&status, file, 30);
     ObjNewSeg(&status, file, 5, 50);
-    ObjFileSave(&status, file, 0, 0);
+    answer(&status, [&] { return ObjFileSave(file, 0, 0); });
 }
 
 }

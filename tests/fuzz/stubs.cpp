@@ -35,13 +35,13 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     Bytes file(data, size);
     STATUS status;
-    ExeBookLocation(&status, file);
-    ExeWriteBookLocation(&status, file, 4096);
-    ExeWriteBookFlag(&status, file, 1);
-    ExeSetVersion(&status, file, 9, 0, 1, 7, 1);
+    answer(&status, [&] { return ExeBookLocation(file); });
+    answer(&status, [&] { return ExeWriteBookLocation(file, 4096); });
+    answer(&status, [&] { return ExeWriteBookFlag(file, 1); });
+    answer(&status, [&] { return ExeSetVersion(file, 9, 0, 1, 7, 1); });
     // The end of the bytes as an icon of the user.
     const size_t icon = std::min<size_t>(size, 1000);
     auto length = uint32_t(size);
-    ExeReplaceIcon(&status, file, std::as_bytes(std::span(data + size - icon, icon)), &length);
+    answer(&status, [&] { return ExeReplaceIcon(file, std::as_bytes(std::span(data + size - icon, icon)), &length); });
     return 0;
 }

@@ -42,7 +42,7 @@ int run(platform::HMODULE, const char*, int)
         const std::vector<uint32_t> picture(10000, save);
         HugePutData(&status, file, 1, picture.data(), 40000);
         ObjSetHdrLong(&status, file, 4, save);
-        ObjFileSave(&status, file, 0, 0);
+        answer(&status, [&] { return ObjFileSave(file, 0, 0); });
         if (status || write(1, ".", 1) != 1)
             return 1;
     }

@@ -147,7 +147,7 @@ Status insertForeign(THREADREC& thread, ClipData& holder, const PASTEINFO& reque
 void unlinkNewClasses(OP layer, const SOURCELIST& before)
 {
     SOURCELIST now;
-    (void)ask(ClassTblListSources, layer, &now);
+    (void)ClassTblListSources(layer, &now);
     for (const SOURCERECORD& source : now)
         if (!std::ranges::count(before, source.clsid, &SOURCERECORD::clsid))
             (void)ask(ClassTblUnlinkSource, layer, SOURCEDESC{.clsid = source.clsid, .kind = source.kind});
@@ -182,7 +182,7 @@ Status checkMayDelete(THREADREC& thread, uint32_t pageId)
     }
     if (thread.selection.objects.empty())
         return Status::NothingSelected;
-    TRY_SET(const int allowed, ask(SelCanDelete, &thread));
+    TRY_SET(const int allowed, SelCanDelete(&thread));
     return allowed ? Status::Ok : Status::Failed;
 }
 
@@ -231,7 +231,7 @@ Result<void> paste(THREADREC& thread, SelectCommand command, PASTEINFO& request,
         return insertForeign(thread, holder, request, defaults ? *defaults : OBJATTRS(), command, attempt);
     };
     SOURCELIST linked;
-    TRY(ask(ClassTblListSources, thread.layer()->record, &linked));
+    TRY(ClassTblListSources(thread.layer()->record, &linked));
     Status inserted = insert(Attempt::First);
     if (inserted == Status::CreationRefused)
         inserted = insert(Attempt::Second);
@@ -244,66 +244,51 @@ Result<void> paste(THREADREC& thread, SelectCommand command, PASTEINFO& request,
 
 }
 
-void SelCmdCut(STATUS* status, THREADREC* thread, uint32_t pageId)
+Result<void> SelCmdCut(THREADREC* thread, uint32_t pageId)
 {
-    answer(status, [&]() -> Result<void> {
-        TRY(checkMayDelete(*thread, pageId));
-        TRY(copySelection(*thread, pageId));
-        return deleteSelection(*thread, pageId, UndoType::Cut);
-    });
+    TRY(checkMayDelete(*thread, pageId));
+    TRY(copySelection(*thread, pageId));
+    return deleteSelection(*thread, pageId, UndoType::Cut);
 }
 
-void SelCmdCopy(STATUS* status, THREADREC* thread, uint32_t pageId)
+Result<void> SelCmdCopy(THREADREC* thread, uint32_t pageId) { return copySelection(*thread, pageId); }
+
+Result<void> SelCmdClear(THREADREC* thread, uint32_t pageId)
 {
-    answer(status, [&]() -> Result<void> { return copySelection(*thread, pageId); });
+    TRY(checkMayDelete(*thread, pageId));
+    return deleteSelection(*thread, pageId, UndoType::Clear);
 }
 
-void SelCmdClear(STATUS* status, THREADREC* thread, uint32_t pageId)
+Result<void> SelCmdPaste(THREADREC* thread, SelectCommand command, ARG request, ARG attributes)
 {
-    answer(status, [&]() -> Result<void> {
-        TRY(checkMayDelete(*thread, pageId));
-        return deleteSelection(*thread, pageId, UndoType::Clear);
-    });
+    return paste(*thread, command, *pointerIn<PASTEINFO>(request), pointerIn<const OBJATTRS>(attributes));
 }
 
-void SelCmdPaste(STATUS* status, THREADREC* thread, SelectCommand command, ARG request, ARG attributes)
+Result<void> SelCmdDuplicate(THREADREC* thread, ARG request)
 {
-    answer(status, [&] {
-        return paste(*thread, command, *pointerIn<PASTEINFO>(request), pointerIn<const OBJATTRS>(attributes));
-    });
+    const std::vector<OP> objects = SelObjects(thread);
+    if (objects.empty())
+        return {};
+    TRY_SET(const GlobalBlock block, failingAs(Status::NoMemory, XferWriteSelection(objects)));
+    return insertFromStream(*thread, block.handle(), pointerIn<const DUPLICATEINFO>(request)->offset);
 }
 
-void SelCmdDuplicate(STATUS* status, THREADREC* thread, ARG request)
+Result<void> SelCmdDuplicatePage(THREADREC* thread, uint32_t pageId)
 {
-    answer(status, [&]() -> Result<void> {
-        const std::vector<OP> objects = SelObjects(thread);
-        if (objects.empty())
-            return {};
-        TRY_SET(const GlobalBlock block, failingAs(Status::NoMemory, XferWriteSelection(objects)));
-        return insertFromStream(*thread, block.handle(), pointerIn<const DUPLICATEINFO>(request)->offset);
-    });
+    TRY_SET(const HeldLayer page, openPage(*thread, pageId));
+    TRY_SET(const GlobalBlock block, streamOfPage(*page, PageAlone::No));
+    return PageInsertFromBlock(page->record, block.handle(), nullptr).status();
 }
 
-void SelCmdDuplicatePage(STATUS* status, THREADREC* thread, uint32_t pageId)
+Result<int> SelCanDelete(THREADREC* thread)
 {
-    answer(status, [&]() -> Result<void> {
-        TRY_SET(const HeldLayer page, openPage(*thread, pageId));
-        TRY_SET(const GlobalBlock block, streamOfPage(*page, PageAlone::No));
-        return PageInsertFromBlock(page->record, block.handle(), nullptr).status();
-    });
-}
-
-int SelCanDelete(STATUS* status, THREADREC* thread)
-{
-    return answer(status, [&]() -> Result<int> {
-        const std::vector<OP> objects = SelObjects(thread);
-        if (objects.empty())
-            return 1;
-        if (!groupCanSpare(objects.front(), objects.size()))
-            return Status::BadGrouping;
-        if (std::ranges::any_of(objects, wwIsInMidChange))
-            return Status::Protected;
-        TRY_SET(const ARG allowed, sendMessage(objects.front(), StoreMessage::CanDelete));
-        return allowed != 0;
-    });
+    const std::vector<OP> objects = SelObjects(thread);
+    if (objects.empty())
+        return 1;
+    if (!groupCanSpare(objects.front(), objects.size()))
+        return Status::BadGrouping;
+    if (std::ranges::any_of(objects, wwIsInMidChange))
+        return Status::Protected;
+    TRY_SET(const ARG allowed, sendMessage(objects.front(), StoreMessage::CanDelete));
+    return allowed != 0;
 }

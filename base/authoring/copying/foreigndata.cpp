@@ -27,20 +27,20 @@ Result<OH> makePicture(OP layer, ClipData& holder, uint16_t format)
 {
     TRY_SET(const HANDLE data, holder.GetFormatData(format));
     if (format == CF_BITMAP)
-        return ask(NewPaintObjectFromBitmap, layer, data);
+        return NewPaintObjectFromBitmap(layer, data);
     if (format == CF_DIB)
-        return ask(NewPaintObject, layer, data);
+        return NewPaintObject(layer, data);
     const LockedGlobal block(data);
     if (block.bytes().size() < sizeof(METAFILEPICT))
         return Status::WrongResourceType;
-    return ask(NewPictureFromMetaFilePict, layer, reinterpret_cast<const METAFILEPICT*>(block.bytes().data()));
+    return NewPictureFromMetaFilePict(layer, reinterpret_cast<const METAFILEPICT*>(block.bytes().data()));
 }
 
 Result<OH> OleObjectFromDescriptor(OP layer, const GUID& classId, POINT16 position, Attempt attempt)
 {
     const CLASSTABLE* const table = ClassTblOfObject(layer);
     SOURCELIST sources;
-    TRY(ask(ClassTblListSources, layer, &sources));
+    TRY(ClassTblListSources(layer, &sources));
     if (sources.size() >= mostClassSources)
         return Status::TooManyExtensions;
     SOURCEDESC source{.clsid = std::bit_cast<CLSID>(classId)};

@@ -79,7 +79,7 @@ Status Newcomers::place(int offset)
 Status prepareIn(LAYERENTRY& layer, OP object)
 {
     const auto options = uint16_t(PREPARE_FIRST_LOAD | (layer.prepared ? PREPARE_DISPLAY : 0));
-    return ask(ObjUpgradeLoaded, &layer, object, options).status();
+    return ObjUpgradeLoaded(&layer, object, options).status();
 }
 
 bool groupCanSpare(OP object, size_t count)

@@ -57,7 +57,7 @@ public:
     void repaint() const
     {
         const bool isPage = layer_->isPage();
-        (void)ask(SyncScreensCore, isPage ? layer_->background : layer_.get(), isPage ? layer_.get() : nullptr);
+        (void)SyncScreensCore(isPage ? layer_->background : layer_.get(), isPage ? layer_.get() : nullptr);
     }
 
 private:
@@ -107,7 +107,7 @@ Result<VALUE> insertObject(const Entered& target, HGLOBAL block, int offset)
     TRY(newcomers.place(offset));
     const OP copy = newcomers.objects().front();
     if (isGroup(target.record()))
-        TRY(ask(ObjectMoveToContainer, copy, target.record()));
+        TRY(ObjectMoveToContainer(copy, target.record()));
     VALUE reference;
     if (!CdbRefOfObject(copy, &reference))
         return Status::NoMemory;
@@ -251,7 +251,7 @@ template<class T> T reportingTo(ENVPACKET* packet, CDBID instance, T failed, aut
     STATUS status = 0;
     const T result = answer(&status, [&]() -> Result<T> {
         if (instance)
-            TRY(ask(InstValidate, instance));
+            TRY(InstValidate(instance));
         return work();
     });
     if (status == 0)

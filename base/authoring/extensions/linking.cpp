@@ -138,8 +138,7 @@ Status linkFile(CLASSDESC& desc, const std::string& path, bool wasListed)
         return LinkAddLoadedSource(&desc, path.c_str()) ? Status::Ok : Status::NoMemory;
     // What was a library once may be one for another system; the book opens without it.
     const bool isNoBook = !version && version.status() != Status::NoMemory;
-    return isNoBook && wasListed ? ask(LinkPlaceholderClasses, desc.sourceName, &desc).status()
-                                 : Status::ExtensionNotLoaded;
+    return isNoBook && wasListed ? LinkPlaceholderClasses(desc.sourceName, &desc).status() : Status::ExtensionNotLoaded;
 }
 
 Status linkSourceFile(CLASSTABLE& table, const std::string& given, SourceKind kind)
@@ -147,18 +146,18 @@ Status linkSourceFile(CLASSTABLE& table, const std::string& given, SourceKind ki
     const bool isFromBook = isListed(table, given.c_str());
     const std::string name = isFromBook ? given : SourceNameOfPath(given.c_str());
     const bool wasListed = isListed(table, name.c_str());
-    auto path = ask(FindSourceFile, (isFromBook ? SourceNameOfPath(given.c_str()) : given).c_str(), table.file);
+    auto path = FindSourceFile((isFromBook ? SourceNameOfPath(given.c_str()) : given).c_str(), table.file);
     if (path.status() == Status::NotFound)
         path = mayHaveLibraries(table.file) ? askUserFor(name, kind) : Status::Retry;
     TRY(path);
 
     AtExit listAsBefore([&] {
         if (wasListed)
-            (void)ask(ClassTblAddSourceName, &table, name.c_str());
+            (void)ClassTblAddSourceName(&table, name.c_str());
         else
             ClassTblRemoveSourceName(&table, name.c_str());
     });
-    TRY(ask(ClassTblAddSourceName, &table, name.c_str()));
+    TRY(ClassTblAddSourceName(&table, name.c_str()));
     CLASSDESC desc{.table = &table, .sourceName = name.c_str(), .iconEnabled = true, .sourceKind = kind};
     TRY(linkFile(desc, *path, wasListed));
     listAsBefore.cancel();
@@ -198,42 +197,36 @@ Status linkControl(CLASSTABLE& table, const CLSID& clsid, SourceKind kind, ARG a
     if (status == Status::NoMemory || !ClassEntryByClsid(&table, clsid, kind))
         return status;
     desc = {.table = &table, .sourceName = name.c_str(), .clsid = clsid, .sourceKind = kind};
-    return ask(LinkPlaceholderClasses, name.c_str(), &desc).status();
+    return LinkPlaceholderClasses(name.c_str(), &desc).status();
 }
 
 }
 
-int LinkSourceFile(STATUS* status, const char* name, ObjFile file, SourceKind kind)
+Result<void> LinkSourceFile(const char* name, ObjFile file, SourceKind kind)
 {
-    return answerDone(status, [&] {
-        const auto own = ask(ObjGetClassTable, file);
-        CLASSTABLE* const table = own && *own ? static_cast<CLASSTABLE*>(*own) : storeContext.classes;
-        return table && name ? linkSourceFile(*table, name, kind) : Status::ExtensionNotLoaded;
-    });
+    const auto own = ask(ObjGetClassTable, file);
+    CLASSTABLE* const table = own && *own ? static_cast<CLASSTABLE*>(*own) : storeContext.classes;
+    return table && name ? linkSourceFile(*table, name, kind) : Status::ExtensionNotLoaded;
 }
 
-int LinkActiveXClass(STATUS* status, const CLSID& clsid, SourceKind kind, ARG argument)
+Result<void> LinkActiveXClass(const CLSID& clsid, SourceKind kind, ARG argument)
 {
-    return answerDone(status, [&] {
-        CLASSTABLE* const table = storeContext.classes;
-        return table ? linkControl(*table, clsid, kind, argument) : Status::ExtensionNotLoaded;
-    });
+    CLASSTABLE* const table = storeContext.classes;
+    return table ? linkControl(*table, clsid, kind, argument) : Status::ExtensionNotLoaded;
 }
 
-std::string FindSourceFile(STATUS* status, const char* name, ObjFile file)
+Result<std::string> FindSourceFile(const char* name, ObjFile file)
 {
-    return answer(status, [&]() -> Result<std::string> {
-        // A book's folder can't bring its own copy of one of our libraries.
-        const std::string fileName = SourceNameOfPath(name);
-        const bool isOurs = fileName.starts_with("VL") && fileName.ends_with(".DLL");
-        char book[MAX_PATH];
-        std::string found;
-        if (!isOurs && ask(ObjGetFileName, file, book, int(sizeof book)))
-            found = FindLibraryFile(name, book);
-        if (found.empty())
-            found = FindLibraryFile(isOurs ? fileName : name, GetModuleFileName(0));
-        return found.empty() ? Result<std::string>(Status::NotFound) : found;
-    });
+    // A book's folder can't bring its own copy of one of our libraries.
+    const std::string fileName = SourceNameOfPath(name);
+    const bool isOurs = fileName.starts_with("VL") && fileName.ends_with(".DLL");
+    char book[MAX_PATH];
+    std::string found;
+    if (!isOurs && ask(ObjGetFileName, file, book, int(sizeof book)))
+        found = FindLibraryFile(name, book);
+    if (found.empty())
+        found = FindLibraryFile(isOurs ? fileName : name, GetModuleFileName(0));
+    return found.empty() ? Result<std::string>(Status::NotFound) : found;
 }
 
 std::string SourceNameOfPath(const char* path)

@@ -134,9 +134,9 @@ OP LinkStreamIn(STATUS* status, XFERSTREAM* stream, OP anyOfSegment)
         TRY_SET(const uint16_t written, ask(XferReadWord, stream));
         ObjectClass number{written};
         if (stream->classes && number != ObjectClass::MemoryBlock) {
-            TRY_SET(number, ask(ClassMapResolve, stream->classes, number));
+            TRY_SET(number, ClassMapResolve(stream->classes, number));
         }
-        TRY_SET(const uint16_t offset, ask(XferReadNearBlock, stream, number, anyOfSegment));
+        TRY_SET(const uint16_t offset, XferReadNearBlock(stream, number, anyOfSegment));
         const OP record = ObjNearToOP(anyOfSegment, offset);
         const Status read = record ? sendMessage(record, StoreMessage::ReadExtraData, stream).status() : Status::Ok;
         if (read == Status::Ok)

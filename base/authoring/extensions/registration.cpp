@@ -73,32 +73,30 @@ int LinkRegisterClass(ARG linkArgument, VLXCLASSINFO* info)
     return answerDone(info->status ? info->status : &own, [&] { return registerClass(linkArgument, *info); });
 }
 
-int LinkPlaceholderClasses(STATUS* status, const char* name, CLASSDESC* desc)
+Result<void> LinkPlaceholderClasses(const char* name, CLASSDESC* desc)
 {
     desc->iconEnabled = false;
-    return answerDone(status, [&] {
-        auto entries = ClassTblEntries(desc->table);
-        std::ranges::sort(entries, {}, [](const CLASSENTRY* entry) { return entry->number.get(); });
-        for (const CLASSENTRY* const entry : entries) {
-            const bool isOfControl = !desc->clsid.isNull() && entry->findClsid() && *entry->findClsid() == desc->clsid;
-            if (!isOfControl && (!entry->sourceName || !isSameName(entry->text(entry->sourceName), name)))
-                continue;
-            // Its own data stay in the book for the day when the library is back.
-            const auto* const data = reinterpret_cast<const std::byte*>(entry->text(entry->ownData));
-            const std::vector<std::byte> ownData(data, data + (data ? entry->ownDataSize.get() : 0));
-            VLXCLASSINFO info{{.version = entry->classVersion,
-                               .extraBytes = uint16_t(entry->extraBytes),
-                               .name = entry->text(entry->name),
-                               .parentName = placeholderBaseName,
-                               .ownData = ownData,
-                               .handlers = {LinkDefSend, LinkDefGet, LinkDefSet},
-                               .isTool = true,
-                               .desc = desc},
-                              {Behaviour::Graphic}};
-            TRY(registerClass(0, info));
-        }
-        return Status::Ok;
-    });
+    auto entries = ClassTblEntries(desc->table);
+    std::ranges::sort(entries, {}, [](const CLASSENTRY* entry) { return entry->number.get(); });
+    for (const CLASSENTRY* const entry : entries) {
+        const bool isOfControl = !desc->clsid.isNull() && entry->findClsid() && *entry->findClsid() == desc->clsid;
+        if (!isOfControl && (!entry->sourceName || !isSameName(entry->text(entry->sourceName), name)))
+            continue;
+        // Its own data stay in the book for the day when the library is back.
+        const auto* const data = reinterpret_cast<const std::byte*>(entry->text(entry->ownData));
+        const std::vector<std::byte> ownData(data, data + (data ? entry->ownDataSize.get() : 0));
+        VLXCLASSINFO info{{.version = entry->classVersion,
+                           .extraBytes = uint16_t(entry->extraBytes),
+                           .name = entry->text(entry->name),
+                           .parentName = placeholderBaseName,
+                           .ownData = ownData,
+                           .handlers = {LinkDefSend, LinkDefGet, LinkDefSet},
+                           .isTool = true,
+                           .desc = desc},
+                          {Behaviour::Graphic}};
+        TRY(registerClass(0, info));
+    }
+    return Status::Ok;
 }
 
 int ClassTblHasPlaceholderObjects(const CLASSTABLE* table)

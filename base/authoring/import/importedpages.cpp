@@ -26,7 +26,7 @@ Result<std::vector<LISTENTRY>> entriesOf(OP book, LayerList list, uint32_t first
 {
     std::vector<LISTENTRY> entries(count);
     for (uint32_t i = 0; i < count; i++)
-        TRY(ask(BookListEntryAt, book, list, &entries[i], uint16_t(first + i)));
+        TRY(BookListEntryAt(book, list, &entries[i], uint16_t(first + i)));
     return entries;
 }
 
@@ -187,19 +187,19 @@ private:
         const OH handle = isPage ? layer.page : layer.background;
         TRY_SET(const RecordLock lock, lockRecord(file(), handle));
         if (const std::string name(layerOf(lock.op()).name()); !name.empty()) {
-            TRY(ask(NameTableAdd, book_, list, lock.op(), name.c_str()));
+            TRY(NameTableAdd(book_, list, lock.op(), name.c_str()));
             import_.onFailure([book = book_, list, handle, isPage] {
                 const auto named = lockRecord(fileOfRecord(book), handle);
-                if (!named || !ask(NameTableRename, book, list, named->op(), ""))
+                if (!named || !NameTableRename(book, list, named->op(), ""))
                     internalError(isPage ? 984 : 717);
             });
         }
-        TRY(ask(BookListInsert, book_, &layer, list, position));
+        TRY(BookListInsert(book_, &layer, list, position));
         ++bookOf(book_).list(list).count;
         ++bookOf(book_).list(list).nextNumber;
         touch(book_);
         import_.onFailure([book = book_, list, position] {
-            (void)ask(BookListRemove, book, list, position);
+            (void)BookListRemove(book, list, position);
             --bookOf(book).list(list).count;
             --bookOf(book).list(list).nextNumber;
         });
@@ -228,7 +228,7 @@ Status importPages(BookEntry& target, BookEntry& source, const MERGEREQUEST& req
     const OH onBackground = keepsBackgrounds ? 0 : handleOfRecord(storeContext.background);
 
     const SavedContext saved;
-    TRY(ask(LinkAllSourcesFrom, source.record, target.record));
+    TRY(LinkAllSourcesFrom(source.record, target.record));
     CtxSetBook(target);
     TRY_SET(const auto pages, entriesOf(source.record, LayerList::Pages, first - 1, count));
     TRY_SET(auto backgrounds, entriesOf(source.record, LayerList::Backgrounds, 0, backgroundCount));

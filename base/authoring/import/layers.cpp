@@ -105,7 +105,7 @@ Result<OH> Import::copyLayer(OH layer, OH background)
 {
     const ObjectClass layerClass = background ? ObjectClass::Page : ObjectClass::Background;
     TRY_SET(const RecordLock originalLock, lockRecord(source.file, layer, layerClass));
-    TRY_SET(const OH handle, ask(ObjCopySeg, source.file, layer, target.file));
+    TRY_SET(const OH handle, ObjCopySeg(source.file, layer, target.file));
     onFailure([file = target.file, handle] { (void)ask(ObjFreeSeg, file, handle); });
     TRY_SET(const RecordLock copyLock, lockRecord(target.file, handle));
     const OP original = originalLock.op(), copy = copyLock.op();
@@ -173,7 +173,7 @@ Status Import::copyResources(const ResourcePlaces& places)
         TRY(ask(ResMgrMakeRef, source.file, place.type, *place.storedId, &original));
         // One that the target had before stays, used or not.
         const bool isFirstUse = !resources_.storedIds.contains({place.type, *place.storedId});
-        const bool isNew = isFirstUse && !ask(ResMgrFindCopy, target.number, &original);
+        const bool isNew = isFirstUse && !ResMgrFindCopy(target.number, &original);
         TRY_SET(const uint16_t storedId, ask(ResMgrRemapRef, target.file, &resources_, &original));
         *place.storedId = storedId;
         onFailure([file = target.file, type = place.type, storedId, isNew] {

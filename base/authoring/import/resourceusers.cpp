@@ -43,7 +43,7 @@ private:
     {
         for (uint16_t position = 0; position < bookOf(book_.record).list(list).count; position++) {
             LISTENTRY entry;
-            TRY(ask(BookListEntryAt, book_.record, list, &entry, position));
+            TRY(BookListEntryAt(book_.record, list, &entry, position));
             const ObjectClass layerClass = list == LayerList::Pages ? ObjectClass::Page : ObjectClass::Background;
             TRY_SET(const RecordLock layer, lockRecord(book_.file, entry.layer, layerClass));
             TRY(visit(layer.op()));

@@ -54,7 +54,7 @@ Status readRare(XFERSTREAM* stream, OP object)
     TRY_SET(const uint32_t size, ask(XferReadLong, stream));
     if (size > sizeof given || !XferRead(stream, &given, size) || size != GraphicRareSize(given.version))
         return Status::EndOfStream;
-    TRY_SET(RareData* const rare, ask(GraphicRareEnsure, object));
+    TRY_SET(RareData* const rare, GraphicRareEnsure(object));
     rare->allowDrag = given.allowDrag;
     rare->allowDrop = given.allowDrop;
     for (const auto [type, storedId] : rareResources) {
@@ -164,7 +164,7 @@ Status writeHeldResource(XFERSTREAM* stream, ResourceType type, uint16_t storedI
         return Status::Ok;
     RESREF resource;
     TRY(ask(ResMgrMakeRef, storeContext.file, type, storedId, &resource));
-    return ask(XferWriteResource, stream, &resource).status();
+    return XferWriteResource(stream, &resource).status();
 }
 
 Result<uint16_t> readHeldResource(XFERSTREAM* stream, ResourceType type, uint16_t oldStoredId)
@@ -201,13 +201,13 @@ Status readSharedScript(XFERSTREAM* stream, OP record, Stored<uint16_t>& block)
 template<class Record> Status writeScriptAndProperties(XFERSTREAM* stream, Record& record)
 {
     const ScriptPlace script = areScriptsLeftBehind ? ScriptPlace() : ScriptPlace::of(record.script, record.scriptForm);
-    TRY(ask(CdbWriteObjScriptToStream, stream, &record, script));
+    TRY(CdbWriteObjScriptToStream(stream, &record, script));
     return written(UserPropWriteStream(stream, &record, record.userProperties));
 }
 
 template<class Record> Status readScriptAndProperties(XFERSTREAM* stream, Record& record)
 {
-    TRY_SET(const ScriptPlace script, ask(CdbReadObjScriptFromStream, stream, &record));
+    TRY_SET(const ScriptPlace script, CdbReadObjScriptFromStream(stream, &record));
     record.script = script.handle;
     record.scriptForm = uint8_t(script.storage);
     TRY_SET(record.userProperties, ask(UserPropReadStream, stream, &record));

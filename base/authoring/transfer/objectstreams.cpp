@@ -131,7 +131,7 @@ public:
     Result<OP> read(int groupsAround)
     {
         TRY_SET(const uint16_t number, ask(XferReadWord, stream_));
-        TRY_SET(const ObjectClass kind, ask(ClassMapResolve, stream_->classes, ObjectClass(number)));
+        TRY_SET(const ObjectClass kind, ClassMapResolve(stream_->classes, ObjectClass(number)));
         TRY_SET(const ClassConstants layout, layoutOf(layer_, kind));
         RecordBytes stored(layout.instanceSize);
         TRY(readBlock(stream_, stored.data(), layout.instanceSize));

@@ -271,7 +271,7 @@ Status readBackground(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste,
         made.backgroundNumber = number;
         return skipTo(stream, end);
     }
-    TRY(ask(BackgroundNewRecord, made));
+    TRY(BackgroundNewRecord(made));
     TRY_SET(const RecordLock background, lockRecord(made.file, made.background));
     if (paste)
         paste->madeBackground = true;
@@ -295,7 +295,7 @@ Result<int> readPage(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste)
         return Status::NoSuchLayer;
     }
     TRY_SET(const RecordLock background, lockRecord(made.file, made.background, ObjectClass::Background));
-    TRY(ask(PageNewRecord, made));
+    TRY(PageNewRecord(made));
     TRY_SET(const RecordLock page, lockRecord(made.file, made.page));
     TRY(readLayer(stream, pageOf(page.op())));
     made.skipped = pageOf(page.op()).skipNavigation;
@@ -305,7 +305,7 @@ Result<int> readPage(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste)
     storeContext.onBackground = false;
     storeContext.page = page.op();
     storeContext.background = background.op();
-    const AtExit letGo([&] { (void)ask(BackgroundSyncRecordFields, background.op(), nullptr, 0, 1); });
+    const AtExit letGo([&] { (void)BackgroundSyncRecordFields(background.op(), nullptr, 0, 1); });
     TRY(readRecordTexts(stream, alone));
     if (isNewBackground)
         settleReferences(background.op(), page.op());
@@ -331,9 +331,9 @@ Result<GlobalBlock> XferWritePage(PageAlone alone)
     });
 }
 
-int XferReadPageHeader(STATUS* status, XFERSTREAM* stream, LAYERCREATION* layers, PASTEINFO* paste)
+Result<int> XferReadPageHeader(XFERSTREAM* stream, LAYERCREATION* layers, PASTEINFO* paste)
 {
-    return answer(status, [&] { return readPage(stream, *layers, paste); });
+    return readPage(stream, *layers, paste);
 }
 
 Result<uint32_t> PageInsertFromBlock(OP page, HGLOBAL block, PASTEINFO* paste)

@@ -52,7 +52,7 @@ Status writePicture(XFERSTREAM* stream, OP picture)
 Status readPicture(XFERSTREAM* stream, OP picture)
 {
     PictureRecord& record = pictureOf(picture);
-    TRY_SET(record.header, ask(XferReadNearBlock, stream, ObjectClass::MemoryBlock, picture));
+    TRY_SET(record.header, XferReadNearBlock(stream, ObjectClass::MemoryBlock, picture));
     TRY_SET(const Bytes data, readCounted(stream));
     if (record.kind == PictureKind::None)
         return Status::Ok;

@@ -49,7 +49,7 @@ Result<uint16_t> findEqual(const RESREF& old, bool sameBook, const std::string& 
     if (old.type == ResourceType::Script || old.type == ResourceType::ScriptText)
         return Status::NotFound;
     const ResourceLikeness like{old.type, name.c_str(), data.bytes()};
-    return ask(ResMgrFindByContent, old.book, &like);
+    return ResMgrFindByContent(old.book, &like);
 }
 
 Result<RESREF> readResource(XFERSTREAM* stream, ResourceType type, uint16_t oldStoredId)
@@ -68,7 +68,7 @@ Result<RESREF> readResource(XFERSTREAM* stream, ResourceType type, uint16_t oldS
     if (equal.status() != Status::NotFound)
         return equal.status();
 
-    TRY_SET(const uint16_t storedId, ask(ResMgrRemapBlock, book.file, stream->remap, type, oldStoredId, data.handle()));
+    TRY_SET(const uint16_t storedId, ResMgrRemapBlock(book.file, stream->remap, type, oldStoredId, data.handle()));
     const RESREF made{type, uint16_t(storedId - 1), book.number};
     if (const auto named = name.empty() ? Result<void>() : ask(ResMgrSetName, name.c_str(), type, made.id, made.book);
         !named) {
@@ -104,18 +104,16 @@ Result<bool> graphics::comesFrom(XFERSTREAM* stream, const BookEntry& book)
     return book.path.empty() && stamp == storeStartStamp && serial == book.serial;
 }
 
-void XferWriteResource(STATUS* status, XFERSTREAM* stream, const RESREF* resource)
+Result<void> XferWriteResource(XFERSTREAM* stream, const RESREF* resource)
 {
-    answer(status, [&]() -> Result<void> {
-        TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, resource->book));
-        TRY_SET(const std::string name, nameOf(*resource));
-        TRY_SET(const HGLOBAL extracted, ask(ResMgrExtract, resource->type, resource->id, resource->book));
-        const GlobalBlock data(extracted);
-        TRY(written(XferWriteWord(stream, bookIsNamed)));
-        TRY(writeBook(stream, *BookFindByNumber(file)));
-        TRY(writeString(stream, name));
-        return written(XferWriteBlock(stream, data.bytes().data(), uint32_t(data.bytes().size())));
-    });
+    TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, resource->book));
+    TRY_SET(const std::string name, nameOf(*resource));
+    TRY_SET(const HGLOBAL extracted, ask(ResMgrExtract, resource->type, resource->id, resource->book));
+    const GlobalBlock data(extracted);
+    TRY(written(XferWriteWord(stream, bookIsNamed)));
+    TRY(writeBook(stream, *BookFindByNumber(file)));
+    TRY(writeString(stream, name));
+    return written(XferWriteBlock(stream, data.bytes().data(), uint32_t(data.bytes().size())));
 }
 
 void XferReadResource(STATUS* status, XFERSTREAM* stream, RESREF* out, ResourceType type, uint16_t oldStoredId)

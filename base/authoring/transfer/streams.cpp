@@ -12,7 +12,7 @@
 int XferOpenWrite(XFERSTREAM* stream)
 {
     *stream = {.memory = CdbGlobalAlloc(GHND, 1)};
-    if (stream->memory && XferWriteLong(stream, 0) && ask(ClassMapWrite, storeContext.classes, stream))
+    if (stream->memory && XferWriteLong(stream, 0) && ClassMapWrite(storeContext.classes, stream))
         return 1;
     GlobalUnlock(stream->memory);
     GlobalFree(std::exchange(*stream, {}).memory);
@@ -37,7 +37,7 @@ int XferOpenRead(XFERSTREAM* stream, HGLOBAL memory)
     stream->limit = size >= stream->position ? loadNumber<uint32_t>(stream->data) : 0;
     if (stream->limit >= stream->position && stream->limit <= size) {
         STATUS status = 0;
-        stream->classes = ClassMapRead(&status, storeContext.classes, stream);
+        stream->classes = answer(&status, [&] { return ClassMapRead(storeContext.classes, stream); });
         if (status == 0 && (stream->remap = ResMgrNewRemapTable()))
             return 1;
     }

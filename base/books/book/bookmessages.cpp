@@ -88,7 +88,7 @@ Status tellAmbientChanged(OP book, ARG what)
 // The functions of the font table work on the current book.
 Result<int> exchangeDefaultFont(OP book, StoreMessage message, FDESC* font)
 {
-    TRY_SET(const BookExtra* const extra, ask(BookExtraEnsure, book));
+    TRY_SET(const BookExtra* const extra, BookExtraEnsure(book));
     const FontId old = extra->defaultFont;
     if (!font || (message == StoreMessage::GetDefaultFont && old == 0))
         return 0;
@@ -104,7 +104,7 @@ Result<int> exchangeDefaultFont(OP book, StoreMessage message, FDESC* font)
         TRY_SET(const FontId id, ask(BookFontAddRef, font));
         if (old != 0)
             BookFontRelease(old);
-        TRY_SET(BookExtra* const moved, ask(BookExtraEnsure, book));
+        TRY_SET(BookExtra* const moved, BookExtraEnsure(book));
         moved->defaultFont = id;
         touch(book);
     }
@@ -114,7 +114,7 @@ Result<int> exchangeDefaultFont(OP book, StoreMessage message, FDESC* font)
 
 Result<int> exchangeDefaultColor(OP book, StoreMessage message, ARG argument)
 {
-    TRY_SET(BookExtra* const extra, ask(BookExtraEnsure, book));
+    TRY_SET(BookExtra* const extra, BookExtraEnsure(book));
     const bool isFill = message == StoreMessage::GetDefaultFillColor || message == StoreMessage::SetDefaultFillColor;
     Stored<COLORREF>& color = isFill ? extra->defaultFillColor : extra->defaultStrokeColor;
     if (message == StoreMessage::GetDefaultFillColor || message == StoreMessage::GetDefaultStrokeColor) {
@@ -156,9 +156,9 @@ Answer askClassTable(OP book, StoreMessage message, ARG first, ARG second)
     case StoreMessage::IsClassSourceLinked:
         return relay(ClassTblIsSourceLinked, book, pointerIn<const char>(first));
     case StoreMessage::ListClassSources:
-        return relay(ClassTblListSources, book, pointerIn<SOURCELIST>(first));
+        return ClassTblListSources(book, pointerIn<SOURCELIST>(first));
     case StoreMessage::SetClassSources:
-        return relay(ClassTblSetSources, book, *pointerIn<const SOURCELIST>(first));
+        return ClassTblSetSources(book, *pointerIn<const SOURCELIST>(first));
     case StoreMessage::SourceKindOfClass:
         return relay(CdbLinkedClassIndex, book, ObjectClass(first));
     case StoreMessage::SourceKindOfObject:
@@ -234,9 +234,9 @@ Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
         return enumerate(record, message, reinterpret_cast<BookEnumCallback>(first), pointerIn<BOOKENUM>(second));
 
     case StoreMessage::EnumHandlers:
-        return relay(CdbEnumObjHandlers, record, pointerIn<const HandlerVisitor>(first));
+        return CdbEnumObjHandlers(record, pointerIn<const HandlerVisitor>(first));
     case StoreMessage::DropScriptSource:
-        return ask(CdbDropObjScriptSource, record, ScriptPlace::of(book->script, book->scriptForm));
+        return CdbDropObjScriptSource(record, ScriptPlace::of(book->script, book->scriptForm));
     case StoreMessage::DiscardUndoLogs:
         return discardUndoLogs(record);
 

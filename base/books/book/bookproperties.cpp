@@ -127,9 +127,9 @@ Result<HGLOBAL> getFontList(OP book, FontListKind kind, uint16_t otherBook)
         const SavedContext saved;
         storeContext.file = fileOfRecord(book);
         storeContext.book = book;
-        TRY(ask(BookFontListToGlobal, &list));
+        TRY(BookFontListToGlobal(&list));
     } else if (kind == FontListKind::Embedded) {
-        TRY(ask(BookFontResourceList, &list, otherBook));
+        TRY(BookFontResourceList(&list, otherBook));
     }
     return list;
 }
@@ -168,7 +168,7 @@ ControlStyle styleOfThisSystem()
 
 Answer getFromExtra(OP book, Property property)
 {
-    const auto found = ask(BookExtraEnsure, book);
+    const auto found = BookExtraEnsure(book);
     if (!found)
         return {property == Property::SaveOptionA || property == Property::SaveOptionB, found.status()};
     const BookExtra& extra = **found;
@@ -215,7 +215,7 @@ Answer getFromFile(OP book, Property property, ARG first, ARG second)
         return (flags & bits) >> std::countr_zero(bits);
     }
     case Property::CacheFileSizes:
-        return ask(ObjEstimateSaveSize, file, HWND(first), pointerIn<uint32_t>(second));
+        return ObjEstimateSaveSize(file, HWND(first), pointerIn<uint32_t>(second));
     case Property::ActiveCacheFile: {
         const char* name = nullptr;
         TRY(ask(ObjGetCacheFileName, file, &name));
@@ -354,7 +354,7 @@ Status redrawViews(OP book, LayerNotice notice)
         for (const LAYERENTRY* layer : {page, thread.background})
             if (layer && layer->record)
                 LayerNotifyObjects(instance, layer->record, notice);
-        TRY(ask(SyncScreensCore, thread.background, page));
+        TRY(SyncScreensCore(thread.background, page));
     }
     return Status::Ok;
 }
@@ -454,7 +454,7 @@ Answer setInExtra(OP book, Property property, ARG value)
 {
     if (property == Property::ControlStyle && uint32_t(value) > NewStyle)
         return Status::PropertyFailed;
-    TRY_SET(BookExtra* const extra, ask(BookExtraEnsure, book));
+    TRY_SET(BookExtra* const extra, BookExtraEnsure(book));
     const BookExtra before = *extra;
     if (property == Property::ControlStyle)
         extra->controlStyle = uint16_t(value);

@@ -64,7 +64,7 @@ Result<BookExtra*> ensureExtra(OP record)
 
 Status makeMainViewer(OP book, ObjFile file)
 {
-    TRY_SET(bookOf(book).windowSegment, ask(WindowSegNew, file, book));
+    TRY_SET(bookOf(book).windowSegment, WindowSegNew(file, book));
     TRY_SET(const ARG id, sendMessage(file, bookOf(book).windowSegment, StoreMessage::AddObject, ObjectClass::Viewer));
     bookOf(book).mainViewer = uint32_t(id);
     // In all else it is like any new viewer.
@@ -221,29 +221,18 @@ void classes::tellClients(OP book, Notice notice, Argument first, Argument secon
     }
 }
 
-OH BookNewRecord(STATUS* status, ObjFile file, const BOOKDEFAULTS* defaults)
-{
-    return answer(status, [&] { return makeBook(file, defaults); });
-}
+Result<OH> BookNewRecord(ObjFile file, const BOOKDEFAULTS* defaults) { return makeBook(file, defaults); }
 
-uint32_t BookExtraSize(STATUS* status, const void* extra)
-{
-    return answer(status, [&] { return sizeOfExtra(extra); });
-}
+Result<uint32_t> BookExtraSize(const void* extra) { return sizeOfExtra(extra); }
 
-BookExtra* BookExtraEnsure(STATUS* status, OP book)
-{
-    return answer(status, [&] { return ensureExtra(book); });
-}
+Result<BookExtra*> BookExtraEnsure(OP book) { return ensureExtra(book); }
 
-void BookBumpCounter(STATUS* status, OP book)
+Result<void> BookBumpCounter(OP book)
 {
-    answer(status, [&]() -> Result<void> {
-        TRY_SET(const ARG stamp, getProperty(book, Property::WidgetStamp));
-        const auto next = uint32_t(stamp + 1);
-        TRY(setProperty(book, Property::WidgetStamp, next));
-        if (BookEntry* const entry = BookFindByNumber(fileOfRecord(book)))
-            TRY(ask(LayerTableCheckWidgetLists, entry, next));
-        return {};
-    });
+    TRY_SET(const ARG stamp, getProperty(book, Property::WidgetStamp));
+    const auto next = uint32_t(stamp + 1);
+    TRY(setProperty(book, Property::WidgetStamp, next));
+    if (BookEntry* const entry = BookFindByNumber(fileOfRecord(book)))
+        TRY(ask(LayerTableCheckWidgetLists, entry, next));
+    return {};
 }

@@ -43,7 +43,7 @@ Status checkExtra(const Walk& walk, BOOKREC& book)
         walk.touch();
         return Status::Ok;
     }
-    const auto size = ask(BookExtraSize, extra);
+    const auto size = BookExtraSize(extra);
     TRY(walk.require(bool(size)));
     TRY(walk.block(extra, *size));
     return walk.require(extra->controlStyle <= lastControlStyle);
@@ -81,7 +81,7 @@ Status check(const Walk& walk, BOOKREC& book)
     TRY(checkExtra(walk.in("ExtraBookStruct"), book));
     TRY(walk.requireOrMend(book.hotwordStyle <= lastHotwordStyle, [&] { book.hotwordStyle = 0; }));
     TRY(walk.userProperties(book.userProperties));
-    TRY_SET(const int fontsAreSound, ask(BookFontCheckTable, &book, walk.mode(), &walk.context()));
+    TRY_SET(const int fontsAreSound, BookFontCheckTable(&book, walk.mode(), &walk.context()));
     if (!fontsAreSound)
         return Status::Damaged;
     if (book.customColors != 0)

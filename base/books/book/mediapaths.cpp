@@ -106,7 +106,7 @@ Result<std::string> loadText(OP book, const char* name)
 {
     char text[mediaPathSize + 1] = {};
     auto request = USERPROPREQ::ofBytes(name, text, mediaPathSize);
-    TRY(ask(UserPropGet, book, bookOf(book).userProperties, &request));
+    TRY(UserPropGet(book, bookOf(book).userProperties, &request));
     return std::string(text);
 }
 

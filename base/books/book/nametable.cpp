@@ -309,34 +309,30 @@ uint32_t NameHash(const char* name)
     return sum;
 }
 
-OH NameTableFind(STATUS* status, OP book, LayerList list, const char* name)
+Result<OH> NameTableFind(OP book, LayerList list, const char* name)
 {
-    return answer(status, [&]() -> Result<OH> {
-        if (!name)
-            return Status::NotFound;
-        TRY_SET(const Stored<OH>* const slot, slotOf(book, list, name));
-        if (*slot == 0)
-            return Status::NotFound;
-        TRY_SET(const Bucket bucket, Bucket::open(book, *slot));
-        TRY_SET(const FoundName found, findName(bucket, name));
-        if (!found.record)
-            return Status::NotFound;
-        return found.layers.front().get();
-    });
+    if (!name)
+        return Status::NotFound;
+    TRY_SET(const Stored<OH>* const slot, slotOf(book, list, name));
+    if (*slot == 0)
+        return Status::NotFound;
+    TRY_SET(const Bucket bucket, Bucket::open(book, *slot));
+    TRY_SET(const FoundName found, findName(bucket, name));
+    if (!found.record)
+        return Status::NotFound;
+    return found.layers.front().get();
 }
 
-int NameTableAdd(STATUS* status, OP book, LayerList list, OP layer, const char* name)
+Result<int> NameTableAdd(OP book, LayerList list, OP layer, const char* name)
 {
-    return answer(status, [&]() -> Result<int> {
-        if (name && *name)
-            TRY(addName(book, list, name, handleOfRecord(layer)));
-        return 1;
-    });
+    if (name && *name)
+        TRY(addName(book, list, name, handleOfRecord(layer)));
+    return 1;
 }
 
-int NameTableRename(STATUS* status, OP book, LayerList list, OP layer, const char* newName)
+Result<int> NameTableRename(OP book, LayerList list, OP layer, const char* newName)
 {
-    return answer(status, [&] { return rename(book, list, layer, newName); });
+    return rename(book, list, layer, newName);
 }
 
 ARG NameTableMsgProc(STATUS* status, OP bucket, StoreMessage message, ARG first, ARG second)

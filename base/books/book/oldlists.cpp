@@ -86,14 +86,12 @@ Status rebuild(OP book, LayerList which)
 
 }
 
-int BookListsUpgrade(STATUS* status, OP book)
+Result<int> BookListsUpgrade(OP book)
 {
-    return answer(status, [&]() -> Result<int> {
-        for (const LayerList which : {LayerList::Pages, LayerList::Backgrounds}) {
-            TRY_SET(const bool mustRebuild, isOld(book, which));
-            if (mustRebuild)
-                TRY(rebuild(book, which));
-        }
-        return 1;
-    });
+    for (const LayerList which : {LayerList::Pages, LayerList::Backgrounds}) {
+        TRY_SET(const bool mustRebuild, isOld(book, which));
+        if (mustRebuild)
+            TRY(rebuild(book, which));
+    }
+    return 1;
 }

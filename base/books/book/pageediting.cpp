@@ -71,9 +71,9 @@ void discard(const LAYERCREATION& made, bool withBackground)
 Status makeLayers(LAYERCREATION& made)
 {
     if (made.background == 0) {
-        TRY_SET(made.background, ask(BackgroundNewRecord, made));
+        TRY_SET(made.background, BackgroundNewRecord(made));
     }
-    TRY_SET(made.page, ask(PageNewRecord, made));
+    TRY_SET(made.page, PageNewRecord(made));
     return Status::Ok;
 }
 
@@ -92,7 +92,7 @@ struct ListedLayer {
     Status unlist(OP book) const
     {
         TRY_SET(const PageList list, PageList::of(book, which));
-        TRY(ask(NameTableRename, book, which, record.op(), ""));
+        TRY(NameTableRename(book, which, record.op(), ""));
         list.remove(place);
         return Status::Ok;
     }
@@ -110,9 +110,9 @@ Result<uint16_t> enlist(OP book, const LAYERCREATION& made, LayerList which, uin
     TRY_SET(PageList list, PageList::of(book, which));
     position = uint16_t(std::min<uint32_t>(position, list.size()));
     if (const std::string name(layerOf(layer.op()).name()); !name.empty())
-        TRY(ask(NameTableAdd, book, which, layer.op(), name.c_str()));
+        TRY(NameTableAdd(book, which, layer.op(), name.c_str()));
     if (const Status inserted = list.insert(position, entry); inserted != Status::Ok) {
-        (void)ask(NameTableRename, book, which, layer.op(), "");
+        (void)NameTableRename(book, which, layer.op(), "");
         return inserted;
     }
     return position;
@@ -219,7 +219,7 @@ Result<int> classes::insertTransferredPage(OP book, XFERSTREAM* stream, PAGEPLAC
     LAYERCREATION made = nextLayers(book);
     const auto withBackground = [&] { return made.backgroundNumber == bookOf(book).backgrounds.nextNumber; };
     AtExit undo([&] { discard(made, withBackground()); });
-    TRY(ask(XferReadPageHeader, stream, &made, place.paste));
+    TRY(XferReadPageHeader(stream, &made, place.paste));
     TRY(enlistPage(book, made, withBackground(), place));
     undo.cancel();
     tellClients(book, Notice::PageListChanged, place.pagePosition, PageListChange::Inserted);
@@ -240,10 +240,10 @@ Result<int> classes::deletePage(OP book, uint32_t number, PAGEPLACE& place)
 
         // Asked of the list when it seems to be the last: a count that is too low must not cost other pages their background.
         if (backgroundOf(background.record.op()).pageCount <= 1) {
-            TRY_SET(const uint32_t users, ask(BookCountPagesOf, book, place.page.background));
+            TRY_SET(const uint32_t users, BookCountPagesOf(book, place.page.background));
             withBackground = users == 1;
         }
-        TRY(ask(BackgroundSyncRecordFields, background.record.op(), page.record.op(), HIWORD(place.page.layer), 1));
+        TRY(BackgroundSyncRecordFields(background.record.op(), page.record.op(), HIWORD(place.page.layer), 1));
         TRY(destroy(book, page, 6112));
         dropPageUse(background.record.op());
         if (withBackground)

@@ -289,38 +289,32 @@ Status classes::walkDirectory(const Walk& whole, uint16_t nearOffset)
     return Status::Ok;
 }
 
-int BookListInsert(STATUS* status, OP book, const LAYERCREATION* layer, LayerList which, uint16_t position)
+Result<int> BookListInsert(OP book, const LAYERCREATION* layer, LayerList which, uint16_t position)
 {
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(PageList list, PageList::of(book, which));
-        TRY(list.insert(position, listEntryOf(*layer, which)));
-        return 1;
-    });
+    TRY_SET(PageList list, PageList::of(book, which));
+    TRY(list.insert(position, listEntryOf(*layer, which)));
+    return 1;
 }
 
-int BookListRemove(STATUS* status, OP book, LayerList which, uint16_t position)
+Result<int> BookListRemove(OP book, LayerList which, uint16_t position)
 {
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(const PageList list, PageList::of(book, which));
-        const auto place = list.at(position > list.size() ? list.size() - 1 : position);
-        if (place.status() == Status::NotFound)
-            return 0;
-        TRY(place);
-        list.remove(*place);
-        return 1;
-    });
+    TRY_SET(const PageList list, PageList::of(book, which));
+    const auto place = list.at(position > list.size() ? list.size() - 1 : position);
+    if (place.status() == Status::NotFound)
+        return 0;
+    TRY(place);
+    list.remove(*place);
+    return 1;
 }
 
-int BookListEntryAt(STATUS* status, OP book, LayerList which, LISTENTRY* out, uint16_t position)
+Result<int> BookListEntryAt(OP book, LayerList which, LISTENTRY* out, uint16_t position)
 {
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(const PageList list, PageList::of(book, which));
-        if (position >= list.size())
-            VellumiaFatal(nullptr, 5931, 1);
-        TRY_SET(const ListPlace place, list.at(position));
-        *out = place.entry();
-        return 1;
-    });
+    TRY_SET(const PageList list, PageList::of(book, which));
+    if (position >= list.size())
+        VellumiaFatal(nullptr, 5931, 1);
+    TRY_SET(const ListPlace place, list.at(position));
+    *out = place.entry();
+    return 1;
 }
 
 VALUE BookListLayers(STATUS* status, OP book, ENVPACKET* packet, LayerList list, uint32_t background)
@@ -336,16 +330,14 @@ VALUE BookListLayerRange(STATUS* status, OP book, ENVPACKET* packet, LayerList l
     return *status == Status::Ok ? layers : emptyValue;
 }
 
-uint32_t BookCountPagesOf(STATUS* status, OP book, uint32_t background)
+Result<uint32_t> BookCountPagesOf(OP book, uint32_t background)
 {
-    return answer(status, [&]() -> Result<uint32_t> {
-        uint32_t pages = 0;
-        TRY(askChunks(
-            book, LayerList::Pages, [&](OP chunk) { return getProperty(chunk, Property::CountedPages, 0, background); },
-            [&](ARG counted) {
-                pages += uint32_t(counted);
-                return Status::Ok;
-            }));
-        return pages;
-    });
+    uint32_t pages = 0;
+    TRY(askChunks(
+        book, LayerList::Pages, [&](OP chunk) { return getProperty(chunk, Property::CountedPages, 0, background); },
+        [&](ARG counted) {
+            pages += uint32_t(counted);
+            return Status::Ok;
+        }));
+    return pages;
 }

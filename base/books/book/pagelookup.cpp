@@ -91,7 +91,7 @@ Result<OH> findPage(OP book, PageBy by, ARG key)
 // A background stands for its first page.
 Result<OH> findByName(OP book, LayerList which, const char* name)
 {
-    TRY_SET(const OH handle, ask(NameTableFind, book, which, name));
+    TRY_SET(const OH handle, NameTableFind(book, which, name));
     if (which == LayerList::Pages) {
         // Its list knows all about it: the page need not be read.
         TRY_SET(const PageList pages, PageList::of(book, which));

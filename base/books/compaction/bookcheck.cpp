@@ -94,7 +94,7 @@ private:
                                         static_cast<Checker*>(self)->note(record, WalkFinding::Unreadable, what, value);
                                     }};
         TRY_SET(const RecordLock lock, lockRecord(file, principal));
-        return ask(ObjNearCheck, lock.op(), 1, 1, repairs_ ? nearRepairsSize : 0, &census).status();
+        return ObjNearCheck(lock.op(), 1, 1, repairs_ ? nearRepairsSize : 0, &census).status();
     }
 
     Status examine(OH principal, uint32_t flags)
@@ -149,31 +149,27 @@ Result<void> objfile::checkBook(ObjFileRecord& file, const Contents& contents, P
     return Checker(file, level, std::bind_front(CorruptionLogWrite, log)).run(contents, progress);
 }
 
-int ObjCheckBook(STATUS* status, ObjFile file, HWND progressWindow, int level)
+Result<int> ObjCheckBook(ObjFile file, HWND progressWindow, int level)
 {
-    return answer(status, [&]() -> Result<int> {
-        if (!checksAnything(level))
-            return 1;
-        TRY_SET(ObjFileRecord* const open, fileOf(file));
-        Progress progress(progressWindow);
-        TRY(progress.begin(*open, nullptr));
-        TRY_SET(const Contents contents, scanBook(*open, progress));
-        TRY(checkBook(*open, contents, progress, level));
+    if (!checksAnything(level))
         return 1;
-    });
+    TRY_SET(ObjFileRecord* const open, fileOf(file));
+    Progress progress(progressWindow);
+    TRY(progress.begin(*open, nullptr));
+    TRY_SET(const Contents contents, scanBook(*open, progress));
+    TRY(checkBook(*open, contents, progress, level));
+    return 1;
 }
 
-int ObjListProblems(STATUS* status, ObjFile file, std::string* lines)
+Result<int> ObjListProblems(ObjFile file, std::string* lines)
 {
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(ObjFileRecord* const open, fileOf(file));
-        Progress unseen(0);
-        TRY_SET(const Contents contents, scanBook(*open, unseen));
-        const auto append = [&](std::string_view more) {
-            *lines += more;
-            return Status::Ok;
-        };
-        TRY(Checker(*open, CHECK_ALL, append).run(contents, unseen));
-        return 1;
-    });
+    TRY_SET(ObjFileRecord* const open, fileOf(file));
+    Progress unseen(0);
+    TRY_SET(const Contents contents, scanBook(*open, unseen));
+    const auto append = [&](std::string_view more) {
+        *lines += more;
+        return Status::Ok;
+    };
+    TRY(Checker(*open, CHECK_ALL, append).run(contents, unseen));
+    return 1;
 }

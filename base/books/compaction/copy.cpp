@@ -159,7 +159,7 @@ Result<void> saveAs(ObjFileRecord& file, const CopyRequest& request, bool compac
         Progress progress(progressWindow);
         return ObjFileSaveCompact(file, request, progress);
     }
-    TRY(ask(ObjCheckBook, file.number, progressWindow, request.checkLevel));
+    TRY(ObjCheckBook(file.number, progressWindow, request.checkLevel));
     if (isItself)
         return saveOverItself(file, request.type);
     return replaceTarget(request.path, request.overwrite,
@@ -168,25 +168,23 @@ Result<void> saveAs(ObjFileRecord& file, const CopyRequest& request, bool compac
 
 }
 
-void ObjFileSaveAs(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,
-                   HWND progress, int checkLevel, int stubKind, std::span<const std::byte> icon)
+Result<void> ObjFileSaveAs(ObjFile file, const char* path, int overwrite, int compact, uint32_t type, HWND progress,
+                           int checkLevel, int stubKind, std::span<const std::byte> icon)
 {
     const AtExit close(ObjFlushPendingCloses);
-    answer(status, [&]() -> Result<void> {
-        TRY_SET(ObjFileRecord* const open, fileOf(file));
-        const CopyRequest request{path ? GetFullPathName(path) : "", overwrite != 0, type, checkLevel, stubKind, icon};
-        return saveAs(*open, request, compact != 0, progress);
-    });
+    TRY_SET(ObjFileRecord* const open, fileOf(file));
+    const CopyRequest request{path ? GetFullPathName(path) : "", overwrite != 0, type, checkLevel, stubKind, icon};
+    return saveAs(*open, request, compact != 0, progress);
 }
 
 void ObjFileCOPY(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,
                  int checkLevel)
 {
-    ObjFileSaveAs(status, file, path, overwrite, compact, type, 0, checkLevel, 0);
+    answer(status, [&] { return ObjFileSaveAs(file, path, overwrite, compact, type, 0, checkLevel, 0); });
 }
 
 void ObjFileCopy(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,
                  int checkLevel)
 {
-    ObjFileSaveAs(status, file, path, overwrite, compact, type, 0, checkLevel, 0);
+    answer(status, [&] { return ObjFileSaveAs(file, path, overwrite, compact, type, 0, checkLevel, 0); });
 }

@@ -44,25 +44,23 @@ uint32_t bytesOfLists(const Contents& contents)
 
 }
 
-int ObjEstimateSaveSize(STATUS* status, ObjFile file, HWND progressWindow, uint32_t* sizes)
+Result<int> ObjEstimateSaveSize(ObjFile file, HWND progressWindow, uint32_t* sizes)
 {
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(ObjFileRecord* const open, fileOf(file));
-        Progress progress(progressWindow);
-        TRY(progress.begin(*open, nullptr));
-        TRY_SET(const Contents contents, scanBook(*open, progress));
-        std::fill_n(sizes, cacheTypeCount, bytesOfLists(contents));
-        for (const uint16_t number : contents.segments) {
-            // Never in front, and most of a book: they needn't be read.
-            if (isLayer(ObjectClass(open->directory.findLoaded(number)->mainClass)))
-                continue;
-            TRY_SET(const RecordLock lock, lockRecord(file, principalOfSegment(number)));
-            TRY_SET(const ResourceType type, resourceTypeOf(*open, lock.op()));
-            for (int cache = 0; cache < cacheTypeCount; cache++) {
-                TRY_SET(const Pass pass, passOf(*open, classOf(lock.op()), CacheType(cache), type));
-                sizes[cache] += pass == Pass::Rest ? 0 : bytesWhenCompacted(*segmentOf(lock.op()));
-            }
+    TRY_SET(ObjFileRecord* const open, fileOf(file));
+    Progress progress(progressWindow);
+    TRY(progress.begin(*open, nullptr));
+    TRY_SET(const Contents contents, scanBook(*open, progress));
+    std::fill_n(sizes, cacheTypeCount, bytesOfLists(contents));
+    for (const uint16_t number : contents.segments) {
+        // Never in front, and most of a book: they needn't be read.
+        if (isLayer(ObjectClass(open->directory.findLoaded(number)->mainClass)))
+            continue;
+        TRY_SET(const RecordLock lock, lockRecord(file, principalOfSegment(number)));
+        TRY_SET(const ResourceType type, resourceTypeOf(*open, lock.op()));
+        for (int cache = 0; cache < cacheTypeCount; cache++) {
+            TRY_SET(const Pass pass, passOf(*open, classOf(lock.op()), CacheType(cache), type));
+            sizes[cache] += pass == Pass::Rest ? 0 : bytesWhenCompacted(*segmentOf(lock.op()));
         }
-        return 1;
-    });
+    }
+    return 1;
 }

@@ -56,7 +56,7 @@ Result<void> NewBook::begin(const CopyRequest& request)
     header.setNumber(HDR_SAVED_AT, GetTickCount());
     header.freeSize = freeListBytes;
     const auto stubEnd =
-        ask(ExeWriteStub, out, request.stubKind, request.icon, header.number(HDR_FLAGS), source_.version[3]);
+        ExeWriteStub(out, request.stubKind, request.icon, header.number(HDR_FLAGS), source_.version[3]);
     // A stub that never reached the disk reads back as no program: the failed write knows the reason.
     if (!stubEnd)
         TRY(out.flush());

@@ -17,11 +17,11 @@ Workbench::~Workbench()
 Result<ObjSegment*> Workbench::take(uint16_t number)
 {
     if (!file_) {
-        TRY_SET(file_, ask(ObjFileNewTemp, source_.type));
+        TRY_SET(file_, ObjFileNewTemp(source_.type));
         TRY(ask(ObjSetClassTable, file_, source_.classTable));
     }
     clear();
-    TRY_SET(copy_, ask(ObjCopySeg, source_.number, principalOfSegment(number), file_));
+    TRY_SET(copy_, ObjCopySeg(source_.number, principalOfSegment(number), file_));
     TRY_SET(lock_, lockRecord(file_, copy_));
     ObjSegment* const segment = segmentOf(lock_.op());
     ObjCompactSegment(segment, SavedTo::OtherFile);

@@ -116,7 +116,7 @@ Result<void> openFile(BookEntry& book)
 
 Result<void> loadClasses(BookEntry& book)
 {
-    TRY_SET(book.classes, ask(ClassTblLoad, book.file, book.isSystemBook ? Extensions::Refused : Extensions::Allowed));
+    TRY_SET(book.classes, ClassTblLoad(book.file, book.isSystemBook ? Extensions::Refused : Extensions::Allowed));
     CtxSetBook(book);
     return {};
 }
@@ -132,7 +132,7 @@ Result<void> lockRecords(BookEntry& book)
     CtxSetBook(book);
     TRY_SET(RecordLock viewers, lockRecord(book.file, bookOf(book.record).windowSegment, ObjectClass::WindowSegment));
     TRY(viewers.as<WINDOWSEGREC>());
-    TRY(ask(ObjUpgradeLoaded, nullptr, viewers.op(), PREPARE_FIRST_LOAD));
+    TRY(ObjUpgradeLoaded(nullptr, viewers.op(), PREPARE_FIRST_LOAD));
     book.viewers = viewers.release();
     takeStamps(book);
     return {};
@@ -169,8 +169,8 @@ Result<void> open(BookEntry& book)
         const KeepUnchanged unchanged(book.file);
         TRY(loadClasses(book));
         TRY(lockRecords(book));
-        TRY(ask(BookListsUpgrade, book.record));
-        TRY(ask(BookFontLockAll, &book, book.record));
+        TRY(BookListsUpgrade(book.record));
+        TRY(BookFontLockAll(&book, book.record));
         STATUS ignored;  // texts are shown in other fonts then
         if (carriesFonts(book))
             InstallBookFonts(&ignored, book.number);
@@ -276,14 +276,14 @@ Result<HeldBook> store::loadBook(const CDBINSTANCE& asker, const char* name)
 Result<HeldBook> store::makeBook(const CDBINSTANCE& asker, const BOOKDEFAULTS* defaults)
 {
     TRY_SET(HeldBook book, makeEntry(asker));
-    TRY_SET(book->file, ask(ObjFileNewTemp, currentBookType));
+    TRY_SET(book->file, ObjFileNewTemp(currentBookType));
     book->fileType = currentBookType;
     const Replaced opening(book->opening, true);
     AtExit close([&] { closeFile(*book); });
     TRY(withOwnContext([&]() -> Result<void> {
         const KeepUnchanged unchanged(book->file);
         TRY(loadClasses(*book));
-        TRY(ask(BookNewRecord, book->file, defaults));
+        TRY(BookNewRecord(book->file, defaults));
         return lockRecords(*book);
     }));
     close.cancel();

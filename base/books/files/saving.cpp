@@ -105,8 +105,8 @@ Result<void> saveAs(BookEntry& book, const SaveAsRequest& request)
     const bool compact = request.compact && !(toOtherFile && ClassTblHasPlaceholderObjects(book.classes));
     {
         const Replaced saving(storeIsSaving, true);
-        TRY(ask(ObjFileSaveAs, book.file, path.c_str(), request.overwrite, compact, currentBookType, 0,
-                request.checkLevel, request.stubKind, icon));
+        TRY(ObjFileSaveAs(book.file, path.c_str(), request.overwrite, compact, currentBookType, 0, request.checkLevel,
+                          request.stubKind, icon));
     }
     if (!toOtherFile) {
         noteSaved(book);
@@ -132,11 +132,11 @@ Result<void> store::saveBook(BookEntry& book, HWND progress, SaveOptions options
     if (!isChanged(book))
         return {};
     TRY(prepareSave(book, options, false));
-    TRY(ask(ObjSetFileType, book.file, currentBookType));
+    TRY(ObjSetFileType(book.file, currentBookType));
     {
-        AtExit oldType([&] { (void)ask(ObjSetFileType, book.file, book.fileType); });
+        AtExit oldType([&] { (void)ObjSetFileType(book.file, book.fileType); });
         const Replaced saving(storeIsSaving, true);
-        TRY(ask(ObjFileSave, book.file, progress, 0));
+        TRY(ObjFileSave(book.file, progress, 0));
         oldType.cancel();
     }
     noteSaved(book);

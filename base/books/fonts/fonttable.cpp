@@ -242,71 +242,63 @@ uint16_t BookFontGetHandle(FontId id)
 
 uint16_t BookFontTableCount(OP book) { return uint16_t(idsOf(book).size()); }
 
-int BookFontLockAll(STATUS* status, BookEntry*, OP book)
+Result<int> BookFontLockAll(BookEntry*, OP book)
 {
-    return answer(status, [&]() -> Result<int> {
-        const FontIds ids = idsOf(book);
-        for (const FontId id : ids)
-            if (FontRecord* const font = recordAt(book, id))
-                font->cacheIndex = 0;
+    const FontIds ids = idsOf(book);
+    for (const FontId id : ids)
+        if (FontRecord* const font = recordAt(book, id))
+            font->cacheIndex = 0;
 
-        for (const FontId id : ids) {
-            FontRecord* const font = recordAt(book, id);
-            if (!font || font->cacheIndex)
-                continue;
-            const FDESC description = font->description();
-            font->cacheIndex = FontTableLock(book, &description);
-            if (!font->cacheIndex) {
-                unlockFonts(book, ids);
-                return Status::NoDrawingMemory;
-            }
+    for (const FontId id : ids) {
+        FontRecord* const font = recordAt(book, id);
+        if (!font || font->cacheIndex)
+            continue;
+        const FDESC description = font->description();
+        font->cacheIndex = FontTableLock(book, &description);
+        if (!font->cacheIndex) {
+            unlockFonts(book, ids);
+            return Status::NoDrawingMemory;
         }
-        return 1;
-    });
+    }
+    return 1;
 }
 
 void BookFontUnlockAll(OP book) { unlockFonts(book, idsOf(book)); }
 
-int BookFontListToGlobal(STATUS* status, HGLOBAL* list)
+Result<int> BookFontListToGlobal(HGLOBAL* list)
 {
     *list = 0;
-    return answer(status, [&]() -> Result<int> {
-        if (!bookOf(storeContext.book).fontTable)
-            return 1;
-        const std::vector<FontListEntry> faces = facesOf(storeContext.book);
-        RecordWriter bytes;
-        bytes.fields(uint16_t(faces.size()));
-        for (const FontListEntry& face : faces)
-            bytes.fields(face);
-
-        *list = GlobalAlloc(GMEM_MOVEABLE | GMEM_ZEROINIT, bytes.out.size());
-        if (!*list)
-            return Status::NoMemory;
-        std::ranges::copy(bytes.out, static_cast<std::byte*>(GlobalLock(*list)));
-        GlobalUnlock(*list);
+    if (!bookOf(storeContext.book).fontTable)
         return 1;
-    });
+    const std::vector<FontListEntry> faces = facesOf(storeContext.book);
+    RecordWriter bytes;
+    bytes.fields(uint16_t(faces.size()));
+    for (const FontListEntry& face : faces)
+        bytes.fields(face);
+
+    *list = GlobalAlloc(GMEM_MOVEABLE | GMEM_ZEROINIT, bytes.out.size());
+    if (!*list)
+        return Status::NoMemory;
+    std::ranges::copy(bytes.out, static_cast<std::byte*>(GlobalLock(*list)));
+    GlobalUnlock(*list);
+    return 1;
 }
 
-int BookFontCheckRef(STATUS* status, OP record, FontId id, uint32_t mode, WALKCTX* context)
+Result<int> BookFontCheckRef(OP record, FontId id, uint32_t mode, WALKCTX* context)
 {
-    return answer(status, [&]() -> Result<int> {
-        if (id == 0)
-            return 1;
-        // The book under check need not be an open one of the store.
-        TRY_SET(const OH handle, ask(ObjGetHdrLong, context->file, HDR_BOOK));
-        TRY_SET(const RecordLock book, lockRecord(context->file, handle, ObjectClass::Book));
-        if (book.as<BOOKREC>() && isListed(book.op(), id) && recordAt(book.op(), id))
-            return 1;
-        return Walk(record, mode, *context).in("FDESC").fail(WalkFinding::Unreadable, id);
-    });
+    if (id == 0)
+        return 1;
+    // The book under check need not be an open one of the store.
+    TRY_SET(const OH handle, ask(ObjGetHdrLong, context->file, HDR_BOOK));
+    TRY_SET(const RecordLock book, lockRecord(context->file, handle, ObjectClass::Book));
+    if (book.as<BOOKREC>() && isListed(book.op(), id) && recordAt(book.op(), id))
+        return 1;
+    return Walk(record, mode, *context).in("FDESC").fail(WalkFinding::Unreadable, id);
 }
 
-int BookFontCheckTable(STATUS* status, OP book, uint32_t mode, WALKCTX* context)
+Result<int> BookFontCheckTable(OP book, uint32_t mode, WALKCTX* context)
 {
-    return answer(status, [&]() -> Result<int> {
-        if (const uint16_t table = bookOf(book).fontTable)
-            TRY(checkTable(Walk(book, mode, *context).in("FDescTab"), table));
-        return 1;
-    });
+    if (const uint16_t table = bookOf(book).fontTable)
+        TRY(checkTable(Walk(book, mode, *context).in("FDescTab"), table));
+    return 1;
 }

@@ -16,13 +16,12 @@ template<class Record> Answer getOfScripts(Record& record, Property property, AR
 {
     switch (property) {
     case Property::Script:
-        return ask(CdbGetObjScript, &record, ScriptPlace::of(record.script, record.scriptForm),
-                   pointerIn<SCRIPTDATA>(first));
+        return CdbGetObjScript(&record, ScriptPlace::of(record.script, record.scriptForm),
+                               pointerIn<SCRIPTDATA>(first));
     case Property::SharedScript:
         return getSharedScript(&record, record.sharedScript, pointerIn<RESREF>(first));
     case Property::HandlerNames:
-        return relay(CdbGetObjHandlerList, &record, pointerIn<ENVPACKET>(first),
-                     pointerIn<const HandlerSelection>(second));
+        return CdbGetObjHandlerList(&record, pointerIn<ENVPACKET>(first), pointerIn<const HandlerSelection>(second));
     case Property::UserProperties:
     case Property::UserProperty:
     case Property::UserPropertyTwin:
@@ -38,8 +37,8 @@ template<class Record> Answer setOfScripts(Record& record, Property property, AR
     switch (property) {
     case Property::Script: {
         TRY_SET(const ScriptPlace place,
-                ask(CdbSetObjScript, &record, ScriptPlace::of(record.script, record.scriptForm),
-                    pointerIn<const SCRIPTDATA>(first)));
+                CdbSetObjScript(&record, ScriptPlace::of(record.script, record.scriptForm),
+                                pointerIn<const SCRIPTDATA>(first)));
         record.script = place.handle;
         record.scriptForm = uint8_t(place.storage) & 3;
         touch(&record);

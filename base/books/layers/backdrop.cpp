@@ -31,7 +31,7 @@ ResourceType typeOf(const LayerExtra& extra) { return ResourceType(extra.backdro
 void dropPicture(OP background)
 {
     if (const auto dropped = loadedPictures.extract(nameOf(background)))
-        (void)ask(ResMgrUnlockObjectGDI, dropped.key().first, dropped.mapped().get());
+        (void)ResMgrUnlockObjectGDI(dropped.key().first, dropped.mapped().get());
 }
 
 // The one that was loaded before stays when this fails.
@@ -41,7 +41,7 @@ Status loadPicture(OP background, ResourceType type, uint16_t storedId)
     slot->type = type;
     slot->storedId = storedId;
     const RESHOLDER holder{.owner = background};
-    TRY(ask(ResMgrLockObjectGDI, fileOfRecord(background), slot.get(), &holder, 1));
+    TRY(ResMgrLockObjectGDI(fileOfRecord(background), slot.get(), &holder, 1));
     dropPicture(background);
     loadedPictures[nameOf(background)] = std::move(slot);
     return Status::Ok;
@@ -78,7 +78,7 @@ Result<ARG> setBackdrop(OP background, const RESREF* resource, int forceCopy)
     const ObjFile file = fileOfRecord(background);
     StoredResourceRef fresh{};
     if (resource) {
-        TRY(ask(ResMgrAssignRef, file, &fresh, ResourceType::Bitmap, forceCopy, resource));
+        TRY(ResMgrAssignRef(file, &fresh, ResourceType::Bitmap, forceCopy, resource));
         AtExit giveBack([&] { (void)ask(ResMgrReleaseRef, file, fresh.type, fresh.storedId, 0); });
         if (extra->backdropStyle != 0)
             TRY(loadPicture(background, fresh.type, fresh.storedId));

@@ -62,7 +62,7 @@ Result<ARG> moveMember(OP container, uint16_t object, size_t place)
     else
         moveElement(LayerMembers(container), *from, to);
     touch(container);
-    TRY(ask(ObjectRedrawInViews, container, object));
+    TRY(ObjectRedrawInViews(container, object));
     return 0;
 }
 
@@ -362,7 +362,7 @@ Result<int> GroupDepth(OP object)
 Status ObjectEnterContents(OP object)
 {
     if (const OP text = ownTextOf(object))
-        return ask(wwRegisterHotwords, text, 1).status();
+        return wwRegisterHotwords(text, 1).status();
     const GroupNesting nesting;
     TRY(nesting.status());
     TRY_SET(const auto members, ContainerObjects(object));
@@ -376,7 +376,7 @@ Status ObjectEnterContents(OP object)
 void ObjectRemoveContents(OP object)
 {
     if (const OP text = ownTextOf(object))
-        (void)ask(wwRegisterHotwords, text, 0);
+        (void)wwRegisterHotwords(text, 0);
     const GroupNesting nesting;
     const OP layer = principalOf(object);
     for (const uint16_t offset : ContainerOffsets(object)) {

@@ -95,8 +95,8 @@ Result<void> takeRecord(LAYERENTRY& layer, RecordLock record, ForDisplay display
 {
     layer.record = record.op();
     AtExit undo([&] { layer.record = nullptr; });
-    TRY(ask(LayerUpgradeLoaded, layer.record, &layer,
-            PREPARE_FIRST_LOAD | (display == ForDisplay::Yes ? PREPARE_DISPLAY : 0)));
+    TRY(LayerUpgradeLoaded(layer.record, &layer,
+                           PREPARE_FIRST_LOAD | (display == ForDisplay::Yes ? PREPARE_DISPLAY : 0)));
     undo.cancel();
     record.release();
     return {};
@@ -136,7 +136,7 @@ Result<void> ensureLoaded(LAYERENTRY& layer, ForDisplay display)
     if (layer.record)
         return display == ForDisplay::No || layer.prepared
             ? Status::Ok
-            : ask(LayerUpgradeLoaded, layer.record, &layer, PREPARE_DISPLAY).status();
+            : LayerUpgradeLoaded(layer.record, &layer, PREPARE_DISPLAY).status();
     auto record = findAgain(layer);
     if (record.status() == Status::NotFound || record.status() == Status::SegmentMissing) {
         killLayer(layer);

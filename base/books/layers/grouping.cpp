@@ -44,7 +44,7 @@ Result<OP> makeGroup(OP container, const Offsets& members)
 {
     const OP layer = principalOf(container);
     TRY_SET(const uint32_t id, takeObjectId(layer));
-    TRY_SET(const OH handle, ask(GraphicNewRecord, container, ObjectClass::Group, uint16_t(sizeof(GroupRecord))));
+    TRY_SET(const OH handle, GraphicNewRecord(container, ObjectClass::Group, uint16_t(sizeof(GroupRecord))));
     const OP group = ObjNearToOP(layer, LOWORD(handle));
     AtExit discard([&] { GroupFreeAlone(group); });
 

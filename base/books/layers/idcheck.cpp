@@ -235,26 +235,22 @@ Status walkIdTable(const Walk& walk)
 
 }
 
-OP WalkResolveRecord(STATUS* status, OP anyOfSegment, uint32_t mode, WALKCTX* walk)
+Result<OP> WalkResolveRecord(OP anyOfSegment, uint32_t mode, WALKCTX* walk)
 {
-    return answer(status, [&]() -> Result<OP> {
-        if (const OP principal = principalOf(anyOfSegment))
-            return principal;
-        return Walk(anyOfSegment, mode, *walk).fail(WalkFinding::NoOwner);
-    });
+    if (const OP principal = principalOf(anyOfSegment))
+        return principal;
+    return Walk(anyOfSegment, mode, *walk).fail(WalkFinding::NoOwner);
 }
 
-int WalkIdOfHandle(STATUS* status, OP owner, uint16_t object, uint32_t mode, WALKCTX* context, uint32_t* id)
+Result<int> WalkIdOfHandle(OP owner, uint16_t object, uint32_t mode, WALKCTX* context, uint32_t* id)
 {
-    return answer(status, [&]() -> Result<int> {
-        const Walk walk(owner, mode, *context);
-        TRY_SET(const Ids ids, idsOf(walk, principalOf(owner)));
-        for (const IdEntry& entry : IdTableEntries(ids.table)) {
-            if (object != 0 && entry.object == object) {
-                *id = entry.id;
-                return 1;
-            }
+    const Walk walk(owner, mode, *context);
+    TRY_SET(const Ids ids, idsOf(walk, principalOf(owner)));
+    for (const IdEntry& entry : IdTableEntries(ids.table)) {
+        if (object != 0 && entry.object == object) {
+            *id = entry.id;
+            return 1;
         }
-        return walk.fail(WalkFinding::BadValue);
-    });
+    }
+    return walk.fail(WalkFinding::BadValue);
 }

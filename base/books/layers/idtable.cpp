@@ -140,7 +140,7 @@ ARG countOfClass(OP table, ARG wanted)
 
 Status rebindAll(OP table, const RebindRequest& rebind)
 {
-    TRY(ask(RootRebindClass, table, &rebind));
+    TRY(RootRebindClass(table, &rebind));
     for (const OP record : listedRecords(table)) {
         RebindRequest ofRecord = rebind;
         ofRecord.copy = ObjNearToOP(rebind.copy, nearOffsetOf(record));
@@ -194,16 +194,13 @@ OP LayerFindObject(OP layer, uint32_t id)
     return ScriptedObjectAt(layer, uint16_t(IdTableLookup(LayerIdTable(layer), id)));
 }
 
-uint16_t IdTableNew(STATUS* status, OP owner)
+Result<uint16_t> IdTableNew(OP owner)
 {
-    return answer(status, [&]() -> Result<uint16_t> {
-        TRY_SET(const uint16_t offset,
-                ask(ObjNewNear, owner, uint16_t(ObjectClass::IdTable), uint32_t(sizeof(IDTABLE))));
-        const OP table = ObjNearToOP(owner, offset);
-        tableOf(table) = {.capacity = 0, .count = 0, .owner = handleOfRecord(owner), .entries = noNearHandle};
-        TRY(ask(RootAddClassUse, table));
-        return offset;
-    });
+    TRY_SET(const uint16_t offset, ask(ObjNewNear, owner, uint16_t(ObjectClass::IdTable), uint32_t(sizeof(IDTABLE))));
+    const OP table = ObjNearToOP(owner, offset);
+    tableOf(table) = {.capacity = 0, .count = 0, .owner = handleOfRecord(owner), .entries = noNearHandle};
+    TRY(ask(RootAddClassUse, table));
+    return offset;
 }
 
 void IdTableInsert(STATUS* status, uint16_t object, uint32_t id, OP layer, OP table, int quiet)
@@ -256,13 +253,11 @@ int IdTableSearch(OP table, uint32_t id)
 
 uint16_t IdTableCount(OP layer) { return uint16_t(IdTableEntries(LayerIdTable(layer)).size()); }
 
-void IdTableReserve(STATUS* status, OP layer, uint16_t more)
+Result<void> IdTableReserve(OP layer, uint16_t more)
 {
-    answer(status, [&]() -> Result<void> {
-        TRY_SET(const OP table, chosenTable(layer, nullptr));
-        const size_t needed = size_t(tableOf(table).count) + more;
-        return needed > tableOf(table).capacity ? setCapacity(table, needed) : Status::Ok;
-    });
+    TRY_SET(const OP table, chosenTable(layer, nullptr));
+    const size_t needed = size_t(tableOf(table).count) + more;
+    return needed > tableOf(table).capacity ? setCapacity(table, needed) : Status::Ok;
 }
 
 void IdTableToHandle(STATUS* status, OP table)

@@ -35,7 +35,7 @@ bool holdsPage(const Walk& walk, uint16_t segment)
 Status walkBackground(const Walk& walk, BackgroundRecord& background)
 {
     if (walk.translates()) {
-        TRY(ask(BackgroundSyncRecordFields, &background, nullptr, 0, 1));
+        TRY(BackgroundSyncRecordFields(&background, nullptr, 0, 1));
         walk.touch();
     }
     if (!walk.checks())

@@ -99,7 +99,7 @@ Result<bool> checkWidgetLists(OP layer, uint32_t stamp)
     if (widgetStamp(layer) == stamp)
         return true;
     const KeepUnchanged unchanged(fileOfRecord(layer));
-    const auto rebuilt = ask(CdbRebuildWidgetLists, layer);
+    const auto rebuilt = CdbRebuildWidgetLists(layer);
     const Status renewed = rebuilt ? setWidgetStamp(layer, stamp) : rebuilt.status();
     // A full layer must still load, or nobody could ever make room in it. It is tried again then.
     if (renewed == Status::TooLarge)

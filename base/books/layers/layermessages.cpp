@@ -112,18 +112,17 @@ Result<ARG> layerMessage(OP layer, StoreMessage message, ARG first, ARG second)
         return sendMessage(fileOfRecord(layer), record.book, StoreMessage::FindLayerPosition,
                            classOf(layer) == ObjectClass::Page, handleOfRecord(layer));
     case StoreMessage::HitTest: {
-        TRY_SET(const uint16_t object, ask(HitTestView, layer, CDBID(first), pointerIn<HITINFO>(second)));
+        TRY_SET(const uint16_t object, HitTestView(layer, CDBID(first), pointerIn<HITINFO>(second)));
         return object;
     }
     case StoreMessage::GroupByIds:
         return answering(0, groupByIds(layer, {pointerIn<const IdList>(second)->ids, uint16_t(first)}));
     case StoreMessage::EnumHandlers: {
-        TRY_SET(const int stopped, ask(CdbEnumObjHandlers, layer, pointerIn<const HandlerVisitor>(first)));
+        TRY_SET(const int stopped, CdbEnumObjHandlers(layer, pointerIn<const HandlerVisitor>(first)));
         return stopped;
     }
     case StoreMessage::DropScriptSource:
-        return answering(
-            0, ask(CdbDropObjScriptSource, layer, ScriptPlace::of(record.script, record.scriptForm)).status());
+        return answering(0, CdbDropObjScriptSource(layer, ScriptPlace::of(record.script, record.scriptForm)).status());
     case StoreMessage::DamageViews:
         damageLayer(layer, DAMAGE_WHOLE_VIEW);
         return 0;
@@ -153,7 +152,7 @@ Result<ARG> backgroundMessage(OP layer, StoreMessage message, ARG first, ARG sec
     case StoreMessage::Release:
         if (first != paletteChange && background.patternBrush != 0)
             UnlockPattern(background.pattern, std::exchange(background.patternBrush, 0));
-        return answering(0, ask(BackgroundSyncRecordFields, layer, nullptr, 0, 1).status());
+        return answering(0, BackgroundSyncRecordFields(layer, nullptr, 0, 1).status());
     case StoreMessage::AuthorModeChanged:
         if (CDBINSTANCE* const view = first == 0 ? viewWithFocus(layer) : nullptr)
             if (InstNotifyClient(view, Notice::MayLeaveAuthorMode) != 1)

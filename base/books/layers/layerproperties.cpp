@@ -67,7 +67,7 @@ Answer notifyObjects(OP layer, ENVPACKET* packet)
     if (!CdbRefOfObject(layer, &made))
         return Status::Failed;
     const Reference reference(made);
-    return ask(CdbLayerWidgetListToStack, layer, packet, *reference);
+    return CdbLayerWidgetListToStack(layer, packet, *reference);
 }
 
 // Bits 0 to 3: the levels of windows that hold objects in the current view.
@@ -108,9 +108,9 @@ Answer getOfLayer(OP layer, Property property, ARG first, ARG second)
     case Property::NotifyObjects:
         return notifyObjects(layer, packet);
     case Property::LayerObjects:
-        return ask(CdbEnumLayerObjects, layer, packet, pointerIn<ObjectFilter>(second));
+        return CdbEnumLayerObjects(layer, packet, pointerIn<ObjectFilter>(second));
     case Property::StoredImages:
-        return ask(ImageListCopy, layer, pointerIn<HGLOBAL>(first));
+        return ImageListCopy(layer, pointerIn<HGLOBAL>(first));
     case Property::ObjectCount:
         return countOf(layer, everyClass);
     case Property::GraphicCount:
@@ -166,7 +166,7 @@ Answer getOfBackground(OP layer, Property property, ARG first, ARG second)
     }
     case Property::CountedPages:
         if (const auto book = lockBookOf(layer))
-            return ask(BookCountPagesOf, book->op(), record.id);
+            return BookCountPagesOf(book->op(), record.id);
         return Status::Failed;
     default:
         return getOfLayer(layer, property, first, second);
@@ -211,7 +211,7 @@ Result<ARG> setName(OP layer, const char* text)
     const std::string name(std::string_view(text ? text : "").substr(0, sizeof record.nameBytes));
     const LayerList list = classOf(layer) == ObjectClass::Page ? LayerList::Pages : LayerList::Backgrounds;
     TRY_SET(const RecordLock book, lockBookOf(layer));
-    TRY(ask(NameTableRename, book.op(), list, layer, name.c_str()));
+    TRY(NameTableRename(book.op(), list, layer, name.c_str()));
     std::ranges::fill(record.nameBytes, 0);
     name.copy(record.nameBytes, name.size());
     return changed(layer);

@@ -109,7 +109,7 @@ Status initialiseLayer(OP layer, const LAYERCREATION& creation)
     }
     TRY(ask(RootAddClassUse, layer));
     TRY_SET(record.objectTable, newObjectTable(layer));
-    TRY_SET(record.idTable, ask(IdTableNew, layer));
+    TRY_SET(record.idTable, IdTableNew(layer));
     if (isPage(layer)) {
         TRY_SET(pageOf(layer).recordTexts, newRecordTextList(layer));
     }
@@ -159,7 +159,7 @@ Status freeLayer(OP layer)
         CdbRemoveObjScript(layer, ScriptPlace::of(std::exchange(record.script, 0), record.scriptForm));
     if (record.userProperties != noNearHandle) {
         ImageListDiscard(layer, 0);
-        (void)ask(UserPropDeleteAll, layer, std::exchange(record.userProperties, noNearHandle));
+        (void)UserPropDeleteAll(layer, std::exchange(record.userProperties, noNearHandle));
     }
     (void)freeSharedScript(layer, record.sharedScript);
     return ask(RootReleaseClass, layer).status();
@@ -171,7 +171,7 @@ Status rebindLayer(OP layer, const RebindRequest& rebind)
     const OP objects = LayerObjectTable(layer), ids = LayerIdTable(layer);
     if (!objects || !ids)
         return Status::Failed;
-    TRY(ask(RootRebindClass, layer, &rebind));
+    TRY(RootRebindClass(layer, &rebind));
     forgetRunState(rebind.copy);
     for (const OP table : {objects, ids}) {
         RebindRequest ofTable = rebind;
@@ -196,14 +196,12 @@ Result<RecordLock> lockBackgroundOf(OP page)
 
 }
 
-OH BackgroundNewRecord(STATUS* status, LAYERCREATION& creation)
+Result<OH> BackgroundNewRecord(LAYERCREATION& creation)
 {
-    return answer(status, [&] {
-        return newLayer(ObjectClass::Background, sizeof(BackgroundRecord), creation, creation.background);
-    });
+    return newLayer(ObjectClass::Background, sizeof(BackgroundRecord), creation, creation.background);
 }
 
-OH PageNewRecord(STATUS* status, LAYERCREATION& creation)
+Result<OH> PageNewRecord(LAYERCREATION& creation)
 {
-    return answer(status, [&] { return newLayer(ObjectClass::Page, sizeof(PageRecord), creation, creation.page); });
+    return newLayer(ObjectClass::Page, sizeof(PageRecord), creation, creation.page);
 }

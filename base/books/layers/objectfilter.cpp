@@ -48,7 +48,7 @@ Result<int> takeAll(OP container, ENVPACKET* packet, const ObjectFilter& filter)
 
 }
 
-int CdbEnumLayerObjects(STATUS* status, OP layer, ENVPACKET* packet, ObjectFilter* filter)
+Result<int> CdbEnumLayerObjects(OP layer, ENVPACKET* packet, ObjectFilter* filter)
 {
-    return answer(status, [&] { return takeAll(layer, packet, *filter); });
+    return takeAll(layer, packet, *filter);
 }

@@ -71,7 +71,7 @@ Status addObject(OP layer, uint16_t offset, uint16_t position)
     if (const OP group = ViewLayerOfSelection(thread) == layer ? SelEnteredGroup(thread) : nullptr)
         TRY(sendMessage(group, StoreMessage::AddMember, 0, offset));
     else
-        TRY(ask(ObjectInsertInContainer, object, layer, position));
+        TRY(ObjectInsertInContainer(object, layer, position));
     takeBack.cancel();
     return Status::Ok;
 }
@@ -87,7 +87,7 @@ Status removeObject(OP layer, uint16_t offset)
             TRY(sendMessage(object, StoreMessage::LeaveView, 0, instance));
 
     const uint16_t owner = scriptedOf(object).owner;
-    TRY(ask(ObjectUnlinkFromParent, object));
+    TRY(ObjectUnlinkFromParent(object));
     scriptedOf(object).owner = owner;
     if (LayerFindObject(layer, scriptedOf(object).id) == object)
         IdTableRemove(scriptedOf(object).id, layer, nullptr);
@@ -219,7 +219,7 @@ Status reserve(OP layer, OBJTABLE& table, uint16_t members, uint16_t ids)
 {
     TRY(setCapacity(table, std::max<size_t>(table.capacity, size_t(table.count) + members)));
     touchQuietly(layer);
-    return ask(IdTableReserve, layer, ids).status();
+    return IdTableReserve(layer, ids).status();
 }
 
 Status walkObjectTable(const Walk& walk)
@@ -242,7 +242,7 @@ Status walkObjectTable(const Walk& walk)
     for (const uint16_t member : members.first(table->count)) {
         TRY(walk.near<GraphicRecord>(member));
         uint32_t id = 0;
-        TRY(ask(WalkIdOfHandle, table, member, walk.mode(), &walk.context(), &id));
+        TRY(WalkIdOfHandle(table, member, walk.mode(), &walk.context(), &id));
     }
     return Status::Ok;
 }

@@ -233,7 +233,7 @@ Result<void> prepareLayer(OP record, LAYERENTRY* layer, uint16_t options)
 {
     TRY_SET(const RecordLock stays, lockNear(record, nearOffsetOf(record)));
     const KeepUnchanged unchanged(fileOfRecord(record));
-    TRY(ask(LayerSetVersion514, record));
+    TRY(LayerSetVersion514(record));
     Objects objects;
     TRY(collectAll(record, objects));
     if (options & PREPARE_FIRST_LOAD)
@@ -254,7 +254,7 @@ void showAgain(LAYERENTRY& layer)
 {
     STATUS ignored;
     if (layer.isPage()) {
-        SyncScreensCore(&ignored, layer.background, &layer);
+        answer(&ignored, [&] { return SyncScreensCore(layer.background, &layer); });
         return;
     }
     for (CDBINSTANCE* const instance : allInstances())
@@ -264,28 +264,23 @@ void showAgain(LAYERENTRY& layer)
 
 }
 
-int ObjUpgradeLoaded(STATUS* status, LAYERENTRY* layer, OP record, uint16_t options)
+Result<void> ObjUpgradeLoaded(LAYERENTRY* layer, OP record, uint16_t options)
 {
     if (isLayer(record))
-        return LayerUpgradeLoaded(status, record, layer, PREPARE_FIRST_LOAD);
+        return LayerUpgradeLoaded(record, layer, PREPARE_FIRST_LOAD);
     const bool isOfViewers = classOf(record) == ObjectClass::WindowSegment || classOf(record) == ObjectClass::Viewer;
-    return answerDone(status, [&]() -> Result<void> {
-        Objects objects;
-        TRY(collectAll(record, objects));
-        return isOfViewers ? prepareObjects(objects, nullptr, PREPARE_FIRST_LOAD)
-                           : prepareObjects(objects, layer, options);
-    });
+    Objects objects;
+    TRY(collectAll(record, objects));
+    return isOfViewers ? prepareObjects(objects, nullptr, PREPARE_FIRST_LOAD) : prepareObjects(objects, layer, options);
 }
 
-int LayerUpgradeLoaded(STATUS* status, OP record, LAYERENTRY* layer, uint16_t options)
+Result<void> LayerUpgradeLoaded(OP record, LAYERENTRY* layer, uint16_t options)
 {
-    return answerDone(status, [&] {
-        if (!isLayer(record)) {
-            internalError(1118);
-            return Status::Damaged;
-        }
-        return inLayer(layer, [&] { return prepareLayer(record, layer, options); }).status();
-    });
+    if (!isLayer(record)) {
+        internalError(1118);
+        return Status::Damaged;
+    }
+    return inLayer(layer, [&] { return prepareLayer(record, layer, options); }).status();
 }
 
 void LayerPurge(OP record, LAYERENTRY* layer) { releaseLayer(record, layer, RELEASE_ALL); }
@@ -298,12 +293,10 @@ void ObjReleaseLoaded(OP record, uint16_t options)
     releaseObjects(objects, options);
 }
 
-int LayerSetVersion514(STATUS* status, OP record)
+Result<void> LayerSetVersion514(OP record)
 {
-    return answerDone(status, [&] {
-        return layerOf(record).version < LAYERREC::currentVersion ? sendMessage(record, StoreMessage::Loaded).status()
-                                                                  : Status::Ok;
-    });
+    return layerOf(record).version < LAYERREC::currentVersion ? sendMessage(record, StoreMessage::Loaded).status()
+                                                              : Status::Ok;
 }
 
 void ViewRefreshAll(BookEntry* book)
@@ -323,7 +316,7 @@ void ViewRefreshAll(BookEntry* book)
     // All are prepared before any is painted: a client may look at any of them.
     for (const auto& [layer, options] : layers)
         if (layer->record)
-            (void)ask(LayerUpgradeLoaded, layer->record, layer.get(), options);
+            (void)LayerUpgradeLoaded(layer->record, layer.get(), options);
     for (const auto& [layer, options] : layers)
         if (layer->record) {
             CtxSetLayer(*layer);

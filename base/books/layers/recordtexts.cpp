@@ -108,7 +108,7 @@ Status dropOrphanedTexts(OP background, OP page)
     if (!orphans.empty()) {
         TRY(setTexts(page, kept));
         for (const uint16_t offset : orphans)
-            (void)ask(wwFreeTextBlock, page, offset);
+            (void)wwFreeTextBlock(page, offset);
     }
     // Without a text to drop there is nothing to save.
     layerOf(page).recordFieldChanges = layerOf(background).recordFieldChanges;
@@ -133,7 +133,7 @@ void freeRecordTexts(OP page)
         if (backgroundOf(background->op()).heldPage == HIWORD(handleOfRecord(page)))
             takeTextsAway(background->op());
     for (const uint16_t offset : textsOf(page))
-        (void)ask(wwFreeTextBlock, page, offset);
+        (void)wwFreeTextBlock(page, offset);
     if (const auto list = lockNear(page, pageOf(page).recordTexts);
         list && classOf(list->op()) == ObjectClass::MemoryBlock)
         (void)ask(FreeNearBlock, page, pageOf(page).recordTexts);
@@ -145,10 +145,9 @@ Status recordTextsToHandle(OP page)
     std::vector<OP> converted;
     for (const uint16_t offset : textsOf(page)) {
         const OP text = textAt(page, offset);
-        if (const Status status = text ? ask(wwTextBlockToHandle, text).status() : Status::Damaged;
-            status != Status::Ok) {
+        if (const Status status = text ? wwTextBlockToHandle(text).status() : Status::Damaged; status != Status::Ok) {
             for (const OP earlier : converted)
-                (void)ask(wwTextBlockToNear, earlier);
+                (void)wwTextBlockToNear(earlier);
             return status;
         }
         converted.push_back(text);
@@ -177,46 +176,42 @@ std::span<TextOffset> PageRecordTexts(OP page)
     return texts ? *texts : std::span<TextOffset>();
 }
 
-void BackgroundSyncRecordFields(STATUS* status, OP background, OP page, uint16_t pageSegment, int loadOnly)
+Result<void> BackgroundSyncRecordFields(OP background, OP page, uint16_t pageSegment, int loadOnly)
 {
-    answer(status, [&]() -> Result<void> {
-        if (loadOnly || !page) {
-            takeTextsAway(background);
-            return {};
-        }
-        BackgroundRecord& record = backgroundOf(background);
-        const bool isHeld = record.heldPage == pageSegment;
-        const bool sameFields = layerOf(page).recordFieldChanges == record.recordFieldChanges;
-        const KeptForUndo now = {fileOfRecord(page), pageSegment, record.recordFieldChanges};
-        if (sameFields ? isHeld || record.recordFieldCount == 0 : isHeld && keptForUndo == now)
-            return {};
-
+    if (loadOnly || !page) {
         takeTextsAway(background);
-        if (!sameFields && UndoMayBringBack(background))
-            keptForUndo = now;
-        else if (!sameFields)
-            TRY(dropOrphanedTexts(background, page));
-        for (const uint16_t offset : PageRecordTexts(page))
-            if (RecordTextBlock* const text = textAt(page, offset))
-                if (const OP recordField = findRecordField(background, text->recordFieldId))
-                    giveText(recordField, *text);
-        record.heldPage = pageSegment;
         return {};
-    });
+    }
+    BackgroundRecord& record = backgroundOf(background);
+    const bool isHeld = record.heldPage == pageSegment;
+    const bool sameFields = layerOf(page).recordFieldChanges == record.recordFieldChanges;
+    const KeptForUndo now = {fileOfRecord(page), pageSegment, record.recordFieldChanges};
+    if (sameFields ? isHeld || record.recordFieldCount == 0 : isHeld && keptForUndo == now)
+        return {};
+
+    takeTextsAway(background);
+    if (!sameFields && UndoMayBringBack(background))
+        keptForUndo = now;
+    else if (!sameFields)
+        TRY(dropOrphanedTexts(background, page));
+    for (const uint16_t offset : PageRecordTexts(page))
+        if (RecordTextBlock* const text = textAt(page, offset))
+            if (const OP recordField = findRecordField(background, text->recordFieldId))
+                giveText(recordField, *text);
+    record.heldPage = pageSegment;
+    return {};
 }
 
-int PageAddRecordText(STATUS* status, uint32_t recordFieldId, OP page, uint16_t textBlock)
+Result<int> PageAddRecordText(uint32_t recordFieldId, OP page, uint16_t textBlock)
 {
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(RecordTextBlock * added, storedNear<RecordTextBlock>(page, textBlock));
-        added->recordFieldId = recordFieldId;
-        auto texts = textsOf(page);
-        const auto higher = std::ranges::find_if(texts, [&](uint16_t offset) {
-            const RecordTextBlock* const text = textAt(page, offset);
-            return text && text->recordFieldId > recordFieldId;
-        });
-        texts.insert(higher, textBlock);
-        TRY(setTexts(page, texts));
-        return 1;
+    TRY_SET(RecordTextBlock * added, storedNear<RecordTextBlock>(page, textBlock));
+    added->recordFieldId = recordFieldId;
+    auto texts = textsOf(page);
+    const auto higher = std::ranges::find_if(texts, [&](uint16_t offset) {
+        const RecordTextBlock* const text = textAt(page, offset);
+        return text && text->recordFieldId > recordFieldId;
     });
+    texts.insert(higher, textBlock);
+    TRY(setTexts(page, texts));
+    return 1;
 }

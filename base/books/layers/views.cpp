@@ -100,7 +100,7 @@ Result<void> repaint(CDBID handle, ViewSetup setup)
     TRY(enterContext(handle));
     if (setup == ViewSetup::NewSize)
         return ask(ViewInvalidateAll, storeContext.instance).status();
-    TRY(ask(ViewRefresh, storeContext.instance));
+    TRY(ViewRefresh(storeContext.instance));
     InstNotifyClient(findInstance(handle), Notice::ViewChanged);
     return {};
 }
@@ -117,7 +117,7 @@ Result<void> show(CDBID handle, HeldLayer page, Shown shown, Repaint how)
     ViewSetup setup = ViewSetup::SameSize;
     if (instance) {
         CtxSetLayer(*layer);
-        TRY_SET(setup, ask(ViewSetupLevels, instance, book.file, layer->handle, page->background->handle));
+        TRY_SET(setup, ViewSetupLevels(instance, book.file, layer->handle, page->background->handle));
     }
     setLayers(*thread, std::move(page), shown);
     TRY(enterContext(handle));

@@ -107,25 +107,23 @@ Status placeWindows(OP layer, WindowOrder& order, CDBID instance)
 
 }
 
-void ObjectRedrawInViews(STATUS* status, OP table, uint16_t offset)
+Result<void> ObjectRedrawInViews(OP table, uint16_t offset)
 {
-    answer(status, [&]() -> Result<void> {
-        const OP layer = principalOf(table), object = ObjectAt(table, offset);
-        if (!object)
-            return Status::Damaged;
-        damageLayer(layer, DAMAGE_ORDER);
-        InvalidateObject(object);
+    const OP layer = principalOf(table), object = ObjectAt(table, offset);
+    if (!object)
+        return Status::Damaged;
+    damageLayer(layer, DAMAGE_ORDER);
+    InvalidateObject(object);
 
-        for (const CDBTHREAD handle : threadsSelectingIn(layer)) {
-            THREADREC* const thread = findThread(handle);
-            if (!thread || thread->selection.objects.size() < 2 || !SelContains(thread, offset))
-                continue;
-            SelSortIn(thread, offset);
-            if (thread != storeContext.thread)
-                selectionDisturbed(thread);
-        }
-        return ViewsRestackWindows(layer);
-    });
+    for (const CDBTHREAD handle : threadsSelectingIn(layer)) {
+        THREADREC* const thread = findThread(handle);
+        if (!thread || thread->selection.objects.size() < 2 || !SelContains(thread, offset))
+            continue;
+        SelSortIn(thread, offset);
+        if (thread != storeContext.thread)
+            selectionDisturbed(thread);
+    }
+    return ViewsRestackWindows(layer);
 }
 
 Status ViewsRestackWindows(OP layer)

@@ -68,7 +68,7 @@ Answer placeSibling(OP record, Bytes data)
 {
     const ObjFile file = fileOfRecord(record);
     TRY_SET(const ResourceType type, typeOf(record));
-    TRY_SET(const OH handle, ask(ResMgrGetTypeDir, file, type));
+    TRY_SET(const OH handle, ResMgrGetTypeDir(file, type));
     TRY_SET(const RecordLock lock, lockRecord(file, handle, ObjectClass::ResourceTable));
     TRY_SET(ResourceTableRecord* const table, lock.as<ResourceTableRecord>());
     return placeRecord(*table, type, data);
@@ -163,10 +163,7 @@ Result<GlobalBlock> resourcerecords::upgradedData(OP op)
     return copy;
 }
 
-std::span<std::byte> IconResNearData(STATUS* status, OP record)
-{
-    return answer(status, [&] { return nearData(record); });
-}
+Result<std::span<std::byte>> IconResNearData(OP record) { return nearData(record); }
 
 ARG IconResMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
 {

@@ -179,7 +179,7 @@ Status check(const Walk& walk, Table table, std::span<ResourceSegmentSlot> slots
 Status checkRecordsIn(const Walk& segment, ResourceType type)
 {
     const ObjFile file = fileOfRecord(segment.op());
-    const Result<OH> handle = ask(ResMgrGetTypeDir, file, type);
+    const Result<OH> handle = ResMgrGetTypeDir(file, type);
     const Result<RecordLock> lock = handle ? lockRecord(file, *handle, ObjectClass::ResourceTable) : handle.status();
     TRY(segment.require(bool(lock)));
 

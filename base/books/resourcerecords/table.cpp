@@ -247,7 +247,7 @@ Status replaceData(Table table, size_t position, HGLOBAL data)
     touch(table.head);
 
     if (const OP book = BookRecordOfFile(file); book && notifiesOthers)
-        (void)ask(BookBumpCounter, book);
+        (void)BookBumpCounter(book);
     return Status::Ok;
 }
 
@@ -368,62 +368,51 @@ void resourcerecords::removeEntry(Table& table, size_t position)
     freeBlock(table.head, nameBlock);
 }
 
-OH ResMgrGetTypeDir(STATUS* status, ObjFile file, ResourceType type)
+Result<OH> ResMgrGetTypeDir(ObjFile file, ResourceType type)
 {
-    return answer(status, [&]() -> Result<OH> {
-        TRY_SET(const uint16_t index, headerIndexOf(type));
-        TRY_SET(const OH table, ask(ObjGetHdrLong, file, index));
-        if (table == 0)
-            return Status::NotFound;
-        return table;
-    });
+    TRY_SET(const uint16_t index, headerIndexOf(type));
+    TRY_SET(const OH table, ask(ObjGetHdrLong, file, index));
+    if (table == 0)
+        return Status::NotFound;
+    return table;
 }
 
-void ResMgrSetTypeDir(STATUS* status, ObjFile file, ResourceType type, OH table)
+Result<void> ResMgrSetTypeDir(ObjFile file, ResourceType type, OH table)
 {
-    answer(status, [&]() -> Result<void> {
-        TRY_SET(const uint16_t index, headerIndexOf(type));
-        return ask(ObjSetHdrLong, file, index, table).status();
-    });
+    TRY_SET(const uint16_t index, headerIndexOf(type));
+    return ask(ObjSetHdrLong, file, index, table).status();
 }
 
-OH ResMgrGetOrCreateTypeDir(STATUS* status, ObjFile file, ResourceType type)
+Result<OH> ResMgrGetOrCreateTypeDir(ObjFile file, ResourceType type)
 {
-    return answer(status, [&]() -> Result<OH> {
-        if (const Result<OH> found = ask(ResMgrGetTypeDir, file, type); found.status() != Status::NotFound)
-            return found;
-        TRY_SET(const OH table, ask(IconResTabNew, file));
-        AtExit undo([&] { (void)ask(ObjFreeSeg, file, table); });
-        TRY(ask(ResMgrSetTypeDir, file, type, table));
-        undo.cancel();
-        return table;
-    });
+    if (const Result<OH> found = ResMgrGetTypeDir(file, type); found.status() != Status::NotFound)
+        return found;
+    TRY_SET(const OH table, IconResTabNew(file));
+    AtExit undo([&] { (void)ask(ObjFreeSeg, file, table); });
+    TRY(ResMgrSetTypeDir(file, type, table));
+    undo.cancel();
+    return table;
 }
 
-OH IconResTabNew(STATUS* status, ObjFile file)
+Result<OH> IconResTabNew(ObjFile file)
 {
-    return answer(status, [&]() -> Result<OH> {
-        TRY_SET(const OH table,
-                ask(ObjNewSeg, file, uint16_t(ObjectClass::ResourceTable), sizeof(ResourceTableRecord)));
-        AtExit undo([&] { (void)ask(ObjFreeSeg, file, table); });
-        TRY(sendMessage(file, table, StoreMessage::Initialise));
-        undo.cancel();
-        return table;
-    });
+    TRY_SET(const OH table, ask(ObjNewSeg, file, uint16_t(ObjectClass::ResourceTable), sizeof(ResourceTableRecord)));
+    AtExit undo([&] { (void)ask(ObjFreeSeg, file, table); });
+    TRY(sendMessage(file, table, StoreMessage::Initialise));
+    undo.cancel();
+    return table;
 }
 
-uint16_t IconResNew(STATUS* status, ObjFile file, ResourceType type, const char* name, uint32_t size, const void* data)
+Result<uint16_t> IconResNew(ObjFile file, ResourceType type, const char* name, uint32_t size, const void* data)
 {
-    return answer(status, [&]() -> Result<uint16_t> {
-        TRY_SET(const OH handle, ask(ResMgrGetOrCreateTypeDir, file, type));
-        TRY_SET(const RecordLock lock, lockRecord(file, handle, ObjectClass::ResourceTable));
-        TRY_SET(ResourceTableRecord* const table, lock.as<ResourceTableRecord>());
-        TRY_SET(const OH record, placeRecord(*table, type, {static_cast<const std::byte*>(data), size}));
-        AtExit undo([&] { (void)discardRecord(*table, record); });
-        TRY_SET(const ARG id, sendMessage(table, StoreMessage::AddResourceEntry, name, record));
-        undo.cancel();
-        return uint16_t(id);
-    });
+    TRY_SET(const OH handle, ResMgrGetOrCreateTypeDir(file, type));
+    TRY_SET(const RecordLock lock, lockRecord(file, handle, ObjectClass::ResourceTable));
+    TRY_SET(ResourceTableRecord* const table, lock.as<ResourceTableRecord>());
+    TRY_SET(const OH record, placeRecord(*table, type, {static_cast<const std::byte*>(data), size}));
+    AtExit undo([&] { (void)discardRecord(*table, record); });
+    TRY_SET(const ARG id, sendMessage(table, StoreMessage::AddResourceEntry, name, record));
+    undo.cancel();
+    return uint16_t(id);
 }
 
 ARG IconResTabMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)

@@ -168,12 +168,10 @@ Result<std::vector<Handler>> handlersIn(Bytes block)
 
 using namespace value;
 
-VALUE CdbGetObjHandlerList(STATUS* status, OP object, ENVPACKET* packet, const HandlerSelection* selection)
+Result<VALUE> CdbGetObjHandlerList(OP object, ENVPACKET* packet, const HandlerSelection* selection)
 {
-    return answer(status, [&]() -> Result<VALUE> {
-        TRY_SET(const HandlerNames names, namesOf(object, ownScriptOf(object)));
-        return listOf(packet, names, *selection);
-    });
+    TRY_SET(const HandlerNames names, namesOf(object, ownScriptOf(object)));
+    return listOf(packet, names, *selection);
 }
 
 VALUE CdbGetScriptHandlerList(ENVPACKET* packet, std::span<const std::byte> block, const HandlerSelection* selection)
@@ -183,26 +181,22 @@ VALUE CdbGetScriptHandlerList(ENVPACKET* packet, std::span<const std::byte> bloc
     return list ? *list : noValue;
 }
 
-int CdbEnumObjHandlers(STATUS* status, OP object, const HandlerVisitor* visitor)
+Result<int> CdbEnumObjHandlers(OP object, const HandlerVisitor* visitor)
 {
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(const HandlerNames names, namesOf(object, ownScriptOf(object)));
-        return visitAll(object, names, *visitor);
-    });
+    TRY_SET(const HandlerNames names, namesOf(object, ownScriptOf(object)));
+    return visitAll(object, names, *visitor);
 }
 
-int CdbScanObjHandlers(STATUS* status, OP object, const HandlerVisitor* visitor)
+Result<int> CdbScanObjHandlers(OP object, const HandlerVisitor* visitor)
 {
-    return answer(status, [&]() -> Result<int> {
-        if (!liesOnLayer(object))
-            return 0;
-        TRY_SET(HandlerNames names, namesOf(object, ownScriptOf(object)));
-        TRY_SET(const HandlerNames shared, namesOf(object, sharedScriptPlace));
-        for (const HandlerName& each : shared)
-            if (!std::ranges::count(names, each))
-                names.push_back(each);
-        return visitAll(object, notifying(std::move(names)), *visitor);
-    });
+    if (!liesOnLayer(object))
+        return 0;
+    TRY_SET(HandlerNames names, namesOf(object, ownScriptOf(object)));
+    TRY_SET(const HandlerNames shared, namesOf(object, sharedScriptPlace));
+    for (const HandlerName& each : shared)
+        if (!std::ranges::count(names, each))
+            names.push_back(each);
+    return visitAll(object, notifying(std::move(names)), *visitor);
 }
 
 int CdbObjHasScript(STATUS* status, OP object)

@@ -248,9 +248,8 @@ int CdbScriptSearch(STATUS* status, uint16_t, MSGPACKET* packet)
     return answer(status, [&] { return search(*packet); });
 }
 
-int CdbGetScriptHandler(STATUS* status, MSGPACKET* packet, std::span<const std::byte> block)
+Result<int> CdbGetScriptHandler(MSGPACKET* packet, std::span<const std::byte> block)
 {
     Answer found;
-    return answer(
-        status, [&] { return tellIfFound(answerFromBlock(block, storeContext.file, *packet, found), found, *packet); });
+    return tellIfFound(answerFromBlock(block, storeContext.file, *packet, found), found, *packet);
 }

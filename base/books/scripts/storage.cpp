@@ -107,7 +107,7 @@ Result<ScriptPlace> storeNear(OP record, ScriptPlace old, Bytes compiled, Bytes 
 // Its stored id. It is used once.
 Result<uint16_t> makeRecord(ObjFile file, ResourceType type, Bytes data)
 {
-    TRY_SET(const uint16_t id, ask(IconResNew, file, type, nullptr, uint32_t(data.size()), data.data()));
+    TRY_SET(const uint16_t id, IconResNew(file, type, nullptr, uint32_t(data.size()), data.data()));
     const auto storedId = uint16_t(id + 1);
     TRY(ask(ResMgrAddRef, file, type, storedId));
     return storedId;
@@ -187,7 +187,7 @@ Result<ResourceData> ResourceData::load(ObjFile file, ResourceType type, uint16_
 {
     ResourceData data;
     TRY(ask(ResMgrMakeRef, file, type, storedId, &data.resource_));
-    TRY_SET(const OP inSegment, ask(ResMgrLockRecord, file, type, storedId));
+    TRY_SET(const OP inSegment, ResMgrLockRecord(file, type, storedId));
     if (inSegment) {
         data.lock_ = RecordLock(inSegment);
         data.bytes_ = {static_cast<std::byte*>(inSegment), storedBytesFrom(inSegment)};
@@ -281,46 +281,40 @@ void releaseScriptRecord(ObjFile file, ResourceType type, uint16_t storedId)
 
 using namespace value;
 
-void CdbGetObjScript(STATUS* status, OP object, ScriptPlace place, SCRIPTDATA* out)
+Result<void> CdbGetObjScript(OP object, ScriptPlace place, SCRIPTDATA* out)
 {
     *out = {.storage = place.storage};
-    answer(status, [&]() -> Result<void> {
-        TRY_SET(const StoredScript script, loadScript(object, place, WithSource::Yes));
-        if (place.storage != ScriptStorage::Shared) {
-            TRY_SET(GlobalBlock compiled, copyToGlobal(script.compiled));
-            TRY_SET(GlobalBlock source, copyToGlobal(script.source));
-            out->compiled = compiled.release();
-            out->source = source.release();
-        }
-        out->compiledSize = uint16_t(script.compiled.size());
-        out->sourceSize = uint16_t(script.source.size());
-        return {};
-    });
+    TRY_SET(const StoredScript script, loadScript(object, place, WithSource::Yes));
+    if (place.storage != ScriptStorage::Shared) {
+        TRY_SET(GlobalBlock compiled, copyToGlobal(script.compiled));
+        TRY_SET(GlobalBlock source, copyToGlobal(script.source));
+        out->compiled = compiled.release();
+        out->source = source.release();
+    }
+    out->compiledSize = uint16_t(script.compiled.size());
+    out->sourceSize = uint16_t(script.source.size());
+    return {};
 }
 
-uint32_t CdbGetObjScriptSize(STATUS* status, OP object, ScriptPlace place)
+Result<uint32_t> CdbGetObjScriptSize(OP object, ScriptPlace place)
 {
-    return answer(status, [&]() -> Result<uint32_t> {
-        TRY_SET(const StoredScript script, loadScript(object, place, WithSource::Yes));
-        const uint32_t around = 2 * sizeBytes + (place.storage == ScriptStorage::Near ? 0 : linkBytes);
-        return uint32_t(script.compiled.size() + script.source.size() + around);
-    });
+    TRY_SET(const StoredScript script, loadScript(object, place, WithSource::Yes));
+    const uint32_t around = 2 * sizeBytes + (place.storage == ScriptStorage::Near ? 0 : linkBytes);
+    return uint32_t(script.compiled.size() + script.source.size() + around);
 }
 
-ScriptPlace CdbSetObjScript(STATUS* status, OP object, ScriptPlace old, const SCRIPTDATA* script)
+Result<ScriptPlace> CdbSetObjScript(OP object, ScriptPlace old, const SCRIPTDATA* script)
 {
-    return answer(status, [&]() -> Result<ScriptPlace> {
-        // One whose source was dropped comes back this way, when its replacement is undone.
-        if (!script->source && !script->compiled) {
-            CdbRemoveObjScript(object, old);
-            return ScriptPlace();
-        }
-        const LockedGlobal compiled(script->compiled), source(script->source);
-        if (compiled.bytes().size() < script->compiledSize || source.bytes().size() < script->sourceSize)
-            return Status::BadArgument;
-        return storeScript(object, old, compiled.bytes().first(script->compiledSize),
-                           source.bytes().first(script->sourceSize));
-    });
+    // One whose source was dropped comes back this way, when its replacement is undone.
+    if (!script->source && !script->compiled) {
+        CdbRemoveObjScript(object, old);
+        return ScriptPlace();
+    }
+    const LockedGlobal compiled(script->compiled), source(script->source);
+    if (compiled.bytes().size() < script->compiledSize || source.bytes().size() < script->sourceSize)
+        return Status::BadArgument;
+    return storeScript(object, old, compiled.bytes().first(script->compiledSize),
+                       source.bytes().first(script->sourceSize));
 }
 
 void CdbRemoveObjScript(OP object, ScriptPlace place)
@@ -331,17 +325,14 @@ void CdbRemoveObjScript(OP object, ScriptPlace place)
     HCacheScriptChanged(object);
 }
 
-void CdbDropObjScriptSource(STATUS* status, OP object, ScriptPlace place)
-{
-    answer(status, [&] { return dropSource(object, place); });
-}
+Result<void> CdbDropObjScriptSource(OP object, ScriptPlace place) { return dropSource(object, place); }
 
 ScriptPlace CdbCopyObjScript(STATUS* status, OP target, OP source, ScriptPlace place)
 {
     SCRIPTDATA copy;
-    CdbGetObjScript(status, source, place, &copy);
+    answer(status, [&] { return CdbGetObjScript(source, place, &copy); });
     const AtExit freeCopy([&] { CdbFreeScriptData(&copy); });
-    return *status ? ScriptPlace() : CdbSetObjScript(status, target, {}, &copy);
+    return *status ? ScriptPlace() : answer(status, [&] { return CdbSetObjScript(target, {}, &copy); });
 }
 
 void CdbFreeScriptData(SCRIPTDATA* script)

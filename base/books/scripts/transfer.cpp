@@ -14,7 +14,7 @@ Status writeRecord(XFERSTREAM* stream, ObjFile file, ResourceType type, uint16_t
 {
     RESREF resource;
     TRY(ask(ResMgrMakeRef, file, type, storedId, &resource));
-    return ask(XferWriteResource, stream, &resource).status();
+    return XferWriteResource(stream, &resource).status();
 }
 
 Result<void> writeScript(XFERSTREAM* stream, OP object, ScriptPlace place)
@@ -24,7 +24,7 @@ Result<void> writeScript(XFERSTREAM* stream, OP object, ScriptPlace place)
     if (!place.handle)
         return {};
     if (place.storage == ScriptStorage::Near) {
-        TRY_SET(const uint32_t size, ask(CdbGetObjScriptSize, object, place));
+        TRY_SET(const uint32_t size, CdbGetObjScriptSize(object, place));
         return XferWriteBlock(stream, ObjNearToOP(object, place.handle), size) ? Status::Ok : Status::CopyFailed;
     }
     const ObjFile file = fileOfRecord(object);
@@ -60,7 +60,7 @@ Result<ScriptPlace> readRecords(XFERSTREAM* stream, ObjFile file, uint16_t oldHa
 
 Result<ScriptPlace> readNear(XFERSTREAM* stream, OP object)
 {
-    TRY_SET(const uint16_t block, ask(XferReadNearBlock, stream, ObjectClass::MemoryBlock, object));
+    TRY_SET(const uint16_t block, XferReadNearBlock(stream, ObjectClass::MemoryBlock, object));
     const ScriptPlace place{block, ScriptStorage::Near};
     if (loadScript(object, place))
         return place;
@@ -86,12 +86,12 @@ Result<ScriptPlace> readScript(XFERSTREAM* stream, OP object)
 
 }
 
-void CdbWriteObjScriptToStream(STATUS* status, XFERSTREAM* stream, OP object, ScriptPlace place)
+Result<void> CdbWriteObjScriptToStream(XFERSTREAM* stream, OP object, ScriptPlace place)
 {
-    answer(status, [&] { return value::writeScript(stream, object, place); });
+    return value::writeScript(stream, object, place);
 }
 
-ScriptPlace CdbReadObjScriptFromStream(STATUS* status, XFERSTREAM* stream, OP object)
+Result<ScriptPlace> CdbReadObjScriptFromStream(XFERSTREAM* stream, OP object)
 {
-    return answer(status, [&] { return value::readScript(stream, object); });
+    return value::readScript(stream, object);
 }

@@ -366,10 +366,7 @@ void CdbRemoveFromWidgetLists(STATUS* status, OP object)
     HCachePurge();
 }
 
-int CdbRebuildWidgetLists(STATUS* status, OP layer)
-{
-    return answer(status, [&] { return rebuild(layer); });
-}
+Result<int> CdbRebuildWidgetLists(OP layer) { return rebuild(layer); }
 
 void CdbFreeWidgetLists(OP layer)
 {
@@ -377,14 +374,14 @@ void CdbFreeWidgetLists(OP layer)
         freeIndex(layer, std::exchange(index, 0));
 }
 
-VALUE CdbWidgetListToStack(STATUS* status, OP object, ENVPACKET* packet, uint16_t category)
+Result<VALUE> CdbWidgetListToStack(OP object, ENVPACKET* packet, uint16_t category)
 {
-    return answer(status, [&] { return messagesOf(object, packet, category); });
+    return messagesOf(object, packet, category);
 }
 
-VALUE CdbLayerWidgetListToStack(STATUS* status, OP layer, ENVPACKET* packet, VALUE layerReference)
+Result<VALUE> CdbLayerWidgetListToStack(OP layer, ENVPACKET* packet, VALUE layerReference)
 {
-    return answer(status, [&] { return listenersOn(layer, packet, layerReference); });
+    return listenersOn(layer, packet, layerReference);
 }
 
 int CdbCheckWidgetList(STATUS* status, OP layer, uint16_t list, uint32_t mode, WALKCTX* context)

@@ -126,7 +126,7 @@ ARG RootDefaultMsgProc(STATUS* status, OP object, StoreMessage message, ARG firs
     case StoreMessage::Prepare:
         return 1;
     case StoreMessage::RebindToBook:
-        RootRebindClass(status, object, pointerIn<const RebindRequest>(first));
+        answer(status, [&] { return RootRebindClass(object, pointerIn<const RebindRequest>(first)); });
         return 0;
     case StoreMessage::MoveToContainer:
         *status = STATUS(Status::OutsideGroup);
@@ -157,7 +157,4 @@ void RootAddClassUse(STATUS* status, OP object) { ClassEntryAddUse(status, objec
 
 void RootReleaseClass(STATUS* status, OP object) { ClassEntryRelease(status, object, classOf(object)); }
 
-void RootRebindClass(STATUS* status, OP object, const RebindRequest* request)
-{
-    answer(status, [&] { return rebind(object, request->copy); });
-}
+Result<void> RootRebindClass(OP object, const RebindRequest* request) { return rebind(object, request->copy); }

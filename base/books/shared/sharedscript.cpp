@@ -23,7 +23,7 @@ Status setSharedScript(OP record, Stored<uint16_t>& block, const RESREF* script,
         TRY_SET(block, ask(ObjNewNear, record, uint16_t(ObjectClass::MemoryBlock), sizeof(StoredResourceRef)));
     }
     TRY_SET(auto* const held, storedNear<StoredResourceRef>(record, block));
-    TRY(ask(ResMgrAssignRef, fileOfRecord(record), held, ResourceType::SharedScript, forceCopy, script));
+    TRY(ResMgrAssignRef(fileOfRecord(record), held, ResourceType::SharedScript, forceCopy, script));
     touch(record);
     HCachePurge();
     return Status::Ok;

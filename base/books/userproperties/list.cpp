@@ -366,8 +366,8 @@ ARG UserPropAnswerGet(STATUS* status, OP owner, uint16_t list, Property property
     if (property == Property::UserProperties)
         return deliver(status, [&] { return listNames(pointerIn<ENVPACKET>(first), owner, list); });
     if (property == Property::UserPropertySize)
-        return UserPropGetSize(status, owner, list, pointerIn<const char>(first));
-    return UserPropGet(status, owner, list, pointerIn<USERPROPREQ>(first));
+        return answer(status, [&] { return UserPropGetSize(owner, list, pointerIn<const char>(first)); });
+    return answer(status, [&] { return UserPropGet(owner, list, pointerIn<USERPROPREQ>(first)); });
 }
 
 ARG UserPropAnswerSet(STATUS* status, OP owner, Stored<uint16_t>& list, ARG first)
@@ -380,10 +380,7 @@ ARG UserPropAnswerSet(STATUS* status, OP owner, Stored<uint16_t>& list, ARG firs
     return 0;
 }
 
-int UserPropGet(STATUS* status, OP owner, uint16_t list, USERPROPREQ* request)
-{
-    return answer(status, [&] { return get(owner, list, *request); });
-}
+Result<int> UserPropGet(OP owner, uint16_t list, USERPROPREQ* request) { return get(owner, list, *request); }
 
 std::span<std::byte> UserPropGetText(OP owner, uint16_t list, const char* name)
 {
@@ -394,43 +391,36 @@ std::span<std::byte> UserPropGetText(OP owner, uint16_t list, const char* name)
     return bytes ? *bytes : std::span<std::byte>();
 }
 
-uint32_t UserPropGetSize(STATUS* status, OP owner, uint16_t list, const char* name)
+Result<uint32_t> UserPropGetSize(OP owner, uint16_t list, const char* name)
 {
-    return answer(status, [&]() -> Result<uint32_t> {
-        auto request = USERPROPREQ::ofBytes(name ? name : "", nullptr, 0);
-        if (const auto got = get(owner, list, request); !got && got.status() != Status::BufferTooSmall)
-            return Status::NotFound;
-        return request.length;
-    });
+    auto request = USERPROPREQ::ofBytes(name ? name : "", nullptr, 0);
+    if (const auto got = get(owner, list, request); !got && got.status() != Status::BufferTooSmall)
+        return Status::NotFound;
+    return request.length;
 }
 
-void UserPropDeleteAll(STATUS* status, OP owner, uint16_t list)
+Result<void> UserPropDeleteAll(OP owner, uint16_t list)
 {
-    answer(status, [&]() -> Result<void> {
+    TRY_SET(const auto entries, userPropEntries(owner, list));
+    // Copied, for the list moves meanwhile, and in a damaged book it may be one of its values.
+    for (const UserPropEntry& entry : std::vector(entries.begin(), entries.end())) {
+        freeValue(owner, entry);
+        freeBlock(owner, entry.name);
+    }
+    freeBlock(owner, list);
+    return {};
+}
+
+Result<int> UserPropEnumText(ENVPACKET* packet, OP owner, uint16_t list, UserPropTextCallback callback, void* user)
+{
+    if (!packet)
+        return 0;
+    for (size_t i = 0;; i++) {
         TRY_SET(const auto entries, userPropEntries(owner, list));
-        // Copied, for the list moves meanwhile, and in a damaged book it may be one of its values.
-        for (const UserPropEntry& entry : std::vector(entries.begin(), entries.end())) {
-            freeValue(owner, entry);
-            freeBlock(owner, entry.name);
-        }
-        freeBlock(owner, list);
-        return {};
-    });
-}
-
-int UserPropEnumText(STATUS* status, ENVPACKET* packet, OP owner, uint16_t list, UserPropTextCallback callback,
-                     void* user)
-{
-    return answer(status, [&]() -> Result<int> {
-        if (!packet)
+        if (i >= entries.size())
+            return 1;
+        TRY_SET(const bool goOn, tellText(packet, owner, entries[i], callback, user));
+        if (!goOn)
             return 0;
-        for (size_t i = 0;; i++) {
-            TRY_SET(const auto entries, userPropEntries(owner, list));
-            if (i >= entries.size())
-                return 1;
-            TRY_SET(const bool goOn, tellText(packet, owner, entries[i], callback, user));
-            if (!goOn)
-                return 0;
-        }
-    });
+    }
 }

@@ -148,7 +148,7 @@ Result<uint16_t> read(XFERSTREAM* stream, OP owner)
     if (count == 0)
         return list;
     TRY_SET(const auto kinds, readKinds(stream, count));
-    AtExit undo([&] { (void)ask(UserPropDeleteAll, owner, list); });
+    AtExit undo([&] { (void)UserPropDeleteAll(owner, list); });
     for (const UserPropKind kind : kinds) {
         TRY_SET(const std::string name, readName(stream));
         TRY_SET(const Bytes given, readValue(stream, kind));

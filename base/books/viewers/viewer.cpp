@@ -87,7 +87,7 @@ void freeContents(VIEWERREC& viewer)
     for (Stored<uint16_t>* const text : {&viewer.caption, &viewer.defaultPage})
         (void)ask(ObjSetNearString, &viewer, std::exchange(*text, 0), nullptr);
     if (upgrade(viewer) == Status::Ok) {
-        (void)ask(UserPropDeleteAll, &viewer, std::exchange(viewer.userProperties, noNearHandle));
+        (void)UserPropDeleteAll(&viewer, std::exchange(viewer.userProperties, noNearHandle));
         freeSharedScript(&viewer, viewer.sharedScript);
     }
 }
@@ -145,7 +145,7 @@ Status checkSettings(const Walk& walk, VIEWERREC& viewer)
     constexpr uint16_t allStyles = 63;
     uint32_t listedId = 0;
     TRY_SET(const int isListed,
-            ask(WalkIdOfHandle, principalOf(&viewer), nearOffsetOf(&viewer), walk.mode(), &walk.context(), &listedId));
+            WalkIdOfHandle(principalOf(&viewer), nearOffsetOf(&viewer), walk.mode(), &walk.context(), &listedId));
     if (!isListed)
         return Status::Damaged;
     TRY(walk.require(listedId == viewer.id));
@@ -197,9 +197,9 @@ Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
         *pointerIn<VIEWERLIMITS>(first) = limitsOf(viewer);
         return 0;
     case StoreMessage::EnumHandlers:
-        return relay(CdbEnumObjHandlers, record, pointerIn<const HandlerVisitor>(first));
+        return CdbEnumObjHandlers(record, pointerIn<const HandlerVisitor>(first));
     case StoreMessage::DropScriptSource:
-        return ask(CdbDropObjScriptSource, record, ScriptPlace::of(viewer.script, viewer.scriptForm));
+        return CdbDropObjScriptSource(record, ScriptPlace::of(viewer.script, viewer.scriptForm));
     default:
         break;
     }
@@ -227,20 +227,18 @@ ARG ViewerMsgProc(STATUS* status, OP viewer, StoreMessage message, ARG first, AR
     return deliver(status, [&] { return handleMessage(viewer, message, first, second); });
 }
 
-uint16_t ViewerNewRecord(STATUS* status, OP segment, uint32_t id, ObjectClass viewerClass)
+Result<uint16_t> ViewerNewRecord(OP segment, uint32_t id, ObjectClass viewerClass)
 {
-    return answer(status, [&]() -> Result<uint16_t> {
-        if (viewerClass != ObjectClass::Viewer)
-            return Status::WrongKind;
-        TRY_SET(const uint16_t viewer, ask(ObjNewNear, segment, uint16_t(viewerClass), sizeof(VIEWERREC)));
-        if (const auto done = sendMessage(segment, viewer, StoreMessage::Initialise, id); !done) {
-            // It isn't counted among its class, and holds nothing yet.
-            ObjSetTagWord(ObjNearToOP(segment, viewer), uint16_t(ObjectClass::MemoryBlock));
-            (void)ask(ObjFreeNear, segment, viewer);
-            return done.status();
-        }
-        return viewer;
-    });
+    if (viewerClass != ObjectClass::Viewer)
+        return Status::WrongKind;
+    TRY_SET(const uint16_t viewer, ask(ObjNewNear, segment, uint16_t(viewerClass), sizeof(VIEWERREC)));
+    if (const auto done = sendMessage(segment, viewer, StoreMessage::Initialise, id); !done) {
+        // It isn't counted among its class, and holds nothing yet.
+        ObjSetTagWord(ObjNearToOP(segment, viewer), uint16_t(ObjectClass::MemoryBlock));
+        (void)ask(ObjFreeNear, segment, viewer);
+        return done.status();
+    }
+    return viewer;
 }
 
 int ViewerUpgrade(STATUS* status, OP viewer)
@@ -256,7 +254,7 @@ uint16_t ViewerSetResourceRef(STATUS* status, OP record, ResourceType type, uint
     if (storedId == 0 && !resource)
         return 0;
     StoredResourceRef held{type, storedId, {}};
-    ResMgrAssignRef(status, fileOfRecord(record), &held, type, forceCopy, resource);
+    answer(status, [&] { return ResMgrAssignRef(fileOfRecord(record), &held, type, forceCopy, resource); });
     return *status == Status::Ok ? held.storedId.get() : storedId;
 }
 

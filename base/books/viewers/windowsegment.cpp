@@ -26,7 +26,7 @@ Status initialise(WINDOWSEGREC& segment, OP book)
     segment = {};
     segment.userProperties = noNearHandle;
     segment.book = handleOfRecord(book);
-    TRY_SET(segment.idTable, ask(IdTableNew, &segment));
+    TRY_SET(segment.idTable, IdTableNew(&segment));
     return giveHandleTable(&segment);
 }
 
@@ -34,7 +34,7 @@ Status freeContents(WINDOWSEGREC& segment)
 {
     if (const uint16_t table = std::exchange(segment.idTable, 0))
         TRY(ask(ObjFreeNear, &segment, table));
-    return ask(UserPropDeleteAll, &segment, std::exchange(segment.userProperties, noNearHandle)).status();
+    return UserPropDeleteAll(&segment, std::exchange(segment.userProperties, noNearHandle)).status();
 }
 
 // The list of old stays until the table has been converted too.
@@ -78,7 +78,7 @@ Result<uint32_t> addViewer(WINDOWSEGREC& segment, ObjectClass viewerClass, uint1
         TRY_SET(VIEWERREC* const record, viewerAt(segment, existing));
         record->id = id;
     } else {
-        TRY_SET(viewer, ask(ViewerNewRecord, &segment, id, viewerClass));
+        TRY_SET(viewer, ViewerNewRecord(&segment, id, viewerClass));
     }
     if (const auto entered = ask(IdTableInsert, viewer, id, &segment, table, 0); !entered) {
         if (!existing)
@@ -167,13 +167,11 @@ ARG WindowSegSetProp(STATUS* status, OP segment, Property property, ARG first, A
     return 0;
 }
 
-OH WindowSegNew(STATUS* status, ObjFile file, OP book)
+Result<OH> WindowSegNew(ObjFile file, OP book)
 {
-    return answer(status, [&]() -> Result<OH> {
-        TRY_SET(const OH segment, ask(ObjNewSeg, file, uint16_t(ObjectClass::WindowSegment), sizeof(WINDOWSEGREC)));
-        AtExit undo([&] { (void)ask(ObjFreeSeg, file, segment); });
-        TRY(sendMessage(file, segment, StoreMessage::Initialise, book));
-        undo.cancel();
-        return segment;
-    });
+    TRY_SET(const OH segment, ask(ObjNewSeg, file, uint16_t(ObjectClass::WindowSegment), sizeof(WINDOWSEGREC)));
+    AtExit undo([&] { (void)ask(ObjFreeSeg, file, segment); });
+    TRY(sendMessage(file, segment, StoreMessage::Initialise, book));
+    undo.cancel();
+    return segment;
 }

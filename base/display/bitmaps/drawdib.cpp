@@ -40,32 +40,28 @@ Placing place(SIZE pixels, Stretch stretch, SIZE whole, RECT rect)
 
 }
 
-void DIBStretchToDC(STATUS* status, HDC hdc, const void* header, const void* bits, Stretch stretch, SIZE size,
-                    const RECT* rect, uint32_t operation)
+Result<void> DIBStretchToDC(HDC hdc, const void* header, const void* bits, Stretch stretch, SIZE size, const RECT* rect,
+                            uint32_t operation)
 {
-    answer(status, [&]() -> Result<void> {
-        TRY_SET(const DibView dib, viewOf(header, bits));
-        const auto [to, part] = place(dib.size, stretch, size, *rect);
-        if (part.cx <= 0 || part.cy <= 0 || isEmpty(to))
-            return {};
-        SetStretchBltMode(hdc, COLORONCOLOR);
-        const int rows = StretchDIBits(hdc, to.left, to.top, to.right - to.left, to.bottom - to.top, 0,
-                                       dib.isTopDown ? 0 : dib.size.cy - part.cy, part.cx, part.cy, bits, header,
-                                       DIB_RGB_COLORS, operation);
-        return rows ? Status::Ok : Status::NoDrawingMemory;
-    });
+    TRY_SET(const DibView dib, viewOf(header, bits));
+    const auto [to, part] = place(dib.size, stretch, size, *rect);
+    if (part.cx <= 0 || part.cy <= 0 || isEmpty(to))
+        return {};
+    SetStretchBltMode(hdc, COLORONCOLOR);
+    const int rows = StretchDIBits(hdc, to.left, to.top, to.right - to.left, to.bottom - to.top, 0,
+                                   dib.isTopDown ? 0 : dib.size.cy - part.cy, part.cx, part.cy, bits, header,
+                                   DIB_RGB_COLORS, operation);
+    return rows ? Status::Ok : Status::NoDrawingMemory;
 }
 
-void DrawDIBTransparent(STATUS* status, HDC hdc, const void* header, const void* bits, Stretch stretch, SIZE size,
-                        const RECT* rect, COLORREF colour)
+Result<void> DrawDIBTransparent(HDC hdc, const void* header, const void* bits, Stretch stretch, SIZE size,
+                                const RECT* rect, COLORREF colour)
 {
-    answer(status, [&]() -> Result<void> {
-        TRY_SET(const DibView dib, viewOf(header, bits));
-        const auto [to, part] = place(dib.size, stretch, size, *rect);
-        if (part.cx <= 0 || part.cy <= 0 || isEmpty(to))
-            return {};
-        TRY_SET(const MaskedBitmap picture, DIBToMaskedBitmap(dib, dib.size, colour));
-        const AtExit free([&] { deleteBitmaps(picture); });
-        return DrawMaskedBitmap(hdc, to, picture, part);
-    });
+    TRY_SET(const DibView dib, viewOf(header, bits));
+    const auto [to, part] = place(dib.size, stretch, size, *rect);
+    if (part.cx <= 0 || part.cy <= 0 || isEmpty(to))
+        return {};
+    TRY_SET(const MaskedBitmap picture, DIBToMaskedBitmap(dib, dib.size, colour));
+    const AtExit free([&] { deleteBitmaps(picture); });
+    return DrawMaskedBitmap(hdc, to, picture, part);
 }

@@ -202,14 +202,12 @@ std::vector<RECT> backdropTiles(BackdropStyle style, SIZE page, SIZE tile, const
 
 using namespace display;
 
-void DrawLayerBackdrop(STATUS* status, CDBINSTANCE* view, OP background, HRGN region, HDC hdc)
+Result<void> DrawLayerBackdrop(CDBINSTANCE* view, OP background, HRGN region, HDC hdc)
 {
-    answer(status, [&]() -> Result<void> {
-        if (!showsSomething(view))
-            return Status::WrongState;
-        SelectLevelClip(hdc, 0);
-        fillWithPattern(backgroundOf(background), region, hdc);
-        drawPicture(*view->view->lists, background, region, hdc);
-        return Status::Ok;
-    });
+    if (!showsSomething(view))
+        return Status::WrongState;
+    SelectLevelClip(hdc, 0);
+    fillWithPattern(backgroundOf(background), region, hdc);
+    drawPicture(*view->view->lists, background, region, hdc);
+    return Status::Ok;
 }

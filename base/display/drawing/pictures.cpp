@@ -27,7 +27,7 @@ uint32_t operationFor(const PictureRecord& picture) { return picture.transparent
 
 Result<void> printBitmap(PictureRecord& picture, HDC printer)
 {
-    TRY_SET(const HGLOBAL block, ask(PictureDIBToGlobal, &picture));
+    TRY_SET(const HGLOBAL block, PictureDIBToGlobal(&picture));
     const AtExit free([&] { GlobalFree(block); });
     const auto* header = static_cast<const std::byte*>(GlobalLock(block));
     if (!header)
@@ -36,8 +36,8 @@ Result<void> printBitmap(PictureRecord& picture, HDC printer)
     const RECT rect = widened(picture.bounds);
     const SIZE size{picture.width, picture.height};
     if (picture.useChromakey)
-        return ask(DrawDIBTransparent, printer, header, bits, Stretch::No, size, &rect, picture.fill());
-    return ask(DIBStretchToDC, printer, header, bits, Stretch::No, size, &rect, operationFor(picture));
+        return DrawDIBTransparent(printer, header, bits, Stretch::No, size, &rect, picture.fill());
+    return DIBStretchToDC(printer, header, bits, Stretch::No, size, &rect, operationFor(picture));
 }
 
 Result<void> copyBitmap(HDC to, const RECT& pixels, HBITMAP bitmap, uint32_t operation)

@@ -379,26 +379,24 @@ uint8_t FontIsEmbedded(const FDESC* description)
     return found ? clipEmbedded : 0;
 }
 
-int BookFontResourceList(STATUS* status, HGLOBAL* list, uint16_t book)
+Result<int> BookFontResourceList(HGLOBAL* list, uint16_t book)
 {
     *list = 0;
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(const std::vector<RESREF> all, fontResourcesOf(book));
-        std::vector<EmbeddedFontList::Entry> entries;
-        TRY(withDataOfAll(all, [&](const RESREF&, std::span<const std::byte> data) {
-            TRY_SET(entries.emplace_back(), listEntry(data));
-            return Status::Ok;
-        }));
-        if (entries.empty())
-            return 1;
-
-        *list = GlobalAlloc(GMEM_MOVEABLE | GMEM_ZEROINIT, sizeof(EmbeddedFontList) + std::span(entries).size_bytes());
-        if (!*list)
-            return Status::NoMemory;
-        auto* const head = static_cast<EmbeddedFontList*>(GlobalLock(*list));
-        head->count = uint32_t(entries.size());
-        std::ranges::copy(entries, reinterpret_cast<EmbeddedFontList::Entry*>(head + 1));
-        GlobalUnlock(*list);
+    TRY_SET(const std::vector<RESREF> all, fontResourcesOf(book));
+    std::vector<EmbeddedFontList::Entry> entries;
+    TRY(withDataOfAll(all, [&](const RESREF&, std::span<const std::byte> data) {
+        TRY_SET(entries.emplace_back(), listEntry(data));
+        return Status::Ok;
+    }));
+    if (entries.empty())
         return 1;
-    });
+
+    *list = GlobalAlloc(GMEM_MOVEABLE | GMEM_ZEROINIT, sizeof(EmbeddedFontList) + std::span(entries).size_bytes());
+    if (!*list)
+        return Status::NoMemory;
+    auto* const head = static_cast<EmbeddedFontList*>(GlobalLock(*list));
+    head->count = uint32_t(entries.size());
+    std::ranges::copy(entries, reinterpret_cast<EmbeddedFontList::Entry*>(head + 1));
+    GlobalUnlock(*list);
+    return 1;
 }

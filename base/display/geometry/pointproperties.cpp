@@ -108,7 +108,7 @@ Result<void> setLineEnds(OP object, Property property, ARG first, ARG second)
 Result<void> setVertices(OP object, std::span<const POINT> points)
 {
     if (vertexListOf(object) && points.size() != size_t(GraphicGetVertexCount(object)))
-        return ask(GraphicSetVertexList, object, points);
+        return GraphicSetVertexList(object, points);
     if (points.empty() || points.size() != size_t(GraphicGetVertexCount(object)))
         return Status::OutOfRange;
     if (isSweep(object)) {
@@ -162,7 +162,7 @@ Result<ARG> setProp(OP object, Property property, ARG first, ARG second)
         TRY(setVertices(object, {pointerIn<const POINT>(first), uint32_t(second)}));
         break;
     case Property::Vertex:
-        TRY(ask(GraphicReshapeVertices, object, LOWORD(second), unpackPoint(first).x, unpackPoint(first).y));
+        TRY(GraphicReshapeVertices(object, LOWORD(second), unpackPoint(first).x, unpackPoint(first).y));
         break;
     case Property::LineEnds:
     case Property::LineEndStyle:

@@ -149,8 +149,8 @@ ARG transform(STATUS* status, OP object, TransformKind kind)
     if (isSweep(object))
         return TransformArcEnds(status, object, kind);
     if (isLine(object) || vertexListOf(object))
-        return TransformVertices(status, object, kind);
-    return TransformBounds(status, object, kind);
+        return answer(status, [&] { return TransformVertices(object, kind); });
+    return answer(status, [&] { return TransformBounds(object, kind); });
 }
 
 Result<void> moveVertex(OP object, int index, POINT to)
@@ -275,7 +275,9 @@ ARG GraphicReshapeMsg(STATUS* status, OP object, StoreMessage message, ARG first
         return second;
     case StoreMessage::DragVertex:
     case StoreMessage::EndDragVertex:
-        GraphicReshapeVertices(status, object, LOWORD(second), unpackPoint(first).x, unpackPoint(first).y);
+        answer(status, [&] {
+            return GraphicReshapeVertices(object, LOWORD(second), unpackPoint(first).x, unpackPoint(first).y);
+        });
         if (*status == 0)
             touch(object);
         return 0;
@@ -292,36 +294,28 @@ void GraphicRecalcBounds(OP object)
     boundsFromVertices(object, TellGroup::Yes);
 }
 
-void GraphicReshapeVertices(STATUS* status, OP object, int index, int x, int y)
+Result<void> GraphicReshapeVertices(OP object, int index, int x, int y) { return moveVertex(object, index, {x, y}); }
+
+Result<void> GraphicRestoreSweep(OP arcOrPie, const SweepRecord& copy, const LINENDINFO& ends)
 {
-    answer(status, [&] { return moveVertex(object, index, {x, y}); });
+    TRY(ask(UndoRecordShape, nullptr, arcOrPie));
+    SweepRecord& arc = sweepOf(arcOrPie);
+    if (arc.visible)
+        InvalidateObject(arcOrPie);
+    std::ranges::copy(copy.points, arc.points);
+    arc.centre = copy.centre;
+    arc.radii = copy.radii;
+    arc.wide = copy.wide;
+    arc.reversed = copy.reversed;
+    arc.direction = copy.direction;
+    arc.bounds = copy.bounds;
+    if (LINENDINFO* const own = GraphicLineEnds(arcOrPie))
+        *own = ends;
+    NotifyParentGroupBounds(arcOrPie);
+    if (arc.visible)
+        InvalidateObject(arcOrPie);
+    touch(arcOrPie);
+    return {};
 }
 
-void GraphicRestoreSweep(STATUS* status, OP arcOrPie, const SweepRecord& copy, const LINENDINFO& ends)
-{
-    answer(status, [&]() -> Result<void> {
-        TRY(ask(UndoRecordShape, nullptr, arcOrPie));
-        SweepRecord& arc = sweepOf(arcOrPie);
-        if (arc.visible)
-            InvalidateObject(arcOrPie);
-        std::ranges::copy(copy.points, arc.points);
-        arc.centre = copy.centre;
-        arc.radii = copy.radii;
-        arc.wide = copy.wide;
-        arc.reversed = copy.reversed;
-        arc.direction = copy.direction;
-        arc.bounds = copy.bounds;
-        if (LINENDINFO* const own = GraphicLineEnds(arcOrPie))
-            *own = ends;
-        NotifyParentGroupBounds(arcOrPie);
-        if (arc.visible)
-            InvalidateObject(arcOrPie);
-        touch(arcOrPie);
-        return {};
-    });
-}
-
-void GraphicSetVertexList(STATUS* status, OP object, std::span<const POINT> points)
-{
-    answer(status, [&] { return replaceList(object, points); });
-}
+Result<void> GraphicSetVertexList(OP object, std::span<const POINT> points) { return replaceList(object, points); }

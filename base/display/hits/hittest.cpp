@@ -153,7 +153,4 @@ Result<uint16_t> hitTest(OP layer, CDBID handle, HITINFO& hit)
 
 using namespace display;
 
-uint16_t HitTestView(STATUS* status, OP layer, uint16_t instance, HITINFO* hit)
-{
-    return answer(status, [&] { return hitTest(layer, instance, *hit); });
-}
+Result<uint16_t> HitTestView(OP layer, uint16_t instance, HITINFO* hit) { return hitTest(layer, instance, *hit); }

@@ -23,7 +23,7 @@ Result<void> DrawLevelObjects(DRAWPASS pass, const ShownLayers& layers, OP backd
         return Status::TableFull;
     const DAMAGE& damage = *ViewGetDamage(pass.view, pass.level);
     if (backdropOf && !damage.pending.empty())
-        TRY(ask(DrawLayerBackdrop, pass.view, backdropOf, damage.pending, pass.ctx->hdc));
+        TRY(DrawLayerBackdrop(pass.view, backdropOf, damage.pending, pass.ctx->hdc));
     BeginLevelClip(pass.view, pass.level, pass.ctx->hdc, nullptr);
     if (!isWindowedLevel(pass.level))
         LevelMarkFieldsUnderDamage(pass.view, pass.level);
@@ -54,7 +54,7 @@ Result<ShownLayers> prepareLayers(CDBINSTANCE& view)
     TRY_SET(ShownLayers layers, lockShownLayers(lists));
     BackgroundRecord& background = backgroundOf(layers.background.op());
     if (background.recordFieldCount > 0) {
-        TRY(ask(BackgroundSyncRecordFields, &background, layers.page.op(), HIWORD(lists.page), !layers.page));
+        TRY(BackgroundSyncRecordFields(&background, layers.page.op(), HIWORD(lists.page), !layers.page));
         if (background.recordFieldOverlap == OverlapUnknown)
             background.recordFieldOverlap =
                 LevelRecordFieldsOverlapped(&view, &background) ? SomeOverlapped : NoneOverlapped;

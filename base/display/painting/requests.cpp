@@ -137,15 +137,13 @@ void CdbSyncScreens(STATUS* status, uint16_t instance)
     });
 }
 
-void SyncScreensCore(STATUS* status, LAYERENTRY* background, LAYERENTRY* page)
+Result<void> SyncScreensCore(LAYERENTRY* background, LAYERENTRY* page)
 {
-    answer(status, [&]() -> Result<void> {
-        if (!background && page)
-            background = page->background;
-        if (background)
-            syncViews(background->book->file, background->handle);
-        return Status::Ok;
-    });
+    if (!background && page)
+        background = page->background;
+    if (background)
+        syncViews(background->book->file, background->handle);
+    return Status::Ok;
 }
 
 void CdbPaintClient(STATUS* status, uint16_t instance, const RECT* rect, HDC hdc, uint16_t printMode, HRGN region)

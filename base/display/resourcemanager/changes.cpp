@@ -144,7 +144,7 @@ Status resmgr::replaceByBlock(const RESREF& resource, HGLOBAL data)
 
 Result<uint16_t> resmgr::addData(ObjFile file, ResourceType type, const char* name, Bytes data)
 {
-    return ask(IconResNew, file, type, name, uint32_t(data.size()), data.data());
+    return IconResNew(file, type, name, uint32_t(data.size()), data.data());
 }
 
 int ResMgrAddResource(STATUS* status, RESREF* out, uint16_t book, ResourceType type, const char* name,
@@ -186,13 +186,11 @@ void ResMgrReplaceData(STATUS* status, const RESREF* resource, HGLOBAL data)
     answer(status, [&]() -> Result<void> { return replaceData(*resource, data); });
 }
 
-void ResMgrReplace(STATUS* status, const RESREF* resource, const RESDATASOURCE* source)
+Result<void> ResMgrReplace(const RESREF* resource, const RESDATASOURCE* source)
 {
     const GlobalBlock taken(source->block);
-    answer(status, [&]() -> Result<void> {
-        TRY_SET(const SourceData data, dataFrom(resource->type, *source));
-        return replaceData(*resource, data.block);
-    });
+    TRY_SET(const SourceData data, dataFrom(resource->type, *source));
+    return replaceData(*resource, data.block);
 }
 
 void ResMgrDelete(STATUS* status, const RESREF* resource)

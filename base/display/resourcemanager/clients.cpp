@@ -62,7 +62,7 @@ ARG serve(STATUS* status, RESMSG& request)
     case ClientRequest::Extract:
         return ResMgrExtract(status, request.type, request.id, request.book);
     case ClientRequest::Replace:
-        ResMgrReplace(status, &resource, pointerIn<const RESDATASOURCE>(request.first));
+        answer(status, [&] { return ResMgrReplace(&resource, pointerIn<const RESDATASOURCE>(request.first)); });
         return *status == 0;
     case ClientRequest::Enumerate:
         return ResMgrEnum(status, request.type, request.book, reinterpret_cast<ResMgrEnumCallback>(request.first),

@@ -85,34 +85,30 @@ CacheEntry* findEntry(const RESSLOT& slot)
 
 }
 
-int ResMgrLockObjectGDI(STATUS* status, ObjFile file, RESSLOT* slot, const RESHOLDER* holder, int measure)
+Result<int> ResMgrLockObjectGDI(ObjFile file, RESSLOT* slot, const RESHOLDER* holder, int measure)
 {
     slot->held = 0;
-    return answer(status, [&]() -> Result<int> {
-        if (slot->storedId == 0 || !isPicture(slot->type))
-            return Status::BadResource;
-        TRY_SET(slot->held, ensureEntry(Place::stored(file, slot->type, slot->storedId), holder));
-        CacheEntry& entry = cache[slot->held];
-        entry.uses++;
-        if (measure && holder && slot->type == ResourceType::Bitmap) {
-            slot->width = int16_t(std::min(entry.sizeTwips.cx, LONG{INT16_MAX}));
-            slot->height = int16_t(std::min(entry.sizeTwips.cy, LONG{INT16_MAX}));
-        }
-        return 1;
-    });
+    if (slot->storedId == 0 || !isPicture(slot->type))
+        return Status::BadResource;
+    TRY_SET(slot->held, ensureEntry(Place::stored(file, slot->type, slot->storedId), holder));
+    CacheEntry& entry = cache[slot->held];
+    entry.uses++;
+    if (measure && holder && slot->type == ResourceType::Bitmap) {
+        slot->width = int16_t(std::min(entry.sizeTwips.cx, LONG{INT16_MAX}));
+        slot->height = int16_t(std::min(entry.sizeTwips.cy, LONG{INT16_MAX}));
+    }
+    return 1;
 }
 
-void ResMgrUnlockObjectGDI(STATUS* status, ObjFile file, RESSLOT* slot)
+Result<void> ResMgrUnlockObjectGDI(ObjFile file, RESSLOT* slot)
 {
-    answer(status, [&]() -> Result<void> {
-        CacheEntry* const entry = findEntry(*slot);
-        const uint32_t number = std::exchange(slot->held, 0);
-        if (!entry || entry->file != file)
-            return Status::BadResource;
-        if (--entry->uses != 0)
-            return {};
-        return destroy(cache.extract(number).mapped()) ? Status::Ok : Status::NoPenOrPattern;
-    });
+    CacheEntry* const entry = findEntry(*slot);
+    const uint32_t number = std::exchange(slot->held, 0);
+    if (!entry || entry->file != file)
+        return Status::BadResource;
+    if (--entry->uses != 0)
+        return {};
+    return destroy(cache.extract(number).mapped()) ? Status::Ok : Status::NoPenOrPattern;
 }
 
 const LockedPicture* ResMgrLockedPicture(const RESSLOT* slot) { return findEntry(*slot); }

@@ -53,15 +53,13 @@ Result<std::string> argumentFor(const RESMSG& request, const std::string& path)
 
 }
 
-void ResMgrLaunchEditor(STATUS* status, const RESMSG* request)
+Result<void> ResMgrLaunchEditor(const RESMSG* request)
 {
-    answer(status, [&]() -> Result<void> {
-        TRY_SET(const std::string program, editorOf(request->type));
-        TRY_SET(BookEntry* const book, bookEntryOf(request->book));
-        TRY_SET(const std::string argument, argumentFor(*request, book->path));
-        if (WinExec(program + argument, SW_SHOW) < lowestStarted)
-            return Status::EditorNotStarted;
-        BookNewRefVALUE(book);  // the editor was told its number
-        return {};
-    });
+    TRY_SET(const std::string program, editorOf(request->type));
+    TRY_SET(BookEntry* const book, bookEntryOf(request->book));
+    TRY_SET(const std::string argument, argumentFor(*request, book->path));
+    if (WinExec(program + argument, SW_SHOW) < lowestStarted)
+        return Status::EditorNotStarted;
+    BookNewRefVALUE(book);  // the editor was told its number
+    return {};
 }

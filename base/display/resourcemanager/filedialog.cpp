@@ -37,7 +37,7 @@ int ResMgrChooseFile(STATUS* status, RESFILECHOICE* choice)
 {
     choice->path.clear();
     return answer(status, [&]() -> Result<int> {
-        TRY_SET(const RESTYPEINFO* const filter, ask(ResMgrGetTypeInfo, choice->type));
+        TRY_SET(const RESTYPEINFO* const filter, ResMgrGetTypeInfo(choice->type));
         const std::string kinds = fileKindsFor(*filter, choice->forSaving);
         char path[MAX_PATH + 1];
         CopyText(path, sizeof path, filter->pattern);

@@ -78,10 +78,7 @@ Result<HANDLE> resmgr::makeObject(ResourceType type, Bytes data)
     return HANDLE(object);
 }
 
-const RESTYPEINFO* ResMgrGetTypeInfo(STATUS* status, ResourceType type)
-{
-    return answer(status, [&] { return filterOf(type); });
-}
+Result<const RESTYPEINFO*> ResMgrGetTypeInfo(ResourceType type) { return filterOf(type); }
 
 int ResMgrQueryInfo(STATUS* status, ResourceType type, RESTYPEQUERY* out)
 {

@@ -89,7 +89,7 @@ uint16_t resmgr::bookOfFile(ObjFile file)
 
 Result<ARG> resmgr::sendToTable(ObjFile file, ResourceType type, StoreMessage message, Argument first, Argument second)
 {
-    TRY_SET(const OH table, ask(ResMgrGetTypeDir, file, type));
+    TRY_SET(const OH table, ResMgrGetTypeDir(file, type));
     TRY_SET(const RecordLock lock, lockRecord(file, table, ObjectClass::ResourceTable));
     return sendMessage(lock.op(), message, first, second);
 }
@@ -108,7 +108,7 @@ Result<HeldData> resmgr::holdData(const Place& place)
 {
     HeldData data;
     TRY_SET(data.lock, lockResource(place));
-    TRY_SET(data.bytes, ask(IconResNearData, data.lock.op()));
+    TRY_SET(data.bytes, IconResNearData(data.lock.op()));
     if (data.bytes.empty()) {
         TRY_SET(data.copy, copyOf(data.lock));
         data.bytes = data.copy.bytes();
@@ -162,30 +162,26 @@ void ResMgrReleaseRef(STATUS* status, ObjFile file, ResourceType type, uint16_t 
     });
 }
 
-int ResMgrAssignRef(STATUS* status, ObjFile file, StoredResourceRef* held, ResourceType type, int forceCopy,
-                    const RESREF* source)
+Result<int> ResMgrAssignRef(ObjFile file, StoredResourceRef* held, ResourceType type, int forceCopy,
+                            const RESREF* source)
 {
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(const RESREF bound, bind(file, type, forceCopy, source));
-        // One that has gone missing must still be replaceable.
-        if (held->storedId != 0)
-            (void)ask(ResMgrReleaseRef, file, held->type, held->storedId, 0);
-        held->type = bound.type;
-        held->storedId = uint16_t(bound.id + 1);
-        return 1;
-    });
+    TRY_SET(const RESREF bound, bind(file, type, forceCopy, source));
+    // One that has gone missing must still be replaceable.
+    if (held->storedId != 0)
+        (void)ask(ResMgrReleaseRef, file, held->type, held->storedId, 0);
+    held->type = bound.type;
+    held->storedId = uint16_t(bound.id + 1);
+    return 1;
 }
 
-OP ResMgrLockRecord(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId)
+Result<OP> ResMgrLockRecord(ObjFile file, ResourceType type, uint16_t storedId)
 {
-    return answer(status, [&]() -> Result<OP> {
-        TRY_SET(RecordLock lock, lockResource(Place::stored(file, type, storedId)));
-        TRY_SET(const std::span<std::byte> data, ask(IconResNearData, lock.op()));
-        if (data.empty())
-            return OP();
-        lock.release();
-        return OP(data.data());
-    });
+    TRY_SET(RecordLock lock, lockResource(Place::stored(file, type, storedId)));
+    TRY_SET(const std::span<std::byte> data, IconResNearData(lock.op()));
+    if (data.empty())
+        return OP();
+    lock.release();
+    return OP(data.data());
 }
 
 ObjFile ResMgrOpenBookFile(STATUS* status, uint16_t book)
@@ -197,14 +193,12 @@ ObjFile ResMgrOpenBookFile(STATUS* status, uint16_t book)
     });
 }
 
-int ResMgrLookup(STATUS* status, uint16_t book, RESREF* out, ResourceType type, ResourceBy by, ARG key)
+Result<int> ResMgrLookup(uint16_t book, RESREF* out, ResourceType type, ResourceBy by, ARG key)
 {
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, book));
-        TRY_SET(const ARG id, sendToTable(file, type, StoreMessage::FindResourceId, by, key));
-        *out = {type, uint16_t(id), book};
-        return 1;
-    });
+    TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, book));
+    TRY_SET(const ARG id, sendToTable(file, type, StoreMessage::FindResourceId, by, key));
+    *out = {type, uint16_t(id), book};
+    return 1;
 }
 
 int ResMgrEnum(STATUS* status, ResourceType type, uint16_t book, ResMgrEnumCallback callback, void* user,
@@ -217,7 +211,7 @@ int ResMgrEnum(STATUS* status, ResourceType type, uint16_t book, ResMgrEnumCallb
         const Reference reference(withBookReference ? BookNewRefVALUE(entry) : noValue);
         for (int position = 0;; position++) {
             RESREF resource;
-            const Result<int> found = ask(ResMgrLookup, book, &resource, type, ResourceBy::Position, position);
+            const Result<int> found = ResMgrLookup(book, &resource, type, ResourceBy::Position, position);
             if (found.status() == Status::NotFound)
                 return position;
             TRY(found);

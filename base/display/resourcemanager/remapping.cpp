@@ -32,7 +32,7 @@ Result<uint16_t> resmgr::findOrCopy(uint16_t book, const RESREF& source)
 {
     if (source.book == book)
         return uint16_t(source.id + 1);
-    const Result<uint16_t> found = ask(ResMgrFindCopy, book, &source);
+    const Result<uint16_t> found = ResMgrFindCopy(book, &source);
     return found.status() == Status::NotFound ? storedIdOf(ask(ResMgrCopy, book, &source)) : found;
 }
 
@@ -40,24 +40,20 @@ RESREMAP* ResMgrNewRemapTable() { return new (std::nothrow) RESREMAP; }
 
 void ResMgrFreeRemapTable(RESREMAP* table) { delete table; }
 
-uint16_t ResMgrFindByContent(STATUS* status, uint16_t book, const ResourceLikeness* like)
+Result<uint16_t> ResMgrFindByContent(uint16_t book, const ResourceLikeness* like)
 {
-    return answer(status, [&]() -> Result<uint16_t> {
-        TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, book));
-        TRY_SET(const ARG id, sendToTable(file, like->type, StoreMessage::FindEqualResource, like));
-        return uint16_t(id + 1);
-    });
+    TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, book));
+    TRY_SET(const ARG id, sendToTable(file, like->type, StoreMessage::FindEqualResource, like));
+    return uint16_t(id + 1);
 }
 
-uint16_t ResMgrFindCopy(STATUS* status, uint16_t book, const RESREF* original)
+Result<uint16_t> ResMgrFindCopy(uint16_t book, const RESREF* original)
 {
-    return answer(status, [&]() -> Result<uint16_t> {
-        TRY_SET(const Place place, placeOf(*original));
-        TRY_SET(const std::string name, nameOf(place));
-        TRY_SET(const HeldData data, holdData(place));
-        const ResourceLikeness like{place.type, name.c_str(), data.bytes};
-        return ask(ResMgrFindByContent, book, &like);
-    });
+    TRY_SET(const Place place, placeOf(*original));
+    TRY_SET(const std::string name, nameOf(place));
+    TRY_SET(const HeldData data, holdData(place));
+    const ResourceLikeness like{place.type, name.c_str(), data.bytes};
+    return ResMgrFindByContent(book, &like);
 }
 
 uint16_t ResMgrRemapRef(STATUS* status, ObjFile target, RESREMAP* table, const RESREF* source)
@@ -68,11 +64,9 @@ uint16_t ResMgrRemapRef(STATUS* status, ObjFile target, RESREMAP* table, const R
     });
 }
 
-uint16_t ResMgrRemapBlock(STATUS* status, ObjFile target, RESREMAP* table, ResourceType type, uint16_t oldStoredId,
-                          HGLOBAL data)
+Result<uint16_t> ResMgrRemapBlock(ObjFile target, RESREMAP* table, ResourceType type, uint16_t oldStoredId,
+                                  HGLOBAL data)
 {
-    return answer(status, [&] {
-        return remap(target, table, type, oldStoredId,
-                     [&] { return storedIdOf(addData(target, type, nullptr, LockedGlobal(data).bytes())); });
-    });
+    return remap(target, table, type, oldStoredId,
+                 [&] { return storedIdOf(addData(target, type, nullptr, LockedGlobal(data).bytes())); });
 }

@@ -94,7 +94,7 @@ Result<ARG> edit(RESMSG& request)
 
 Result<ARG> editOutside(RESMSG& request)
 {
-    const Result<void> started = ask(ResMgrLaunchEditor, &request);
+    const Result<void> started = ResMgrLaunchEditor(&request);
     if (!started)
         request.result = FilterError::Failed;
     TRY(started);
@@ -130,7 +130,7 @@ Result<ARG> askScript(const RESMSG& request)
         return toArg(CdbGetScriptHandlerList(pointerIn<ENVPACKET>(request.third), script.compiled,
                                              pointerIn<const HandlerSelection>(request.second)));
     case ScriptQuestion::Handler: {
-        TRY_SET(const int found, ask(CdbGetScriptHandler, pointerIn<MSGPACKET>(request.second), script.compiled));
+        TRY_SET(const int found, CdbGetScriptHandler(pointerIn<MSGPACKET>(request.second), script.compiled));
         return found;
     }
     }
@@ -164,16 +164,16 @@ Result<ARG> serve(RESMSG& request)
     case R::Duplicate:
         return duplicate(*subject);
     case R::Replace:
-        return done(ask(ResMgrReplace, subject, pointerIn<const RESDATASOURCE>(request.second)).status());
+        return done(ResMgrReplace(subject, pointerIn<const RESDATASOURCE>(request.second)).status());
     case R::ReplaceByOther:
         return done(replaceByOther(*subject, *pointerIn<const RESREF>(request.second)));
     case R::ReplaceByBlock:
         return done(replaceByBlock(*subject, HGLOBAL(request.second)));
     case R::FindByContent:
-        return asAnswer(ask(ResMgrFindByContent, request.book, pointerIn<const ResourceLikeness>(request.first)));
+        return asAnswer(ResMgrFindByContent(request.book, pointerIn<const ResourceLikeness>(request.first)));
     case R::FindCopy: {
         const RESREF original = resourceOf(request);
-        return asAnswer(ask(ResMgrFindCopy, uint16_t(request.first), &original));
+        return asAnswer(ResMgrFindCopy(uint16_t(request.first), &original));
     }
     case R::AskScript:
         return askScript(request);
@@ -236,9 +236,9 @@ int ResMgrInstall(STATUS* status, const RESREF* font, FontRequest request)
     return *status == 0;
 }
 
-void ResMgrDropScriptSource(STATUS* status, const RESREF* script)
+Result<void> ResMgrDropScriptSource(const RESREF* script)
 {
-    answer(status, [&] { return sendRequest(requestAbout(*script, R::DropSource, 0, 0, 1)); });
+    return sendRequest(requestAbout(*script, R::DropSource, 0, 0, 1)).status();
 }
 
 uint32_t ResMgrAsk(STATUS* status, const RESREF* resource, ResourceQuestion question, std::span<char> buffer)
@@ -258,16 +258,14 @@ uint16_t ResMgrChangeCount(STATUS* status, const RESREF* resource)
     return uint16_t(ResMgrAsk(status, resource, ResourceQuestion::ChangeCount, {}));
 }
 
-int DIBExpandRLE(STATUS* status, HGLOBAL* block)
+Result<int> DIBExpandRLE(HGLOBAL* block)
 {
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(const DibView dib, readDib(LockedGlobal(*block).bytes()));
-        if (!dib.isRunLengthEncoded)
-            return 0;
-        TRY_SET(const ARG expanded, sendRequest(requestAbout({.type = ResourceType::Bitmap}, R::ExpandRuns, *block)));
-        GlobalFree(std::exchange(*block, HGLOBAL(expanded)));
-        return 1;
-    });
+    TRY_SET(const DibView dib, readDib(LockedGlobal(*block).bytes()));
+    if (!dib.isRunLengthEncoded)
+        return 0;
+    TRY_SET(const ARG expanded, sendRequest(requestAbout({.type = ResourceType::Bitmap}, R::ExpandRuns, *block)));
+    GlobalFree(std::exchange(*block, HGLOBAL(expanded)));
+    return 1;
 }
 
 HGLOBAL DIBSendToBitmapHandler(STATUS* status, const DibView* dib, COLORREF chromaColor, int useChromaKey)

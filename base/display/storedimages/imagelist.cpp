@@ -240,22 +240,20 @@ Status enterImage(OP layer, uint32_t stamp, SIZE pixels, std::span<const std::by
 
 using namespace display;
 
-bool LevelImageFromStored(STATUS* status, HDC image, OP layer, SIZE pixels)
+Result<bool> LevelImageFromStored(HDC image, OP layer, SIZE pixels)
 {
-    return answer(status, [&]() -> Result<bool> {
-        TRY_SET(const RecordLock background, lockBackgroundOf(layer));
-        if (const Entry* const entry = entryForScreen(layer); entry && SIZE{entry->width, entry->height} != pixels)
-            ImageListDiscard(layer, 0);
-        if (ImageListCheck(layer, pixels.cx, pixels.cy, ImageStamp(background.op())) != StoredImage::Usable)
-            return false;
-        TRY_SET(const std::vector<std::byte> bits, loadBits(fileOfRecord(layer), Entry(*entryForScreen(layer))));
-        const HBITMAP bitmap = CreateBitmap(pixels.cx, pixels.cy, 1, uint32_t(screenBitsPerPixel()), bits.data());
-        if (!bitmap)
-            return Status::NoMemory;
-        const AtExit free([&] { DeleteObject(bitmap); });
-        TRY(DrawMaskedBitmap(image, {0, 0, pixels.cx, pixels.cy}, {bitmap}, pixels));
-        return true;
-    });
+    TRY_SET(const RecordLock background, lockBackgroundOf(layer));
+    if (const Entry* const entry = entryForScreen(layer); entry && SIZE{entry->width, entry->height} != pixels)
+        ImageListDiscard(layer, 0);
+    if (ImageListCheck(layer, pixels.cx, pixels.cy, ImageStamp(background.op())) != StoredImage::Usable)
+        return false;
+    TRY_SET(const std::vector<std::byte> bits, loadBits(fileOfRecord(layer), Entry(*entryForScreen(layer))));
+    const HBITMAP bitmap = CreateBitmap(pixels.cx, pixels.cy, 1, uint32_t(screenBitsPerPixel()), bits.data());
+    if (!bitmap)
+        return Status::NoMemory;
+    const AtExit free([&] { DeleteObject(bitmap); });
+    TRY(DrawMaskedBitmap(image, {0, 0, pixels.cx, pixels.cy}, {bitmap}, pixels));
+    return true;
 }
 
 uint32_t ImageStamp(OP background)
@@ -317,19 +315,17 @@ void ImageListDiscard(OP layer, int keepData)
         (void)ask(HugeFreeData, fileOfRecord(layer), id);
 }
 
-int ImageListCopy(STATUS* status, OP layer, HGLOBAL* block)
+Result<int> ImageListCopy(OP layer, HGLOBAL* block)
 {
     *block = 0;
-    return answer(status, [&]() -> Result<int> {
-        std::vector<IMAGEINFO> images;
-        for (const Entry& entry : entriesOf(layer))
-            images.insert(entry.isForScreen() ? images.begin() : images.end(), infoOf(entry));
-        if (images.empty())
-            return 0;
-        TRY_SET(GlobalBlock copy, joinInBlock({std::as_bytes(std::span(images))}));
-        *block = copy.release();
-        return int(images.size());
-    });
+    std::vector<IMAGEINFO> images;
+    for (const Entry& entry : entriesOf(layer))
+        images.insert(entry.isForScreen() ? images.begin() : images.end(), infoOf(entry));
+    if (images.empty())
+        return 0;
+    TRY_SET(GlobalBlock copy, joinInBlock({std::as_bytes(std::span(images))}));
+    *block = copy.release();
+    return int(images.size());
 }
 
 Status ImageListWalk(const Walk& whole)

@@ -78,7 +78,7 @@ bool restore(const VIEW& view, OP layer, const LevelImage& image)
 {
     if (view.authorMode || ScreenScale() > 1 || !layerOf(layer).storeImage || layerOf(layer).imagesOutOfDate)
         return false;
-    const Result<bool> restored = ask(LevelImageFromStored, image.hdc(), layer, view.lists->sizePixels);
+    const Result<bool> restored = LevelImageFromStored(image.hdc(), layer, view.lists->sizePixels);
     return restored && *restored;
 }
 

@@ -212,7 +212,4 @@ THREADREC* findThread(CDBID handle)
 
 int InstExists(CDBID handle) { return findInstance(handle) != nullptr; }
 
-int InstValidate(STATUS* status, CDBID handle)
-{
-    return answerDone(status, [&] { return checkHandle(handle, HandleKind::Instance); });
-}
+Result<void> InstValidate(CDBID handle) { return checkHandle(handle, HandleKind::Instance).status(); }

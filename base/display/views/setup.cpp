@@ -188,9 +188,9 @@ void ReleaseDisplayObjects()
     DeleteObject(std::exchange(storeScreen.greyPen, 0));
 }
 
-ViewSetup ViewSetupLevels(STATUS* status, CDBINSTANCE* view, ObjFile file, OH page, OH background)
+Result<ViewSetup> ViewSetupLevels(CDBINSTANCE* view, ObjFile file, OH page, OH background)
 {
-    return answer(status, [&] { return setUp(*view, file, page, background); });
+    return setUp(*view, file, page, background);
 }
 
 void ViewReleaseLevels(CDBINSTANCE* instance)
@@ -206,10 +206,7 @@ void ViewReleaseLevels(CDBINSTANCE* instance)
         IMDeleteCachedSBBitmap();
 }
 
-void ViewRefresh(STATUS* status, CDBINSTANCE* view)
-{
-    answer(status, [&] { return refresh(view); });
-}
+Result<void> ViewRefresh(CDBINSTANCE* view) { return refresh(view); }
 
 bool ViewInvalidateAll(STATUS* status, CDBINSTANCE* view)
 {

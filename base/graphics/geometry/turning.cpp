@@ -88,30 +88,26 @@ Status transformMember(OP member, POINT place, TransformKind kind)
 
 }
 
-int TransformBounds(STATUS* status, OP object, TransformKind kind)
+Result<int> TransformBounds(OP object, TransformKind kind)
 {
-    return answer(status, [&]() -> Result<int> {
-        if (!stepsOf(kind).swapsAxes)
-            return 0;
-        const RECT turned = withAxesSwapped(widened(graphicOf(object).bounds));
-        if (widened(clamped(turned)) != turned)
-            return Status::OutOfRange;
-        TRY(setProperty(object, Property::Bounds, packPoint(turned.left, turned.top),
-                        packPoint(turned.right, turned.bottom)));
-        return 1;
-    });
+    if (!stepsOf(kind).swapsAxes)
+        return 0;
+    const RECT turned = withAxesSwapped(widened(graphicOf(object).bounds));
+    if (widened(clamped(turned)) != turned)
+        return Status::OutOfRange;
+    TRY(setProperty(object, Property::Bounds, packPoint(turned.left, turned.top),
+                    packPoint(turned.right, turned.bottom)));
+    return 1;
 }
 
-int TransformVertices(STATUS* status, OP object, TransformKind kind)
+Result<int> TransformVertices(OP object, TransformKind kind)
 {
-    return answer(status, [&]() -> Result<int> {
-        const RECT16 bounds = graphicOf(object).bounds;
-        std::vector<POINT> points = GraphicMapVertices(object);
-        for (POINT& point : points)
-            point = transformed(point, stepsOf(kind), {bounds.left + bounds.right, bounds.top + bounds.bottom});
-        TRY(setProperty(object, Property::Vertices, points.data(), points.size()));
-        return 1;
-    });
+    const RECT16 bounds = graphicOf(object).bounds;
+    std::vector<POINT> points = GraphicMapVertices(object);
+    for (POINT& point : points)
+        point = transformed(point, stepsOf(kind), {bounds.left + bounds.right, bounds.top + bounds.bottom});
+    TRY(setProperty(object, Property::Vertices, points.data(), points.size()));
+    return 1;
 }
 
 int TransformArcEnds(STATUS* status, OP object, TransformKind kind)
@@ -145,22 +141,20 @@ int TransformArcEnds(STATUS* status, OP object, TransformKind kind)
     return 1;
 }
 
-int TransformGroupMembers(STATUS* status, OP group, TransformKind kind)
+Result<int> TransformGroupMembers(OP group, TransformKind kind)
 {
-    return answer(status, [&]() -> Result<int> {
-        const GroupNesting nesting;
-        TRY(nesting.status());
-        const RECT bounds = widened(graphicOf(group).bounds);
-        TRY_SET(const std::vector<OP> members, ContainerObjects(group));
-        std::vector<POINT> places;
-        for (const OP member : members) {
-            const RECT place = placeInGroup(widened(graphicOf(member).bounds), bounds, stepsOf(kind));
-            if (widened(clamped(place)) != place)
-                return Status::OutOfRange;
-            places.push_back({place.left, place.top});
-        }
-        for (size_t i = 0; i < members.size(); i++)
-            TRY(transformMember(members[i], places[i], kind));
-        return !members.empty();
-    });
+    const GroupNesting nesting;
+    TRY(nesting.status());
+    const RECT bounds = widened(graphicOf(group).bounds);
+    TRY_SET(const std::vector<OP> members, ContainerObjects(group));
+    std::vector<POINT> places;
+    for (const OP member : members) {
+        const RECT place = placeInGroup(widened(graphicOf(member).bounds), bounds, stepsOf(kind));
+        if (widened(clamped(place)) != place)
+            return Status::OutOfRange;
+        places.push_back({place.left, place.top});
+    }
+    for (size_t i = 0; i < members.size(); i++)
+        TRY(transformMember(members[i], places[i], kind));
+    return !members.empty();
 }

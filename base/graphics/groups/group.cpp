@@ -129,7 +129,7 @@ Result<ARG> unlinkMember(OP group, uint16_t offset)
     const OP member = ObjectAt(group, offset);
     if (!member || scriptedOf(member).owner != nearOffsetOf(group))
         return 0;
-    TRY_SET(const int wasListed, ask(ObjectUnlinkFromParent, member));
+    TRY_SET(const int wasListed, ObjectUnlinkFromParent(member));
     return wasListed;
 }
 
@@ -138,7 +138,7 @@ Status addMember(OP group, uint16_t offset, bool atTheBack)
     const OP object = ObjectAt(group, offset);
     if (!object)
         return Status::BadValue;
-    TRY(ask(ObjectMoveToContainer, object, group));
+    TRY(ObjectMoveToContainer(object, group));
     return atTheBack ? sendMessage(group, StoreMessage::ReorderMember, MAKELONG(0, offset), Reorder::ToBack).status()
                      : Status::Ok;
 }
@@ -288,7 +288,7 @@ Result<ARG> groupMessage(OP group, StoreMessage message, ARG first, ARG second)
     }
     case StoreMessage::Transform: {
         const Replaced busy(arranging, true);
-        const auto turned = ask(TransformGroupMembers, group, TransformKind(first));
+        const auto turned = TransformGroupMembers(group, TransformKind(first));
         GroupRecomputeBounds(group);
         TRY(turned);
         touch(group);

@@ -188,53 +188,47 @@ int ObjectIndexInParent(OP object)
     return found == members.end() ? -1 : int(found - members.begin());
 }
 
-int ObjectUnlinkFromParent(STATUS* status, OP object)
+Result<int> ObjectUnlinkFromParent(OP object)
 {
-    return answer(status, [&]() -> Result<int> {
-        if (scriptedOf(object).owner != 0 && !ContainerOf(object)) {
-            VellumiaFatal(nullptr, unlinkFromOther, 1);
-            return Status::Damaged;
-        }
-        const int index = ObjectIndexInParent(object);
-        if (index < 0)
-            return 0;
-        TRY(removeAt(ContainerOf(object), size_t(index)));
-        scriptedOf(object).owner = 0;
-        return 1;
-    });
+    if (scriptedOf(object).owner != 0 && !ContainerOf(object)) {
+        VellumiaFatal(nullptr, unlinkFromOther, 1);
+        return Status::Damaged;
+    }
+    const int index = ObjectIndexInParent(object);
+    if (index < 0)
+        return 0;
+    TRY(removeAt(ContainerOf(object), size_t(index)));
+    scriptedOf(object).owner = 0;
+    return 1;
 }
 
-int ObjectInsertInContainer(STATUS* status, OP object, OP container, uint16_t index)
+Result<int> ObjectInsertInContainer(OP object, OP container, uint16_t index)
 {
-    return answer(status, [&]() -> Result<int> {
-        if (!isLayer(container) && !isGroup(container)) {
-            VellumiaFatal(nullptr, insertIntoOther, 1);
-            return Status::BadValue;
-        }
-        TRY(insertAt(container, index, object));
-        scriptedOf(object).owner = nearOffsetOf(container);
-        return 1;
-    });
+    if (!isLayer(container) && !isGroup(container)) {
+        VellumiaFatal(nullptr, insertIntoOther, 1);
+        return Status::BadValue;
+    }
+    TRY(insertAt(container, index, object));
+    scriptedOf(object).owner = nearOffsetOf(container);
+    return 1;
 }
 
-int ObjectMoveToContainer(STATUS* status, OP object, OP container)
+Result<int> ObjectMoveToContainer(OP object, OP container)
 {
-    return answer(status, [&]() -> Result<int> {
-        const OP old = ContainerOf(object);
-        const int oldIndex = ObjectIndexInParent(object);
-        if (old == container && oldIndex >= 0)
-            return 1;
-        TRY(checkMayHold(container, object));
-        TRY(ask(ObjectUnlinkFromParent, object));
-        if (const auto inserted = ask(ObjectInsertInContainer, object, container, inFrontOfAll); !inserted) {
-            if (oldIndex >= 0 && ask(ObjectInsertInContainer, object, old, uint16_t(oldIndex)) && isGroup(old))
-                GroupRecomputeBounds(old);
-            return inserted;
-        }
-        if (isGroup(container))
-            GroupRecomputeBounds(container);
-        TRY(ask(ObjectRedrawInViews, container, nearOffsetOf(object)));
-        TellShownChanged(object);
+    const OP old = ContainerOf(object);
+    const int oldIndex = ObjectIndexInParent(object);
+    if (old == container && oldIndex >= 0)
         return 1;
-    });
+    TRY(checkMayHold(container, object));
+    TRY(ObjectUnlinkFromParent(object));
+    if (const auto inserted = ObjectInsertInContainer(object, container, inFrontOfAll); !inserted) {
+        if (oldIndex >= 0 && ObjectInsertInContainer(object, old, uint16_t(oldIndex)) && isGroup(old))
+            GroupRecomputeBounds(old);
+        return inserted;
+    }
+    if (isGroup(container))
+        GroupRecomputeBounds(container);
+    TRY(ObjectRedrawInViews(container, nearOffsetOf(object)));
+    TellShownChanged(object);
+    return 1;
 }

@@ -64,7 +64,8 @@ ARG editVertex(STATUS* status, OP object, StoreMessage message, ARG point, uint1
     case StoreMessage::InsertVertex:
         return succeeded(status, insertVertex(object, index)) ? index + 1 : 0;
     default:
-        GraphicReshapeVertices(status, object, index, unpackPoint(point).x, unpackPoint(point).y);
+        answer(status,
+               [&] { return GraphicReshapeVertices(object, index, unpackPoint(point).x, unpackPoint(point).y); });
         if (*status == 0)
             touch(object);
         return *status == 0;
@@ -81,7 +82,7 @@ Result<ARG> moveToContainer(OP object, OH handle)
         return sendMessage(container.op(), StoreMessage::AddMember, 0, nearOffsetOf(object));
     if (container.op() != principalOf(object))
         return Status::OutsideGroup;
-    TRY_SET(const int moved, ask(ObjectMoveToContainer, object, container.op()));
+    TRY_SET(const int moved, ObjectMoveToContainer(object, container.op()));
     return moved;
 }
 
@@ -105,9 +106,9 @@ ARG GraphicMsgProc(STATUS* status, OP object, StoreMessage message, ARG first, A
     case WalkReferences:
         return answerWalk(status, object, first, second, GraphicWalkRefs);
     case EnumHandlers:
-        return CdbEnumObjHandlers(status, object, pointerIn<const HandlerVisitor>(first));
+        return answer(status, [&] { return CdbEnumObjHandlers(object, pointerIn<const HandlerVisitor>(first)); });
     case ScanHandlers:
-        return CdbScanObjHandlers(status, object, pointerIn<const HandlerVisitor>(first));
+        return answer(status, [&] { return CdbScanObjHandlers(object, pointerIn<const HandlerVisitor>(first)); });
     case MoveToContainer:
         return answer(status, [&] { return moveToContainer(object, OH(first)); });
 
@@ -127,7 +128,7 @@ ARG GraphicMsgProc(STATUS* status, OP object, StoreMessage message, ARG first, A
     case SetBoundsFromList:
         return succeeded(status, setBoundsFromList(object, pointerIn<ENVPACKET>(first), valueIn(second)));
     case Transform:
-        return TransformBounds(status, object, TransformKind(first));
+        return answer(status, [&] { return TransformBounds(object, TransformKind(first)); });
 
     case GetResizeHandles:
         return listHandles(status, resizeHandlePoints(record.bounds), first, second);
@@ -174,32 +175,30 @@ ARG GraphicMsgProc(STATUS* status, OP object, StoreMessage message, ARG first, A
     }
 }
 
-OH GraphicNewRecord(STATUS* status, OP owner, ObjectClass objectClass, uint16_t size)
+Result<OH> GraphicNewRecord(OP owner, ObjectClass objectClass, uint16_t size)
 {
     assert(size >= sizeof(GraphicRecord));
-    return answer(status, [&]() -> Result<OH> {
-        TRY_SET(const uint16_t offset, ask(ObjNewNear, owner, uint16_t(objectClass), size));
-        const OP object = ObjNearToOP(owner, offset);
-        GraphicRecord& record = graphicOf(object);
-        record.owner = nearOffsetOf(owner);
-        record.visible = true;
-        record.name = record.userProperties = record.rareData = noNearHandle;
+    TRY_SET(const uint16_t offset, ask(ObjNewNear, owner, uint16_t(objectClass), size));
+    const OP object = ObjNearToOP(owner, offset);
+    GraphicRecord& record = graphicOf(object);
+    record.owner = nearOffsetOf(owner);
+    record.visible = true;
+    record.name = record.userProperties = record.rareData = noNearHandle;
 
-        VertexList* const vertices = vertexListOf(object);
-        if (vertices && objectClass != ObjectClass::Polygon) {
-            const auto block = ask(ObjNewNear, owner, uint16_t(ObjectClass::MemoryBlock), 2 * sizeof(POINT16));
-            if (!block) {
-                // Its class doesn't count it yet, and must not be told.
-                STATUS ignored;
-                ObjSetNearTag(object, uint16_t(ObjectClass::MemoryBlock));
-                ObjFreeNear(&ignored, owner, offset);
-                return block.status();
-            }
-            vertices->block = *block;
-            vertices->count = 2;
+    VertexList* const vertices = vertexListOf(object);
+    if (vertices && objectClass != ObjectClass::Polygon) {
+        const auto block = ask(ObjNewNear, owner, uint16_t(ObjectClass::MemoryBlock), 2 * sizeof(POINT16));
+        if (!block) {
+            // Its class doesn't count it yet, and must not be told.
+            STATUS ignored;
+            ObjSetNearTag(object, uint16_t(ObjectClass::MemoryBlock));
+            ObjFreeNear(&ignored, owner, offset);
+            return block.status();
         }
-        return handleOfRecord(object);
-    });
+        vertices->block = *block;
+        vertices->count = 2;
+    }
+    return handleOfRecord(object);
 }
 
 void GraphicFreeParts(OP object)
@@ -217,7 +216,7 @@ void GraphicFreeParts(OP object)
 
 int GraphicUpgradeParts(STATUS* status, OP object)
 {
-    if (!ScriptedObjUpgrade(status, object))
+    if (!answer(status, [&] { return ScriptedObjUpgrade(object); }))
         return 0;
     scriptedOf(object).drawnOnce = false;
     return 1;

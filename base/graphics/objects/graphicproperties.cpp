@@ -162,7 +162,7 @@ Result<Redraw> change(OP object, Property property, ARG first, ARG second)
     case Property::Vertex:
         if (!vertexListOf(object))
             return Status::NotSupported;
-        TRY(ask(GraphicReshapeVertices, object, LOWORD(second), unpackPoint(first).x, unpackPoint(first).y));
+        TRY(GraphicReshapeVertices(object, LOWORD(second), unpackPoint(first).x, unpackPoint(first).y));
         return noRedraw;
     case Property::Layer:
         TRY(askOwner(object, StoreMessage::SetMemberPosition, first));
@@ -215,7 +215,9 @@ ARG GraphicGetProp(STATUS* status, OP object, Property property, ARG first, ARG 
             ? ContainerGetObjects(status, object, pointerIn<ListedObject>(first), first ? LOWORD(second) : 0)
             : 0;
     case Property::LayerObjects:
-        return CdbEnumLayerObjects(status, object, pointerIn<ENVPACKET>(first), pointerIn<ObjectFilter>(second));
+        return answer(status, [&] {
+            return CdbEnumLayerObjects(object, pointerIn<ENVPACKET>(first), pointerIn<ObjectFilter>(second));
+        });
 
     case Property::Bounds:
     case Property::PlainBounds:
@@ -265,12 +267,15 @@ ARG GraphicGetProp(STATUS* status, OP object, Property property, ARG first, ARG 
     case Property::UserPropertySize:
         return UserPropAnswerGet(status, object, record.userProperties, property, first);
     case Property::NotifyBeforeMessages:
-        return toArg(CdbWidgetListToStack(status, object, pointerIn<ENVPACKET>(first), MessageNotifyBefore));
+        return toArg(answer(
+            status, [&] { return CdbWidgetListToStack(object, pointerIn<ENVPACKET>(first), MessageNotifyBefore); }));
     case Property::NotifyAfterMessages:
-        return toArg(CdbWidgetListToStack(status, object, pointerIn<ENVPACKET>(first), MessageNotifyAfter));
+        return toArg(answer(
+            status, [&] { return CdbWidgetListToStack(object, pointerIn<ENVPACKET>(first), MessageNotifyAfter); }));
     case Property::HandlerNames:
-        return toArg(CdbGetObjHandlerList(status, object, pointerIn<ENVPACKET>(first),
-                                          pointerIn<const HandlerSelection>(second)));
+        return toArg(answer(status, [&] {
+            return CdbGetObjHandlerList(object, pointerIn<ENVPACKET>(first), pointerIn<const HandlerSelection>(second));
+        }));
 
     default:
         break;

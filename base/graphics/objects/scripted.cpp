@@ -55,13 +55,13 @@ ARG getResource(STATUS* status, OP object, Property property, RESREF* out)
 
 Status setResource(OP object, Property property, int mode, const RESREF* source)
 {
-    TRY_SET(RareData * rare, ask(GraphicRareEnsure, object));
+    TRY_SET(RareData * rare, GraphicRareEnsure(object));
     const RareResource old = resourceIn(*rare, property);
     StoredResourceRef held{ResourceType(old.type.get()), old.storedId, {}};
     TRY(ask(ObjAssignResourceSlot, object, &held, mode, source));
 
     // An import tells the clients, who may have changed the segment meanwhile.
-    TRY_SET(rare, ask(GraphicRareEnsure, object));
+    TRY_SET(rare, GraphicRareEnsure(object));
     const RareResource now = resourceIn(*rare, property);
     now.type = uint16_t(held.type.get());
     now.storedId = held.storedId;
@@ -72,7 +72,7 @@ Status setScript(OP object, const SCRIPTDATA* script)
 {
     ScriptedRecord& record = scriptedOf(object);
     TRY_SET(const ScriptPlace place,
-            ask(CdbSetObjScript, object, ScriptPlace::of(record.script, record.scriptForm), script));
+            CdbSetObjScript(object, ScriptPlace::of(record.script, record.scriptForm), script));
     record.script = place.handle;
     record.scriptForm = uint8_t(place.storage);
     return Status::Ok;
@@ -101,7 +101,7 @@ Status setOwnProperty(OP object, Property property, ARG first, ARG second)
     if (property == Property::Script) {
         const ScriptedRecord& record = scriptedOf(object);
         SCRIPTDATA old;
-        TRY(ask(CdbGetObjScript, object, ScriptPlace::of(record.script, record.scriptForm), &old));
+        TRY(CdbGetObjScript(object, ScriptPlace::of(record.script, record.scriptForm), &old));
         const AtExit freeOld([&] { CdbFreeScriptData(&old); });
         return outsideWidgetLists(
             object, [&] { return setScript(object, pointerIn<const SCRIPTDATA>(first)); },
@@ -114,7 +114,7 @@ Status setOwnProperty(OP object, Property property, ARG first, ARG second)
                                   [&] { return setResource(object, property, 0, hadOne ? &old : nullptr); });
     }
 
-    TRY_SET(RareData* const rare, ask(GraphicRareEnsure, object));
+    TRY_SET(RareData* const rare, GraphicRareEnsure(object));
     if (property == Property::DefaultAllowDrag)
         rare->allowDrag = first & 1;
     else if (property == Property::DefaultAllowDrop)
@@ -128,11 +128,11 @@ Status setOwnProperty(OP object, Property property, ARG first, ARG second)
 Status rebind(OP object, const RebindRequest* request)
 {
     for (OP each : {object, request->copy}) {
-        TRY_SET(const int upgraded, ask(ScriptedObjUpgrade, each));
+        TRY_SET(const int upgraded, ScriptedObjUpgrade(each));
         if (!upgraded)
             return Status::Failed;
     }
-    return ask(RootRebindClass, object, request).status();
+    return RootRebindClass(object, request).status();
 }
 
 }
@@ -145,18 +145,19 @@ ARG ScriptedObjMsgProc(STATUS* status, OP object, StoreMessage message, ARG firs
         RootReleaseClass(status, object);
         return 0;
     case StoreMessage::Loaded:
-        return *status ? 0 : ScriptedObjUpgrade(status, object);
+        return *status ? 0 : answer(status, [&] { return ScriptedObjUpgrade(object); });
     case StoreMessage::Prepare:
-        return ScriptedObjUpgrade(status, object);
+        return answer(status, [&] { return ScriptedObjUpgrade(object); });
     case StoreMessage::Release:
-        return ScriptedObjDowngrade(status, object);
+        return answer(status, [&] { return ScriptedObjDowngrade(object); });
     case StoreMessage::MouseDown:
         return 1;
     case StoreMessage::MouseUp:
         ScriptedObjNotifyRuntime(object, ScriptMessage::ButtonClick, first, LOWORD(second));
         return 0;
     case StoreMessage::DropScriptSource:
-        CdbDropObjScriptSource(status, object, ScriptPlace::of(record.script, record.scriptForm));
+        answer(status,
+               [&] { return CdbDropObjScriptSource(object, ScriptPlace::of(record.script, record.scriptForm)); });
         return 0;
     case StoreMessage::RebindToBook:
         return succeeded(status, rebind(object, pointerIn<const RebindRequest>(first)));
@@ -170,8 +171,10 @@ ARG ScriptedObjGetProp(STATUS* status, OP object, Property property, ARG first, 
     const ScriptedRecord& record = scriptedOf(object);
     switch (property) {
     case Property::Script:
-        CdbGetObjScript(status, object, ScriptPlace::of(record.script, record.scriptForm),
-                        pointerIn<SCRIPTDATA>(first));
+        answer(status, [&] {
+            return CdbGetObjScript(object, ScriptPlace::of(record.script, record.scriptForm),
+                                   pointerIn<SCRIPTDATA>(first));
+        });
         return *status == 0;
     case Property::DefaultAllowDrag:
     case Property::DefaultAllowDrop: {
@@ -206,16 +209,16 @@ int ObjAssignResourceSlot(STATUS* status, OP object, StoredResourceRef* held, in
     using enum ResourceType;
     const ObjFile file = fileOfRecord(object);
     if (mode == 1)
-        return ResMgrAssignRef(status, file, held, Icon, 1, source)
-            || ResMgrAssignRef(status, file, held, Cursor, 1, source)
-            || ResMgrAssignRef(status, file, held, Bitmap, 1, source);
+        return answer(status, [&] { return ResMgrAssignRef(file, held, Icon, 1, source); })
+            || answer(status, [&] { return ResMgrAssignRef(file, held, Cursor, 1, source); })
+            || answer(status, [&] { return ResMgrAssignRef(file, held, Bitmap, 1, source); });
 
     return answer(status, [&]() -> Result<int> {
         if (source && source->type > Icon && source->type != SharedScript)
             return Status::WrongResourceType;
         if (!source && !held->storedId)
             return 1;
-        return ask(ResMgrAssignRef, file, held, source ? source->type : held->type.get(), 0, source);
+        return ResMgrAssignRef(file, held, source ? source->type : held->type.get(), 0, source);
     });
 }
 

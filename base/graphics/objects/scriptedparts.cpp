@@ -164,31 +164,27 @@ void ScriptedObjFreeParts(OP object)
     record.script = 0;
     STATUS ignored;
     if (record.userProperties != noNearHandle)
-        UserPropDeleteAll(&ignored, object, std::exchange(record.userProperties, noNearHandle));
+        answer(&ignored, [&] { return UserPropDeleteAll(object, std::exchange(record.userProperties, noNearHandle)); });
     freeRareData(object);
     record.rareData = noNearHandle;
 }
 
-int ScriptedObjUpgrade(STATUS* status, OP object)
+Result<int> ScriptedObjUpgrade(OP object)
 {
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(const bool isOld, layerHasNearForm(object));
-        if (isOld)
-            TRY(upgrade(object));
-        return 1;
-    });
+    TRY_SET(const bool isOld, layerHasNearForm(object));
+    if (isOld)
+        TRY(upgrade(object));
+    return 1;
 }
 
-int ScriptedObjDowngrade(STATUS* status, OP object)
+Result<int> ScriptedObjDowngrade(OP object)
 {
-    return answer(status, [&]() -> Result<int> {
-        if (!principalOf(object))
-            return internalError(698);
-        TRY_SET(const bool isOld, layerHasNearForm(object));
-        if (isOld)
-            TRY(downgrade(object));
-        return 1;
-    });
+    if (!principalOf(object))
+        return internalError(698);
+    TRY_SET(const bool isOld, layerHasNearForm(object));
+    if (isOld)
+        TRY(downgrade(object));
+    return 1;
 }
 
 RareData* GraphicRare(OP object)
@@ -197,23 +193,21 @@ RareData* GraphicRare(OP object)
     return block && rareSizeAt(block) ? static_cast<RareData*>(block) : nullptr;
 }
 
-RareData* GraphicRareEnsure(STATUS* status, OP object)
+Result<RareData*> GraphicRareEnsure(OP object)
 {
-    return answer(status, [&]() -> Result<RareData*> {
-        ScriptedRecord& record = scriptedOf(object);
-        uint16_t kept = 0;
-        if (record.rareData == noNearHandle) {
-            TRY_SET(record.rareData, ask(ObjNewNearHandle, object, plainBlock, sizeof(RareData)));
-        } else {
-            TRY_SET(kept, rareSizeAt(ObjNearHandleToOP(object, record.rareData)));
-            if (kept < sizeof(RareData))
-                TRY(ask(ObjReallocNearHandle, object, record.rareData, sizeof(RareData)));
-        }
-        TRY_SET(RareData* const rare, storedByHandle<RareData>(object, record.rareData));
-        std::memset(reinterpret_cast<std::byte*>(rare) + kept, 0, sizeof(RareData) - kept);
-        rare->version = RareData::currentVersion;
-        return rare;
-    });
+    ScriptedRecord& record = scriptedOf(object);
+    uint16_t kept = 0;
+    if (record.rareData == noNearHandle) {
+        TRY_SET(record.rareData, ask(ObjNewNearHandle, object, plainBlock, sizeof(RareData)));
+    } else {
+        TRY_SET(kept, rareSizeAt(ObjNearHandleToOP(object, record.rareData)));
+        if (kept < sizeof(RareData))
+            TRY(ask(ObjReallocNearHandle, object, record.rareData, sizeof(RareData)));
+    }
+    TRY_SET(RareData* const rare, storedByHandle<RareData>(object, record.rareData));
+    std::memset(reinterpret_cast<std::byte*>(rare) + kept, 0, sizeof(RareData) - kept);
+    rare->version = RareData::currentVersion;
+    return rare;
 }
 
 uint16_t GraphicRareSize(uint8_t version)

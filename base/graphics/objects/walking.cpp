@@ -21,8 +21,10 @@ Status checkPlaceInLayer(const Walk& walk, const ScriptedRecord& record)
     const OP object = walk.op();
     STATUS status = 0;
     uint32_t listedId = 0;
-    const OP layer = WalkResolveRecord(&status, object, walk.mode(), &walk.context());
-    if (!layer || !WalkIdOfHandle(&status, layer, nearOffsetOf(object), walk.mode(), &walk.context(), &listedId))
+    const OP layer = answer(&status, [&] { return WalkResolveRecord(object, walk.mode(), &walk.context()); });
+    if (!layer || !answer(&status, [&] {
+            return WalkIdOfHandle(layer, nearOffsetOf(object), walk.mode(), &walk.context(), &listedId);
+        }))
         return status ? Status(status) : Status::Damaged;
     TRY(walk.require(listedId == record.id));
     // The owner of a record field's hotword lies in another segment.

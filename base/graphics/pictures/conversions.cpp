@@ -132,7 +132,7 @@ Status PictureOfferFormats(OP picture, const PictureFormatTaker& taker)
     }
     TRY_SET(const HBITMAP bitmap, PictureBitmapCopy(picture));
     taker(CF_BITMAP, bitmap);
-    TRY_SET(const HGLOBAL block, ask(PictureDIBToGlobal, picture));
+    TRY_SET(const HGLOBAL block, PictureDIBToGlobal(picture));
     taker(CF_DIB, block);
     return Status::Ok;
 }

@@ -64,7 +64,7 @@ SIZE fitted(int64_t width, int64_t height)
 
 Result<OH> makePicture(OP layer, ObjectClass objectClass, auto fill)
 {
-    TRY_SET(const OH handle, ask(GraphicNewRecord, layer, objectClass, uint16_t(sizeof(PictureRecord))));
+    TRY_SET(const OH handle, GraphicNewRecord(layer, objectClass, uint16_t(sizeof(PictureRecord))));
     const OP picture = ObjNearToOP(layer, LOWORD(handle));
     AtExit giveUp([&] { (void)ask(ObjFreeNear, layer, LOWORD(handle)); });
     PictureRecord& record = pictureOf(picture);
@@ -149,47 +149,40 @@ Status graphics::givePictureDib(OP picture, const DibView& dib)
     return Status::Ok;
 }
 
-OH NewPictureFromMetaFile(STATUS* status, OP layer, const GRAPHICIMPORT* source)
+Result<OH> NewPictureFromMetaFile(OP layer, const GRAPHICIMPORT* source)
 {
-    return answer(status, [&]() -> Result<OH> {
-        const int64_t perInch = source->unitsPerInch;
-        // A pixel of a bitmap in it stays a pixel.
-        const bool inPixels =
-            perInch == 0 || (perInch <= storeScreen.pixelsPerInchX && MetaHasBitmaps(source->metafile));
-        const auto inTwips = [&](int64_t from, int64_t to) {
-            const int64_t units = std::abs(to - from);
-            return inPixels ? units * storeScreen.onePixelX : (units * twipsPerInch + perInch / 2) / perInch;
-        };
-        const RECT& frame = source->frame;
-        return makeMetafilePicture(layer, source->metafile, MM_ANISOTROPIC, frame,
-                                   fitted(inTwips(frame.left, frame.right), inTwips(frame.top, frame.bottom)));
-    });
+    const int64_t perInch = source->unitsPerInch;
+    // A pixel of a bitmap in it stays a pixel.
+    const bool inPixels = perInch == 0 || (perInch <= storeScreen.pixelsPerInchX && MetaHasBitmaps(source->metafile));
+    const auto inTwips = [&](int64_t from, int64_t to) {
+        const int64_t units = std::abs(to - from);
+        return inPixels ? units * storeScreen.onePixelX : (units * twipsPerInch + perInch / 2) / perInch;
+    };
+    const RECT& frame = source->frame;
+    return makeMetafilePicture(layer, source->metafile, MM_ANISOTROPIC, frame,
+                               fitted(inTwips(frame.left, frame.right), inTwips(frame.top, frame.bottom)));
 }
 
-OH NewPictureFromMetaFilePict(STATUS* status, OP layer, const METAFILEPICT* source)
+Result<OH> NewPictureFromMetaFilePict(OP layer, const METAFILEPICT* source)
 {
-    return answer(status, [&] {
-        const SIZE extent = trueExtent(*source), twips = MetaPictExtentToPage(source->mm, extent);
-        return makeMetafilePicture(layer, source->hMF, source->mm, {0, 0, extent.cx, extent.cy},
-                                   fitted(twips.cx, twips.cy));
-    });
+    const SIZE extent = trueExtent(*source), twips = MetaPictExtentToPage(source->mm, extent);
+    return makeMetafilePicture(layer, source->hMF, source->mm, {0, 0, extent.cx, extent.cy},
+                               fitted(twips.cx, twips.cy));
 }
 
-OH NewPaintObject(STATUS* status, OP layer, HGLOBAL bitmap)
+Result<OH> NewPaintObject(OP layer, HGLOBAL bitmap)
 {
     const LockedGlobal block(bitmap);
-    return answer(status, [&] { return makePaintObject(layer, readDibOrFile(block.bytes())); });
+    return makePaintObject(layer, readDibOrFile(block.bytes()));
 }
 
-OH NewPaintObjectFromBitmap(STATUS* status, OP layer, HBITMAP bitmap)
+Result<OH> NewPaintObjectFromBitmap(OP layer, HBITMAP bitmap)
 {
-    return answer(status, [&]() -> Result<OH> {
-        BITMAP description;
-        if (GetObjectType(bitmap) == OBJ_BITMAP && GetObject(bitmap, sizeof description, &description)
-            && !(fits16(description.bmWidth * storeScreen.onePixelX)
-                 && fits16(description.bmHeight * storeScreen.onePixelY)))
-            return Status::BeyondLimits;
-        TRY_SET(const std::vector<std::byte> packed, packedDibOf(bitmap));
-        return makePaintObject(layer, readDib(packed));
-    });
+    BITMAP description;
+    if (GetObjectType(bitmap) == OBJ_BITMAP && GetObject(bitmap, sizeof description, &description)
+        && !(fits16(description.bmWidth * storeScreen.onePixelX)
+             && fits16(description.bmHeight * storeScreen.onePixelY)))
+        return Status::BeyondLimits;
+    TRY_SET(const std::vector<std::byte> packed, packedDibOf(bitmap));
+    return makePaintObject(layer, readDib(packed));
 }

@@ -212,7 +212,7 @@ ARG PictureMsgProc(STATUS* status, OP picture, StoreMessage message, ARG first, 
         return GraphicUpgradeParts(status, picture) && succeeded(status, PictureRebuildGDI(picture, LOWORD(first)));
     case Release:
         PictureReleaseGDI(picture);
-        ScriptedObjDowngrade(status, picture);
+        answer(status, [&] { return ScriptedObjDowngrade(picture); });
         return 0;
     case MoveBy:
     case StoreMessage::ResizeByHandle:

@@ -210,17 +210,15 @@ void PictureFreeData(OP picture)
     freeStoredBytes(picture);
 }
 
-HGLOBAL PictureDIBToGlobal(STATUS* status, OP picture)
+Result<HGLOBAL> PictureDIBToGlobal(OP picture)
 {
-    return answer(status, [&]() -> Result<HGLOBAL> {
-        TRY_SET(const LoadedDib dib, loadDib(picture));
-        const std::vector<std::byte> info = plainDibInfo(dib.view);
-        GlobalBlock block(GlobalAlloc(GHND | GMEM_DDESHARE, info.size() + dib.view.bits.size()));
-        if (!block)
-            return Status::NoMemory;
-        std::ranges::copy(dib.view.bits, std::ranges::copy(info, block.bytes().begin()).out);
-        return block.release();
-    });
+    TRY_SET(const LoadedDib dib, loadDib(picture));
+    const std::vector<std::byte> info = plainDibInfo(dib.view);
+    GlobalBlock block(GlobalAlloc(GHND | GMEM_DDESHARE, info.size() + dib.view.bits.size()));
+    if (!block)
+        return Status::NoMemory;
+    std::ranges::copy(dib.view.bits, std::ranges::copy(info, block.bytes().begin()).out);
+    return block.release();
 }
 
 Status PictureRebuildGDI(OP picture, uint16_t options)

@@ -46,7 +46,7 @@ Result<ARG> dragPoint(OP line, POINT16 by, ARG heldHandle)
 {
     const int index = LOWORD(heldHandle) == lineOf(line).direction;
     const POINT point = pointsOf(line)[index];
-    TRY(ask(GraphicReshapeVertices, line, index, point.x + by.x, point.y + by.y));
+    TRY(GraphicReshapeVertices(line, index, point.x + by.x, point.y + by.y));
     touch(line);
     return MAKELONG(handleOfPoint(line, index), HIWORD(heldHandle));
 }

@@ -65,7 +65,7 @@ ARG PolygonMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, A
         }
         break;
     case Transform:
-        return TransformVertices(status, record, TransformKind(first));
+        return answer(status, [&] { return TransformVertices(record, TransformKind(first)); });
     case Draw:
         draw(pointerIn<DRAWPASS>(first)->ctx->hdc, record);
         return 1;

@@ -112,8 +112,8 @@ Result<void> registerTableClasses(CLASSDESC& desc)
                           .name = "*ClassTbl*",
                           .handlers = {classTableMessage, refuseProperty<5538>, refuseProperty<5578>}};
     const CLASSINFO entry{.version = CLASSENTRY::currentVersion, .name = "*ClassEntry*"};
-    TRY(ask(CdbRegisterBuiltinClass, &desc, table, ObjectClass::ClassTable, Behaviours(), ClassConstants()));
-    return ask(CdbRegisterBuiltinClass, &desc, entry, ObjectClass::ClassEntry, Behaviours(), ClassConstants()).status();
+    TRY(CdbRegisterBuiltinClass(&desc, table, ObjectClass::ClassTable, Behaviours(), ClassConstants()));
+    return CdbRegisterBuiltinClass(&desc, entry, ObjectClass::ClassEntry, Behaviours(), ClassConstants()).status();
 }
 
 Result<void> registerRows(CLASSDESC& desc)
@@ -122,7 +122,7 @@ Result<void> registerRows(CLASSDESC& desc)
         const CLASSINFO info{.name = row.number == ObjectClass::MemoryBlock ? "" : row.name,
                              .properties = ownProperties(row.number),
                              .handlers = row.handlers};
-        TRY(ask(CdbRegisterBuiltinClass, &desc, info, row.number, row.behaviours, row.constants));
+        TRY(CdbRegisterBuiltinClass(&desc, info, row.number, row.behaviours, row.constants));
     }
     return {};
 }

@@ -69,7 +69,7 @@ Result<ObjectClass> resolve(CLASSTABLE& table, const ClassMap::Entry& wanted)
         if (isFile && wanted.sourceName.empty())
             return Status::UnknownClass;
         SOURCELIST sources;
-        TRY(ask(ClassTblListSources, table.record, &sources));
+        TRY(ClassTblListSources(table.record, &sources));
         if (sources.size() >= mostClassSources)
             return Status::TooManyExtensions;
         // The stream may come from anywhere: it names a file, never a place.
@@ -85,41 +85,35 @@ Result<ObjectClass> resolve(CLASSTABLE& table, const ClassMap::Entry& wanted)
 
 }
 
-int ClassMapWrite(STATUS* status, const CLASSTABLE* table, XFERSTREAM* stream)
+Result<void> ClassMapWrite(const CLASSTABLE* table, XFERSTREAM* stream)
 {
-    return answerDone(status, [&] {
-        const auto entries = ClassTblEntries(table);
-        const bool written = XferWriteWord(stream, uint16_t(entries.size()))
-            && std::ranges::all_of(entries, [&](const CLASSENTRY* entry) { return writeEntry(stream, *entry); });
-        return written ? Status::Ok : Status::NoMemory;
-    });
+    const auto entries = ClassTblEntries(table);
+    const bool written = XferWriteWord(stream, uint16_t(entries.size()))
+        && std::ranges::all_of(entries, [&](const CLASSENTRY* entry) { return writeEntry(stream, *entry); });
+    return written ? Status::Ok : Status::NoMemory;
 }
 
-ClassMap* ClassMapRead(STATUS* status, CLASSTABLE* target, XFERSTREAM* stream)
+Result<ClassMap*> ClassMapRead(CLASSTABLE* target, XFERSTREAM* stream)
 {
-    return answer(status, [&]() -> Result<ClassMap*> {
-        auto map = std::make_unique<ClassMap>();
-        map->target = target;
-        TRY_SET(const uint16_t count, ask(XferReadWord, stream));
-        while (map->entries.size() < count) {
-            TRY_SET(ClassMap::Entry entry, readEntry(stream));
-            map->entries.push_back(std::move(entry));
-        }
-        return map.release();
-    });
+    auto map = std::make_unique<ClassMap>();
+    map->target = target;
+    TRY_SET(const uint16_t count, ask(XferReadWord, stream));
+    while (map->entries.size() < count) {
+        TRY_SET(ClassMap::Entry entry, readEntry(stream));
+        map->entries.push_back(std::move(entry));
+    }
+    return map.release();
 }
 
 void ClassMapFree(ClassMap* map) { delete map; }
 
-ObjectClass ClassMapResolve(STATUS* status, ClassMap* map, ObjectClass sourceNumber)
+Result<ObjectClass> ClassMapResolve(ClassMap* map, ObjectClass sourceNumber)
 {
-    return answer(status, [&]() -> Result<ObjectClass> {
-        const auto entry = std::ranges::find(map->entries, sourceNumber, &ClassMap::Entry::sourceNumber);
-        if (entry == map->entries.end())
-            return Status::UnknownClass;
-        if (!entry->resolved) {
-            TRY_SET(entry->resolved, resolve(*map->target, *entry));
-        }
-        return *entry->resolved;
-    });
+    const auto entry = std::ranges::find(map->entries, sourceNumber, &ClassMap::Entry::sourceNumber);
+    if (entry == map->entries.end())
+        return Status::UnknownClass;
+    if (!entry->resolved) {
+        TRY_SET(entry->resolved, resolve(*map->target, *entry));
+    }
+    return *entry->resolved;
 }

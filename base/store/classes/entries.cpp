@@ -235,21 +235,19 @@ std::vector<std::string> ClassTblSources(const CLASSTABLE* table)
     return names;
 }
 
-int ClassTblAddSourceName(STATUS* status, CLASSTABLE* table, const char* name)
+Result<void> ClassTblAddSourceName(CLASSTABLE* table, const char* name)
 {
-    return answerDone(status, [&] {
-        if (findSourceName(*table, name))
-            return Status::Ok;
-        ClassTableRecord& stored = storedTable(*table);
-        const auto size = uint32_t((stored.sourceCount + 1) * sizeof(uint16_t));
-        TRY_SET(stored.sources,
-                stored.sources ? ask(ResizeNearBlock, table->record, stored.sources, size)
-                               : ask(ObjNewNear, table->record, uint16_t(ObjectClass::MemoryBlock), size));
-        TRY_SET(const uint16_t text, newText(table->record, name));
-        ++stored.sourceCount;
-        sourceNames(*table).back() = text;
+    if (findSourceName(*table, name))
         return Status::Ok;
-    });
+    ClassTableRecord& stored = storedTable(*table);
+    const auto size = uint32_t((stored.sourceCount + 1) * sizeof(uint16_t));
+    TRY_SET(stored.sources,
+            stored.sources ? ask(ResizeNearBlock, table->record, stored.sources, size)
+                           : ask(ObjNewNear, table->record, uint16_t(ObjectClass::MemoryBlock), size));
+    TRY_SET(const uint16_t text, newText(table->record, name));
+    ++stored.sourceCount;
+    sourceNames(*table).back() = text;
+    return Status::Ok;
 }
 
 void ClassTblRemoveSourceName(CLASSTABLE* table, const char* name)

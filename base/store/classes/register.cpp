@@ -126,12 +126,12 @@ int CdbClassTblRegister(ARG linkArgument, CLASSINFO* info, CLASSDESC* desc)
     return answerDone(info->status ? info->status : &own, [&] { return enterClass(linkArgument, *info, *desc); });
 }
 
-int CdbRegisterBuiltinClass(STATUS* status, CLASSDESC* desc, CLASSINFO info, ObjectClass number, Behaviours behaviours,
-                            ClassConstants constants)
+Result<void> CdbRegisterBuiltinClass(CLASSDESC* desc, CLASSINFO info, ObjectClass number, Behaviours behaviours,
+                                     ClassConstants constants)
 {
     std::vector<PropertyListEntry> properties = standardPropertiesOf(number);
     properties.insert(properties.end(), info.properties.begin(), info.properties.end());
     info.properties = properties;
     *desc = {.table = desc->table, .number = number, .behaviours = behaviours, .constants = constants, .fixed = true};
-    return answerDone(status, [&] { return enterClass(0, info, *desc); });
+    return enterClass(0, info, *desc);
 }

@@ -119,8 +119,8 @@ Result<Linked> linkSource(CLASSTABLE& table, const SOURCEDESC& source)
         return Linked::Already;
     const SavedContext saved;
     storeContext.classes = &table;
-    const Status linked = source.file ? ask(LinkSourceFile, source.file, table.file, source.kind).status()
-                                      : ask(LinkActiveXClass, source.clsid, source.kind, 0).status();
+    const Status linked = source.file ? LinkSourceFile(source.file, table.file, source.kind).status()
+                                      : LinkActiveXClass(source.clsid, source.kind, 0).status();
     TRY(linked == Status::Retry ? Status::NotFound : linked);
     if (const auto agreed = askInstances(table); !agreed) {
         removeSource(table, source);
@@ -154,7 +154,7 @@ template<class Change> auto changeTable(STATUS* status, OP record, const SOURCED
 std::string findFile(const CLASSTABLE& table, const char* name)
 {
     STATUS notFound;
-    return FindSourceFile(&notFound, name, table.file);
+    return answer(&notFound, [&] { return FindSourceFile(name, table.file); });
 }
 
 SOURCELIST listSources(const CLASSTABLE& table)
@@ -197,7 +197,7 @@ Result<void> store::linkAgain(CLASSTABLE& table)
 {
     std::vector<std::string> unwanted;
     for (const std::string& name : ClassTblSources(&table)) {
-        const Status linked = ask(LinkSourceFile, name.c_str(), table.file, SourceKind::Library).status();
+        const Status linked = LinkSourceFile(name.c_str(), table.file, SourceKind::Library).status();
         if (linked != Status::Retry) {
             TRY(linked);
         } else if (!hasObjects(table, {name.c_str()})
@@ -206,7 +206,7 @@ Result<void> store::linkAgain(CLASSTABLE& table)
             unwanted.insert(unwanted.begin(), name);
         } else {
             CLASSDESC desc{.table = &table, .sourceName = name.c_str(), .sourceKind = SourceKind::Library};
-            TRY(ask(LinkPlaceholderClasses, name.c_str(), &desc));
+            TRY(LinkPlaceholderClasses(name.c_str(), &desc));
         }
     }
     for (const std::string& name : unwanted)
@@ -214,29 +214,27 @@ Result<void> store::linkAgain(CLASSTABLE& table)
     table.hasLostSources = !unwanted.empty();
     for (const SOURCERECORD& source : listSources(table))
         if (source.kind >= SourceKind::OldControl)
-            TRY(ask(LinkActiveXClass, source.clsid, source.kind, 0));
+            TRY(LinkActiveXClass(source.clsid, source.kind, 0));
     return {};
 }
 
-int LinkAllSourcesFrom(STATUS* status, OP from, OP into)
+Result<void> LinkAllSourcesFrom(OP from, OP into)
 {
-    return answerDone(status, [&] {
-        TRY_SET(const CLASSTABLE* const table, tableOf(from));
-        for (const SOURCERECORD& source : listSources(*table)) {
-            // Where the one book has found it, so that it needn't lie beside the other too.
-            const std::string file = source.path.empty() ? sourceNameOf(source.name) : source.path;
-            SOURCEDESC wanted = describe(source);
-            wanted.file = wanted.file ? file.c_str() : nullptr;
-            const BookEntry* const book = BookFindByNumber(table->file);
-            if (book && book->isRemote && source.kind != SourceKind::SystemBook)
-                return Status::ExtensionsNotAllowed;
-            const auto linked = ask(ClassTblLinkSource, into, wanted);
-            // What is gone, and has nothing in the book, is no reason to refuse its pages.
-            if (!linked && (linked.status() != Status::NotFound || hasObjects(*table, describe(source))))
-                return linked.status();
-        }
-        return Status::Ok;
-    });
+    TRY_SET(const CLASSTABLE* const table, tableOf(from));
+    for (const SOURCERECORD& source : listSources(*table)) {
+        // Where the one book has found it, so that it needn't lie beside the other too.
+        const std::string file = source.path.empty() ? sourceNameOf(source.name) : source.path;
+        SOURCEDESC wanted = describe(source);
+        wanted.file = wanted.file ? file.c_str() : nullptr;
+        const BookEntry* const book = BookFindByNumber(table->file);
+        if (book && book->isRemote && source.kind != SourceKind::SystemBook)
+            return Status::ExtensionsNotAllowed;
+        const auto linked = ask(ClassTblLinkSource, into, wanted);
+        // What is gone, and has nothing in the book, is no reason to refuse its pages.
+        if (!linked && (linked.status() != Status::NotFound || hasObjects(*table, describe(source))))
+            return linked.status();
+    }
+    return Status::Ok;
 }
 
 Linked ClassTblLinkSource(STATUS* status, OP record, const SOURCEDESC& source)
@@ -269,34 +267,28 @@ Unlinked ClassTblUnlinkSourceNotify(STATUS* status, OP record, const SOURCEDESC&
     return outcome;
 }
 
-int ClassTblSetSources(STATUS* status, OP record, const SOURCELIST& sources)
+Result<void> ClassTblSetSources(OP record, const SOURCELIST& sources)
 {
-    return answerDone(status, [&] {
-        TRY_SET(const CLASSTABLE* const table, tableOf(record));
-        for (const SOURCERECORD& linked : listSources(*table)) {
-            const auto isIt = [&](const SOURCERECORD& wanted) {
-                return isSameSource(describe(wanted), describe(linked));
-            };
-            if (std::ranges::none_of(sources, isIt))
-                TRY(ask(ClassTblUnlinkSourceNotify, record, describe(linked)));
-        }
-        for (const SOURCERECORD& wanted : sources) {
-            SOURCEDESC source = describe(wanted);
-            if (source.file && !wanted.path.empty())
-                source.file = wanted.path.c_str();
-            TRY(ask(ClassTblLinkSource, record, source));
-        }
-        return Status::Ok;
-    });
+    TRY_SET(const CLASSTABLE* const table, tableOf(record));
+    for (const SOURCERECORD& linked : listSources(*table)) {
+        const auto isIt = [&](const SOURCERECORD& wanted) { return isSameSource(describe(wanted), describe(linked)); };
+        if (std::ranges::none_of(sources, isIt))
+            TRY(ask(ClassTblUnlinkSourceNotify, record, describe(linked)));
+    }
+    for (const SOURCERECORD& wanted : sources) {
+        SOURCEDESC source = describe(wanted);
+        if (source.file && !wanted.path.empty())
+            source.file = wanted.path.c_str();
+        TRY(ask(ClassTblLinkSource, record, source));
+    }
+    return Status::Ok;
 }
 
-int ClassTblListSources(STATUS* status, OP record, SOURCELIST* sources)
+Result<void> ClassTblListSources(OP record, SOURCELIST* sources)
 {
-    return answerDone(status, [&] {
-        TRY_SET(const CLASSTABLE* const table, tableOf(record));
-        *sources = listSources(*table);
-        return Status::Ok;
-    });
+    TRY_SET(const CLASSTABLE* const table, tableOf(record));
+    *sources = listSources(*table);
+    return Status::Ok;
 }
 
 int ClassTblSourceUse(OP record, const SOURCERECORD& source, SOURCEUSE* use)

@@ -73,10 +73,7 @@ Result<CLASSTABLE*> loadTable(ObjFile file, Extensions extensions)
 
 }
 
-CLASSTABLE* ClassTblLoad(STATUS* status, ObjFile file, Extensions extensions)
-{
-    return answer(status, [&] { return loadTable(file, extensions); });
-}
+Result<CLASSTABLE*> ClassTblLoad(ObjFile file, Extensions extensions) { return loadTable(file, extensions); }
 
 void ClassTblUnlink(CLASSTABLE* table)
 {

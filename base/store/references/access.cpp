@@ -143,8 +143,10 @@ Result<ARG> deliver(CDBID caller, VALUE reference, const Request& request)
     const auto result = ask(ObjSendMsgOP, request.slot, target.record, request.number, request.first, request.second);
     if (request.repaints && layer && layer->record) {
         STATUS ignored;  // the damage stays, and the change is made
-        SyncScreensCore(&ignored, layer->isPage() ? layer->background : layer.get(),
-                        layer->isPage() ? layer.get() : nullptr);
+        answer(&ignored, [&] {
+            return SyncScreensCore(layer->isPage() ? layer->background : layer.get(),
+                                   layer->isPage() ? layer.get() : nullptr);
+        });
     }
     return result;
 }

@@ -224,7 +224,7 @@ int VALUEnewRESOURCE(ENVPACKET* packet, VALUE* out, VALUE book, ResourceType typ
         return newResource(packet, out, packet->frame, *pointerIn<const RESREF>(key));
     const BookEntry* const entry = BookEntryOfVALUE(referenceIn(packet, book));
     RESREF found;
-    if (!entry || !ask(ResMgrLookup, entry->number, &found, type, by, key))
+    if (!entry || !ResMgrLookup(entry->number, &found, type, by, key))
         return refuseResource(packet, type, by, key);
     return newResource(packet, out, packet->frame, found);
 }

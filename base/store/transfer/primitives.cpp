@@ -91,14 +91,12 @@ uint16_t XferReadWord(STATUS* status, XFERSTREAM* stream) { return readNumber<ui
 
 uint32_t XferReadLong(STATUS* status, XFERSTREAM* stream) { return readNumber<uint32_t>(status, stream); }
 
-uint16_t XferReadNearBlock(STATUS* status, XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment)
+Result<uint16_t> XferReadNearBlock(XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment)
 {
-    return answer(status, [&]() -> Result<uint16_t> {
-        TRY_SET(const uint32_t size, readBlockSize(stream));
-        if (size == 0)
-            return uint16_t{0};
-        TRY_SET(const uint16_t block, ask(ObjNewNear, anyOfSegment, uint16_t(tag), size));
-        XferRead(stream, ObjNearToOP(anyOfSegment, block), size);
-        return block;
-    });
+    TRY_SET(const uint32_t size, readBlockSize(stream));
+    if (size == 0)
+        return uint16_t{0};
+    TRY_SET(const uint16_t block, ask(ObjNewNear, anyOfSegment, uint16_t(tag), size));
+    XferRead(stream, ObjNearToOP(anyOfSegment, block), size);
+    return block;
 }

@@ -131,7 +131,7 @@ Status walkButton(const Walk& whole)
     if (walk.checks()) {
         TRY(walk.nearText(button->caption));
         TRY(walk.require(button->captionPosition() <= CaptionPosition::Hidden));
-        TRY(ask(BookFontCheckRef, walk.op(), button->font, walk.mode(), &walk.context()));
+        TRY(BookFontCheckRef(walk.op(), button->font, walk.mode(), &walk.context()));
     }
     return GraphicWalkRefs(whole);
 }
@@ -173,7 +173,7 @@ ARG ButtonMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, AR
     case StoreMessage::SearchObject:
         return SearchObjectText(status, record, pointerIn<SEARCHCTX>(first));
     case StoreMessage::ReplaceMatch:
-        return ButtonReplaceMatch(status, record, pointerIn<SEARCHCTX>(first));
+        return answer(status, [&] { return ButtonReplaceMatch(record, pointerIn<SEARCHCTX>(first)); });
     case StoreMessage::UsesResource:
         return usesResource(record, ResourceType(first), LOWORD(second));
     case StoreMessage::WalkReferences:

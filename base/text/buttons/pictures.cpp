@@ -40,7 +40,7 @@ Result<const RESSLOT*> lockPicture(OP button, State state)
     RESSLOT& locked = place->second;
     if (isNew) {
         const RESHOLDER holder{.owner = principalOf(button)};
-        const Result<int> taken = ask(ResMgrLockObjectGDI, fileOfRecord(button), &locked, &holder, 1);
+        const Result<int> taken = ResMgrLockObjectGDI(fileOfRecord(button), &locked, &holder, 1);
         if (!taken) {
             lockedPictures.erase(place);
             return taken.status();
@@ -58,7 +58,7 @@ void unlockPicture(OP button, State state)
     if (found == lockedPictures.end())
         return;
     STATUS ignored;
-    ResMgrUnlockObjectGDI(&ignored, fileOfRecord(button), &found->second);
+    answer(&ignored, [&] { return ResMgrUnlockObjectGDI(fileOfRecord(button), &found->second); });
     lockedPictures.erase(found);
 }
 

@@ -63,7 +63,7 @@ OP itemBlockOf(OP box)
 Status upgradeItems(OP box)
 {
     const OP block = itemBlockOf(box);
-    return block ? ask(wwTextBlockToHandle, block).status() : Status::Ok;
+    return block ? wwTextBlockToHandle(block).status() : Status::Ok;
 }
 
 void dropList(OP box)
@@ -90,7 +90,7 @@ void freeComboBox(OP box)
     dropList(box);
     const bool hasItems = itemBlockOf(box);
     if (const uint16_t block = std::exchange(comboBoxOf(box).items, 0); hasItems)
-        (void)ask(wwFreeTextBlock, principalOf(box), block);
+        (void)wwFreeTextBlock(principalOf(box), block);
     freeField(box);
 }
 
@@ -114,7 +114,7 @@ Result<ARG> release(OP box)
     constexpr int itemsNotConverted = 5705;
     dropList(box);
     TRY(releaseField(box));
-    if (const OP block = itemBlockOf(box); !block || ask(wwTextBlockToNear, block))
+    if (const OP block = itemBlockOf(box); !block || wwTextBlockToNear(block))
         return 1;
     VellumiaFatal(nullptr, itemsNotConverted, 1);
     return Status::Damaged;

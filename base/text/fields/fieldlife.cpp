@@ -60,7 +60,7 @@ Status checkHotwordList(const Walk& walk, const FieldRecord& field)
 Status checkSettings(const Walk& walk, const FieldRecord& field)
 {
     TRY(walk.require(field.dropDown == (classOf(&field) == ObjectClass::ComboBox)));
-    TRY(ask(BookFontCheckRef, walk.op(), field.font, walk.mode(), &walk.context()));
+    TRY(BookFontCheckRef(walk.op(), field.font, walk.mode(), &walk.context()));
     TRY(walk.require(field.alignment <= 4 && field.spacing <= 2 && hasSoundDistances(field)));
     return checkHotwordList(walk, field);
 }
@@ -104,7 +104,7 @@ void freeField(OP object)
     wwFreeLineTable(object);
     const bool ownsText = ownTextBlock(object);
     if (const uint16_t block = std::exchange(field.text, 0); ownsText)
-        (void)ask(wwFreeTextBlock, principalOf(object), block);
+        (void)wwFreeTextBlock(principalOf(object), block);
     if (const FontId font = std::exchange(field.font, 0); font > defaultFont)
         BookFontRelease(font);
     GraphicFreeParts(object);
@@ -116,7 +116,7 @@ Status upgradeFieldText(OP field)
         if (const OP layer = principalOf(field); classOf(layer) == ObjectClass::Background)
             backgroundOf(layer).heldPage = BackgroundRecord::noPage;
     const OP block = ownTextBlock(field);
-    return block ? ask(wwTextBlockToHandle, block).status() : Status::Ok;
+    return block ? wwTextBlockToHandle(block).status() : Status::Ok;
 }
 
 Status prepareField(OP object, uint16_t options)
@@ -151,8 +151,8 @@ Status releaseField(OP field)
     wwFreeLineTable(field);
     fieldOf(field).topLine = 0;
 
-    TRY(ask(ScriptedObjDowngrade, field));
-    if (!block || ask(wwTextBlockToNear, block))
+    TRY(ScriptedObjDowngrade(field));
+    if (!block || wwTextBlockToNear(block))
         return Status::Ok;
     VellumiaFatal(nullptr, 4751, 1);
     return Status::Damaged;

@@ -51,7 +51,7 @@ Result<const RESSLOT*> wwLoadInlinePicture(const RESSLOT& graphic)
     if (isNew) {
         AtExit forget([&, place = place] { lockedPictures.erase(place); });
         const RESHOLDER holder{.owner = principalOf(&graphic)};
-        TRY(ask(ResMgrLockObjectGDI, fileOfRecord(&graphic), &place->second, &holder, 1));
+        TRY(ResMgrLockObjectGDI(fileOfRecord(&graphic), &place->second, &holder, 1));
         forget.cancel();
     }
     return &place->second;
@@ -62,7 +62,7 @@ void wwReleaseInlinePicture(const RESSLOT& graphic)
     const auto found = lockedPictures.find(nameOf(graphic));
     if (found == lockedPictures.end())
         return;
-    (void)ask(ResMgrUnlockObjectGDI, fileOfRecord(&graphic), &found->second);
+    (void)ResMgrUnlockObjectGDI(fileOfRecord(&graphic), &found->second);
     lockedPictures.erase(found);
 }
 
@@ -91,7 +91,7 @@ Result<uint16_t> wwNewInlineGraphic(OP holder, const RESREF& resource)
     TRY_SET(const uint16_t offset, ask(ObjNewNear, holder, plainBlock, sizeof(RESSLOT)));
     AtExit giveUp([&] { wwFreeInlineGraphic(holder, offset); });
     StoredResourceRef held{};
-    TRY(ask(ResMgrAssignRef, fileOfRecord(holder), &held, resource.type, 0, &resource));
+    TRY(ResMgrAssignRef(fileOfRecord(holder), &held, resource.type, 0, &resource));
     RESSLOT& graphic = *static_cast<RESSLOT*>(ObjNearToOP(holder, offset));
     graphic.type = held.type;
     graphic.storedId = held.storedId;

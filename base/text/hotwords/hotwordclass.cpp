@@ -188,9 +188,9 @@ ARG HotwordMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, A
     case StoreMessage::WalkReferences:
         return answerWalk(status, record, first, second, walkHotword);
     case StoreMessage::ScanHandlers:
-        return CdbScanObjHandlers(status, record, pointerIn<const HandlerVisitor>(first));
+        return answer(status, [&] { return CdbScanObjHandlers(record, pointerIn<const HandlerVisitor>(first)); });
     case StoreMessage::EnumHandlers:
-        return CdbEnumObjHandlers(status, record, pointerIn<const HandlerVisitor>(first));
+        return answer(status, [&] { return CdbEnumObjHandlers(record, pointerIn<const HandlerVisitor>(first)); });
     default:
         break;
     }

@@ -138,25 +138,23 @@ bool wwIsInMidChange(OP object)
     });
 }
 
-int wwRegisterHotwords(STATUS* status, OP block, int add)
+Result<int> wwRegisterHotwords(OP block, int add)
 {
     using namespace text;
-    return answer(status, [&]() -> Result<int> {
-        std::vector<HotwordRecord*> hotwords;
-        for (const TextRun& run : runsOfBlock(block))
-            if (HotwordRecord* const hotword = hotwordAt(block, run.hotword);
-                hotword && !std::ranges::count(hotwords, hotword))
-                hotwords.push_back(hotword);
+    std::vector<HotwordRecord*> hotwords;
+    for (const TextRun& run : runsOfBlock(block))
+        if (HotwordRecord* const hotword = hotwordAt(block, run.hotword);
+            hotword && !std::ranges::count(hotwords, hotword))
+            hotwords.push_back(hotword);
 
-        AtExit takeOut([&] {
-            for (const HotwordRecord* const hotword : hotwords)
-                wwUnregisterHotword(*hotword);
-        });
-        if (!add)
-            return 1;
+    AtExit takeOut([&] {
         for (const HotwordRecord* const hotword : hotwords)
-            TRY(ask(IdTableInsert, nearOffsetOf(hotword), hotword->id, principalOf(block), nullptr, 0));
-        takeOut.cancel();
-        return 1;
+            wwUnregisterHotword(*hotword);
     });
+    if (!add)
+        return 1;
+    for (const HotwordRecord* const hotword : hotwords)
+        TRY(ask(IdTableInsert, nearOffsetOf(hotword), hotword->id, principalOf(block), nullptr, 0));
+    takeOut.cancel();
+    return 1;
 }

@@ -58,7 +58,7 @@ Result<std::string> propertyText(ENVPACKET* packet, HotwordRecord& hotword)
         addItem(*static_cast<std::string*>(to), key, {value, length});
         return 1;
     };
-    TRY(ask(UserPropEnumText, packet, &hotword, hotword.userProperties, +addProperty, &items));
+    TRY(UserPropEnumText(packet, &hotword, hotword.userProperties, +addProperty, &items));
     return items;
 }
 

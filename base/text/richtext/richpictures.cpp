@@ -66,7 +66,7 @@ Result<RESREF> lookUp(const RtfResource& reference, uint16_t book)
 {
     RESREF resource;
     TRY_SET(const int found,
-            ask(ResMgrLookup, book, &resource, ResourceType(reference.type), ResourceBy::Id, uint16_t(reference.id)));
+            ResMgrLookup(book, &resource, ResourceType(reference.type), ResourceBy::Id, uint16_t(reference.id)));
     return found ? Result(resource) : Status::NotFound;
 }
 
@@ -80,7 +80,7 @@ Result<FetchedPicture> copyFromBook(const RtfResource& reference, uint16_t ownBo
         bookTrust.allowsLibraries, +[] { return false; });
     TRY_SET(const Reference other, askReference(CdbCreateBookRef, view, reference.bookName.c_str()));
     TRY_SET(const RESREF original, lookUp(reference, BookEntryOfVALUE(*other)->number));
-    if (const Result<uint16_t> storedId = ask(ResMgrFindCopy, ownBook, &original))
+    if (const Result<uint16_t> storedId = ResMgrFindCopy(ownBook, &original))
         return FetchedPicture{{original.type, uint16_t(*storedId - 1), ownBook}};
     FetchedPicture copy{{}, true};
     TRY(ask(ResMgrImport, &copy.resource, ownBook, original.type, nullptr, ResourceSource::OtherBook,

@@ -168,7 +168,7 @@ Result<ARG> layers::searchPage(OP page, StoreMessage toObjects, SEARCHCTX* conte
     PageSearch& search = given ? *given : everything;
 
     TRY_SET(const RecordLock background, lockBackgroundOf(page));
-    TRY(ask(BackgroundSyncRecordFields, background.op(), page, HIWORD(handleOfRecord(page)), 0));
+    TRY(BackgroundSyncRecordFields(background.op(), page, HIWORD(handleOfRecord(page)), 0));
     std::vector<Candidate> all;
     TRY(addObjects(background.op(), all));
     TRY(addObjects(page, all));

@@ -44,8 +44,7 @@ Result<ARG> text::replaceInItems(OP box, const SEARCHCTX& search)
     return setWithReplacement(box, Property::DropDownItems, itemTextOf(box), search);
 }
 
-ARG ButtonReplaceMatch(STATUS* status, OP button, SEARCHCTX* search)
+Result<ARG> ButtonReplaceMatch(OP button, SEARCHCTX* search)
 {
-    return answer(
-        status, [&] { return setWithReplacement(button, Property::Caption, std::string(captionOf(button)), *search); });
+    return setWithReplacement(button, Property::Caption, std::string(captionOf(button)), *search);
 }

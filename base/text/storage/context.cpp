@@ -58,7 +58,7 @@ RecordTextBlock* StoredText::findPageText() const
     const OP background = principalOf(record_);
     const uint16_t segment = HIWORD(handleOfRecord(holder_));
     if (backgroundOf(background).heldPage != segment)
-        (void)ask(BackgroundSyncRecordFields, background, holder_, segment, 0);
+        (void)BackgroundSyncRecordFields(background, holder_, segment, 0);
     const auto block = storedNear<RecordTextBlock>(holder_, record_->text);
     return block ? *block : nullptr;
 }
@@ -100,7 +100,7 @@ Result<TEXTBLOCK*> StoredText::newTextBlock()
     TRY_SET(const uint16_t offset, ask(ObjNewNear, holder_, plainBlock, size));
     auto* const block = static_cast<TEXTBLOCK*>(ObjNearToOP(holder_, offset));
     *block = {noNearHandle, noNearHandle};
-    if (const auto listed = isRecordField() ? ask(PageAddRecordText, record_->id, holder_, offset) : 1; !listed) {
+    if (const auto listed = isRecordField() ? PageAddRecordText(record_->id, holder_, offset) : 1; !listed) {
         (void)ask(FreeNearBlock, holder_, offset);
         return listed.status();
     }

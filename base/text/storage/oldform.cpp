@@ -70,12 +70,6 @@ Result<int> convert(OP record, const Form& from, const Form& to)
 
 using namespace text;
 
-int wwTextBlockToHandle(STATUS* status, OP block)
-{
-    return answer(status, [&] { return convert(block, nearForm, handleForm); });
-}
+Result<int> wwTextBlockToHandle(OP block) { return convert(block, nearForm, handleForm); }
 
-int wwTextBlockToNear(STATUS* status, OP block)
-{
-    return answer(status, [&] { return convert(block, handleForm, nearForm); });
-}
+Result<int> wwTextBlockToNear(OP block) { return convert(block, handleForm, nearForm); }

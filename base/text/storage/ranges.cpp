@@ -155,22 +155,20 @@ void StoredText::keepLineBreaksWhole()
 
 }
 
-void wwFreeTextBlock(STATUS* status, OP holder, uint16_t offset)
+Result<void> wwFreeTextBlock(OP holder, uint16_t offset)
 {
     using namespace text;
-    answer(status, [&]() -> Result<void> {
-        if (offset == 0)
-            return {};
-        TRY_SET(TEXTBLOCK* const block, storedNear<TEXTBLOCK>(holder, offset));
-        const auto runs = runsOf(block);
-        const std::vector<TextRun> gone = runs ? std::vector(runs->begin(), runs->end()) : std::vector<TextRun>();
-        const TEXTBLOCK parts = *block;
-        // First, since it is refused where a damaged book names another record as a text.
-        TRY(ask(FreeNearBlock, holder, offset));
-        for (const uint16_t handle : {parts.characters, parts.runs})
-            if (handle != noNearHandle)
-                (void)ask(ObjFreeNearHandle, holder, handle);
-        releaseRuns(holder, gone, {});
+    if (offset == 0)
         return {};
-    });
+    TRY_SET(TEXTBLOCK* const block, storedNear<TEXTBLOCK>(holder, offset));
+    const auto runs = runsOf(block);
+    const std::vector<TextRun> gone = runs ? std::vector(runs->begin(), runs->end()) : std::vector<TextRun>();
+    const TEXTBLOCK parts = *block;
+    // First, since it is refused where a damaged book names another record as a text.
+    TRY(ask(FreeNearBlock, holder, offset));
+    for (const uint16_t handle : {parts.characters, parts.runs})
+        if (handle != noNearHandle)
+            (void)ask(ObjFreeNearHandle, holder, handle);
+    releaseRuns(holder, gone, {});
+    return {};
 }

@@ -39,7 +39,7 @@ Status writeGraphic(const StoredText& text, XFERSTREAM* stream, const RESSLOT* g
         return Status::Damaged;
     RESREF resource;
     TRY(ask(ResMgrMakeRef, fileOfRecord(text.holder()), slot.type, slot.storedId, &resource));
-    return ask(XferWriteResource, stream, &resource).status();
+    return XferWriteResource(stream, &resource).status();
 }
 
 Result<uint16_t> readGraphic(const StoredText& text, XFERSTREAM* stream)

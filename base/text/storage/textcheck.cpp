@@ -51,7 +51,7 @@ Status checkRuns(const Walk& all, std::span<const TextRun> runs, int length, Obj
         const Walk walk = all.in("FragArray").about(uint32_t(i));
         const TextRun& run = runs[i];
         TRY(walk.require(length > 0 && (i + 1 < runs.size() ? run.start < runs[i + 1].start : run.start <= length)));
-        if (run.font > defaultFont && !ask(BookFontCheckRef, walk.op(), run.font, walk.mode(), &walk.context()))
+        if (run.font > defaultFont && !BookFontCheckRef(walk.op(), run.font, walk.mode(), &walk.context()))
             return walk.fail(WalkFinding::BadOffset);
         TRY(walk.require(!run.isGraphic || (!run.hasColor && !run.specialKind)));
         if (run.isGraphic)

@@ -366,34 +366,26 @@ Result<VALUE> OpenMediaList()
 
 }
 
-VALUE ClipGetProperty(STATUS* status, const RESREF* clip, Property property)
-{
-    return answer(status, [&] { return get(*clip, property); });
-}
+Result<VALUE> ClipGetProperty(const RESREF* clip, Property property) { return get(*clip, property); }
 
-void ClipSetProperty(STATUS* status, const RESREF* clip, Property property, VALUE value)
-{
-    answer(status, [&] { return set(*clip, property, value); });
-}
+Result<void> ClipSetProperty(const RESREF* clip, Property property, VALUE value) { return set(*clip, property, value); }
 
-VALUE MediaGetSystemProperty(STATUS* status, SystemProperty property)
+Result<VALUE> MediaGetSystemProperty(SystemProperty property)
 {
-    return answer(status, [&]() -> Result<VALUE> {
-        switch (property) {
-        case SystemProperty::SysMMEngineVersion:
-            return text(Format("%d.%02d", HIBYTE(mpGetVersion()), LOBYTE(mpGetVersion())));
-        case SystemProperty::SysMediaBreakKey:
-            return number(mpGetBreakKey(MediaEngineHandle()));
-        case SystemProperty::SysOpenMedia:
-            return OpenMediaList();
-        case SystemProperty::SysSupportedMedia:
-            return text(mpMediaTypesSupported(MediaEngineHandle()));
-        case SystemProperty::SysSoundManager:
-            return number(uint16_t(mpGetVolumeMgr()));
-        default:
-            return Status::NotSupported;
-        }
-    });
+    switch (property) {
+    case SystemProperty::SysMMEngineVersion:
+        return text(Format("%d.%02d", HIBYTE(mpGetVersion()), LOBYTE(mpGetVersion())));
+    case SystemProperty::SysMediaBreakKey:
+        return number(mpGetBreakKey(MediaEngineHandle()));
+    case SystemProperty::SysOpenMedia:
+        return OpenMediaList();
+    case SystemProperty::SysSupportedMedia:
+        return text(mpMediaTypesSupported(MediaEngineHandle()));
+    case SystemProperty::SysSoundManager:
+        return number(uint16_t(mpGetVolumeMgr()));
+    default:
+        return Status::NotSupported;
+    }
 }
 
 void MediaSetSystemProperty(STATUS* status, SystemProperty property, VALUE value)

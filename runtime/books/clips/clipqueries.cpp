@@ -49,7 +49,7 @@ Result<ARG> answerAboutFlag(const CLIPRESOURCEQUERY& query)
 
 Result<ARG> answerSource(const CLIPRESOURCEQUERY& query)
 {
-    const Result<VALUE> stored = ask(ClipGetProperty, query.clip, Property::MmSource);
+    const Result<VALUE> stored = ClipGetProperty(query.clip, Property::MmSource);
     std::string source = stored ? textIn(*stored) : "";
     if (query.flag && source.find(':') != 1)
         source = FindClipSource(*query.clip).value_or("");
@@ -67,7 +67,7 @@ Result<ARG> answerQuery(const CLIPRESOURCEQUERY& query)
         return answerSource(query);
     if (query.kind != Kind::SetSource)
         return Status::NotSupported;
-    TRY(ask(ClipSetProperty, query.clip, Property::MmSource, query.source));
+    TRY(ClipSetProperty(query.clip, Property::MmSource, query.source));
     return 0;
 }
 
@@ -112,18 +112,15 @@ ARG ClipResourceQuery(CLIPRESOURCEQUERY* query)
     return result ? *result : 0;
 }
 
-void RegisterNewClip(STATUS* status, RESREF* clip, const char* name)
+Result<void> RegisterNewClip(RESREF* clip, const char* name)
 {
-    answer(status, [&]() -> Result<void> {
-        const GlobalBlock data(std::exchange(clip->data, 0));
-        TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, clip->book));
-        TRY_SET(clip->id,
-                ask(IconResNew, file, ResourceType::Clip, name, uint32_t(data.bytes().size()), data.bytes().data()));
-        // Setting the source finds out what kind of media it holds.
-        AtExit giveUp([&] { (void)ask(ResMgrDelete, clip); });
-        TRY_SET(const VALUE source, ask(ClipGetProperty, clip, Property::MmSource));
-        TRY(ask(ClipSetProperty, clip, Property::MmSource, source));
-        giveUp.cancel();
-        return {};
-    });
+    const GlobalBlock data(std::exchange(clip->data, 0));
+    TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, clip->book));
+    TRY_SET(clip->id, IconResNew(file, ResourceType::Clip, name, uint32_t(data.bytes().size()), data.bytes().data()));
+    // Setting the source finds out what kind of media it holds.
+    AtExit giveUp([&] { (void)ask(ResMgrDelete, clip); });
+    TRY_SET(const VALUE source, ClipGetProperty(clip, Property::MmSource));
+    TRY(ClipSetProperty(clip, Property::MmSource, source));
+    giveUp.cancel();
+    return {};
 }

@@ -68,7 +68,7 @@ void inJob(auto print)
 
 void printPages(uint16_t pages)
 {
-    inJob([&] { return ask(PrintFromScript, pages).status(); });
+    inJob([&] { return PrintFromScript(pages).status(); });
 }
 
 void printAll()
@@ -79,7 +79,7 @@ void printAll()
 
 void printEject()
 {
-    inJob([] { return ask(EjectScriptPage).status(); });
+    inJob([] { return EjectScriptPage().status(); });
 }
 
 }

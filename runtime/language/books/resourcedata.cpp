@@ -55,7 +55,7 @@ Result<VALUE> makeClip(std::string_view file)
     const VALUE value = resourceValue(clip);
     if (value == emptyValue)
         return Status::Failed;
-    TRY(ask(ClipSetProperty, &clip, Property::MmSource, textValue(file)));
+    TRY(ClipSetProperty(&clip, Property::MmSource, textValue(file)));
     undo.cancel();
     return value;
 }

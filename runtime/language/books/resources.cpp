@@ -61,7 +61,7 @@ Status import(RESREF resource, const char* name, const char* file)
         return *imported;
     const RESDATASOURCE source{.path = file, .packet = &environment};
     TRY(ask(ResMgrImport, &resource, resource.book, resource.type, name, ResourceSource::BlockOrFile, toArg(&source)));
-    return resource.type == ResourceType::Clip ? ask(RegisterNewClip, &resource, name).status() : Status::Ok;
+    return resource.type == ResourceType::Clip ? RegisterNewClip(&resource, name).status() : Status::Ok;
 }
 
 void importResource(const char* name, const char* file, uint16_t type)
@@ -107,7 +107,7 @@ Status replace(RESREF resource, const char* file)
     if (const std::optional<Status> imported = importPicture(resource, file, nullptr, ImportAs::Replacement))
         return *imported;
     const RESDATASOURCE source{.path = file, .packet = &environment};
-    return ask(ResMgrReplace, &resource, &source).status();
+    return ResMgrReplace(&resource, &source).status();
 }
 
 void replaceResource(const char* file, VALUE value) { succeeded(replace(VALUEresource(&environment, value), file)); }
@@ -118,7 +118,7 @@ bool removeScriptText(VALUE object)
         return ZaCdbSendVALUEex(nullptr, object, StoreMessage::DropScriptSource);
     const RESREF script = VALUEresource(&environment, object);
     if (script.type == ResourceType::SharedScript)
-        return succeeded(ask(ResMgrDropScriptSource, &script).status());
+        return succeeded(ResMgrDropScriptSource(&script).status());
     raiseError(SeverityValue, ScriptError::NotAScriptResource, object);
     return false;
 }

@@ -79,7 +79,7 @@ VALUE printBandOf(const Subject& book, Property band)
         return book.refuse(), emptyValue;
     if (!book.get(P::HasHiddenPage).value_or(0))
         return emptyValue;
-    const auto text = ask(GetHeaderFooterText, book.reference, band);
+    const auto text = GetHeaderFooterText(book.reference, band);
     return succeeded(text.status()) ? *text : emptyValue;
 }
 

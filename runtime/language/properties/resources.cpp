@@ -61,11 +61,11 @@ Result<VALUE> infoOf(VALUE resource, const RESREF& r)
     case ResourceType::Clip: {
         VALUE name = emptyValue;
         OBJECTname(&environment, &name, resource, NameWithNames | NameWithPageNumber);
-        TRY_SET(const VALUE type, ask(ClipGetProperty, &r, P::MmMediaType));
-        TRY_SET(const VALUE source, ask(ClipGetProperty, &r, P::MmSource));
+        TRY_SET(const VALUE type, ClipGetProperty(&r, P::MmMediaType));
+        TRY_SET(const VALUE source, ClipGetProperty(&r, P::MmSource));
         info.insert(info.end(), {name, type, source});
         TRY(add({Q::ClipFirst, Q::ClipSecond}));
-        const auto format = ask(ClipGetProperty, &r, P::MmTimeFormat);
+        const auto format = ClipGetProperty(&r, P::MmTimeFormat);
         info.push_back(format ? *format : integerValue(0));
         break;
     }
@@ -82,7 +82,7 @@ Result<VALUE> get(const Subject& subject, const RESREF& r, Property property)
 {
     const bool isBitmap = r.type == ResourceType::Bitmap;
     if (isOfClips(property) && (!isHandle(property) || isBitmap || r.type == ResourceType::Clip))
-        return ask(ClipGetProperty, &r, property);
+        return ClipGetProperty(&r, property);
     switch (property) {
     case P::Name: {
         char name[33] = "";
@@ -122,9 +122,9 @@ Result<void> set(const Subject& subject, const RESREF& r, Property property, VAL
     case P::MmBeginPoint:
     case P::MmEndPoint:
     case P::MmVolume:
-        return ask(ClipSetProperty, &r, property, value);
+        return ClipSetProperty(&r, property, value);
     case P::MmSource:
-        return pcode::mayReach(pcode::Reach::BringsIn) ? ask(ClipSetProperty, &r, property, value) : Result<void>();
+        return pcode::mayReach(pcode::Reach::BringsIn) ? ClipSetProperty(&r, property, value) : Result<void>();
     case P::Name:
         if (const std::string name(textOf(&environment, value)); isGoodName(name.c_str(), subject.given))
             return ask(ResMgrSetName, name.c_str(), r.type, r.id, r.book);
@@ -183,7 +183,7 @@ bool importPicture(RESREF* out, VALUE book, ResourceType type, const char* path)
         return false;
     }
     // A button that takes its pictures from files whenever the mouse passes would fill the book with them.
-    if (const auto first = ask(ResMgrFindCopy, uint16_t(book.word), out); first && *first != out->id + 1) {
+    if (const auto first = ResMgrFindCopy(uint16_t(book.word), out); first && *first != out->id + 1) {
         (void)ask(ResMgrDelete, out);
         out->id = uint16_t(*first - 1);
     }

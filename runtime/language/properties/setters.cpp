@@ -111,7 +111,7 @@ void setPrintBand(const Subject& book, Property band, const char* text)
     else if (!CdbSameVALUEP(book.reference, currentViewer().bookRef, Same::Book))
         raiseError(SeverityNumber, ScriptError::CannotSetProperty);
     else
-        succeeded(ask(SetHeaderFooterText, band, text ? text : "").status());
+        succeeded(SetHeaderFooterText(band, text ? text : "").status());
 }
 
 void setText(const Subject& object, Property property, const char* text)
@@ -162,7 +162,7 @@ void setLineEndSizes(const Subject& line, std::vector<VALUE> sizes)
 bool findByName(RESREF* out, VALUE book, ResourceType type, const char* name)
 {
     const auto finds = [&](ResourceType as) {
-        return ask(ResMgrLookup, uint16_t(book.word), out, as, ResourceBy::Name, toArg(name)).status() == Status::Ok;
+        return ResMgrLookup(uint16_t(book.word), out, as, ResourceBy::Name, toArg(name)).status() == Status::Ok;
     };
     return finds(type) || (type == ResourceType::Bitmap && (finds(ResourceType::Icon) || finds(ResourceType::Cursor)));
 }

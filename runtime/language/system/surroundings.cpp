@@ -131,7 +131,7 @@ ARG now(S property)
 
 ARG ofMedia(S property)
 {
-    const auto value = ask(MediaGetSystemProperty, property);
+    const auto value = MediaGetSystemProperty(property);
     return succeeded(value.status()) ? value->word : 0;
 }
 

@@ -55,35 +55,31 @@ CodedText StripHeaderCodes(std::string_view text)
 
 }
 
-VALUE GetHeaderFooterText(STATUS* status, VALUE book, Property band)
+Result<VALUE> GetHeaderFooterText(VALUE book, Property band)
 {
-    return answer(status, [&]() -> Result<VALUE> {
-        TRY_SET(const Reference page, askReference(CdbCreatePageRef, book, PageBy::Hidden, ARG{0}));
-        const Result<Reference> field =
-            askReference(CdbCreateGraphicRef, *page, ObjectClass::Field, ObjectBy::Id, ARG(bandOf(band)));
-        const std::string text = field ? withCodes(textOfValue(PropGetString(Property::Text, **field))) : "";
-        VALUE value = emptyValue;
-        if (!text.empty() && !newString(&environment, &value, text))
-            return Status::Failed;
-        return value;
-    });
+    TRY_SET(const Reference page, askReference(CdbCreatePageRef, book, PageBy::Hidden, ARG{0}));
+    const Result<Reference> field =
+        askReference(CdbCreateGraphicRef, *page, ObjectClass::Field, ObjectBy::Id, ARG(bandOf(band)));
+    const std::string text = field ? withCodes(textOfValue(PropGetString(Property::Text, **field))) : "";
+    VALUE value = emptyValue;
+    if (!text.empty() && !newString(&environment, &value, text))
+        return Status::Failed;
+    return value;
 }
 
-void SetHeaderFooterText(STATUS* status, Property band, const char* text)
+Result<void> SetHeaderFooterText(Property band, const char* text)
 {
-    answer(status, [&]() -> Result<void> {
-        followCurrentBook();
-        const ClonedView view(PreviewNotifyProc);
-        if (!view)
-            return Status::Failed;
-        TRY_SET(const Reference field, openBandField(*view, bandOf(band), fieldArea));
-        const CodedText split = StripHeaderCodes(text);
-        PropSetString(Property::Text, split.plain.c_str(), *field);
-        if (environment.severity)
-            return Status::Failed;
-        for (const auto& [item, place] : split.items)
-            TRY(sendMessage(*view, *field, StoreMessage::FieldInsertItem, item, place));
-        presenceOf(bandOf(band)) = *text != 0;
-        return SavePrintSettings();
-    });
+    followCurrentBook();
+    const ClonedView view(PreviewNotifyProc);
+    if (!view)
+        return Status::Failed;
+    TRY_SET(const Reference field, openBandField(*view, bandOf(band), fieldArea));
+    const CodedText split = StripHeaderCodes(text);
+    PropSetString(Property::Text, split.plain.c_str(), *field);
+    if (environment.severity)
+        return Status::Failed;
+    for (const auto& [item, place] : split.items)
+        TRY(sendMessage(*view, *field, StoreMessage::FieldInsertItem, item, place));
+    presenceOf(bandOf(band)) = *text != 0;
+    return SavePrintSettings();
 }

@@ -306,22 +306,20 @@ bool conditionCompiles(const std::string& text)
 
 }
 
-VALUE PrinterGetProperty(STATUS* status, SystemProperty property)
+Result<VALUE> PrinterGetProperty(SystemProperty property)
 {
     runtime::followCurrentBook();
-    return answer(status, [&]() -> Result<VALUE> { return runtime::valueOfProperty(property); });
+    return runtime::valueOfProperty(property);
 }
 
-void PrinterSetProperty(STATUS* status, SystemProperty property, VALUE value)
+Result<void> PrinterSetProperty(SystemProperty property, VALUE value)
 {
     using namespace runtime;
-    answer(status, [&]() -> Result<void> {
-        if (property == PrinterName)
-            return setPrinterName(runtime::textOfValue(value));
-        followCurrentBook();
-        TRY(change(property, value));
-        TRY(SavePrintSettings());
-        refreshPreview();
-        return Status::Ok;
-    });
+    if (property == PrinterName)
+        return setPrinterName(runtime::textOfValue(value));
+    followCurrentBook();
+    TRY(change(property, value));
+    TRY(SavePrintSettings());
+    refreshPreview();
+    return Status::Ok;
 }

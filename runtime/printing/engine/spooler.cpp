@@ -59,33 +59,28 @@ void EndScriptSpooler()
     mouse.reset();
 }
 
-void PrintFromScript(STATUS* status, uint16_t pages)
+Result<void> PrintFromScript(uint16_t pages)
 {
-    answer(status, [&]() -> Result<void> {
-        TRY(mayPrint());
-        const VIEWER& viewer = currentViewer();
-        LoadPrintSettings(viewer.bookRef);
-        const Result<std::unique_ptr<ClonedView>> view = PreparePrinting();
-        if (!view) {
-            raiseError(SeverityNumber, ScriptError::SpoolerFailed);
-            return view.status();
-        }
-        const PageRange plain = settings.printsPages() ? PageRange::FromTo : PageRange::Background;
-        const Replaced range(settings.range(), settings.condition.empty() ? plain : PageRange::Where);
-        // A report of all pages is one of the whole background.
-        const int count = pageCount(), first = !settings.printsPages() && pages == count ? 0 : viewer.pageIndex;
-        const Replaced<uint32_t> current(settings.currentPageId, viewer.pageQuery);
-        const Replaced<uint16_t> from(settings.firstPage, first),
-            to(settings.lastPage, std::min(count, first + pages) - 1);
-        const Status printed = pages ? PrintJobPages(**view, pages) : Status::Ok;
-        return printed == Status::NotFound ? Status::Ok : printed;
-    });
+    TRY(mayPrint());
+    const VIEWER& viewer = currentViewer();
+    LoadPrintSettings(viewer.bookRef);
+    const Result<std::unique_ptr<ClonedView>> view = PreparePrinting();
+    if (!view) {
+        raiseError(SeverityNumber, ScriptError::SpoolerFailed);
+        return view.status();
+    }
+    const PageRange plain = settings.printsPages() ? PageRange::FromTo : PageRange::Background;
+    const Replaced range(settings.range(), settings.condition.empty() ? plain : PageRange::Where);
+    // A report of all pages is one of the whole background.
+    const int count = pageCount(), first = !settings.printsPages() && pages == count ? 0 : viewer.pageIndex;
+    const Replaced<uint32_t> current(settings.currentPageId, viewer.pageQuery);
+    const Replaced<uint16_t> from(settings.firstPage, first), to(settings.lastPage, std::min(count, first + pages) - 1);
+    const Status printed = pages ? PrintJobPages(**view, pages) : Status::Ok;
+    return printed == Status::NotFound ? Status::Ok : printed;
 }
 
-void EjectScriptPage(STATUS* status)
+Result<void> EjectScriptPage()
 {
-    answer(status, []() -> Result<void> {
-        TRY(mayPrint());
-        return ejectSheet();
-    });
+    TRY(mayPrint());
+    return ejectSheet();
 }

@@ -53,7 +53,7 @@ void destroy(VIEWER& viewer)
     if (viewer.captureFlag)
         ViewerCapture(viewer, Capture::GiveUp);
     STATUS status;
-    if (InstGetActiveSiteObject(&status, viewer.instance))
+    if (answer(&status, [&] { return InstGetActiveSiteObject(viewer.instance); }))
         SendMessage(viewer.hwndClient, WM_SHOWWINDOW, false, 0);
     if (&viewer == lastActiveViewer())
         SendMessage(state.mainFrame, ShellLeaveWindow, GetParent(viewer.hwndFrame), toArg(&viewer));

@@ -219,7 +219,7 @@ TEST_CASE("a book whose segments are all renumbered is whole after the translati
     REQUIRE(old.walk(handleOfRecord(book.op()), WalkMode::Collect));
     REQUIRE(old.hugeData.size() == 1);
     for (const auto& [record, times] : old.segments)
-        old.newHandles[record] = must(ask(ObjCopySeg, book.file(), record, book.file()));
+        old.newHandles[record] = must(ObjCopySeg(book.file(), record, book.file()));
     old.newHugeIds[*old.hugeData.begin()] = 77;
     for (const auto& [from, to] : old.newHandles)
         REQUIRE(old.walk(to, WalkMode::Translate));
@@ -231,7 +231,7 @@ TEST_CASE("a book whose segments are all renumbered is whole after the translati
     CHECK(std::ranges::none_of(copy.segments, [&](const auto& met) { return old.segments.contains(met.first); }));
     CHECK(copy.hugeData == std::set<uint16_t>{77});
     const RecordLock lock = must(lockRecord(book.file(), newBook));
-    CHECK(must(ask(NameTableFind, lock.op(), LayerList::Pages, "second")) == old.newHandles[book.page(1)]);
+    CHECK(must(NameTableFind(lock.op(), LayerList::Pages, "second")) == old.newHandles[book.page(1)]);
 }
 
 TEST_CASE("whichever byte of a book's own records is wrong, using them ends")

@@ -38,8 +38,8 @@ TEST_CASE("a font is in its book once, for as long as it is used")
     // An id from a damaged record changes nothing, and the check finds it.
     CHECK(BookFontRelease(nearOffsetOf(record)) == 0);
     TestWalker walker(book.file());
-    CHECK(ask(BookFontCheckRef, record, bold, 2, &walker).status() == Status::Ok);
-    CHECK(ask(BookFontCheckRef, record, id, 2, &walker).status() == Status::Damaged);
+    CHECK(BookFontCheckRef(record, bold, 2, &walker).status() == Status::Ok);
+    CHECK(BookFontCheckRef(record, id, 2, &walker).status() == Status::Damaged);
     CHECK(walker.findings == "class 1: kind 1 in FDESC; ");
     CHECK(checkBook(book.file()) == "");
 }
@@ -69,7 +69,7 @@ TEST_CASE("the list of a book's fonts tells each face once, with the styles that
     add(font("Arial", -240, FDESC::Italic | FDESC::Underline));
     add(font("arial", -400, FDESC::Bold | FDESC::Italic));
     HGLOBAL list = 0;
-    must(ask(BookFontListToGlobal, &list));
+    must(BookFontListToGlobal(&list));
     RecordReader bytes{{static_cast<std::byte*>(GlobalLock(list)), GlobalSize(list)}};
     uint16_t count = 0;
     FontListEntry entries[2];

@@ -122,7 +122,7 @@ TEST_CASE("the walk meets the huge data of all that can have some, and it goes w
 
     const OP background = book.enter().background;
     must(sendMessage(background, StoreMessage::RemoveObject, nearOffsetOf(LayerFindObject(background, fields[0]))));
-    must(ask(BackgroundSyncRecordFields, background, book.layer(), HIWORD(handleOfRecord(book.layer())), 0));
+    must(BackgroundSyncRecordFields(background, book.layer(), HIWORD(handleOfRecord(book.layer())), 0));
     expect(5);
     auto& text = *static_cast<TEXTBLOCK*>(ObjNearToOP(book.layer(), PageRecordTexts(book.layer())[0]));
     const uint16_t runs = std::exchange(text.runs, 0x7777);
@@ -142,7 +142,7 @@ TEST_CASE("a page without any room is still shown after the book's shared script
     book.show(1);
     while (ask(ObjNewNear, book.layer(), uint16_t(ObjectClass::MemoryBlock), 4000u)) {}
     while (ask(ObjNewNear, book.layer(), uint16_t(ObjectClass::MemoryBlock), 8u)) {}
-    must(ask(BookBumpCounter, book.enter().book));
+    must(BookBumpCounter(book.enter().book));
     book.reopen();
     book.show(1);
 }

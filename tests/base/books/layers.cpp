@@ -10,7 +10,7 @@ namespace {
 // An object that nobody lists yet.
 uint16_t looseBox(OP layer, uint32_t id)
 {
-    const OP box = ObjNearToOP(layer, LOWORD(must(ask(GraphicNewRecord, layer, ObjectClass::Rectangle, uint16_t(40)))));
+    const OP box = ObjNearToOP(layer, LOWORD(must(GraphicNewRecord(layer, ObjectClass::Rectangle, uint16_t(40)))));
     scriptedOf(box).id = id;
     return nearOffsetOf(box);
 }
@@ -28,7 +28,7 @@ uint16_t addText(OP page, uint32_t recordField)
 {
     const uint16_t text = must(ask(ObjNewNear, page, uint16_t(0), uint32_t(sizeof(RecordTextBlock))));
     *static_cast<TEXTBLOCK*>(ObjNearToOP(page, text)) = {noNearHandle, noNearHandle};
-    must(ask(PageAddRecordText, recordField, page, text));
+    must(PageAddRecordText(recordField, page, text));
     return text;
 }
 
@@ -203,7 +203,7 @@ TEST_CASE("a page of version 512 is brought up to date when it is loaded")
         record.version = LAYERREC::lastNearVersion;
         record.userProperties = 0;
         for (const uint32_t id : idsInTable(page.op()))
-            must(ask(ScriptedObjDowngrade, LayerFindObject(page.op(), id)));
+            must(ScriptedObjDowngrade(LayerFindObject(page.op(), id)));
         must(ask(ObjTableToNear, LayerObjectTable(page.op())));
         must(ask(IdTableToNear, LayerIdTable(page.op())));
     }
@@ -225,7 +225,7 @@ TEST_CASE("record fields show the texts of the page that is held, found by their
     const Reference secondPage = book.page(1);
     const OP second = CdbObjectOfVALUE(*secondPage);
     const auto shownBy = [&](OP page) {
-        must(ask(BackgroundSyncRecordFields, background, page, HIWORD(handleOfRecord(page)), 0));
+        must(BackgroundSyncRecordFields(background, page, HIWORD(handleOfRecord(page)), 0));
         std::vector<uint16_t> texts;
         for (const uint32_t id : idsInTable(background))
             texts.push_back(fieldOf(LayerFindObject(background, id)).text);
@@ -303,7 +303,7 @@ TEST_CASE("a page's objects count in the book that it is copied to, and no longe
     const OP page = book.layer();
     {
         const RecordLock copy =
-            must(lockRecord(target.file(), must(ask(ObjCopySeg, book.file(), handleOfRecord(page), target.file()))));
+            must(lockRecord(target.file(), must(ObjCopySeg(book.file(), handleOfRecord(page), target.file()))));
         const RebindRequest rebind{book.file(), target.file(), target.thread().book->record, copy.op()};
         must(sendMessage(page, StoreMessage::RebindToBook, &rebind));
     }

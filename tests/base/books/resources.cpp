@@ -15,7 +15,7 @@ GlobalBlock filled(size_t size, int value) { return must(joinInBlock({ResourceBy
 // For changing what is stored.
 struct Inside {
     explicit Inside(const ResourceBook& book, ResourceType of = type)
-        : file(book.objectFile()), lock(must(lockRecord(file, must(ask(ResMgrGetTypeDir, file, of)))))
+        : file(book.objectFile()), lock(must(lockRecord(file, must(ResMgrGetTypeDir(file, of)))))
     {
     }
 
@@ -38,7 +38,7 @@ struct Inside {
 Result<uint16_t> idByName(const ResourceBook& book, const char* name)
 {
     RESREF found;
-    TRY(ask(ResMgrLookup, book.number(), &found, type, ResourceBy::Name, toArg(name)));
+    TRY(ResMgrLookup(book.number(), &found, type, ResourceBy::Name, toArg(name)));
     return found.id;
 }
 
@@ -100,7 +100,7 @@ TEST_CASE("random work on resources agrees with a list, also after a save")
         CHECK(must(ask(ResMgrChangeCount, &resource)) == kept.changes);
         const Result<uint16_t> found = idByName(book, CharLower(kept.name).c_str());
         CHECK((found ? *found : 0) == (kept.name.empty() ? 0 : id));
-        const RecordLock inPlace(must(ask(ResMgrLockRecord, book.objectFile(), type, id + 1)));
+        const RecordLock inPlace(must(ResMgrLockRecord(book.objectFile(), type, id + 1)));
         CHECK(bool(inPlace) == (kept.size <= 65400));
     }
 }
@@ -210,7 +210,7 @@ TEST_CASE("the check finds damaged resources, and a repair keeps the others")
             Inside inside(book);
             c.inflict(inside);
         }
-        const OH table = must(ask(ResMgrGetTypeDir, book.objectFile(), type));
+        const OH table = must(ResMgrGetTypeDir(book.objectFile(), type));
         TestWalker walker(book.objectFile());
         walker.walkedType = type;
         CHECK(!walker.walk(table, WalkMode::Check, WALK_CHECKS_RESOURCE_TYPE));

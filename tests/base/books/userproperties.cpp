@@ -125,7 +125,7 @@ TEST_CASE("properties keep the order and the spelling with which they were first
         *static_cast<std::string*>(all) += std::string(name) + "=" + text + " ";
         return 1;
     };
-    CHECK(must(ask(UserPropEnumText, book.packet(), book.op(), bookOf(book.op()).userProperties, note, &told)) == 1);
+    CHECK(must(UserPropEnumText(book.packet(), book.op(), bookOf(book.op()).userProperties, note, &told)) == 1);
     CHECK(told == "Colour=COLOUR b=b d=2.5 e=counted ");
 }
 
@@ -158,7 +158,7 @@ TEST_CASE("a stream that is cut short or changed gives a sound list or none")
         TestWalker walker(book.file());
         if (list) {
             REQUIRE(must(ask(UserPropCheck, book.op(), *list, 0, &walker)) == 1);
-            must(ask(UserPropDeleteAll, book.op(), *list));
+            must(UserPropDeleteAll(book.op(), *list));
         }
         REQUIRE(hugeBlocks(book) == 1);
         return list.status();

@@ -9,7 +9,7 @@ namespace {
 HITINFO hitAt(const TestBook& book, POINT point, HITINFO hit = {})
 {
     hit.point = point;
-    must(ask(HitTestView, book.enter().page, book.instance, &hit));
+    must(HitTestView(book.enter().page, book.instance, &hit));
     return hit;
 }
 

@@ -96,7 +96,7 @@ TEST_CASE("what is no picture is refused, and damaged data leave their page read
     CHECK(tryPlaceBitmap(book, dib).status() == Status::WrongResourceType);
     CHECK(tryPlacePicture(book, {}).status() == Status::EmptyPicture);
     const HBITMAP wide = CreateBitmap(3000, 1, 1, 1, nullptr);
-    CHECK(ask(NewPaintObjectFromBitmap, book.thread().page->record, wide).status() == Status::BeyondLimits);
+    CHECK(NewPaintObjectFromBitmap(book.thread().page->record, wide).status() == Status::BeyondLimits);
     DeleteObject(wide);
 
     recordOf(newPaintObject(book, 24, 60)).dataSize = 0x7FFFFFFF;
@@ -176,9 +176,9 @@ TEST_CASE("what a picture offers the clipboard makes the same picture again")
         CHECK(must(PictureLoadData(copy)) == must(PictureLoadData(&recordOf(original))));
         CHECK(pictureOf(copy).bounds.get() == recordOf(original).bounds.get());
     };
-    checkSame(must(ask(NewPaintObject, page, dib.handle())), bitmap);
-    checkSame(must(ask(NewPaintObjectFromBitmap, page, offered.at(CF_BITMAP))), bitmap);
-    checkSame(must(ask(NewPictureFromMetaFilePict, page, metafile)), drawing);
+    checkSame(must(NewPaintObject(page, dib.handle())), bitmap);
+    checkSame(must(NewPaintObjectFromBitmap(page, offered.at(CF_BITMAP))), bitmap);
+    checkSame(must(NewPictureFromMetaFilePict(page, metafile)), drawing);
     DeleteObject(offered.at(CF_BITMAP));
     DeleteMetaFile(metafile->hMF);
     // For programs that take no metafiles.
@@ -224,7 +224,7 @@ TEST_CASE("a pasted metafile that is one bitmap gets its size only from a progra
     for (const auto& [format, twips] : {std::pair{"psp clipboard image 5", 720}, {"Other", 1440}}) {
         EmptyClipboard();
         SetClipboardData(RegisterClipboardFormat(format), GlobalAlloc(GHND, 1));
-        const OH made = must(ask(NewPictureFromMetaFilePict, page, &pasted));
+        const OH made = must(NewPictureFromMetaFilePict(page, &pasted));
         CHECK(pictureOf(ObjNearToOP(page, LOWORD(made))).bounds->right == twips);
     }
     EmptyClipboard();
@@ -240,12 +240,12 @@ TEST_CASE("straight from its bits a picture is cut to its rectangle, or squeezed
     const HDC hdc = CreateCompatibleDC(0);
     SelectObject(hdc, bitmap);
     const RECT half{0, 0, 150, 150};
-    must(ask(DrawDIBTransparent, hdc, dib.data(), bits, Stretch::No, SIZE{300, 300}, &half, testKey));
+    must(DrawDIBTransparent(hdc, dib.data(), bits, Stretch::No, SIZE{300, 300}, &half, testKey));
     CHECK(std::array{GetPixel(hdc, 0, 0), GetPixel(hdc, 0, 1), GetPixel(hdc, 10, 0)} == std::array{testInk, 0u, 0u});
-    must(ask(DIBStretchToDC, hdc, dib.data(), bits, Stretch::No, SIZE{300, 300}, &half, SRCCOPY));
+    must(DIBStretchToDC(hdc, dib.data(), bits, Stretch::No, SIZE{300, 300}, &half, SRCCOPY));
     CHECK(std::array{GetPixel(hdc, 0, 0), GetPixel(hdc, 0, 1), GetPixel(hdc, 10, 0)}
           == std::array{testInk, testKey, 0u});
-    CHECK(ask(DIBStretchToDC, hdc, dib.data(), bits, Stretch::No, SIZE{15, 15}, &half, SRCCOPY));
+    CHECK(DIBStretchToDC(hdc, dib.data(), bits, Stretch::No, SIZE{15, 15}, &half, SRCCOPY));
     DeleteDC(hdc);
     DeleteObject(bitmap);
 }
@@ -383,7 +383,7 @@ TEST_CASE("a background is shown from its stored image, which goes when it is as
     saved.show(0);
     CHECK(PageWindow(saved, windowSize, ImageModel::TwoImages).at(20, 20) == green);
 
-    CHECK(!must(ask(LevelImageFromStored, HDC{}, saved.thread().background->record, SIZE{9, 9})));
+    CHECK(!must(LevelImageFromStored(HDC{}, saved.thread().background->record, SIZE{9, 9})));
     HGLOBAL list = 0;
     CHECK(saved.get(*saved.background(), Property::StoredImages, &list) == 0);
 }

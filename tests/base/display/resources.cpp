@@ -40,10 +40,10 @@ TEST_CASE("holders share a bitmap until its resource changes, and keep theirs un
     const RESHOLDER holder{.owner = &book};
     RESSLOT slots[] = {slotFor(bitmap), slotFor(bitmap), slotFor(bitmap)};
     const auto lock = [&](RESSLOT& slot) {
-        must(ask(ResMgrLockObjectGDI, book.objectFile(), &slot, &holder, 1));
+        must(ResMgrLockObjectGDI(book.objectFile(), &slot, &holder, 1));
         return ResMgrLockedPicture(&slot)->image;
     };
-    const auto unlock = [&](RESSLOT& slot) { return ask(ResMgrUnlockObjectGDI, book.objectFile(), &slot).status(); };
+    const auto unlock = [&](RESSLOT& slot) { return ResMgrUnlockObjectGDI(book.objectFile(), &slot).status(); };
 
     const HANDLE shared = lock(slots[0]);
     CHECK(lock(slots[1]) == shared);

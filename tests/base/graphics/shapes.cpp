@@ -336,9 +336,9 @@ TEST_CASE("the book's check finds a damaged shape")
              graphicOf(r).bounds = RECT16{5, 0, 4, 0};
          },
          "class 8: kind 6; "},
-        {ObjectClass::Rectangle, [](OP r) { must(ask(GraphicRareEnsure, r))->version = 3; },
+        {ObjectClass::Rectangle, [](OP r) { must(GraphicRareEnsure(r))->version = 3; },
          "class 8: kind 6 in GOBJRARE; "},
-        {ObjectClass::Rectangle, [](OP r) { must(ask(GraphicRareEnsure, r))->dragImageId = 101; },
+        {ObjectClass::Rectangle, [](OP r) { must(GraphicRareEnsure(r))->dragImageId = 101; },
          "class 8: kind 4 in GOBJRARE; "},
         {ObjectClass::Ellipse, [](OP r) { static_cast<BoxRecord*>(r)->pen.style = 10; }, "class 12: kind 6; "},
         {ObjectClass::RoundedRectangle, [](OP r) { static_cast<RoundedRecord*>(r)->cornerHeight += 1; },

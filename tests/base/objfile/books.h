@@ -87,7 +87,7 @@ struct Book {
     // Made anew, with one segment, and saved.
     explicit Book(const std::string& name) : path(testPath(name))
     {
-        file = ObjFileNewTemp(&status, currentBookType);
+        file = answer(&status, [&] { return ObjFileNewTemp(currentBookType); });
         REQUIRE(file);
         newSegment(5, "principal");
         const ObjFile made = file;
@@ -122,7 +122,7 @@ struct Book {
     }
     bool save()
     {
-        ObjFileSave(&status, file, 0, 0);
+        answer(&status, [&] { return ObjFileSave(file, 0, 0); });
         return status == 0;
     }
 
@@ -184,10 +184,12 @@ struct Book {
                 ObjUnlock(&status, op);
         }
         for (const auto& [record, wanted] : expected.handled) {
-            ObjSegment* const segment = ObjSegOfOH(&status, file, record);
-            wrong += !segment || !isRecord(ObjNearHandleToOP(ObjSegLock(&status, segment), uint16_t(record)), wanted);
+            ObjSegment* const segment = answer(&status, [&] { return ObjSegOfOH(file, record); });
+            wrong += !segment
+                || !isRecord(ObjNearHandleToOP(answer(&status, [&] { return ObjSegLock(segment); }), uint16_t(record)),
+                             wanted);
             if (segment)
-                ObjSegUnlock(&status, segment);
+                answer(&status, [&] { return ObjSegUnlock(segment); });
         }
         std::string bytes;
         for (const auto& [id, wanted] : expected.huge) {

@@ -52,7 +52,7 @@ struct SmallBook : Book {
         }
         ObjNewSeg(&status, file, 5, 100);
         HugeNewData(&status, file, 50);
-        ObjFileSave(&status, file, 0, 0);
+        answer(&status, [&] { return ObjFileSave(file, 0, 0); });
         REQUIRE(ObjFileClose(&status, file, 1));
         file = 0;
     }

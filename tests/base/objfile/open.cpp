@@ -24,7 +24,7 @@ TEST_CASE("new segments fill the directory from the last entry of its first leaf
 {
     const Store store;
     STATUS status;
-    const ObjFile file = ObjFileNewTemp(&status, currentBookType);
+    const ObjFile file = answer(&status, [&] { return ObjFileNewTemp(currentBookType); });
     std::vector<OH> records;
     for (int i = 0; i < 18; i++)
         records.push_back(ObjNewSeg(&status, file, 5, 10));
@@ -71,8 +71,8 @@ TEST_CASE("each reason not to open, save or reach something has its status")
     CHECK(ObjFileOpen(&status, currentBookType, testPath("missing.vlk").c_str(), nullptr) == 0);
     CHECK(status == 2);
 
-    const ObjFile fresh = ObjFileNewTemp(&status, currentBookType);
-    ObjFileSave(&status, fresh, 0, 0);
+    const ObjFile fresh = answer(&status, [&] { return ObjFileNewTemp(currentBookType); });
+    answer(&status, [&] { return ObjFileSave(fresh, 0, 0); });
     CHECK(status == 17);
     ObjFileCOPY(&status, fresh, book.path.c_str(), 1, 0, currentBookType, 0);
     CHECK(status == 77);

@@ -140,7 +140,7 @@ TEST_CASE("a source is unlinked only without objects, and when all instances agr
     };
     const ObjectClass dial = must(enter(book, {.name = "Dial", .handlers = {countRemovals}}, "DIAL.DLL"));
     const OP record = storeContext.book;
-    must(ask(ClassTblAddSourceName, storeContext.classes, "DIAL.DLL"));
+    must(ClassTblAddSourceName(storeContext.classes, "DIAL.DLL"));
     const SOURCEDESC source{"C:\\Tools\\dial.dll"};
     CHECK(must(ask(ClassTblLinkSource, record, source)) == Linked::Already);
 
@@ -187,13 +187,13 @@ TEST_CASE("whichever byte of a class table is changed, it loads or ends with a s
             bytes.push_back(static_cast<uint8_t*>(start) + i);
     for (uint8_t* const byte : bytes)
         for (const uint8_t bits : {0x02, 0x80}) {
-            const ObjFile copy = must(ask(ObjFileNewTemp, currentBookType));
+            const ObjFile copy = must(ObjFileNewTemp(currentBookType));
             *byte ^= bits;
-            const OH handle = must(ask(ObjCopySeg, file, handleOfRecord(stored.op()), copy));
+            const OH handle = must(ObjCopySeg(file, handleOfRecord(stored.op()), copy));
             *byte ^= bits;
             must(ask(ObjSetHdrLong, copy, HDR_CLASS_TABLE, handle));
             STATUS status;
-            CLASSTABLE* const loaded = ClassTblLoad(&status, copy, Extensions::Allowed);
+            CLASSTABLE* const loaded = answer(&status, [&] { return ClassTblLoad(copy, Extensions::Allowed); });
             CHECK(!loaded == (status != 0));
             ClassTblDelete(loaded);
             must(ask(ObjFileClose, copy, 1));

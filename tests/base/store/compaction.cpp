@@ -130,10 +130,10 @@ TEST_CASE("a compacting save numbers the segments anew and leaves out what nobod
 TEST_CASE("the front part holds what the type of cache says, and the cache file holds the front part")
 {
     FullBook book;
-    must(ask(IconResNew, book.file(), ResourceType::User, nullptr, 9000, std::string(9000, 'u').data()));
-    must(ask(IconResNew, book.file(), ResourceType::Dialog, nullptr, 7000, std::string(7000, 'd').data()));
+    must(IconResNew(book.file(), ResourceType::User, nullptr, 9000, std::string(9000, 'u').data()));
+    must(IconResNew(book.file(), ResourceType::Dialog, nullptr, 7000, std::string(7000, 'd').data()));
     uint32_t estimates[3];
-    must(ask(ObjEstimateSaveSize, book.file(), 0, estimates));
+    must(ObjEstimateSaveSize(book.file(), 0, estimates));
     for (const uint32_t type : {0, 1, 2}) {
         CAPTURE(type);
         must(ask(ObjSetHdrLong, book.file(), HDR_FLAGS, type << 4 | 2));
@@ -180,8 +180,8 @@ TEST_CASE("whatever ends a compacting save, the old file stays and the open book
         attempt = [&](int n) {
             messagesLeft = n;
             phases.clear();
-            const auto done = ask(ObjFileSaveAs, book.enter().file, target.c_str(), 1, 1, currentBookType, window, 0, 0,
-                                  std::span<const std::byte>());
+            const auto done = ObjFileSaveAs(book.enter().file, target.c_str(), 1, 1, currentBookType, window, 0, 0,
+                                            std::span<const std::byte>());
             CHECK((done ? phases == std::vector{1, 2, 3, 4} : done.status() == Status::Cancelled));
             return done.status();
         };
@@ -296,12 +296,12 @@ TEST_CASE("whichever byte is changed, a book is checked and compacted or ends wi
         if (!ask(CdbFileOpen, book.instance, path.c_str()))
             continue;
         std::string problems;
-        const bool wasSound = bool(ask(ObjListProblems, book.file(), &problems));
+        const bool wasSound = bool(ObjListProblems(book.file(), &problems));
         const bool saved = book.trySaveAs(pathInHome("rescued.vlk"), true) == Status::Ok;
         book.close();
         if (wasSound && saved) {
             must(ask(CdbFileOpen, book.instance, pathInHome("rescued.vlk").c_str()));
-            const bool isSound = bool(ask(ObjListProblems, book.file(), &problems));
+            const bool isSound = bool(ObjListProblems(book.file(), &problems));
             CAPTURE(problems);
             CHECK(isSound);
             book.close();
@@ -318,7 +318,7 @@ TEST_CASE("the check writes what it finds into a log beside the book")
     book.path = pathInHome("my.books\\checked");
     must(ask(CdbFileSaveAs, book.instance, SaveAsRequest{.path = book.path.c_str(), .overwrite = true}));
     book.revert();
-    const auto check = [&](int level) { return ask(ObjCheckBook, book.enter().file, 0, level).status(); };
+    const auto check = [&](int level) { return ObjCheckBook(book.enter().file, 0, level).status(); };
     const auto findings = [] {
         const std::string log = bytesOfFile("my.books/checked.log");
         return log.substr(log.find("\r\n", log.find("Timestamp: ")) + 2);
@@ -358,6 +358,6 @@ TEST_CASE("a record that changes while it is checked earns a warning")
     EditedBook book;
     layerOf(book.layer()).extra = 0x7000;
     std::string problems;
-    CHECK(ask(ObjListProblems, book.file(), &problems));
+    CHECK(ObjListProblems(book.file(), &problems));
     CHECK(problems == "Warning in Page (0/0x0) Segment changed while (SysSaveSave == 1)\r\n");
 }

@@ -116,7 +116,7 @@ TEST_CASE("a book can't name the place from which a library is loaded")
     MeterBook book;
     CreateDirectory(pathInHome("elsewhere"));
     install("libmeter.so", "elsewhere/other.vlx");
-    must(ask(ClassTblAddSourceName, book.enter().classes, pathInHome("elsewhere\\other.vlx").c_str()));
+    must(ClassTblAddSourceName(book.enter().classes, pathInHome("elsewhere\\other.vlx").c_str()));
     touchQuietly(book.enter().classes->record);
     book.reopen();
     CHECK(book.enter().classes->modules.size() == 1);
@@ -176,8 +176,7 @@ TEST_CASE("a picture that rich text takes from another book brings none of its l
     const auto before = librariesLoaded();
     must(setProperty(field, Property::RichText, text.c_str()));
     CHECK(librariesLoaded() == before);
-    CHECK(must(
-        ask(ResMgrLookup, book.thread().book->number, &resource, ResourceType::Bitmap, ResourceBy::Id, resource.id)));
+    CHECK(must(ResMgrLookup(book.thread().book->number, &resource, ResourceType::Bitmap, ResourceBy::Id, resource.id)));
 }
 
 TEST_CASE("whoever checks a book runs no code that lies beside it")
@@ -212,7 +211,7 @@ TEST_CASE("only libraries with classes and books are linked, each once")
     CHECK(book.link("letter.txt").status() == Status::ExtensionNotLoaded);
     CHECK(book.link("plain.dll").status() == Status::ExtensionNotLoaded);
     CHECK(book.link("nowhere.vlx").status() == Status::NotFound);
-    CHECK(ask(LinkSourceFile, "gauges.vlx", book.file(), SourceKind::Library).status() == Status::TargetIsOpen);
+    CHECK(LinkSourceFile("gauges.vlx", book.file(), SourceKind::Library).status() == Status::TargetIsOpen);
     CHECK(must(book.link(systemBook.path.c_str())) == Linked::Done);
     book.reopen();
     CHECK(ClassTblSources(book.enter().classes)

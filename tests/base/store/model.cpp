@@ -144,7 +144,7 @@ void ModelBook::verify()
     for (size_t i = 0; i < pages.size(); i++)
         verifyShown(i);
     std::string problems;
-    const Status checked = ask(ObjListProblems, enter().file, &problems).status();
+    const Status checked = ObjListProblems(enter().file, &problems).status();
     REQUIRE(problems == "");
     REQUIRE(int(checked) == 0);
 }

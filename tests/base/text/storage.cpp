@@ -214,9 +214,9 @@ TEST_CASE("a text is the same after a turn in the form of old layers")
     const std::string before = describeRuns(text);
     {
         const Replaced old(layerOf(text.holder()).version, Stored(LAYERREC::lastNearVersion));
-        must(ask(wwTextBlockToNear, text.textBlock()));
+        must(wwTextBlockToNear(text.textBlock()));
         CHECK(must(storedNear<TEXTDATA>(text.holder(), text.textBlock()->characters))->length == 18);
-        must(ask(wwTextBlockToHandle, text.textBlock()));
+        must(wwTextBlockToHandle(text.textBlock()));
     }
     CHECK(describeRuns(text) == before);
     CHECK(checkBook(book.file()) == "");
