@@ -4,6 +4,7 @@
 
 #include "base/objfile/objfile.h"
 #include "base/objfile/format.h"
+#include "bench/must.h"
 #include "net/service.h"
 #include "platform/process.h"
 #include "util/config.h"
@@ -54,7 +55,7 @@ struct Book {
 
     Book()
     {
-        file = answer(&status, [&] { return ObjFileNewTemp(currentBookType); });
+        file = must(ObjFileNewTemp(currentBookType));
         ObjFileCOPY(&status, file, path.c_str(), 1, 0, currentBookType, 0);
         ObjFileClose(&status, file, 1);
         file = ObjFileOpen(&status, currentBookType, path.c_str(), nullptr);
@@ -83,7 +84,7 @@ struct Book {
     }
     void save()
     {
-        answer(&status, [&] { return ObjFileSave(file, 0, 0); });
+        must(ObjFileSave(file, 0, 0));
         require(status == 0, "save");
     }
     void readAll()

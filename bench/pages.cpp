@@ -8,6 +8,7 @@
 #include "base/model/loaded.h"
 #include "base/store/files.h"
 #include "base/tables/storemessage.h"
+#include "bench/must.h"
 #include "net/service.h"
 #include "pcode/property.h"
 #include "platform/memory.h"
@@ -28,16 +29,6 @@ namespace {
 constexpr int pageCount = 10'000;
 
 std::string home;
-
-template<class T> T must(Result<T> result)
-{
-    if (!result) {
-        std::fprintf(stderr, "failed with status %d\n", int(result.status()));
-        std::exit(1);
-    }
-    if constexpr (!std::is_void_v<T>)
-        return std::move(*result);
-}
 
 // Names like these are the worst for the hash: many have the same.
 std::string nameOf(int id) { return "page " + std::to_string(id); }

@@ -6,6 +6,7 @@
 #include "base/model/instance.h"
 #include "base/store/files.h"
 #include "base/tables/notice.h"
+#include "bench/must.h"
 #include "net/service.h"
 #include "platform/draw.h"
 #include "platform/process.h"
@@ -16,14 +17,6 @@
 #include <cstdlib>
 
 constexpr int twips = 15;  // to the pixel
-
-template<class T> T must(Result<T> result)
-{
-    if (!result)
-        std::abort();
-    if constexpr (!std::is_void_v<T>)
-        return std::move(*result);
-}
 
 struct ShownPage {
     ShownPage(int width, int height)

@@ -11,6 +11,7 @@
 #include "base/store/files.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
+#include "bench/must.h"
 #include "net/service.h"
 #include "pcode/property.h"
 #include "platform/file.h"
@@ -29,16 +30,6 @@ constexpr int fewPages = 10, manyPages = 10'000;
 
 std::string home;
 CDBID instance;
-
-template<class T> T must(Result<T> result)
-{
-    if (!result) {
-        std::fprintf(stderr, "failed with status %d\n", int(result.status()));
-        std::exit(1);
-    }
-    if constexpr (!std::is_void_v<T>)
-        return std::move(*result);
-}
 
 void closeBook()
 {

@@ -43,28 +43,25 @@ BENCHMARK(systemCall<pwrite>);
 
 void storeRead(benchmark::State& state)
 {
-    STATUS status;
     for (auto _ : state)
-        if (!ObjFileRead(&status, &stream, nextPlace(), buffer.data(), pieceBytes))
+        if (!ObjFileRead(&stream, nextPlace(), buffer.data(), pieceBytes))
             state.SkipWithError("read");
 }
 BENCHMARK(storeRead);
 
 void storeWrite(benchmark::State& state)
 {
-    STATUS status;
     for (auto _ : state)
-        if (!ObjFileWrite(&status, &stream, nextPlace(), buffer.data(), pieceBytes))
+        if (!ObjFileWrite(&stream, nextPlace(), buffer.data(), pieceBytes))
             state.SkipWithError("write");
 }
 BENCHMARK(storeWrite);
 
 void readThroughWindow(benchmark::State& state)
 {
-    STATUS status;
     const auto serve = std::exchange(stream.serve, nullptr);
     for (auto _ : state)
-        if (!ObjFileRead(&status, &stream, nextPlace(), buffer.data(), pieceBytes))
+        if (!ObjFileRead(&stream, nextPlace(), buffer.data(), pieceBytes))
             state.SkipWithError("read");
     stream.serve = serve;
 }
@@ -84,9 +81,8 @@ BENCHMARK(openAndClose);
 
 int run(platform::HMODULE, const char*, int)
 {
-    STATUS status;
-    if (!StartVlkNet3Thread() || !ObjTempCreate(&status, &stream) || !ObjNetOpen(&stream, 0, 0)
-        || !ObjFileWriteLong(&status, &stream, 0, buffer.data(), fileBytes))
+    if (!StartVlkNet3Thread() || !ObjTempCreate(&stream) || !ObjNetOpen(&stream, 0, 0)
+        || !ObjFileWriteLong(&stream, 0, buffer.data(), fileBytes))
         return 1;
     benchmark::RunSpecifiedBenchmarks();
     ObjFileDelete(&stream);

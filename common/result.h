@@ -20,6 +20,7 @@ public:
     const T& operator*() const { return *value_; }
     T* operator->() { return &*value_; }
     const T* operator->() const { return &*value_; }
+    T valueOr(T other) const { return value_ ? *value_ : std::move(other); }
     Status status() const { return reason_; }
 
 private:

@@ -56,7 +56,7 @@ uint16_t CdbFileStatus(STATUS* status, uint16_t handle)
         BookEntry& book = *thread->book;
         const BookLock open(&book);
         TRY(askShownControls(book, SaveOccasion::InPassing));
-        TRY_SET(const uint16_t state, ask(ObjGetStateToSave, book.file));
+        TRY_SET(const uint16_t state, ObjGetStateToSave(book.file));
         return uint16_t((state & ~FILE_LOCKED_TWICE) | (book.users >= 2 ? FILE_LOCKED_TWICE : 0)
                         | (book.saveAnswer == SaveAnswer::Discard || book.saveAnswer == SaveAnswer::Unchanged
                                ? FILE_NOT_TO_BE_SAVED

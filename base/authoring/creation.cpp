@@ -218,7 +218,7 @@ Status dropLastVertex(OP object)
     VertexList* const list = vertexListOf(object);
     if (!list || classOf(object) == ObjectClass::Polygon || list->count <= 2)
         return Status::Ok;
-    TRY_SET(list->block, ask(ResizeNearBlock, object, list->block, uint32_t((list->count - 1u) * sizeof(POINT16))));
+    TRY_SET(list->block, ResizeNearBlock(object, list->block, uint32_t((list->count - 1u) * sizeof(POINT16))));
     --list->count;
     GraphicRecalcBounds(object);
     touch(object);

@@ -77,7 +77,7 @@ Status giveVertices(OP object, std::span<const POINT16> points)
     VertexList& list = *vertexListOf(object);
     const auto size = uint32_t(points.size_bytes());
     TRY_SET(list.block,
-            list.block ? ask(ResizeNearBlock, object, list.block, size)
+            list.block ? ResizeNearBlock(object, list.block, size)
                        : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
     std::ranges::copy(points, static_cast<Stored<POINT16>*>(ObjNearToOP(object, list.block)));
     list.count = uint16_t(points.size());

@@ -18,18 +18,13 @@ inline bool namesRecord(OP anyOfSegment, uint16_t nearOffset)
     return (isBuiltIn(is) && is != MemoryBlock) || is == ClassTable || is == ClassEntry;
 }
 
-inline int FreeNearBlock(STATUS* status, OP anyOfSegment, uint16_t nearOffset)
+inline Result<int> FreeNearBlock(OP anyOfSegment, uint16_t nearOffset)
 {
-    if (!namesRecord(anyOfSegment, nearOffset))
-        return ObjFreeNear(status, anyOfSegment, nearOffset);
-    *status = STATUS(Status::Damaged);
-    return 0;
+    return namesRecord(anyOfSegment, nearOffset) ? Status::Damaged : ask(ObjFreeNear, anyOfSegment, nearOffset);
 }
 
-inline uint16_t ResizeNearBlock(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint32_t size)
+inline Result<uint16_t> ResizeNearBlock(OP anyOfSegment, uint16_t nearOffset, uint32_t size)
 {
-    if (!namesRecord(anyOfSegment, nearOffset))
-        return ObjReallocNear(status, anyOfSegment, nearOffset, size);
-    *status = STATUS(Status::Damaged);
-    return 0;
+    return namesRecord(anyOfSegment, nearOffset) ? Status::Damaged
+                                                 : ask(ObjReallocNear, anyOfSegment, nearOffset, size);
 }

@@ -20,6 +20,7 @@
 
 #include "base/objfile/objfile.h"
 #include "common/records.h"
+#include "common/result.h"
 #include "common/stored.h"
 
 #include <span>
@@ -49,11 +50,7 @@ inline OH handleOfRecord(const void* record)
 }
 
 // The first record of the segment: for an object its page or background.
-inline OP principalOf(const void* record)
-{
-    STATUS none;
-    return ObjPrincipalOP(&none, const_cast<OP>(record));
-}
+inline OP principalOf(const void* record) { return ObjPrincipalOP(const_cast<OP>(record)); }
 
 // After a change, or it is never saved. The first form tells the layer and the book too.
 inline void touch(const void* record) { ObjTouch(const_cast<OP>(record), 1); }
@@ -61,11 +58,7 @@ inline void touch(const void* record) { ObjTouch(const_cast<OP>(record), 1); }
 inline void touchQuietly(const void* record) { ObjTouch(const_cast<OP>(record), 0); }
 
 // Bytes from a place to the end of its block; 0 when it lies in none.
-inline uint32_t storedBytesFrom(const void* place)
-{
-    STATUS none;
-    return ObjNearSize(&none, const_cast<OP>(place));
-}
+inline uint32_t storedBytesFrom(const void* place) { return ObjNearSize(const_cast<OP>(place)); }
 
 // Checked pointers.
 
@@ -173,17 +166,16 @@ inline Result<RecordLock> lockNear(const void* anyOfSegment, uint16_t nearOffset
 // are loaded.
 class [[nodiscard]] KeepUnchanged {
 public:
-    explicit KeepUnchanged(ObjFile file) : file_(file), wasChanged_(ObjGetFileState(&own_, file) & OBJ_DIRTY) {}
+    explicit KeepUnchanged(ObjFile file) : file_(file), wasChanged_(ObjGetFileState(file).valueOr(0) & OBJ_DIRTY) {}
     ~KeepUnchanged()
     {
         if (!wasChanged_)
-            ObjClearFileDirty(&own_, file_);
+            (void)ObjClearFileDirty(file_);
     }
     KeepUnchanged(const KeepUnchanged&) = delete;
     KeepUnchanged& operator=(const KeepUnchanged&) = delete;
 
 private:
-    STATUS own_ = 0;
     ObjFile file_;
     bool wasChanged_;
 };

@@ -81,8 +81,8 @@ int UserPropCheck(STATUS* status, OP owner, uint16_t list, uint32_t mode, WALKCT
 
 // Old books keep the same lists in plain near blocks, with 0 for none. These make a copy in the
 // other form, which shares its huge data with the original: free one of them without it.
-uint16_t UserPropListToHandle(STATUS* status, OP owner, uint16_t nearOffset);
-uint16_t UserPropListToNear(STATUS* status, OP owner, uint16_t list);
+Result<uint16_t> UserPropListToHandle(OP owner, uint16_t nearOffset);
+Result<uint16_t> UserPropListToNear(OP owner, uint16_t list);
 void UserPropListFree(OP owner, uint16_t nearOffset);
 void UserPropListFreeHandle(OP owner, uint16_t list);
 

@@ -92,9 +92,8 @@ void ObjPoolInit(BlockOwner* blockOwner, uint64_t available)
         blocksAtMost = available < (64 << 20) ? 100 : 16384, budget = available / 4 * 3;
 }
 
-uint16_t ObjPoolAlloc(STATUS* status)
+Result<uint16_t> ObjPoolAlloc()
 {
-    *status = 0;
     uint16_t memory = 0;
     // While a block is written out, a message may ask for another: that one waits for nobody.
     const bool isNested = isPurging;
@@ -110,10 +109,9 @@ uint16_t ObjPoolAlloc(STATUS* status)
             owner->memoryIsShort();
         purge(isDone);
     }
-    if (memory)
-        charged += slotBytes;
-    else
-        *status = STATUS(Status::NoMemory);
+    if (!memory)
+        return Status::NoMemory;
+    charged += slotBytes;
     return memory;
 }
 

@@ -28,14 +28,12 @@ Result<ObjFileRecord*> fileOf(ObjFile file)
 
 Result<void> readFrom(ObjFileStream& stream, uint32_t position, void* to, uint32_t count)
 {
-    STATUS status;
-    return ObjFileReadLong(&status, &stream, position, to, count) ? Status::Ok : Status(status);
+    return ObjFileReadLong(&stream, position, to, count);
 }
 
 Result<void> writeTo(ObjFileStream& stream, uint32_t position, const void* from, uint32_t count)
 {
-    STATUS status;
-    return ObjFileWriteLong(&status, &stream, position, from, count) ? Status::Ok : Status(status);
+    return ObjFileWriteLong(&stream, position, from, count);
 }
 
 Result<void> readBook(ObjFileRecord& file, uint32_t position, void* to, uint32_t count)

@@ -86,10 +86,7 @@ public:
 Result<std::unique_ptr<ObjSegment>> makeEmpty(ObjFileRecord& file, SegmentSlot& slot)
 {
     auto segment = std::make_unique<ObjSegment>();
-    STATUS status = 0;
-    const uint16_t memory = ObjPoolAlloc(&status);
-    if (!memory)
-        return Status(status);
+    TRY_SET(const uint16_t memory, ObjPoolAlloc());
     slot.memory = memory;
     segment->memory = static_cast<std::byte*>(SlotAddress(memory));
     segment->slot = &slot;

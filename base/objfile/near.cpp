@@ -52,15 +52,13 @@ Result<int> checkHeap(ObjSegment::Heap heap, OP record, uint32_t upTo, uint32_t 
 
 }
 
-uint32_t ObjSegNearHeapFree(STATUS* status, ObjFile file, OH record)
+Result<uint32_t> ObjSegNearHeapFree(ObjFile file, OH record)
 {
-    const ObjSegment* const segment = answer(status, [&] { return ObjSegOfOH(file, record); });
+    TRY_SET(const ObjSegment* const segment, ObjSegOfOH(file, record));
     if (!segment)
         return 0;
-    return answer(status, [&]() -> Result<uint32_t> {
-        const auto run = ObjArenaFreeRun(segment->arena());
-        return run ? Result(*run * 100 / arenaGrowsTo) : run.status();
-    });
+    TRY_SET(const uint32_t run, ObjArenaFreeRun(segment->arena()));
+    return run * 100 / arenaGrowsTo;
 }
 
 Result<int> ObjNearCheck(OP record, uint32_t minimumSize, int walkAll, uint32_t flags, const NearCensus* census)

@@ -24,7 +24,7 @@ std::span<std::byte> ObjNearHandleRecord(OP anyOfSegment, uint16_t handle);
 
 // The largest room that is free in a row or could be added, in per cent of what a
 // segment can have. Only the segment's number counts.
-uint32_t ObjSegNearHeapFree(STATUS* status, ObjFile file, OH segment);
+Result<uint32_t> ObjSegNearHeapFree(ObjFile file, OH segment);
 
 // 1 when the heap is sound and the record is there with at least that size; if not,
 // status 116. Looks no further than the record, unless told to walk all of it.

@@ -77,30 +77,29 @@ void ObjFileCopy(STATUS* status, ObjFile file, const char* path, int overwrite, 
 uint32_t ObjFileType(STATUS* status, const char* path);
 uint32_t ObjBookVersion(STATUS* status, const char* path);
 
-uint16_t ObjGetFileState(STATUS* status, ObjFile file);
-void ObjClearFileDirty(STATUS* status, ObjFile file);
+Result<uint16_t> ObjGetFileState(ObjFile file);
+Result<void> ObjClearFileDirty(ObjFile file);
 Result<void> ObjSetFileType(ObjFile file, uint32_t type);
 // Length + 1. Status 18 for a new file or a short buffer.
-int ObjGetFileName(STATUS* status, ObjFile file, char* buffer, int size);
+Result<int> ObjGetFileName(ObjFile file, char* buffer, int size);
 // Where it really lies: since it was opened, its name may have become a link to another. "" in a browser.
-std::string ObjGetRealPath(STATUS* status, ObjFile file);
+Result<std::string> ObjGetRealPath(ObjFile file);
 // A path, "temporary" or "none"; stays valid while the file is open.
-void ObjGetCacheFileName(STATUS* status, ObjFile file, const char** name);
+Result<const char*> ObjGetCacheFileName(ObjFile file);
 // The version of a book that is saved as a program.
-int ObjReadStubVersion(STATUS* status, ObjFile file, uint16_t* major, uint16_t* second, uint16_t* third,
-                       uint16_t* minor);
-int ObjWriteStubVersion(STATUS* status, ObjFile file, uint16_t major, uint16_t second, uint16_t third, uint16_t minor);
-void ObjGetDownloadContext(STATUS* status, ObjFile file, DOWNLOADCONTEXT* context);
+Result<int> ObjReadStubVersion(ObjFile file, uint16_t* major, uint16_t* second, uint16_t* third, uint16_t* minor);
+Result<int> ObjWriteStubVersion(ObjFile file, uint16_t major, uint16_t second, uint16_t third, uint16_t minor);
+Result<void> ObjGetDownloadContext(ObjFile file, DOWNLOADCONTEXT* context);
 // Status 127: books have none.
-int ObjGetFileVersionInfo(STATUS* status, ObjFile file);
-int ObjSetFileVersionInfo(STATUS* status, ObjFile file);
+Result<int> ObjGetFileVersionInfo(ObjFile file);
+Result<int> ObjSetFileVersionInfo(ObjFile file);
 
 // 32 bits of the header, at byte index + 8; HeaderLong in format.h names them.
 uint32_t ObjGetHdrLong(STATUS* status, ObjFile file, uint16_t index);
 // The old value.
-uint32_t ObjSetHdrLong(STATUS* status, ObjFile file, uint16_t index, uint32_t value);
-void* ObjGetClassTable(STATUS* status, ObjFile file);
-void ObjSetClassTable(STATUS* status, ObjFile file, void* table);
+Result<uint32_t> ObjSetHdrLong(ObjFile file, uint16_t index, uint32_t value);
+Result<void*> ObjGetClassTable(ObjFile file);
+Result<void> ObjSetClassTable(ObjFile file, void* table);
 void* ObjClassTableFromPtr(OP record);
 
 // Records. A lock holds the record's segment in memory until ObjUnlock, at most
@@ -110,14 +109,14 @@ OP ObjLock(STATUS* status, ObjFile file, OH record);
 OP ObjLockSeg(STATUS* status, ObjFile file, uint16_t segment);  // its principal record
 OP ObjLockNear(STATUS* status, OP record, uint16_t nearOffset);
 void ObjUnlock(STATUS* status, OP record);
-int ObjGetSegLockCount(STATUS* status, OP record);
+int ObjGetSegLockCount(OP record);
 
 ObjFile ObjGetFile(STATUS* status, OP record);
 OH ObjOPtoOH(STATUS* status, OP record);
 OH ObjOOtoOH(STATUS* status, OP anyOfSegment, uint16_t nearOffset);
 OP ObjNearToOP(OP anyOfSegment, uint16_t nearOffset);  // null for offset 0
 uint16_t ObjPrincipalOO(STATUS* status, OP anyOfSegment);
-OP ObjPrincipalOP(STATUS* status, OP anyOfSegment);
+OP ObjPrincipalOP(OP anyOfSegment);
 
 // Offset of a new, zeroed record in the segment of another. Other records stay
 // where they are.
@@ -126,22 +125,20 @@ uint16_t ObjReallocNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset, ui
 // The record's class is asked first. Freeing the last record frees the segment.
 int ObjFreeNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset);
 int ObjFree(STATUS* status, ObjFile file, OH record);
-uint32_t ObjNearSize(STATUS* status, OP record);
+uint32_t ObjNearSize(OP record);
 // The class word in front of a record. 1 when it was that already.
 int ObjSetNearTag(OP record, uint16_t classNumber);
 int ObjSetTagWord(OP record, uint16_t classNumber);
-// Sets a property through the record's class.
-ARG ObjSendPropMsgOP(STATUS* status, OP record, Property property, ARG value, ARG extra);
 // Marks a record's segment and file as changed, and tells the classes when asked.
 OP ObjTouch(OP record, int notify);
 
 // Records that may move and grow beyond 64 KB, named by handles of their segment.
-uint16_t ObjNewNearHandle(STATUS* status, OP anyOfSegment, uint16_t classNumber, uint32_t size);
-uint16_t ObjReallocNearHandle(STATUS* status, OP anyOfSegment, uint16_t handle, uint32_t size);
-int ObjFreeNearHandle(STATUS* status, OP anyOfSegment, uint16_t handle);
+Result<uint16_t> ObjNewNearHandle(OP anyOfSegment, uint16_t classNumber, uint32_t size);
+Result<uint16_t> ObjReallocNearHandle(OP anyOfSegment, uint16_t handle, uint32_t size);
+Result<int> ObjFreeNearHandle(OP anyOfSegment, uint16_t handle);
 OP ObjNearHandleToOP(OP anyOfSegment, uint16_t handle);
-uint16_t ObjCopyNearToHandle(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint32_t size);
-uint16_t ObjCopyHandleToNear(STATUS* status, OP anyOfSegment, uint16_t handle, uint32_t size);
+Result<uint16_t> ObjCopyNearToHandle(OP anyOfSegment, uint16_t nearOffset, uint32_t size);
+Result<uint16_t> ObjCopyHandleToNear(OP anyOfSegment, uint16_t handle, uint32_t size);
 
 // Segments
 
@@ -151,9 +148,9 @@ OH ObjNewSeg(STATUS* status, ObjFile file, uint16_t classNumber, uint32_t size);
 void ObjFreeSeg(STATUS* status, ObjFile file, OH record);
 // Into a new segment of another file; the near offset stays.
 Result<OH> ObjCopySeg(ObjFile from, OH record, ObjFile to);
-int ObjIsSegDirty(STATUS* status, OP record);
+bool ObjIsSegDirty(OP record);
 // Bytes of its tables; 0 when it has no near handles.
-uint32_t ObjSegSize(STATUS* status, OP record);
+uint32_t ObjSegSize(OP record);
 Result<ObjSegment*> ObjSegOfOH(ObjFile file, OH record);
 Result<ObjSegment*> ObjSegOfNumber(ObjFile file, uint16_t segment);
 // Answers where the segment begins: ObjNearToOP makes pointers of it.
@@ -163,10 +160,10 @@ Result<void> ObjSegUnlock(ObjSegment* segment);
 
 // Huge data
 
-uint16_t HugeNewData(STATUS* status, ObjFile file, uint32_t size);
-uint32_t HugePutData(STATUS* status, ObjFile file, uint16_t id, const void* bytes, uint32_t count);
+Result<uint16_t> HugeNewData(ObjFile file, uint32_t size);
+Result<uint32_t> HugePutData(ObjFile file, uint16_t id, const void* bytes, uint32_t count);
 // Without a buffer: the size.
 uint32_t HugeGetData(STATUS* status, ObjFile file, uint16_t id, void* buffer, uint32_t count);
-int HugeFreeData(STATUS* status, ObjFile file, uint16_t id);
+Result<int> HugeFreeData(ObjFile file, uint16_t id);
 
 #pragma GCC visibility pop

@@ -30,14 +30,6 @@ namespace {
 
 constexpr size_t typesAtMost = 100;
 
-Result<void> callStream(auto function, auto&&... arguments)
-{
-    STATUS status = 0;
-    if (function(&status, std::forward<decltype(arguments)>(arguments)...))
-        return {};
-    return status ? Status(status) : Status::Failed;
-}
-
 void setSource(DOWNLOADCONTEXT& context, const char* url, const char* path)
 {
     const auto copy = [](auto& field, std::string_view text) {
@@ -52,7 +44,7 @@ void setSource(DOWNLOADCONTEXT& context, const char* url, const char* path)
 Result<void> openTemporary(ObjFileRecord& file)
 {
     file.temporary = newStream(0);
-    TRY(callStream(ObjTempCreate, file.temporary.get()));
+    TRY(ObjTempCreate(file.temporary.get()));
     if (!ObjNetOpen(file.temporary.get(), 0, 0))
         return Status::OpenFailed;
     return writeTo(*file.temporary, 0, &temporaryMarker, sizeof temporaryMarker);
@@ -125,7 +117,7 @@ void cacheInFile(ObjFileRecord& file)
         return;
     OemToChar(path, path);
     auto cache = newStream(0);
-    if (!ObjStreamSetPath(cache.get(), path) || findOpen(cache->path) || !callStream(ObjStreamMarkNet, cache.get())
+    if (!ObjStreamSetPath(cache.get(), path) || findOpen(cache->path) || !ObjStreamMarkNet(cache.get())
         || !ObjFileExists(cache.get()) || !ObjNetOpen(cache.get(), 0, 0))
         return;
     std::array<std::byte, headerBytes> own, book;
@@ -176,7 +168,7 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     if (findOpenTemporary(book->path))
         return Status::IsTemporaryFile;
     setSource(book->context, url, book->path);
-    TRY(callStream(ObjStreamMarkNet, book.get()));
+    TRY(ObjStreamMarkNet(book.get()));
     if (!ObjFileExists(book.get()))
         return Status::BadPath;
     TRY_SET(const bool oldIsKnown, undoBrokenSave(book->path));
@@ -209,9 +201,9 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     file->state = ObjStreamIsReadOnly(file->book.get()) ? OBJ_READ_ONLY : 0;
     if (file->book->base != 0) {
         CStreamExeFile program(file->book.get());
-        STATUS ignored;  // a program without a version is as good
         uint16_t major, second, third;
-        answer(&ignored, [&] { return ExeGetVersion(program, &major, &second, &third, &file->version[3]); });
+        (void)ExeGetVersion(program, &major, &second, &third,
+                            &file->version[3]);  // a program without a version is as good
     }
     if (isRemote(*file->book)) {
         const uint32_t kind = flags & BOOK_CACHE_KIND;
@@ -345,8 +337,7 @@ Result<void> findAgain(ObjFileRecord& file)
     if (book.file != INVALID_HANDLE_VALUE && SameFile(book.file, book.path) && isKnown(book))
         return {};
     auto again = newStream(STREAM_BOOK);
-    if (!ObjStreamSetPath(again.get(), book.path) || !callStream(ObjStreamMarkNet, again.get())
-        || !ObjNetOpen(again.get(), 0, 0))
+    if (!ObjStreamSetPath(again.get(), book.path) || !ObjStreamMarkNet(again.get()) || !ObjNetOpen(again.get(), 0, 0))
         return Status::ReadFailed;
     if (!(again->flags & STREAM_WRITABLE) || !isKnown(*again)) {
         ObjNetClose(again.get());
@@ -409,7 +400,7 @@ uint32_t ObjFileType(STATUS* status, const char* path)
         const auto stream = newStream(0);
         if (!path || !ObjStreamSetPath(stream.get(), path))
             return Status::BadArgument;
-        TRY(callStream(ObjStreamMarkNet, stream.get()));
+        TRY(ObjStreamMarkNet(stream.get()));
         if (!ObjFileExists(stream.get()))
             return Status::BadArgument;
         if (!ObjNetOpen(stream.get(), 0, 0))

@@ -50,15 +50,11 @@ Result<OP> lockOffset(ObjSegment& segment, uint16_t offset)
 // The segment of a pointer: none is no failure, the result is 0 then.
 template<class Work> auto withSegment(STATUS* status, const void* place, Work work)
 {
-    using Answer = decltype(answer(status, [&] { return work(*segmentOf(place)); }));
-    *status = 0;
-    ObjSegment* const segment = segmentOf(place);
-    if constexpr (std::is_void_v<Answer>) {
-        if (segment)
-            answer(status, [&] { return work(*segment); });
-    } else {
-        return segment ? answer(status, [&] { return work(*segment); }) : Answer{};
-    }
+    using Answer = decltype(work(*segmentOf(place)));
+    return answer(status, [&] {
+        ObjSegment* const segment = segmentOf(place);
+        return segment ? work(*segment) : Answer(0);
+    });
 }
 
 // Another record of the segment may be what a caller asks about; its place is
@@ -86,6 +82,14 @@ Result<int> freeRecord(ObjSegment& segment, uint16_t offset)
     if (segment.isEmpty() && segment.slot)
         freeSegment(*segment.file, *segment.slot);
     return 1;
+}
+
+void ObjSendPropMsgOP(OP record, Property property, ARG value, ARG extra)
+{
+    constexpr int setProperty = 2;
+    STATUS ignored = 0;
+    if (hooks.send)
+        hooks.send(&ignored, setProperty, record, int(property), value, extra);
 }
 
 uint16_t classWord(const void* record) { return loadNumber<uint16_t>(static_cast<const std::byte*>(record) - 2); }
@@ -157,9 +161,10 @@ void ObjUnlock(STATUS* status, OP record)
         unlock(*segment);
 }
 
-int ObjGetSegLockCount(STATUS* status, OP record)
+int ObjGetSegLockCount(OP record)
 {
-    return withSegment(status, record, [](ObjSegment& segment) { return Result<int>(segment.lockCount); });
+    const ObjSegment* const segment = segmentOf(record);
+    return segment ? segment->lockCount : 0;
 }
 
 ObjFile ObjGetFile(STATUS* status, OP record)
@@ -182,13 +187,16 @@ OP ObjNearToOP(OP anyOfSegment, uint16_t nearOffset)
     return nearOffset ? reinterpret_cast<OP>(place | nearOffset) : nullptr;
 }
 
-uint16_t ObjPrincipalOO(STATUS* status, OP anyOfSegment) { return offsetOf(ObjPrincipalOP(status, anyOfSegment)); }
-
-OP ObjPrincipalOP(STATUS* status, OP anyOfSegment)
+uint16_t ObjPrincipalOO(STATUS* status, OP anyOfSegment)
 {
-    return withSegment(status, anyOfSegment, [](ObjSegment& segment) {
-        return Result<OP>(segment.mainClass() ? segment.memory + principalRecord : nullptr);
-    });
+    *status = 0;
+    return offsetOf(ObjPrincipalOP(anyOfSegment));
+}
+
+OP ObjPrincipalOP(OP anyOfSegment)
+{
+    const ObjSegment* const segment = segmentOf(anyOfSegment);
+    return segment && segment->mainClass() ? segment->memory + principalRecord : nullptr;
 }
 
 uint16_t ObjNewNear(STATUS* status, OP anyOfSegment, uint16_t classNumber, uint32_t size)
@@ -217,13 +225,11 @@ int ObjFree(STATUS* status, ObjFile file, OH record)
     return ObjFreeNear(status, op, uint16_t(record));
 }
 
-uint32_t ObjNearSize(STATUS* status, OP record)
+uint32_t ObjNearSize(OP record)
 {
     // Asked before nearly every look at a record.
     const ObjSegment* const segment = segmentOf(record);
-    const uint32_t bytes = segment ? segment->bytesFrom(record) : 0;
-    *status = STATUS(segment && bytes == 0 ? Status::Damaged : Status::Ok);
-    return bytes;
+    return segment ? segment->bytesFrom(record) : 0;
 }
 
 int ObjSetNearTag(OP record, uint16_t classNumber)
@@ -246,13 +252,6 @@ int ObjSetNearTag(OP record, uint16_t classNumber)
 
 int ObjSetTagWord(OP record, uint16_t classNumber) { return ObjSetNearTag(record, classNumber); }
 
-ARG ObjSendPropMsgOP(STATUS* status, OP record, Property property, ARG value, ARG extra)
-{
-    constexpr int setProperty = 2;
-    *status = 0;
-    return hooks.send ? hooks.send(status, setProperty, record, int(property), value, extra) : 0;
-}
-
 OP ObjTouch(OP record, int notify)
 {
     ObjSegment* const segment = segmentOf(record);
@@ -267,12 +266,12 @@ OP ObjTouch(OP record, int notify)
         if (classNumber != ObjectClass::Resource && bookChanges.onlyValues)
             segment->toldAt = bookChanges.ofStructure;
         STATUS ignored = 0;
-        ObjSendPropMsgOP(&ignored, classNumber == ObjectClass::Resource ? record : segment->memory + principalRecord,
+        ObjSendPropMsgOP(classNumber == ObjectClass::Resource ? record : segment->memory + principalRecord,
                          Property::ChangedBits, -1, 0);
         const OH book = segment->file->header.number(HDR_BOOK);
         if (classNumber != ObjectClass::Book && book != 0)
             if (const OP bookRecord = ObjLock(&ignored, segment->file->number, book)) {
-                ObjSendPropMsgOP(&ignored, bookRecord, Property::ChangedBits, -1, 0);
+                ObjSendPropMsgOP(bookRecord, Property::ChangedBits, -1, 0);
                 ObjUnlock(&ignored, bookRecord);
             }
     }
@@ -280,22 +279,28 @@ OP ObjTouch(OP record, int notify)
     return record;
 }
 
-uint16_t ObjNewNearHandle(STATUS* status, OP anyOfSegment, uint16_t classNumber, uint32_t size)
+Result<uint16_t> ObjNewNearHandle(OP anyOfSegment, uint16_t classNumber, uint32_t size)
 {
-    const uint16_t handle =
-        withSegment(status, anyOfSegment, [&](ObjSegment& segment) { return segment.newHandle(classNumber, size); });
-    return *status || !segmentOf(anyOfSegment) ? noNearHandle : handle;
+    ObjSegment* const segment = segmentOf(anyOfSegment);
+    return segment ? segment->newHandle(classNumber, size) : noNearHandle;
 }
 
-uint16_t ObjReallocNearHandle(STATUS* status, OP anyOfSegment, uint16_t handle, uint32_t size)
+Result<uint16_t> ObjReallocNearHandle(OP anyOfSegment, uint16_t handle, uint32_t size)
 {
-    withSegment(status, anyOfSegment, [&](ObjSegment& segment) { return segment.resizeHandle(handle, size); });
-    return *status || !segmentOf(anyOfSegment) ? noNearHandle : handle;
+    ObjSegment* const segment = segmentOf(anyOfSegment);
+    if (!segment)
+        return noNearHandle;
+    TRY(segment->resizeHandle(handle, size));
+    return handle;
 }
 
-int ObjFreeNearHandle(STATUS* status, OP anyOfSegment, uint16_t handle)
+Result<int> ObjFreeNearHandle(OP anyOfSegment, uint16_t handle)
 {
-    return withSegment(status, anyOfSegment, [&](ObjSegment& segment) { return segment.freeHandle(handle); });
+    ObjSegment* const segment = segmentOf(anyOfSegment);
+    if (!segment)
+        return 0;
+    TRY_SET(const bool isFree, segment->freeHandle(handle));
+    return isFree;
 }
 
 OP ObjNearHandleToOP(OP anyOfSegment, uint16_t handle)
@@ -310,33 +315,31 @@ std::span<std::byte> ObjNearHandleRecord(OP anyOfSegment, uint16_t handle)
     return segment ? segment->recordOf(handle) : std::span<std::byte>();
 }
 
-uint16_t ObjCopyNearToHandle(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint32_t size)
+Result<uint16_t> ObjCopyNearToHandle(OP anyOfSegment, uint16_t nearOffset, uint32_t size)
 {
-    const uint16_t handle = withSegment(status, anyOfSegment, [&](ObjSegment& segment) -> Result<uint16_t> {
-        const auto record = recordAt(segment, nearOffset);
-        if (!record)
-            return record.status();
-        if (segment.bytesFrom(*record) < size)
-            return Status::Damaged;
-        const auto copy = segment.newHandle(classWord(*record), size);
-        if (copy)
-            std::memcpy(segment.handleAddress(*copy), *record, size);
-        return copy;
-    });
-    return *status || !segmentOf(anyOfSegment) ? noNearHandle : handle;
+    ObjSegment* const segment = segmentOf(anyOfSegment);
+    if (!segment)
+        return noNearHandle;
+    TRY_SET(const OP record, recordAt(*segment, nearOffset));
+    if (segment->bytesFrom(record) < size)
+        return Status::Damaged;
+    TRY_SET(const uint16_t copy, segment->newHandle(classWord(record), size));
+    std::memcpy(segment->handleAddress(copy), record, size);
+    return copy;
 }
 
-uint16_t ObjCopyHandleToNear(STATUS* status, OP anyOfSegment, uint16_t handle, uint32_t size)
+Result<uint16_t> ObjCopyHandleToNear(OP anyOfSegment, uint16_t handle, uint32_t size)
 {
-    return withSegment(status, anyOfSegment, [&](ObjSegment& segment) -> Result<uint16_t> {
-        const auto record = segment.recordOf(handle);
-        if (!record.data() || record.size() < size)
-            return Status::Damaged;
-        const auto copy = segment.newRecord(classWord(record.data()), size);
-        if (copy)
-            std::memcpy(segment.memory + *copy, segment.handleAddress(handle), size);
-        return copy;
-    });
+    ObjSegment* const segment = segmentOf(anyOfSegment);
+    if (!segment)
+        return 0;
+    const auto record = segment->recordOf(handle);
+    if (!record.data() || record.size() < size)
+        return Status::Damaged;
+    const auto copy = segment->newRecord(classWord(record.data()), size);
+    if (copy)
+        std::memcpy(segment->memory + *copy, segment->handleAddress(handle), size);
+    return copy;
 }
 
 // Segments
@@ -408,17 +411,16 @@ Result<OH> ObjCopySeg(ObjFile from, OH record, ObjFile to)
     return OH(copy.number()) << 16 | uint16_t(record);
 }
 
-int ObjIsSegDirty(STATUS* status, OP record)
+bool ObjIsSegDirty(OP record)
 {
-    return withSegment(status, record, [](ObjSegment& segment) {
-        return Result<int>(segment.slot && segment.slot->flags & BLOCK_DIRTY);
-    });
+    const ObjSegment* const segment = segmentOf(record);
+    return segment && segment->slot && segment->slot->flags & BLOCK_DIRTY;
 }
 
-uint32_t ObjSegSize(STATUS* status, OP record)
+uint32_t ObjSegSize(OP record)
 {
-    return withSegment(status, record,
-                       [](ObjSegment& segment) { return Result<uint32_t>(segment.handleTableBytes()); });
+    const ObjSegment* const segment = segmentOf(record);
+    return segment ? segment->handleTableBytes() : 0;
 }
 
 Result<ObjSegment*> ObjSegOfOH(ObjFile file, OH record) { return ObjSegOfNumber(file, uint16_t(record >> 16)); }

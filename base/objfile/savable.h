@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
+#include "common/result.h"
 
 // ObjGetFileState. A book that others were reading when it was opened isn't read-only any more once they have gone.
-uint16_t ObjGetStateToSave(STATUS* status, ObjFile file);
+Result<uint16_t> ObjGetStateToSave(ObjFile file);

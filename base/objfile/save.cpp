@@ -268,9 +268,8 @@ private:
         if (book_.base == 0)
             return {};
         PlannedProgram program(book_, writes_);
-        STATUS ignored;
         const auto& [a, b, c, d] = file_.version;
-        answer(&ignored, [&] { return ExeSetVersion(program, a, b, c, d, 1); });
+        (void)ExeSetVersion(program, a, b, c, d, 1);
         return {};
     }
 
@@ -419,10 +418,9 @@ Result<void> saveInPlace(ObjFileRecord& file)
         TRY(putBack(file));
     }
     // One for each state of the file: a save that fails and is tried again must not push the older ones out.
-    if (!std::exchange(file.isBackedUp, true)) {
-        STATUS ignored;  // without a backup, which the user hears about, a save is still better than none
-        ObjNetFlushDirty(&ignored, file.book.get(), 1);
-    }
+    if (!std::exchange(file.isBackedUp, true))
+        (void)ObjNetFlushDirty(file.book.get(),
+                               1);  // without a backup, which the user hears about, a save is still better than none
     const FreeSpace* const space = bookSpace(file);
     return space ? Save(file, *space).run() : Status::ReadFailed;
 }

@@ -92,12 +92,6 @@ ARG answerWithoutWindow(StreamRequest code, ObjFileStream* stream)
     }
 }
 
-int result(STATUS* status, Status reason)
-{
-    *status = STATUS(reason);
-    return reason == Status::Ok;
-}
-
 // "C:\" or "\\server\share\"; empty when the path has neither.
 std::string rootOf(std::string_view path)
 {
@@ -167,26 +161,25 @@ Status transferLocal(StreamRequest code, ObjFileStream* stream, uint32_t positio
     return room >= 0 && size >= 0 && size + room < int64_t{position} + count ? Status::DiskFull : Status::WriteFailed;
 }
 
-int transfer(STATUS* status, StreamRequest code, ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count)
+Result<void> transfer(StreamRequest code, ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count)
 {
     if (!(stream->flags & STREAM_ROUTED))
-        return result(status, transferLocal(code, stream, position, buffer, count));
+        return transferLocal(code, stream, position, buffer, count);
     stream->position = position;
     stream->buffer = buffer;
     stream->count = count;
     stream->result = STATUS(Status::ReadFailed);  // unless the window says otherwise
     const ARG done = stream->serve && netWindow ? ARG(stream->serve(code, stream)) : ObjNetRequest(code, stream);
     if (done == ARG(count))
-        return result(status, Status::Ok);
-    return result(status, stream->result ? Status(stream->result) : Status::ReadFailed);
+        return Status::Ok;
+    return stream->result ? Status(stream->result) : Status::ReadFailed;
 }
 
-int shortForm(STATUS* status, StreamRequest code, ObjFileStream* stream, uint32_t position, void* buffer,
-              uint32_t count)
+Result<void> shortForm(StreamRequest code, ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count)
 {
     if (count > shortTransfer)
-        return result(status, Status::Failed);
-    return transfer(status, code, stream, position, buffer, count);
+        return Status::Failed;
+    return transfer(code, stream, position, buffer, count);
 }
 
 void setReadOnly(ObjFileStream* stream, bool on)
@@ -209,24 +202,24 @@ bool openRouted(ObjFileStream* stream, uint32_t access, uint32_t disposition)
 
 }
 
-int ObjFileRead(STATUS* status, ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count)
+Result<void> ObjFileRead(ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count)
 {
-    return shortForm(status, NET_READ, stream, position, buffer, count);
+    return shortForm(NET_READ, stream, position, buffer, count);
 }
 
-int ObjFileWrite(STATUS* status, ObjFileStream* stream, uint32_t position, const void* buffer, uint32_t count)
+Result<void> ObjFileWrite(ObjFileStream* stream, uint32_t position, const void* buffer, uint32_t count)
 {
-    return shortForm(status, NET_WRITE, stream, position, const_cast<void*>(buffer), count);
+    return shortForm(NET_WRITE, stream, position, const_cast<void*>(buffer), count);
 }
 
-int ObjFileReadLong(STATUS* status, ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count)
+Result<void> ObjFileReadLong(ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count)
 {
-    return transfer(status, NET_READ, stream, position, buffer, count);
+    return transfer(NET_READ, stream, position, buffer, count);
 }
 
-int ObjFileWriteLong(STATUS* status, ObjFileStream* stream, uint32_t position, const void* buffer, uint32_t count)
+Result<void> ObjFileWriteLong(ObjFileStream* stream, uint32_t position, const void* buffer, uint32_t count)
 {
-    return transfer(status, NET_WRITE, stream, position, const_cast<void*>(buffer), count);
+    return transfer(NET_WRITE, stream, position, const_cast<void*>(buffer), count);
 }
 
 int ObjStreamSetPath(ObjFileStream* stream, const char* path)
@@ -236,13 +229,12 @@ int ObjStreamSetPath(ObjFileStream* stream, const char* path)
     return BRIS_GetLongFileName(path, 1, stream->path, sizeof stream->path) == FILE_DONE;
 }
 
-int ObjStreamMarkNet(STATUS* status, ObjFileStream* stream)
+Result<void> ObjStreamMarkNet(ObjFileStream* stream)
 {
-    if (!ObjNetComReady(status))
-        return 0;
+    TRY(ObjNetComReady());
     const std::string root = rootOf(stream->path);
     if (root.empty())
-        return result(status, Status::BadPath);
+        return Status::BadPath;
     stream->flags = uint16_t((stream->flags & ~STREAM_ON_CDROM) | STREAM_ROUTED);
     stream->driveFlags = 0;
     const uint32_t drive = GetDriveType(root);
@@ -250,7 +242,7 @@ int ObjStreamMarkNet(STATUS* status, ObjFileStream* stream)
         stream->flags |= STREAM_ON_CDROM;
     if (drive == DRIVE_REMOTE)
         stream->driveFlags |= STREAM_ON_NETWORK_DRIVE;
-    return result(status, Status::Ok);
+    return Status::Ok;
 }
 
 int ObjStreamIsReadOnly(ObjFileStream* stream)
@@ -340,17 +332,17 @@ int ObjFileDelete(ObjFileStream* stream)
     return DeleteFile(stream->path);
 }
 
-int ObjTempCreate(STATUS* status, ObjFileStream* stream)
+Result<void> ObjTempCreate(ObjFileStream* stream)
 {
     char path[sizeof stream->path];
     if (!GetTemporaryFileName("OBJ", path, sizeof path) || !ObjStreamSetPath(stream, path))
-        return result(status, Status::NoTemporaryFile);
+        return Status::NoTemporaryFile;
     stream->flags |= STREAM_WANTS_WRITING;
-    if (!ObjStreamMarkNet(status, stream)) {
+    if (const auto marked = ObjStreamMarkNet(stream); !marked) {
         DeleteFile(path);
-        return 0;
+        return marked;
     }
-    return result(status, ObjFileExists(stream) ? Status::Ok : Status::NoTemporaryFile);
+    return ObjFileExists(stream) ? Status::Ok : Status::NoTemporaryFile;
 }
 
 int32_t ObjDiskFree(const char* folder)
@@ -367,11 +359,11 @@ void ObjFlushPendingCloses()
         closeLocal(openLocals.back());
 }
 
-int ObjNetFlushDirty(STATUS* status, ObjFileStream* book, int isDirty)
+Result<void> ObjNetFlushDirty(ObjFileStream* book, int isDirty)
 {
     if (isDirty)
         ObjNetRequest(NET_BACK_UP, book);
-    return result(status, Status::Ok);
+    return Status::Ok;
 }
 
 ARG ObjNetRequest(StreamRequest code, ObjFileStream* stream)
@@ -428,10 +420,7 @@ uint32_t ObjNetComInit(HWND window)
     return netMessage;
 }
 
-int ObjNetComReady(STATUS* status)
-{
-    return result(status, netWindow && netMessage ? Status::Ok : Status::NoFileService);
-}
+Result<void> ObjNetComReady() { return netWindow && netMessage ? Status::Ok : Status::NoFileService; }
 
 int CdbNetComInit(HWND window, NETCOMINFO* info)
 {

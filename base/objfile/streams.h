@@ -11,6 +11,7 @@
 // while it is still 0.
 #pragma once
 
+#include "common/result.h"
 #include "common/types.h"
 #include "util/plugin.h"
 
@@ -85,16 +86,16 @@ struct NETCOMINFO {
 #pragma GCC visibility push(default)
 
 // 1 when all the bytes were read or written. The short forms take up to 65535.
-int ObjFileRead(STATUS* status, ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count);
-int ObjFileWrite(STATUS* status, ObjFileStream* stream, uint32_t position, const void* buffer, uint32_t count);
-int ObjFileReadLong(STATUS* status, ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count);
-int ObjFileWriteLong(STATUS* status, ObjFileStream* stream, uint32_t position, const void* buffer, uint32_t count);
+Result<void> ObjFileRead(ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count);
+Result<void> ObjFileWrite(ObjFileStream* stream, uint32_t position, const void* buffer, uint32_t count);
+Result<void> ObjFileReadLong(ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count);
+Result<void> ObjFileWriteLong(ObjFileStream* stream, uint32_t position, const void* buffer, uint32_t count);
 
 // 0 when the long form of the path has 260 characters or more.
 int ObjStreamSetPath(ObjFileStream* stream, const char* path);
 // Gives the file to the network window. 120: there is none; 73: the path has no
 // drive and no share.
-int ObjStreamMarkNet(STATUS* status, ObjFileStream* stream);
+Result<void> ObjStreamMarkNet(ObjFileStream* stream);
 int ObjStreamIsReadOnly(ObjFileStream* stream);
 
 // Opens a routed file, or deletes it. 1 when done. Without a disposition (0) the
@@ -111,7 +112,7 @@ int ObjFileExists(ObjFileStream* stream);
 int ObjFileCreateEmpty(ObjFileStream* stream);
 int ObjFileDelete(ObjFileStream* stream);
 // Makes a new temporary file, routed. Status 102 when there is none.
-int ObjTempCreate(STATUS* status, ObjFileStream* stream);
+Result<void> ObjTempCreate(ObjFileStream* stream);
 // Free bytes for the user, 2^31 - 1 at most; -1 when unknown.
 int32_t ObjDiskFree(const char* folder);
 
@@ -121,7 +122,7 @@ void ObjFlushPendingCloses();
 
 // The book is about to change: the network window may make a backup. 1 unless a
 // status was set.
-int ObjNetFlushDirty(STATUS* status, ObjFileStream* book, int isDirty);
+Result<void> ObjNetFlushDirty(ObjFileStream* book, int isDirty);
 // Any other request; answers what the window answers.
 ARG ObjNetRequest(StreamRequest request, ObjFileStream* stream);
 ARG ObjNetGetAxoliteUrl(void* record);
@@ -139,7 +140,7 @@ void ObjNetReadSettings();
 
 // The network window tells the store that it exists, or (0) that it is gone.
 uint32_t ObjNetComInit(HWND window);
-int ObjNetComReady(STATUS* status);
+Result<void> ObjNetComReady();
 int CdbNetComInit(HWND window, NETCOMINFO* info);
 // 1 while a request waits: no message that arrives meanwhile may enter the store.
 int CdbInMsgToVlkNet3();

@@ -372,16 +372,12 @@ Result<CVersionInfo*> CExeFile::version()
 
 Result<void> CStreamExeFile::read(uint32_t position, void* buffer, uint32_t count)
 {
-    STATUS status;
-    ObjFileReadLong(&status, stream_, position, buffer, count);
-    return Status(status);
+    return ObjFileReadLong(stream_, position, buffer, count);
 }
 
 Result<void> CStreamExeFile::write(uint32_t position, const void* buffer, uint32_t count)
 {
-    STATUS status;
-    ObjFileWriteLong(&status, stream_, position, buffer, count);
-    return Status(status);
+    return ObjFileWriteLong(stream_, position, buffer, count);
 }
 
 Result<uint32_t> ExeBookLocation(CExeFile& file) { return file.bookLocation(); }

@@ -163,11 +163,10 @@ void LayerSyncRecordFields()
 {
     if (!storeContext.background)
         return;
-    STATUS ignored;  // the fields show no text then
     const OP page = storeContext.onBackground ? nullptr : storeContext.page;
     const uint16_t segment = page ? HIWORD(handleOfRecord(page)) : BackgroundRecord::noPage;
-    answer(&ignored,
-           [&] { return BackgroundSyncRecordFields(storeContext.background, page, segment, page == nullptr); });
+    (void)BackgroundSyncRecordFields(storeContext.background, page, segment,
+                                     page == nullptr);  // after a failure the fields show no text
 }
 
 void store::forgetInstance(const CDBINSTANCE& instance)

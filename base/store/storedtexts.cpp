@@ -51,12 +51,12 @@ uint16_t ObjSetNearString(STATUS* status, OP anyOfSegment, uint16_t nearOffset, 
         const std::string copy = copyOf(text);
         if (copy.empty()) {
             if (nearOffset)
-                TRY(ask(FreeNearBlock, anyOfSegment, nearOffset));
+                TRY(FreeNearBlock(anyOfSegment, nearOffset));
             return uint16_t{0};
         }
         const auto size = uint32_t(copy.size() + 1);
         TRY_SET(const uint16_t block,
-                nearOffset ? ask(ResizeNearBlock, anyOfSegment, nearOffset, size)
+                nearOffset ? ResizeNearBlock(anyOfSegment, nearOffset, size)
                            : ask(ObjNewNear, anyOfSegment, textTag, size));
         std::memcpy(ObjNearToOP(anyOfSegment, block), copy.c_str(), size);
         return block;
@@ -69,13 +69,13 @@ uint16_t ObjSetIndexedString(STATUS* status, OP anyOfSegment, uint16_t handle, c
         const std::string copy = copyOf(text);
         if (copy.empty()) {
             if (handle != noNearHandle)
-                TRY(ask(ObjFreeNearHandle, anyOfSegment, handle));
+                TRY(ObjFreeNearHandle(anyOfSegment, handle));
             return noNearHandle;
         }
         const auto size = uint32_t(copy.size() + 1);
         TRY_SET(const uint16_t block,
-                handle != noNearHandle ? ask(ObjReallocNearHandle, anyOfSegment, handle, size)
-                                       : ask(ObjNewNearHandle, anyOfSegment, textTag, size));
+                handle != noNearHandle ? ObjReallocNearHandle(anyOfSegment, handle, size)
+                                       : ObjNewNearHandle(anyOfSegment, textTag, size));
         std::memcpy(ObjNearHandleToOP(anyOfSegment, block), copy.c_str(), size);
         touchQuietly(anyOfSegment);
         return block;

@@ -22,6 +22,7 @@
 #include "net/service.h"
 #include "pcode/property.h"
 #include "platform/file.h"
+#include "tests/must.h"
 #include "util/config.h"
 
 #include <doctest/doctest.h>
@@ -29,14 +30,6 @@
 #include <functional>
 #include <string>
 #include <vector>
-
-// The value of what must succeed.
-template<class T> T must(Result<T> result)
-{
-    REQUIRE(int(result.status()) == 0);
-    if constexpr (!std::is_void_v<T>)
-        return std::move(*result);
-}
 
 inline std::string pathInHome(const std::string& name)
 {

@@ -45,12 +45,12 @@ void prepare()
         const OP op = ObjLock(&status, file, ObjNewSeg(&status, file, 5, 20));
         for (const uint16_t size : {10, 40, 6})
             ObjNewNear(&status, op, 9, size);
-        ObjNewNearHandle(&status, op, 0, 30);
+        answer(&status, [&] { return ObjNewNearHandle(op, 0, 30); });
         ObjFreeNear(&status, op, 36);
         ObjUnlock(&status, op);
     }
-    const uint16_t id = HugeNewData(&status, file, 9);
-    HugePutData(&status, file, id, "some data", 9);
+    const uint16_t id = answer(&status, [&] { return HugeNewData(file, 9); });
+    answer(&status, [&] { return HugePutData(file, id, "some data", 9); });
     ObjFileCOPY(&status, file, path.c_str(), 1, 0, currentBookType, 0);
     ObjFileClose(&status, file, 1);
     // What stands in front of it has a target of its own.
@@ -84,17 +84,17 @@ void work(ObjFile file)
             continue;
         for (uint16_t offset = 20; offset < 300; offset += 2)
             if (const OP op = ObjLockNear(&status, first, offset)) {
-                std::memset(op, 1, ObjNearSize(&status, op));
+                std::memset(op, 1, ObjNearSize(op));
                 ObjUnlock(&status, op);
             }
-        ObjSegNearHeapFree(&status, file, number << 28);
+        answer(&status, [&] { return ObjSegNearHeapFree(file, number << 28); });
         ObjReallocNear(&status, first, 20, 200);
         for (uint16_t handle = 0; handle < 4; handle++) {
             if (const OP op = ObjNearHandleToOP(first, handle))
-                std::memset(op, 2, ObjNearSize(&status, op));
-            ObjReallocNearHandle(&status, first, handle, 100);
+                std::memset(op, 2, ObjNearSize(op));
+            answer(&status, [&] { return ObjReallocNearHandle(first, handle, 100); });
         }
-        ObjFreeNearHandle(&status, first, 1);
+        answer(&status, [&] { return ObjFreeNearHandle(first, 1); });
         ObjFreeNear(&status, first, 46);
         ObjTouch(first, 0);
         ObjUnlock(&status, first);
@@ -102,10 +102,10 @@ void work(ObjFile file)
     char bytes[100];
     for (uint16_t id = 0; id < 10; id++) {
         HugeGetData(&status, file, id, bytes, sizeof bytes);
-        HugePutData(&status, file, id, "new", 3);
+        answer(&status, [&] { return HugePutData(file, id, "new", 3); });
     }
-    HugeFreeData(&status, file, 1);
-    HugeNewData(&status, file, 30);
+    answer(&status, [&] { return HugeFreeData(file, 1); });
+    answer(&status, [&] { return HugeNewData(file, 30); });
     ObjNewSeg(&status, file, 5, 50);
     answer(&status, [&] { return ObjFileSave(file, 0, 0); });
 }

@@ -44,11 +44,11 @@ struct File : ObjFileStream {
         const std::string full = Service::folder() + "\\" + name;
         std::memcpy(path, full.c_str(), full.size() + 1);
         STATUS status;
-        REQUIRE(ObjStreamMarkNet(&status, this));
+        REQUIRE(ObjStreamMarkNet(this));
         flags |= more;
         REQUIRE(ObjFileCreateEmpty(this));
         if (!contents.empty())
-            REQUIRE(ObjFileWriteLong(&status, this, 0, contents.data(), uint32_t(contents.size())));
+            REQUIRE(ObjFileWriteLong(this, 0, contents.data(), uint32_t(contents.size())));
     }
     ~File()
     {
@@ -58,7 +58,7 @@ struct File : ObjFileStream {
     std::string read(uint32_t position, uint32_t count)
     {
         std::string bytes(count, '?');
-        ObjFileReadLong(&status, this, position, bytes.data(), count);
+        must(ObjFileReadLong(this, position, bytes.data(), count));
         return bytes;
     }
     STATUS status = 0;
@@ -118,7 +118,7 @@ TEST_CASE("scattered writes are read back whatever else the window is sent")
         if (at % 1000 == 0)
             file.serve = nullptr;  // this one goes through the window
         STATUS status;
-        failed += !ObjFileWrite(&status, &file, at, &bytes[at], 500);
+        failed += !must(ObjFileWrite(&file, at, &bytes[at], 500));
     }
     CHECK(failed == 0);
     CHECK(file.read(0, 200'000) == bytes);
@@ -181,7 +181,7 @@ TEST_CASE("how a file is opened")
         CHECK(ObjStreamIsReadOnly(&file));
         CHECK(ObjNetOpen(&file, 0, 0));
         CHECK(file.read(0, 4) == "\x03JBO");
-        CHECK(!ObjFileWrite(&file.status, &file, 0, "x", 1));
+        CHECK(!ObjFileWrite(&file, 0, "x", 1));
         CHECK(file.status == 11);
     }
     SUBCASE("deleted")
@@ -198,7 +198,7 @@ TEST_CASE("how a file is opened")
         STATUS status;
         for (const char* path : {"book.vlk", "\\\\server", "\\\\server\\"}) {
             std::strcpy(stream.path, path);
-            CHECK(!ObjStreamMarkNet(&status, &stream));
+            CHECK(!ObjStreamMarkNet(&stream));
             CHECK(status == 73);
         }
     }
@@ -206,9 +206,9 @@ TEST_CASE("how a file is opened")
     {
         ObjFileStream stream;
         STATUS status;
-        REQUIRE(ObjTempCreate(&status, &stream));
+        REQUIRE(ObjTempCreate(&stream));
         CHECK(ObjNetOpen(&stream, 0, 0));
-        CHECK(ObjFileWrite(&status, &stream, 0, "x", 1));
+        CHECK(ObjFileWrite(&stream, 0, "x", 1));
         CHECK(ObjFileDelete(&stream));
     }
 }
@@ -219,7 +219,7 @@ TEST_CASE("a full disk is told apart from other failures")
     File file("full", "abc");
     TestFullDisk(10);
     STATUS status;
-    CHECK(!ObjFileWrite(&status, &file, 0, std::string(100, 'x').c_str(), 100));
+    CHECK(!ObjFileWrite(&file, 0, std::string(100, 'x').c_str(), 100));
     TestFullDisk(-1);
     CHECK(status == 10);
     CHECK(file.read(0, 3) == "abc");
@@ -259,8 +259,8 @@ TEST_CASE("before a book changes the older copies move on, but only for a whole 
     std::filesystem::permissions(native, onlyMine);
     STATUS status;
     const auto change = [&](const char* contents) {
-        CHECK(ObjNetFlushDirty(&status, &file, 1));
-        CHECK(ObjFileWrite(&status, &file, 0, contents, 1));
+        CHECK(ObjNetFlushDirty(&file, 1));
+        CHECK(ObjFileWrite(&file, 0, contents, 1));
     };
     for (const char* contents : {"1", "2", "3", "4"})
         change(contents);

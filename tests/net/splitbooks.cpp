@@ -41,7 +41,7 @@ struct OpenBook : ObjFileStream {
     explicit OpenBook(const std::string& name)
     {
         REQUIRE(ObjStreamSetPath(this, pathInHome(name).c_str()));
-        must(ask(ObjStreamMarkNet, this));
+        must(ObjStreamMarkNet(this));
         REQUIRE(ObjNetOpen(this, 0, 0));
     }
     ~OpenBook() { ObjNetClose(this); }
@@ -49,7 +49,7 @@ struct OpenBook : ObjFileStream {
     std::string read(uint32_t from, uint32_t length)
     {
         std::string bytes(length, 0);
-        const auto got = ask(ObjFileReadLong, this, from, bytes.data(), length);
+        const auto got = ObjFileReadLong(this, from, bytes.data(), length);
         return got ? bytes : Format("status %d", got.status());
     }
 };
@@ -146,7 +146,7 @@ TEST_CASE("reads cross parts in any order, nothing is written, and no unpacked p
             REQUIRE(book.read(from, length) == whole.substr(from, length));
         }
         CHECK(book.read(30400, 101) == "status 11");
-        CHECK(ask(ObjFileWrite, &book, 0, "x", 1).status() == Status::WriteFailed);
+        CHECK(ObjFileWrite(&book, 0, "x", 1).status() == Status::WriteFailed);
         CHECK(temporaryFiles() == before + 10);
     }
     CHECK(temporaryFiles() == before);

@@ -40,9 +40,9 @@ int run(platform::HMODULE, const char*, int)
             record = next;
         }
         const std::vector<uint32_t> picture(10000, save);
-        HugePutData(&status, file, 1, picture.data(), 40000);
-        ObjSetHdrLong(&status, file, 4, save);
-        answer(&status, [&] { return ObjFileSave(file, 0, 0); });
+        must(HugePutData(file, 1, picture.data(), 40000));
+        must(ObjSetHdrLong(file, 4, save));
+        must(ObjFileSave(file, 0, 0));
         if (status || write(1, ".", 1) != 1)
             return 1;
     }

@@ -44,7 +44,7 @@ bool isRemote(ObjFile file)
 {
     const BookEntry* const book = BookFindByNumber(file);
     DOWNLOADCONTEXT context;
-    return (book && book->isRemote) || (ask(ObjGetDownloadContext, file, &context) && context.url[0] != '\0');
+    return (book && book->isRemote) || (ObjGetDownloadContext(file, &context) && context.url[0] != '\0');
 }
 
 // Scripts may link none in secure mode either.
@@ -204,7 +204,7 @@ Status linkControl(CLASSTABLE& table, const CLSID& clsid, SourceKind kind, ARG a
 
 Result<void> LinkSourceFile(const char* name, ObjFile file, SourceKind kind)
 {
-    const auto own = ask(ObjGetClassTable, file);
+    const auto own = ObjGetClassTable(file);
     CLASSTABLE* const table = own && *own ? static_cast<CLASSTABLE*>(*own) : storeContext.classes;
     return table && name ? linkSourceFile(*table, name, kind) : Status::ExtensionNotLoaded;
 }
@@ -222,7 +222,7 @@ Result<std::string> FindSourceFile(const char* name, ObjFile file)
     const bool isOurs = fileName.starts_with("VL") && fileName.ends_with(".DLL");
     char book[MAX_PATH];
     std::string found;
-    if (!isOurs && ask(ObjGetFileName, file, book, int(sizeof book)))
+    if (!isOurs && ObjGetFileName(file, book, int(sizeof book)))
         found = FindLibraryFile(name, book);
     if (found.empty())
         found = FindLibraryFile(isOurs ? fileName : name, GetModuleFileName(0));

@@ -98,14 +98,17 @@ OP LinkObjTouch(OP object) { return ObjTouch(object, 1); }
 
 uint16_t LinkHugeAlloc(STATUS* status, OP object, uint32_t size)
 {
-    return HugeNewData(status, fileOfRecord(object), size);
+    return answer(status, [&] { return HugeNewData(fileOfRecord(object), size); });
 }
 
-int LinkHugeFree(STATUS* status, OP object, uint16_t id) { return HugeFreeData(status, fileOfRecord(object), id); }
+int LinkHugeFree(STATUS* status, OP object, uint16_t id)
+{
+    return answer(status, [&] { return HugeFreeData(fileOfRecord(object), id); });
+}
 
 uint32_t LinkHugeSetData(STATUS* status, OP object, uint16_t id, const void* bytes, uint32_t count)
 {
-    return HugePutData(status, fileOfRecord(object), id, bytes, count);
+    return answer(status, [&] { return HugePutData(fileOfRecord(object), id, bytes, count); });
 }
 
 uint32_t LinkHugeGetData(STATUS* status, OP object, uint16_t id, void* buffer, uint32_t count)

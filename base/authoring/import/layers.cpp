@@ -46,9 +46,9 @@ public:
         TRY_SET(const uint32_t size, ask(HugeGetData, import_.source.file, id, nullptr, 0));
         std::vector<std::byte> bytes(size);
         TRY(ask(HugeGetData, import_.source.file, id, bytes.data(), size));
-        TRY_SET(const uint16_t copy, ask(HugeNewData, file, size));
-        import_.onFailure([book = file, copy] { (void)ask(HugeFreeData, book, copy); });
-        TRY(ask(HugePutData, file, copy, bytes.data(), size));
+        TRY_SET(const uint16_t copy, HugeNewData(file, size));
+        import_.onFailure([book = file, copy] { (void)HugeFreeData(book, copy); });
+        TRY(HugePutData(file, copy, bytes.data(), size));
         return copy;
     }
 

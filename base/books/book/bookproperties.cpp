@@ -46,7 +46,7 @@ struct FileVersion {
 Result<FileVersion> loadVersion(ObjFile file)
 {
     FileVersion version;
-    TRY(ask(ObjReadStubVersion, file, &version.major, &version.second, &version.third, &version.minor));
+    TRY(ObjReadStubVersion(file, &version.major, &version.second, &version.third, &version.minor));
     return version;
 }
 
@@ -196,7 +196,7 @@ Answer getFromFile(OP book, Property property, ARG first, ARG second)
     case Property::IsChanged: {
         if (BookEntry* const entry = BookFindByNumber(file))
             TRY(askShownControls(*entry, SaveOccasion::InPassing));
-        TRY_SET(const uint16_t state, ask(ObjGetFileState, file));
+        TRY_SET(const uint16_t state, ObjGetFileState(file));
         return (state & OBJ_DIRTY) != 0;
     }
     case Property::MajorVersionNumber:
@@ -206,7 +206,7 @@ Answer getFromFile(OP book, Property property, ARG first, ARG second)
         return version.minor;
     }
     case Property::FileVersionInfo:
-        return ask(ObjGetFileVersionInfo, file);
+        return ObjGetFileVersionInfo(file);
     case Property::BuildCacheFile:
     case Property::CacheFileType:
     case Property::OpenReadOnly: {
@@ -217,8 +217,7 @@ Answer getFromFile(OP book, Property property, ARG first, ARG second)
     case Property::CacheFileSizes:
         return ObjEstimateSaveSize(file, HWND(first), pointerIn<uint32_t>(second));
     case Property::ActiveCacheFile: {
-        const char* name = nullptr;
-        TRY(ask(ObjGetCacheFileName, file, &name));
+        TRY_SET(const char* const name, ObjGetCacheFileName(file));
         return ask(StrToVALUE, packet, name);
     }
     case Property::BookURL:
@@ -407,7 +406,7 @@ Status setPrintBlock(OP book, Stored<uint16_t>& nearOffset, const std::byte* byt
         std::copy_n(bytes, length, reinterpret_cast<std::byte*>(block + 1));
     }
     if (const uint16_t old = std::exchange(nearOffset, made))
-        (void)ask(FreeNearBlock, book, old);
+        (void)FreeNearBlock(book, old);
     touch(book);
     return Status::Ok;
 }
@@ -438,7 +437,7 @@ Status setMinorVersion(ObjFile file, uint16_t minor)
 {
     const auto version = loadVersion(file);
     const Status status = version
-        ? ask(ObjWriteStubVersion, file, version->major, version->second, version->third, minor).status()
+        ? ObjWriteStubVersion(file, version->major, version->second, version->third, minor).status()
         : version.status();
     return status == Status::BufferTooSmall || status == Status::NoVersion ? Status::PropertyFailed : status;
 }
@@ -446,7 +445,7 @@ Status setMinorVersion(ObjFile file, uint16_t minor)
 Status setHeaderBits(ObjFile file, uint32_t bits, uint32_t value)
 {
     TRY_SET(const uint32_t flags, ask(ObjGetHdrLong, file, HDR_FLAGS));
-    return ask(ObjSetHdrLong, file, HDR_FLAGS, (flags & ~bits) | value << std::countr_zero(bits)).status();
+    return ObjSetHdrLong(file, HDR_FLAGS, (flags & ~bits) | value << std::countr_zero(bits)).status();
 }
 
 // Touches quietly: each other change in the book sets the extra bits, and ends up here.
@@ -548,11 +547,11 @@ Answer setRecorded(BOOKREC& book, Property property, ARG first, ARG second)
         return setInExtra(record, property, first);
 
     case Property::ClearChanged:
-        return ask(ObjClearFileDirty, file);
+        return ObjClearFileDirty(file);
     case Property::MinorVersionNumber:
         return setMinorVersion(file, uint16_t(first));
     case Property::FileVersionInfo:
-        return ask(ObjSetFileVersionInfo, file);
+        return ObjSetFileVersionInfo(file);
     case Property::BuildCacheFile:
     case Property::CacheFileType:
         return uint32_t(first) <= lastCacheChoice ? setHeaderBits(file, headerBitsOf(property), uint32_t(first))

@@ -53,8 +53,8 @@ Result<BookExtra*> ensureExtra(OP record)
     if (oldSize)
         std::memcpy(static_cast<void*>(&extra), old, *oldSize);
     extra.version = BookExtra::currentVersion;
-    const auto handle = oldSize ? ask(ObjReallocNearHandle, record, book.extra, sizeof extra)
-                                : ask(ObjNewNearHandle, record, plainBlock, sizeof extra);
+    const auto handle = oldSize ? ObjReallocNearHandle(record, book.extra, sizeof extra)
+                                : ObjNewNearHandle(record, plainBlock, sizeof extra);
     if (!handle)
         return Status::Damaged;
     book.extra = *handle;
@@ -109,7 +109,7 @@ Status fillNewBook(OP record, const BOOKCREATION& creation)
     book.hotwordStyle = colouredHotwords;
     book.hotwordColor = red;
     TRY(BookSetDefaultMediaPath(record));
-    TRY(ask(ObjSetHdrLong, creation.file, HDR_BOOK, creation.book));
+    TRY(ObjSetHdrLong(creation.file, HDR_BOOK, creation.book));
     undo.cancel();
     return Status::Ok;
 }
@@ -121,7 +121,7 @@ Result<OH> makeBook(ObjFile file, const BOOKDEFAULTS* defaults)
     TRY_SET(const RecordLock lock, lockRecord(file, book));
     TRY(fillNewBook(lock.op(), {file, book, defaults}));
     undo.cancel();
-    TRY(ask(ObjClearFileDirty, file));
+    TRY(ObjClearFileDirty(file));
     return book;
 }
 
@@ -133,7 +133,7 @@ Result<uint16_t> copyOldExtra(OP book, uint16_t nearOffset)
     if (!size || storedBytesFrom(old) < *size)
         return noNearHandle;
     ObjSetTagWord(old, plainBlock);
-    return ask(ObjCopyNearToHandle, book, nearOffset, *size);
+    return ObjCopyNearToHandle(book, nearOffset, *size);
 }
 
 }
@@ -174,28 +174,24 @@ Status classes::upgradeBook(OP record)
     TRY(upgradeUserProperties(record, book.userProperties));
     book.extra = extra;
     if (extra != noNearHandle)
-        TRY(ask(FreeNearBlock, record, oldExtra));
+        TRY(FreeNearBlock(record, oldExtra));
     return Status::Ok;
 }
 
 Status classes::giveHandleTable(OP anyOfSegment)
 {
-    TRY_SET(const uint16_t handle, ask(ObjNewNearHandle, anyOfSegment, plainBlock, 1));
-    return ask(ObjFreeNearHandle, anyOfSegment, handle).status();
+    TRY_SET(const uint16_t handle, ObjNewNearHandle(anyOfSegment, plainBlock, 1));
+    return ObjFreeNearHandle(anyOfSegment, handle).status();
 }
 
-bool classes::hasHandleTable(OP anyOfSegment)
-{
-    STATUS none;
-    return ObjSegSize(&none, anyOfSegment) != 0;
-}
+bool classes::hasHandleTable(OP anyOfSegment) { return ObjSegSize(anyOfSegment) != 0; }
 
 Status classes::upgradeUserProperties(OP owner, Stored<uint16_t>& list)
 {
     const uint16_t old = list;
     if (old == noNearHandle)
         return Status::Ok;
-    TRY_SET(list, ask(UserPropListToHandle, owner, old));
+    TRY_SET(list, UserPropListToHandle(owner, old));
     UserPropListFree(owner, old);
     touchQuietly(owner);
     return Status::Ok;

@@ -51,7 +51,7 @@ void freeList(OP book, uint16_t directory)
     STATUS ignored;
     for (const DirectoryEntry& listed : std::span(reinterpret_cast<DirectoryEntry*>(*head + 1), (*head)->count))
         ObjFreeSeg(&ignored, fileOfRecord(book), listed.chunk);
-    FreeNearBlock(&ignored, book, directory);
+    (void)FreeNearBlock(book, directory);
 }
 
 // The bit had another meaning then.

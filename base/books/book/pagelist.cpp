@@ -198,7 +198,7 @@ Status PageList::addChunk(size_t chunkIndex)
         if (capacity >= DirectoryHead::capacityLimit)
             return Status::TooLarge;
         auto& offset = bookOf(book_).list(list_).directory;
-        TRY_SET(offset, ask(ResizeNearBlock, book_, offset, directoryBytes(capacity)));
+        TRY_SET(offset, ResizeNearBlock(book_, offset, directoryBytes(capacity)));
         head_ = static_cast<DirectoryHead*>(ObjNearToOP(book_, offset));
         head_->capacity = uint16_t(capacity);
     }

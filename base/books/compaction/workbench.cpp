@@ -18,7 +18,7 @@ Result<ObjSegment*> Workbench::take(uint16_t number)
 {
     if (!file_) {
         TRY_SET(file_, ObjFileNewTemp(source_.type));
-        TRY(ask(ObjSetClassTable, file_, source_.classTable));
+        TRY(ObjSetClassTable(file_, source_.classTable));
     }
     clear();
     TRY_SET(copy_, ObjCopySeg(source_.number, principalOfSegment(number), file_));

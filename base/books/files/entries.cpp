@@ -152,7 +152,7 @@ Result<void> checkPlace(BookEntry& book)
 {
     if (bookTrust.allowsLibraries() || book.isRemote)
         return {};
-    TRY_SET(const std::string place, ask(ObjGetRealPath, book.file));
+    TRY_SET(const std::string place, ObjGetRealPath(book.file));
     if (!place.empty() && (book.place.empty() ? !mayBookLieAt(place) : place != book.place))
         return Status::BadArgument;
     book.place = place;
@@ -256,7 +256,7 @@ BookEntry* store::findBookByPath(const std::string& path)
 
 Result<HeldBook> store::loadBook(const CDBINSTANCE& asker, const char* name)
 {
-    TRY(ask(ObjNetComReady));
+    TRY(ObjNetComReady());
     TRY_SET(const Location location, locateBook(name));
     if (BookEntry* const loaded = findBookByPath(location.path)) {
         if (loaded->isSystemBook != asker.opensSystemBooks)
@@ -318,7 +318,7 @@ void store::closeBook(BookEntry& book)
 bool store::isChanged(const BookEntry& book)
 {
     STATUS ignored;
-    return book.file && ObjGetFileState(&ignored, book.file) & OBJ_DIRTY;
+    return book.file && answer(&ignored, [&] { return ObjGetFileState(book.file); }) & OBJ_DIRTY;
 }
 
 void store::takeStamps(BookEntry& book)
@@ -352,8 +352,7 @@ void store::closeWhenIdle(BookEntry& book)
         return closeBook(book);
     book.closesAfterCall = true;
     book.changesDropped = isChanged(book);
-    STATUS ignored;
-    ObjClearFileDirty(&ignored, book.file);
+    (void)ObjClearFileDirty(book.file);
 }
 
 void store::attachBook(THREADREC& thread, BookEntry& book, Attached how)

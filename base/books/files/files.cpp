@@ -149,7 +149,7 @@ int CdbFilePath(STATUS* status, WhichBook which, char* buffer, int size)
 {
     return answer(status, [&]() -> Result<int> {
         TRY_SET(const BookEntry* const book, enterBook(which));
-        return ask(ObjGetFileName, book->file, buffer, size);
+        return ObjGetFileName(book->file, buffer, size);
     });
 }
 

@@ -180,7 +180,7 @@ void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)
             return Status::WrongState;
         DOWNLOADCONTEXT context;
         // A new book has no file yet, and comes from nowhere.
-        if (const auto got = ask(ObjGetDownloadContext, storeContext.file, &context);
+        if (const auto got = ObjGetDownloadContext(storeContext.file, &context);
             !got && got.status() != Status::NoBookFile)
             return got.status();
         SetTaskDownloadContextPaths(context.url, context.folder);

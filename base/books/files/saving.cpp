@@ -41,7 +41,7 @@ Result<void> applyOptions(const BookEntry& book, SaveOptions options)
         TRY_SET(const uint32_t flags, ask(ObjGetHdrLong, book.file, HDR_FLAGS));
         const uint32_t wanted = options.optionA ? flags | BOOK_SAVE_OPTION : flags & ~BOOK_SAVE_OPTION;
         if (wanted != flags)
-            TRY(ask(ObjSetHdrLong, book.file, HDR_FLAGS, wanted));
+            TRY(ObjSetHdrLong(book.file, HDR_FLAGS, wanted));
         TRY(setProperty(book.record, Property::SaveOptionA, options.optionA));
     }
     if (isGiven(options.optionB))

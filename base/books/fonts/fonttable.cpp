@@ -93,7 +93,7 @@ Result<FontTable*> ensureTable(OP book, uint16_t moreIds)
     TRY_SET(const FontIds ids, checkedIdsOf(book));
     const uint32_t needed = uint32_t(ids.size()) + moreIds;
     if (storedBytesFrom(ObjNearToOP(book, record.fontTable)) < FontTable::sizeFor(needed)) {
-        TRY_SET(record.fontTable, ask(ResizeNearBlock, book, record.fontTable, FontTable::sizeFor(needed)));
+        TRY_SET(record.fontTable, ResizeNearBlock(book, record.fontTable, FontTable::sizeFor(needed)));
     }
     TRY_SET(FontTable* const table, storedNear<FontTable>(book, record.fontTable));
     table->capacity = uint16_t(std::max<uint32_t>(table->capacity, needed));
@@ -125,8 +125,7 @@ void removeFont(OP book, FontId id)
     const FontIds ids = idsOf(book);
     const auto removed = std::ranges::remove_if(ids, [&](FontId listed) { return listed == id; });
     static_cast<FontTable*>(ObjNearToOP(book, bookOf(book).fontTable))->count -= std::ssize(removed);
-    STATUS ignored;
-    FreeNearBlock(&ignored, book, id);
+    (void)FreeNearBlock(book, id);
     touch(book);
 }
 

@@ -6,6 +6,7 @@
 #include "base/model/walk.h"
 #include "base/tables/objectclass.h"
 #include "common/globalblock.h"
+#include "common/result.h"
 
 namespace resourcerecords {
 
@@ -34,12 +35,12 @@ inline OP blockOf(const void* anyOfSegment, uint16_t handle)
 inline void freeBlock(OP anyOfSegment, uint16_t handle)
 {
     if (handle)
-        (void)ask(ObjFreeNearHandle, anyOfSegment, handle);
+        (void)ObjFreeNearHandle(anyOfSegment, handle);
 }
 
 inline Result<uint16_t> newBlock(OP anyOfSegment, size_t size)
 {
-    return ask(ObjNewNearHandle, anyOfSegment, uint16_t(ObjectClass::MemoryBlock), uint32_t(size));
+    return ObjNewNearHandle(anyOfSegment, uint16_t(ObjectClass::MemoryBlock), uint32_t(size));
 }
 
 // table.cpp

@@ -364,10 +364,9 @@ void LayerPurgeAll()
     std::vector<const LAYERENTRY*> underLoadedPages;
     for (auto place = layers.rbegin(); place != layers.rend(); ++place) {
         LAYERENTRY& layer = **place;
-        STATUS ignored;
         if (!layer.record)
             continue;
-        const bool isNeeded = ObjGetSegLockCount(&ignored, layer.record) > 1 || isInContext(layer) || isShown(layer)
+        const bool isNeeded = ObjGetSegLockCount(layer.record) > 1 || isInContext(layer) || isShown(layer)
             || (!layer.isPage() && std::ranges::count(underLoadedPages, &layer));
         if (!isNeeded)
             unloadLayer(layer);

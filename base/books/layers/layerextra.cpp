@@ -65,7 +65,7 @@ Result<LayerExtra*> ensureExtra(OP layer)
     const uint32_t stamp = first ? first->widgetStamp.get() : 0, size = sizeof(LayerExtra);
     LAYERREC& record = layerOf(layer);
     TRY_SET(record.extra,
-            first ? ask(ResizeNearBlock, layer, record.extra, size)
+            first ? ResizeNearBlock(layer, record.extra, size)
                   : ask(ObjNewNear, layer, uint16_t(ObjectClass::MemoryBlock), size));
     auto* const extra = static_cast<LayerExtra*>(ObjNearToOP(layer, record.extra));
     *extra = {};

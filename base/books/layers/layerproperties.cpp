@@ -123,9 +123,9 @@ Answer getOfLayer(OP layer, Property property, ARG first, ARG second)
         return fields + comboBoxes;
     }
     case Property::SegmentChanged:
-        return ask(ObjIsSegDirty, layer);
+        return ObjIsSegDirty(layer);
     case Property::PercentFreeSpace:
-        return ask(ObjSegNearHeapFree, fileOfRecord(layer), handleOfRecord(layer));
+        return ObjSegNearHeapFree(fileOfRecord(layer), handleOfRecord(layer));
     default:
         return getOfScripts(layerOf(layer), property, first, second);
     }

@@ -53,7 +53,7 @@ Status convertOldForm(OP layer)
     const OP objects = LayerObjectTable(layer), ids = LayerIdTable(layer);
     if (!objects || !ids)
         return Status::Damaged;
-    TRY_SET(const uint16_t properties, ask(UserPropListToHandle, layer, record.userProperties));
+    TRY_SET(const uint16_t properties, UserPropListToHandle(layer, record.userProperties));
     AtExit propertiesBack([&] { UserPropListFreeHandle(layer, properties); });
     TRY(ask(ObjTableToHandle, objects));
     AtExit objectsBack([&] { (void)ask(ObjTableToNear, objects); });

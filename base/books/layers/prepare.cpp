@@ -252,9 +252,8 @@ Result<void> prepareLayer(OP record, LAYERENTRY* layer, uint16_t options)
 
 void showAgain(LAYERENTRY& layer)
 {
-    STATUS ignored;
     if (layer.isPage()) {
-        answer(&ignored, [&] { return SyncScreensCore(layer.background, &layer); });
+        (void)SyncScreensCore(layer.background, &layer);
         return;
     }
     for (CDBINSTANCE* const instance : allInstances())

@@ -45,7 +45,7 @@ Status setTexts(OP page, const std::vector<uint16_t>& texts)
 {
     PageRecord& record = pageOf(page);
     const auto size = uint32_t(sizeof(TextList) + texts.size() * sizeof(TextOffset));
-    TRY_SET(record.recordTexts, ask(ResizeNearBlock, page, record.recordTexts, size));
+    TRY_SET(record.recordTexts, ResizeNearBlock(page, record.recordTexts, size));
     auto* const list = static_cast<TextList*>(ObjNearToOP(page, record.recordTexts));
     list->countWord = uint16_t(TextList::presentFormat | texts.size());
     std::ranges::copy(texts, reinterpret_cast<TextOffset*>(list + 1));
@@ -136,7 +136,7 @@ void freeRecordTexts(OP page)
         (void)wwFreeTextBlock(page, offset);
     if (const auto list = lockNear(page, pageOf(page).recordTexts);
         list && classOf(list->op()) == ObjectClass::MemoryBlock)
-        (void)ask(FreeNearBlock, page, pageOf(page).recordTexts);
+        (void)FreeNearBlock(page, pageOf(page).recordTexts);
     pageOf(page).recordTexts = 0;
 }
 

@@ -13,13 +13,13 @@ Status resizeArray(OP table, Stored<uint16_t>& handle, size_t bytes)
         return Status::TooLarge;
     if (handle == noNearHandle) {
         if (bytes != 0) {
-            TRY_SET(handle, ask(ObjNewNearHandle, table, uint16_t(ObjectClass::MemoryBlock), uint32_t(bytes)));
+            TRY_SET(handle, ObjNewNearHandle(table, uint16_t(ObjectClass::MemoryBlock), uint32_t(bytes)));
         }
     } else if (bytes == 0) {
-        TRY(ask(ObjFreeNearHandle, table, handle));
+        TRY(ObjFreeNearHandle(table, handle));
         handle = noNearHandle;
     } else {
-        TRY(ask(ObjReallocNearHandle, table, handle, uint32_t(bytes)));
+        TRY(ObjReallocNearHandle(table, handle, uint32_t(bytes)));
     }
     return Status::Ok;
 }
@@ -35,9 +35,9 @@ Status arrayToHandle(OP table, Stored<uint16_t>& field, size_t bytes)
         // Old versions left anything in the class word, and a class would be asked before the block is freed.
         ObjSetNearTag(array.op(), uint16_t(ObjectClass::MemoryBlock));
         if (bytes != 0) {
-            TRY_SET(handle, ask(ObjCopyNearToHandle, table, offset, uint32_t(bytes)));
+            TRY_SET(handle, ObjCopyNearToHandle(table, offset, uint32_t(bytes)));
         }
-        (void)ask(FreeNearBlock, table, offset);
+        (void)FreeNearBlock(table, offset);
     }
     field = handle;
     touchQuietly(table);
@@ -49,8 +49,8 @@ Status arrayToNear(OP table, Stored<uint16_t>& field, size_t bytes)
     const uint16_t handle = field;
     uint16_t offset = 0;
     if (handle != noNearHandle) {
-        TRY_SET(offset, ask(ObjCopyHandleToNear, table, handle, uint32_t(bytes)));
-        (void)ask(ObjFreeNearHandle, table, handle);
+        TRY_SET(offset, ObjCopyHandleToNear(table, handle, uint32_t(bytes)));
+        (void)ObjFreeNearHandle(table, handle);
     }
     field = offset;
     touchQuietly(table);

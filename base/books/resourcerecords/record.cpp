@@ -29,9 +29,9 @@ Result<std::span<std::byte>> nearData(OP op)
 
 Result<uint16_t> storeHuge(ObjFile file, Bytes data)
 {
-    TRY_SET(const uint16_t id, ask(HugeNewData, file, uint32_t(data.size())));
-    AtExit undo([&] { (void)ask(HugeFreeData, file, id); });
-    TRY(ask(HugePutData, file, id, data.data(), uint32_t(data.size())));
+    TRY_SET(const uint16_t id, HugeNewData(file, uint32_t(data.size())));
+    AtExit undo([&] { (void)HugeFreeData(file, id); });
+    TRY(HugePutData(file, id, data.data(), uint32_t(data.size())));
     undo.cancel();
     return id;
 }
@@ -46,7 +46,7 @@ Result<uint16_t> storeNear(OP record, Bytes data)
 void freeData(ResourceRecord& record)
 {
     if (record.isHuge && record.data != 0)
-        (void)ask(HugeFreeData, fileOfRecord(&record), record.data);
+        (void)HugeFreeData(fileOfRecord(&record), record.data);
     else
         freeBlock(&record, record.data);
     record.uses = record.data = 0;

@@ -152,7 +152,7 @@ Status checkName(const Walk& walk, ResourceNameEntry& name)
         freeBlock(walk.op(), std::exchange(name, {}).block);
     } else {
         const size_t size = sizeof(uint16_t) + text.size() + 1;
-        TRY(ask(ObjReallocNearHandle, walk.op(), name.block, uint32_t(size)));
+        TRY(ObjReallocNearHandle(walk.op(), name.block, uint32_t(size)));
         auto* const block = static_cast<char*>(blockOf(walk.op(), name.block));
         storeNumber<uint16_t>(block, uint16_t(text.size() + 1));
         block[size - 1] = '\0';

@@ -77,7 +77,7 @@ Status addSlots(ResourceTableRecord& table)
     if (after > UINT16_MAX / sizeof(ResourceSegmentSlot))
         return Status::TooLarge;
     if (table.segmentList) {
-        TRY(ask(ObjReallocNearHandle, &table, table.segmentList, uint32_t(after * sizeof(ResourceSegmentSlot))));
+        TRY(ObjReallocNearHandle(&table, table.segmentList, uint32_t(after * sizeof(ResourceSegmentSlot))));
     } else {
         TRY_SET(table.segmentList, newBlock(&table, after * sizeof(ResourceSegmentSlot)));
     }

@@ -162,8 +162,8 @@ Status ensureRoom(ResourceTableRecord& table)
     const uint32_t capacity = table.capacity + moreCapacity;
     if (capacity >= capacityLimit)
         return Status::TooLarge;
-    TRY(ask(ObjReallocNearHandle, &table, table.entryList, uint32_t(capacity * sizeof(ResourceEntry))));
-    TRY(ask(ObjReallocNearHandle, &table, table.nameList, uint32_t(capacity * sizeof(ResourceNameEntry))));
+    TRY(ObjReallocNearHandle(&table, table.entryList, uint32_t(capacity * sizeof(ResourceEntry))));
+    TRY(ObjReallocNearHandle(&table, table.nameList, uint32_t(capacity * sizeof(ResourceNameEntry))));
     table.capacity = uint16_t(capacity);
     return Status::Ok;
 }
@@ -380,7 +380,7 @@ Result<OH> ResMgrGetTypeDir(ObjFile file, ResourceType type)
 Result<void> ResMgrSetTypeDir(ObjFile file, ResourceType type, OH table)
 {
     TRY_SET(const uint16_t index, headerIndexOf(type));
-    return ask(ObjSetHdrLong, file, index, table).status();
+    return ObjSetHdrLong(file, index, table).status();
 }
 
 Result<OH> ResMgrGetOrCreateTypeDir(ObjFile file, ResourceType type)

@@ -93,10 +93,10 @@ Result<ScriptPlace> storeNear(OP record, ScriptPlace old, Bytes compiled, Bytes 
     if (hasBlock && old.handle >= scriptsEnd)
         return Status::TooLarge;
     TRY_SET(const uint16_t offset,
-            hasBlock ? ask(ResizeNearBlock, record, old.handle, size)
+            hasBlock ? ResizeNearBlock(record, old.handle, size)
                      : ask(ObjNewNear, record, uint16_t(ObjectClass::MemoryBlock), size));
     if (!hasBlock && offset >= scriptsEnd) {
-        TRY(ask(FreeNearBlock, record, offset));
+        TRY(FreeNearBlock(record, offset));
         return Status::TooLarge;
     }
     std::ranges::copy(writer.out, static_cast<std::byte*>(ObjNearToOP(record, offset)));
@@ -135,8 +135,7 @@ void freeStorage(OP record, ScriptPlace place)
     if (!place.handle)
         return;
     if (place.storage == ScriptStorage::Near) {
-        STATUS ignored;
-        FreeNearBlock(&ignored, record, place.handle);
+        (void)FreeNearBlock(record, place.handle);
     } else if (place.storage == ScriptStorage::Records) {
         const ObjFile file = fileOfRecord(record);
         if (const Result<uint16_t> source = sourceRecordOf(file, place.handle))
@@ -175,7 +174,7 @@ Result<void> dropSource(OP record, ScriptPlace place)
         // Its size too. What is freed stays in the file, where the text could still be read.
         std::byte* const source = const_cast<std::byte*>(script.source.data()) - sizeBytes;
         std::fill_n(source, sizeBytes + script.source.size(), std::byte{});
-        TRY(ask(ResizeNearBlock, record, place.handle, uint32_t(script.compiled.size() + 2 * sizeBytes)));
+        TRY(ResizeNearBlock(record, place.handle, uint32_t(script.compiled.size() + 2 * sizeBytes)));
     }
     touch(record);
     return {};

@@ -83,7 +83,7 @@ template<class Head> struct Table {
         if (!table.head || count == table.head->capacity) {
             const auto size = uint32_t(sizeof(Head) + (count + growth) * sizeof(Entry));
             TRY_SET(offset,
-                    table.head ? ask(ResizeNearBlock, layer, offset, size)
+                    table.head ? ResizeNearBlock(layer, offset, size)
                                : ask(ObjNewNear, layer, uint16_t(ObjectClass::MemoryBlock), size));
             TRY_SET(table.head, storedNear<Head>(layer, offset));
             table.head->capacity = uint16_t(count + growth);
@@ -140,9 +140,8 @@ Result<Index::Entry*> findMessage(OP layer, uint16_t category, uint16_t hash, co
 
 void freeBlock(OP layer, uint16_t offset)
 {
-    STATUS ignored;
     if (offset)
-        FreeNearBlock(&ignored, layer, offset);
+        (void)FreeNearBlock(layer, offset);
 }
 
 void freeList(OP layer, uint16_t offset)

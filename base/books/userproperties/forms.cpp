@@ -16,11 +16,16 @@ namespace {
 struct Form {
     uint16_t none;
     OP (*find)(OP anyOfSegment, uint16_t block);
-    uint16_t (*allocate)(STATUS* status, OP anyOfSegment, uint16_t classNumber, uint32_t size);
-    int (*free)(STATUS* status, OP anyOfSegment, uint16_t block);
+    Result<uint16_t> (*allocate)(OP anyOfSegment, uint16_t classNumber, uint32_t size);
+    Result<int> (*free)(OP anyOfSegment, uint16_t block);
 };
 
-constexpr Form nearForm = {0, ObjNearToOP, ObjNewNear, FreeNearBlock};
+Result<uint16_t> newNear(OP anyOfSegment, uint16_t classNumber, uint32_t size)
+{
+    return ask(ObjNewNear, anyOfSegment, classNumber, size);
+}
+
+constexpr Form nearForm = {0, ObjNearToOP, newNear, FreeNearBlock};
 constexpr Form handleForm = {noNearHandle, ObjNearHandleToOP, ObjNewNearHandle, ObjFreeNearHandle};
 
 std::span<std::byte> blockAt(OP owner, const Form& form, uint16_t block)
@@ -37,7 +42,7 @@ void freeBlock(OP owner, const Form& form, uint16_t block)
     // Old books have left other numbers in front of these blocks, and no class is to be asked.
     if (&form == &nearForm)
         ObjSetTagWord(place, uint16_t(ObjectClass::MemoryBlock));
-    (void)ask(form.free, owner, block);
+    (void)form.free(owner, block);
 }
 
 void freeEntries(OP owner, const Form& form, std::span<const UserPropEntry> entries)
@@ -59,8 +64,7 @@ void freeList(OP owner, const Form& form, uint16_t list)
 Result<uint16_t> makeBlock(OP owner, const Form& form, std::span<const std::byte> from)
 {
     const std::vector bytes(from.begin(), from.end());
-    TRY_SET(const uint16_t block,
-            ask(form.allocate, owner, uint16_t(ObjectClass::MemoryBlock), uint32_t(bytes.size())));
+    TRY_SET(const uint16_t block, form.allocate(owner, uint16_t(ObjectClass::MemoryBlock), uint32_t(bytes.size())));
     std::ranges::copy(bytes, static_cast<std::byte*>(form.find(owner, block)));
     return block;
 }
@@ -92,7 +96,7 @@ Result<uint16_t> copyList(OP owner, const Form& from, uint16_t list, const Form&
     for (size_t i = 0; i < originals.size(); i++)
         TRY(copyEntry(owner, from, originals[i], to, copies[i]));
     TRY_SET(const uint16_t made,
-            ask(to.allocate, owner, uint16_t(ObjectClass::MemoryBlock), userPropListBytes(copies.size())));
+            to.allocate(owner, uint16_t(ObjectClass::MemoryBlock), userPropListBytes(copies.size())));
     undo.cancel();
     auto* const madeHead = static_cast<UserPropHead*>(to.find(owner, made));
     *madeHead = head;
@@ -102,20 +106,18 @@ Result<uint16_t> copyList(OP owner, const Form& from, uint16_t list, const Form&
 
 }
 
-uint16_t UserPropListToHandle(STATUS* status, OP owner, uint16_t nearOffset)
+Result<uint16_t> UserPropListToHandle(OP owner, uint16_t nearOffset)
 {
-    const uint16_t list = answer(status, [&] { return copyList(owner, nearForm, nearOffset, handleForm); });
-    return *status == Status::Ok ? list : noNearHandle;
+    return copyList(owner, nearForm, nearOffset, handleForm);
 }
 
-uint16_t UserPropListToNear(STATUS* status, OP owner, uint16_t list)
+Result<uint16_t> UserPropListToNear(OP owner, uint16_t list)
 {
-    const uint16_t nearOffset = answer(status, [&] { return copyList(owner, handleForm, list, nearForm); });
-    if (*status != Status::Ok) {
-        VellumiaFatal(nullptr, 2474, 1);
-        *status = STATUS(Status::Damaged);
-    }
-    return nearOffset;
+    const auto nearOffset = copyList(owner, handleForm, list, nearForm);
+    if (nearOffset)
+        return nearOffset;
+    VellumiaFatal(nullptr, 2474, 1);
+    return Status::Damaged;
 }
 
 void UserPropListFree(OP owner, uint16_t nearOffset) { freeList(owner, nearForm, nearOffset); }

@@ -28,21 +28,21 @@ constexpr size_t largestNearValue = 32768 - lengthBytes;
 
 Result<uint16_t> newBlock(OP owner, size_t size)
 {
-    return ask(ObjNewNearHandle, owner, uint16_t(ObjectClass::MemoryBlock), uint32_t(size));
+    return ObjNewNearHandle(owner, uint16_t(ObjectClass::MemoryBlock), uint32_t(size));
 }
 
 // What can't be freed is lost room, and no reason to keep what it belonged to.
 void freeBlock(OP owner, uint16_t handle)
 {
     if (handle != noNearHandle)
-        (void)ask(ObjFreeNearHandle, owner, handle);
+        (void)ObjFreeNearHandle(owner, handle);
 }
 
 void freeValue(OP owner, UserPropEntry entry)
 {
     if (entry.kind == UserPropKind::Huge)
         if (const auto huge = storedByHandle<UserPropHuge>(owner, entry.value))
-            (void)ask(HugeFreeData, fileOfRecord(owner), (*huge)->id);
+            (void)HugeFreeData(fileOfRecord(owner), (*huge)->id);
     freeBlock(owner, entry.value);
 }
 
@@ -61,9 +61,9 @@ Result<UserPropEntry> makeHugeValue(OP owner, std::span<const std::byte> value)
 {
     const ObjFile file = fileOfRecord(owner);
     UserPropHuge huge{uint8_t(value[0]), uint32_t(value.size()), {}};
-    TRY_SET(huge.id, ask(HugeNewData, file, huge.size));
-    AtExit undo([&] { (void)ask(HugeFreeData, file, huge.id); });
-    TRY(ask(HugePutData, file, huge.id, value.data(), huge.size));
+    TRY_SET(huge.id, HugeNewData(file, huge.size));
+    AtExit undo([&] { (void)HugeFreeData(file, huge.id); });
+    TRY(HugePutData(file, huge.id, value.data(), huge.size));
     TRY_SET(const uint16_t handle, newBlock(owner, sizeof huge));
     *static_cast<UserPropHuge*>(ObjNearHandleToOP(owner, handle)) = huge;
     undo.cancel();
@@ -110,7 +110,7 @@ Status ensureRoom(OP owner, uint16_t& list)
         const size_t capacity = head.capacity + UserPropHead::growth;
         if (capacity >= UserPropHead::capacityLimit)
             return Status::TooLarge;
-        TRY(ask(ObjReallocNearHandle, owner, list, userPropListBytes(capacity)));
+        TRY(ObjReallocNearHandle(owner, list, userPropListBytes(capacity)));
         headOf(owner, list).capacity = uint16_t(capacity);
     }
     return Status::Ok;

@@ -140,7 +140,7 @@ Answer get(OP record, Property property, ARG first, ARG second)
     case Property::ClassNumber:
         return ObjectClass::Viewer;
     case Property::SegmentChanged:
-        return ask(ObjIsSegDirty, record);
+        return ObjIsSegDirty(record);
     case Property::CaptionBar:
         return decideCaptionBar(viewer);
     case Property::Name: {

@@ -42,7 +42,7 @@ Status convertToHandles(WINDOWSEGREC& segment)
 {
     const uint16_t oldList = segment.userProperties == noNearHandle ? 0 : segment.userProperties.get();
     TRY(giveHandleTable(&segment));
-    TRY_SET(const uint16_t list, ask(UserPropListToHandle, &segment, oldList));
+    TRY_SET(const uint16_t list, UserPropListToHandle(&segment, oldList));
     AtExit undo([&] { UserPropListFreeHandle(&segment, list); });
     if (segment.idTable != 0) {
         TRY_SET(auto* const table, storedNear<IDTABLE>(&segment, segment.idTable));
@@ -152,7 +152,7 @@ ARG WindowSegMsgProc(STATUS* status, OP segment, StoreMessage message, ARG first
 ARG WindowSegGetProp(STATUS* status, OP segment, Property property, ARG, ARG)
 {
     if (property == Property::SegmentChanged)
-        return ObjIsSegDirty(status, segment);
+        return ObjIsSegDirty(segment);
     if (property == Property::ClassNumber)
         return toArg(ObjectClass::WindowSegment);
     *status = STATUS(Status::NotSupported);

@@ -172,7 +172,7 @@ Result<void> replaceList(OP object, std::span<const POINT> points)
         return Status::OutOfRange;
     const auto size = uint32_t(points.size() * sizeof(POINT16));
     TRY_SET(list->block,
-            list->block ? ask(ResizeNearBlock, object, list->block, size)
+            list->block ? ResizeNearBlock(object, list->block, size)
                         : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
     list->count = uint16_t(points.size());
     storeVertices(object, points);

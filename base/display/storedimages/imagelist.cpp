@@ -200,12 +200,12 @@ Status enterImage(OP layer, uint32_t stamp, SIZE pixels, std::span<const std::by
 {
     const ObjFile file = fileOfRecord(layer);
     Entry entry = describe(pixels, packed.size());
-    TRY_SET(uint16_t unused, ask(HugeNewData, file, entry.hugeSize));
+    TRY_SET(uint16_t unused, HugeNewData(file, entry.hugeSize));
     const AtExit freeUnused([&] {
         if (unused)
-            (void)ask(HugeFreeData, file, unused);
+            (void)HugeFreeData(file, unused);
     });
-    TRY_SET(const uint32_t written, ask(HugePutData, file, unused, packed.data(), entry.hugeSize));
+    TRY_SET(const uint32_t written, HugePutData(file, unused, packed.data(), entry.hugeSize));
     if (written != entry.hugeSize)
         return Status::WriteFailed;
     entry.hugeData = unused;
@@ -230,7 +230,7 @@ Status enterImage(OP layer, uint32_t stamp, SIZE pixels, std::span<const std::by
     // In a full segment it has become huge data itself, where no walk would find its entries.
     if (listOf(layer).empty()) {
         setList(layer, {});
-        (void)ask(HugeFreeData, file, entry.hugeData);
+        (void)HugeFreeData(file, entry.hugeData);
         return Status::NoMemory;
     }
     return Status::Ok;
@@ -312,7 +312,7 @@ void ImageListDiscard(OP layer, int keepData)
     if (listOf(layer).empty() || setList(layer, {}) != Status::Ok || keepData)
         return;
     for (const uint16_t id : owned)
-        (void)ask(HugeFreeData, fileOfRecord(layer), id);
+        (void)HugeFreeData(fileOfRecord(layer), id);
 }
 
 Result<int> ImageListCopy(OP layer, HGLOBAL* block)

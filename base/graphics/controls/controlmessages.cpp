@@ -143,9 +143,9 @@ Result<void> copyImage(const Control& control, const RebindRequest& rebind)
     TRY_SET(const uint32_t size, ask(HugeGetData, rebind.sourceFile, data.imageId, nullptr, 0));
     std::vector<std::byte> image(size);
     TRY(ask(HugeGetData, rebind.sourceFile, data.imageId, image.data(), size));
-    TRY_SET(const uint16_t id, ask(HugeNewData, rebind.targetFile, size));
-    AtExit giveUp([&] { (void)ask(HugeFreeData, rebind.targetFile, id); });
-    TRY(ask(HugePutData, rebind.targetFile, id, image.data(), size));
+    TRY_SET(const uint16_t id, HugeNewData(rebind.targetFile, size));
+    AtExit giveUp([&] { (void)HugeFreeData(rebind.targetFile, id); });
+    TRY(HugePutData(rebind.targetFile, id, image.data(), size));
     giveUp.cancel();
     copied.imageId = id;
     copied.imageSize = data.imageSize;

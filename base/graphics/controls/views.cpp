@@ -130,7 +130,7 @@ OCXSITE* findControlSite(OP object) { return stateOf(object).site; }
 
 Status askShownControls(BookEntry& book, SaveOccasion occasion)
 {
-    if (const Result<uint16_t> state = ask(ObjGetFileState, book.file); !state || *state & OBJ_DIRTY)
+    if (const Result<uint16_t> state = ObjGetFileState(book.file); !state || *state & OBJ_DIRTY)
         return Status::Ok;
     const BookLock open(&book);
     const SavedContext saved;

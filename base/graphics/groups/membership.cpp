@@ -135,9 +135,9 @@ Status GroupSetMembers(OP group, std::span<const GroupMember> members)
     if (record->members == 0 && size != 0) {
         TRY_SET(record->members, ask(ObjNewNear, group, uint16_t(ObjectClass::MemoryBlock), size));
     } else if (size != 0) {
-        TRY_SET(record->members, ask(ResizeNearBlock, group, record->members, size));
+        TRY_SET(record->members, ResizeNearBlock(group, record->members, size));
     } else if (record->members != 0) {
-        TRY(ask(FreeNearBlock, group, record->members));
+        TRY(FreeNearBlock(group, record->members));
         record->members = 0;
     }
     record->memberCount = uint16_t(members.size());

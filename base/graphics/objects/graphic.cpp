@@ -209,7 +209,7 @@ void GraphicFreeParts(OP object)
     if (VertexList* const vertices = vertexListOf(object)) {
         vertices->count = 0;
         if (vertices->block)
-            FreeNearBlock(&ignored, object, std::exchange(vertices->block, 0));
+            (void)FreeNearBlock(object, std::exchange(vertices->block, 0));
     }
     RootReleaseClass(&ignored, object);
 }

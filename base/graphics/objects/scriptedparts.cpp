@@ -40,9 +40,8 @@ Result<uint16_t> rareSizeAt(OP block)
 
 void freeHandle(OP object, uint16_t handle)
 {
-    STATUS ignored;
     if (handle != noNearHandle)
-        ObjFreeNearHandle(&ignored, object, handle);
+        (void)ObjFreeNearHandle(object, handle);
 }
 
 // Old blocks bear their object's class, which would be asked before they are freed.
@@ -70,18 +69,17 @@ Status upgrade(OP object)
         TRY_SET(name, ask(ObjSetIndexedString, object, noNearHandle, text.data()));
     }
     if (record.userProperties) {
-        TRY_SET(userProperties, ask(UserPropListToHandle, object, record.userProperties));
+        TRY_SET(userProperties, UserPropListToHandle(object, record.userProperties));
     }
     if (record.rareData) {
         TRY_SET(const uint16_t size, rareSizeAt(untagged(object, record.rareData)));
-        TRY_SET(rareData, ask(ObjCopyNearToHandle, object, record.rareData, size));
+        TRY_SET(rareData, ObjCopyNearToHandle(object, record.rareData, size));
     }
     dropCopies.cancel();
 
-    STATUS ignored;
     for (const uint16_t old : {record.name, record.rareData})
         if (old)
-            FreeNearBlock(&ignored, object, old);
+            (void)FreeNearBlock(object, old);
     if (record.userProperties)
         UserPropListFree(object, record.userProperties);
     record.name = name;
@@ -105,7 +103,7 @@ Status downgrade(OP object)
         const Result<uint16_t> size = rareSizeAt(ObjNearHandleToOP(object, rareData));
         if (!size)
             return internalError(731);
-        const Result<uint16_t> copy = ask(ObjCopyHandleToNear, object, rareData, *size);
+        const Result<uint16_t> copy = ObjCopyHandleToNear(object, rareData, *size);
         if (!copy)
             return internalError(740);
         record.rareData = *copy;
@@ -114,7 +112,7 @@ Status downgrade(OP object)
 
     const uint16_t userProperties = std::exchange(record.userProperties, 0);
     if (userProperties != noNearHandle) {
-        const Result<uint16_t> copy = ask(UserPropListToNear, object, userProperties);
+        const Result<uint16_t> copy = UserPropListToNear(object, userProperties);
         if (!copy)
             return internalError(758);
         record.userProperties = *copy;
@@ -162,9 +160,8 @@ void ScriptedObjFreeParts(OP object)
     if (record.script)
         CdbRemoveObjScript(object, ScriptPlace::of(record.script, record.scriptForm));
     record.script = 0;
-    STATUS ignored;
     if (record.userProperties != noNearHandle)
-        answer(&ignored, [&] { return UserPropDeleteAll(object, std::exchange(record.userProperties, noNearHandle)); });
+        (void)UserPropDeleteAll(object, std::exchange(record.userProperties, noNearHandle));
     freeRareData(object);
     record.rareData = noNearHandle;
 }
@@ -198,11 +195,11 @@ Result<RareData*> GraphicRareEnsure(OP object)
     ScriptedRecord& record = scriptedOf(object);
     uint16_t kept = 0;
     if (record.rareData == noNearHandle) {
-        TRY_SET(record.rareData, ask(ObjNewNearHandle, object, plainBlock, sizeof(RareData)));
+        TRY_SET(record.rareData, ObjNewNearHandle(object, plainBlock, sizeof(RareData)));
     } else {
         TRY_SET(kept, rareSizeAt(ObjNearHandleToOP(object, record.rareData)));
         if (kept < sizeof(RareData))
-            TRY(ask(ObjReallocNearHandle, object, record.rareData, sizeof(RareData)));
+            TRY(ObjReallocNearHandle(object, record.rareData, sizeof(RareData)));
     }
     TRY_SET(RareData* const rare, storedByHandle<RareData>(object, record.rareData));
     std::memset(reinterpret_cast<std::byte*>(rare) + kept, 0, sizeof(RareData) - kept);

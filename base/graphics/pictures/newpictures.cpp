@@ -44,7 +44,7 @@ Status giveHeaderAndData(OP picture, Bytes header, Bytes data, size_t colourCoun
     TRY_SET(uint16_t unused, ask(ObjNewNear, picture, uint16_t(ObjectClass::MemoryBlock), uint32_t(header.size())));
     const AtExit freeUnused([&] {
         if (unused)
-            (void)ask(FreeNearBlock, picture, unused);
+            (void)FreeNearBlock(picture, unused);
     });
     TRY(storeShowingWait(picture, data));
     std::ranges::copy(header, static_cast<std::byte*>(ObjNearToOP(picture, unused)));

@@ -57,7 +57,7 @@ void freePicture(OP picture)
     PictureFreeData(picture);
     if (const std::span<std::byte> block = PictureHeaderBlock(picture);
         !block.empty() && classOf(block.data()) == ObjectClass::MemoryBlock)
-        (void)ask(FreeNearBlock, picture, pictureOf(picture).header);
+        (void)FreeNearBlock(picture, pictureOf(picture).header);
     pictureOf(picture).header = 0;
     GraphicFreeParts(picture);
 }

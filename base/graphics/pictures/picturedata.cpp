@@ -30,23 +30,22 @@ constexpr int64_t mostPixelsOfAllPictures = 256 << 20;
 void freeStoredBytes(OP picture)
 {
     PictureRecord& record = pictureOf(picture);
-    STATUS ignored;
     if (record.data && record.dataIsHuge)
-        HugeFreeData(&ignored, fileOfRecord(picture), record.data);
+        (void)HugeFreeData(fileOfRecord(picture), record.data);
     else if (const auto block = storedNear<uint8_t>(picture, record.data);
              block && classOf(*block) == ObjectClass::MemoryBlock)
-        FreeNearBlock(&ignored, picture, record.data);
+        (void)FreeNearBlock(picture, record.data);
     record.data = 0;
     record.dataIsHuge = false;
 }
 
 Result<uint16_t> storeHuge(ObjFile file, Bytes bytes)
 {
-    TRY_SET(const uint16_t id, ask(HugeNewData, file, uint32_t(bytes.size())));
-    const Result<uint32_t> written = ask(HugePutData, file, id, bytes.data(), uint32_t(bytes.size()));
+    TRY_SET(const uint16_t id, HugeNewData(file, uint32_t(bytes.size())));
+    const Result<uint32_t> written = HugePutData(file, id, bytes.data(), uint32_t(bytes.size()));
     if (written && *written == bytes.size())
         return id;
-    (void)ask(HugeFreeData, file, id);
+    (void)HugeFreeData(file, id);
     return written ? Status::WriteFailed : written.status();
 }
 

@@ -8,6 +8,7 @@
 // only its owner knows; the cache asks him through BlockOwner.
 #pragma once
 
+#include "common/result.h"
 #include "common/types.h"
 
 namespace objfile {
@@ -50,7 +51,7 @@ public:
 void ObjPoolInit(BlockOwner* owner, uint64_t availableMemory);
 
 // 64 KB, zeroed; 0 and status 13 when no room can be made.
-uint16_t ObjPoolAlloc(STATUS* status);
+Result<uint16_t> ObjPoolAlloc();
 void ObjPoolFreeBlock(BlockSlot& block);
 void ObjPoolFree(uint16_t memory);
 

@@ -77,9 +77,8 @@ Result<uint16_t> newText(OP anyOfSegment, const char* text)
 
 void freeBlock(OP anyOfSegment, uint16_t block)
 {
-    STATUS ignored;
     if (block)
-        FreeNearBlock(&ignored, anyOfSegment, block);
+        (void)FreeNearBlock(anyOfSegment, block);
 }
 
 void freeEntry(const CLASSTABLE& table, CLASSENTRY& entry)
@@ -242,7 +241,7 @@ Result<void> ClassTblAddSourceName(CLASSTABLE* table, const char* name)
     ClassTableRecord& stored = storedTable(*table);
     const auto size = uint32_t((stored.sourceCount + 1) * sizeof(uint16_t));
     TRY_SET(stored.sources,
-            stored.sources ? ask(ResizeNearBlock, table->record, stored.sources, size)
+            stored.sources ? ResizeNearBlock(table->record, stored.sources, size)
                            : ask(ObjNewNear, table->record, uint16_t(ObjectClass::MemoryBlock), size));
     TRY_SET(const uint16_t text, newText(table->record, name));
     ++stored.sourceCount;

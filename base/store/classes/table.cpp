@@ -22,7 +22,7 @@ Result<OwnedTable> setUp(ObjFile file, RecordLock record)
     table->record = record.release();
     table->rows.reserve(lastLinkedClass + 1);
     table->rows.resize(firstLinkedClass);
-    TRY(ask(ObjSetClassTable, file, table.get()));
+    TRY(ObjSetClassTable(file, table.get()));
     storeContext.classes = table.get();
     TRY(registerStandardClasses(*table));
     return table;
@@ -31,14 +31,14 @@ Result<OwnedTable> setUp(ObjFile file, RecordLock record)
 Result<CLASSTABLE*> makeTable(ObjFile file)
 {
     const KeepUnchanged unchanged(file);
-    TRY(ask(ObjSetHdrLong, file, HDR_CLASS_TABLE, 0));
+    TRY(ObjSetHdrLong(file, HDR_CLASS_TABLE, 0));
     TRY_SET(const OH handle,
             ask(ObjNewSeg, file, uint16_t(ObjectClass::ClassTable), uint32_t(sizeof(ClassTableRecord))));
     AtExit freeSegment([&] { (void)ask(ObjFreeSeg, file, handle); });
     TRY_SET(RecordLock record, lockRecord(file, handle));
     new (record.op()) ClassTableRecord();
     TRY_SET(OwnedTable table, setUp(file, std::move(record)));
-    TRY(ask(ObjSetHdrLong, file, HDR_CLASS_TABLE, handle));
+    TRY(ObjSetHdrLong(file, HDR_CLASS_TABLE, handle));
     freeSegment.cancel();
     return table.release();
 }
@@ -85,8 +85,8 @@ void ClassTblUnlink(CLASSTABLE* table)
     }
     const RecordLock stored(std::exchange(table->record, nullptr));
     STATUS ignored;
-    if (ObjGetClassTable(&ignored, table->file) == table)
-        ObjSetClassTable(&ignored, table->file, nullptr);
+    if (answer(&ignored, [&] { return ObjGetClassTable(table->file); }) == table)
+        (void)ObjSetClassTable(table->file, nullptr);
 }
 
 void ClassTblDelete(CLASSTABLE* table)

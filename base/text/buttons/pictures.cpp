@@ -57,8 +57,7 @@ void unlockPicture(OP button, State state)
     const auto found = lockedPictures.find(nameOf(button, state));
     if (found == lockedPictures.end())
         return;
-    STATUS ignored;
-    answer(&ignored, [&] { return ResMgrUnlockObjectGDI(fileOfRecord(button), &found->second); });
+    (void)ResMgrUnlockObjectGDI(fileOfRecord(button), &found->second);
     lockedPictures.erase(found);
 }
 
@@ -230,7 +229,7 @@ void freePictures(OP button)
         for (const RESSLOT& slot : pictures->slots)
             if (slot.storedId)
                 ResMgrReleaseRef(&ignored, fileOfRecord(button), slot.type, slot.storedId, 0);
-        FreeNearBlock(&ignored, button, buttonOf(button).pictures);
+        (void)FreeNearBlock(button, buttonOf(button).pictures);
     }
     buttonOf(button).pictures = 0;
 }

@@ -107,7 +107,7 @@ void wwFreeInlineGraphic(OP holder, uint16_t offset)
         return;
     const RESSLOT graphic = **found;
     wwReleaseInlinePicture(**found);
-    (void)ask(FreeNearBlock, holder, offset);
+    (void)FreeNearBlock(holder, offset);
     if (graphic.storedId)
         (void)ask(ResMgrReleaseRef, fileOfRecord(holder), graphic.type, graphic.storedId, 0);
 }

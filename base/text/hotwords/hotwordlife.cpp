@@ -115,13 +115,13 @@ Status wwUpdateHotwordList(OP hotword, bool add)
         const auto size = uint32_t(list.size_bytes() + sizeof(HotwordListEntry));
         TRY_SET(field.hotwordList,
                 list.empty() ? ask(ObjNewNear, owner, plainBlock, size)
-                             : ask(ResizeNearBlock, owner, field.hotwordList, size));
+                             : ResizeNearBlock(owner, field.hotwordList, size));
         ++field.hotwordCount;
         hotwordListOf(owner).back() = {scriptedOf(hotword).id, nearOffsetOf(hotword)};
     } else {
         std::shift_left(listed, list.end(), 1);
         if (--field.hotwordCount == 0)
-            (void)ask(FreeNearBlock, owner, std::exchange(field.hotwordList, 0));
+            (void)FreeNearBlock(owner, std::exchange(field.hotwordList, 0));
     }
     touchQuietly(owner);
     return Status::Ok;

@@ -24,11 +24,11 @@ Status StoredText::makeRoom(TEXTBLOCK& block, int length)
 {
     int capacity = length;
     if (block.characters == noNearHandle) {
-        TRY_SET(block.characters, ask(ObjNewNearHandle, holder_, plainBlock, textBlockSize(capacity)));
+        TRY_SET(block.characters, ObjNewNearHandle(holder_, plainBlock, textBlockSize(capacity)));
         dataOf(block).length = 0;
     } else if (length > dataOf(block).capacity || storedBytesFrom(&dataOf(block)) < sizeof(TEXTDATA) + length) {
         capacity = (length + growth - 1) / growth * growth;
-        TRY(ask(ObjReallocNearHandle, holder_, block.characters, textBlockSize(capacity)));
+        TRY(ObjReallocNearHandle(holder_, block.characters, textBlockSize(capacity)));
     } else {
         return Status::Ok;
     }
@@ -110,7 +110,7 @@ void StoredText::textDelete(int count, int position)
     count = std::min(count, int(rest.size()));
     std::memmove(rest.data(), rest.data() + count, rest.size() - size_t(count));
     if ((dataOf(*block).length -= count) == 0)
-        (void)ask(ObjFreeNearHandle, holder_, std::exchange(block->characters, noNearHandle).get());
+        (void)ObjFreeNearHandle(holder_, std::exchange(block->characters, noNearHandle).get());
     noteChange();
 }
 

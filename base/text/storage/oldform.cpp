@@ -14,8 +14,8 @@ namespace {
 struct Form {
     uint16_t none;
     OP (*find)(OP, uint16_t);
-    uint16_t (*copyToOther)(STATUS*, OP, uint16_t, uint32_t);
-    int (*free)(STATUS*, OP, uint16_t);
+    Result<uint16_t> (*copyToOther)(OP, uint16_t, uint32_t);
+    Result<int> (*free)(OP, uint16_t);
 };
 
 constexpr Form nearForm{0, ObjNearToOP, ObjCopyNearToHandle, FreeNearBlock};
@@ -32,14 +32,14 @@ Result<uint16_t> copyPart(OP block, uint16_t part, const Form& from, const Form&
         return Status::Damaged;
     if (&from == &nearForm)
         ObjSetTagWord(head, plainBlock);
-    return ask(from.copyToOther, block, part, std::min(size, there));
+    return from.copyToOther(block, part, std::min(size, there));
 }
 
 void freeParts(OP block, const TEXTBLOCK& parts, const Form& form)
 {
     for (const uint16_t part : {parts.runs.get(), parts.characters.get()})
         if (part != form.none)
-            (void)ask(form.free, block, part);
+            (void)form.free(block, part);
 }
 
 Result<int> convert(OP record, const Form& from, const Form& to)

@@ -165,10 +165,10 @@ Result<void> wwFreeTextBlock(OP holder, uint16_t offset)
     const std::vector<TextRun> gone = runs ? std::vector(runs->begin(), runs->end()) : std::vector<TextRun>();
     const TEXTBLOCK parts = *block;
     // First, since it is refused where a damaged book names another record as a text.
-    TRY(ask(FreeNearBlock, holder, offset));
+    TRY(FreeNearBlock(holder, offset));
     for (const uint16_t handle : {parts.characters, parts.runs})
         if (handle != noNearHandle)
-            (void)ask(ObjFreeNearHandle, holder, handle);
+            (void)ObjFreeNearHandle(holder, handle);
     releaseRuns(holder, gone, {});
     return {};
 }

@@ -150,9 +150,9 @@ Status StoredText::ensureRunArray()
     if (!runs.empty())
         return Status::Ok;
     if (block->runs == noNearHandle) {
-        TRY_SET(block->runs, ask(ObjNewNearHandle, holder_, plainBlock, runBlockSize(1)));
+        TRY_SET(block->runs, ObjNewNearHandle(holder_, plainBlock, runBlockSize(1)));
     } else {
-        TRY(ask(ObjReallocNearHandle, holder_, block->runs, runBlockSize(1)));
+        TRY(ObjReallocNearHandle(holder_, block->runs, runBlockSize(1)));
     }
     headOf(*block) = {1, 1};
     this->runs()[0] = makeRun(0, {});
@@ -173,7 +173,7 @@ Status StoredText::openRuns(int count, int index)
     if (wanted > mostRuns)
         return Status::TooLarge;
     if (wanted > headOf(block).capacity || storedBytesFrom(&headOf(block)) < runBlockSize(wanted)) {
-        TRY(ask(ObjReallocNearHandle, holder_, block.runs, runBlockSize(wanted)));
+        TRY(ObjReallocNearHandle(holder_, block.runs, runBlockSize(wanted)));
         headOf(block).capacity = uint16_t(wanted);
     }
     headOf(block).count = uint16_t(wanted);
@@ -193,7 +193,7 @@ void StoredText::closeRuns(int count, int index)
     std::shift_left(runs.begin() + index, runs.end(), count);
     TEXTBLOCK& block = *textBlock();
     if ((headOf(block).count -= count) == 0)
-        (void)ask(ObjFreeNearHandle, holder_, std::exchange(block.runs, noNearHandle).get());
+        (void)ObjFreeNearHandle(holder_, std::exchange(block.runs, noNearHandle).get());
     touch(holder_);
 }
 

@@ -74,7 +74,7 @@ public:
     {
         for (const uint16_t block : {characterBlock_.get(), runBlock_.get()})
             if (block != noNearHandle)
-                (void)ask(ObjFreeNearHandle, text_.holder(), block);
+                (void)ObjFreeNearHandle(text_.holder(), block);
         releaseRuns(text_.holder(), runs_, text_.runs());
     }
     TakenText(const TakenText&) = delete;

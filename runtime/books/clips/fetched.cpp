@@ -49,7 +49,7 @@ std::optional<std::string> urlOfSource(const ClipDefinition& clip)
 {
     DOWNLOADCONTEXT book;
     const auto file = ask(ResMgrOpenBookFile, clip.clip.book);
-    if (!file || !ask(ObjGetDownloadContext, *file, &book) || !*book.url || IsPluginInstance())
+    if (!file || !ObjGetDownloadContext(*file, &book) || !*book.url || IsPluginInstance())
         return std::nullopt;
     return urlBeside(clip.source, book);
 }

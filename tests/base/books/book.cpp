@@ -137,7 +137,7 @@ TEST_CASE("an old extra structure is brought up to date without changing the boo
 {
     OpenBook book;
     extraOf(book.op()) = {2, 1, 77, 5, 5, 5, 5};
-    must(ask(ObjReallocNearHandle, book.op(), bookOf(book.op()).extra, 8));
+    must(ObjReallocNearHandle(book.op(), bookOf(book.op()).extra, 8));
     book.set(Property::ClearChanged);
 
     CHECK(book.get(Property::ControlStyle) == 1);

@@ -177,7 +177,7 @@ TEST_CASE("new widget lists are no change of the book, and the stamp outlives th
     auto* const old = static_cast<LayerExtra*>(ObjNearToOP(page, layerOf(page).extra));
     old->version = 1;
     old->widgetStamp = 77;
-    must(ask(ObjClearFileDirty, book.file()));
+    must(ObjClearFileDirty(book.file()));
 
     must(ask(LayerExtraEnsure, page));
     CHECK(must(getProperty(page, Property::WidgetStamp)) == 77);

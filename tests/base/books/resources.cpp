@@ -158,7 +158,7 @@ TEST_CASE("an old record is brought up to date when it is first used, which is n
     CHECK(dataOf(bitmap) == bytesIn(plainBitmap(0)));
     CHECK(usesOf(bitmap) == 3);
     CHECK(Inside(book, bitmap.type).record(0).extraBits == 0xFFFF);
-    CHECK(!(must(ask(ObjGetFileState, book.objectFile())) & OBJ_DIRTY));
+    CHECK(!(must(ObjGetFileState(book.objectFile())) & OBJ_DIRTY));
 }
 
 TEST_CASE("whichever allocation fails, the resources are the old ones or the new ones")

@@ -146,7 +146,7 @@ TEST_CASE("viewers of older versions are brought up to date when they are asked"
         VIEWERREC& old = viewerOf(viewer.op());
         const auto request = USERPROPREQ::ofBytes("kept", "abc", 3);
         must(setProperty(&old, Property::UserProperty, &request));
-        old.userProperties = must(ask(UserPropListToNear, &old, old.userProperties));
+        old.userProperties = must(UserPropListToNear(&old, old.userProperties));
         old.version = c.version;
         old.style = c.style;
         old.autoClose = true;

@@ -90,7 +90,7 @@ TEST_CASE("a freed shape gives back all that hung off it")
             book.set(*shape, Property::DefaultAllowDrag, true);
             book.free(shape);
         }
-        return must(ask(ObjSegNearHeapFree, book.file(), book.thread().page->handle));
+        return must(ObjSegNearHeapFree(book.file(), book.thread().page->handle));
     };
     const uint32_t roomAfterFew = usedBy(10);
     CHECK(usedBy(500) == roomAfterFew);

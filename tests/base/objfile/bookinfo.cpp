@@ -12,9 +12,9 @@ TEST_CASE("a book that was changed and saved many times is sound to a witness")
         const OH segment = book.newSegment(5, randomText(random, 100));
         const OP op = ObjLock(&book.status, book.file, segment);
         for (int i = 0; i < 20; i++)
-            REQUIRE(ObjNewNearHandle(&book.status, op, 7, random() % 300) != noNearHandle);
-        REQUIRE(ObjNewNearHandle(&book.status, op, 7, 70'000) != noNearHandle);
-        REQUIRE(ObjFreeNearHandle(&book.status, op, 3));
+            REQUIRE(must(ObjNewNearHandle(op, 7, random() % 300)) != noNearHandle);
+        REQUIRE(must(ObjNewNearHandle(op, 7, 70'000)) != noNearHandle);
+        REQUIRE(must(ObjFreeNearHandle(op, 3)));
         ObjUnlock(&book.status, op);
         for (int i = 0; i < 30; i++)
             book.newRecord(segment, 7, randomText(random, random() % 500 + 1));
@@ -34,7 +34,7 @@ TEST_CASE("the witness finds what was damaged")
     Book book("damage.vlk");
     const OH segment = book.newSegment(5, "principal");
     const OP op = ObjLock(&book.status, book.file, segment);
-    REQUIRE(ObjNewNearHandle(&book.status, op, 7, 20) == 1);
+    REQUIRE(must(ObjNewNearHandle(op, 7, 20)) == 1);
     ObjUnlock(&book.status, op);
     const OH freed = book.newRecord(segment, 7, "a record that is freed");
     book.newRecord(segment, 7, "another");

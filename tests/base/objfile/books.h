@@ -8,6 +8,7 @@
 #include "net/service.h"
 #include "platform/file.h"
 #include "tests/base/witness.h"
+#include "tests/must.h"
 #include "util/config.h"
 
 #include <doctest/doctest.h>
@@ -87,7 +88,7 @@ struct Book {
     // Made anew, with one segment, and saved.
     explicit Book(const std::string& name) : path(testPath(name))
     {
-        file = answer(&status, [&] { return ObjFileNewTemp(currentBookType); });
+        file = must(ObjFileNewTemp(currentBookType));
         REQUIRE(file);
         newSegment(5, "principal");
         const ObjFile made = file;
@@ -122,7 +123,7 @@ struct Book {
     }
     bool save()
     {
-        answer(&status, [&] { return ObjFileSave(file, 0, 0); });
+        must(ObjFileSave(file, 0, 0));
         return status == 0;
     }
 
@@ -159,16 +160,16 @@ struct Book {
     }
     uint16_t newHuge(const std::string& bytes)
     {
-        const uint16_t id = HugeNewData(&status, file, uint32_t(bytes.size()));
+        const uint16_t id = must(HugeNewData(file, uint32_t(bytes.size())));
         REQUIRE(status == 0);
-        REQUIRE(HugePutData(&status, file, id, bytes.data(), uint32_t(bytes.size())) == bytes.size());
+        REQUIRE(must(HugePutData(file, id, bytes.data(), uint32_t(bytes.size()))) == bytes.size());
         model.huge[id] = bytes;
         return id;
     }
 
     bool isRecord(OP op, const Model::Record& wanted)
     {
-        return op && ObjNearSize(&status, op) >= wanted.bytes.size()
+        return op && ObjNearSize(op) >= wanted.bytes.size()
             && loadNumber<uint16_t>(static_cast<char*>(op) - 2) == wanted.classNumber
             && std::memcmp(op, wanted.bytes.data(), wanted.bytes.size()) == 0;
     }
@@ -184,12 +185,10 @@ struct Book {
                 ObjUnlock(&status, op);
         }
         for (const auto& [record, wanted] : expected.handled) {
-            ObjSegment* const segment = answer(&status, [&] { return ObjSegOfOH(file, record); });
-            wrong += !segment
-                || !isRecord(ObjNearHandleToOP(answer(&status, [&] { return ObjSegLock(segment); }), uint16_t(record)),
-                             wanted);
+            ObjSegment* const segment = must(ObjSegOfOH(file, record));
+            wrong += !segment || !isRecord(ObjNearHandleToOP(must(ObjSegLock(segment)), uint16_t(record)), wanted);
             if (segment)
-                answer(&status, [&] { return ObjSegUnlock(segment); });
+                must(ObjSegUnlock(segment));
         }
         std::string bytes;
         for (const auto& [id, wanted] : expected.huge) {

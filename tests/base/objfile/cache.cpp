@@ -2,6 +2,7 @@
 
 #include "base/objfile/inner/cache.h"
 #include "platform/memory.h"
+#include "tests/must.h"
 
 #include <doctest/doctest.h>
 
@@ -32,7 +33,7 @@ struct Blocks final : BlockOwner {
     STATUS load(int i)
     {
         STATUS status;
-        if ((slots[i].memory = ObjPoolAlloc(&status)))
+        if ((slots[i].memory = must(ObjPoolAlloc())))
             ObjPoolEnter(slots[i]);
         return status;
     }

@@ -19,7 +19,7 @@ struct SmallBook : Book {
         const OH page = newSegment(5, "page");
         newRecord(page, 9, "button");
         const OP op = ObjLock(&status, file, page);
-        const uint16_t handle = ObjNewNearHandle(&status, op, 0, 10);
+        const uint16_t handle = must(ObjNewNearHandle(op, 0, 10));
         REQUIRE(handle != noNearHandle);
         ObjUnlock(&status, op);
         newHuge("picture");
@@ -45,14 +45,14 @@ struct SmallBook : Book {
             if (!op)
                 continue;
             if (const OP more = ObjNearHandleToOP(op, 1))
-                ObjNearSize(&status, more);
+                ObjNearSize(more);
             ObjNewNear(&status, op, 9, 300);
             ObjFreeNear(&status, op, uint16_t(record));
             ObjUnlock(&status, op);
         }
         ObjNewSeg(&status, file, 5, 100);
-        HugeNewData(&status, file, 50);
-        answer(&status, [&] { return ObjFileSave(file, 0, 0); });
+        must(HugeNewData(file, 50));
+        must(ObjFileSave(file, 0, 0));
         REQUIRE(ObjFileClose(&status, file, 1));
         file = 0;
     }
@@ -96,7 +96,7 @@ TEST_CASE("a wrong bit in the list of free space costs no record, and no room")
     for (const char letter : {'a', 'b', 'c'}) {
         // With tables, whose length the directory doesn't tell.
         const OP op = ObjLock(&made.status, made.file, made.newSegment(5, std::string(5000, letter)));
-        REQUIRE(ObjNewNearHandle(&made.status, op, 0, 10) != noNearHandle);
+        REQUIRE(must(ObjNewNearHandle(op, 0, 10)) != noNearHandle);
         ObjUnlock(&made.status, op);
     }
     REQUIRE(made.save());

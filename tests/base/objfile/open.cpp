@@ -12,9 +12,9 @@ TEST_CASE("a book that is opened twice is one file until both have closed it")
     Book book("twice.vlk");
     STATUS status;
     CHECK(ObjFileOpen(&status, currentBookType, book.path.c_str(), nullptr) == book.file);
-    CHECK(ObjGetFileState(&status, book.file) == (OBJ_SHARED | 2 << 8));
+    CHECK(must(ObjGetFileState(book.file)) == (OBJ_SHARED | 2 << 8));
     CHECK(ObjFileClose(&status, book.file, 1));
-    CHECK(ObjGetFileState(&status, book.file) == 1 << 8);
+    CHECK(must(ObjGetFileState(book.file)) == 1 << 8);
     CHECK(ObjFileOpen(&status, 0x08000001, book.path.c_str(), nullptr) == 0);
     CHECK(status == 9);
 }
@@ -24,7 +24,7 @@ TEST_CASE("new segments fill the directory from the last entry of its first leaf
 {
     const Store store;
     STATUS status;
-    const ObjFile file = answer(&status, [&] { return ObjFileNewTemp(currentBookType); });
+    const ObjFile file = must(ObjFileNewTemp(currentBookType));
     std::vector<OH> records;
     for (int i = 0; i < 18; i++)
         records.push_back(ObjNewSeg(&status, file, 5, 10));
@@ -71,8 +71,8 @@ TEST_CASE("each reason not to open, save or reach something has its status")
     CHECK(ObjFileOpen(&status, currentBookType, testPath("missing.vlk").c_str(), nullptr) == 0);
     CHECK(status == 2);
 
-    const ObjFile fresh = answer(&status, [&] { return ObjFileNewTemp(currentBookType); });
-    answer(&status, [&] { return ObjFileSave(fresh, 0, 0); });
+    const ObjFile fresh = must(ObjFileNewTemp(currentBookType));
+    must(ObjFileSave(fresh, 0, 0));
     CHECK(status == 17);
     ObjFileCOPY(&status, fresh, book.path.c_str(), 1, 0, currentBookType, 0);
     CHECK(status == 77);
@@ -92,8 +92,8 @@ TEST_CASE("each reason not to open, save or reach something has its status")
         ObjLock(&status, book.file, record);
     CHECK(ObjLock(&status, book.file, record) == nullptr);
     CHECK(status == 44);
-    CHECK(ObjGetSegLockCount(&status, op) == 255);
-    CHECK(HugeNewData(&status, book.file, 0) == 0);
+    CHECK(ObjGetSegLockCount(op) == 255);
+    CHECK(must(HugeNewData(book.file, 0)) == 0);
     CHECK(status == 2);
 }
 
@@ -104,7 +104,7 @@ TEST_CASE("a book that can't be written opens for reading, and its changes are r
     book.close(1);
     REQUIRE(SetFileAttributes(book.path, FILE_ATTRIBUTE_READONLY));
     book.open();
-    CHECK(ObjGetFileState(&book.status, book.file) == (OBJ_READ_ONLY | 1 << 8));
+    CHECK(must(ObjGetFileState(book.file)) == (OBJ_READ_ONLY | 1 << 8));
     CHECK(book.isAsExpected());
     book.write(book.model.records.begin()->first, "changed");
     CHECK(ObjFileClose(&book.status, book.file, 0) == 0);
@@ -123,12 +123,12 @@ TEST_CASE("the beginning of a book on a slow disc is read from its copy")
         Book book("slow.vlk");
         const OH record = book.newSegment(5, "from the copy");
         // Twice: the first copy tells how long the second will be.
-        ObjSetHdrLong(&book.status, book.file, HDR_FLAGS, kind);
+        must(ObjSetHdrLong(book.file, HDR_FLAGS, kind));
         const std::string disc = testPath("disc.vlk");
         for (int i = 0; i < 2; i++) {
             ObjFileCOPY(&book.status, book.file, disc.c_str(), 1, 0, currentBookType, 0);
             REQUIRE(book.status == 0);
-            ObjSetHdrLong(&book.status, book.file, HDR_CACHE_LENGTH, uint32_t(contentsOf(disc).size()));
+            must(ObjSetHdrLong(book.file, HDR_CACHE_LENGTH, uint32_t(contentsOf(disc).size())));
         }
         book.close(1);
 
@@ -177,7 +177,7 @@ TEST_CASE("a change tells the segment's principal record and the book")
     const Store store;
     Book book("told.vlk");
     const OH bookRecord = book.newSegment(1, "book");
-    ObjSetHdrLong(&book.status, book.file, HDR_BOOK, bookRecord);
+    must(ObjSetHdrLong(book.file, HDR_BOOK, bookRecord));
     const OH page = book.newSegment(5, "page");
 
     static std::vector<OH> told;
@@ -213,7 +213,7 @@ TEST_CASE("a segment that its class refuses is read from the book as it was save
     const OH record = book.newSegment(5, "good");
     REQUIRE(book.save());
     int table = 0;
-    ObjSetClassTable(&book.status, book.file, &table);
+    must(ObjSetClassTable(book.file, &table));
     ObjStoreHooks hooks;
     hooks.send = [](STATUS* status, int, OP segment, int number, ARG, ARG) -> ARG {
         *status = number == 14 && std::memcmp(segment, "bad", 3) == 0 ? 116 : 0;

@@ -321,7 +321,7 @@ TEST_CASE("a book that somebody else has half saved is mended by all who may wri
         const Account account(4002, 4002, pupils);
         book.open();
         CHECK(told.find("whoever saved this book last") != told.npos);
-        ObjSetHdrLong(&book.status, book.file, HDR_BOOK, record);
+        must(ObjSetHdrLong(book.file, HDR_BOOK, record));
         CHECK(!book.save());
         CHECK(book.status == STATUS(Status::ReadOnly));
         book.close(1);
@@ -463,13 +463,13 @@ TEST_CASE("a copy that may not replace anything doesn't replace what appears mea
     Book book("source.vlk");
     // A segment with handles is loaded to be copied, and its class is told.
     const OP page = ObjLock(&book.status, book.file, book.newSegment(5, "page"));
-    REQUIRE(ObjNewNearHandle(&book.status, page, 7, 10) == 1);
+    REQUIRE(must(ObjNewNearHandle(page, 7, 10)) == 1);
     ObjUnlock(&book.status, page);
     REQUIRE(book.save());
     book.close(1);
     book.open();
     int table = 0;
-    ObjSetClassTable(&book.status, book.file, &table);
+    must(ObjSetClassTable(book.file, &table));
     static std::string target;
     target = testPath("appears.vlk");
     ObjStoreHooks hooks;

@@ -54,12 +54,12 @@ struct ChangedBook : Book {
         newSegment(5, std::string(2000, 's'));
         ObjFreeSeg(&status, file, goes);
         model.records.erase(goes);
-        HugePutData(&status, file, replaced, std::string(5000, 'R').data(), 5000);
+        must(HugePutData(file, replaced, std::string(5000, 'R').data(), 5000));
         model.huge[replaced] = std::string(5000, 'R');
-        HugeFreeData(&status, file, freed);
+        must(HugeFreeData(file, freed));
         model.huge.erase(freed);
         newHuge(std::string(20000, 'H'));
-        ObjSetHdrLong(&status, file, HDR_BOOK, page);
+        must(ObjSetHdrLong(file, HDR_BOOK, page));
     }
 
     // Of what the disk has now: exactly one of the two.
@@ -255,7 +255,7 @@ TEST_CASE("a program that is killed while it saves costs no book, and no save th
         std::memcpy(&bytes[4], &next, sizeof next);
         next = book.newSegment(5, bytes);
     }
-    ObjSetHdrLong(&book.status, book.file, HDR_BOOK, next);
+    must(ObjSetHdrLong(book.file, HDR_BOOK, next));
     book.newHuge(std::string(40000, 0));
     REQUIRE(book.save());
 

@@ -29,11 +29,11 @@ TEST_CASE("any number of files can be used in one call of the store")
     STATUS status;
     for (int i = 0; i < 130; i++) {
         files.push_back(newFile("local" + std::to_string(i)));
-        CHECK(ObjFileWrite(&status, files.back().get(), 10, &i, sizeof i));
+        CHECK(ObjFileWrite(files.back().get(), 10, &i, sizeof i));
     }
     for (int i = 0; i < 130; i++) {
         int read = -1;
-        CHECK(ObjFileRead(&status, files[i].get(), 10, &read, sizeof read));
+        CHECK(ObjFileRead(files[i].get(), 10, &read, sizeof read));
         CHECK(read == i);
     }
     ObjFlushPendingCloses();
@@ -49,14 +49,14 @@ TEST_CASE("a transfer that isn't whole tells why")
     const auto file = newFile("short");
     std::vector<char> bytes(70000);
     STATUS status;
-    CHECK(ObjFileWriteLong(&status, file.get(), 0, bytes.data(), 70000));
-    CHECK(!ObjFileRead(&status, file.get(), 0, bytes.data(), 65536));
+    CHECK(ObjFileWriteLong(file.get(), 0, bytes.data(), 70000));
+    CHECK(!ObjFileRead(file.get(), 0, bytes.data(), 65536));
     CHECK(status == 255);
-    CHECK(ObjFileReadLong(&status, file.get(), 0, bytes.data(), 65536));
-    CHECK(!ObjFileRead(&status, file.get(), 69999, bytes.data(), 2));
+    CHECK(ObjFileReadLong(file.get(), 0, bytes.data(), 65536));
+    CHECK(!ObjFileRead(file.get(), 69999, bytes.data(), 2));
     CHECK(status == 11);
     TestFullDisk(10);
-    CHECK(!ObjFileWrite(&status, file.get(), 69999, bytes.data(), 100));
+    CHECK(!ObjFileWrite(file.get(), 69999, bytes.data(), 100));
     TestFullDisk(-1);
     CHECK(status == 11);  // the disk itself has room
     ObjFlushPendingCloses();
@@ -68,8 +68,8 @@ TEST_CASE("without the network window nothing is routed")
     ObjFileStream stream;
     STATUS status;
     std::strcpy(stream.path, "C:\\book.vlk");
-    CHECK(!ObjStreamMarkNet(&status, &stream));
+    CHECK(!ObjStreamMarkNet(&stream));
     CHECK(status == 120);
-    CHECK(!ObjTempCreate(&status, &stream));
+    CHECK(!ObjTempCreate(&stream));
     CHECK(status == 120);
 }

@@ -81,7 +81,7 @@ std::string stub(int kind)
 {
     MemoryFile file;
     STATUS status;
-    answer(&status, [&] { return ExeWriteStub(file, kind, {}, 0, 0); });
+    must(ExeWriteStub(file, kind, {}, 0, 0));
     REQUIRE(status == 0);
     return file.bytes;
 }
@@ -95,14 +95,14 @@ TEST_CASE("a book behind each stub is found again, with its version and flag")
         CAPTURE(kind);
         MemoryFile file;
         STATUS status;
-        const uint32_t location = answer(&status, [&] { return ExeWriteStub(file, kind, icon, 0x8000, 7); });
+        const uint32_t location = must(ExeWriteStub(file, kind, icon, 0x8000, 7));
         REQUIRE(status == 0);
         file.bytes.resize(std::max<size_t>(file.bytes.size(), location));
         CHECK(location == file.bytes.size());
         file.bytes += "\x03JBO";
 
         MemoryFile reopened(file.bytes);
-        CHECK(answer(&status, [&] { return ExeBookLocation(reopened); }) == location);
+        CHECK(must(ExeBookLocation(reopened)) == location);
         CHECK(status == 0);
         CHECK(resource(reopened, 10, "ZZZVLKFLAGS")[0] == 1);
         CHECK(versionOf(reopened, &status) == std::array<uint16_t, 4>{9, 0, 1, 7});
@@ -118,7 +118,7 @@ TEST_CASE("a new icon replaces those of its kinds and leaves the others")
     const std::string before = resource(file, 3, 1);
     auto length = uint32_t(file.bytes.size());
     STATUS status;
-    answer(&status, [&] { return ExeReplaceIcon(file, icon, &length); });
+    must(ExeReplaceIcon(file, icon, &length));
     CHECK(status == 0);
     CHECK(length == file.bytes.size());
     CHECK(resource(file, 3, 1) == before);
@@ -143,7 +143,7 @@ TEST_CASE("an icon file that lies about its images changes nothing")
             const std::string before = file.bytes;
             auto length = uint32_t(before.size());
             STATUS status;
-            answer(&status, [&] { return ExeReplaceIcon(file, std::span(icon).first(size), &length); });
+            must(ExeReplaceIcon(file, std::span(icon).first(size), &length));
             CHECK(status == 2);
             CHECK(file.bytes == before);
         }
@@ -164,12 +164,12 @@ TEST_CASE("a version text must be shorter than its room")
         storeNumber<uint16_t>(&file.bytes[text + 2], 9);
         MemoryFile small(file.bytes);
         STATUS status;
-        answer(&status, [&] { return ExeSetVersion(small, 10, 20, 30, 4, 1); });  // 10 characters
+        must(ExeSetVersion(small, 10, 20, 30, 4, 1));  // 10 characters
         CHECK(status == (wide ? 246 : 18));
         CHECK(small.bytes == file.bytes);
-        answer(&status, [&] { return ExeSetVersion(small, 10, 20, 3, 4, 1); });  // 9
+        must(ExeSetVersion(small, 10, 20, 3, 4, 1));  // 9
         CHECK(status == (wide ? 246 : 18));
-        answer(&status, [&] { return ExeSetVersion(small, 10, 2, 3, 4, 1); });  // 8
+        must(ExeSetVersion(small, 10, 2, 3, 4, 1));  // 8
         CHECK(status == 0);
         MemoryFile reopened(small.bytes);
         CHECK(versionOf(reopened, &status) == std::array<uint16_t, 4>{10, 2, 3, 4});
@@ -203,7 +203,7 @@ TEST_CASE("what is no book is refused, each with its reason")
         CAPTURE(c.name);
         MemoryFile file(c.bytes);
         STATUS status;
-        CHECK(answer(&status, [&] { return ExeBookLocation(file); }) == 0);
+        CHECK(must(ExeBookLocation(file)) == 0);
         CHECK(status == c.location);
         versionOf(file, &status);
         CHECK(status == c.version);
@@ -224,9 +224,9 @@ TEST_CASE("damaged stubs are read and edited without harm")
                 file.bytes[i] = value;
                 STATUS status;
                 auto length = uint32_t(whole.size());
-                answer(&status, [&] { return ExeWriteBookLocation(file, length); });
-                answer(&status, [&] { return ExeSetVersion(file, 1, 2, 3, 4, 1); });
-                answer(&status, [&] { return ExeReplaceIcon(file, icon, &length); });
+                must(ExeWriteBookLocation(file, length));
+                must(ExeSetVersion(file, 1, 2, 3, 4, 1));
+                must(ExeReplaceIcon(file, icon, &length));
                 largest = std::max(largest, file.bytes.size());
             }
         }

@@ -26,18 +26,18 @@ void changeHandled(Book& book, OH anyOfSegment, std::mt19937& random)
     const size_t chosen = random() % (count + 3);
     uint16_t handle = 0;
     if (chosen >= count) {
-        handle = ObjNewNearHandle(&book.status, op, 7, size);
+        handle = must(ObjNewNearHandle(op, 7, size));
         REQUIRE(handle != noNearHandle);
         REQUIRE(!handled.contains(segment | handle));
     } else {
         const OH record = std::next(first, ptrdiff_t(chosen))->first;
         handle = uint16_t(record);
         if (random() % 3 == 0) {
-            REQUIRE(ObjFreeNearHandle(&book.status, op, handle));
+            REQUIRE(must(ObjFreeNearHandle(op, handle)));
             handled.erase(record);
             return;
         }
-        REQUIRE(ObjReallocNearHandle(&book.status, op, handle, size) == handle);
+        REQUIRE(must(ObjReallocNearHandle(op, handle, size)) == handle);
     }
     Model::Record& record = handled[segment | handle];
     record = {7, randomText(random, size)};
@@ -100,13 +100,12 @@ void change(Book& book, std::mt19937& random)
             break;
         const auto data = anyOf(huge, random);
         if (random() % 2) {
-            REQUIRE(HugeFreeData(&book.status, book.file, data->first));
+            REQUIRE(must(HugeFreeData(book.file, data->first)));
             huge.erase(data);
         } else {
             // A part of it: the rest stays.
             const std::string part = randomText(random, random() % data->second.size() + 1);
-            REQUIRE(HugePutData(&book.status, book.file, data->first, part.data(), uint32_t(part.size()))
-                    == part.size());
+            REQUIRE(must(HugePutData(book.file, data->first, part.data(), uint32_t(part.size()))) == part.size());
             data->second.replace(0, part.size(), part);
         }
     }

@@ -191,9 +191,9 @@ TEST_CASE("whichever byte of a class table is changed, it loads or ends with a s
             *byte ^= bits;
             const OH handle = must(ObjCopySeg(file, handleOfRecord(stored.op()), copy));
             *byte ^= bits;
-            must(ask(ObjSetHdrLong, copy, HDR_CLASS_TABLE, handle));
+            must(ObjSetHdrLong(copy, HDR_CLASS_TABLE, handle));
             STATUS status;
-            CLASSTABLE* const loaded = answer(&status, [&] { return ClassTblLoad(copy, Extensions::Allowed); });
+            CLASSTABLE* const loaded = must(ClassTblLoad(copy, Extensions::Allowed));
             CHECK(!loaded == (status != 0));
             ClassTblDelete(loaded);
             must(ask(ObjFileClose, copy, 1));

@@ -32,7 +32,7 @@ uint32_t headerLong(const TestBook& book, uint16_t index) { return must(ask(ObjG
 
 void addFlags(const TestBook& book, uint32_t flags)
 {
-    must(ask(ObjSetHdrLong, book.file(), HDR_FLAGS, headerLong(book, HDR_FLAGS) | flags));
+    must(ObjSetHdrLong(book.file(), HDR_FLAGS, headerLong(book, HDR_FLAGS) | flags));
 }
 
 // With one of everything on its first page, and huge data.
@@ -103,9 +103,9 @@ TEST_CASE("a compacting save numbers the segments anew and leaves out what nobod
 {
     FullBook book;
     book.addPages(300);
-    const uint16_t forgotten = must(ask(HugeNewData, book.file(), 5'000'000));
+    const uint16_t forgotten = must(HugeNewData(book.file(), 5'000'000));
     addFlags(book, BOOK_OPEN_READ_ONLY);
-    must(ask(ObjSetHdrLong, book.file(), HDR_PARTS, headerLong(book, HDR_PARTS) | 64));
+    must(ObjSetHdrLong(book.file(), HDR_PARTS, headerLong(book, HDR_PARTS) | 64));
     const std::string source = book.path;
     CHECK(book.trySaveAs(source, true) == Status::NeedsOtherFile);
     must(Result<void>(book.trySaveAs(pathInHome("dense.vlk"), true)));
@@ -136,7 +136,7 @@ TEST_CASE("the front part holds what the type of cache says, and the cache file 
     must(ObjEstimateSaveSize(book.file(), 0, estimates));
     for (const uint32_t type : {0, 1, 2}) {
         CAPTURE(type);
-        must(ask(ObjSetHdrLong, book.file(), HDR_FLAGS, type << 4 | 2));
+        must(ObjSetHdrLong(book.file(), HDR_FLAGS, type << 4 | 2));
         must(Result<void>(book.trySaveAs(pathInHome("front.vlk"), true)));
         const std::string whole = bytesOfFile("front.vlk"), cache = bytesOfFile("front.vlc");
         const size_t base = inspect("front.vlk").positionOf("header");

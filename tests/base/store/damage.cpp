@@ -157,7 +157,7 @@ TEST_CASE("a small part of a page that says it is a page isn't worked on as one"
     const TestBook book;
     const OP page = book.enter().page;
     for (const ObjectClass layer : {ObjectClass::Page, ObjectClass::Background}) {
-        const uint16_t part = must(ask(ObjNewNearHandle, page, uint16_t(layer), 8u));
-        CHECK(ask(ObjFreeNearHandle, page, part).status() == Status::Damaged);
+        const uint16_t part = must(ObjNewNearHandle(page, uint16_t(layer), 8u));
+        CHECK(ObjFreeNearHandle(page, part).status() == Status::Damaged);
     }
 }

@@ -41,7 +41,7 @@ struct MeterBook : EditedBook {
     {
         installMeter();
         save();
-        must(ask(HugeNewData, file(), 10));  // so that a compacting save gives other ids
+        must(HugeNewData(file(), 10));  // so that a compacting save gives other ids
         REQUIRE(must(link("gauges.vlx")) == Linked::Done);
         const uint16_t gap = must(ask(ObjNewNear, layer(), 0, 1000));
         draw(ObjectClass(must(ask(CdbClassNumberFromName, layer(), "meter"))));

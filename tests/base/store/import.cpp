@@ -182,7 +182,7 @@ TEST_CASE("a large resource keeps its data when a compacting save gives huge dat
 {
     EditedBook book;
     book.save();
-    must(ask(HugeNewData, book.file(), 10));
+    must(HugeNewData(book.file(), 10));
     const uint16_t id = newBitmap(book, 7, 200).id;
     const auto bytes = [&] {
         const HGLOBAL data = must(ask(ResMgrExtract, ResourceType::Bitmap, id, book.thread().book->number));

@@ -233,12 +233,12 @@ TEST_CASE("a press by the mouse needs an enabled button, and is no change to the
     ButtonBook book;
     const Reference enabled = book.button(pushButton), disabled = book.button(pushButton);
     book.set(*disabled, Property::Enabled, false);
-    must(ask(ObjClearFileDirty, book.file()));
+    must(ObjClearFileDirty(book.file()));
     book.set(*enabled, Property::Pressed, true);
     book.set(*disabled, Property::Pressed, true);
     CHECK(book.get(*enabled, Property::Invert) == 1);
     CHECK(book.get(*disabled, Property::Invert) == 0);
-    CHECK((must(ask(ObjGetFileState, book.file())) & OBJ_DIRTY) == 0);
+    CHECK((must(ObjGetFileState(book.file())) & OBJ_DIRTY) == 0);
 }
 
 TEST_CASE("the client is told where the focus rectangle of a button lies")

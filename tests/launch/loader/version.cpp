@@ -51,7 +51,7 @@ std::string saved(int kind, uint32_t type)
 {
     Program program;
     STATUS status;
-    program.bytes.resize(answer(&status, [&] { return ExeWriteStub(program, kind, {}, 0, 0); }));
+    program.bytes.resize(must(ExeWriteStub(program, kind, {}, 0, 0)));
     return program.bytes + book(type);
 }
 
