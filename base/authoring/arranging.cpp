@@ -30,7 +30,7 @@ Status reorder(THREADREC* thread, Reorder direction)
         std::ranges::reverse(objects);
     uint16_t stop = 0;
     for (const OP object : objects) {
-        TRY(ask(UndoSaveObjectState, object, Property::Layer, 0));
+        TRY(UndoSaveObjectState(object, Property::Layer, 0));
         TRY(sendMessage(object, scriptedOf(object).owner.get(), StoreMessage::ReorderMember,
                         MAKELONG(stop, nearOffsetOf(object)), direction));
         stop = nearOffsetOf(object);

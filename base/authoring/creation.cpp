@@ -135,7 +135,7 @@ Result<uint32_t> newObject(CDBID handle, ObjectClass objectClass, std::span<cons
     const HeldLayer loaded = holdLayer(thread->page);
     TRY_SET(const OP object, makeAtOnce(*thread, objectClass, points, attributes, asks, chosen));
     const uint32_t id = scriptedOf(object).id;
-    TRY(ask(UndoFlush, thread));
+    UndoFlush(thread);
     if (isAlive(thread))
         SelNotifyChanged(thread);
     // The object is there, painted or not: a client that tried again would make another.
@@ -158,12 +158,12 @@ Result<uint32_t> insertObject(CDBID handle, const OLEUIINSERTOBJECT& chosen, POI
     if (sources.size() >= mostClassSources && !ClassEntryByClsid(ClassTblOfObject(page), source.clsid, source.kind))
         return Status::TooManyExtensions;
 
-    TRY_SET(const Linked linked, ask(ClassTblLinkSource, page, source));
+    TRY_SET(const Linked linked, ClassTblLinkSource(page, source));
     AtExit unlink([&] {
         if (linked == Linked::Done)
-            (void)ask(ClassTblUnlinkSource, page, source);
+            (void)ClassTblUnlinkSource(page, source);
     });
-    TRY_SET(const uint16_t number, ask(CdbClassFindEntry, page, source.clsid, source.kind));
+    TRY_SET(const uint16_t number, CdbClassFindEntry(page, source.clsid, source.kind));
     const POINT corners[] = {corner, {corner.x + insertedSize, corner.y + insertedSize}};
     TRY_SET(const uint32_t id, newObject(handle, ObjectClass(number), corners, attributes, true, &chosen));
     unlink.cancel();
@@ -244,7 +244,7 @@ Status finish(THREADREC& thread, OP object, bool accepted, ARG held)
     if (!accepted || outcome != Status::Ok)
         discardObject(object);
     endDrawing();
-    (void)ask(UndoFlush, &thread);
+    UndoFlush(&thread);
     return outcome;
 }
 

@@ -57,7 +57,7 @@ Status move(THREADREC* thread, SelectCommand step, int dx, int dy)
     if (step == SelectCommand::BeginMove) {
         const UndoGroup oneStep(thread);
         for (const OP object : objects)
-            TRY(ask(UndoSaveObjectState, object, Property::Position, 0));
+            TRY(UndoSaveObjectState(object, Property::Position, 0));
         return Status::Ok;
     }
     if (step == SelectCommand::EndMove) {
@@ -77,10 +77,10 @@ Status move(THREADREC* thread, SelectCommand step, int dx, int dy)
 Status noteSize(THREADREC* thread, OP object)
 {
     if (classOf(object) != ObjectClass::Line)
-        return ask(UndoSaveObjectState, object, Property::Bounds, 0).status();
+        return UndoSaveObjectState(object, Property::Bounds, 0).status();
     TRY_SET(const ARG start, getProperty(object, Property::Vertex, 0, 0));
     TRY_SET(const ARG end, getProperty(object, Property::Vertex, 0, 1));
-    return ask(UndoRecordChange, thread, object, UndoType::LineEndPoints, start, end).status();
+    return UndoRecordChange(thread, object, UndoType::LineEndPoints, start, end).status();
 }
 
 Result<ARG> resize(THREADREC* thread, SelectCommand step, ARG distance, ARG held)
@@ -109,7 +109,7 @@ Result<ARG> editVertex(THREADREC* thread, SelectCommand step, ARG point, ARG hel
         return 0;
     TRY_SET(const OP object, theOneObject(thread));
     if (step == SelectCommand::BeginDragVertex) {
-        TRY(ask(UndoRecordBeforeSet, object, Property::Vertex, LOWORD(held), 0));
+        TRY(UndoRecordBeforeSet(object, Property::Vertex, LOWORD(held), 0));
         return painted(thread, 0);
     }
     if (step == SelectCommand::DragVertex || step == SelectCommand::EndDragVertex)
@@ -118,7 +118,7 @@ Result<ARG> editVertex(THREADREC* thread, SelectCommand step, ARG point, ARG hel
             sendMessage(object,
                         step == SelectCommand::DragVertex ? StoreMessage::DragVertex : StoreMessage::EndDragVertex,
                         point, held));
-    TRY(ask(UndoRecordShape, thread, object));
+    TRY(UndoRecordShape(thread, object));
     return painted(
         thread,
         sendMessage(object,

@@ -134,7 +134,7 @@ void leaveText(CDBINSTANCE& instance, OP field)
         DamageObject(&instance, ViewLayer::OfObject, Plane::OfObject, 0, field);
     text.scrollBarHeld = false;
     forgetTyping(text);
-    (void)ask(UndoFlush, instance.thread);
+    UndoFlush(instance.thread);
     if (storeContext.instance == &instance && !caretHeld)
         sendCaret(instance, {});
 }

@@ -135,21 +135,19 @@ Status takeTextsFromBackground(OP page)
 
 }
 
-bool CdbCompactForSave(STATUS* status, ObjFile, ObjSegment* segment)
+Result<bool> CdbCompactForSave(ObjSegment* segment)
 {
-    return answer(status, [&]() -> Result<bool> {
-        TRY_SET(const OP start, ObjSegLock(segment));
-        const RecordLock lock(start);
-        const OP principal = principalOf(start);
-        if (!principal || !ClassTblOfObject(principal))
-            return false;
-        if (classOf(principal) == ObjectClass::Page && takeTextsFromBackground(principal) != Status::Ok)
-            return false;
-        if (!ObjCompactSegment(segment, SavedTo::Book))
-            return false;
-        ViewsInvalidateLists();
-        return true;
-    });
+    TRY_SET(const OP start, ObjSegLock(segment));
+    const RecordLock lock(start);
+    const OP principal = principalOf(start);
+    if (!principal || !ClassTblOfObject(principal))
+        return false;
+    if (classOf(principal) == ObjectClass::Page && takeTextsFromBackground(principal) != Status::Ok)
+        return false;
+    if (!ObjCompactSegment(segment, SavedTo::Book))
+        return false;
+    ViewsInvalidateLists();
+    return true;
 }
 
 // Resources lie in banks. The small records that their tables point at keep their handles.

@@ -217,7 +217,7 @@ Status placePicture(THREADREC& thread, const GRAPHICIMPORT& source, const OBJATT
 
     thread.selection = {{nearOffsetOf(picture)}};
     InvalidateObject(picture);
-    TRY(ask(UndoFlush, &thread));
+    UndoFlush(&thread);
     return SelSyncScreens(&thread);
 }
 

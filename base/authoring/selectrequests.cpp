@@ -47,7 +47,11 @@ Status tellClient(CDBID handle, Tell what)
     return Status::Ok;
 }
 
-Status endStep(THREADREC& thread) { return ask(UndoFlush, &thread).status(); }
+Status endStep(THREADREC& thread)
+{
+    UndoFlush(&thread);
+    return Status::Ok;
+}
 
 Result<ARG> selectWhere(THREADREC& thread, auto wanted)
 {
@@ -113,10 +117,8 @@ Result<ARG> countOfClass(THREADREC& thread, ObjectClass wanted)
     };
     for (const OP object : SelObjects(&thread)) {
         add(object);
-        STATUS status = 0;
         if (isGroup(object))
-            forEachObject(&status, object, {.skipHotwords = true}, add);
-        TRY(status);
+            TRY(forEachObject(object, {.skipHotwords = true}, add));
     }
     return count;
 }

@@ -101,7 +101,7 @@ Status playEndPoints(THREADREC& thread, OP line, const UNDOENTRY& entry)
 {
     TRY_SET(const ARG start, getProperty(line, Property::Vertex, 0, 0));
     TRY_SET(const ARG end, getProperty(line, Property::Vertex, 0, 1));
-    TRY(ask(UndoRecordChange, &thread, line, UndoType::LineEndPoints, start, end));
+    TRY(UndoRecordChange(&thread, line, UndoType::LineEndPoints, start, end));
     const WithoutUndo recorded;
     TRY(setProperty(line, Property::Vertex, entry.first, 0));
     return setProperty(line, Property::Vertex, entry.second, 1).status();
@@ -178,7 +178,7 @@ Status playBack(THREADREC& thread)
     const Status played = playEntries(thread, entries);
     if (played != Status::Ok) {
         freeEntries(thread, std::move(entries));
-        (void)ask(UndoFlush, &thread);
+        UndoFlush(&thread);
     }
     const Status painted = SelSyncScreens(&thread);
     tellState(thread);
@@ -191,23 +191,25 @@ Status run(THREADREC& thread, UndoCommand command)
     case UndoCommand::Undo:
         TRY(playBack(thread));
         FocusNotifyClient(storeContext.instance);
-        return Status::Ok;
+        break;
     case UndoCommand::Discard:
-        return ask(UndoFlush, &thread).status();
+        UndoFlush(&thread);
+        break;
     case UndoCommand::BeginGroup:
-        return ask(UndoBeginGroup, &thread).status();
+        UndoBeginGroup(&thread);
+        break;
     case UndoCommand::EndGroup:
-        return ask(UndoEndGroup, &thread).status();
+        UndoEndGroup(&thread);
+        break;
     }
     return Status::Ok;
 }
 
-void recordChange(STATUS* status, THREADREC* given, OP record, UndoType type, ARG first, ARG second, OldEntries old)
+Result<void> recordChange(THREADREC* given, OP record, UndoType type, ARG first, ARG second, OldEntries old)
 {
     THREADREC* const thread = recorderOf(given, record);
-    *status = thread
-        ? STATUS(addUndoEntry(*thread, record, {.type = type, .first = first, .second = second, .data = {}}, old))
-        : 0;
+    return thread ? addUndoEntry(*thread, record, {.type = type, .first = first, .second = second, .data = {}}, old)
+                  : Status::Ok;
 }
 
 }
@@ -256,7 +258,7 @@ Status undoOutOfMemory(THREADREC& thread)
             (void)playBack(thread);
     }
     if (inGroup || goesOn)
-        (void)ask(UndoFlush, &thread);
+        UndoFlush(&thread);
     if (isAlive(&thread))
         thread.undo.blocked = inGroup && goesOn;
     return goesOn ? Status::Ok : Status::NoMemory;
@@ -279,35 +281,32 @@ int CdbSendUndo(STATUS* status, uint16_t handle, UndoCommand command)
     return 0;
 }
 
-void UndoRecordChange(STATUS* status, THREADREC* thread, OP object, UndoType type, ARG first, ARG second)
+Result<void> UndoRecordChange(THREADREC* thread, OP object, UndoType type, ARG first, ARG second)
 {
-    recordChange(status, thread, object, type, first, second, OldEntries::Replace);
+    return recordChange(thread, object, type, first, second, OldEntries::Replace);
 }
 
-void UndoRecordChangeEx(STATUS* status, THREADREC* thread, OP object, UndoType type, ARG first, ARG second)
+Result<void> UndoRecordChangeEx(THREADREC* thread, OP object, UndoType type, ARG first, ARG second)
 {
-    recordChange(status, thread, object, type, first, second, OldEntries::Keep);
+    return recordChange(thread, object, type, first, second, OldEntries::Keep);
 }
 
-void UndoBeginGroup(STATUS* status, THREADREC* given)
+void UndoBeginGroup(THREADREC* given)
 {
-    *status = 0;
     THREADREC* const thread = suspended ? nullptr : threadOrCurrent(given);
     if (thread && thread->undo.groupDepth++ == 0)
         thread->undo.groupIsNew = true;
 }
 
-void UndoEndGroup(STATUS* status, THREADREC* given)
+void UndoEndGroup(THREADREC* given)
 {
-    *status = 0;
     THREADREC* const thread = suspended ? nullptr : threadOrCurrent(given);
     if (thread && thread->undo.groupDepth > 0 && --thread->undo.groupDepth == 0)
         thread->undo.blocked = thread->undo.groupIsNew = false;
 }
 
-void UndoFlush(STATUS* status, THREADREC* given)
+void UndoFlush(THREADREC* given)
 {
-    *status = 0;
     THREADREC* const thread = threadOrCurrent(given);
     if (!thread)
         return;

@@ -121,7 +121,7 @@ void placeWindows(std::span<const OP> objects)
     const WithoutUndo unrecorded;
     for (const OP object : objects)
         if (ClassRowOfObject(object).has(Behaviour::PlacesWindow))
-            (void)ask(InstCheckLayerViewers, object);
+            (void)InstCheckLayerViewers(object);
 }
 
 // Who comes back goes in front of the one that lay behind him; where nobody did, behind the others that took part.
@@ -179,7 +179,7 @@ struct SavedOrder final : UndoStep {
             return Status::NotFound;
         TRY_SET(const auto coming, objectsOf(now, taken));
         TRY_SET(const auto going, objectsOf(now, added));
-        TRY_SET(auto wayBack, ask(UndoSaveOrder, &thread, now));
+        TRY_SET(auto wayBack, UndoSaveOrder(&thread, now));
 
         // When a group comes or goes, its members stay in the book.
         const bool regroups = entry.type == UndoType::Group || entry.type == UndoType::Ungroup;
@@ -268,20 +268,19 @@ Result<std::unique_ptr<UndoData>> saveOrder(THREADREC& thread, OP container)
 
 }
 
-std::unique_ptr<UndoData> UndoSaveOrder(STATUS* status, THREADREC* given, OP container)
+Result<std::unique_ptr<UndoData>> UndoSaveOrder(THREADREC* given, OP container)
 {
     THREADREC* const thread = recorderOf(given, container);
-    auto saved = answer(status, [&]() -> Result<std::unique_ptr<UndoData>> {
-        if (!thread)
-            return std::unique_ptr<UndoData>();
-        if (!container) {
-            TRY_SET(container, containerOfSelection(*thread));
-        }
-        return saveOrder(*thread, container);
-    });
-    if (Status(*status) == Status::NoMemory)
-        *status = STATUS(undoOutOfMemory(*thread));
-    return saved;
+    if (!thread)
+        return std::unique_ptr<UndoData>();
+    if (!container) {
+        TRY_SET(container, containerOfSelection(*thread));
+    }
+    STATUS status;
+    auto saved = answer(&status, [&] { return saveOrder(*thread, container); });
+    if (Status(status) == Status::Ok)
+        return saved;
+    return Status(status) == Status::NoMemory ? undoOutOfMemory(*thread) : Status(status);
 }
 
 void UndoRecordOrder(THREADREC* given, UndoType type, std::unique_ptr<UndoData> order)

@@ -310,18 +310,18 @@ Status record(THREADREC* given, std::span<const Recipe> recipes, OP record, Prop
 
 }
 
-void UndoSaveObjectState(STATUS* status, OP object, Property property, int)
+Result<void> UndoSaveObjectState(OP object, Property property, int)
 {
-    *status = STATUS(record(nullptr, ofObjects, object, property, 0));
+    return record(nullptr, ofObjects, object, property, 0);
 }
 
-void UndoRecordBeforeSet(STATUS* status, OP object, Property property, ARG selector, int)
+Result<void> UndoRecordBeforeSet(OP object, Property property, ARG selector, int)
 {
-    *status = STATUS(record(nullptr, property == Property::Vertex ? ofVertices : std::span<const Recipe>(ofObjects),
-                            object, property, selector));
+    return record(nullptr, property == Property::Vertex ? ofVertices : std::span<const Recipe>(ofObjects), object,
+                  property, selector);
 }
 
-void UndoRecordProperty(STATUS* status, OP owner, ObjectClass recordClass, Property property, ARG selector)
+Result<void> UndoRecordProperty(OP owner, ObjectClass recordClass, Property property, ARG selector)
 {
     std::span<const Recipe> recipes;
     if (recordClass == ObjectClass::Book)
@@ -332,10 +332,10 @@ void UndoRecordProperty(STATUS* status, OP owner, ObjectClass recordClass, Prope
         recipes = ofBackgrounds;
     else if (recordClass == ObjectClass::Viewer)
         recipes = ofViewers;
-    *status = STATUS(record(nullptr, recipes, owner, property, selector));
+    return record(nullptr, recipes, owner, property, selector);
 }
 
-void UndoRecordShape(STATUS* status, THREADREC* thread, OP object)
+Result<void> UndoRecordShape(THREADREC* thread, OP object)
 {
-    *status = STATUS(record(thread, ofObjects, object, Property::Vertices, 0));
+    return record(thread, ofObjects, object, Property::Vertices, 0);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/model/book.h"
+#include "common/result.h"
 
 // Second argument of Property::Pages and Property::Backgrounds of a book; null stands for all.
 struct LAYERRANGE {
@@ -12,6 +13,6 @@ struct LAYERRANGE {
 #pragma GCC visibility push(default)
 
 // As BookListLayers. Only these layers are loaded.
-VALUE BookListLayerRange(STATUS* status, OP book, ENVPACKET* packet, LayerList list, const LAYERRANGE* range);
+Result<VALUE> BookListLayerRange(OP book, ENVPACKET* packet, LayerList list, const LAYERRANGE* range);
 
 #pragma GCC visibility pop

@@ -7,6 +7,7 @@
 
 #include "base/model/fonts.h"
 #include "base/model/resources.h"
+#include "common/result.h"
 
 // What the data of a font resource begins with. Names and font lie behind it.
 struct FontResourceHead {
@@ -48,9 +49,9 @@ enum class FontRequest : uint16_t {
 
 #pragma GCC visibility push(default)
 
-int InstallBookFonts(STATUS* status, uint16_t book);
-int RemoveBookFonts(STATUS* status, uint16_t book);
-int EmbeddedFontRequestFor(STATUS* status, const RESREF* font, FontRequest request);
+Result<void> InstallBookFonts(uint16_t book);
+Result<void> RemoveBookFonts(uint16_t book);
+Result<void> EmbeddedFontRequestFor(const RESREF* font, FontRequest request);
 // Of a resource whose data the caller has.
 int InstallFontResource(STATUS* status, const RESREF* font, std::span<const std::byte> data, FontRequest request);
 // The font's file as it was imported.

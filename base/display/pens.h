@@ -2,6 +2,7 @@
 // index in the handle registry; 0 is none.
 #pragma once
 
+#include "common/result.h"
 #include "common/types.h"
 
 #include <array>
@@ -57,7 +58,7 @@ COLORREF GammaGreyColor(COLORREF colour);
 
 // Stores a style and a pattern (0: it stays) in a drawn object or a background,
 // and exchanges the pen and brush that it holds. A failure changes nothing.
-bool GraphicUpdatePenBrush(STATUS* status, OP object, int newStyle, int newPattern);
-bool GraphicSetColor(STATUS* status, OP object, COLORREF colour, ColorRole role);
+Result<void> GraphicUpdatePenBrush(OP object, int newStyle, int newPattern);
+Result<void> GraphicSetColor(OP object, COLORREF colour, ColorRole role);
 
 #pragma GCC visibility pop

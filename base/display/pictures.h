@@ -15,7 +15,7 @@ struct MetafilePlayback {
 #pragma GCC visibility push(default)
 
 // Both frame the picture in its pen.
-void DrawPictureObject(STATUS* status, OP picture, DRAWPASS* pass);
+void DrawPictureObject(OP picture, DRAWPASS* pass);
 void DrawMetafileObject(OP picture, DRAWPASS* pass);
 
 // For EnumMetaFile: plays a record so that it can't harm what is drawn afterwards.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/model/resources.h"
+#include "common/result.h"
 
 struct ENVPACKET;
 
@@ -41,6 +42,6 @@ COLORREF ResMgrGetChromaColor(STATUS* status, const RESREF* bitmap);
 void ResMgrSetChromaColor(STATUS* status, COLORREF color, const RESREF* bitmap);
 
 // ResMgrSendMessage for those who only ask.
-uint32_t ResMgrAsk(STATUS* status, const RESREF* resource, ResourceQuestion question, std::span<char> buffer);
+Result<uint32_t> ResMgrAsk(const RESREF* resource, ResourceQuestion question, std::span<char> buffer);
 
 #pragma GCC visibility pop

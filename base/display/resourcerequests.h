@@ -145,7 +145,7 @@ Result<void> ResMgrLaunchEditor(const RESMSG* request);
 // A packed DIB that is run-length encoded is replaced by one that isn't: 1.
 Result<int> DIBExpandRLE(HGLOBAL* block);
 // A new block with the data of a bitmap resource.
-HGLOBAL DIBSendToBitmapHandler(STATUS* status, const DibView* dib, COLORREF chromaColor, int useChromaKey);
+Result<HGLOBAL> DIBSendToBitmapHandler(const DibView* dib, COLORREF chromaColor, int useChromaKey);
 
 #pragma GCC visibility pop
 

@@ -99,7 +99,7 @@ enum class ViewSetup : uint8_t { Failed, SameSize, NewSize };
 // What LayerNotifyObjects tells.
 enum class LayerNotice : uint16_t { AuthorMode = 1, HotwordsShown = 2, LayoutStale = 5 };
 
-using DrawListVisitor = void (*)(STATUS* status, OP object, void* data);
+using DrawListVisitor = void (*)(OP object, void* data);
 
 #pragma GCC visibility push(default)
 
@@ -119,9 +119,9 @@ void ViewReleaseLevels(CDBINSTANCE* view);
 // Paints the page that has been turned to.
 Result<void> ViewRefresh(CDBINSTANCE* view);
 // Draws everything again and tells the client the page's size and that the view changed.
-bool ViewInvalidateAll(STATUS* status, CDBINSTANCE* view);
+Result<void> ViewInvalidateAll(CDBINSTANCE* view);
 // After a change of size: of one background, or with 0 of the book.
-bool RefreshViewsOfBook(STATUS* status, ObjFile file, OH background, int widthTwips, int heightTwips);
+Result<void> RefreshViewsOfBook(ObjFile file, OH background, int widthTwips, int heightTwips);
 
 // Before objects move within a segment.
 void ViewsInvalidateLists();
@@ -132,7 +132,7 @@ void ViewsForgetObject(ObjFile file, OH layer);
 // Does nothing unless they are stale.
 Result<void> ViewBuildDrawLists(CDBINSTANCE* view);
 // Every object that is not a group, hidden ones too, from the topmost down.
-bool ViewEnumDrawList(STATUS* status, CDBINSTANCE* view, DrawListVisitor visit, void* data);
+Result<void> ViewEnumDrawList(CDBINSTANCE* view, DrawListVisitor visit, void* data);
 void LayerNotifyObjects(CDBINSTANCE* view, OP layer, LayerNotice notice);
 // All texts of a book that are loaded get new lines. Null: those of all books.
 void ViewsTextsChanged(const BookEntry* book);

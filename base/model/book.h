@@ -129,7 +129,7 @@ Result<int> BookListInsert(OP book, const LAYERCREATION* layer, LayerList list, 
 Result<int> BookListRemove(OP book, LayerList list, uint16_t position);
 Result<int> BookListEntryAt(OP book, LayerList list, LISTENTRY* out, uint16_t position);
 // A new list of values for scripts; emptyValue when the book isn't loaded. Pages may be those of one background.
-VALUE BookListLayers(STATUS* status, OP book, ENVPACKET* packet, LayerList list, uint32_t background);
+Result<VALUE> BookListLayers(OP book, ENVPACKET* packet, LayerList list, uint32_t background);
 // Counted afresh.
 Result<uint32_t> BookCountPagesOf(OP book, uint32_t background);
 

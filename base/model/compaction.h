@@ -14,7 +14,7 @@ struct CLASSROW;
 Result<int> ObjEstimateSaveSize(ObjFile file, HWND progress, uint32_t* sizes);
 
 // ObjStoreHooks::compact.
-bool CdbCompactForSave(STATUS* status, ObjFile file, ObjSegment* segment);
+Result<bool> CdbCompactForSave(ObjSegment* segment);
 // All that the principal record leads to, which has been copied. UnknownClass: the records of
 // such a segment stay where they are.
 Status CdbCopySegmentRecords(Packing& packing);

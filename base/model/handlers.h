@@ -59,7 +59,7 @@ void GraphicFreeParts(OP object);
 Result<int> ScriptedObjUpgrade(OP object);
 Result<int> ScriptedObjDowngrade(OP object);
 // The upgrade, after which the object counts as never drawn.
-int GraphicUpgradeParts(STATUS* status, OP object);
+Result<void> GraphicUpgradeParts(OP object);
 
 // Null when it has none or the block is damaged. Of version 1 only the first part is there.
 RareData* GraphicRare(OP object);
@@ -69,11 +69,11 @@ Result<RareData*> GraphicRareEnsure(OP object);
 uint16_t GraphicRareSize(uint8_t version);
 // Exchanges a picture or shared script that the object holds; a null source is none. With mode 1 the
 // source describes a file, which is imported as an icon, else as a cursor, else as a bitmap.
-int ObjAssignResourceSlot(STATUS* status, OP object, StoredResourceRef* held, int mode, const RESREF* source);
+Result<int> ObjAssignResourceSlot(OP object, StoredResourceRef* held, int mode, const RESREF* source);
 
 // Before a property is set: notes the object's state for undo, unless a class derived from it has
 // done so (ChangeRecorded). 0 refuses the change.
-int ObjPrepareChange(STATUS* status, OP object, Property property);
+Result<void> ObjPrepareChange(OP object, Property property);
 // After it, where a view shows the object. The flags are DamageOptions and REDRAW_OBJECT.
 void ObjRedrawByFlags(OP object, unsigned flags);
 // After its bounds have changed, so that those of its group follow.

@@ -104,9 +104,9 @@ void InstNotifyCurBookViewers(Notice notice, Argument first = {}, Argument secon
 // All instances that show the page or background on which a record of the current book lies.
 int InstEnumLayerViewers(STATUS* status, OH record, ViewerCallback callback, void* data);
 // All that show a page, with the handle of that page.
-int InstEnumPageViewers(STATUS* status, ViewerCallback callback, void* data);
+bool InstEnumPageViewers(ViewerCallback callback, void* data);
 // Lets an object place its window in each view of its layer.
-int InstCheckLayerViewers(STATUS* status, OP object);
+Result<void> InstCheckLayerViewers(OP object);
 
 // The instance that shows the record's layer, the one with that window before
 // others; null when none does. For a record of a page the first form wants that

@@ -163,10 +163,10 @@ uint16_t IdTableCount(OP layer);
 Result<void> IdTableReserve(OP layer, uint16_t more);
 
 // Between the form of old versions and the present one. The caller knows which form a table has.
-void IdTableToHandle(STATUS* status, OP table);
-void IdTableToNear(STATUS* status, OP table);
-void ObjTableToHandle(STATUS* status, OP table);
-void ObjTableToNear(STATUS* status, OP table);
+Result<void> IdTableToHandle(OP table);
+Result<void> IdTableToNear(OP table);
+Result<void> ObjTableToHandle(OP table);
+Result<void> ObjTableToNear(OP table);
 
 // For the book's check. The owner is a layer or the segment of the viewers. Each reports what it
 // misses, and answers 0 then.
@@ -183,14 +183,14 @@ Status ViewsRestackWindows(OP layer);
 void ViewsInvalidateLayer(OP layer, uint16_t object, int skipCurrent);
 
 // Gives the layer a LayerExtra of the present version. That is no change to the book.
-int LayerExtraEnsure(STATUS* status, OP layer);
+Result<void> LayerExtraEnsure(OP layer);
 // The LayerExtra and its size as they are copied along with the layer, or null.
-const LayerExtra* BackgroundGetExtra(STATUS* status, OP background, uint16_t* size);
-const LayerExtra* PageGetExtra(STATUS* status, OP page, uint16_t* size);
+Result<const LayerExtra*> BackgroundGetExtra(OP background, uint16_t* size);
+Result<const LayerExtra*> PageGetExtra(OP page, uint16_t* size);
 
 // The picture behind a background's objects. The options are those with which it is prepared or released.
-void LayerLoadBackdrop(STATUS* status, OP background, LAYERENTRY* entry, uint16_t options);
-void LayerUnloadBackdrop(STATUS* status, OP background, uint16_t options);
+Result<void> LayerLoadBackdrop(OP background, LAYERENTRY* entry, uint16_t options);
+void LayerUnloadBackdrop(OP background, uint16_t options);
 // Null while none is loaded.
 const RESSLOT* LayerBackdropSlot(OP background);
 

@@ -10,6 +10,7 @@
 
 #include "base/model/store.h"
 #include "base/objfile/objfile.h"
+#include "common/result.h"
 
 #include <functional>
 #include <memory>
@@ -109,7 +110,7 @@ BookEntry* BookFindByNumber(ObjFile file);
 OP BookRecordOfFile(ObjFile file);
 // Of any reference: its book. Null for what is no reference.
 BookEntry* BookEntryOfVALUE(VALUE reference);
-int BookEnsureOpen(STATUS* status, BookEntry* book);
+Result<void> BookEnsureOpen(BookEntry* book);
 void BookIncLock(BookEntry* book);
 void BookDecLock(BookEntry* book);
 void BookAddRef(BookEntry* book);
@@ -125,8 +126,8 @@ LAYERENTRY* LayerEntryOfVALUE(VALUE reference);
 LAYERENTRY* LayerEntryOfRecord(const void* record);
 // The entry of a page or background of a book that is open, made when there is none,
 // loaded and counted.
-LAYERENTRY* LayerOpen(STATUS* status, BookEntry* book, OH layer, ForDisplay display);
-int LayerEnsureLoaded(STATUS* status, LAYERENTRY* layer, ForDisplay display);
+Result<LAYERENTRY*> LayerOpen(BookEntry* book, OH layer, ForDisplay display);
+Result<void> LayerEnsureLoaded(LAYERENTRY* layer, ForDisplay display);
 void LayerAddRef(LAYERENTRY* layer);
 void LayerReleaseRef(LAYERENTRY* layer);
 VALUE LayerNewRefVALUE(LAYERENTRY* layer);
@@ -147,8 +148,8 @@ void LayerTableReorderPages(ObjFile file, std::span<const uint16_t> positions, s
 // Before the layer's segment is freed: its entry dies, and those behind it move down.
 void BookPurgeLayers(ObjFile file, ObjectClass list, uint16_t index);
 // AboutToSave and CheckWidgetLists to all loaded layers of a book. The second ends at the first failure.
-int LayerTableAboutToSave(STATUS* status, BookEntry* book, ARG toOtherFile);
-int LayerTableCheckWidgetLists(STATUS* status, BookEntry* book, ARG stamp);
+Result<void> LayerTableAboutToSave(BookEntry* book, ARG toOtherFile);
+Result<void> LayerTableCheckWidgetLists(BookEntry* book, ARG stamp);
 
 // Keeping references to objects true. Objects of layers without an entry have none.
 

@@ -88,13 +88,13 @@ struct StdPropDesc : PropTemplate {
     uint16_t hash = 0;  // SymHash of the name
 
     // Info word, five flags, 0, type, 0, 0, number, two flags.
-    VALUE InfoToStack(STATUS* status, ENVPACKET* packet) const;
+    Result<VALUE> InfoToStack(ENVPACKET* packet) const;
     // Low, high, then the value and the name of each choice.
-    VALUE EnumPairsToStack(STATUS* status, ENVPACKET* packet) const;
-    VALUE EnumNamesToStack(STATUS* status, ENVPACKET* packet) const;
+    Result<VALUE> EnumPairsToStack(ENVPACKET* packet) const;
+    Result<VALUE> EnumNamesToStack(ENVPACKET* packet) const;
     // Not for the numbers of standard properties.
-    VALUE EnumValuesToStack(STATUS* status, ENVPACKET* packet) const;
-    VALUE RangeToStack(STATUS* status, ENVPACKET* packet) const;
+    Result<VALUE> EnumValuesToStack(ENVPACKET* packet) const;
+    Result<VALUE> RangeToStack(ENVPACKET* packet) const;
 };
 
 // What a class row keeps for an entry of its list: the standard description (null for
@@ -105,7 +105,7 @@ Result<std::shared_ptr<const StdPropDesc>> makePropDesc(const PropertyListEntry&
 // Null for a number without a description; beyond the table that is an internal error.
 const StdPropDesc* StdPropByNumber(Property number);
 // How far the property's number lies behind the first standard one, or noStandardProperty.
-uint16_t LookupStdPropByName(STATUS* status, const char* name);
+uint16_t LookupStdPropByName(const char* name);
 
 #pragma GCC visibility pop
 

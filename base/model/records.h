@@ -105,7 +105,7 @@ void wwFitDistances(OP field);
 // With its characters, its runs and all that they hold.
 Result<void> wwFreeTextBlock(OP holder, uint16_t block);
 // Its part in the walk through a book. 0: a failure was reported.
-int wwWalkTextBlock(STATUS* status, OP holder, uint16_t block, int forRecordField, uint32_t mode, WALKCTX* walk);
+Result<void> wwWalkTextBlock(OP holder, uint16_t block, int forRecordField, uint32_t mode, WALKCTX* walk);
 // Between the form that it has in layers up to version 512 and the present one; in a later layer both do nothing.
 Result<int> wwTextBlockToHandle(OP block);
 Result<int> wwTextBlockToNear(OP block);

@@ -116,14 +116,14 @@ struct ObjectFilter {
 Result<int> CdbEnumLayerObjects(OP layer, ENVPACKET* packet, ObjectFilter* filter);
 
 // Sends EnumObjects. True when a visit has stopped it.
-bool EnumerateObjects(STATUS* status, OP container, const ObjectEnumeration& how, void* context);
+Result<bool> EnumerateObjects(OP container, const ObjectEnumeration& how, void* context);
 
 #pragma GCC visibility pop
 
 // The same for a function of one object:
-//     forEachObject(status, layer, {.skipHotwords = true}, [&](OP object) { return found(object); });
-template<class Visit> bool forEachObject(STATUS* status, OP container, ObjectEnumeration how, Visit visit)
+//     forEachObject(layer, {.skipHotwords = true}, [&](OP object) { return found(object); });
+template<class Visit> Result<bool> forEachObject(OP container, ObjectEnumeration how, Visit visit)
 {
     how.visit = [](OP object, void* context) -> bool { return (*static_cast<Visit*>(context))(object); };
-    return EnumerateObjects(status, container, how, &visit);
+    return EnumerateObjects(container, how, &visit);
 }

@@ -101,7 +101,7 @@ using ResMgrEnumCallback = int (*)(const RESREF* resource, void* user, VALUE boo
 #pragma GCC visibility push(default)
 
 // 0, and an empty reference, for the stored id 0.
-int ResMgrMakeRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId, RESREF* out);
+bool ResMgrMakeRef(ObjFile file, ResourceType type, uint16_t storedId, RESREF* out);
 void ResMgrAddRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId);
 void ResMgrReleaseRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId, int deleteWhenUnused);
 // The same; gives up the one that is held, and puts the new one in its place.
@@ -129,8 +129,7 @@ ObjFile ResMgrOpenBookFile(STATUS* status, uint16_t book);
 void ResMgrReplaceData(STATUS* status, const RESREF* resource, HGLOBAL data);
 
 // What the commands of scripts do; the first is short for what base/display/resourcerequests.h offers.
-void ResMgrImportFile(STATUS* status, RESREF* out, uint16_t book, ResourceType type, const char* name,
-                      const char* path);
+Result<RESREF> ResMgrImportFile(uint16_t book, ResourceType type, const char* name, const char* path);
 // Into another book. Answers the id there.
 uint16_t ResMgrCopy(STATUS* status, uint16_t book, const RESREF* source);
 void ResMgrDelete(STATUS* status, const RESREF* resource);
@@ -146,9 +145,9 @@ int ResMgrGetName(STATUS* status, char* name, uint32_t size, ResourceType type, 
 // A new global block with a copy of its data. With book 0: of the stock resource of that number.
 HGLOBAL ResMgrExtract(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
 // Of a bitmap, icon or cursor, in pixels.
-SIZE ResMgrPictureSize(STATUS* status, const RESREF* resource);
+Result<SIZE> ResMgrPictureSize(const RESREF* resource);
 // How often its data have been replaced.
-uint16_t ResMgrChangeCount(STATUS* status, const RESREF* resource);
+Result<uint16_t> ResMgrChangeCount(const RESREF* resource);
 // A new icon, cursor, bitmap or palette.
 HANDLE ResMgrExtractGDI(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
 

@@ -65,6 +65,6 @@ int CdbObjHasScript(STATUS* status, OP object);
 
 // The block holds the data of a shared script. With build, *list becomes a global block that
 // names its notify handlers, for the caller to free. Without, they are compared with that list.
-HandlerSignature CdbScriptHandlerSignature(STATUS* status, HGLOBAL sharedScript, HGLOBAL* list, int build);
+Result<HandlerSignature> CdbScriptHandlerSignature(HGLOBAL sharedScript, HGLOBAL* list, int build);
 
 #pragma GCC visibility pop

@@ -67,7 +67,7 @@ void CdbRemoveObjScript(OP object, ScriptPlace place);
 // The script still runs, and stays in its place, but nobody can read it any more.
 Result<void> CdbDropObjScriptSource(OP object, ScriptPlace place);
 // The script of `source` for `target`, which has none.
-ScriptPlace CdbCopyObjScript(STATUS* status, OP target, OP source, ScriptPlace place);
+Result<ScriptPlace> CdbCopyObjScript(OP target, OP source, ScriptPlace place);
 
 Result<void> CdbWriteObjScriptToStream(XFERSTREAM* stream, OP object, ScriptPlace place);
 Result<ScriptPlace> CdbReadObjScriptFromStream(XFERSTREAM* stream, OP object);

@@ -188,10 +188,10 @@ struct ENVPACKET;
 
 // Length + 1, also with status 18 for a buffer that is too small; 0 for an empty text.
 uint32_t StrCopyToBuffer(STATUS* status, char* buffer, const char* text, uint32_t size);
-VALUE StrToVALUE(STATUS* status, ENVPACKET* packet, const char* text);
+Result<VALUE> StrToVALUE(ENVPACKET* packet, const char* text);
 // The block that holds the text now. An empty text frees it: 0, noNearHandle. After a
 // failure the old block is the answer, as it was.
-uint16_t ObjSetNearString(STATUS* status, OP anyOfSegment, uint16_t nearOffset, const char* text);
-uint16_t ObjSetIndexedString(STATUS* status, OP anyOfSegment, uint16_t handle, const char* text);
+Result<uint16_t> ObjSetNearString(OP anyOfSegment, uint16_t nearOffset, const char* text);
+Result<uint16_t> ObjSetIndexedString(OP anyOfSegment, uint16_t handle, const char* text);
 
 #pragma GCC visibility pop

@@ -68,7 +68,7 @@ Result<uint16_t> XferReadNearBlock(XFERSTREAM* stream, ObjectClass tag, OP anyOf
 // A resource with its data. The reader knows type and stored id from what came before, and gets the resource of
 // the current book, of which a use has been counted.
 Result<void> XferWriteResource(XFERSTREAM* stream, const RESREF* resource);
-void XferReadResource(STATUS* status, XFERSTREAM* stream, RESREF* out, ResourceType type, uint16_t oldStoredId);
+Result<RESREF> XferReadResource(XFERSTREAM* stream, ResourceType type, uint16_t oldStoredId);
 
 // Makes the page that comes next in the stream, and its background unless the book has that already. They
 // take the numbers that `layers` offers; it tells their handles afterwards, also after a failure. The book

@@ -34,7 +34,7 @@ ResizeHandle ResizeByHandleCentred(OP object, ResizeHandle handle, int dx, int d
 // Each turns or flips an object where it is; 1 when that changed it.
 Result<int> TransformBounds(OP object, TransformKind kind);
 Result<int> TransformVertices(OP object, TransformKind kind);
-int TransformArcEnds(STATUS* status, OP object, TransformKind kind);
+Result<int> TransformArcEnds(OP object, TransformKind kind);
 // All members or, where one would leave the coordinates, none.
 Result<int> TransformGroupMembers(OP group, TransformKind kind);
 

@@ -7,6 +7,7 @@
 // nothing, while undo is suspended or no layer is shown; a status refuses the change.
 #pragma once
 
+#include "common/result.h"
 #include "common/types.h"
 
 #include <memory>
@@ -108,30 +109,30 @@ int CdbSendUndo(STATUS* status, uint16_t handle, UndoCommand command);
 // For the classes. A null thread is the current one.
 
 // Before a property is set. What cannot be undone is not recorded.
-void UndoSaveObjectState(STATUS* status, OP object, Property property, int onBackground);
+Result<void> UndoSaveObjectState(OP object, Property property, int onBackground);
 // The same; for the property vertex the selector is its index.
-void UndoRecordBeforeSet(STATUS* status, OP object, Property property, ARG selector, int onBackground);
+Result<void> UndoRecordBeforeSet(OP object, Property property, ARG selector, int onBackground);
 // The same for books, layers and viewers; for the property password the selector says which.
-void UndoRecordProperty(STATUS* status, OP record, ObjectClass recordClass, Property property, ARG selector = 0);
+Result<void> UndoRecordProperty(OP record, ObjectClass recordClass, Property property, ARG selector = 0);
 // All vertices.
-void UndoRecordShape(STATUS* status, THREADREC* thread, OP object);
+Result<void> UndoRecordShape(THREADREC* thread, OP object);
 
 // An entry whose two words say it all. The object may be null. Outside a group the first replaces the
 // log, the second adds to it.
-void UndoRecordChange(STATUS* status, THREADREC* thread, OP object, UndoType type, ARG first, ARG second);
-void UndoRecordChangeEx(STATUS* status, THREADREC* thread, OP object, UndoType type, ARG first, ARG second);
+Result<void> UndoRecordChange(THREADREC* thread, OP object, UndoType type, ARG first, ARG second);
+Result<void> UndoRecordChangeEx(THREADREC* thread, OP object, UndoType type, ARG first, ARG second);
 
 // Before objects come, go, or are grouped: the order of their layer or group, and the selection.
 // A null container is that of the selection (status 143 when it lies in several), or else the entered
 // group. Null, without a status, while nothing is recorded.
-std::unique_ptr<UndoData> UndoSaveOrder(STATUS* status, THREADREC* thread, OP container = nullptr);
+Result<std::unique_ptr<UndoData>> UndoSaveOrder(THREADREC* thread, OP container = nullptr);
 // Afterwards. What Cut, Clear or Ungroup have taken from the container is kept for undo and freed
 // with the entry; without an order the caller frees it.
 void UndoRecordOrder(THREADREC* thread, UndoType type, std::unique_ptr<UndoData> order);
 
-void UndoBeginGroup(STATUS* status, THREADREC* thread);
-void UndoEndGroup(STATUS* status, THREADREC* thread);
-void UndoFlush(STATUS* status, THREADREC* thread);
+void UndoBeginGroup(THREADREC* thread);
+void UndoEndGroup(THREADREC* thread);
+void UndoFlush(THREADREC* thread);
 // Whether a log has objects that were taken from that background.
 bool UndoMayBringBack(OP background);
 // For all threads. Answers how it was.
@@ -142,14 +143,13 @@ bool UndoSuspend(bool suspended);
 // What is recorded while the object lives is one step.
 class [[nodiscard]] UndoGroup {
 public:
-    explicit UndoGroup(THREADREC* thread) : thread_(thread) { UndoBeginGroup(&own_, thread_); }
-    ~UndoGroup() { UndoEndGroup(&own_, thread_); }
+    explicit UndoGroup(THREADREC* thread) : thread_(thread) { UndoBeginGroup(thread_); }
+    ~UndoGroup() { UndoEndGroup(thread_); }
     UndoGroup(const UndoGroup&) = delete;
     UndoGroup& operator=(const UndoGroup&) = delete;
 
 private:
     THREADREC* thread_;
-    STATUS own_ = 0;
 };
 
 // Nothing is recorded while the object lives.

@@ -71,13 +71,13 @@ Result<int> UserPropEnumText(ENVPACKET* packet, OP owner, uint16_t list, UserPro
 // properties, and comes along or doesn't (StoredReference::near).
 int UserPropWriteStream(XFERSTREAM* stream, OP owner, uint16_t list);
 // noNearHandle for an empty list too.
-uint16_t UserPropReadStream(STATUS* status, XFERSTREAM* stream, OP owner);
+Result<uint16_t> UserPropReadStream(XFERSTREAM* stream, OP owner);
 // Changes what the properties name. One that finds no room stays as it is.
 void UserPropEditReferences(OP owner, Stored<uint16_t>& list, const EditReference& edit);
 
 // Walk::userProperties, for those who have no Walk.
-int UserPropWalkRefs(STATUS* status, OP owner, uint16_t list, uint32_t mode, WALKCTX* context);
-int UserPropCheck(STATUS* status, OP owner, uint16_t list, uint32_t mode, WALKCTX* context);
+Result<void> UserPropWalkRefs(OP owner, uint16_t list, uint32_t mode, WALKCTX* context);
+Result<void> UserPropCheck(OP owner, uint16_t list, uint32_t mode, WALKCTX* context);
 
 // Old books keep the same lists in plain near blocks, with 0 for none. These make a copy in the
 // other form, which shares its huge data with the original: free one of them without it.

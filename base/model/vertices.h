@@ -43,8 +43,8 @@ LINENDINFO* GraphicLineEnds(OP object);
 Status CheckLineEndInfo(const Walk& walk, const LINENDINFO& ends);
 
 // Stacks for scripts. An empty one gets the empty value as its only element.
-VALUE NewStackOfPoints(STATUS* status, ENVPACKET* packet, std::span<const POINT> points);
-VALUE NewStackOfWords(STATUS* status, ENVPACKET* packet, std::span<const uint16_t> words);
-VALUE NewStackOfKeywords(STATUS* status, ENVPACKET* packet, TypeCode type, std::span<const uint16_t> keywords);
+Result<VALUE> NewStackOfPoints(ENVPACKET* packet, std::span<const POINT> points);
+Result<VALUE> NewStackOfWords(ENVPACKET* packet, std::span<const uint16_t> words);
+Result<VALUE> NewStackOfKeywords(ENVPACKET* packet, TypeCode type, std::span<const uint16_t> keywords);
 
 #pragma GCC visibility pop

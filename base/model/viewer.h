@@ -123,10 +123,10 @@ ARG ViewerGetProp(STATUS* status, OP viewer, Property property, ARG first, ARG s
 ARG ViewerSetProp(STATUS* status, OP viewer, Property property, ARG first, ARG second);
 // Its near offset. It is in no ID table yet.
 Result<uint16_t> ViewerNewRecord(OP segment, uint32_t id, ObjectClass viewerClass);
-int ViewerUpgrade(STATUS* status, OP viewer);
+Result<void> ViewerUpgrade(OP viewer);
 
 // The stored id that a record is to hold from now on, for a resource that may be null; the old one after a failure.
-uint16_t ViewerSetResourceRef(STATUS* status, OP record, ResourceType type, uint16_t storedId, const RESREF* resource,
-                              int forceCopy);
+Result<uint16_t> ViewerSetResourceRef(OP record, ResourceType type, uint16_t storedId, const RESREF* resource,
+                                      int forceCopy);
 
 #pragma GCC visibility pop

@@ -165,13 +165,16 @@ private:
 
 #pragma GCC visibility pop
 
-// A handler's answer to the message. The steps take a const Walk& and answer a Status. Modes
-// that we don't know ask for nothing.
+// The steps take a const Walk& and answer a Status. Modes that we don't know ask for nothing.
+Result<void> runWalk(OP record, uint32_t mode, WALKCTX& context, auto steps)
+{
+    const Walk walk(record, mode, context);
+    return walk.collects() || walk.translates() || walk.checks() ? statusOf(steps(walk)) : Status::Ok;
+}
+
+// A handler's answer to the message.
 ARG answerWalk(STATUS* status, OP record, ARG first, ARG second, auto steps)
 {
-    const Walk walk(record, uint32_t(first), *reinterpret_cast<WALKCTX*>(second));
-    answer(status, [&]() -> Result<void> {
-        return walk.collects() || walk.translates() || walk.checks() ? statusOf(steps(walk)) : Status::Ok;
-    });
+    answer(status, [&] { return runWalk(record, uint32_t(first), *reinterpret_cast<WALKCTX*>(second), steps); });
     return *status == 0;
 }

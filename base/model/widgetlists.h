@@ -14,8 +14,8 @@ struct WALKCTX;
 
 #pragma GCC visibility push(default)
 
-void CdbAddToWidgetLists(STATUS* status, OP object);
-void CdbRemoveFromWidgetLists(STATUS* status, OP object);
+Result<void> CdbAddToWidgetLists(OP object);
+Result<void> CdbRemoveFromWidgetLists(OP object);
 // After a failure the layer has its old lists.
 Result<int> CdbRebuildWidgetLists(OP layer);
 // Frees both lists of a layer that goes.
@@ -27,6 +27,6 @@ Result<VALUE> CdbWidgetListToStack(OP object, ENVPACKET* packet, uint16_t catego
 Result<VALUE> CdbLayerWidgetListToStack(OP layer, ENVPACKET* packet, VALUE layerReference);
 
 // For the check of a book. 0: the context says what is wrong.
-int CdbCheckWidgetList(STATUS* status, OP layer, uint16_t list, uint32_t mode, WALKCTX* context);
+Result<void> CdbCheckWidgetList(OP layer, uint16_t list, uint32_t mode, WALKCTX* context);
 
 #pragma GCC visibility pop

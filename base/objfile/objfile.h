@@ -38,10 +38,10 @@ struct ObjStoreHooks {
     // Slot 0 sends a message, slot 2 sets a property.
     ARG (*send)(STATUS* status, int slot, OP record, int number, ARG one, ARG two) = nullptr;
     // Before a changed segment is saved. True: it was rebuilt with less waste.
-    bool (*compact)(STATUS* status, ObjFile file, ObjSegment* segment) = nullptr;
+    Result<bool> (*compact)(ObjSegment* segment) = nullptr;
     // Around the save of a book that closes.
-    void (*reloadClassTable)(STATUS* status, ObjFile file) = nullptr;
-    void (*unlinkClassTable)(STATUS* status, ObjFile file) = nullptr;
+    Result<void> (*reloadClassTable)(ObjFile file) = nullptr;
+    void (*unlinkClassTable)(ObjFile file) = nullptr;
     // Whether compiled handlers in this memory are in use.
     bool (*isRead)(const void* segmentMemory) = nullptr;
     void (*memoryIsShort)() = nullptr;

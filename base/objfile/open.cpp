@@ -233,14 +233,11 @@ Result<ObjFile> closeBook(ObjFile number, bool discard)
         return number;
     }
     if (!discard) {
-        STATUS status = 0;
         if (hooks.reloadClassTable)
-            hooks.reloadClassTable(&status, number);
-        if (status)
-            return Status(status);
+            TRY(hooks.reloadClassTable(number));
         TRY(saveInPlace(file));
         if (hooks.unlinkClassTable)
-            hooks.unlinkClassTable(&status, number);
+            hooks.unlinkClassTable(number);
     }
     file.directory.forLoaded([](SegmentSlot& slot) { dropSegment(slot); });
     // Segments that were given up under a lock: nobody may use them any more.

@@ -145,14 +145,9 @@ private:
         });
         for (SegmentSlot* const slot : changed) {
             if (hooks.compact) {
-                const auto segment = loadSegment(file_, *slot);
-                if (!segment)
-                    return segment.status();
-                STATUS status = 0;
-                if ((*segment)->lockCount == 0)
-                    hooks.compact(&status, file_.number, *segment);
-                if (status)
-                    return Status(status);
+                TRY_SET(ObjSegment* const segment, loadSegment(file_, *slot));
+                if (segment->lockCount == 0)
+                    TRY(hooks.compact(segment));
             }
         }
         segments_ = std::move(changed);

@@ -66,8 +66,8 @@ void ClassTblUnlink(CLASSTABLE* table);
 // Unlinks it too.
 void ClassTblDelete(CLASSTABLE* table);
 // The same for the table of a loaded book.
-void BookReloadClassTbl(STATUS* status, ObjFile file);
-void BookUnlinkClassTbl(STATUS* status, ObjFile file);
+Result<void> BookReloadClassTbl(ObjFile file);
+void BookUnlinkClassTbl(ObjFile file);
 
 // In the order in which they were entered.
 std::vector<CLASSENTRY*> ClassTblEntries(const CLASSTABLE* table);

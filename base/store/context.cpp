@@ -54,7 +54,7 @@ bool hasSameLayers(const STORECONTEXT& a, const STORECONTEXT& b)
 // the texts of another page.
 void resumeLayer(LAYERENTRY& layer)
 {
-    if (!ask(LayerEnsureLoaded, &layer, ForDisplay::No)) {
+    if (!LayerEnsureLoaded(&layer, ForDisplay::No)) {
         clearLayer(storeContext);
         return;
     }
@@ -68,11 +68,11 @@ Result<void> enter(CDBID handle, HandleKind kind)
     TRY_SET(const THREADREC* const thread, enterThread(handle, kind));
     if (!thread->book)
         return {};
-    TRY(ask(BookEnsureOpen, thread->book));
+    TRY(BookEnsureOpen(thread->book));
     CtxSetBook(*thread->book);
     if (thread->shown == Shown::Nothing)
         return {};
-    TRY(ask(LayerEnsureLoaded, thread->page, ForDisplay::No));
+    TRY(LayerEnsureLoaded(thread->page, ForDisplay::No));
     CtxSetLayer(*thread->layer());
     storeContext.page = thread->page->record;
     return {};

@@ -31,25 +31,25 @@ struct SOURCEUSE {
     std::vector<Class> classes;  // those that have objects
 };
 
-enum class Linked : int { Failed = 0, Done = 1, Already = 3 };
-enum class Unlinked : int { Failed = 0, Done = 1, NotLinked = 2, InUse = 3, SystemBookInUse = 4 };
+enum class Linked : int { Done = 1, Already = 3 };
+enum class Unlinked : int { Done = 1, NotLinked = 2, InUse = 3, SystemBookInUse = 4 };
 
 #pragma GCC visibility push(default)
 
 // The forms with Notify tell the user when there was nothing to do, or it can't be done.
-Linked ClassTblLinkSource(STATUS* status, OP record, const SOURCEDESC& source);
-Linked ClassTblLinkSourceNotify(STATUS* status, OP record, const SOURCEDESC& source);
-Unlinked ClassTblUnlinkSource(STATUS* status, OP record, const SOURCEDESC& source);
-Unlinked ClassTblUnlinkSourceNotify(STATUS* status, OP record, const SOURCEDESC& source);
+Result<Linked> ClassTblLinkSource(OP record, const SOURCEDESC& source);
+Result<Linked> ClassTblLinkSourceNotify(OP record, const SOURCEDESC& source);
+Result<Unlinked> ClassTblUnlinkSource(OP record, const SOURCEDESC& source);
+Result<Unlinked> ClassTblUnlinkSourceNotify(OP record, const SOURCEDESC& source);
 // Links and unlinks until the book has just these.
 Result<void> ClassTblSetSources(OP record, const SOURCELIST& sources);
 
 Result<void> ClassTblListSources(OP record, SOURCELIST* sources);
 int ClassTblSourceUse(OP record, const SOURCERECORD& source, SOURCEUSE* use);
-int ClassTblIsSourceLinked(STATUS* status, OP record, const char* file);
+Result<bool> ClassTblIsSourceLinked(OP record, const char* file);
 // Lists of names, or emptyValue. The second has the files of controls too.
-VALUE ClassTblSourceNames(STATUS* status, CLASSTABLE* table, ENVPACKET* packet);
-VALUE ClassTblSourceFiles(STATUS* status, CLASSTABLE* table, ENVPACKET* packet);
+Result<VALUE> ClassTblSourceNames(CLASSTABLE* table, ENVPACKET* packet);
+Result<VALUE> ClassTblSourceFiles(CLASSTABLE* table, ENVPACKET* packet);
 // Adds the loaded sources that the list doesn't have yet.
 int ClassTblAddLoadedSources(ENVPACKET* packet, VALUE* list, const CLASSTABLE* table);
 

@@ -35,49 +35,43 @@ uint32_t StrCopyToBuffer(STATUS* status, char* buffer, const char* text, uint32_
     return needed;
 }
 
-VALUE StrToVALUE(STATUS* status, ENVPACKET* packet, const char* text)
+Result<VALUE> StrToVALUE(ENVPACKET* packet, const char* text)
 {
-    return answerOr(status, emptyValue, [&]() -> Result<VALUE> {
-        VALUE value;
-        if (!newString(packet, &value, text ? text : ""))
-            return Status::NoMemory;
-        return value;
-    });
+    VALUE value;
+    if (!newString(packet, &value, text ? text : ""))
+        return Status::NoMemory;
+    return value;
 }
 
-uint16_t ObjSetNearString(STATUS* status, OP anyOfSegment, uint16_t nearOffset, const char* text)
+Result<uint16_t> ObjSetNearString(OP anyOfSegment, uint16_t nearOffset, const char* text)
 {
-    return answerOr(status, nearOffset, [&]() -> Result<uint16_t> {
-        const std::string copy = copyOf(text);
-        if (copy.empty()) {
-            if (nearOffset)
-                TRY(FreeNearBlock(anyOfSegment, nearOffset));
-            return uint16_t{0};
-        }
-        const auto size = uint32_t(copy.size() + 1);
-        TRY_SET(const uint16_t block,
-                nearOffset ? ResizeNearBlock(anyOfSegment, nearOffset, size)
-                           : ask(ObjNewNear, anyOfSegment, textTag, size));
-        std::memcpy(ObjNearToOP(anyOfSegment, block), copy.c_str(), size);
-        return block;
-    });
+    const std::string copy = copyOf(text);
+    if (copy.empty()) {
+        if (nearOffset)
+            TRY(FreeNearBlock(anyOfSegment, nearOffset));
+        return uint16_t{0};
+    }
+    const auto size = uint32_t(copy.size() + 1);
+    TRY_SET(const uint16_t block,
+            nearOffset ? ResizeNearBlock(anyOfSegment, nearOffset, size)
+                       : ask(ObjNewNear, anyOfSegment, textTag, size));
+    std::memcpy(ObjNearToOP(anyOfSegment, block), copy.c_str(), size);
+    return block;
 }
 
-uint16_t ObjSetIndexedString(STATUS* status, OP anyOfSegment, uint16_t handle, const char* text)
+Result<uint16_t> ObjSetIndexedString(OP anyOfSegment, uint16_t handle, const char* text)
 {
-    return answerOr(status, handle, [&]() -> Result<uint16_t> {
-        const std::string copy = copyOf(text);
-        if (copy.empty()) {
-            if (handle != noNearHandle)
-                TRY(ObjFreeNearHandle(anyOfSegment, handle));
-            return noNearHandle;
-        }
-        const auto size = uint32_t(copy.size() + 1);
-        TRY_SET(const uint16_t block,
-                handle != noNearHandle ? ObjReallocNearHandle(anyOfSegment, handle, size)
-                                       : ObjNewNearHandle(anyOfSegment, textTag, size));
-        std::memcpy(ObjNearHandleToOP(anyOfSegment, block), copy.c_str(), size);
-        touchQuietly(anyOfSegment);
-        return block;
-    });
+    const std::string copy = copyOf(text);
+    if (copy.empty()) {
+        if (handle != noNearHandle)
+            TRY(ObjFreeNearHandle(anyOfSegment, handle));
+        return noNearHandle;
+    }
+    const auto size = uint32_t(copy.size() + 1);
+    TRY_SET(const uint16_t block,
+            handle != noNearHandle ? ObjReallocNearHandle(anyOfSegment, handle, size)
+                                   : ObjNewNearHandle(anyOfSegment, textTag, size));
+    std::memcpy(ObjNearHandleToOP(anyOfSegment, block), copy.c_str(), size);
+    touchQuietly(anyOfSegment);
+    return block;
 }

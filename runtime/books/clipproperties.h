@@ -15,4 +15,4 @@ bool ClipOfEngineHandle(ARG handle, RESREF* clip);
 uint32_t MediaEngineHandle();
 
 Result<VALUE> MediaGetSystemProperty(SystemProperty property);
-void MediaSetSystemProperty(STATUS* status, SystemProperty property, VALUE value);
+Result<void> MediaSetSystemProperty(SystemProperty property, VALUE value);

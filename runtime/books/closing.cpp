@@ -65,11 +65,11 @@ bool hasEndedMeanwhile() { return !mainViewer().instance; }
 
 CloseOutcome closeFile(VIEWER& viewer)
 {
-    dispatchMouseEvent(viewer, MouseLeaveAll);
+    PageMouseDispatch(viewer, MouseLeaveAll);
     const WaitCursor hourglass;
     const bool closed = succeeded(detachBook(viewer));
     if (!viewer.closing)
-        dispatchMouseEvent(viewer, MouseStart);
+        PageMouseDispatch(viewer, MouseStart);
     return closed ? CloseOutcome::Closed : CloseOutcome::Failed;
 }
 

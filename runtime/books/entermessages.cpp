@@ -135,7 +135,7 @@ bool sendEnterSeries(Reach reach, Made made, VIEWER& viewer)
         if (viewer.pageRef != *page || isGoing(viewer))
             return true;
     }
-    dispatchMouseEvent(viewer, MouseRefreshFocus);
+    PageMouseDispatch(viewer, MouseRefreshFocus);
     RequestMouseSync();
     return true;
 }

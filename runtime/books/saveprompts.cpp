@@ -76,13 +76,7 @@ SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
                                            : SaveAnswer::Cancel;
 }
 
-bool saveNow(VALUE book)
-{
-    STATUS status = STATUS(Status::Failed);
-    if (CheckPassword(book, PasswordCheck::Save))
-        SaveBookByValue(&status, book);
-    return status == Status::Ok;
-}
+bool saveNow(VALUE book) { return CheckPassword(book, PasswordCheck::Save) && SaveBookByValue(book); }
 
 SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
 {

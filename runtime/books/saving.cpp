@@ -192,22 +192,23 @@ bool SaveViewerBook(VIEWER& viewer)
 {
     if (mainBookUntitled && viewer.bookRef == mainViewer().bookRef)
         return SaveBookCommand({}, mainViewer());
-    STATUS status = 0;
-    if (ZaCdbFileStatus(&status, viewer.instance) & OBJ_READ_ONLY || CdbIsBookRemote(viewer.bookRef))
-        status = STATUS(Status::ReadOnly);
-    else if (!CheckPassword(viewer.bookRef, PasswordCheck::Save))
-        return false;
-    else
-        SaveBookByValue(&status, viewer.bookRef);
+    Status status = Status::ReadOnly;
+    if (!(ask(ZaCdbFileStatus, viewer.instance).valueOr(0) & OBJ_READ_ONLY) && !CdbIsBookRemote(viewer.bookRef)) {
+        if (!CheckPassword(viewer.bookRef, PasswordCheck::Save))
+            return false;
+        status = SaveBookByValue(viewer.bookRef).status();
+    }
     if (status != Status::Ok && status != Status::Failed)
-        RuntimeMessageBox(Status(status), MB_ICONHAND);
+        RuntimeMessageBox(status, MB_ICONHAND);
     return status == Status::Ok;
 }
 
-void SaveBookByValue(STATUS* status, VALUE book)
+Result<void> SaveBookByValue(VALUE book)
 {
     const WaitCursor hourglass;
-    ZaCdbFileSave(status, storeReference(book), 0, {});
+    STATUS status = 0;
+    ZaCdbFileSave(&status, storeReference(book), 0, {});
+    return Status(status);
 }
 
 bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/store/files.h"
+#include "common/result.h"
 #include "runtime/viewers/filedialogs.h"
 
 #include <optional>
@@ -32,7 +33,7 @@ bool ZaCdbMultiSave(bool carryOut, MultiSave which);
 bool SaveViewerBook(VIEWER& viewer);
 
 // "save changes to": any book that is loaded. Failures are left in the status.
-void SaveBookByValue(STATUS* status, VALUE book);
+Result<void> SaveBookByValue(VALUE book);
 
 // Writes the viewer's book under another name; all viewers that showed it show the copy then.
 bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer);

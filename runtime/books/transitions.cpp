@@ -40,9 +40,8 @@ Effect effectOf(const TRANSITION& wanted)
 
 }
 
-uint32_t FindEffect(STATUS* status, const char* description)
+uint32_t FindEffect(const char* description)
 {
-    *status = 0;
     const std::optional<Effect> effect = ParseEffect(description);
     return effect ? std::bit_cast<uint32_t>(PackedEffect{effect->kind, effect->direction, effect->speed}) : 0;
 }

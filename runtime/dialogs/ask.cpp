@@ -132,11 +132,11 @@ bool hasDoubleBytes(const char* text)
     return text && std::ranges::any_of(std::string_view(text), [](char c) { return IsDBCSLeadByte(uint8_t(c)); });
 }
 
-std::string AskPrompt(STATUS* status, const ASKARGS& arguments)
+Result<std::string> AskPrompt(const ASKARGS& arguments)
 {
     Question question{arguments, ""};
     const bool isWide = hasDoubleBytes(arguments.prompt) || hasDoubleBytes(arguments.answer);
-    *status = STATUS(runPrompt(PLAskDialogProc, isWide ? wideAskTemplate : askTemplate, &question));
+    TRY(runPrompt(PLAskDialogProc, isWide ? wideAskTemplate : askTemplate, &question));
     return question.answer;
 }
 
@@ -157,7 +157,7 @@ PasswordAnswer AskPassword(PasswordKind kind, std::string_view scrambled, VALUE 
     // As in the dialog where he chooses the book.
     const SetForNow unheard(environment.suspendMessages, environment.secureMode ? 1u : environment.suspendMessages);
     const Result<std::string> typed =
-        ask(AskPrompt, ASKARGS{.prompt = prompt.c_str(), .isPassword = true, .object = book, .objectText = bookName});
+        AskPrompt(ASKARGS{.prompt = prompt.c_str(), .isPassword = true, .object = book, .objectText = bookName});
     if (typed.status() == Status::Cancelled)
         return PasswordAnswer::Cancelled;
     if (!typed) {

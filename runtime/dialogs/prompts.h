@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/value/errors.h"
+#include "common/result.h"
 
 #include <array>
 #include <string>
@@ -26,8 +27,8 @@ struct ASKARGS {
 // Such texts get templates of their own.
 bool hasDoubleBytes(const char* text);
 // The caption of the button that was pressed. The template tells how many there are.
-std::string RequestPrompt(STATUS* status, uint16_t templateId, const REQUESTARGS& arguments);
+Result<std::string> RequestPrompt(uint16_t templateId, const REQUESTARGS& arguments);
 // What was typed; a password scrambled.
-std::string AskPrompt(STATUS* status, const ASKARGS& arguments);
+Result<std::string> AskPrompt(const ASKARGS& arguments);
 
 #pragma GCC visibility pop

@@ -125,7 +125,7 @@ std::string withoutAccessMark(std::string caption)
 
 using namespace runtime;
 
-std::string RequestPrompt(STATUS* status, uint16_t templateId, const REQUESTARGS& arguments)
+Result<std::string> RequestPrompt(uint16_t templateId, const REQUESTARGS& arguments)
 {
     Request request;
     request.prompt = std::string_view(arguments.prompt ? arguments.prompt : "").substr(0, longestPrompt);
@@ -136,7 +136,7 @@ std::string RequestPrompt(STATUS* status, uint16_t templateId, const REQUESTARGS
             request.captions.emplace_back(caption ? caption : "");
     if (request.captions.empty())
         request.captions.push_back(runtimeText(RuntimeText::Ok));
-    *status = STATUS(runPrompt(PLRequestDialogProc, templateId, &request));
+    TRY(runPrompt(PLRequestDialogProc, templateId, &request));
     return request.answer;
 }
 

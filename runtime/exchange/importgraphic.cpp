@@ -82,16 +82,15 @@ void ImportGraphicCommand(const char* file)
         reportOutcome(runtime::Outcome::Cancel);
 }
 
-int ImportGraphicFile(STATUS* status, RESREF* resource, const char* file, const char* name, ImportAs as)
+std::optional<Status> ImportGraphicFile(RESREF* resource, const char* file, const char* name, ImportAs as)
 {
     const char* const dot = std::strrchr(file, '.');
     const std::string extension = dot ? AsciiLower(dot + 1) : "";
     if (!extension.starts_with("jpg") && !extension.starts_with("gif"))
-        return 0;
+        return std::nullopt;
     GRAPHICIMPORT picture;
     const AtExit release([&] { FreeGraphicImport(&picture); });
     const ScriptError error{uint16_t(LoadGraphicFile(file, &picture))};
-    *status = STATUS(error == ScriptError::None ? ConvertImportToResource(picture, *resource, file, name, as)
-                                                : reportLoadError(error, file));
-    return 1;
+    return error == ScriptError::None ? ConvertImportToResource(picture, *resource, file, name, as)
+                                      : reportLoadError(error, file);
 }

@@ -13,6 +13,6 @@ void ImportGraphicCommand(const char* file);
 
 // A bitmap resource of the book that the reference names, which gets its id. 0: the file is of a kind that the
 // resource manager reads itself.
-int ImportGraphicFile(STATUS* status, RESREF* resource, const char* file, const char* name, ImportAs as);
+std::optional<Status> ImportGraphicFile(RESREF* resource, const char* file, const char* name, ImportAs as);
 
 #pragma GCC visibility pop

@@ -95,10 +95,10 @@ Status afterComplaint(Status status)
 // Nothing: the file is of a kind that the resource manager reads itself.
 std::optional<Status> importPicture(RESREF& resource, const std::string& path, ImportAs as)
 {
-    STATUS status = 0;
-    if (resource.type != ResourceType::Bitmap || !ImportGraphicFile(&status, &resource, path.c_str(), nullptr, as))
+    if (resource.type != ResourceType::Bitmap)
         return std::nullopt;
-    return afterComplaint(Status(status));
+    const auto imported = ImportGraphicFile(&resource, path.c_str(), nullptr, as);
+    return imported ? std::optional(afterComplaint(*imported)) : std::nullopt;
 }
 
 Status importFile(RESREF& resource, const std::string& path)

@@ -195,7 +195,7 @@ void Search::find()
 
     // Going to the match may have made its viewer the active window.
     if (GetActiveWindow() == currentViewer().hwndFrame)
-        dispatchMouseEvent(currentViewer(), MouseStop);
+        PageMouseDispatch(currentViewer(), MouseStop);
     if (result == SearchResult::NotFound) {
         complain(Status::TextNotFound, MB_ICONASTERISK);
         startOver();

@@ -192,7 +192,7 @@ bool showMatch(VIEWER& viewer)
     (void)ask(CdbSetFocusProp, viewer.instance, Property::CaretAndAnchor,
               ARG{MAKELONG(lastMatch.start, progress.next.offset)}, ARG{0});
     if (moves || takesFocus)
-        dispatchMouseEvent(viewer, MouseRefreshFocus);
+        PageMouseDispatch(viewer, MouseRefreshFocus);
     return true;
 }
 

@@ -23,10 +23,8 @@ enum class ViewerMode : uint16_t { None = 0, Reader = 100 };
 
 #pragma GCC visibility push(default)
 
-// *status becomes 255 when a script failed; its error has been reset.
-uint16_t PageMouseDispatch(STATUS* status, uint32_t code, WPARAM wParam, LPARAM lParam, VIEWER& viewer);
-// For callers that go on whatever the scripts did.
-uint16_t dispatchMouseEvent(VIEWER& viewer, uint32_t code, WPARAM wParam = 0, LPARAM lParam = 0);
+// A script that fails ends the event; its error has been reset.
+uint16_t PageMouseDispatch(VIEWER& viewer, uint32_t code, WPARAM wParam = 0, LPARAM lParam = 0);
 
 // The next message is a move, so that what lies under a resting pointer is found anew.
 void RequestMouseSync();

@@ -94,17 +94,18 @@ int StoredImagesText(VALUE layer, VALUE* out, bool detailed)
     return newString(&environment, out, text);
 }
 
-void StoreImagesWithProgress(STATUS* status, bool store, bool background, bool quiet)
+Result<void> StoreImagesWithProgress(bool store, bool background, bool quiet)
 {
     std::string name;
     if (VALUE text; !quiet) {
         if (!OBJECTname(&environment, &text, background ? environment.currentBackground : environment.currentPage,
-                        NameWithNames)) {
-            *status = STATUS(Status::Failed);
-            return;
-        }
+                        NameWithNames))
+            return Status::Failed;
         name = textOf(&environment, text);
         VALUEfree(&environment, text);
     }
-    ZaCdbCallRetry(status, storeShowingProgress, CallClass::General, store, background, quiet ? nullptr : name.c_str());
+    STATUS status = 0;
+    ZaCdbCallRetry(&status, storeShowingProgress, CallClass::General, store, background,
+                   quiet ? nullptr : name.c_str());
+    return Status(status);
 }

@@ -1,6 +1,7 @@
 // The ready-made images that a page or background keeps of itself.
 #pragma once
 
+#include "common/result.h"
 #include "common/types.h"
 
 #pragma GCC visibility push(default)
@@ -10,6 +11,6 @@ int StoredImagesText(VALUE layer, VALUE* out, bool detailed);
 
 // Stores the image of the current viewer's page or background, or discards it. Unless
 // told to be quiet it shows how far it has come, and the user may call it off.
-void StoreImagesWithProgress(STATUS* status, bool store, bool background, bool quiet);
+Result<void> StoreImagesWithProgress(bool store, bool background, bool quiet);
 
 #pragma GCC visibility pop

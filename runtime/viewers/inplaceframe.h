@@ -2,13 +2,14 @@
 // For an instance without the record, nothing is done and nothing is active.
 #pragma once
 
+#include "common/result.h"
 #include "runtime/shared/viewer.h"
 #include "util/inplacerecord.h"
 
 #pragma GCC visibility push(default)
 
 // The one that the instance has already, if any.
-ZAOLEINPLACE* CreateInPlaceFrame(STATUS* status, uint16_t instance);
+Result<ZAOLEINPLACE*> CreateInPlaceFrame(uint16_t instance);
 void DestroyInPlaceFrame(uint16_t instance);
 
 bool IsInPlaceActive(uint16_t instance);

@@ -3,12 +3,13 @@
 #pragma once
 
 #include "base/model/client.h"
+#include "common/result.h"
 #include "util/inplacerecord.h"
 
 #pragma GCC visibility push(default)
 
 // Makes the record and registers it with the instance. Null: see the status.
-ZAOLEINPLACE* MakeWindowLink(STATUS* status, CDBID instance, ZAOLEINPLACE::NotifyProc notify);
+Result<ZAOLEINPLACE*> MakeWindowLink(CDBID instance, ZAOLEINPLACE::NotifyProc notify);
 // Null when the instance has none.
 ZAOLEINPLACE* WindowLinkOf(CDBID instance);
 void SetWindowLinkBorder(ZAOLEINPLACE& link, const RECT& widths);

@@ -7,6 +7,7 @@
 #include "base/model/handlers.h"
 #include "base/store/classfacts.h"
 #include "base/tables/objectclass.h"
+#include "common/result.h"
 #include "pcode/property.h"
 #include "tests/base/book.h"
 #include "tests/base/walker.h"
@@ -47,7 +48,7 @@ struct EditedBook : TestBook {
             enter().classes->rows[size_t(objectClass)].handlers = {message, get, GraphicSetProp};
     }
     uint32_t draw(ObjectClass objectClass) const { return draw(objectClass, {{0, 0}, {900, 300}}); }
-    uint32_t recordsOf(ObjectClass objectClass) const { return must(ask(CdbClassObjectCount, layer(), objectClass)); }
+    uint32_t recordsOf(ObjectClass objectClass) const { return must(CdbClassObjectCount(layer(), objectClass)); }
 
     Result<ARG> command(SelectCommand what, Argument first = {}, Argument second = {}) const
     {

@@ -60,9 +60,7 @@ struct ResourceBook : TestBook {
     }
     Result<RESREF> import(ResourceType type, const std::string& file) const
     {
-        RESREF added;
-        TRY(ask(ResMgrImportFile, &added, number(), type, nullptr, file.c_str()));
-        return added;
+        return ResMgrImportFile(number(), type, nullptr, file.c_str());
     }
     std::vector<uint16_t> ids(ResourceType type) const
     {

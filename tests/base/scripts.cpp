@@ -225,7 +225,7 @@ TEST_CASE("the widget lists know who wants to hear of a message, while objects a
     {
         const OP record = CdbObjectOfVALUE(*objects[2]);
         const Replaced id(scriptedOf(record).id, Stored<uint32_t>(99));
-        must(ask(CdbAddToWidgetLists, record));
+        must(CdbAddToWidgetLists(record));
     }
     CHECK(Search(*page, "enterPage").listeners() == "0234|5");
     CHECK(checkBook(book.file()).find("WidgetList") != std::string::npos);
@@ -293,12 +293,11 @@ TEST_CASE("a shared script's signature changes with its notify handlers, and wit
         return data;
     };
     HGLOBAL list = 0;
-    REQUIRE(
-        must(ask(CdbScriptHandlerSignature, dataOf("notifyBefore a; end; notifyAfter b; end").handle(), &list, true))
-        == HandlerSignature::Made);
+    REQUIRE(must(CdbScriptHandlerSignature(dataOf("notifyBefore a; end; notifyAfter b; end").handle(), &list, true))
+            == HandlerSignature::Made);
     const GlobalBlock owned(list);
     const auto compared = [&](const char* text) {
-        return must(ask(CdbScriptHandlerSignature, dataOf(text).handle(), &list, false));
+        return must(CdbScriptHandlerSignature(dataOf(text).handle(), &list, false));
     };
     CHECK(compared("notifyAfter B; beep 1; end; to handle c; end; notifyBefore a; end") == HandlerSignature::Same);
     CHECK(compared("notifyBefore a; end; notifyBefore b; end") == HandlerSignature::Different);

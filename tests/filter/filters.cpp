@@ -50,7 +50,7 @@ std::string exported(const RESREF& resource, const std::string& name = "out", RE
 
 uint32_t answerTo(const RESREF& resource, ResourceQuestion question)
 {
-    return must(ask(ResMgrAsk, &resource, question, std::span<char>()));
+    return must(ResMgrAsk(&resource, question, std::span<char>()));
 }
 
 // A resource drawn over the ground.
@@ -230,7 +230,7 @@ TEST_CASE("a font is scrambled in the book, tells its names, and is installed wh
     resource.book = book.number();
     CHECK(FontIsEmbedded(&description));
     char name[64];
-    must(ask(ResMgrAsk, &resource, ResourceQuestion::FontFullName, std::span<char>(name)));
+    must(ResMgrAsk(&resource, ResourceQuestion::FontFullName, std::span<char>(name)));
     CHECK(std::string(name) == "Viberation Mono Bold");
     CHECK(contentsOf(exported(resource)) == font);
 }
@@ -259,7 +259,7 @@ TEST_CASE("a book's own font is used in place of the one that would stand in for
     CHECK(!hasFixedPitch());
     must(ask(ResMgrInstall, &resource, FontRequest::InstallOne));
     CHECK(hasFixedPitch());
-    must(ask(RemoveBookFonts, book.number()));
+    must(RemoveBookFonts(book.number()));
     CHECK(!hasFixedPitch());
 }
 
@@ -279,7 +279,7 @@ TEST_CASE("a clip from a file is not yet in the book, and its source is found al
     must(ResMgrReplace(&clip, &data));
 
     char source[16] = "";
-    must(ask(ResMgrAsk, &clip, ResourceQuestion::ClipSourceName, std::span<char>(source)));
+    must(ResMgrAsk(&clip, ResourceQuestion::ClipSourceName, std::span<char>(source)));
     CHECK(std::string(source) == "photo.jpg");
 
     const auto isFound = [&](CLIPSEARCH& search) {
@@ -320,7 +320,7 @@ TEST_CASE("pictures in memory become resources")
     DeleteObject(handle);
 
     const DibView view = must(readDib(dib.bytes()));
-    const GlobalBlock keyed(must(ask(DIBSendToBitmapHandler, &view, squares[0][0], 1)));
+    const GlobalBlock keyed(must(DIBSendToBitmapHandler(&view, squares[0][0], 1)));
     CHECK(Drawn(converted(keyed.handle(), PictureForm::Finished), squaresSize).at(0, 0) == ground);
 }
 

@@ -36,7 +36,7 @@ constexpr size_t quickPaste = 8192;
 Result<HeldLayer> openPage(const THREADREC& thread, uint32_t id)
 {
     TRY_SET(const ARG handle, sendMessage(thread.book->record, StoreMessage::FindPage, PageBy::Id, id));
-    TRY_SET(LAYERENTRY* const page, ask(LayerOpen, thread.book, OH(handle), ForDisplay::No));
+    TRY_SET(LAYERENTRY* const page, LayerOpen(thread.book, OH(handle), ForDisplay::No));
     return HeldLayer(page);
 }
 
@@ -81,7 +81,7 @@ Status deleteViewers(THREADREC& thread)
 Status SelDeleteObjects(THREADREC& thread, UndoType type)
 {
     const Replaced<const THREADREC*> stepping(authoring::steppingThread, &thread);
-    TRY_SET(auto order, ask(UndoSaveOrder, &thread, nullptr));
+    TRY_SET(auto order, UndoSaveOrder(&thread, nullptr));
     const bool isKept = order != nullptr;
     const OP layer = ViewLayerOfSelection(&thread);
     const std::vector<OP> objects = SelObjects(&thread);
@@ -113,7 +113,7 @@ Status SelInsertNewObjects(
     const std::function<Status()>& lastStep = [] { return Status::Ok; })
 {
     const OP group = SelEnteredGroup(&thread);
-    TRY_SET(auto order, ask(UndoSaveOrder, &thread, group ? group : ViewLayerOfSelection(&thread)));
+    TRY_SET(auto order, UndoSaveOrder(&thread, group ? group : ViewLayerOfSelection(&thread)));
     TRY(newcomers.place(offset));
     TRY(lastStep());
     UndoRecordOrder(&thread, UndoType::Paste, std::move(order));
@@ -150,7 +150,7 @@ void unlinkNewClasses(OP layer, const SOURCELIST& before)
     (void)ClassTblListSources(layer, &now);
     for (const SOURCERECORD& source : now)
         if (!std::ranges::count(before, source.clsid, &SOURCERECORD::clsid))
-            (void)ask(ClassTblUnlinkSource, layer, SOURCEDESC{.clsid = source.clsid, .kind = source.kind});
+            (void)ClassTblUnlinkSource(layer, SOURCEDESC{.clsid = source.clsid, .kind = source.kind});
 }
 
 // Whatever is selected

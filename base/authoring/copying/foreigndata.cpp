@@ -49,8 +49,8 @@ Result<OH> OleObjectFromDescriptor(OP layer, const GUID& classId, POINT16 positi
         source.kind = SourceKind::Control;
     if (source.kind < SourceKind::OldControl || source.kind > SourceKind::Embedded)
         return Status::CreateObjectFailed;
-    TRY(ask(ClassTblLinkSource, layer, source));
-    TRY_SET(const uint16_t number, ask(CdbClassFindEntry, layer, source.clsid, source.kind));
+    TRY(ClassTblLinkSource(layer, source));
+    TRY_SET(const uint16_t number, CdbClassFindEntry(layer, source.clsid, source.kind));
     const CLASSROW* const row = table->find(ObjectClass(number));
     if (!row || row->constants.instanceSize < sizeof(GraphicRecord))
         return Status::UnknownClass;

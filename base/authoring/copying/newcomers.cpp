@@ -39,7 +39,7 @@ void dropWhatUndoKeeps(const LAYERENTRY& layer)
 {
     for (THREADREC* const thread : allThreads())
         if (thread->page == &layer || thread->background == &layer)
-            (void)ask(UndoFlush, thread);
+            UndoFlush(thread);
 }
 
 }
@@ -70,7 +70,7 @@ Status Newcomers::place(int offset)
         if (offset != 0)
             TRY(shift(object, offset));
         if (ClassRowOfObject(object).has(Behaviour::PlacesWindow))
-            TRY(ask(InstCheckLayerViewers, object));
+            TRY(InstCheckLayerViewers(object));
         ObjRedrawByFlags(object, DAMAGE_ORDER | DAMAGE_OVERLAPS);
     }
     return Status::Ok;

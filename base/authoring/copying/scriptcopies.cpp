@@ -213,7 +213,7 @@ Status XferReadObjectProps(LAYERENTRY& layer, OP target, HGLOBAL block)
     TRY_SET(const int depth, GroupDepth(copy));
     if (GroupsAround(target) + depth > deepestGroup)
         return Status::GroupsTooDeep;
-    TRY(ask(CdbRemoveFromWidgetLists, target));
+    TRY(CdbRemoveFromWidgetLists(target));
 
     FocusResetForObject(target);
     InvalidateObject(target);
@@ -222,10 +222,10 @@ Status XferReadObjectProps(LAYERENTRY& layer, OP target, HGLOBAL block)
     touch(target);
     HCachePurge();
     NotifyParentGroupBounds(target);
-    const Status listed = ask(CdbAddToWidgetLists, target).status();
+    const Status listed = CdbAddToWidgetLists(target).status();
     TRY(prepareIn(layer, target));
     if (ClassRowOfObject(target).has(Behaviour::PlacesWindow))
-        TRY(ask(InstCheckLayerViewers, target));
+        TRY(InstCheckLayerViewers(target));
     ObjRedrawByFlags(target, DAMAGE_ORDER | DAMAGE_LEVELS | DAMAGE_OVERLAPS);
     return listed;
 }

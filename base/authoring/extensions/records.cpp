@@ -35,7 +35,7 @@ void addColor(std::vector<COLORREF>& colors, COLORREF color)
 void addColorsOfPalette(std::vector<COLORREF>& colors, ObjFile file, uint16_t storedId)
 {
     RESREF palette;
-    if (storedId == 0 || !ask(ResMgrMakeRef, file, ResourceType::Palette, storedId, &palette))
+    if (storedId == 0 || !ResMgrMakeRef(file, ResourceType::Palette, storedId, &palette))
         return;
     const auto made = ask(ResMgrExtractGDI, palette.type, palette.id, palette.book);
     if (!made)

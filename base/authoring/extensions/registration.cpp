@@ -125,5 +125,6 @@ void* LinkGetClassData(OP object, ObjectClass number)
 uint16_t LinkGetClassID(STATUS* status, OP object, const char* name, const char* source)
 {
     const CLASSTABLE* const table = tableOfObjectOrBook(object);
-    return CdbClassTblFind(status, table ? table->record : nullptr, name, source, SourceKind::Any);
+    return answer(status,
+                  [&] { return CdbClassTblFind(table ? table->record : nullptr, name, source, SourceKind::Any); });
 }

@@ -62,7 +62,7 @@ Result<Types> typesOf(OP object, uint16_t message)
     if (!ClassRowFlagOfObject(object))
         return Status::UnknownClass;
     const VLXARGINFO* types = nullptr;
-    TRY_SET(const uint16_t count, ask(CdbClassMsgArgs, object, message, &types));
+    TRY_SET(const uint16_t count, CdbClassMsgArgs(object, message, &types));
     return Types(types, count);
 }
 
@@ -70,7 +70,7 @@ Result<int> sendOwnMessage(OP object, uint16_t message, uint16_t category, std::
 {
     TRY_SET(CDBINSTANCE* const instance, instanceFor(object));
     TRY_SET(const Types types, typesOf(object, message));
-    TRY_SET(const char* const name, ask(CdbClassMsgName, object, message));
+    TRY_SET(const char* const name, CdbClassMsgName(object, message));
     return sendTo(instance, object, {name, message, category, arguments, types, noValue});
 }
 
@@ -163,7 +163,7 @@ int LinkExecScriptVariantSpcl(STATUS* status, OP object, uint16_t message, uint1
             return Status::BadValue;
         TRY_SET(CDBINSTANCE* const instance, instanceFor(object));
         TRY_SET(const Types own, typesOf(object, message));
-        TRY_SET(const char* const name, ask(CdbClassMsgName, object, message));
+        TRY_SET(const char* const name, CdbClassMsgName(object, message));
         std::vector<VLXARGINFO> types(own.begin(), own.end());
         types.resize(std::max<size_t>(types.size(), 1));
         const bool isValue = std::exchange(types[0].type, VLXARGINFO::scriptValue) == VLXARGINFO::scriptValue;

@@ -170,7 +170,7 @@ Status Import::copyResources(const ResourcePlaces& places)
             continue;
         }
         RESREF original;
-        TRY(ask(ResMgrMakeRef, source.file, place.type, *place.storedId, &original));
+        ResMgrMakeRef(source.file, place.type, *place.storedId, &original);
         // One that the target had before stays, used or not.
         const bool isFirstUse = !resources_.storedIds.contains({place.type, *place.storedId});
         const bool isNew = isFirstUse && !ResMgrFindCopy(target.number, &original);
@@ -217,7 +217,7 @@ Status Import::copyScript(OP original, OP copy, Stored<uint16_t>& script, uint8_
     // A short one has come with the segment.
     if (script == 0 || ScriptStorage(form) != ScriptStorage::Records)
         return Status::Ok;
-    TRY_SET(const ScriptPlace place, ask(CdbCopyObjScript, copy, original, ScriptPlace::of(script, form)));
+    TRY_SET(const ScriptPlace place, CdbCopyObjScript(copy, original, ScriptPlace::of(script, form)));
     onFailure([file = target.file, owner = handleOfRecord(copy), place] {
         if (const auto lock = lockRecord(file, owner))
             CdbRemoveObjScript(lock->op(), place);

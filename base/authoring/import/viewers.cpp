@@ -57,7 +57,7 @@ Status copyUserProperties(VIEWERREC& copy, VIEWERREC& original)
     if (!UserPropWriteStream(&stream, &original, original.userProperties))
         return Status::NoMemory;
     stream.limit = std::exchange(stream.position, 0);
-    TRY_SET(copy.userProperties, ask(UserPropReadStream, &stream, &copy));
+    TRY_SET(copy.userProperties, UserPropReadStream(&stream, &copy));
     return Status::Ok;
 }
 
@@ -93,19 +93,19 @@ Status Import::copyViewer(OP viewer)
     touch(copy);
 
     TRY_SET(const std::string_view caption, storedText(ObjNearToOP(viewer, original.caption)));
-    TRY_SET(copy->caption, ask(ObjSetNearString, copy, copy->caption, caption.data()));
+    TRY_SET(copy->caption, ObjSetNearString(copy, copy->caption, caption.data()));
     TRY_SET(const std::string_view stored, storedText(ObjNearToOP(viewer, original.defaultPage)));
     std::string page = PageTextFrom(source, stored, OwnBook::LeftOut);
     // Most name their page by its id.
     const auto isPage = [&](const auto& made) { return lstrcmpi(made.first.text(), page) == 0; };
     if (const auto made = std::ranges::find_if(copies_, isPage); made != copies_.end())
         page = StoredReference::Part{made->first.word, made->second}.text();
-    TRY_SET(copy->defaultPage, ask(ObjSetNearString, copy, copy->defaultPage, PageNameIn(target, page).c_str()));
+    TRY_SET(copy->defaultPage, ObjSetNearString(copy, copy->defaultPage, PageNameIn(target, page).c_str()));
     TRY(copyUserProperties(*copy, original));
     noteCopy(ObjectClass::Viewer, original.id, copy->id);
     if (original.script != 0 && !leavesScripts_) {
         TRY_SET(const ScriptPlace place,
-                ask(CdbCopyObjScript, copy, viewer, ScriptPlace::of(original.script, original.scriptForm)));
+                CdbCopyObjScript(copy, viewer, ScriptPlace::of(original.script, original.scriptForm)));
         copy->script = place.handle;
         copy->scriptForm = uint8_t(place.storage) & 3;
     }

@@ -72,8 +72,7 @@ void XferSettleReferences(const XFERSTREAM& stream, const std::vector<OP>& objec
     };
     for (const OP object : objects) {
         settle(object);
-        STATUS ignored = 0;
         if (!isHotword(classOf(object)))
-            forEachObject(&ignored, object, {}, settle);
+            (void)forEachObject(object, {}, settle);
     }
 }

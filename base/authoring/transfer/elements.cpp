@@ -137,7 +137,7 @@ Status writeNearString(XFERSTREAM* stream, OP record, uint16_t text)
 Status readNearString(XFERSTREAM* stream, OP record, Stored<uint16_t>& text)
 {
     TRY_SET(const std::string characters, readString(stream));
-    TRY_SET(text, ask(ObjSetNearString, record, 0, characters.c_str()));
+    TRY_SET(text, ObjSetNearString(record, 0, characters.c_str()));
     return Status::Ok;
 }
 
@@ -163,7 +163,7 @@ Status writeHeldResource(XFERSTREAM* stream, ResourceType type, uint16_t storedI
     if (storedId == 0)
         return Status::Ok;
     RESREF resource;
-    TRY(ask(ResMgrMakeRef, storeContext.file, type, storedId, &resource));
+    ResMgrMakeRef(storeContext.file, type, storedId, &resource);
     return XferWriteResource(stream, &resource).status();
 }
 
@@ -171,8 +171,7 @@ Result<uint16_t> readHeldResource(XFERSTREAM* stream, ResourceType type, uint16_
 {
     if (oldStoredId == 0)
         return uint16_t{0};
-    RESREF resource;
-    TRY(ask(XferReadResource, stream, &resource, type, oldStoredId));
+    TRY_SET(const RESREF resource, XferReadResource(stream, type, oldStoredId));
     return uint16_t(resource.id + 1);
 }
 
@@ -210,7 +209,7 @@ template<class Record> Status readScriptAndProperties(XFERSTREAM* stream, Record
     TRY_SET(const ScriptPlace script, CdbReadObjScriptFromStream(stream, &record));
     record.script = script.handle;
     record.scriptForm = uint8_t(script.storage);
-    TRY_SET(record.userProperties, ask(UserPropReadStream, stream, &record));
+    TRY_SET(record.userProperties, UserPropReadStream(stream, &record));
     // The data of its stored images are the original's, and haven't come along.
     if constexpr (std::is_same_v<Record, LAYERREC>)
         ImageListDiscard(&record, 1);
@@ -251,7 +250,7 @@ Status XferReadParts(XFERSTREAM* stream, OP object, const ScriptedRecord& stored
 {
     ScriptedRecord& record = scriptedOf(object);
     TRY_SET(const std::string name, readString(stream));
-    TRY_SET(record.name, ask(ObjSetIndexedString, object, noNearHandle, name.c_str()));
+    TRY_SET(record.name, ObjSetIndexedString(object, noNearHandle, name.c_str()));
     TRY(readScriptAndProperties(stream, record));
     return stored.rareData != noNearHandle ? readRare(stream, object) : Status::Ok;
 }

@@ -34,7 +34,7 @@ Result<ClassConstants> layoutOf(OP anyOfBook, ObjectClass kind)
     const CLASSROW* const row = ClassTblOfObject(anyOfBook)->find(kind);
     if (!row || !(row->has(Behaviour::Graphic) || row->linked) || row->constants.instanceSize < sizeof(GraphicRecord))
         return Status::Damaged;
-    TRY_SET(const SourceKind source, ask(CdbLinkedClassIndex, anyOfBook, kind));
+    TRY_SET(const SourceKind source, CdbLinkedClassIndex(anyOfBook, kind));
     const bool isPlaceholder = source >= SourceKind::OldControl
         ? !row->isControl
         : source == SourceKind::Library && row->handlers.message == LinkDefSend;

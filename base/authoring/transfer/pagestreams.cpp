@@ -77,7 +77,7 @@ Status writeExtra(XFERSTREAM* stream, OP layer)
 {
     uint16_t size = 0;
     const bool isPage = classOf(layer) == ObjectClass::Page;
-    TRY_SET(const LayerExtra* const extra, ask(isPage ? PageGetExtra : BackgroundGetExtra, layer, &size));
+    TRY_SET(const LayerExtra* const extra, isPage ? PageGetExtra(layer, &size) : BackgroundGetExtra(layer, &size));
     TRY(written(XferWriteWord(stream, size)));
     TRY(writeBytes(stream, extra, size));
     return size == sizeof(LayerExtra)
@@ -170,7 +170,7 @@ Status readExtra(XFERSTREAM* stream, OP layer)
     if (given.backdropId != 0 && type != ResourceType::Bitmap)
         return Status::Damaged;
 
-    TRY(ask(LayerExtraEnsure, layer));
+    TRY(LayerExtraEnsure(layer));
     TRY_SET(LayerExtra* const extra, storedNear<LayerExtra>(layer, layerOf(layer).extra));
     // Its widget lists were made as the objects came.
     TRY_SET(const ARG stamp, getProperty(storeContext.book, Property::WidgetStamp));

@@ -116,7 +116,7 @@ Result<void> XferWriteResource(XFERSTREAM* stream, const RESREF* resource)
     return written(XferWriteBlock(stream, data.bytes().data(), uint32_t(data.bytes().size())));
 }
 
-void XferReadResource(STATUS* status, XFERSTREAM* stream, RESREF* out, ResourceType type, uint16_t oldStoredId)
+Result<RESREF> XferReadResource(XFERSTREAM* stream, ResourceType type, uint16_t oldStoredId)
 {
-    *out = answer(status, [&] { return readResource(stream, type, oldStoredId); });
+    return readResource(stream, type, oldStoredId);
 }

@@ -27,7 +27,7 @@ VIEWERREC withoutParts(VIEWERREC viewer)
 
 Status writeViewer(XFERSTREAM* stream, VIEWERREC& viewer)
 {
-    TRY(ask(ViewerUpgrade, &viewer));
+    TRY(ViewerUpgrade(&viewer));
     const VIEWERREC bare = withoutParts(viewer);
     TRY(written(XferWriteWord(stream, uint16_t(ObjectClass::Viewer)) && XferWriteBlock(stream, &bare, sizeof bare)));
     TRY(writeNearString(stream, &viewer, viewer.caption));
@@ -57,7 +57,7 @@ Result<OP> readViewer(XFERSTREAM* stream, const BookEntry& book)
 
     TRY(readNearString(stream, &viewer, viewer.caption));
     TRY_SET(const std::string page, readString(stream));
-    TRY_SET(viewer.defaultPage, ask(ObjSetNearString, &viewer, 0, PageNameIn(book, page).c_str()));
+    TRY_SET(viewer.defaultPage, ObjSetNearString(&viewer, 0, PageNameIn(book, page).c_str()));
     TRY(readScriptAndProperties(stream, viewer));
     TRY_SET(viewer.icon, readHeldResource(stream, ResourceType::Icon, stored.icon));
     TRY_SET(viewer.menuBar, readHeldResource(stream, ResourceType::Menu, stored.menuBar));

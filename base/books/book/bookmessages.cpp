@@ -146,31 +146,31 @@ Answer askClassTable(OP book, StoreMessage message, ARG first, ARG second)
 {
     switch (message) {
     case StoreMessage::ClassNameOfClsid:
-        return relay(CdbClassNameOfClsid, book, *pointerIn<const CLSID>(first));
+        return CdbClassNameOfClsid(book, *pointerIn<const CLSID>(first));
     case StoreMessage::LinkClassSource:
-        return relay(ClassTblLinkSourceNotify, book, *pointerIn<const SOURCEDESC>(first));
+        return ClassTblLinkSourceNotify(book, *pointerIn<const SOURCEDESC>(first));
     case StoreMessage::UnlinkClassSource:
-        return relay(ClassTblUnlinkSourceNotify, book, *pointerIn<const SOURCEDESC>(first));
+        return ClassTblUnlinkSourceNotify(book, *pointerIn<const SOURCEDESC>(first));
     case StoreMessage::GetClassSourceUse:
         return ClassTblSourceUse(book, *pointerIn<const SOURCERECORD>(first), pointerIn<SOURCEUSE>(second));
     case StoreMessage::IsClassSourceLinked:
-        return relay(ClassTblIsSourceLinked, book, pointerIn<const char>(first));
+        return ClassTblIsSourceLinked(book, pointerIn<const char>(first));
     case StoreMessage::ListClassSources:
         return ClassTblListSources(book, pointerIn<SOURCELIST>(first));
     case StoreMessage::SetClassSources:
         return ClassTblSetSources(book, *pointerIn<const SOURCELIST>(first));
     case StoreMessage::SourceKindOfClass:
-        return relay(CdbLinkedClassIndex, book, ObjectClass(first));
+        return CdbLinkedClassIndex(book, ObjectClass(first));
     case StoreMessage::SourceKindOfObject:
-        return relay(CdbSourceKindOfVALUE, valueIn(second));
+        return CdbSourceKindOfVALUE(valueIn(second));
     case StoreMessage::ClsidOfObject:
-        return relay(CdbClassClsid, book, classOfReference(valueIn(second)));
+        return CdbClassClsid(book, classOfReference(valueIn(second)));
     case StoreMessage::ClassOfName: {
-        const auto number = ask(CdbClassNumberFromName, book, pointerIn<const char>(first));
+        const auto number = CdbClassNumberFromName(book, pointerIn<const char>(first));
         return number.status() == Status::UnknownClass ? Answer(0) : number;
     }
     case StoreMessage::ClsidTextOfClass:
-        return relay(CdbClassClsidText, book, ObjectClass(first), pointerIn<char>(second));
+        return CdbClassClsidText(book, ObjectClass(first), pointerIn<char>(second));
     default:
         return relay(RootMsgProc, book, message, first, second);
     }

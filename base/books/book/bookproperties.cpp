@@ -117,7 +117,7 @@ Result<VALUE> getMajorVersion(ObjFile file, ENVPACKET* packet)
     TRY_SET(const FileVersion version, loadVersion(file));
     const std::string text =
         std::to_string(version.major) + ',' + std::to_string(version.second) + ',' + std::to_string(version.third);
-    return ask(StrToVALUE, packet, text.c_str());
+    return StrToVALUE(packet, text.c_str());
 }
 
 Result<HGLOBAL> getFontList(OP book, FontListKind kind, uint16_t otherBook)
@@ -142,11 +142,11 @@ Result<VALUE> getUrl(ObjFile file, ENVPACKET* packet)
         return Status::Failed;
     // Only a browser knows the book by another name than the one that it was asked for by.
     if (const PLUGINDATA* const host = GetTaskRemoteData(); !host || !host->instance || entry->source.empty())
-        return ask(StrToVALUE, packet, entry->source.c_str());
+        return StrToVALUE(packet, entry->source.c_str());
     for (std::string url(step, 0);; url.resize(url.size() + step)) {
         const auto got = ask(PluginGetFileUrl, entry->source.c_str(), url.data(), uint32_t(url.size()));
         if (got)
-            return ask(StrToVALUE, packet, url.c_str());
+            return StrToVALUE(packet, url.c_str());
         if (got.status() != Status::BufferTooSmall || url.size() >= longest)
             return got.status();
     }
@@ -154,10 +154,10 @@ Result<VALUE> getUrl(ObjFile file, ENVPACKET* packet)
 
 Answer getObjectCount(OP book, const char* className)
 {
-    const auto number = ask(CdbClassNumberFromName, book, className);
+    const auto number = CdbClassNumberFromName(book, className);
     if (!number)
         return {noSuchClass, number.status() == Status::UnknownClass ? Status::Ok : number.status()};
-    return relay(CdbClassObjectCount, book, ObjectClass(*number));
+    return CdbClassObjectCount(book, ObjectClass(*number));
 }
 
 ControlStyle styleOfThisSystem()
@@ -218,19 +218,19 @@ Answer getFromFile(OP book, Property property, ARG first, ARG second)
         return ObjEstimateSaveSize(file, HWND(first), pointerIn<uint32_t>(second));
     case Property::ActiveCacheFile: {
         TRY_SET(const char* const name, ObjGetCacheFileName(file));
-        return ask(StrToVALUE, packet, name);
+        return StrToVALUE(packet, name);
     }
     case Property::BookURL:
         return getUrl(file, packet);
 
     case Property::ClassSources:
-        return relay(ClassTblSourceNames, ClassTblOfObject(book), packet);
+        return ClassTblSourceNames(ClassTblOfObject(book), packet);
     case Property::ClassSourceFiles:
-        return relay(ClassTblSourceFiles, ClassTblOfObject(book), packet);
+        return ClassTblSourceFiles(ClassTblOfObject(book), packet);
     case Property::NameOfClass:
-        return relay(CdbClassStoredName, book, ObjectClass(first));
+        return CdbClassStoredName(book, ObjectClass(first));
     case Property::HighestClass:
-        return relay(CdbHighestClass, book);
+        return CdbHighestClass(book);
     case Property::ClassObjectCount:
         return getObjectCount(book, pointerIn<const char>(first));
     default:
@@ -251,9 +251,9 @@ Answer get(OP record, Property property, ARG first, ARG second)
     case Property::BackgroundCount:
         return book.backgrounds.count;
     case Property::Pages:
-        return relay(BookListLayerRange, record, packet, LayerList::Pages, pointerIn<const LAYERRANGE>(second));
+        return BookListLayerRange(record, packet, LayerList::Pages, pointerIn<const LAYERRANGE>(second));
     case Property::Backgrounds:
-        return relay(BookListLayerRange, record, packet, LayerList::Backgrounds, pointerIn<const LAYERRANGE>(second));
+        return BookListLayerRange(record, packet, LayerList::Backgrounds, pointerIn<const LAYERRANGE>(second));
     case Property::HasHiddenPage:
         return book.hiddenPage != 0;
 
@@ -294,7 +294,7 @@ Answer get(OP record, Property property, ARG first, ARG second)
     case Property::CustomColors:
         return getCustomColors(book, pointerIn<COLORREF>(first));
     case Property::Palette:
-        return ask(ResMgrMakeRef, fileOfRecord(record), ResourceType::Palette, book.palette, pointerIn<RESREF>(first));
+        return ResMgrMakeRef(fileOfRecord(record), ResourceType::Palette, book.palette, pointerIn<RESREF>(first));
     case Property::PatternBits:
         return GetPatternBits(int(first), pointerIn<std::array<uint8_t, 16>>(second));
     case Property::FontList:
@@ -391,7 +391,7 @@ Status setSize(BOOKREC& book, int16_t width, int16_t height)
     book.width = width;
     book.height = height;
     touch(&book);
-    return ask(RefreshViewsOfBook, fileOfRecord(&book), 0, width, height).status();
+    return RefreshViewsOfBook(fileOfRecord(&book), 0, width, height).status();
 }
 
 Status setPrintBlock(OP book, Stored<uint16_t>& nearOffset, const std::byte* bytes, size_t length)
@@ -520,8 +520,8 @@ Answer setRecorded(BOOKREC& book, Property property, ARG first, ARG second)
         return 0;
     case Property::Palette: {
         TRY_SET(book.palette,
-                ask(ViewerSetResourceRef, record, ResourceType::Palette, book.palette, pointerIn<const RESREF>(second),
-                    int(first)));
+                ViewerSetResourceRef(record, ResourceType::Palette, book.palette, pointerIn<const RESREF>(second),
+                                     int(first)));
         touch(record);
         markPaletteChanged(record);
         tellClients(record, Notice::ResourceChanged, ResourceType::Palette, 0);
@@ -529,7 +529,7 @@ Answer setRecorded(BOOKREC& book, Property property, ARG first, ARG second)
     }
     case Property::Password: {
         TRY_SET(auto* const field, passwordOf(book, LOWORD(first)));
-        TRY_SET(*field, ask(ObjSetNearString, record, *field, pointerIn<const char>(second)));
+        TRY_SET(*field, ObjSetNearString(record, *field, pointerIn<const char>(second)));
         break;
     }
     case Property::PrintSettings:
@@ -572,7 +572,7 @@ Answer set(OP record, Property property, ARG first, ARG second)
         return setInExtra(record, property, first);
     if (property == Property::BookURL)
         return Status::NotSupported;
-    TRY(ask(UndoRecordProperty, record, ObjectClass::Book, property, first));
+    TRY(UndoRecordProperty(record, ObjectClass::Book, property, first));
     const Answer done = setRecorded(*book, property, first, second);
     if (property == Property::Caption && done.status == Status::Ok && book->captionShown)
         tellClients(record, Notice::CaptionChanged, 1, 1);

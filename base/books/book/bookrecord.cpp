@@ -229,6 +229,6 @@ Result<void> BookBumpCounter(OP book)
     const auto next = uint32_t(stamp + 1);
     TRY(setProperty(book, Property::WidgetStamp, next));
     if (BookEntry* const entry = BookFindByNumber(fileOfRecord(book)))
-        TRY(ask(LayerTableCheckWidgetLists, entry, next));
+        TRY(LayerTableCheckWidgetLists(entry, next));
     return {};
 }

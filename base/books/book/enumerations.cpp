@@ -75,13 +75,11 @@ Status enumerateViewers(OP book, const Listener& listener)
     const ObjFile file = fileOfRecord(book);
     std::vector<uint32_t> ids;
     TRY_SET(const RecordLock segment, lockRecord(file, bookOf(book).windowSegment, ObjectClass::WindowSegment));
-    STATUS status = 0;
-    forEachObject(&status, segment.op(), {}, [&](OP viewer) {
+    TRY(forEachObject(segment.op(), {}, [&](OP viewer) {
         if (storedAt<VIEWERREC>(viewer))
             ids.push_back(viewerOf(viewer).id);
         return false;
-    });
-    TRY(status);
+    }));
     for (const uint32_t id : ids) {
         TRY_SET(const ARG viewer, sendMessage(segment.op(), StoreMessage::FindMember, FindBy::Id, id));
         if (LOWORD(viewer) == 0)

@@ -150,7 +150,7 @@ Result<VALUE> classes::getMediaPath(OP book, Property which, ENVPACKET* packet)
     }
     if (!(InternalTestState() & keepsPathsAsStored))
         paths = LongPathList(paths);
-    return ask(StrToVALUE, packet, paths.c_str());
+    return StrToVALUE(packet, paths.c_str());
 }
 
 Status classes::setMediaPath(OP book, Property which, const char* paths)
@@ -168,7 +168,7 @@ Status classes::BookSetDefaultMediaPath(OP book)
 Result<VALUE> classes::BookRuntimeFolder(OP book, ENVPACKET* packet)
 {
     TRY_SET(const std::string folder, folderOfBook(book, 388));
-    return ask(StrToVALUE, packet, folder.c_str());
+    return StrToVALUE(packet, folder.c_str());
 }
 
 // What is stored is the opposite: whether the question has been switched off.

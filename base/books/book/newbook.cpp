@@ -12,7 +12,7 @@ Status BookGiveMenuBar(OP book, uint16_t bookEntry, uint16_t stockNumber)
     TRY(ask(ResMgrAddResource, &bar, bookEntry, ResourceType::Menu, nullptr, ResourceSource::Stock, stockNumber));
     TRY_SET(const RecordLock lock, classes::lockMainViewer(book));
     VIEWERREC& viewer = viewerOf(lock.op());
-    TRY_SET(viewer.menuBar, ask(ViewerSetResourceRef, &viewer, ResourceType::Menu, uint16_t{0}, &bar, 0));
+    TRY_SET(viewer.menuBar, ViewerSetResourceRef(&viewer, ResourceType::Menu, uint16_t{0}, &bar, 0));
     touch(&viewer);
     return Status::Ok;
 }

@@ -269,7 +269,7 @@ Status classes::movePage(OP book, uint16_t from, uint16_t to)
         pages.remove(old);
     }
     LayerTableMovePage(fileOfRecord(book), from, to);
-    const auto recorded = ask(UndoRecordChange, nullptr, nullptr, UndoType::MovePage, to, from);
+    const auto recorded = UndoRecordChange(nullptr, nullptr, UndoType::MovePage, to, from);
     tellClients(book, Notice::PageListChanged, MAKELONG(from, to), PageListChange::Moved);
     return recorded.status();
 }

@@ -317,17 +317,14 @@ Result<int> BookListEntryAt(OP book, LayerList which, LISTENTRY* out, uint16_t p
     return 1;
 }
 
-VALUE BookListLayers(STATUS* status, OP book, ENVPACKET* packet, LayerList list, uint32_t background)
+Result<VALUE> BookListLayers(OP book, ENVPACKET* packet, LayerList list, uint32_t background)
 {
-    const VALUE layers = answer(status, [&] { return listLayers(book, packet, list, background); });
-    return *status == Status::Ok ? layers : emptyValue;
+    return listLayers(book, packet, list, background);
 }
 
-VALUE BookListLayerRange(STATUS* status, OP book, ENVPACKET* packet, LayerList list, const LAYERRANGE* range)
+Result<VALUE> BookListLayerRange(OP book, ENVPACKET* packet, LayerList list, const LAYERRANGE* range)
 {
-    const VALUE layers =
-        answer(status, [&] { return listLayers(book, packet, list, noLayerNumber, range ? *range : LAYERRANGE()); });
-    return *status == Status::Ok ? layers : emptyValue;
+    return listLayers(book, packet, list, noLayerNumber, range ? *range : LAYERRANGE());
 }
 
 Result<uint32_t> BookCountPagesOf(OP book, uint32_t background)

@@ -171,9 +171,8 @@ Result<void> open(BookEntry& book)
         TRY(lockRecords(book));
         TRY(BookListsUpgrade(book.record));
         TRY(BookFontLockAll(&book, book.record));
-        STATUS ignored;  // texts are shown in other fonts then
         if (carriesFonts(book))
-            InstallBookFonts(&ignored, book.number);
+            (void)InstallBookFonts(book.number);  // else texts are shown in other fonts
         return {};
     }));
     if (std::exchange(book.classes->hasLostSources, false))
@@ -262,7 +261,7 @@ Result<HeldBook> store::loadBook(const CDBINSTANCE& asker, const char* name)
         if (loaded->isSystemBook != asker.opensSystemBooks)
             return Status::AlreadyOpen;
         HeldBook book = holdBook(loaded);
-        TRY(ask(BookEnsureOpen, loaded));
+        TRY(BookEnsureOpen(loaded));
         return book;
     }
     TRY_SET(HeldBook book, makeEntry(asker));
@@ -309,7 +308,7 @@ void store::closeBook(BookEntry& book)
     (void)withOwnContext([&]() -> Result<void> {
         CtxSetBook(book);
         BookFontUnlockAll(book.record);
-        return carriesFonts(book) ? ask(RemoveBookFonts, book.number).status() : Status::Ok;
+        return carriesFonts(book) ? RemoveBookFonts(book.number).status() : Status::Ok;
     });
     closeFile(book);
     book.saveAnswer = SaveAnswer::NotAsked;
@@ -376,22 +375,19 @@ OP BookRecordOfFile(ObjFile file)
     return book ? book->record : nullptr;
 }
 
-int BookEnsureOpen(STATUS* status, BookEntry* book)
+Result<void> BookEnsureOpen(BookEntry* book)
 {
-    *status = 0;
     if (book->record && book->classes)
-        return 1;
-    return answerDone(status, [&]() -> Result<void> {
-        if (book->opening || book->closing || book->file)
-            return Status::Failed;
-        if (book->path.empty())
-            return Status::NotFound;
-        const BookLock lock(book);
-        if (PathIsURL(book->source.c_str())) {
-            TRY_SET(book->path, download(book->source));
-        }
-        return open(*book);
-    });
+        return {};
+    if (book->opening || book->closing || book->file)
+        return Status::Failed;
+    if (book->path.empty())
+        return Status::NotFound;
+    const BookLock lock(book);
+    if (PathIsURL(book->source.c_str())) {
+        TRY_SET(book->path, download(book->source));
+    }
+    return open(*book);
 }
 
 void BookIncLock(BookEntry* book)

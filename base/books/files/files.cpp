@@ -83,7 +83,7 @@ Result<BookEntry*> store::enterBook(WhichBook which)
     } else if (!book) {
         return Status::NotFound;
     }
-    TRY(ask(BookEnsureOpen, book));
+    TRY(BookEnsureOpen(book));
     CtxSetBook(*book);
     return book;
 }

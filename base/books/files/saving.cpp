@@ -30,7 +30,7 @@ Result<void> flushUndoLogs(const BookEntry& book)
             handles.push_back(thread->handle);
     for (const CDBTHREAD handle : handles)
         if (THREADREC* const thread = findThread(handle))
-            TRY(ask(UndoFlush, thread));
+            UndoFlush(thread);
     return {};
 }
 
@@ -54,7 +54,7 @@ Result<void> prepareSave(BookEntry& book, SaveOptions options, bool toOtherFile)
     CtxSetBook(book);
     TRY(applyOptions(book, options));
     TRY(sendMessage(book.record, StoreMessage::AboutToSave, toOtherFile));
-    return ask(LayerTableAboutToSave, &book, toOtherFile).status();
+    return LayerTableAboutToSave(&book, toOtherFile).status();
 }
 
 void noteSaved(BookEntry& book)

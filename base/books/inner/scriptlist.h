@@ -10,14 +10,12 @@ namespace classes {
 
 using ListItem = std::variant<int, const char*, VALUE>;
 
-// The first item is element 0. emptyValue after a failure.
-inline VALUE makeList(STATUS* status, ENVPACKET* packet, std::span<const ListItem> items)
+// The first item is element 0.
+inline Result<VALUE> makeList(ENVPACKET* packet, std::span<const ListItem> items)
 {
     VALUE list;
-    *status = STATUS(Status::NoMemory);
     if (!VALUEnewSTACK(packet, &list, 0))
-        return emptyValue;
-    *status = STATUS(Status::Failed);
+        return Status::NoMemory;
     for (auto item = items.rbegin(); item != items.rend(); ++item) {
         VALUE value;
         int made = 1;
@@ -29,10 +27,9 @@ inline VALUE makeList(STATUS* status, ENVPACKET* packet, std::span<const ListIte
             value = std::get<VALUE>(*item);
         if (!made || !STACKpushOne(packet, list, value)) {
             VALUEfree(packet, list);
-            return emptyValue;
+            return Status::Failed;
         }
     }
-    *status = 0;
     return list;
 }
 

@@ -57,7 +57,7 @@ Result<ARG> getBackdrop(OP background, RESREF* out)
     const LayerExtra* const extra = backdropOf(background);
     if (!extra || extra->backdropId == 0)
         return 0;
-    TRY_SET(const int found, ask(ResMgrMakeRef, fileOfRecord(background), typeOf(*extra), extra->backdropId, out));
+    const int found = ResMgrMakeRef(fileOfRecord(background), typeOf(*extra), extra->backdropId, out);
     return found;
 }
 
@@ -120,21 +120,17 @@ bool backdropShows(OP background, ResourceType type, uint16_t storedId)
 
 }
 
-void LayerLoadBackdrop(STATUS* status, OP background, LAYERENTRY*, uint16_t options)
+Result<void> LayerLoadBackdrop(OP background, LAYERENTRY*, uint16_t options)
 {
-    answer(status, [&]() -> Result<void> {
-        LayerUnloadBackdrop(status, background, options);
-        const LayerExtra* const extra = backdropOf(background);
-        if (!(options & (PREPARE_FREE_PICTURES | PREPARE_DISPLAY)) || !extra || !extra->backdropStyle
-            || !extra->backdropId)
-            return {};
-        return loadPicture(background, typeOf(*extra), extra->backdropId);
-    });
+    LayerUnloadBackdrop(background, options);
+    const LayerExtra* const extra = backdropOf(background);
+    if (!(options & (PREPARE_FREE_PICTURES | PREPARE_DISPLAY)) || !extra || !extra->backdropStyle || !extra->backdropId)
+        return {};
+    return loadPicture(background, typeOf(*extra), extra->backdropId);
 }
 
-void LayerUnloadBackdrop(STATUS* status, OP background, uint16_t options)
+void LayerUnloadBackdrop(OP background, uint16_t options)
 {
-    *status = 0;
     if (options & RELEASE_ALL)
         dropPicture(background);
 }

@@ -98,7 +98,7 @@ Result<ARG> reorderById(OP container, ObjectClass objectClass, uint32_t id, Reor
     });
     if (found == members.end())
         return Status::NotFound;
-    TRY(ask(UndoRecordChange, nullptr, *found, UndoType::Property, found - members.begin(), ARG(Property::Layer)));
+    TRY(UndoRecordChange(nullptr, *found, UndoType::Property, found - members.begin(), ARG(Property::Layer)));
     TRY(reorderMember(container, nearOffsetOf(*found), 0, direction));
     if (storeContext.instance)
         TRY(SelSyncScreens(storeContext.instance->thread));
@@ -167,16 +167,14 @@ Result<ARG> enumerate(OP container, const ObjectEnumeration& how, void* context)
 Result<ARG> listClass(OP container, uint16_t wanted, std::span<ListedObject> room)
 {
     size_t count = 0;
-    STATUS status = 0;
-    forEachObject(&status, container, {.skipHotwords = true}, [&](OP object) {
+    TRY(forEachObject(container, {.skipHotwords = true}, [&](OP object) {
         const ObjectClass objectClass = classOf(object);
         const bool taken = objectClass == ObjectClass(wanted) || objectClass == ObjectClass::RecordField
             || (objectClass == ObjectClass::Field && wanted == fieldsAndRecordFields);
         if (taken && count < room.size())
             room[count++] = {objectClass, scriptedOf(object).id};
         return count == room.size();
-    });
-    TRY(status);
+    }));
     return ARG(count);
 }
 
@@ -400,7 +398,8 @@ Status GroupNesting::status() const
     return groupsEntered <= 4 * (deepestGroup + 1) ? Status::Ok : Status::Damaged;
 }
 
-bool EnumerateObjects(STATUS* status, OP container, const ObjectEnumeration& how, void* context)
+Result<bool> EnumerateObjects(OP container, const ObjectEnumeration& how, void* context)
 {
-    return answer(status, [&] { return sendMessage(container, StoreMessage::EnumObjects, &how, context); }) != 0;
+    TRY_SET(const ARG stopped, sendMessage(container, StoreMessage::EnumObjects, &how, context));
+    return stopped != 0;
 }

@@ -127,10 +127,10 @@ Result<void> ensureLoaded(LAYERENTRY& layer, ForDisplay display)
     if (layer.book->lettingGo)
         return Status::Failed;
     const HeldLayer held = holdLayer(&layer);
-    TRY(ask(BookEnsureOpen, layer.book));
+    TRY(BookEnsureOpen(layer.book));
     RecordLock background;  // so that it stays loaded while the page needs memory
     if (layer.isPage()) {
-        TRY(ask(LayerEnsureLoaded, layer.background, display));
+        TRY(LayerEnsureLoaded(layer.background, display));
         TRY_SET(background, lockNear(layer.background->record, nearOffsetOf(layer.background->record)));
     }
     if (layer.record)
@@ -169,7 +169,7 @@ Result<HeldLayer> openAs(std::optional<ObjectClass> expected, BookEntry& book, O
     if (HeldLayer known = holdLayer(findLayer(book, handle))) {
         if (expected && known->layerClass() != expected)
             return Status::Damaged;
-        const auto loaded = ask(LayerEnsureLoaded, known.get(), display);
+        const auto loaded = LayerEnsureLoaded(known.get(), display);
         if (loaded)
             return known;
         if (!known->isDead())
@@ -305,18 +305,18 @@ LAYERENTRY* LayerEntryOfRecord(const void* record)
     return book && handle ? findLayer(*book, handle) : nullptr;
 }
 
-LAYERENTRY* LayerOpen(STATUS* status, BookEntry* book, OH layer, ForDisplay display)
+Result<LAYERENTRY*> LayerOpen(BookEntry* book, OH layer, ForDisplay display)
 {
-    return answer(status, [&] { return openAs({}, *book, layer, {}, display); }).release();
+    TRY_SET(HeldLayer open, openAs({}, *book, layer, {}, display));
+    return open.release();
 }
 
-int LayerEnsureLoaded(STATUS* status, LAYERENTRY* layer, ForDisplay display)
+Result<void> LayerEnsureLoaded(LAYERENTRY* layer, ForDisplay display)
 {
-    *status = 0;
     if (layer->record
         && (display == ForDisplay::No || (layer->prepared && (!layer->isPage() || layer->background->prepared))))
-        return 1;
-    return answerDone(status, [&] { return ensureLoaded(*layer, display); });
+        return {};
+    return ensureLoaded(*layer, display);
 }
 
 void LayerAddRef(LAYERENTRY* layer)

@@ -84,7 +84,7 @@ void replaceInSelections(OP layer, THREADREC* asking, const Offsets& old, const 
 
 Result<std::unique_ptr<UndoData>> saveOrder(THREADREC* thread, OP container)
 {
-    return thread ? ask(UndoSaveOrder, thread, container) : std::unique_ptr<UndoData>();
+    return thread ? UndoSaveOrder(thread, container) : std::unique_ptr<UndoData>();
 }
 
 }

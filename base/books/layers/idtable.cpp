@@ -86,7 +86,7 @@ Result<bool> insertEntry(OP table, uint16_t object, uint32_t id)
     touchQuietly(table);
 
     if (const OP record = ScriptedObjectAt(table, object)) {
-        if (const auto listed = ask(CdbAddToWidgetLists, record); !listed) {
+        if (const auto listed = CdbAddToWidgetLists(record); !listed) {
             eraseEntry(table, index);
             return listed.status();
         }
@@ -109,7 +109,7 @@ void countRecordField(OP layer, OP object, int change)
 
 void objectLeaves(OP layer, OP object)
 {
-    (void)ask(CdbRemoveFromWidgetLists, object);
+    (void)CdbRemoveFromWidgetLists(object);
     countRecordField(layer, object, -1);
     if (classOf(object) == ObjectClass::RecordField)
         GraphicRefMarkStaleRecordField(layer, scriptedOf(object).id);
@@ -260,18 +260,17 @@ Result<void> IdTableReserve(OP layer, uint16_t more)
     return needed > tableOf(table).capacity ? setCapacity(table, needed) : Status::Ok;
 }
 
-void IdTableToHandle(STATUS* status, OP table)
+Result<void> IdTableToHandle(OP table)
 {
-    *status = STATUS(arrayToHandle(table, tableOf(table).entries, tableOf(table).capacity * sizeof(IdEntry)));
+    return arrayToHandle(table, tableOf(table).entries, tableOf(table).capacity * sizeof(IdEntry));
 }
 
-void IdTableToNear(STATUS* status, OP table)
+Result<void> IdTableToNear(OP table)
 {
-    *status = 0;
-    if (arrayToNear(table, tableOf(table).entries, tableOf(table).capacity * sizeof(IdEntry)) != Status::Ok) {
-        VellumiaFatal(nullptr, noWayBack, 1);
-        *status = STATUS(Status::Damaged);
-    }
+    if (arrayToNear(table, tableOf(table).entries, tableOf(table).capacity * sizeof(IdEntry)) == Status::Ok)
+        return {};
+    VellumiaFatal(nullptr, noWayBack, 1);
+    return Status::Damaged;
 }
 
 ARG IdTableMsgProc(STATUS* status, OP table, StoreMessage message, ARG first, ARG second)

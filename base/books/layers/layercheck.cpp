@@ -83,7 +83,7 @@ Status layers::walkLayer(const Walk& plain)
         TRY(walk.sharedScript(record.sharedScript));
         for (const uint16_t list : record.widgetLists)
             if (list != 0)
-                TRY(ask(CdbCheckWidgetList, layer, list, walk.mode(), &walk.context()));
+                TRY(CdbCheckWidgetList(layer, list, walk.mode(), &walk.context()));
     }
     return isPage ? walkRecordTexts(walk) : walkBackground(walk, backgroundOf(layer));
 }

@@ -27,18 +27,16 @@ LayerExtra* readableExtra(OP layer)
     return storedBytesFrom(block) >= LayerExtra::firstVersionSize ? static_cast<LayerExtra*>(block) : nullptr;
 }
 
-const LayerExtra* extraToCopy(STATUS* status, OP layer, uint16_t* size, uint16_t newestVersion)
+Result<const LayerExtra*> extraToCopy(OP layer, uint16_t* size, uint16_t newestVersion)
 {
     *size = 0;
-    return answer(status, [&]() -> Result<const LayerExtra*> {
-        if (layerOf(layer).extra == 0)
-            return nullptr;
-        const LayerExtra* const extra = readableExtra(layer);
-        if (!extra || storedBytesFrom(extra) < sizeOfVersion(extra->version))
-            return Status::Damaged;
-        *size = extra->version <= newestVersion ? uint16_t(sizeOfVersion(extra->version)) : 0;
-        return *size ? extra : nullptr;
-    });
+    if (layerOf(layer).extra == 0)
+        return nullptr;
+    const LayerExtra* const extra = readableExtra(layer);
+    if (!extra || storedBytesFrom(extra) < sizeOfVersion(extra->version))
+        return Status::Damaged;
+    *size = extra->version <= newestVersion ? uint16_t(sizeOfVersion(extra->version)) : 0;
+    return *size ? extra : nullptr;
 }
 
 }
@@ -133,14 +131,11 @@ Status checkExtra(const Walk& ofLayer)
 
 }
 
-int LayerExtraEnsure(STATUS* status, OP layer)
+Result<void> LayerExtraEnsure(OP layer) { return ensureExtra(layer).status(); }
+
+Result<const LayerExtra*> BackgroundGetExtra(OP background, uint16_t* size)
 {
-    return answer(status, [&] { return ensureExtra(layer); }) != nullptr;
+    return extraToCopy(background, size, LayerExtra::currentVersion);
 }
 
-const LayerExtra* BackgroundGetExtra(STATUS* status, OP background, uint16_t* size)
-{
-    return extraToCopy(status, background, size, LayerExtra::currentVersion);
-}
-
-const LayerExtra* PageGetExtra(STATUS* status, OP page, uint16_t* size) { return extraToCopy(status, page, size, 1); }
+Result<const LayerExtra*> PageGetExtra(OP page, uint16_t* size) { return extraToCopy(page, size, 1); }

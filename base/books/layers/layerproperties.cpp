@@ -162,7 +162,7 @@ Answer getOfBackground(OP layer, Property property, ARG first, ARG second)
         return record.pageCount.get();
     case Property::Pages: {
         TRY_SET(const RecordLock book, lockBookOf(layer));
-        return ask(BookListLayers, book.op(), pointerIn<ENVPACKET>(first), LayerList::Pages, record.id);
+        return BookListLayers(book.op(), pointerIn<ENVPACKET>(first), LayerList::Pages, record.id);
     }
     case Property::CountedPages:
         if (const auto book = lockBookOf(layer))
@@ -248,7 +248,7 @@ Answer setOfLayer(OP layer, Property property, ARG first, ARG second)
 
 Result<ARG> setFillColor(OP background, COLORREF color)
 {
-    TRY(ask(GraphicSetColor, background, color, ColorRole::Fill));
+    TRY(GraphicSetColor(background, color, ColorRole::Fill));
     TRY(looksChanged(background));
     TRY(sendMessage(background, StoreMessage::AmbientChanged, ambientBackColor));
     InstNotifyCurBookViewers(Notice::BackgroundColorChanged, layerOf(background).id);
@@ -267,7 +267,7 @@ Result<ARG> setSize(OP background, uint16_t width, uint16_t height)
     record.width = width;
     record.height = height;
     TRY_SET(const ARG size, shownSize(background));
-    TRY(ask(RefreshViewsOfBook, fileOfRecord(background), handleOfRecord(background), LOWORD(size), HIWORD(size)));
+    TRY(RefreshViewsOfBook(fileOfRecord(background), handleOfRecord(background), LOWORD(size), HIWORD(size)));
     putBack.cancel();
     return changed(background);
 }
@@ -281,15 +281,15 @@ Answer setOfBackground(OP layer, Property property, ARG first, ARG second)
         return setFillColor(layer, COLORREF(first));
     case Property::StrokeColor:
     case Property::RgbStroke:
-        TRY(ask(GraphicSetColor, layer, COLORREF(first), ColorRole::Stroke));
+        TRY(GraphicSetColor(layer, COLORREF(first), ColorRole::Stroke));
         return looksChanged(layer);
     case Property::Pattern:
-        TRY(ask(GraphicUpdatePenBrush, layer, 0, int(first)));
+        TRY(GraphicUpdatePenBrush(layer, 0, int(first)));
         return looksChanged(layer);
     case Property::UseWindowsColors:
         if (record.useWindowsColors == (first != 0))
             return 1;
-        TRY(ask(UndoSaveObjectState, layer, property, 1));
+        TRY(UndoSaveObjectState(layer, property, 1));
         record.useWindowsColors = first != 0;
         return looksChanged(layer);
     case Property::UseDialogColor:
@@ -317,7 +317,7 @@ Answer setOfPage(OP page, Property property, ARG first, ARG second)
     }
     // The page list has the flag too, so that navigation needn't load the pages that it skips.
     if (property == Property::SkipNavigation && record.id != noLayerNumber) {
-        TRY(ask(UndoSaveObjectState, page, property, 0));
+        TRY(UndoSaveObjectState(page, property, 0));
         TRY(sendMessage(fileOfRecord(page), record.book, StoreMessage::SetPageSkipped, record.id, first != 0));
     }
     return setOfLayer(page, property, first, second);
@@ -325,7 +325,7 @@ Answer setOfPage(OP page, Property property, ARG first, ARG second)
 
 Answer set(OP layer, Property property, ARG first, ARG second, auto setOfClass)
 {
-    TRY(ask(UndoRecordProperty, layer, classOf(layer), property, 0));
+    TRY(UndoRecordProperty(layer, classOf(layer), property, 0));
     return setOfClass(layer, property, first, second);
 }
 

@@ -55,10 +55,10 @@ Status convertOldForm(OP layer)
         return Status::Damaged;
     TRY_SET(const uint16_t properties, UserPropListToHandle(layer, record.userProperties));
     AtExit propertiesBack([&] { UserPropListFreeHandle(layer, properties); });
-    TRY(ask(ObjTableToHandle, objects));
-    AtExit objectsBack([&] { (void)ask(ObjTableToNear, objects); });
-    TRY(ask(IdTableToHandle, ids));
-    AtExit idsBack([&] { (void)ask(IdTableToNear, ids); });
+    TRY(ObjTableToHandle(objects));
+    AtExit objectsBack([&] { (void)ObjTableToNear(objects); });
+    TRY(IdTableToHandle(ids));
+    AtExit idsBack([&] { (void)IdTableToNear(ids); });
     if (isPage(layer))
         TRY(recordTextsToHandle(layer));
 

@@ -22,7 +22,7 @@ Result<uint16_t> startIndex(const BookEntry& book, ARG key, LAYERENTRY* shown)
     if (!start || !start->isPage() || start->book != &book || start->isDead())
         return Status::NotFound;
     if (start->mustAskIndex)
-        TRY(ask(LayerEnsureLoaded, start, ForDisplay::No));
+        TRY(LayerEnsureLoaded(start, ForDisplay::No));
     return start->index;
 }
 
@@ -59,18 +59,16 @@ void changeIndexes(ObjFile file, ObjectClass list, auto newIndex)
             layer->index = uint16_t(newIndex(layer->index));
 }
 
-int tellLoadedLayers(STATUS* status, BookEntry* book, StoreMessage message, ARG argument)
+Result<void> tellLoadedLayers(BookEntry* book, StoreMessage message, ARG argument)
 {
-    return answerDone(status, [&] {
-        const BookLock lock(book);
-        const SavedContext saved;
-        for (const HeldLayer& layer : holdLayers(book))
-            if (layer->record) {
-                CtxSetLayer(*layer);
-                TRY(sendMessage(book->file, layer->handle, message, argument));
-            }
-        return Status::Ok;
-    });
+    const BookLock lock(book);
+    const SavedContext saved;
+    for (const HeldLayer& layer : holdLayers(book))
+        if (layer->record) {
+            CtxSetLayer(*layer);
+            TRY(sendMessage(book->file, layer->handle, message, argument));
+        }
+    return Status::Ok;
 }
 
 }
@@ -145,14 +143,14 @@ void BookPurgeLayers(ObjFile file, ObjectClass list, uint16_t index)
     LayerTableShiftPositions(file, list, uint16_t(index + 1), -1);
 }
 
-int LayerTableAboutToSave(STATUS* status, BookEntry* book, ARG toOtherFile)
+Result<void> LayerTableAboutToSave(BookEntry* book, ARG toOtherFile)
 {
-    return tellLoadedLayers(status, book, StoreMessage::AboutToSave, toOtherFile);
+    return tellLoadedLayers(book, StoreMessage::AboutToSave, toOtherFile);
 }
 
-int LayerTableCheckWidgetLists(STATUS* status, BookEntry* book, ARG stamp)
+Result<void> LayerTableCheckWidgetLists(BookEntry* book, ARG stamp)
 {
-    return tellLoadedLayers(status, book, StoreMessage::CheckWidgetLists, stamp);
+    return tellLoadedLayers(book, StoreMessage::CheckWidgetLists, stamp);
 }
 
 VALUE CdbCreatePageRef(STATUS* status, VALUE book, PageBy by, ARG key)
@@ -162,7 +160,7 @@ VALUE CdbCreatePageRef(STATUS* status, VALUE book, PageBy by, ARG key)
         if (!entry)
             return Status::NotFound;
         const BookLock lock(entry);
-        TRY(ask(BookEnsureOpen, entry));
+        TRY(BookEnsureOpen(entry));
         LAYERENTRY* const shown = storeContext.thread ? storeContext.thread->page : storeContext.layer;
         CtxSetBook(*entry);
         TRY_SET(const HeldLayer page, findPage(*entry, by, key, shown, ForDisplay::No));

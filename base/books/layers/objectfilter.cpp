@@ -34,10 +34,8 @@ Result<int> takeAll(OP container, ENVPACKET* packet, const ObjectFilter& filter)
     const Replaced running(isRunning, true);
     const bool wantsHotwords = isWanted(filter, ObjectClass::Hotword);
     Status taken = Status::Ok;
-    STATUS walked = 0;
-    forEachObject(&walked, container, {.skipHotwords = !wantsHotwords},
-                  [&](OP object) { return (taken = take(object, packet, filter)) != Status::Ok; });
-    TRY(walked);
+    TRY(forEachObject(container, {.skipHotwords = !wantsHotwords},
+                      [&](OP object) { return (taken = take(object, packet, filter)) != Status::Ok; }));
     TRY(taken);
     if (wantsHotwords && classOf(container) == ObjectClass::Page)
         for (const OP object : ScriptedObjectsOf(container))

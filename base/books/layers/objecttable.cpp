@@ -146,13 +146,11 @@ Status restoreOrder(OP layer, HGLOBAL block)
 Result<std::vector<OP>> collect(OP layer, ObjectEnumeration how, auto wanted)
 {
     std::vector<OP> objects;
-    STATUS status = 0;
-    forEachObject(&status, layer, how, [&](OP object) {
+    TRY(forEachObject(layer, how, [&](OP object) {
         if (wanted(object))
             objects.push_back(object);
         return false;
-    });
-    TRY(status);
+    }));
     return objects;
 }
 
@@ -179,14 +177,12 @@ Result<ARG> recordFieldId(OP layer, size_t index)
 Result<ARG> broadcast(OP layer, StoreMessage message, ARG first, ARG second, auto hears)
 {
     Status result = Status::Ok;
-    STATUS status = 0;
-    forEachObject(&status, layer, {}, [&](OP object) {
+    TRY(forEachObject(layer, {}, [&](OP object) {
         if (hears(object))
             result = sendMessage(object, message, first, second).status();
         return result != Status::Ok;
-    });
+    }));
     TRY(result);
-    TRY(status);
     return 1;
 }
 
@@ -205,12 +201,10 @@ bool wantsAmbient(OP object)
 Result<ARG> usesResource(OP layer, ARG type, ARG storedId)
 {
     Result<ARG> used = 0;
-    STATUS status = 0;
-    forEachObject(&status, layer, {.skipHotwords = true}, [&](OP object) {
+    TRY(forEachObject(layer, {.skipHotwords = true}, [&](OP object) {
         used = sendMessage(object, StoreMessage::UsesResource, type, storedId);
         return !used || *used;
-    });
-    TRY(status);
+    }));
     TRY(used);
     return *used != 0;
 }
@@ -381,18 +375,17 @@ Status LayerSetMembers(OP layer, std::span<const uint16_t> members, size_t capac
     return Status::Ok;
 }
 
-void ObjTableToHandle(STATUS* status, OP table)
+Result<void> ObjTableToHandle(OP table)
 {
-    *status = STATUS(arrayToHandle(table, tableOf(table).members, tableOf(table).capacity * sizeof(Member)));
+    return arrayToHandle(table, tableOf(table).members, tableOf(table).capacity * sizeof(Member));
 }
 
-void ObjTableToNear(STATUS* status, OP table)
+Result<void> ObjTableToNear(OP table)
 {
-    *status = 0;
-    if (arrayToNear(table, tableOf(table).members, tableOf(table).capacity * sizeof(Member)) != Status::Ok) {
-        VellumiaFatal(nullptr, noWayBack, 1);
-        *status = STATUS(Status::Damaged);
-    }
+    if (arrayToNear(table, tableOf(table).members, tableOf(table).capacity * sizeof(Member)) == Status::Ok)
+        return {};
+    VellumiaFatal(nullptr, noWayBack, 1);
+    return Status::Damaged;
 }
 
 ARG ObjTableMsgProc(STATUS* status, OP table, StoreMessage message, ARG first, ARG second)

@@ -180,8 +180,7 @@ void releaseOwnParts(OP layer, uint16_t options)
     }
     Tools(layer).release();
     backgroundOf(layer).heldPage = BackgroundRecord::noPage;
-    STATUS ignored;
-    LayerUnloadBackdrop(&ignored, layer, options);
+    LayerUnloadBackdrop(layer, options);
 }
 
 Result<void> prepareStep(OP record, const Objects& objects, LAYERENTRY* layer, uint16_t options)
@@ -191,7 +190,7 @@ Result<void> prepareStep(OP record, const Objects& objects, LAYERENTRY* layer, u
     if (!isPage) {
         backgroundOf(record).heldPage = BackgroundRecord::noPage;
         TRY(prepareTools(record, options));
-        TRY(ask(LayerLoadBackdrop, record, layer, options));
+        TRY(LayerLoadBackdrop(record, layer, options));
     }
     TRY(prepareObjects(objects, layer, options));
     undo.cancel();

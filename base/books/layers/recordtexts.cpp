@@ -163,7 +163,7 @@ Status walkRecordTexts(const Walk& walk)
     TRY(walk.require(size < UINT16_MAX));
     TRY(walk.block(list, size));
     for (const uint16_t offset : textsOf(page))
-        TRY(ask(wwWalkTextBlock, page, offset, 1, walk.mode(), &walk.context()));
+        TRY(wwWalkTextBlock(page, offset, 1, walk.mode(), &walk.context()));
     return Status::Ok;
 }
 

@@ -38,8 +38,8 @@ void dropObjects(CDBID handle)
     });
     step([](THREADREC& thread) { SelClear(&thread); });
     step([](THREADREC& thread) {
-        if (!thread.undo.entries.empty() && !ask(UndoFlush, &thread))
-            internalError(2909);
+        if (!thread.undo.entries.empty())
+            UndoFlush(&thread);
     });
 }
 
@@ -99,7 +99,7 @@ Result<void> repaint(CDBID handle, ViewSetup setup)
         return {};
     TRY(enterContext(handle));
     if (setup == ViewSetup::NewSize)
-        return ask(ViewInvalidateAll, storeContext.instance).status();
+        return ViewInvalidateAll(storeContext.instance).status();
     TRY(ViewRefresh(storeContext.instance));
     InstNotifyClient(findInstance(handle), Notice::ViewChanged);
     return {};
@@ -110,7 +110,7 @@ Result<void> show(CDBID handle, HeldLayer page, Shown shown, Repaint how)
     BookEntry& book = *page->book;
     const BookLock lock(&book);
     TRY_SET(THREADREC* const thread, leave(handle, book, page->background));
-    TRY(ask(LayerEnsureLoaded, page.get(), ForDisplay::Yes));
+    TRY(LayerEnsureLoaded(page.get(), ForDisplay::Yes));
     const HeldLayer layer = holdLayer(shown == Shown::Page ? page.get() : page->background);
     CDBINSTANCE* const instance = viewerOf(*thread);
     WindowOrder order{.allLayers = thread->background != page->background};
@@ -163,7 +163,7 @@ void CdbViewPageVALUE(STATUS* status, CDBID handle, VALUE page, Repaint repaint)
         HeldLayer layer = holdLayer(classOfReference(page) == ObjectClass::Page ? LayerEntryOfVALUE(page) : nullptr);
         if (!layer || layer->book != book)
             return Status::BadArgument;
-        TRY(ask(LayerEnsureLoaded, layer.get(), ForDisplay::Yes));
+        TRY(LayerEnsureLoaded(layer.get(), ForDisplay::Yes));
         return show(handle, std::move(layer), Shown::Page, repaint);
     });
 }

@@ -28,10 +28,10 @@ Result<std::vector<OP>> objectsFromTheTop(CDBID instance)
     std::vector<OP> objects;
     CDBINSTANCE* const view = findInstance(instance);
     if (view && view->view->hasLevels()) {
-        const DrawListVisitor add = [](STATUS*, OP object, void* list) {
+        const DrawListVisitor add = [](OP object, void* list) {
             static_cast<std::vector<OP>*>(list)->push_back(object);
         };
-        TRY(ask(ViewEnumDrawList, view, add, &objects));
+        TRY(ViewEnumDrawList(view, add, &objects));
     }
     return objects;
 }
@@ -81,7 +81,7 @@ std::vector<CDBID> instancesShowing(OP layer)
 void selectionDisturbed(THREADREC* thread)
 {
     const CDBTHREAD handle = thread->handle;
-    (void)ask(UndoFlush, thread);
+    UndoFlush(thread);
     if (findThread(handle))
         SelNotifyChanged(thread);
 }

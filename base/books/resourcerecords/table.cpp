@@ -217,10 +217,10 @@ Result<bool> changesNotifyHandlers(OP oldRecord, HGLOBAL newScript)
     TRY_SET(const GlobalBlock oldScript, copyData(oldRecord));
     HGLOBAL names = 0;
     // One that is damaged must still be replaceable.
-    if (!ask(CdbScriptHandlerSignature, oldScript.handle(), &names, 1))
+    if (!CdbScriptHandlerSignature(oldScript.handle(), &names, 1))
         return true;
     const GlobalBlock owned(names);
-    TRY_SET(const HandlerSignature outcome, ask(CdbScriptHandlerSignature, newScript, &names, 0));
+    TRY_SET(const HandlerSignature outcome, CdbScriptHandlerSignature(newScript, &names, 0));
     return outcome != (names ? HandlerSignature::Same : HandlerSignature::None);
 }
 

@@ -211,8 +211,7 @@ int CdbObjHasScript(STATUS* status, OP object)
     });
 }
 
-HandlerSignature CdbScriptHandlerSignature(STATUS* status, HGLOBAL sharedScript, HGLOBAL* list, int build)
+Result<HandlerSignature> CdbScriptHandlerSignature(HGLOBAL sharedScript, HGLOBAL* list, int build)
 {
-    const HandlerSignature outcome = answer(status, [&] { return signature(sharedScript, list, build != 0); });
-    return *status && !build ? HandlerSignature::Failed : outcome;
+    return signature(sharedScript, list, build != 0);
 }

@@ -185,7 +185,7 @@ Result<void> dropSource(OP record, ScriptPlace place)
 Result<ResourceData> ResourceData::load(ObjFile file, ResourceType type, uint16_t storedId)
 {
     ResourceData data;
-    TRY(ask(ResMgrMakeRef, file, type, storedId, &data.resource_));
+    ResMgrMakeRef(file, type, storedId, &data.resource_);
     TRY_SET(const OP inSegment, ResMgrLockRecord(file, type, storedId));
     if (inSegment) {
         data.lock_ = RecordLock(inSegment);
@@ -326,12 +326,12 @@ void CdbRemoveObjScript(OP object, ScriptPlace place)
 
 Result<void> CdbDropObjScriptSource(OP object, ScriptPlace place) { return dropSource(object, place); }
 
-ScriptPlace CdbCopyObjScript(STATUS* status, OP target, OP source, ScriptPlace place)
+Result<ScriptPlace> CdbCopyObjScript(OP target, OP source, ScriptPlace place)
 {
     SCRIPTDATA copy;
-    answer(status, [&] { return CdbGetObjScript(source, place, &copy); });
     const AtExit freeCopy([&] { CdbFreeScriptData(&copy); });
-    return *status ? ScriptPlace() : answer(status, [&] { return CdbSetObjScript(target, {}, &copy); });
+    TRY(CdbGetObjScript(source, place, &copy));
+    return CdbSetObjScript(target, {}, &copy);
 }
 
 void CdbFreeScriptData(SCRIPTDATA* script)

@@ -13,7 +13,7 @@ namespace {
 Status writeRecord(XFERSTREAM* stream, ObjFile file, ResourceType type, uint16_t storedId)
 {
     RESREF resource;
-    TRY(ask(ResMgrMakeRef, file, type, storedId, &resource));
+    ResMgrMakeRef(file, type, storedId, &resource);
     return XferWriteResource(stream, &resource).status();
 }
 
@@ -36,8 +36,7 @@ Result<void> writeScript(XFERSTREAM* stream, OP object, ScriptPlace place)
 // Its stored id in the book that it has come into.
 Result<uint16_t> readRecord(XFERSTREAM* stream, ResourceType type, uint16_t oldStoredId)
 {
-    RESREF resource;
-    TRY(ask(XferReadResource, stream, &resource, type, oldStoredId));
+    TRY_SET(const RESREF resource, XferReadResource(stream, type, oldStoredId));
     return uint16_t(resource.id + 1);
 }
 

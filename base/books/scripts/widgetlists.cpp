@@ -176,7 +176,7 @@ Status addHandler(OP layer, const HandlerVisitor::Handler& handler)
     TRY(Table<NameList>::append(layer, offset, object));
     AtExit undo([&] { freeList(layer, offset); });
     TRY_SET(const auto list, Table<NameList>::at(layer, offset));
-    TRY_SET(list.head->name, ask(ObjSetNearString, layer, uint16_t{0}, handler.name));
+    TRY_SET(list.head->name, ObjSetNearString(layer, uint16_t{0}, handler.name));
     TRY(Table<Index>::append(layer, indexOf(layer, handler.category), {handler.nameHash, offset}));
     undo.cancel();
     return Status::Ok;
@@ -222,14 +222,13 @@ Result<int> rebuild(OP layer)
     auto& lists = layerOf(layer).widgetLists;
     uint16_t unwanted[] = {std::exchange(lists[0], 0), std::exchange(lists[1], 0)};
     Status added = Status::Ok;
-    STATUS enumerated = 0;
-    forEachObject(&enumerated, layer, {}, [&](OP object) {
+    const auto enumerated = forEachObject(layer, {}, [&](OP object) {
         // The hotwords of a background's record fields lie with a page.
         if (principalOf(object) == layer)
             added = addObject(layer, object);
         return added != Status::Ok;
     });
-    const Status outcome = added == Status::Ok ? Status(enumerated) : added;
+    const Status outcome = added == Status::Ok ? enumerated.status() : added;
     for (size_t n = 0; n < std::size(unwanted); n++)
         freeIndex(layer, outcome == Status::Ok ? unwanted[n] : std::exchange(lists[n], unwanted[n]).get());
     HCachePurge();
@@ -277,14 +276,12 @@ Result<VALUE> listenersOn(OP layer, ENVPACKET* packet, VALUE layerReference)
 {
     const HandlerVisitor any{[](void*, const HandlerVisitor::Handler&) { return 1; }};
     std::vector<ListedObject> objects;
-    STATUS enumerated = 0;
-    forEachObject(&enumerated, layer, {}, [&](OP object) {
+    TRY(forEachObject(layer, {}, [&](OP object) {
         const Result<ARG> hasOne = sendMessage(object, StoreMessage::ScanHandlers, &any);
         if (hasOne && *hasOne && principalOf(object) == layer)
             objects.push_back({classOf(object), scriptedOf(object).id});
         return false;
-    });
-    TRY(enumerated);
+    }));
     return listOf(packet, objects, [&](VALUE* out, const ListedObject& object) {
         return VALUEnewGRAPHIC(packet, out, layerReference, object.objectClass, ObjectBy::Id, object.id);
     });
@@ -350,19 +347,20 @@ Result<std::unique_ptr<NotificationRecord>> findListeners(VALUE layer, const MSG
 
 using namespace value;
 
-void CdbAddToWidgetLists(STATUS* status, OP object)
+Result<void> CdbAddToWidgetLists(OP object)
 {
     const OP layer = principalOf(object);
-    answer(status, [&]() -> Result<void> { return isLayer(layer) ? addObject(layer, object) : Status::Ok; });
+    const Status added = isLayer(layer) ? addObject(layer, object) : Status::Ok;
     HCachePurge();
+    return added;
 }
 
-void CdbRemoveFromWidgetLists(STATUS* status, OP object)
+Result<void> CdbRemoveFromWidgetLists(OP object)
 {
     const OP layer = principalOf(object);
-    answer(status,
-           [&]() -> Result<void> { return isLayer(layer) ? removeObject(layer, scriptedOf(object).id) : Status::Ok; });
+    const Status removed = isLayer(layer) ? removeObject(layer, scriptedOf(object).id) : Status::Ok;
     HCachePurge();
+    return removed;
 }
 
 Result<int> CdbRebuildWidgetLists(OP layer) { return rebuild(layer); }
@@ -383,10 +381,9 @@ Result<VALUE> CdbLayerWidgetListToStack(OP layer, ENVPACKET* packet, VALUE layer
     return listenersOn(layer, packet, layerReference);
 }
 
-int CdbCheckWidgetList(STATUS* status, OP layer, uint16_t list, uint32_t mode, WALKCTX* context)
+Result<void> CdbCheckWidgetList(OP layer, uint16_t list, uint32_t mode, WALKCTX* context)
 {
-    return int(answerWalk(status, layer, mode, toArg(context),
-                          [&](const Walk& walk) { return checkIndex(walk.in("WidgetList"), list); }));
+    return runWalk(layer, mode, *context, [&](const Walk& walk) { return checkIndex(walk.in("WidgetList"), list); });
 }
 
 Status CdbCopyWidgetLists(Packing& packing, OP layer)

@@ -47,7 +47,7 @@ struct OwnDescription : StdPropDesc {
 
 }
 
-VALUE StdPropDesc::InfoToStack(STATUS* status, ENVPACKET* packet) const
+Result<VALUE> StdPropDesc::InfoToStack(ENVPACKET* packet) const
 {
     const auto flag = [&](PropertyFlags bit) {
         VALUE value;
@@ -69,49 +69,45 @@ VALUE StdPropDesc::InfoToStack(STATUS* status, ENVPACKET* packet) const
         flag(PROP_OPTION_B),
         flag(PROP_OPTION_C),
     };
-    return makeList(status, packet, items);
+    return makeList(packet, items);
 }
 
-VALUE StdPropDesc::EnumPairsToStack(STATUS* status, ENVPACKET* packet) const
+Result<VALUE> StdPropDesc::EnumPairsToStack(ENVPACKET* packet) const
 {
-    *status = 0;
     if (!hasChoices(*this))
         return emptyValue;
     std::vector<ListItem> items = {low, high};
     for (const StdPropEnum& choice : choices)
         items.insert(items.end(), {choice.value, choice.name});
-    return makeList(status, packet, items);
+    return makeList(packet, items);
 }
 
-VALUE StdPropDesc::EnumNamesToStack(STATUS* status, ENVPACKET* packet) const
+Result<VALUE> StdPropDesc::EnumNamesToStack(ENVPACKET* packet) const
 {
-    *status = 0;
     if (!hasChoices(*this))
         return emptyValue;
     std::vector<ListItem> items;
     for (const StdPropEnum& choice : choices)
         items.emplace_back(choice.name);
-    return makeList(status, packet, items);
+    return makeList(packet, items);
 }
 
-VALUE StdPropDesc::EnumValuesToStack(STATUS* status, ENVPACKET* packet) const
+Result<VALUE> StdPropDesc::EnumValuesToStack(ENVPACKET* packet) const
 {
-    *status = 0;
     if (!hasChoices(*this) || (uint16_t(number) >= firstStandardNumber && uint16_t(number) <= lastStandardNumber))
         return emptyValue;
     std::vector<ListItem> items;
     for (const StdPropEnum& choice : choices)
         items.emplace_back(choice.value);
-    return makeList(status, packet, items);
+    return makeList(packet, items);
 }
 
-VALUE StdPropDesc::RangeToStack(STATUS* status, ENVPACKET* packet) const
+Result<VALUE> StdPropDesc::RangeToStack(ENVPACKET* packet) const
 {
-    *status = 0;
     if (!hasChoices(*this) || low == high || !(flags & PROP_HAS_RANGE))
         return emptyValue;
     const ListItem items[] = {low, high};
-    return makeList(status, packet, items);
+    return makeList(packet, items);
 }
 
 Result<std::shared_ptr<const StdPropDesc>> makePropDesc(const PropertyListEntry& entry)

@@ -19,38 +19,38 @@ constexpr ObjectClass ownClass{};
 
 Answer askByName(OP object, Property question, ENVPACKET* packet, const char* name)
 {
-    const auto property = ask(CdbClassFindPropByName, object, ownClass, name);
+    const auto property = CdbClassFindPropByName(object, ownClass, name);
     if (!property)
         return {noValue, property.status() == Status::NotSupported ? Status::UnknownClass : property.status()};
     switch (question) {
     case Property::PropertyInfo:
-        return relay(CdbClassPropInfo, object, packet, name);
+        return CdbClassPropInfo(object, packet, name);
     case Property::PropertyEnum:
-        return relay(CdbClassPropEnumPairs, object, packet, *property);
+        return CdbClassPropEnumPairs(object, packet, *property);
     case Property::PropertyEnumString:
-        return relay(CdbClassPropEnumNames, object, packet, *property);
+        return CdbClassPropEnumNames(object, packet, *property);
     case Property::PropertyEnumInt:
-        return relay(CdbClassPropEnumValues, object, packet, *property);
+        return CdbClassPropEnumValues(object, packet, *property);
     default:
-        return relay(CdbClassPropRange, object, packet, *property);
+        return CdbClassPropRange(object, packet, *property);
     }
 }
 
 Answer checkValue(OP object, ENVPACKET* packet, const PROPVALUECHECK& check)
 {
-    const auto pairs = ask(CdbClassPropEnumPairs, object, packet, check.property);
+    const auto pairs = CdbClassPropEnumPairs(object, packet, check.property);
     if (!pairs)
         return {noValue, pairs.status()};
     const Answer checked =
-        VALUEvalidate(packet, check.value) ? relay(CdbClassPropEnumValue, packet, *pairs, check.value) : noValue;
+        VALUEvalidate(packet, check.value) ? CdbClassPropEnumValue(packet, *pairs, check.value) : noValue;
     VALUEfree(packet, *pairs);
     return checked;
 }
 
 Answer className(OP object, ENVPACKET* packet)
 {
-    const auto name = ask(CdbClassStoredName, object, classOf(object));
-    return name ? relay(StrToVALUE, packet, *name) : Answer(emptyValue, name.status());
+    const auto name = CdbClassStoredName(object, classOf(object));
+    return name ? StrToVALUE(packet, *name) : Answer(emptyValue, name.status());
 }
 
 Answer get(OP object, Property property, ARG first, ARG second)
@@ -61,7 +61,7 @@ Answer get(OP object, Property property, ARG first, ARG second)
     case Property::Object:
         return className(object, packet);
     case Property::PropertyNames:
-        return relay(CdbClassPropList, object, packet, pointerIn<const Property>(second));
+        return CdbClassPropList(object, packet, pointerIn<const Property>(second));
     case Property::PropertyInfo:
     case Property::PropertyEnum:
     case Property::PropertyEnumString:
@@ -69,17 +69,17 @@ Answer get(OP object, Property property, ARG first, ARG second)
     case Property::PropertyEnumRange:
         return askByName(object, property, packet, name);
     case Property::PropertyOfName:
-        return relay(CdbClassFindPropByName, object, ObjectClass(first), name);
+        return CdbClassFindPropByName(object, ObjectClass(first), name);
     case Property::ClassOfName:
-        return relay(CdbClassNumberFromName, object, name);
+        return CdbClassNumberFromName(object, name);
     case Property::TypeOfProperty:
-        return relay(CdbClassPropType, object, ObjectClass(first), Property(second));
+        return CdbClassPropType(object, ObjectClass(first), Property(second));
     case Property::SourceOfClass:
-        return relay(CdbClassSource, object, ObjectClass(first));
+        return CdbClassSource(object, ObjectClass(first));
     case Property::CheckedValue:
         return checkValue(object, packet, *pointerIn<const PROPVALUECHECK>(second));
     case Property::NameOfProperty:
-        return relay(CdbClassPropNameVALUE, object, packet, ownClass, Property(second));
+        return CdbClassPropNameVALUE(object, packet, ownClass, Property(second));
     default:
         return relay(RootDefaultGetProp, object, property, first, second);
     }
@@ -88,10 +88,10 @@ Answer get(OP object, Property property, ARG first, ARG second)
 Result<void> rebind(OP object, OP copy)
 {
     const ObjectClass own = classOf(object);
-    TRY_SET(const char* const name, ask(CdbClassStoredName, object, own));
-    TRY_SET(const char* const source, ask(CdbClassSource, object, own));
-    TRY_SET(const SourceKind kind, ask(CdbLinkedClassIndex, object, own));
-    TRY_SET(const uint16_t number, ask(CdbClassTblFind, copy, name, source, kind));
+    TRY_SET(const char* const name, CdbClassStoredName(object, own));
+    TRY_SET(const char* const source, CdbClassSource(object, own));
+    TRY_SET(const SourceKind kind, CdbLinkedClassIndex(object, own));
+    TRY_SET(const uint16_t number, CdbClassTblFind(copy, name, source, kind));
     ObjSetTagWord(copy, number);
     return ask(RootAddClassUse, copy);
 }
@@ -153,8 +153,14 @@ ARG RootDefaultSetProp(STATUS* status, OP, Property, ARG, ARG)
     return 0;
 }
 
-void RootAddClassUse(STATUS* status, OP object) { ClassEntryAddUse(status, object, classOf(object)); }
+void RootAddClassUse(STATUS* status, OP object)
+{
+    answer(status, [&] { return ClassEntryAddUse(object, classOf(object)); });
+}
 
-void RootReleaseClass(STATUS* status, OP object) { ClassEntryRelease(status, object, classOf(object)); }
+void RootReleaseClass(STATUS* status, OP object)
+{
+    answer(status, [&] { return ClassEntryRelease(object, classOf(object)); });
+}
 
 Result<void> RootRebindClass(OP object, const RebindRequest* request) { return rebind(object, request->copy); }

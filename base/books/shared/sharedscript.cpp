@@ -12,7 +12,7 @@ Result<int> getSharedScript(OP record, uint16_t block, RESREF* out)
     if (block == 0)
         return 0;
     TRY_SET(const auto* const held, storedNear<StoredResourceRef>(record, block));
-    return ask(ResMgrMakeRef, fileOfRecord(record), held->type, held->storedId, out);
+    return ResMgrMakeRef(fileOfRecord(record), held->type, held->storedId, out);
 }
 
 Status setSharedScript(OP record, Stored<uint16_t>& block, const RESREF* script, int forceCopy)

@@ -213,9 +213,8 @@ const StdPropDesc* StdPropByNumber(Property number)
     return nullptr;
 }
 
-uint16_t LookupStdPropByName(STATUS* status, const char* name)
+uint16_t LookupStdPropByName(const char* name)
 {
-    *status = 0;
     for (const StdPropDesc& description : descriptions)
         if (name && description.name && lstrcmpi(description.name, name) == 0)
             return uint16_t(placeOf(description.number));

@@ -136,10 +136,7 @@ Status Walk::sharedScript(uint16_t nearOffset) const
     return walk.resource(script->type, script->storedId);
 }
 
-Status Walk::userProperties(uint16_t list) const
-{
-    return ask(UserPropWalkRefs, record_, list, mode_, context_).status();
-}
+Status Walk::userProperties(uint16_t list) const { return UserPropWalkRefs(record_, list, mode_, context_).status(); }
 
 Status Walk::visit(OH record) const
 {

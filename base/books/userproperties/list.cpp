@@ -250,7 +250,7 @@ Answer listNames(ENVPACKET* packet, OP owner, uint16_t list)
     for (const UserPropEntry& entry : *entries)
         if (const auto name = userPropName(owner, entry); name && !isSystemProperty(*name))
             names.emplace_back(name->data());
-    return names.empty() ? emptyValue : relay(makeList, packet, names);
+    return names.empty() ? emptyValue : makeList(packet, names);
 }
 
 // False: the call-back wants no more.
@@ -352,7 +352,7 @@ Status classes::storeUserProp(OP owner, uint16_t& list, const char* name, uint16
         freeValue(owner, made);
         freeBlock(owner, made.name);
     });
-    TRY_SET(made.name, ask(ObjSetIndexedString, owner, noNearHandle, name));
+    TRY_SET(made.name, ObjSetIndexedString(owner, noNearHandle, name));
     TRY(ensureRoom(owner, list));
     undo.cancel();
     UserPropHead& head = headOf(owner, list);

@@ -190,8 +190,4 @@ void UserPropEditReferences(OP owner, Stored<uint16_t>& list, const EditReferenc
     }
 }
 
-uint16_t UserPropReadStream(STATUS* status, XFERSTREAM* stream, OP owner)
-{
-    const uint16_t list = answer(status, [&] { return read(stream, owner); });
-    return *status == Status::Ok ? list : noNearHandle;
-}
+Result<uint16_t> UserPropReadStream(XFERSTREAM* stream, OP owner) { return read(stream, owner); }

@@ -53,13 +53,12 @@ Status walkList(const Walk& walk, uint16_t list)
 
 }
 
-int UserPropWalkRefs(STATUS* status, OP owner, uint16_t list, uint32_t mode, WALKCTX* context)
+Result<void> UserPropWalkRefs(OP owner, uint16_t list, uint32_t mode, WALKCTX* context)
 {
-    const auto steps = [&](const Walk& walk) { return walkList(walk.in("UserProp"), list); };
-    return int(answerWalk(status, owner, mode, toArg(context), steps));
+    return runWalk(owner, mode, *context, [&](const Walk& walk) { return walkList(walk.in("UserProp"), list); });
 }
 
-int UserPropCheck(STATUS* status, OP owner, uint16_t list, uint32_t mode, WALKCTX* context)
+Result<void> UserPropCheck(OP owner, uint16_t list, uint32_t mode, WALKCTX* context)
 {
-    return UserPropWalkRefs(status, owner, list, MAKELONG(uint16_t(WalkMode::Check), HIWORD(mode)), context);
+    return UserPropWalkRefs(owner, list, MAKELONG(uint16_t(WalkMode::Check), HIWORD(mode)), context);
 }

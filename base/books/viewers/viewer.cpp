@@ -85,7 +85,7 @@ void freeContents(VIEWERREC& viewer)
     if (const uint16_t menuBar = std::exchange(viewer.menuBar, 0))
         (void)ask(ResMgrReleaseRef, file, ResourceType::Menu, menuBar, 0);
     for (Stored<uint16_t>* const text : {&viewer.caption, &viewer.defaultPage})
-        (void)ask(ObjSetNearString, &viewer, std::exchange(*text, 0), nullptr);
+        (void)ObjSetNearString(&viewer, std::exchange(*text, 0), nullptr);
     if (upgrade(viewer) == Status::Ok) {
         (void)UserPropDeleteAll(&viewer, std::exchange(viewer.userProperties, noNearHandle));
         freeSharedScript(&viewer, viewer.sharedScript);
@@ -95,7 +95,7 @@ void freeContents(VIEWERREC& viewer)
 Result<HANDLE> makeIcon(VIEWERREC& viewer)
 {
     RESREF icon;
-    TRY_SET(const int hasOne, ask(ResMgrMakeRef, fileOfRecord(&viewer), ResourceType::Icon, viewer.icon, &icon));
+    const int hasOne = ResMgrMakeRef(fileOfRecord(&viewer), ResourceType::Icon, viewer.icon, &icon);
     return hasOne ? ask(ResMgrExtractGDI, icon.type, icon.id, icon.book) : HANDLE{};
 }
 
@@ -188,7 +188,7 @@ Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
     case StoreMessage::Loaded:
         return upgrade(viewer);
     case StoreMessage::Prepare:
-        return ask(ViewerUpgrade, record);
+        return ViewerUpgrade(record);
     case StoreMessage::GetIconHandle:
         return makeIcon(viewer);
     case StoreMessage::GetWindowSettings:
@@ -241,21 +241,16 @@ Result<uint16_t> ViewerNewRecord(OP segment, uint32_t id, ObjectClass viewerClas
     return viewer;
 }
 
-int ViewerUpgrade(STATUS* status, OP viewer)
-{
-    answer(status, [&]() -> Result<void> { return upgrade(viewerOf(viewer)); });
-    return *status == Status::Ok;
-}
+Result<void> ViewerUpgrade(OP viewer) { return upgrade(viewerOf(viewer)); }
 
-uint16_t ViewerSetResourceRef(STATUS* status, OP record, ResourceType type, uint16_t storedId, const RESREF* resource,
-                              int forceCopy)
+Result<uint16_t> ViewerSetResourceRef(OP record, ResourceType type, uint16_t storedId, const RESREF* resource,
+                                      int forceCopy)
 {
-    *status = 0;
     if (storedId == 0 && !resource)
         return 0;
     StoredResourceRef held{type, storedId, {}};
-    answer(status, [&] { return ResMgrAssignRef(fileOfRecord(record), &held, type, forceCopy, resource); });
-    return *status == Status::Ok ? held.storedId.get() : storedId;
+    TRY(ResMgrAssignRef(fileOfRecord(record), &held, type, forceCopy, resource));
+    return held.storedId.get();
 }
 
 std::span<const PropertyListEntry> viewerProperties() { return ownProperties; }

@@ -103,7 +103,7 @@ Result<VIEWERREC*> openFor(OP record, Property property)
 {
     auto viewer = storedAt<VIEWERREC>(record);
     if (viewer && needsCurrentVersion(property))
-        TRY(ask(ViewerUpgrade, record));
+        TRY(ViewerUpgrade(record));
     return viewer;
 }
 
@@ -112,7 +112,7 @@ const BookEntry& holderOf(const VIEWERREC& viewer) { return *BookFindByNumber(fi
 Answer textValue(VIEWERREC& viewer, uint16_t nearOffset, ENVPACKET* packet)
 {
     TRY_SET(const std::string_view text, storedText(ObjNearToOP(&viewer, nearOffset)));
-    return relay(StrToVALUE, packet, text.data());
+    return StrToVALUE(packet, text.data());
 }
 
 // The main viewer is the program's own window: it can't hide or close by itself.
@@ -155,12 +155,12 @@ Answer get(OP record, Property property, ARG first, ARG second)
     }
     case Property::DefaultPage: {
         TRY_SET(const std::string_view page, storedText(ObjNearToOP(record, viewer.defaultPage)));
-        return relay(StrToVALUE, packet, PageTextFrom(holderOf(viewer), page, OwnBook::LeftOut).c_str());
+        return StrToVALUE(packet, PageTextFrom(holderOf(viewer), page, OwnBook::LeftOut).c_str());
     }
     case Property::Icon:
-        return ask(ResMgrMakeRef, fileOfRecord(record), ResourceType::Icon, viewer.icon, pointerIn<RESREF>(first));
+        return ResMgrMakeRef(fileOfRecord(record), ResourceType::Icon, viewer.icon, pointerIn<RESREF>(first));
     case Property::MenuBar:
-        return ask(ResMgrMakeRef, fileOfRecord(record), ResourceType::Menu, viewer.menuBar, pointerIn<RESREF>(first));
+        return ResMgrMakeRef(fileOfRecord(record), ResourceType::Menu, viewer.menuBar, pointerIn<RESREF>(first));
     case Property::PropertyNames:
         return listProperties(viewer, first, pointerIn<const Property>(second));
     default:
@@ -201,15 +201,14 @@ Status setLimit(VIEWERREC& viewer, ViewerChange which, POINT16 size)
 
 Status setText(VIEWERREC& viewer, Stored<uint16_t>& nearOffset, const char* text)
 {
-    TRY_SET(nearOffset, ask(ObjSetNearString, &viewer, nearOffset, text));
+    TRY_SET(nearOffset, ObjSetNearString(&viewer, nearOffset, text));
     touch(&viewer);
     return Status::Ok;
 }
 
 Status setResource(VIEWERREC& viewer, ResourceType type, Stored<uint16_t>& storedId, ARG forceCopy, ARG resource)
 {
-    TRY_SET(storedId,
-            ask(ViewerSetResourceRef, &viewer, type, storedId, pointerIn<const RESREF>(resource), int(forceCopy)));
+    TRY_SET(storedId, ViewerSetResourceRef(&viewer, type, storedId, pointerIn<const RESREF>(resource), int(forceCopy)));
     touch(&viewer);
     InstNotifyObjectViewers(&viewer, Notice::ResourceChanged, type, storedId);
     return Status::Ok;
@@ -219,7 +218,7 @@ Answer set(OP record, Property property, ARG first, ARG second)
 {
     constexpr uint32_t mostImageBuffers = 2;
     TRY(openFor(record, property));
-    TRY(ask(UndoRecordProperty, record, classOf(record), property, first));
+    TRY(UndoRecordProperty(record, classOf(record), property, first));
     VIEWERREC& viewer = viewerOf(record);
     const char* const text = pointerIn<const char>(first);
     switch (property) {

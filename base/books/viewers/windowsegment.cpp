@@ -46,7 +46,7 @@ Status convertToHandles(WINDOWSEGREC& segment)
     AtExit undo([&] { UserPropListFreeHandle(&segment, list); });
     if (segment.idTable != 0) {
         TRY_SET(auto* const table, storedNear<IDTABLE>(&segment, segment.idTable));
-        TRY(ask(IdTableToHandle, table));
+        TRY(IdTableToHandle(table));
     }
     undo.cancel();
     segment.userProperties = list;
@@ -161,7 +161,7 @@ ARG WindowSegGetProp(STATUS* status, OP segment, Property property, ARG, ARG)
 
 ARG WindowSegSetProp(STATUS* status, OP segment, Property property, ARG first, ARG)
 {
-    UndoRecordProperty(status, segment, ObjectClass::WindowSegment, property, first);
+    answer(status, [&] { return UndoRecordProperty(segment, ObjectClass::WindowSegment, property, first); });
     if (*status == Status::Ok)
         *status = STATUS(Status::NotSupported);
     return 0;

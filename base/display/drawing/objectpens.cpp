@@ -61,19 +61,18 @@ Result<void> updatePenAndBrush(OP record, int style, int pattern)
 
 using namespace display;
 
-bool GraphicUpdatePenBrush(STATUS* status, OP object, int newStyle, int newPattern)
+Result<void> GraphicUpdatePenBrush(OP object, int newStyle, int newPattern)
 {
-    answer(status, [&] { return updatePenAndBrush(object, newStyle, newPattern); });
-    return *status == 0;
+    return updatePenAndBrush(object, newStyle, newPattern);
 }
 
-bool GraphicSetColor(STATUS* status, OP object, COLORREF colour, ColorRole role)
+Result<void> GraphicSetColor(OP object, COLORREF colour, ColorRole role)
 {
     const CLASSROW& row = ClassRowOfObject(object);
     const int pattern = row.constants.pattern ? fieldAt<uint8_t>(object, row.constants.pattern) : 0;
     const COLORREF before = std::exchange(colourOf(object, role), colour & colourBits);
-    if (GraphicUpdatePenBrush(status, object, penStyleOf(object, row), pattern))
-        return true;
-    colourOf(object, role) = before;
-    return false;
+    const auto updated = GraphicUpdatePenBrush(object, penStyleOf(object, row), pattern);
+    if (!updated)
+        colourOf(object, role) = before;
+    return updated;
 }

@@ -122,14 +122,15 @@ void display::mapToBounds(const PictureRecord& picture, HDC hdc)
     SetViewportOrgEx(hdc, corners[0].x, corners[0].y, nullptr);
 }
 
-void DrawPictureObject(STATUS* status, OP object, DRAWPASS* pass)
+void DrawPictureObject(OP object, DRAWPASS* pass)
 {
     PictureRecord& picture = pictureOf(object);
-    answer(status,
+    // One that can't be shown, or is too large for the memory, is a filled rectangle.
+    STATUS status;
+    answer(&status,
            [&] { return isPrinting() ? printBitmap(picture, pass->ctx->hdc) : showBitmap(picture, pass->ctx); });
-    // One that can't be shown is a filled rectangle.
     const RECT frame = PageRect16ToClient(picture.bounds);
-    if (*status == 0)
+    if (status == 0)
         drawFrame(picture, pass->ctx);
     else
         Rectangle(pass->ctx->hdc, frame.left, frame.top, frame.right, frame.bottom);

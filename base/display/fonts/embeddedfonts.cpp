@@ -337,23 +337,19 @@ Result<EmbeddedFontList::Entry> listEntry(std::span<const std::byte> data)
 
 }
 
-int InstallBookFonts(STATUS* status, uint16_t book)
+Result<void> InstallBookFonts(uint16_t book)
 {
     const RESREF all{.type = ResourceType::Font, .book = book};
-    return EmbeddedFontRequestFor(status, &all, FontRequest::InstallAll);
+    return EmbeddedFontRequestFor(&all, FontRequest::InstallAll);
 }
 
-int RemoveBookFonts(STATUS* status, uint16_t book)
+Result<void> RemoveBookFonts(uint16_t book)
 {
     const RESREF all{.type = ResourceType::Font, .book = book};
-    return EmbeddedFontRequestFor(status, &all, FontRequest::Remove);
+    return EmbeddedFontRequestFor(&all, FontRequest::Remove);
 }
 
-int EmbeddedFontRequestFor(STATUS* status, const RESREF* font, FontRequest request)
-{
-    answer(status, [&]() -> Result<void> { return run(*font, request); });
-    return *status == 0;
-}
+Result<void> EmbeddedFontRequestFor(const RESREF* font, FontRequest request) { return run(*font, request); }
 
 int InstallFontResource(STATUS* status, const RESREF* font, std::span<const std::byte> data, FontRequest request)
 {

@@ -18,19 +18,15 @@ namespace display {
 namespace {
 
 // makeElement(index, VALUE*) answers whether it could.
-VALUE newStack(STATUS* status, ENVPACKET* packet, size_t count, auto makeElement)
+Result<VALUE> newStack(ENVPACKET* packet, size_t count, auto makeElement)
 {
-    *status = 0;
     VALUE stack;
     bool made = VALUEnewSTACK(packet, &stack, uint16_t(std::max<size_t>(count, 1)));
     for (uint32_t i = 0; made && i < count; i++) {
         VALUE element;
         made = makeElement(i, &element) && STACKsetElement(packet, stack, i, element);
     }
-    if (made)
-        return stack;
-    *status = STATUS(Status::NoMemory);
-    return emptyValue;
+    return made ? stack : Result<VALUE>(Status::NoMemory);
 }
 
 Result<ARG> getLineEnds(const LINENDINFO& ends, Property property, ARG first, ARG second)
@@ -45,9 +41,8 @@ Result<ARG> getLineEnds(const LINENDINFO& ends, Property property, ARG first, AR
     ENVPACKET* const packet = pointerIn<ENVPACKET>(first);
     const uint16_t kinds[] = {ends.start.kind, ends.end.kind}, sizes[] = {ends.start.size, ends.end.size};
     TRY_SET(const VALUE stack,
-            property == Property::LineEndStyle
-                ? ask(NewStackOfKeywords, packet, TypeCode::LineEndStyle, std::span(kinds))
-                : ask(NewStackOfWords, packet, std::span(sizes)));
+            property == Property::LineEndStyle ? NewStackOfKeywords(packet, TypeCode::LineEndStyle, std::span(kinds))
+                                               : NewStackOfWords(packet, std::span(sizes)));
     return toArg(stack);
 }
 
@@ -126,7 +121,7 @@ Result<ARG> getProp(OP object, Property property, ARG first, ARG second)
 {
     switch (property) {
     case Property::Vertices: {
-        TRY_SET(const VALUE stack, ask(NewStackOfPoints, pointerIn<ENVPACKET>(first), GraphicMapVertices(object)));
+        TRY_SET(const VALUE stack, NewStackOfPoints(pointerIn<ENVPACKET>(first), GraphicMapVertices(object)));
         return toArg(stack);
     }
     case Property::Vertex:
@@ -147,7 +142,7 @@ Result<ARG> getProp(OP object, Property property, ARG first, ARG second)
 Result<ARG> setProp(OP object, Property property, ARG first, ARG second)
 {
     if (!changeRecorded)
-        TRY(ask(UndoRecordBeforeSet, object, property, second, 0));
+        TRY(UndoRecordBeforeSet(object, property, second, 0));
     const ChangeRecorded recorded;
     switch (property) {
     case Property::Bounds:
@@ -201,21 +196,21 @@ Status CheckLineEndInfo(const Walk& walk, const LINENDINFO& ends)
     return walk.in("LINENDINFO").require(!ends.present || hasKnownKinds(ends));
 }
 
-VALUE NewStackOfPoints(STATUS* status, ENVPACKET* packet, std::span<const POINT> points)
+Result<VALUE> NewStackOfPoints(ENVPACKET* packet, std::span<const POINT> points)
 {
-    return newStack(status, packet, 2 * points.size(), [&](size_t i, VALUE* out) {
+    return newStack(packet, 2 * points.size(), [&](size_t i, VALUE* out) {
         return VALUEnewFromLong(packet, out, i % 2 == 0 ? points[i / 2].x : points[i / 2].y);
     });
 }
 
-VALUE NewStackOfWords(STATUS* status, ENVPACKET* packet, std::span<const uint16_t> words)
+Result<VALUE> NewStackOfWords(ENVPACKET* packet, std::span<const uint16_t> words)
 {
-    return newStack(status, packet, words.size(),
+    return newStack(packet, words.size(),
                     [&](size_t i, VALUE* out) { return VALUEnewFromLong(packet, out, words[i]); });
 }
 
-VALUE NewStackOfKeywords(STATUS* status, ENVPACKET* packet, TypeCode type, std::span<const uint16_t> keywords)
+Result<VALUE> NewStackOfKeywords(ENVPACKET* packet, TypeCode type, std::span<const uint16_t> keywords)
 {
-    return newStack(status, packet, keywords.size(),
+    return newStack(packet, keywords.size(),
                     [&](size_t i, VALUE* out) { return VALUEnewKEYWORD(packet, out, type, keywords[i]); });
 }

@@ -144,13 +144,11 @@ void flipForHandle(OP arcOrPie, uint16_t before, uint16_t now)
     setDirection(arcOrPie);
 }
 
-ARG transform(STATUS* status, OP object, TransformKind kind)
+Result<int> transform(OP object, TransformKind kind)
 {
     if (isSweep(object))
-        return TransformArcEnds(status, object, kind);
-    if (isLine(object) || vertexListOf(object))
-        return answer(status, [&] { return TransformVertices(object, kind); });
-    return answer(status, [&] { return TransformBounds(object, kind); });
+        return TransformArcEnds(object, kind);
+    return isLine(object) || vertexListOf(object) ? TransformVertices(object, kind) : TransformBounds(object, kind);
 }
 
 Result<void> moveVertex(OP object, int index, POINT to)
@@ -282,7 +280,7 @@ ARG GraphicReshapeMsg(STATUS* status, OP object, StoreMessage message, ARG first
             touch(object);
         return 0;
     case StoreMessage::Transform:
-        return transform(status, object, TransformKind(first));
+        return answer(status, [&] { return transform(object, TransformKind(first)); });
     default:
         return GraphicMsgProc(status, object, message, first, second);
     }
@@ -298,7 +296,7 @@ Result<void> GraphicReshapeVertices(OP object, int index, int x, int y) { return
 
 Result<void> GraphicRestoreSweep(OP arcOrPie, const SweepRecord& copy, const LINENDINFO& ends)
 {
-    TRY(ask(UndoRecordShape, nullptr, arcOrPie));
+    TRY(UndoRecordShape(nullptr, arcOrPie));
     SweepRecord& arc = sweepOf(arcOrPie);
     if (arc.visible)
         InvalidateObject(arcOrPie);

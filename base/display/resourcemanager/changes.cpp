@@ -170,10 +170,12 @@ int ResMgrImport(STATUS* status, RESREF* out, uint16_t book, ResourceType type, 
     });
 }
 
-void ResMgrImportFile(STATUS* status, RESREF* out, uint16_t book, ResourceType type, const char* name, const char* path)
+Result<RESREF> ResMgrImportFile(uint16_t book, ResourceType type, const char* name, const char* path)
 {
     const RESDATASOURCE file{.path = path};
-    ResMgrImport(status, out, book, type, name, ResourceSource::BlockOrFile, toArg(&file));
+    RESREF added;
+    TRY(ask(ResMgrImport, &added, book, type, name, ResourceSource::BlockOrFile, toArg(&file)));
+    return added;
 }
 
 uint16_t ResMgrCopy(STATUS* status, uint16_t book, const RESREF* source)

@@ -137,9 +137,8 @@ Result<std::string> resmgr::nameOf(const Place& place)
     return name;
 }
 
-int ResMgrMakeRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId, RESREF* out)
+bool ResMgrMakeRef(ObjFile file, ResourceType type, uint16_t storedId, RESREF* out)
 {
-    *status = 0;
     *out = storedId ? RESREF{type, uint16_t(storedId - 1), bookOfFile(file)} : RESREF();
     return storedId != 0;
 }
@@ -188,7 +187,7 @@ ObjFile ResMgrOpenBookFile(STATUS* status, uint16_t book)
 {
     return answer(status, [&]() -> Result<ObjFile> {
         TRY_SET(BookEntry* const entry, bookEntryOf(book));
-        TRY(ask(BookEnsureOpen, entry));
+        TRY(BookEnsureOpen(entry));
         return entry->file;
     });
 }

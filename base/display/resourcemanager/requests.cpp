@@ -232,7 +232,7 @@ int ResMgrExportByHandle(STATUS* status, HGLOBAL data, ResourceType type, const 
 
 int ResMgrInstall(STATUS* status, const RESREF* font, FontRequest request)
 {
-    EmbeddedFontRequestFor(status, font, request);
+    answer(status, [&] { return EmbeddedFontRequestFor(font, request); });
     return *status == 0;
 }
 
@@ -241,21 +241,22 @@ Result<void> ResMgrDropScriptSource(const RESREF* script)
     return sendRequest(requestAbout(*script, R::DropSource, 0, 0, 1)).status();
 }
 
-uint32_t ResMgrAsk(STATUS* status, const RESREF* resource, ResourceQuestion question, std::span<char> buffer)
+Result<uint32_t> ResMgrAsk(const RESREF* resource, ResourceQuestion question, std::span<char> buffer)
 {
-    RESMSG request = requestAbout(*resource, R::Ask, toArg(question), toArg(&buffer));
-    return uint32_t(ResMgrSendMessage(status, &request));
+    TRY_SET(const ARG answer, sendRequest(requestAbout(*resource, R::Ask, toArg(question), toArg(&buffer))));
+    return uint32_t(answer);
 }
 
-SIZE ResMgrPictureSize(STATUS* status, const RESREF* resource)
+Result<SIZE> ResMgrPictureSize(const RESREF* resource)
 {
-    const uint32_t size = ResMgrAsk(status, resource, ResourceQuestion::Size, {});
-    return {LOWORD(size), HIWORD(size)};
+    TRY_SET(const uint32_t size, ResMgrAsk(resource, ResourceQuestion::Size, {}));
+    return SIZE{LOWORD(size), HIWORD(size)};
 }
 
-uint16_t ResMgrChangeCount(STATUS* status, const RESREF* resource)
+Result<uint16_t> ResMgrChangeCount(const RESREF* resource)
 {
-    return uint16_t(ResMgrAsk(status, resource, ResourceQuestion::ChangeCount, {}));
+    TRY_SET(const uint32_t count, ResMgrAsk(resource, ResourceQuestion::ChangeCount, {}));
+    return uint16_t(count);
 }
 
 Result<int> DIBExpandRLE(HGLOBAL* block)
@@ -268,9 +269,10 @@ Result<int> DIBExpandRLE(HGLOBAL* block)
     return 1;
 }
 
-HGLOBAL DIBSendToBitmapHandler(STATUS* status, const DibView* dib, COLORREF chromaColor, int useChromaKey)
+Result<HGLOBAL> DIBSendToBitmapHandler(const DibView* dib, COLORREF chromaColor, int useChromaKey)
 {
     const CHROMAKEYINFO key{.isUsed = useChromaKey != 0, .color = chromaColor, .reserved = 0};
-    RESMSG request = requestAbout({.type = ResourceType::Bitmap}, R::FromDib, toArg(dib), 0, toArg(&key));
-    return HGLOBAL(ResMgrSendMessage(status, &request));
+    TRY_SET(const ARG made,
+            sendRequest(requestAbout({.type = ResourceType::Bitmap}, R::FromDib, toArg(dib), 0, toArg(&key))));
+    return HGLOBAL(made);
 }

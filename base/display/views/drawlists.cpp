@@ -55,7 +55,7 @@ Result<ShownLayers> lockOrReport(const DRAWLISTS& lists, Fault fault)
     return layers;
 }
 
-Result<void> enumerate(const DRAWLISTS& lists, STATUS* status, DrawListVisitor visit, void* data)
+Result<void> enumerate(const DRAWLISTS& lists, DrawListVisitor visit, void* data)
 {
     TRY_SET(const ShownLayers layers, lockOrReport(lists, Fault::PageMissingForEnumeration));
     const std::vector<PlacedObject> objects[] = {objectsOfLayer(layers.background.op()),
@@ -65,10 +65,10 @@ Result<void> enumerate(const DRAWLISTS& lists, STATUS* status, DrawListVisitor v
         const ViewLayer layer = isPageLevel(level) ? ViewLayer::Page : ViewLayer::Background;
         for (const PlacedObject& placed : std::views::reverse(objects[size_t(layer)])) {
             if (levelOfObject(placed, layer) == level && !isInNoLevel(placed))
-                visit(status, placed.object, data);
+                visit(placed.object, data);
         }
     }
-    return Status(*status);
+    return {};
 }
 
 }
@@ -120,10 +120,7 @@ Result<void> ViewBuildDrawLists(CDBINSTANCE* view)
     return Status::Ok;
 }
 
-bool ViewEnumDrawList(STATUS* status, CDBINSTANCE* view, DrawListVisitor visit, void* data)
+Result<void> ViewEnumDrawList(CDBINSTANCE* view, DrawListVisitor visit, void* data)
 {
-    answer(status, [&]() -> Result<void> {
-        return showsSomething(view) ? enumerate(*view->view->lists, status, visit, data) : Status::Ok;
-    });
-    return *status == 0;
+    return showsSomething(view) ? enumerate(*view->view->lists, visit, data) : Status::Ok;
 }

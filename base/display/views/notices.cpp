@@ -202,23 +202,23 @@ int InstEnumLayerViewers(STATUS* status, OH record, ViewerCallback callback, voi
     });
 }
 
-int InstEnumPageViewers(STATUS* status, ViewerCallback callback, void* data)
+bool InstEnumPageViewers(ViewerCallback callback, void* data)
 {
-    *status = 0;
+    STATUS status = 0;
     return forEachInstance([&](CDBINSTANCE& instance) {
         const LAYERENTRY* const page = instance.thread->page;
-        return !page || (callback(status, page->handle, &instance, data) && *status == 0);
+        return !page || (callback(&status, page->handle, &instance, data) && status == 0);
     });
 }
 
-int InstCheckLayerViewers(STATUS* status, OP object)
+Result<void> InstCheckLayerViewers(OP object)
 {
     const auto place = [](STATUS* status, OH, CDBINSTANCE* instance, void* object) {
         WindowOrder order{.placedLast = FindNextWindowedObject(object, instance)};
         *status = STATUS(sendMessage(object, StoreMessage::EnterView, &order, instance->handle).status());
         return 1;
     };
-    return InstEnumLayerViewers(status, handleOfRecord(object), place, object);
+    return ask(InstEnumLayerViewers, handleOfRecord(object), place, object).status();
 }
 
 CDBINSTANCE* InstFindByViewer(HWND window, ObjFile file, OP record)

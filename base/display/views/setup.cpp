@@ -208,16 +208,11 @@ void ViewReleaseLevels(CDBINSTANCE* instance)
 
 Result<void> ViewRefresh(CDBINSTANCE* view) { return refresh(view); }
 
-bool ViewInvalidateAll(STATUS* status, CDBINSTANCE* view)
-{
-    answer(status, [&] { return invalidateAll(view); });
-    return *status == 0;
-}
+Result<void> ViewInvalidateAll(CDBINSTANCE* view) { return invalidateAll(view); }
 
-bool RefreshViewsOfBook(STATUS* status, ObjFile file, OH background, int widthTwips, int heightTwips)
+Result<void> RefreshViewsOfBook(ObjFile file, OH background, int widthTwips, int heightTwips)
 {
-    answer(status, [&] { return resizeViews(file, background, {widthTwips, heightTwips}); });
-    return *status == 0;
+    return resizeViews(file, background, {widthTwips, heightTwips});
 }
 
 void ViewsForgetObject(ObjFile file, OH layer)

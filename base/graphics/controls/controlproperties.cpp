@@ -45,7 +45,7 @@ ARG listOf(BSTR items)
 
 ArgumentType typeOf(const Control& control, Property property)
 {
-    return ArgumentType(CdbClassPropType(control.status, control.object, {}, property));
+    return ArgumentType(answer(control.status, [&] { return CdbClassPropType(control.object, {}, property); }));
 }
 
 ARG getOwn(const Control& control, Property property)

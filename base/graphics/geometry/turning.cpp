@@ -110,11 +110,9 @@ Result<int> TransformVertices(OP object, TransformKind kind)
     return 1;
 }
 
-int TransformArcEnds(STATUS* status, OP object, TransformKind kind)
+Result<int> TransformArcEnds(OP object, TransformKind kind)
 {
-    UndoRecordShape(status, nullptr, object);
-    if (*status != 0)
-        return 0;
+    TRY(UndoRecordShape(nullptr, object));
     SweepRecord& arc = *static_cast<SweepRecord*>(object);
     const Steps steps = stepsOf(kind);
     const Sweep sweep = mappedSweep(object);

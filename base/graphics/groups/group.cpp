@@ -79,11 +79,10 @@ bool canMove(OP object, int dx, int dy)
 // All of them or none.
 Status moveMembers(OP group, int dx, int dy)
 {
-    STATUS status = 0;
-    if (!canMove(group, dx, dy)
-        || forEachObject(&status, group, {.skipHotwords = true}, [&](OP member) { return !canMove(member, dx, dy); }))
+    TRY_SET(const bool isHeldUp,
+            forEachObject(group, {.skipHotwords = true}, [&](OP member) { return !canMove(member, dx, dy); }));
+    if (isHeldUp || !canMove(group, dx, dy))
         return Status::OutOfRange;
-    TRY(status);
     const Replaced busy(arranging, true);
     return toMembers(group, StoreMessage::MoveBy, dx, dy);
 }
@@ -318,7 +317,7 @@ Result<ARG> setBounds(OP group, Property property, ARG first, ARG second)
     if (!fits16(wanted.right) || !fits16(wanted.bottom))
         return Status::OutOfRange;
     if (property != Property::PlainBounds)
-        TRY(ask(UndoSaveObjectState, group, property, 0));
+        TRY(UndoSaveObjectState(group, property, 0));
     RECT16 bounds = clamped(wanted);
     TRY(scaleMembers(group, *OrientRect16(&bounds)));
     const ChangeRecorded recorded;
@@ -328,7 +327,7 @@ Result<ARG> setBounds(OP group, Property property, ARG first, ARG second)
 Result<ARG> setPosition(OP group, ARG position)
 {
     const RECT16 old = graphicOf(group).bounds;
-    TRY(ask(ObjPrepareChange, group, Property::Position));
+    TRY(ObjPrepareChange(group, Property::Position));
     TRY(moveMembers(group, unpackPoint(position).x - old.left, unpackPoint(position).y - old.top));
     const ChangeRecorded recorded;
     TRY_SET(const ARG result, ask(GraphicSetProp, group, Property::Position, position, 0));
@@ -359,7 +358,7 @@ Result<ARG> setOfGroup(OP group, Property property, ARG first, ARG second)
     case Property::UserProperty:
         return ask(GraphicSetProp, group, property, first, second);
     case Property::AutoRadioButtons:
-        TRY(ask(UndoSaveObjectState, group, property, 0));
+        TRY(UndoSaveObjectState(group, property, 0));
         groupOf(group).autoRadioButtons = first & 1;
         touch(group);
         return 1;
@@ -415,8 +414,10 @@ ARG GroupGetProp(STATUS* status, OP group, Property property, ARG first, ARG sec
         return ARG(GroupMembers(group).size());
     case Property::ReaderVisible:
         // Only its members keep that.
-        return forEachObject(status, group, {.skipHotwords = true},
-                             [](OP member) { return !isGroup(member) && !scriptedOf(member).hiddenFromReaders; });
+        return answer(status, [&] {
+            return forEachObject(group, {.skipHotwords = true},
+                                 [](OP member) { return !isGroup(member) && !scriptedOf(member).hiddenFromReaders; });
+        });
     default:
         return GraphicGetProp(status, group, property, first, second);
     }

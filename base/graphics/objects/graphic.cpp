@@ -102,7 +102,8 @@ ARG GraphicMsgProc(STATUS* status, OP object, StoreMessage message, ARG first, A
         GraphicFreeParts(object);
         return 0;
     case Prepare:
-        return GraphicUpgradeParts(status, object);
+        answer(status, [&] { return GraphicUpgradeParts(object); });
+        return *status == 0;
     case WalkReferences:
         return answerWalk(status, object, first, second, GraphicWalkRefs);
     case EnumHandlers:
@@ -214,12 +215,11 @@ void GraphicFreeParts(OP object)
     RootReleaseClass(&ignored, object);
 }
 
-int GraphicUpgradeParts(STATUS* status, OP object)
+Result<void> GraphicUpgradeParts(OP object)
 {
-    if (!answer(status, [&] { return ScriptedObjUpgrade(object); }))
-        return 0;
+    TRY(ScriptedObjUpgrade(object));
     scriptedOf(object).drawnOnce = false;
-    return 1;
+    return {};
 }
 
 void NotifyParentGroupBounds(OP object)
@@ -253,9 +253,8 @@ void TellShownChanged(OP object)
         return false;
     };
     tell(object);
-    STATUS damaged;
     if (isGroup(object))
-        forEachObject(&damaged, object, {.skipHotwords = true}, tell);
+        (void)forEachObject(object, {.skipHotwords = true}, tell);
 }
 
 OP findGroupOf(OP object)

@@ -96,23 +96,23 @@ Result<Redraw> setLooks(OP object, Property property, ARG value)
     switch (property) {
     case Property::FillColor:
     case Property::RgbFill:
-        TRY(ask(GraphicSetColor, object, COLORREF(value), ColorRole::Fill));
+        TRY(GraphicSetColor(object, COLORREF(value), ColorRole::Fill));
         return Redraw(REDRAW_OBJECT);
     case Property::StrokeColor:
     case Property::RgbStroke:
-        TRY(ask(GraphicSetColor, object, COLORREF(value), ColorRole::Stroke));
+        TRY(GraphicSetColor(object, COLORREF(value), ColorRole::Stroke));
         return Redraw(REDRAW_OBJECT);
     case Property::LineStyle:
         if (!penOf(object))
             return Status::NotSupported;
         if (record.visible)
             InvalidateObject(object);
-        TRY(ask(GraphicUpdatePenBrush, object, LOWORD(value), 0));
+        TRY(GraphicUpdatePenBrush(object, LOWORD(value), 0));
         return Redraw(DAMAGE_OVERLAPS);
     case Property::Pattern:
         if (!patternOf(object))
             return Status::NotSupported;
-        TRY(ask(GraphicUpdatePenBrush, object, 0, LOWORD(value)));
+        TRY(GraphicUpdatePenBrush(object, 0, LOWORD(value)));
         return Redraw(LOWORD(value) == PATTERN_NONE ? unsigned(DAMAGE_OVERLAPS) : redrawMoved);
     case Property::Transparent:
         record.transparent = on;
@@ -168,7 +168,7 @@ Result<Redraw> change(OP object, Property property, ARG first, ARG second)
         TRY(askOwner(object, StoreMessage::SetMemberPosition, first));
         return Redraw(DAMAGE_ORDER | DAMAGE_OVERLAPS);
     case Property::Name: {
-        TRY_SET(record.name, ask(ObjSetIndexedString, object, record.name, pointerIn<const char>(first)));
+        TRY_SET(record.name, ObjSetIndexedString(object, record.name, pointerIn<const char>(first)));
         return noRedraw;
     }
     case Property::UserProperty:
@@ -181,7 +181,7 @@ Result<Redraw> change(OP object, Property property, ARG first, ARG second)
 
 Status setGraphicProperty(OP object, Property property, ARG first, ARG second)
 {
-    TRY(ask(ObjPrepareChange, object, property));
+    TRY(ObjPrepareChange(object, property));
     TRY_SET(const Redraw redraw, change(object, property, first, second));
     if (redraw && graphicOf(object).visible)
         ObjRedrawByFlags(object, *redraw);
@@ -228,7 +228,8 @@ ARG GraphicGetProp(STATUS* status, OP object, Property property, ARG first, ARG 
     case Property::Size:
         return packPoint(record.bounds->right - record.bounds->left, record.bounds->bottom - record.bounds->top);
     case Property::Vertices:
-        return toArg(NewStackOfPoints(status, pointerIn<ENVPACKET>(first), GraphicMapVertices(object)));
+        return toArg(
+            answer(status, [&] { return NewStackOfPoints(pointerIn<ENVPACKET>(first), GraphicMapVertices(object)); }));
     case Property::Vertex:
         return vertexListOf(object) ? answer(status, [&] { return getVertex(object, LOWORD(second)); })
                                     : notSupported();

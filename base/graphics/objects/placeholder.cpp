@@ -99,7 +99,8 @@ ARG LinkDefGet(STATUS* status, OP record, Property property, ARG first, ARG seco
 
 ARG LinkDefSet(STATUS* status, OP record, Property property, ARG first, ARG second)
 {
-    if (!ObjPrepareChange(status, record, property))
+    *status = STATUS(ObjPrepareChange(record, property).status());
+    if (*status != 0)
         return 0;
     const ChangeRecorded recorded;
     if (property != Property::RefusedByPlaceholders)

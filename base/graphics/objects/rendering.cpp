@@ -23,8 +23,7 @@ RECT coveredBy(OP object)
 {
     RECT rect = PageRect16ToClient(graphicOf(object).bounds);
     if (isGroup(object)) {
-        STATUS damaged;
-        forEachObject(&damaged, object, {.skipHotwords = true}, [&](OP member) {
+        (void)forEachObject(object, {.skipHotwords = true}, [&](OP member) {
             const RECT covered = isGroup(member) ? rect : coveredBy(member);
             UnionRect(&rect, &rect, &covered);
             return false;
@@ -82,7 +81,7 @@ Result<HBITMAP> renderObject(OP object, COLORREF ground, const std::vector<VALUE
 {
     const OwnedDrawCtx ctx(NewDrawCtx());
     LAYERENTRY* const layer = LayerEntryOfRecord(object);
-    if (!ctx || (layer && !ask(LayerEnsureLoaded, layer, ForDisplay::Yes)))
+    if (!ctx || (layer && !LayerEnsureLoaded(layer, ForDisplay::Yes)))
         return Status::NoDrawingMemory;
 
     std::vector<OP> objects{object};

@@ -41,7 +41,7 @@ RareResource resourceIn(RareData& rare, Property property)
     return {rare.sharedScriptType, rare.sharedScriptId};
 }
 
-ARG getResource(STATUS* status, OP object, Property property, RESREF* out)
+ARG getResource(OP object, Property property, RESREF* out)
 {
     *out = {};
     RareData* const rare = GraphicRare(object);
@@ -50,7 +50,7 @@ ARG getResource(STATUS* status, OP object, Property property, RESREF* out)
     const RareResource resource = resourceIn(*rare, property);
     if (!resource.storedId)
         return 0;
-    return ResMgrMakeRef(status, fileOfRecord(object), ResourceType(resource.type.get()), resource.storedId, out);
+    return ResMgrMakeRef(fileOfRecord(object), ResourceType(resource.type.get()), resource.storedId, out);
 }
 
 Status setResource(OP object, Property property, int mode, const RESREF* source)
@@ -58,7 +58,7 @@ Status setResource(OP object, Property property, int mode, const RESREF* source)
     TRY_SET(RareData * rare, GraphicRareEnsure(object));
     const RareResource old = resourceIn(*rare, property);
     StoredResourceRef held{ResourceType(old.type.get()), old.storedId, {}};
-    TRY(ask(ObjAssignResourceSlot, object, &held, mode, source));
+    TRY(ObjAssignResourceSlot(object, &held, mode, source));
 
     // An import tells the clients, who may have changed the segment meanwhile.
     TRY_SET(rare, GraphicRareEnsure(object));
@@ -82,21 +82,21 @@ Status setScript(OP object, const SCRIPTDATA* script)
 // what the new one wants to hear of, the old one stays.
 Status outsideWidgetLists(OP object, auto changeScript, auto takeBack)
 {
-    TRY(ask(CdbRemoveFromWidgetLists, object));
+    TRY(CdbRemoveFromWidgetLists(object));
     const Status changed = changeScript();
     if (changed == Status::Ok)
         touch(object);
-    const Status entered = ask(CdbAddToWidgetLists, object).status();
+    const Status entered = CdbAddToWidgetLists(object).status();
     if (changed == Status::Ok && entered != Status::Ok) {
         (void)takeBack();
-        (void)ask(CdbAddToWidgetLists, object);
+        (void)CdbAddToWidgetLists(object);
     }
     return changed != Status::Ok ? changed : entered;
 }
 
 Status setOwnProperty(OP object, Property property, ARG first, ARG second)
 {
-    TRY(ask(ObjPrepareChange, object, property));
+    TRY(ObjPrepareChange(object, property));
     const auto assign = [&] { return setResource(object, property, int(first), pointerIn<const RESREF>(second)); };
     if (property == Property::Script) {
         const ScriptedRecord& record = scriptedOf(object);
@@ -109,7 +109,7 @@ Status setOwnProperty(OP object, Property property, ARG first, ARG second)
     }
     if (property == Property::SharedScript) {
         RESREF old;
-        const bool hadOne = ask(getResource, object, property, &old).status() == Status::Ok && old.id;
+        const bool hadOne = getResource(object, property, &old) && old.id;
         return outsideWidgetLists(object, assign,
                                   [&] { return setResource(object, property, 0, hadOne ? &old : nullptr); });
     }
@@ -184,7 +184,7 @@ ARG ScriptedObjGetProp(STATUS* status, OP object, Property property, ARG first, 
     case Property::DragImage:
     case Property::NoDropImage:
     case Property::SharedScript:
-        return getResource(status, object, property, pointerIn<RESREF>(first));
+        return getResource(object, property, pointerIn<RESREF>(first));
     default:
         return RootGetProp(status, object, property, first, second);
     }
@@ -204,30 +204,28 @@ void ScriptedObjNotifyRuntime(OP object, ScriptMessage message, ARG first, ARG s
         InstNotifyClient(instance, Notice::ObjectEvent, object, &event);
 }
 
-int ObjAssignResourceSlot(STATUS* status, OP object, StoredResourceRef* held, int mode, const RESREF* source)
+Result<int> ObjAssignResourceSlot(OP object, StoredResourceRef* held, int mode, const RESREF* source)
 {
     using enum ResourceType;
     const ObjFile file = fileOfRecord(object);
-    if (mode == 1)
-        return answer(status, [&] { return ResMgrAssignRef(file, held, Icon, 1, source); })
-            || answer(status, [&] { return ResMgrAssignRef(file, held, Cursor, 1, source); })
-            || answer(status, [&] { return ResMgrAssignRef(file, held, Bitmap, 1, source); });
-
-    return answer(status, [&]() -> Result<int> {
-        if (source && source->type > Icon && source->type != SharedScript)
-            return Status::WrongResourceType;
-        if (!source && !held->storedId)
-            return 1;
-        return ResMgrAssignRef(file, held, source ? source->type : held->type.get(), 0, source);
-    });
+    if (mode == 1) {
+        Result<int> assigned = 0;
+        for (const ResourceType type : {Icon, Cursor, Bitmap})
+            if (assigned = ResMgrAssignRef(file, held, type, 1, source); assigned && *assigned)
+                break;
+        return assigned;
+    }
+    if (source && source->type > Icon && source->type != SharedScript)
+        return Status::WrongResourceType;
+    if (!source && !held->storedId)
+        return 1;
+    return ResMgrAssignRef(file, held, source ? source->type : held->type.get(), 0, source);
 }
 
-int ObjPrepareChange(STATUS* status, OP object, Property property)
+Result<void> ObjPrepareChange(OP object, Property property)
 {
-    *status = 0;
-    if (!changeRecorded)
-        UndoSaveObjectState(status, object, property, classOf(object) == ObjectClass::RecordField);
-    return *status == 0;
+    return changeRecorded ? Status::Ok
+                          : UndoSaveObjectState(object, property, classOf(object) == ObjectClass::RecordField);
 }
 
 void ObjRedrawByFlags(OP object, unsigned flags)

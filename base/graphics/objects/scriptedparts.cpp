@@ -66,7 +66,7 @@ Status upgrade(OP object)
 
     if (record.name) {
         TRY_SET(const std::string_view text, storedText(untagged(object, record.name)));
-        TRY_SET(name, ask(ObjSetIndexedString, object, noNearHandle, text.data()));
+        TRY_SET(name, ObjSetIndexedString(object, noNearHandle, text.data()));
     }
     if (record.userProperties) {
         TRY_SET(userProperties, UserPropListToHandle(object, record.userProperties));
@@ -122,8 +122,7 @@ Status downgrade(OP object)
     const uint16_t name = std::exchange(record.name, 0);
     if (name != noNearHandle) {
         const Result<std::string_view> text = storedText(ObjNearHandleToOP(object, name));
-        const Result<uint16_t> copy =
-            text ? ask(ObjSetNearString, object, 0, std::string(*text).c_str()) : text.status();
+        const Result<uint16_t> copy = text ? ObjSetNearString(object, 0, std::string(*text).c_str()) : text.status();
         if (!copy)
             return internalError(777);
         record.name = *copy;

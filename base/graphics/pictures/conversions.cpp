@@ -89,7 +89,7 @@ Status graphics::convertToBitmap(OP picture)
     TRY_SET(const DibView dib, readDib(packed));
     THREADREC* const thread = storeContext.instance ? storeContext.instance->thread : nullptr;
     if (thread)
-        TRY(ask(UndoFlush, thread));
+        UndoFlush(thread);
     TRY(givePictureDib(picture, dib));
 
     PictureRecord& record = pictureOf(picture);
@@ -110,11 +110,11 @@ Result<HGLOBAL> graphics::makeBitmapData(OP picture)
     const PictureRecord& record = pictureOf(picture);
     if (record.kind != PictureKind::Metafile) {
         TRY_SET(const LoadedDib dib, loadDib(picture));
-        return ask(DIBSendToBitmapHandler, &dib.view, record.fill(), int(record.useChromakey));
+        return DIBSendToBitmapHandler(&dib.view, record.fill(), int(record.useChromakey));
     }
     TRY_SET(const std::vector<std::byte> packed, playIntoDib(picture));
     TRY_SET(const DibView dib, readDib(packed));
-    return ask(DIBSendToBitmapHandler, &dib, 0, 0);
+    return DIBSendToBitmapHandler(&dib, 0, 0);
 }
 
 Status PictureOfferFormats(OP picture, const PictureFormatTaker& taker)

@@ -152,7 +152,7 @@ Status setPictureProperty(OP picture, Property property, ARG first, ARG second)
 {
     if (isRefused(picture, property))
         return Status::NotSupported;
-    TRY(ask(ObjPrepareChange, picture, property));
+    TRY(ObjPrepareChange(picture, property));
     const ChangeRecorded recorded;
     PictureRecord& record = pictureOf(picture);
     const Status own = setOwn(picture, property, first, second);
@@ -209,7 +209,11 @@ ARG PictureMsgProc(STATUS* status, OP picture, StoreMessage message, ARG first, 
             initialise(picture, *pointerIn<const OBJATTRS>(first));
         break;
     case Prepare:
-        return GraphicUpgradeParts(status, picture) && succeeded(status, PictureRebuildGDI(picture, LOWORD(first)));
+        return answer(status, [&]() -> Result<int> {
+            TRY(GraphicUpgradeParts(picture));
+            TRY(PictureRebuildGDI(picture, LOWORD(first)));
+            return 1;
+        });
     case Release:
         PictureReleaseGDI(picture);
         answer(status, [&] { return ScriptedObjDowngrade(picture); });
@@ -226,8 +230,8 @@ ARG PictureMsgProc(STATUS* status, OP picture, StoreMessage message, ARG first, 
         break;
     case Draw:
         // One that can't be shown has drawn what stands for it.
-        if (STATUS shown; isBitmap(picture))
-            DrawPictureObject(&shown, picture, pointerIn<DRAWPASS>(first));
+        if (isBitmap(picture))
+            DrawPictureObject(picture, pointerIn<DRAWPASS>(first));
         else
             DrawMetafileObject(picture, pointerIn<DRAWPASS>(first));
         return 0;

@@ -79,7 +79,7 @@ ARG PolygonMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, A
 
 ARG PolygonSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
 {
-    UndoSaveObjectState(status, record, property, 0);
+    answer(status, [&] { return UndoSaveObjectState(record, property, 0); });
     if (*status)
         return 0;
     const ChangeRecorded recorded;

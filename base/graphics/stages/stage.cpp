@@ -47,9 +47,9 @@ Status initialise(OP object, const OBJATTRS* attributes, const POINT* corners)
     }
     // Black on white would be a black frame.
     if (stage.fill() == white && (stage.stroke() == 0 || !attributes || !attributes->transparent)) {
-        TRY(ask(GraphicSetColor, object, lightGrey, ColorRole::Fill));
+        TRY(GraphicSetColor(object, lightGrey, ColorRole::Fill));
         if (stage.stroke() == 0)
-            TRY(ask(GraphicSetColor, object, lightGrey, ColorRole::Stroke));
+            TRY(GraphicSetColor(object, lightGrey, ColorRole::Stroke));
     }
     const auto enter = [](STATUS*, OH, CDBINSTANCE* view, void* made) {
         enterView(made, view->handle);
@@ -123,7 +123,8 @@ Result<ARG> overlayAlias(OP stage, CDBID view)
 
 ARG effectAsValue(STATUS* status, ARG packet, const StageRecord::EffectName& effect)
 {
-    return toArg(StrToVALUE(status, pointerIn<ENVPACKET>(packet), std::string(nameOf(effect)).c_str()));
+    return toArg(
+        answer(status, [&] { return StrToVALUE(pointerIn<ENVPACKET>(packet), std::string(nameOf(effect)).c_str()); }));
 }
 
 void setEffect(StageRecord::EffectName& effect, const char* name)
@@ -211,7 +212,7 @@ Result<ARG> setStageProperty(OP object, Property property, ARG first, ARG second
     if (property == Property::OverlayOpen)
         return setOverlay(object, first != 0, requestIn(second));
 
-    TRY(ask(ObjPrepareChange, object, property));
+    TRY(ObjPrepareChange(object, property));
     const ChangeRecorded recorded;
     const RECT16 before = stage.bounds;
     TRY_SET(const bool isOfFrame, setFrame(object, property, first, second));

@@ -75,7 +75,7 @@ Result<ObjectClass> resolve(CLASSTABLE& table, const ClassMap::Entry& wanted)
         // The stream may come from anywhere: it names a file, never a place.
         const std::string file = SourceNameOfPath(wanted.sourceName.c_str());
         const SOURCEDESC source = isFile ? SOURCEDESC{file.c_str()} : SOURCEDESC{nullptr, wanted.clsid, wanted.kind};
-        TRY(ask(ClassTblLinkSource, table.record, source));
+        TRY(ClassTblLinkSource(table.record, source));
         found = isFile ? byName() : ClassEntryByClsid(&table, wanted.clsid, wanted.kind);
     }
     if (!found)

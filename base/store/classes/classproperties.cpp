@@ -47,12 +47,12 @@ auto numbered(Property property)
     return [property](const StdPropDesc& description) { return description.number == property; };
 }
 
-using ListMaker = VALUE (StdPropDesc::*)(STATUS*, ENVPACKET*) const;
+using ListMaker = Result<VALUE> (StdPropDesc::*)(ENVPACKET*) const;
 
-VALUE describe(STATUS* status, OP record, ENVPACKET* packet, auto matches, ListMaker make)
+Result<VALUE> describe(OP record, ENVPACKET* packet, auto matches, ListMaker make)
 {
-    const StdPropDesc* const description = answer(status, [&] { return findProperty(record, {}, matches); });
-    return description ? (description->*make)(status, packet) : emptyValue;
+    TRY_SET(const StdPropDesc* const description, findProperty(record, {}, matches));
+    return (description->*make)(packet);
 }
 
 VALUE elementOf(ENVPACKET* packet, VALUE list, uint32_t index)
@@ -104,38 +104,37 @@ bool isListed(const Property* list, Property property)
 
 }
 
-Property CdbClassFindPropByName(STATUS* status, OP record, ObjectClass from, const char* name)
+Result<Property> CdbClassFindPropByName(OP record, ObjectClass from, const char* name)
 {
-    const StdPropDesc* const found =
-        answer(status, [&] { return findProperty(record, from, called(name ? name : "")); });
-    return found ? found->number : Property{};
+    TRY_SET(const StdPropDesc* const found, findProperty(record, from, called(name ? name : "")));
+    return found->number;
 }
 
-uint16_t CdbClassPropType(STATUS* status, OP record, ObjectClass from, Property property)
+Result<uint16_t> CdbClassPropType(OP record, ObjectClass from, Property property)
 {
-    const StdPropDesc* const found = answer(status, [&] { return findProperty(record, from, numbered(property)); });
-    return found ? uint16_t(found->type) : 0;
+    TRY_SET(const StdPropDesc* const found, findProperty(record, from, numbered(property)));
+    return uint16_t(found->type);
 }
 
-VALUE CdbClassPropNameVALUE(STATUS* status, OP record, ENVPACKET* packet, ObjectClass from, Property property)
+Result<VALUE> CdbClassPropNameVALUE(OP record, ENVPACKET* packet, ObjectClass from, Property property)
 {
-    const StdPropDesc* const found = answer(status, [&] { return findProperty(record, from, numbered(property)); });
-    return found ? StrToVALUE(status, packet, found->name) : emptyValue;
+    TRY_SET(const StdPropDesc* const found, findProperty(record, from, numbered(property)));
+    return StrToVALUE(packet, found->name);
 }
 
-VALUE CdbClassPropInfo(STATUS* status, OP record, ENVPACKET* packet, const char* name)
+Result<VALUE> CdbClassPropInfo(OP record, ENVPACKET* packet, const char* name)
 {
-    return describe(status, record, packet, called(name ? name : ""), &StdPropDesc::InfoToStack);
+    return describe(record, packet, called(name ? name : ""), &StdPropDesc::InfoToStack);
 }
 
-VALUE CdbClassPropEnumPairs(STATUS* status, OP record, ENVPACKET* packet, Property property)
+Result<VALUE> CdbClassPropEnumPairs(OP record, ENVPACKET* packet, Property property)
 {
-    return describe(status, record, packet, numbered(property), &StdPropDesc::EnumPairsToStack);
+    return describe(record, packet, numbered(property), &StdPropDesc::EnumPairsToStack);
 }
 
-VALUE CdbClassPropEnumNames(STATUS* status, OP record, ENVPACKET* packet, Property property)
+Result<VALUE> CdbClassPropEnumNames(OP record, ENVPACKET* packet, Property property)
 {
-    const VALUE names = describe(status, record, packet, numbered(property), &StdPropDesc::EnumNamesToStack);
+    TRY_SET(const VALUE names, describe(record, packet, numbered(property), &StdPropDesc::EnumNamesToStack));
     if (property != Property::DefaultState || kindOf(names) != KindStack || classOf(record) != ObjectClass::Viewer)
         return names;
     // One of the states is for the main viewer alone, whose id is 0.
@@ -146,47 +145,41 @@ VALUE CdbClassPropEnumNames(STATUS* status, OP record, ENVPACKET* packet, Proper
     return names;
 }
 
-VALUE CdbClassPropEnumValues(STATUS* status, OP record, ENVPACKET* packet, Property property)
+Result<VALUE> CdbClassPropEnumValues(OP record, ENVPACKET* packet, Property property)
 {
-    return describe(status, record, packet, numbered(property), &StdPropDesc::EnumValuesToStack);
+    return describe(record, packet, numbered(property), &StdPropDesc::EnumValuesToStack);
 }
 
-VALUE CdbClassPropRange(STATUS* status, OP record, ENVPACKET* packet, Property property)
+Result<VALUE> CdbClassPropRange(OP record, ENVPACKET* packet, Property property)
 {
-    return describe(status, record, packet, numbered(property), &StdPropDesc::RangeToStack);
+    return describe(record, packet, numbered(property), &StdPropDesc::RangeToStack);
 }
 
-VALUE CdbClassPropEnumValue(STATUS* status, ENVPACKET* packet, VALUE pairs, VALUE value)
+VALUE CdbClassPropEnumValue(ENVPACKET* packet, VALUE pairs, VALUE value) { return findChoice(packet, pairs, value); }
+
+Result<VALUE> CdbClassPropList(OP record, ENVPACKET* packet, const Property* except)
 {
-    *status = 0;
-    return findChoice(packet, pairs, value);
+    // As if pushed one by one: the ancestors first, and of each class the last name first.
+    TRY_SET(const auto rows, lineageOfRecord(record, {}));
+    std::vector<std::string> names;
+    for (const CLASSROW* row : rows)
+        for (const auto& description : row->properties)
+            if (!isListed(except, description->number))
+                names.push_back(description->name);
+    return listOfNames(packet, names);
 }
 
-VALUE CdbClassPropList(STATUS* status, OP record, ENVPACKET* packet, const Property* except)
+Result<const char*> CdbClassMsgName(OP record, uint16_t message)
 {
-    return answerOr(status, emptyValue, [&]() -> Result<VALUE> {
-        // As if pushed one by one: the ancestors first, and of each class the last name first.
-        TRY_SET(const auto rows, lineageOfRecord(record, {}));
-        std::vector<std::string> names;
-        for (const CLASSROW* row : rows)
-            for (const auto& description : row->properties)
-                if (!isListed(except, description->number))
-                    names.push_back(description->name);
-        return listOfNames(packet, names);
-    });
+    TRY_SET(const ClassMessage* const found, findMessage(record, message));
+    return found->name.c_str();
 }
 
-const char* CdbClassMsgName(STATUS* status, OP record, uint16_t message)
+Result<uint16_t> CdbClassMsgArgs(OP record, uint16_t message, const VLXARGINFO** arguments)
 {
-    const ClassMessage* const found = answer(status, [&] { return findMessage(record, message); });
-    return found ? found->name.c_str() : nullptr;
-}
-
-uint16_t CdbClassMsgArgs(STATUS* status, OP record, uint16_t message, const VLXARGINFO** arguments)
-{
-    const ClassMessage* const found = answer(status, [&] { return findMessage(record, message); });
-    *arguments = found ? found->arguments : nullptr;
-    return found ? found->argumentCount : 0;
+    TRY_SET(const ClassMessage* const found, findMessage(record, message));
+    *arguments = found->arguments;
+    return found->argumentCount;
 }
 
 VALUE CdbGetEventList(STATUS* status, ENVPACKET* packet, VALUE reference)
@@ -210,7 +203,7 @@ Result<VALUE> store::listOfNames(ENVPACKET* packet, const std::vector<std::strin
     if (!VALUEnewSTACK(packet, &list, uint16_t(names.size())))
         return Status::NoMemory;
     for (uint32_t i = 0; i < names.size(); i++) {
-        TRY_SET(const VALUE name, ask(StrToVALUE, packet, names[i].c_str()));
+        TRY_SET(const VALUE name, StrToVALUE(packet, names[i].c_str()));
         if (!STACKsetElement(packet, list, i, name))
             return Status::Failed;
     }

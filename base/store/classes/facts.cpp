@@ -26,26 +26,19 @@ Result<CLASSENTRY*> entryOf(OP record, ObjectClass number)
     return entry;
 }
 
-CLASSENTRY* findEntry(STATUS* status, OP record, ObjectClass number)
+Result<const char*> textOfEntry(OP record, ObjectClass number, Stored<uint16_t> CLASSENTRY::*field)
 {
-    return answer(status, [&] { return entryOf(record, number); });
+    TRY_SET(const CLASSENTRY* const entry, entryOf(record, number));
+    return entry->text(entry->*field);
 }
 
-const char* textOfEntry(STATUS* status, OP record, ObjectClass number, Stored<uint16_t> CLASSENTRY::*field)
+Result<uint16_t> numberOf(OP record, Status whenMissing, auto find)
 {
-    const CLASSENTRY* const entry = findEntry(status, record, number);
-    return entry ? entry->text(entry->*field) : nullptr;
-}
-
-uint16_t numberOf(STATUS* status, OP record, Status whenMissing, auto find)
-{
-    return answerOr(status, noSuchClass, [&]() -> Result<uint16_t> {
-        TRY_SET(const CLASSTABLE* const table, tableOf(record));
-        const CLASSENTRY* const entry = find(table);
-        if (!entry)
-            return whenMissing;
-        return uint16_t(entry->number.get());
-    });
+    TRY_SET(const CLASSTABLE* const table, tableOf(record));
+    const CLASSENTRY* const entry = find(table);
+    if (!entry)
+        return whenMissing;
+    return uint16_t(entry->number.get());
 }
 
 const CLASSENTRY* findControl(const CLASSTABLE* table, const CLSID& clsid, std::initializer_list<SourceKind> kinds)
@@ -71,93 +64,96 @@ uint16_t numberOfClassName(const char* name)
 
 }
 
-uint16_t CdbClassNumberFromName(STATUS* status, OP record, const char* uniqueName)
+Result<uint16_t> CdbClassNumberFromName(OP record, const char* uniqueName)
 {
-    return numberOf(status, record, Status::UnknownClass,
+    return numberOf(record, Status::UnknownClass,
                     [&](const CLASSTABLE* table) { return ClassEntryByName(table, uniqueName); });
 }
 
-uint16_t CdbClassTblFind(STATUS* status, OP record, const char* name, const char* source, SourceKind kind)
+Result<uint16_t> CdbClassTblFind(OP record, const char* name, const char* source, SourceKind kind)
 {
-    return numberOf(status, record, Status::UnknownClass, [&](const CLASSTABLE* table) {
+    return numberOf(record, Status::UnknownClass, [&](const CLASSTABLE* table) {
         return ClassEntryBySource(table, name, source ? source : "", kind);
     });
 }
 
-uint16_t CdbClassFindEntry(STATUS* status, OP record, const CLSID& clsid, SourceKind kind)
+Result<uint16_t> CdbClassFindEntry(OP record, const CLSID& clsid, SourceKind kind)
 {
-    return numberOf(status, record, Status::Failed,
+    return numberOf(record, Status::Failed,
                     [&](const CLASSTABLE* table) { return ClassEntryByClsid(table, clsid, kind); });
 }
 
-uint16_t CdbHighestClass(STATUS* status, OP record)
+Result<uint16_t> CdbHighestClass(OP record)
 {
-    const CLASSTABLE* const table = answer(status, [&] { return tableOf(record); });
-    return table ? storedTable(*table).highestClass.get() : 0;
+    TRY_SET(const CLASSTABLE* const table, tableOf(record));
+    return storedTable(*table).highestClass.get();
 }
 
-const char* CdbClassStoredName(STATUS* status, OP record, ObjectClass number)
+Result<const char*> CdbClassStoredName(OP record, ObjectClass number)
 {
-    return textOfEntry(status, record, number, &CLASSENTRY::name);
+    return textOfEntry(record, number, &CLASSENTRY::name);
 }
 
-const char* CdbClassUniqueName(STATUS* status, OP record, ObjectClass number)
+Result<const char*> CdbClassUniqueName(OP record, ObjectClass number)
 {
-    return textOfEntry(status, record, number, &CLASSENTRY::uniqueName);
+    return textOfEntry(record, number, &CLASSENTRY::uniqueName);
 }
 
-const char* CdbClassSource(STATUS* status, OP record, ObjectClass number)
+Result<const char*> CdbClassSource(OP record, ObjectClass number)
 {
-    return textOfEntry(status, record, number, &CLASSENTRY::sourceName);
+    return textOfEntry(record, number, &CLASSENTRY::sourceName);
 }
 
-SourceKind CdbLinkedClassIndex(STATUS* status, OP record, ObjectClass number)
+Result<SourceKind> CdbLinkedClassIndex(OP record, ObjectClass number)
 {
-    *status = 0;
-    const CLASSENTRY* const entry = !isBuiltIn(number) ? findEntry(status, record, number) : nullptr;
-    return entry ? entry->sourceKind.get() : SourceKind::Any;
+    if (isBuiltIn(number))
+        return SourceKind::Any;
+    TRY_SET(const CLASSENTRY* const entry, entryOf(record, number));
+    return entry->sourceKind.get();
 }
 
-SourceKind CdbSourceKindOfVALUE(STATUS* status, VALUE reference)
+Result<SourceKind> CdbSourceKindOfVALUE(VALUE reference)
 {
     ObjectClass number;
-    const CLASSTABLE* const table = CdbClassTblOfVALUE(status, reference, &number);
-    const CLASSROW* const row = table ? table->find(number) : nullptr;
+    TRY_SET(const CLASSTABLE* const table, ask(CdbClassTblOfVALUE, reference, &number));
+    const CLASSROW* const row = table->find(number);
     return !row ? SourceKind::Any : isBuiltIn(number) ? SourceKind::BuiltIn : row->entry->sourceKind.get();
 }
 
-uint32_t CdbClassObjectCount(STATUS* status, OP record, ObjectClass number)
+Result<uint32_t> CdbClassObjectCount(OP record, ObjectClass number)
 {
-    const CLASSENTRY* const entry = findEntry(status, record, number);
-    return entry ? entry->objectCount.get() : 0;
+    TRY_SET(const CLASSENTRY* const entry, entryOf(record, number));
+    return entry->objectCount.get();
 }
 
-void ClassEntryAddUse(STATUS* status, OP record, ObjectClass number)
+Result<void> ClassEntryAddUse(OP record, ObjectClass number)
 {
-    if (CLASSENTRY* const entry = findEntry(status, record, number)) {
-        ++entry->objectCount;
-        touchQuietly(entry);
-    }
+    TRY_SET(CLASSENTRY* const entry, entryOf(record, number));
+    ++entry->objectCount;
+    touchQuietly(entry);
+    return {};
 }
 
-void ClassEntryRelease(STATUS* status, OP record, ObjectClass number)
+Result<void> ClassEntryRelease(OP record, ObjectClass number)
 {
-    if (CLASSENTRY* const entry = findEntry(status, record, number); entry && entry->objectCount != 0) {
+    TRY_SET(CLASSENTRY* const entry, entryOf(record, number));
+    if (entry->objectCount != 0) {
         --entry->objectCount;
         touchQuietly(entry);
     }
+    return {};
 }
 
-const CLSID* CdbClassClsid(STATUS* status, OP record, ObjectClass number)
+Result<const CLSID*> CdbClassClsid(OP record, ObjectClass number)
 {
-    const CLASSENTRY* const entry = findEntry(status, record, number);
-    return entry ? entry->findClsid() : nullptr;
+    TRY_SET(const CLASSENTRY* const entry, entryOf(record, number));
+    return entry->findClsid();
 }
 
-int CdbClassClsidText(STATUS* status, OP record, ObjectClass number, char* buffer)
+Result<int> CdbClassClsidText(OP record, ObjectClass number, char* buffer)
 {
-    const CLSID* const clsid = CdbClassClsid(status, record, number);
     *buffer = 0;
+    TRY_SET(const CLSID* const clsid, CdbClassClsid(record, number));
     if (!clsid)
         return 0;
     const uint8_t* const b = clsid->bytes.data();
@@ -167,13 +163,13 @@ int CdbClassClsidText(STATUS* status, OP record, ObjectClass number, char* buffe
     return 1;
 }
 
-const char* CdbClassNameOfClsid(STATUS* status, OP record, const CLSID& clsid)
+Result<const char*> CdbClassNameOfClsid(OP record, const CLSID& clsid)
 {
     using enum SourceKind;
-    const uint16_t number = numberOf(status, record, Status::UnknownClass, [&](const CLASSTABLE* table) {
-        return findControl(table, clsid, {Control, Embedded, OldControl, OldEmbedded});
-    });
-    return *status ? nullptr : CdbClassUniqueName(status, record, ObjectClass(number));
+    TRY_SET(const uint16_t number, numberOf(record, Status::UnknownClass, [&](const CLASSTABLE* table) {
+                return findControl(table, clsid, {Control, Embedded, OldControl, OldEmbedded});
+            }));
+    return CdbClassUniqueName(record, ObjectClass(number));
 }
 
 int CdbLookupName(int selector, uint16_t number, char* buffer, size_t size)
@@ -204,7 +200,7 @@ CLASSTABLE* CdbClassTblOfVALUE(STATUS* status, VALUE reference, ObjectClass* obj
         BookEntry* const book = BookEntryOfVALUE(reference);
         if (!book)
             return noTable;
-        TRY(ask(BookEnsureOpen, book));
+        TRY(BookEnsureOpen(book));
         if (!book->classes)
             return noTable;
         return book->classes;
@@ -215,8 +211,11 @@ const char* CdbGetClassNameVALUE(STATUS* status, VALUE reference)
 {
     ObjectClass number;
     const CLASSTABLE* const table = CdbClassTblOfVALUE(status, reference, &number);
-    return table ? CdbClassUniqueName(status, table->record,
-                                      number == ObjectClass::RecordHotword ? ObjectClass::Hotword : number)
+    return table ? answer(status,
+                          [&] {
+                              return CdbClassUniqueName(
+                                  table->record, number == ObjectClass::RecordHotword ? ObjectClass::Hotword : number);
+                          })
                  : nullptr;
 }
 
@@ -224,7 +223,7 @@ uint16_t CdbLookupClassOfVALUE(STATUS* status, VALUE reference, const char* name
 {
     ObjectClass number;
     const CLASSTABLE* const table = CdbClassTblOfVALUE(status, reference, &number);
-    return table ? CdbClassNumberFromName(status, table->record, name) : noSuchClass;
+    return table ? answer(status, [&] { return CdbClassNumberFromName(table->record, name); }) : noSuchClass;
 }
 
 int CdbClassTableGetBehavior(CDBID instance, VALUE object, ObjectClass objectClass, uint16_t behaviour)

@@ -109,8 +109,7 @@ Result<void> askInstances(CLASSTABLE& table)
     const auto agrees = [](STATUS*, OH, CDBINSTANCE* instance, void* table) -> int {
         return InstNotifyClient(instance, Notice::MayChangeClassTable, 1, table) != 0;
     };
-    STATUS ignored;
-    return InstEnumPageViewers(&ignored, agrees, &table) ? Status::Ok : Status::ExtensionNotLoaded;
+    return InstEnumPageViewers(agrees, &table) ? Status::Ok : Status::ExtensionNotLoaded;
 }
 
 Result<Linked> linkSource(CLASSTABLE& table, const SOURCEDESC& source)
@@ -142,20 +141,15 @@ Result<Unlinked> unlinkSource(CLASSTABLE& table, const SOURCEDESC& source)
 }
 
 // Notices may close what nobody holds.
-template<class Change> auto changeTable(STATUS* status, OP record, const SOURCEDESC& source, Change change)
+template<class Outcome> Result<Outcome> changeTable(OP record, const SOURCEDESC& source,
+                                                    Result<Outcome> (*change)(CLASSTABLE&, const SOURCEDESC&))
 {
-    return answer(status, [&]() -> std::invoke_result_t<Change, CLASSTABLE&, const SOURCEDESC&> {
-        TRY_SET(CLASSTABLE* const table, tableOf(record));
-        const BookLock open(BookFindByNumber(table->file));
-        return change(*table, source);
-    });
+    TRY_SET(CLASSTABLE* const table, tableOf(record));
+    const BookLock open(BookFindByNumber(table->file));
+    return change(*table, source);
 }
 
-std::string findFile(const CLASSTABLE& table, const char* name)
-{
-    STATUS notFound;
-    return answer(&notFound, [&] { return FindSourceFile(name, table.file); });
-}
+std::string findFile(const CLASSTABLE& table, const char* name) { return FindSourceFile(name, table.file).valueOr({}); }
 
 SOURCELIST listSources(const CLASSTABLE& table)
 {
@@ -173,9 +167,9 @@ SOURCELIST listSources(const CLASSTABLE& table)
     return sources;
 }
 
-VALUE answerNames(STATUS* status, ENVPACKET* packet, const std::vector<std::string>& names)
+Result<VALUE> listUnlessEmpty(ENVPACKET* packet, const std::vector<std::string>& names)
 {
-    return answerOr(status, emptyValue, [&] { return names.empty() ? emptyValue : listOfNames(packet, names); });
+    return names.empty() ? emptyValue : listOfNames(packet, names);
 }
 
 bool isInList(ENVPACKET* packet, VALUE list, const CLASSTABLE& table, const std::string& file)
@@ -229,7 +223,7 @@ Result<void> LinkAllSourcesFrom(OP from, OP into)
         const BookEntry* const book = BookFindByNumber(table->file);
         if (book && book->isRemote && source.kind != SourceKind::SystemBook)
             return Status::ExtensionsNotAllowed;
-        const auto linked = ask(ClassTblLinkSource, into, wanted);
+        const auto linked = ClassTblLinkSource(into, wanted);
         // What is gone, and has nothing in the book, is no reason to refuse its pages.
         if (!linked && (linked.status() != Status::NotFound || hasObjects(*table, describe(source))))
             return linked.status();
@@ -237,28 +231,28 @@ Result<void> LinkAllSourcesFrom(OP from, OP into)
     return Status::Ok;
 }
 
-Linked ClassTblLinkSource(STATUS* status, OP record, const SOURCEDESC& source)
+Result<Linked> ClassTblLinkSource(OP record, const SOURCEDESC& source)
 {
-    return changeTable(status, record, source, linkSource);
+    return changeTable(record, source, linkSource);
 }
 
-Linked ClassTblLinkSourceNotify(STATUS* status, OP record, const SOURCEDESC& source)
+Result<Linked> ClassTblLinkSourceNotify(OP record, const SOURCEDESC& source)
 {
-    const Linked outcome = ClassTblLinkSource(status, record, source);
+    TRY_SET(const Linked outcome, ClassTblLinkSource(record, source));
     if (outcome == Linked::Already)
         showBox(LocalizedString(AlreadyInstalled), AddCaption, MB_OK);
     return outcome;
 }
 
-Unlinked ClassTblUnlinkSource(STATUS* status, OP record, const SOURCEDESC& source)
+Result<Unlinked> ClassTblUnlinkSource(OP record, const SOURCEDESC& source)
 {
-    return changeTable(status, record, source, unlinkSource);
+    return changeTable(record, source, unlinkSource);
 }
 
-Unlinked ClassTblUnlinkSourceNotify(STATUS* status, OP record, const SOURCEDESC& source)
+Result<Unlinked> ClassTblUnlinkSourceNotify(OP record, const SOURCEDESC& source)
 {
-    const Unlinked outcome = ClassTblUnlinkSource(status, record, source);
-    if (outcome != Unlinked::Done && outcome != Unlinked::Failed) {
+    TRY_SET(const Unlinked outcome, ClassTblUnlinkSource(record, source));
+    if (outcome != Unlinked::Done) {
         const Text why = outcome == Unlinked::NotLinked ? NotInstalled
             : outcome == Unlinked::InUse                ? ControlInUse
                                                         : SystemBookInUse;
@@ -273,13 +267,13 @@ Result<void> ClassTblSetSources(OP record, const SOURCELIST& sources)
     for (const SOURCERECORD& linked : listSources(*table)) {
         const auto isIt = [&](const SOURCERECORD& wanted) { return isSameSource(describe(wanted), describe(linked)); };
         if (std::ranges::none_of(sources, isIt))
-            TRY(ask(ClassTblUnlinkSourceNotify, record, describe(linked)));
+            TRY(ClassTblUnlinkSourceNotify(record, describe(linked)));
     }
     for (const SOURCERECORD& wanted : sources) {
         SOURCEDESC source = describe(wanted);
         if (source.file && !wanted.path.empty())
             source.file = wanted.path.c_str();
-        TRY(ask(ClassTblLinkSource, record, source));
+        TRY(ClassTblLinkSource(record, source));
     }
     return Status::Ok;
 }
@@ -305,27 +299,27 @@ int ClassTblSourceUse(OP record, const SOURCERECORD& source, SOURCEUSE* use)
     return 1;
 }
 
-int ClassTblIsSourceLinked(STATUS* status, OP record, const char* file)
+Result<bool> ClassTblIsSourceLinked(OP record, const char* file)
 {
-    const CLASSTABLE* const table = answer(status, [&] { return tableOf(record); });
-    return table && file
+    TRY_SET(const CLASSTABLE* const table, tableOf(record));
+    return file
         && (isLinked(*table, {file}) || std::ranges::any_of(ClassTblEntries(table), [&](const CLASSENTRY* entry) {
                 return entry->controlFile && isSameName(entry->text(entry->controlFile), file);
             }));
 }
 
-VALUE ClassTblSourceNames(STATUS* status, CLASSTABLE* table, ENVPACKET* packet)
+Result<VALUE> ClassTblSourceNames(CLASSTABLE* table, ENVPACKET* packet)
 {
-    return answerNames(status, packet, ClassTblSources(table));
+    return listUnlessEmpty(packet, ClassTblSources(table));
 }
 
-VALUE ClassTblSourceFiles(STATUS* status, CLASSTABLE* table, ENVPACKET* packet)
+Result<VALUE> ClassTblSourceFiles(CLASSTABLE* table, ENVPACKET* packet)
 {
     std::vector<std::string> names = ClassTblSources(table);
     for (const CLASSENTRY* entry : ClassTblEntries(table))
         if (entry->controlFile && !contains(names, entry->text(entry->controlFile)))
             names.emplace_back(entry->text(entry->controlFile));
-    return answerNames(status, packet, names);
+    return listUnlessEmpty(packet, names);
 }
 
 int ClassTblAddLoadedSources(ENVPACKET* packet, VALUE* list, const CLASSTABLE* table)

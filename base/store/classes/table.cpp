@@ -100,25 +100,22 @@ void ClassTblDelete(CLASSTABLE* table)
     delete table;
 }
 
-void BookReloadClassTbl(STATUS* status, ObjFile file)
+Result<void> BookReloadClassTbl(ObjFile file)
 {
-    answer(status, [&]() -> Result<void> {
-        BookEntry* const book = BookFindByNumber(file);
-        if (!book)
-            return {};
-        const SavedContext saved;
-        const OwnedTable old(std::exchange(book->classes, nullptr), ClassTblDelete);
-        ClassTblUnlink(old.get());
-        TRY_SET(book->classes, loadTable(file, book->isSystemBook ? Extensions::Refused : Extensions::Allowed));
-        if (old)
-            replaceInContexts(old.get(), book->classes);
+    BookEntry* const book = BookFindByNumber(file);
+    if (!book)
         return {};
-    });
+    const SavedContext saved;
+    const OwnedTable old(std::exchange(book->classes, nullptr), ClassTblDelete);
+    ClassTblUnlink(old.get());
+    TRY_SET(book->classes, loadTable(file, book->isSystemBook ? Extensions::Refused : Extensions::Allowed));
+    if (old)
+        replaceInContexts(old.get(), book->classes);
+    return {};
 }
 
-void BookUnlinkClassTbl(STATUS* status, ObjFile file)
+void BookUnlinkClassTbl(ObjFile file)
 {
-    *status = 0;
     if (const BookEntry* const book = BookFindByNumber(file))
         ClassTblUnlink(book->classes);
 }

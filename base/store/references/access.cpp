@@ -225,7 +225,7 @@ Result<ARG> get(CDBID caller, VALUE reference, Property property, ARG first, ARG
     case Property::Object: {
         TRY(idOfReference(reference));
         TRY_SET(const char* const name, ask(CdbGetClassNameVALUE, reference));
-        TRY_SET(const VALUE text, ask(StrToVALUE, pointerIn<ENVPACKET>(first), name));
+        TRY_SET(const VALUE text, StrToVALUE(pointerIn<ENVPACKET>(first), name));
         return toArg(text);
     }
     case Property::PropertyOfName:

@@ -102,10 +102,10 @@ bool isCalled(OP object, const char* name)
 Result<OP> loadHolder(BookEntry& book, LAYERENTRY* layer, ObjectClass objectClass)
 {
     if (!layer) {
-        TRY(ask(BookEnsureOpen, &book));
+        TRY(BookEnsureOpen(&book));
         return book.viewers ? Result<OP>(book.viewers) : Status::NotFound;
     }
-    TRY(ask(LayerEnsureLoaded, layer, ForDisplay::No));
+    TRY(LayerEnsureLoaded(layer, ForDisplay::No));
     return ObjectEntry::holderOf(layer, objectClass)->record;
 }
 
@@ -133,10 +133,8 @@ Result<OP> search(OP container, ObjectClass objectClass, ObjectBy by, ARG key)
             found = isOfClass(classOf(object), objectClass) ? Result<OP>(object) : Status::WrongKind;
         return bool(found);
     };
-    STATUS status = 0;
-    forEachObject(&status, container,
-                  {.descent = ObjectEnumeration::Descent::AfterLevel, .skipHotwords = !isHotword(objectClass)}, look);
-    TRY(status);
+    TRY(forEachObject(
+        container, {.descent = ObjectEnumeration::Descent::AfterLevel, .skipHotwords = !isHotword(objectClass)}, look));
     return found;
 }
 

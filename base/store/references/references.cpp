@@ -99,7 +99,7 @@ Result<VALUE> referenceOfRecord(OP record)
         return BookNewRefVALUE(book);
     if (classOf(record) == ObjectClass::Viewer)
         return referenceOf(*book, nullptr, record);
-    TRY_SET(LAYERENTRY * layer, ask(LayerOpen, book, handleOfRecord(principalOf(record)), ForDisplay::No));
+    TRY_SET(LAYERENTRY * layer, LayerOpen(book, handleOfRecord(principalOf(record)), ForDisplay::No));
     const HeldLayer held(layer);
     if (record == layer->record)
         return LayerNewRefVALUE(layer);
@@ -130,10 +130,10 @@ Result<Target> store::resolve(VALUE reference)
     if (kindOf(reference) == KindCdbGraphic) {
         TRY_SET(target.record, resolveObject(*findObject(reference)));
     } else if (target.layer) {
-        TRY(ask(LayerEnsureLoaded, target.layer, ForDisplay::No));
+        TRY(LayerEnsureLoaded(target.layer, ForDisplay::No));
         target.record = target.layer->record;
     } else {
-        TRY(ask(BookEnsureOpen, target.book));
+        TRY(BookEnsureOpen(target.book));
         target.record = target.book->record;
     }
     return target;
@@ -273,7 +273,7 @@ void CdbQueryVALUE(STATUS* status, VALUE reference, CDBQUERY* query)
             query->layerId = layer->id;
             query->layerClass = layer->layerClass();
             if (layer->mustAskIndex || layer->isDead())
-                TRY(ask(LayerEnsureLoaded, layer, ForDisplay::No));
+                TRY(LayerEnsureLoaded(layer, ForDisplay::No));
             query->layerIndex = layer->index;
         }
         if (!object)

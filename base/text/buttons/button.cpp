@@ -50,7 +50,7 @@ Result<ARG> initialise(OP object, const OBJATTRS& attributes, const POINT* corne
     button.faceNumber = attributes.face & 0x7F;
     button.pictures = 0;
     adaptColours(button, attributes);
-    TRY_SET(button.caption, ask(ObjSetNearString, object, button.caption, attributes.caption.c_str()));
+    TRY_SET(button.caption, ObjSetNearString(object, button.caption, attributes.caption.c_str()));
     TRY_SET(button.font, ask(BookFontAddRef, &attributes.font));
     return 0;
 }
@@ -60,15 +60,14 @@ void freeParts(OP object)
     ButtonRecord& button = buttonOf(object);
     if (button.font)
         BookFontRelease(std::exchange(button.font, 0));
-    STATUS ignored;
-    ObjSetNearString(&ignored, object, std::exchange(button.caption, 0), "");
+    (void)ObjSetNearString(object, std::exchange(button.caption, 0), "");
     freePictures(object);
     GraphicFreeParts(object);
 }
 
 Result<ARG> prepare(OP button, uint16_t options)
 {
-    TRY(ask(GraphicUpgradeParts, button));
+    TRY(GraphicUpgradeParts(button));
     if (options & (PREPARE_FREE_PICTURES | PREPARE_DISPLAY))
         TRY(lockPictures(button));
     return 1;

@@ -168,7 +168,7 @@ std::optional<Changed> change(OP object, Property property, ARG first, ARG secon
         return setBorderStyle(object, LOWORD(first));
     case Property::Caption:
     case Property::CaptionText: {
-        TRY_SET(button.caption, ask(ObjSetNearString, object, button.caption, pointerIn<const char>(first)));
+        TRY_SET(button.caption, ObjSetNearString(object, button.caption, pointerIn<const char>(first)));
         FocusRefreshForObject(object);
         return true;
     }
@@ -234,7 +234,7 @@ void redraw(OP button, Property property)
 
 Result<ARG> setButtonProperty(OP button, Property property, ARG first, ARG second)
 {
-    TRY(ask(UndoSaveObjectState, button, property, 0));
+    TRY(UndoSaveObjectState(button, property, 0));
     const ChangeRecorded recorded;
 
     const bool wasChecked = buttonOf(button).checked;
@@ -264,7 +264,7 @@ ARG ButtonGetProp(STATUS* status, OP record, Property property, ARG first, ARG s
     const ButtonRecord& button = buttonOf(record);
     const bool isLabel = button.face() == ButtonFace::Label;
     if (const auto state = stateOf(property))
-        return getPicture(status, record, *state, pointerIn<RESREF>(first));
+        return getPicture(record, *state, pointerIn<RESREF>(first));
 
     switch (property) {
     case Property::BorderStyle:
@@ -272,7 +272,7 @@ ARG ButtonGetProp(STATUS* status, OP record, Property property, ARG first, ARG s
     case Property::BorderStyleChoices:
         return StyleMapAnswerChoices(buttonStyles, button.faceNumber, first, second);
     case Property::Caption:
-        return toArg(StrToVALUE(status, pointerIn<ENVPACKET>(first), captionOf(record).data()));
+        return toArg(answer(status, [&] { return StrToVALUE(pointerIn<ENVPACKET>(first), captionOf(record).data()); }));
     case Property::CaptionText:
         StrCopyToBuffer(status, pointerIn<char>(first), captionOf(record).data(), uint32_t(second));
         return std::ssize(captionOf(record));

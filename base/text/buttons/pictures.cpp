@@ -76,9 +76,9 @@ Result<ButtonPictures*> ensurePictures(OP object)
 Status measure(RESSLOT& slot, ObjFile file)
 {
     RESREF resource;
-    TRY(ask(ResMgrMakeRef, file, slot.type, slot.storedId, &resource));
-    TRY_SET(const SIZE pixels, ask(ResMgrPictureSize, &resource));
-    TRY_SET(slot.changeCount, ask(ResMgrChangeCount, &resource));
+    ResMgrMakeRef(file, slot.type, slot.storedId, &resource);
+    TRY_SET(const SIZE pixels, ResMgrPictureSize(&resource));
+    TRY_SET(slot.changeCount, ResMgrChangeCount(&resource));
     slot.width = clamp16(CXTtoPXT(pixels.cx));
     slot.height = clamp16(CYTtoPYT(pixels.cy));
     return Status::Ok;
@@ -126,14 +126,14 @@ void drawPicture(DRAWPASS& pass, OP button, const ButtonLayout& layout)
         DrawResource(pass.ctx->hdc, *picture, &layout.picture, layout.stretches ? Stretch::Yes : Stretch::No, nullptr);
 }
 
-ARG getPicture(STATUS* status, OP button, State state, RESREF* out)
+ARG getPicture(OP button, State state, RESREF* out)
 {
     *out = {};
     const ButtonPictures* const pictures = findPictures(button);
     if (!pictures || !pictures->slots[state].storedId)
         return 0;
     const RESSLOT& slot = pictures->slots[state];
-    return ResMgrMakeRef(status, fileOfRecord(button), slot.type, slot.storedId, out);
+    return ResMgrMakeRef(fileOfRecord(button), slot.type, slot.storedId, out);
 }
 
 ARG getAllPictures(OP button, ButtonPictures* out)
@@ -164,7 +164,7 @@ Result<bool> setPicture(OP button, State state, int mode, const RESREF* source)
     const bool wasShown = findShownPicture(button) == &slot;
 
     StoredResourceRef held{slot.type, slot.storedId, {}};
-    TRY(ask(ObjAssignResourceSlot, button, &held, mode, source));
+    TRY(ObjAssignResourceSlot(button, &held, mode, source));
     if (held.storedId == slot.storedId && held.type.get() == slot.type.get())
         return false;
 
@@ -193,7 +193,7 @@ Result<bool> setAllPictures(OP button, const ButtonPictures& from)
         const RESSLOT& slot = from.slots[state];
         RESREF resource;
         if (slot.storedId)
-            TRY(ask(ResMgrMakeRef, fileOfRecord(button), slot.type, slot.storedId + 1, &resource));
+            ResMgrMakeRef(fileOfRecord(button), slot.type, slot.storedId + 1, &resource);
         TRY_SET(const bool shows, setPicture(button, state, 0, &resource));
         looksDifferent |= shows;
     }

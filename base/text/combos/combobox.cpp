@@ -152,8 +152,7 @@ Status walkComboBox(const Walk& whole)
     }
     if (!box->items)
         return Status::Ok;
-    TRY_SET(const int goesOn, ask(wwWalkTextBlock, principalOf(box), box->items, 0, walk.mode(), &walk.context()));
-    return goesOn ? Status::Ok : Status::Damaged;
+    return wwWalkTextBlock(principalOf(box), box->items, 0, walk.mode(), &walk.context()).status();
 }
 
 Result<ARG> answerMessage(OP object, Message message, ARG first, ARG second)

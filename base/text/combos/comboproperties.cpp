@@ -230,7 +230,7 @@ ARG ComboBoxSetProp(STATUS* status, OP record, Property given, ARG first, ARG se
             return Status::NotSupported;
         if (movesScript(property, first, second))
             return 0;
-        TRY(ask(ObjPrepareChange, record, property));
+        TRY(ObjPrepareChange(record, property));
         const ChangeRecorded recorded;
         TRY_SET(const ARG done, change(record, property, first, second));
         touch(record);

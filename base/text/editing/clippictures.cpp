@@ -104,7 +104,7 @@ Result<RESREF> wwImportMetafile(const METAFILEPICT& picture, POINT cropTwips)
 void wwSelectionPictures(ClipFormats& formats, const RESSLOT& graphic)
 {
     RESREF resource;
-    if (!ask(ResMgrMakeRef, fileOfRecord(&graphic), graphic.type, graphic.storedId, &resource))
+    if (!ResMgrMakeRef(fileOfRecord(&graphic), graphic.type, graphic.storedId, &resource))
         return;
     const bool isBitmap = resource.type == ResourceType::Bitmap;
     if (const size_t before = formats.size(); isBitmap && addBitmapFormats(formats, resource) != Status::Ok)

@@ -121,7 +121,7 @@ Status upgradeFieldText(OP field)
 
 Status prepareField(OP object, uint16_t options)
 {
-    TRY(ask(GraphicUpgradeParts, object));
+    TRY(GraphicUpgradeParts(object));
     TRY(upgradeFieldText(object));
 
     FieldRecord& field = fieldOf(object);
@@ -167,8 +167,7 @@ Status walkField(const Walk& whole)
         TRY(checkSettings(walk, *field));
     if (!field->text || classOf(field) == ObjectClass::RecordField)
         return Status::Ok;
-    TRY_SET(const int goesOn, ask(wwWalkTextBlock, principalOf(field), field->text, 0, walk.mode(), &walk.context()));
-    return goesOn ? Status::Ok : Status::Damaged;
+    return wwWalkTextBlock(principalOf(field), field->text, 0, walk.mode(), &walk.context()).status();
 }
 
 }

@@ -173,7 +173,7 @@ Result<ARG> doTextWork(OP field, Message message, const TextWork& work, ARG firs
     const Result<ARG> done = workOnText(field, layout, uint16_t(message), work);
     if (!done && comesFromUser(message)) {
         wwUndoEndGroup();
-        (void)ask(UndoFlush, nullptr);
+        UndoFlush(nullptr);
     }
     // Last, for its script may do anything to the field.
     if (done && clicked)

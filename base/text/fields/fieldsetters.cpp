@@ -307,7 +307,7 @@ Result<ARG> setProperty(OP field, Property property, ARG first, ARG second)
     const bool ofContents = setsContents(property);
     if (ofContents && wwIsInMidChange(field))
         return Status::Protected;
-    TRY(ask(ObjPrepareChange, field, property));
+    TRY(ObjPrepareChange(field, property));
     const ChangeRecorded recorded;
 
     const WithLayout layout = setsSelection(property) ? WithLayout::Yes : WithLayout::No;

@@ -57,7 +57,7 @@ Result<RESREF> charInfoAt(const CurrentText& text, uint16_t position)
     RESREF resource{plainCharacter, text.textCharAt(character.from)};
     if (const RESSLOT* const graphic =
             character.isEmpty() ? nullptr : text.runGraphic(text.findRun(character.from).run()))
-        TRY(ask(ResMgrMakeRef, fileOfRecord(graphic), graphic->type, graphic->storedId, &resource));
+        ResMgrMakeRef(fileOfRecord(graphic), graphic->type, graphic->storedId, &resource);
     return resource;
 }
 

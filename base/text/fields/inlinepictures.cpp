@@ -38,8 +38,8 @@ PictureName nameOf(const RESSLOT& graphic)
 Status wwMeasureInlineGraphic(RESSLOT& graphic, ObjFile file)
 {
     RESREF resource;
-    TRY(ask(ResMgrMakeRef, file, graphic.type, graphic.storedId, &resource));
-    TRY_SET(const SIZE pixels, ask(ResMgrPictureSize, &resource));
+    ResMgrMakeRef(file, graphic.type, graphic.storedId, &resource);
+    TRY_SET(const SIZE pixels, ResMgrPictureSize(&resource));
     graphic.width = clamp16(FmCXTtoPXT(pixels.cx));
     graphic.height = clamp16(FmCYTtoPYT(pixels.cy));
     return Status::Ok;

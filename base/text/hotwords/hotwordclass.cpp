@@ -132,7 +132,7 @@ Result<ARG> deleteChunk(OP hotword, uint32_t packed, uint16_t kind)
 
 Result<ARG> setHotwordProperty(OP object, Property property, ARG first, ARG second)
 {
-    TRY(ask(ObjPrepareChange, object, property));
+    TRY(ObjPrepareChange(object, property));
     const ChangeRecorded recorded;
     if (property == P::Text || isOfRange(property))
         return setOfText(object, property, first, second);

@@ -88,7 +88,7 @@ const RESSLOT* findShownPicture(OP button);
 void drawPicture(DRAWPASS& pass, OP button, const ButtonLayout& layout);
 
 // The answers to the gets of a picture, and of all at once.
-ARG getPicture(STATUS* status, OP button, ButtonPictures::State state, RESREF* out);
+ARG getPicture(OP button, ButtonPictures::State state, RESREF* out);
 ARG getAllPictures(OP button, ButtonPictures* out);
 // Each tells whether the button looks different now.
 Result<bool> setPicture(OP button, ButtonPictures::State state, int mode, const RESREF* source);

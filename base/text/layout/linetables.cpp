@@ -198,9 +198,8 @@ void wwNoteFieldsSavedAs(const BookEntry& book, const std::string& path)
         return false;
     };
     LayerEnumerate(&book, [&](LAYERENTRY& layer) {
-        STATUS ignored;
         if (layer.record)
-            forEachObject(&ignored, layer.record, {.skipHotwords = true}, note);
+            (void)forEachObject(layer.record, {.skipHotwords = true}, note);
         return true;
     });
     viewsOfCopies[CharUpper(path)] = std::move(views);

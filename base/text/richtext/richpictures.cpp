@@ -124,7 +124,7 @@ std::optional<RtfPicture> describePicture(const RESSLOT& graphic, PictureData da
 {
     RESREF resource;
     const ObjFile file = fileOfRecord(&graphic);
-    if (!graphic.storedId || !ask(ResMgrMakeRef, file, graphic.type, graphic.storedId, &resource))
+    if (!graphic.storedId || !ResMgrMakeRef(file, graphic.type, graphic.storedId, &resource))
         return std::nullopt;
     RtfPicture picture;
     if (const BookEntry* const book = BookFindByNumber(file))

@@ -44,12 +44,14 @@ struct Candidate {
 
 Status addObjects(OP layer, std::vector<Candidate>& all)
 {
-    STATUS status = 0;
-    forEachObject(&status, layer, {.skipHotwords = true}, [&](OP object) {
-        all.push_back({object, {classOf(object), scriptedOf(object).id, classOf(layer) == ObjectClass::Background}});
-        return false;
-    });
-    return Status(status);
+    return forEachObject(
+               layer, {.skipHotwords = true},
+               [&](OP object) {
+                   all.push_back(
+                       {object, {classOf(object), scriptedOf(object).id, classOf(layer) == ObjectClass::Background}});
+                   return false;
+               })
+        .status();
 }
 
 // With the caller's matcher: a walk that has stopped at a match goes on in that object. The members of a group

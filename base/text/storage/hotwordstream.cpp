@@ -76,7 +76,7 @@ Result<uint16_t> readHotword(const StoredText& text, XFERSTREAM* stream, Hotword
     const HotwordRecord* const present = ids == HotwordIds::Kept ? findHotword(text, spare, model.id) : nullptr;
     TRY_SET(HotwordRecord* const hotword, makeHotword(text, model));
     AtExit undo([&] {
-        (void)ask(CdbRemoveFromWidgetLists, hotword);
+        (void)CdbRemoveFromWidgetLists(hotword);
         wwFreeHotword(hotword);
     });
     // Counts it for its class, as its end does.
@@ -91,7 +91,7 @@ Result<uint16_t> readHotword(const StoredText& text, XFERSTREAM* stream, Hotword
     if (present)
         return nearOffsetOf(present);
     // It had no script when it entered the ID table.
-    TRY(ask(CdbAddToWidgetLists, hotword));
+    TRY(CdbAddToWidgetLists(hotword));
     undo.cancel();
     return nearOffsetOf(hotword);
 }

@@ -38,7 +38,7 @@ Status writeGraphic(const StoredText& text, XFERSTREAM* stream, const RESSLOT* g
     if (slot.storedId == 0)
         return Status::Damaged;
     RESREF resource;
-    TRY(ask(ResMgrMakeRef, fileOfRecord(text.holder()), slot.type, slot.storedId, &resource));
+    ResMgrMakeRef(fileOfRecord(text.holder()), slot.type, slot.storedId, &resource);
     return XferWriteResource(stream, &resource).status();
 }
 
@@ -49,8 +49,7 @@ Result<uint16_t> readGraphic(const StoredText& text, XFERSTREAM* stream)
     if (size != sizeof slot || !XferRead(stream, &slot, sizeof slot) || slot.storedId == 0
         || slot.type > ResourceType::Icon)
         return Status::EndOfStream;
-    RESREF resource;
-    TRY(ask(XferReadResource, stream, &resource, slot.type, slot.storedId));
+    TRY_SET(const RESREF resource, XferReadResource(stream, slot.type, slot.storedId));
     const Result<uint16_t> graphic = wwNewInlineGraphic(text.holder(), resource);
     (void)ask(ResMgrReleaseRef, fileOfRecord(text.holder()), resource.type, uint16_t(resource.id + 1), 0);
     return graphic;

@@ -50,7 +50,7 @@ Status recordStep(const StoredText& text, THREADREC& thread, UndoType type, Text
     static ARG lastMark = 0;
     const ARG mark = ++lastMark;
     const CDBTHREAD handle = thread.handle;
-    TRY(ask(record, &thread, &text.field(), type, mark, 0));
+    TRY(record(&thread, &text.field(), type, mark, 0));
     if (findThread(handle) && !thread.undo.entries.empty() && thread.undo.entries.back().first == mark) {
         auto step = std::make_unique<SnapshotStep>();
         step->snapshot = std::move(snapshot);

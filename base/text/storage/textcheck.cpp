@@ -111,15 +111,12 @@ Status wwCheckTextBlock(const Walk& walk, uint16_t offset, bool ofRecordField)
 
 }
 
-int wwWalkTextBlock(STATUS* status, OP holder, uint16_t block, int forRecordField, uint32_t mode, WALKCTX* context)
+Result<void> wwWalkTextBlock(OP holder, uint16_t block, int forRecordField, uint32_t mode, WALKCTX* context)
 {
     const Walk walk(holder, mode, *context);
-    answer(status, [&]() -> Result<void> {
-        if (block == 0)
-            return {};
-        if (walk.collects())
-            return text::collectGraphics(walk, block);
-        return walk.checks() ? text::wwCheckTextBlock(walk, block, forRecordField) : Status::Ok;
-    });
-    return *status == 0;
+    if (block == 0)
+        return {};
+    if (walk.collects())
+        return text::collectGraphics(walk, block);
+    return walk.checks() ? text::wwCheckTextBlock(walk, block, forRecordField) : Status::Ok;
 }

@@ -388,9 +388,10 @@ Result<VALUE> MediaGetSystemProperty(SystemProperty property)
     }
 }
 
-void MediaSetSystemProperty(STATUS* status, SystemProperty property, VALUE value)
+Result<void> MediaSetSystemProperty(SystemProperty property, VALUE value)
 {
-    *status = STATUS(property == SystemProperty::SysMediaBreakKey ? Status::Ok : Status::NotSupported);
-    if (*status == Status::Ok)
-        mpSetBreakKey(MediaEngineHandle(), uint16_t(value.word));
+    if (property != SystemProperty::SysMediaBreakKey)
+        return Status::NotSupported;
+    mpSetBreakKey(MediaEngineHandle(), uint16_t(value.word));
+    return {};
 }

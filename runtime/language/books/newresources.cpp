@@ -39,12 +39,9 @@ Result<RESREF> importHandle(HGDIOBJ handle, const char* name)
 Result<RESREF> importFile(const char* path, const char* name)
 {
     for (const auto type : {ResourceType::Bitmap, ResourceType::Icon, ResourceType::Cursor, ResourceType::Palette}) {
-        RESREF resource;
-        const Status status = ask(ResMgrImportFile, &resource, currentBookEntry(), type, name, path).status();
-        if (status == Status::Ok)
+        const auto resource = ResMgrImportFile(currentBookEntry(), type, name, path);
+        if (resource || resource.status() != Status::BadResource)
             return resource;
-        if (status != Status::BadResource)
-            return status;
     }
     return Status::BadResource;
 }

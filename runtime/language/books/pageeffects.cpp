@@ -116,12 +116,9 @@ std::optional<VALUE> quietlyAs(TypeCode type, VALUE value)
 
 void showDescribed(POINT point, VALUE destination, uint16_t options, const char* description)
 {
-    STATUS status = 0;
-    const TRANSITION effect = at({.effect = FindEffect(&status, description ? description : "")}, point, {options});
+    const TRANSITION effect = at({.effect = FindEffect(description ? description : "")}, point, {options});
     CDATUM color;
-    if (status == Status::NoMemory)
-        raiseError(SeverityNumber, Status::NoMemory);
-    else if (!effect.effect)
+    if (!effect.effect)
         raiseError(SeverityText, ScriptError::NotASpecialEffect, description ? description : "");
     else if (!EffectOptions{options}.hasDestination())
         showInPlace(effect, 0);

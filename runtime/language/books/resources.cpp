@@ -45,10 +45,7 @@ bool mayImport(ResourceType type) { return type != ResourceType::SharedScript ||
 // Nothing: the file is none for the importer of pictures.
 std::optional<Status> importPicture(RESREF& resource, const char* file, const char* name, ImportAs as)
 {
-    if (resource.type != ResourceType::Bitmap)
-        return std::nullopt;
-    STATUS status = 0;
-    return ImportGraphicFile(&status, &resource, file, name, as) ? std::optional(Status(status)) : std::nullopt;
+    return resource.type == ResourceType::Bitmap ? ImportGraphicFile(&resource, file, name, as) : std::nullopt;
 }
 
 Status import(RESREF resource, const char* name, const char* file)

@@ -28,7 +28,7 @@ void save(VALUE object)
     else if (CdbIsBookRemote(book))
         raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
     else
-        succeeded(CheckPassword(book, PasswordCheck::Save) ? ask(SaveBookByValue, book).status() : Status::Failed);
+        succeeded(CheckPassword(book, PasswordCheck::Save) ? SaveBookByValue(book).status() : Status::Failed);
 }
 
 // At the end of the path and at the start of its last part.
@@ -89,7 +89,7 @@ void saveAs(uint16_t asProgram, bool overwrite, std::string_view given)
 
 void storeImages(bool remove, bool ofBackground)
 {
-    succeeded(ask(StoreImagesWithProgress, !remove, ofBackground, false).status());
+    succeeded(StoreImagesWithProgress(!remove, ofBackground, false).status());
 }
 
 }

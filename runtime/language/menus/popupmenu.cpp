@@ -58,12 +58,12 @@ std::optional<uint16_t> track(VIEWER& viewer, HMENU popup, POINT at)
     }
     const AtExit destroy([&] { DestroyWindow(owner); });
     ClientToScreen(viewer.hwndClient, &at);
-    dispatchMouseEvent(viewer, MouseStop);
+    PageMouseDispatch(viewer, MouseStop);
     TrackPopupMenu(popup, TPM_LEFTALIGN | TPM_RIGHTBUTTON, at.x, at.y, 0, owner, nullptr);
     MSG chosen;
     const bool hasChosen = PeekMessage(&chosen, owner, WM_COMMAND, WM_COMMAND, PM_REMOVE);
     if (!viewer.closed)
-        dispatchMouseEvent(viewer, MouseActivate);
+        PageMouseDispatch(viewer, MouseActivate);
     return hasChosen ? std::optional(LOWORD(chosen.wParam)) : std::nullopt;
 }
 

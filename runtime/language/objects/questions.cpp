@@ -32,10 +32,9 @@ bool isProperty(const char* name, VALUE value)
     if (isObject && name && *name) {
         const Subject subject(object);
         const auto number = quietlyGet(subject.reference, Property::PropertyOfName, 0, name);
-        STATUS ignored;
         if (number && uint16_t(*number) != noStandardProperty)
             isOne = true;
-        else if (LookupStdPropByName(&ignored, name) == noStandardProperty)
+        else if (LookupStdPropByName(name) == noStandardProperty)
             isOne = !isEmpty(getByText(textValue(name), object));
     }
     ResetScriptError();

@@ -164,8 +164,7 @@ std::optional<NamedProperty> findNamed(VALUE name, const Subject& object)
         return found;  // its properties have only names
     const auto number = quietlyGet(object.reference, P::PropertyOfName, 0, found.name.c_str());
     if (!number || uint16_t(*number) == noStandardProperty) {
-        STATUS ignored;
-        if (LookupStdPropByName(&ignored, found.name.c_str()) != noStandardProperty)
+        if (LookupStdPropByName(found.name.c_str()) != noStandardProperty)
             return object.refuse();
         return found;
     }

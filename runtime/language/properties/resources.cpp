@@ -34,7 +34,7 @@ Result<VALUE> infoOf(VALUE resource, const RESREF& r)
     const auto add = [&](std::initializer_list<Q> questions) -> Result<void> {
         for (const Q question : questions) {
             char text[256] = "";
-            TRY_SET(const uint32_t answer, ask(ResMgrAsk, &r, question, std::span<char>(text)));
+            TRY_SET(const uint32_t answer, ResMgrAsk(&r, question, std::span<char>(text)));
             if (question == Q::Size || question == Q::HotSpot)
                 info.insert(info.end(), {integerValue(LOWORD(answer)), integerValue(HIWORD(answer))});
             else
@@ -171,17 +171,16 @@ bool importPicture(RESREF* out, VALUE book, ResourceType type, const char* path)
 {
     if (!pcode::mayReach(pcode::Reach::BringsIn))
         return false;
-    const auto import = [&](ResourceType as) {
-        return ask(ResMgrImportFile, out, uint16_t(book.word), as, nullptr, path).status();
-    };
-    Status status = import(type);
+    const auto import = [&](ResourceType as) { return ResMgrImportFile(uint16_t(book.word), as, nullptr, path); };
+    auto imported = import(type);
     for (const ResourceType other : {ResourceType::Icon, ResourceType::Cursor})
-        if (status != Status::Ok && type == ResourceType::Bitmap)
-            status = import(other);
-    if (status != Status::Ok) {
-        raiseError(SeverityText, status, path);
+        if (!imported && type == ResourceType::Bitmap)
+            imported = import(other);
+    if (!imported) {
+        raiseError(SeverityText, imported.status(), path);
         return false;
     }
+    *out = *imported;
     // A button that takes its pictures from files whenever the mouse passes would fill the book with them.
     if (const auto first = ResMgrFindCopy(uint16_t(book.word), out); first && *first != out->id + 1) {
         (void)ask(ResMgrDelete, out);

@@ -158,7 +158,7 @@ constexpr SystemAccess properties[] = {
     {SysOpenMedia, ofMedia},
     {SysSoundManager, numberOfMedia},
     {SysMediaBreakKey, numberOfMedia,
-     [](S property, ARG key) { succeeded(ask(MediaSetSystemProperty, property, integerValue(int32_t(key))).status()); },
+     [](S property, ARG key) { succeeded(MediaSetSystemProperty(property, integerValue(int32_t(key))).status()); },
      Lies::Lent},
 };
 

@@ -35,7 +35,7 @@ MouseSetAside::~MouseSetAside()
     viewer_->editMode = before_;
     // A page that scripts have gone to meanwhile has no tracking yet.
     if (viewer_->mouse.state == MouseTracking::State::Start)
-        dispatchMouseEvent(*viewer_, MouseStart);
+        PageMouseDispatch(*viewer_, MouseStart);
 }
 
 SpoolerState StartScriptSpooler()

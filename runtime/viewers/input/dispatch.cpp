@@ -116,16 +116,16 @@ std::optional<InputEvent> nextEvent(VIEWER& viewer)
 
 }
 
-uint16_t PageMouseDispatch(STATUS* status, uint32_t code, WPARAM wParam, LPARAM lParam, VIEWER& viewer)
+uint16_t PageMouseDispatch(VIEWER& viewer, uint32_t code, WPARAM wParam, LPARAM lParam)
 {
     const Replaced nested(nesting, nesting + 1);
-    *status = 0;
+    STATUS status = 0;
     if (code == MouseStart || code == MouseActivate)
         forgetPointer();
 
     for (std::optional event = InputEvent{code, wParam, lParam}; event; event = nextEvent(viewer)) {
         const bool tracks = (viewer.editMode == ViewerMode::Reader || viewer.alwaysReader) && !viewer.closed;
-        if (!tracks || !MouseStateDispatch(status, *event, viewer) || *status || viewer.closed)
+        if (!tracks || !MouseStateDispatch(&status, *event, viewer) || status || viewer.closed)
             break;
         // An event that was only held back says nothing about who should have the mouse.
         if (nesting > 1 && pendingPress)
@@ -144,18 +144,12 @@ uint16_t PageMouseDispatch(STATUS* status, uint32_t code, WPARAM wParam, LPARAM 
     return 0;
 }
 
-uint16_t dispatchMouseEvent(VIEWER& viewer, uint32_t code, WPARAM wParam, LPARAM lParam)
-{
-    STATUS status;
-    return PageMouseDispatch(&status, code, wParam, lParam, viewer);
-}
-
 uint16_t SetViewerMode(VIEWER& viewer, ViewerMode mode)
 {
-    const uint16_t answer = dispatchMouseEvent(viewer, MouseLeaveAll);
+    const uint16_t answer = PageMouseDispatch(viewer, MouseLeaveAll);
     viewer.editMode = mode;
     if (mode == ViewerMode::Reader)
-        dispatchMouseEvent(viewer, MouseStart);
+        PageMouseDispatch(viewer, MouseStart);
     return answer;
 }
 
@@ -171,7 +165,7 @@ uint16_t SetGlobalMode(ViewerMode mode, bool activeOnly)
             continue;
         if (!viewer.alwaysReader || viewer.editMode != mode)
             SetViewerMode(viewer, mode);
-        dispatchMouseEvent(viewer, MouseStop);
+        PageMouseDispatch(viewer, MouseStop);
     }
     return active.closed ? 0 : SetViewerMode(active, mode);
 }

@@ -64,7 +64,7 @@ void show(VIEWER& viewer, bool activate)
     } else {
         if (activate)
             BringWindowToTop(viewer.hwndFrame);
-        dispatchMouseEvent(viewer, MouseActivate);
+        PageMouseDispatch(viewer, MouseActivate);
     }
     if (viewer.shownModal)
         EnableWindow(ownerOf(viewer), false);

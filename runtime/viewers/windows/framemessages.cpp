@@ -187,9 +187,9 @@ void applicationActivated(const FrameMessage& message)
     if (!active && !state.quitting && !state.exitRequested)
         ZaCdbSendUndo(&status, mainViewer().instance, UndoCommand::Discard);
     if (VIEWER* const focused = ViewerFromWindow(GetFocus()); focused && !active)
-        dispatchMouseEvent(*focused, MouseStop);
+        PageMouseDispatch(*focused, MouseStop);
     for (VIEWER& viewer : Viewers())
-        dispatchMouseEvent(viewer, WM_ACTIVATEAPP, message.wParam, message.lParam);
+        PageMouseDispatch(viewer, WM_ACTIVATEAPP, message.wParam, message.lParam);
     for (const VIEWER& viewer : Viewers())
         ForwardInPlaceActivateApp(viewer.instance, active);
 }
@@ -264,7 +264,7 @@ LRESULT systemCommand(const FrameMessage& message, VIEWER& viewer)
         return 0;
     }
     if (comesBack || (minimised && command == SC_MINIMIZE)) {
-        dispatchMouseEvent(mainViewer(), WM_ACTIVATEAPP, true);
+        PageMouseDispatch(mainViewer(), WM_ACTIVATEAPP, true);
         PostMessage(message.window, ShellRestored, 0, 0);
     }
     const bool hasSystemMenu =
@@ -319,7 +319,7 @@ std::optional<LRESULT> answerUser(const FrameMessage& message, VIEWER& viewer)
         return 0;
     case WM_MENUCHAR: {
         MenuCharRequest request{window, LOWORD(wParam)};
-        dispatchMouseEvent(viewer, WM_MENUCHAR, WPARAM(&request));
+        PageMouseDispatch(viewer, WM_MENUCHAR, WPARAM(&request));
         return request.answer;
     }
     case WM_HSCROLL:

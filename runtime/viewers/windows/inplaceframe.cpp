@@ -73,11 +73,10 @@ ARG InPlaceFrameRequest(ZAOLEINPLACE* record, ARG code, ARG first, ARG second)
 
 }
 
-ZAOLEINPLACE* CreateInPlaceFrame(STATUS* status, uint16_t instance)
+Result<ZAOLEINPLACE*> CreateInPlaceFrame(uint16_t instance)
 {
-    *status = 0;
     ZAOLEINPLACE* const record = WindowLinkOf(instance);
-    return record ? record : MakeWindowLink(status, instance, InPlaceFrameRequest);
+    return record ? record : MakeWindowLink(instance, InPlaceFrameRequest);
 }
 
 void DestroyInPlaceFrame(uint16_t instance) { ReleaseWindowLink(instance); }

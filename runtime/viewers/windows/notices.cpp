@@ -216,7 +216,7 @@ std::optional<ARG> answerQuestion(VIEWER& viewer, Notice notice, ARG first, ARG 
         return currentViewer().hwndFrame;
     case Notice::LeaveEditing: {
         const uint32_t before = movesGivenUp;
-        const uint16_t answer = dispatchMouseEvent(viewer, MouseDropFocus);
+        const uint16_t answer = PageMouseDispatch(viewer, MouseDropFocus);
         return movesGivenUp == before ? answer : refusesToLeave;
     }
     case Notice::GetClassSourceUse:

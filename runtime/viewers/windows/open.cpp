@@ -133,7 +133,7 @@ bool showFirstPage(VIEWER& viewer, const Settings& settings)
     }
     if (viewer.closed)
         return false;
-    dispatchMouseEvent(viewer, MouseStop);
+    PageMouseDispatch(viewer, MouseStop);
     return true;
 }
 

@@ -43,7 +43,7 @@ void gainFocus(VIEWER& viewer, HWND from)
         SetWindowPos(viewer.hwndFrame, HWND_TOP, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
     if (state.quitting || from == client || viewer.closing)
         return;
-    dispatchMouseEvent(viewer, MouseActivate);
+    PageMouseDispatch(viewer, MouseActivate);
 
     bool wasTaken = false;
     if (VIEWER* const before = lastActiveViewer(); before != &viewer && !viewer.closed) {
@@ -66,7 +66,7 @@ void loseFocus(VIEWER& viewer, HWND to)
         return;
     if (!to || GetWindowThreadProcessId(to, nullptr) != GetWindowThreadProcessId(state.mainFrame, nullptr))
         tellPageOfFocus(false);
-    dispatchMouseEvent(viewer, MouseStop);
+    PageMouseDispatch(viewer, MouseStop);
 }
 
 void giveFocusBack(HWND holder, const VIEWER* before)
@@ -116,7 +116,7 @@ void mouseMessage(VIEWER& viewer, uint32_t message, WPARAM keys, POINT client)
         if (release)
             return;
     }
-    dispatchMouseEvent(viewer, message, keys, packed(pagePointOf(viewer, client)));
+    PageMouseDispatch(viewer, message, keys, packed(pagePointOf(viewer, client)));
     if (message == WM_MOUSEMOVE && !viewer.closed)
         RefreshViewerCursor(viewer);
 }
@@ -130,7 +130,7 @@ std::optional<LRESULT> answerInput(const FrameMessage& message, VIEWER& viewer)
     case WM_KEYUP:
     case WM_CHAR:
     case WM_TIMER:
-        dispatchMouseEvent(viewer, number, wParam, lParam);
+        PageMouseDispatch(viewer, number, wParam, lParam);
         break;
     case WM_SYSKEYDOWN:
     case WM_SYSKEYUP:

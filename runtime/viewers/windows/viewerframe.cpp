@@ -92,7 +92,7 @@ bool runtime::makeFrameChildren(VIEWER& viewer, SIZE frame, HMENU verticalId, HM
     viewer.hwndClient = child(clientClass, WS_VISIBLE | WS_CLIPCHILDREN, {}, {}, pageWindowId);
     if (viewer.vScroll && viewer.hScroll && viewer.hwndClient
         && ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, viewer.viewerRef)
-        && ask(CreateInPlaceFrame, viewer.instance))
+        && CreateInPlaceFrame(viewer.instance))
         return true;
     RuntimeMessageBox(RuntimeText::MemoryTooLow, MB_ICONEXCLAMATION);
     return false;

@@ -10,12 +10,13 @@
 
 static_assert(offsetof(ZAOLEINPLACE, siteObject) == offsetof(OLEWINDOW, siteObject) && sizeof(OLEWINDOW) == sizeof(OP));
 
-ZAOLEINPLACE* MakeWindowLink(STATUS* status, CDBID instance, ZAOLEINPLACE::NotifyProc notify)
+Result<ZAOLEINPLACE*> MakeWindowLink(CDBID instance, ZAOLEINPLACE::NotifyProc notify)
 {
     auto link = std::make_unique<ZAOLEINPLACE>();
     link->instance = instance;
     link->notify = notify;
-    return CdbRegisterOLE2Window(status, instance, reinterpret_cast<OLEWINDOW*>(link.get())) ? link.release() : nullptr;
+    TRY(ask(CdbRegisterOLE2Window, instance, reinterpret_cast<OLEWINDOW*>(link.get())));
+    return link.release();
 }
 
 ZAOLEINPLACE* WindowLinkOf(CDBID instance)

@@ -34,7 +34,7 @@ TEST_CASE("standard properties are found by their names in any case")
                  {"", noStandardProperty}};
     for (const auto& c : cases) {
         CAPTURE(c.name);
-        CHECK(must(ask(LookupStdPropByName, c.name)) == c.slot);
+        CHECK(must(LookupStdPropByName(c.name)) == c.slot);
     }
 }
 
@@ -58,9 +58,7 @@ TEST_CASE("a description tells what its property has, and nothing for what it ha
     Client client;
     for (const auto& c : cases) {
         CAPTURE(int(c.property));
-        STATUS status = 1;
-        CHECK(client.text((StdPropByNumber(c.property)->*c.operation)(&status, &client.packet)) == c.text);
-        CHECK(status == Status::Ok);
+        CHECK(client.text(must((StdPropByNumber(c.property)->*c.operation)(&client.packet))) == c.text);
     }
 }
 
@@ -75,9 +73,9 @@ TEST_CASE("a description made from a template owns its texts, and has choices on
     Client client;
     STATUS status;
     CHECK(std::string(made->name) == "speed");
-    CHECK(client.text(made->EnumPairsToStack(&status, &client.packet)) == "-1,5,-1,back,5,ahead");
-    CHECK(client.text(made->EnumValuesToStack(&status, &client.packet)) == "-1,5");
-    CHECK(made->RangeToStack(&status, &client.packet) == emptyValue);
+    CHECK(client.text(must(made->EnumPairsToStack(&client.packet))) == "-1,5,-1,back,5,ahead");
+    CHECK(client.text(must(made->EnumValuesToStack(&client.packet))) == "-1,5");
+    CHECK(must(made->RangeToStack(&client.packet)) == emptyValue);
 
     speed.type = PropertyType::Number;
     CHECK(must(makePropDesc(speed))->choices.empty());

@@ -124,9 +124,8 @@ TEST_CASE("an enumeration enters groups when and in the direction that it is tol
     book.group({1, 2});
     for (const auto& c : cases) {
         Ids visited;
-        STATUS status = 0;
-        CHECK(!forEachObject(&status, book.layer(), c.how,
-                             [&](OP object) { return visited.push_back(scriptedOf(object).id), false; }));
+        CHECK(!must(forEachObject(book.layer(), c.how,
+                                  [&](OP object) { return visited.push_back(scriptedOf(object).id), false; })));
         CHECK(visited == c.visited);
     }
     ListedObject room[3];
@@ -179,7 +178,7 @@ TEST_CASE("new widget lists are no change of the book, and the stamp outlives th
     old->widgetStamp = 77;
     must(ObjClearFileDirty(book.file()));
 
-    must(ask(LayerExtraEnsure, page));
+    must(LayerExtraEnsure(page));
     CHECK(must(getProperty(page, Property::WidgetStamp)) == 77);
     CHECK(must(sendMessage(page, StoreMessage::CheckWidgetLists, 78)) == 1);
     CHECK(must(getProperty(page, Property::WidgetStamp)) == 78);
@@ -204,8 +203,8 @@ TEST_CASE("a page of version 512 is brought up to date when it is loaded")
         record.userProperties = 0;
         for (const uint32_t id : idsInTable(page.op()))
             must(ScriptedObjDowngrade(LayerFindObject(page.op(), id)));
-        must(ask(ObjTableToNear, LayerObjectTable(page.op())));
-        must(ask(IdTableToNear, LayerIdTable(page.op())));
+        must(ObjTableToNear(LayerObjectTable(page.op())));
+        must(IdTableToNear(LayerIdTable(page.op())));
     }
     book.save();
 

@@ -286,7 +286,7 @@ TEST_CASE("whichever allocation fails, a new page and its name are there or not 
         TestFailAllocation(0);
         REQUIRE(book.get(Property::PageCount) == 256 + bool(page));
         REQUIRE(book.get(Property::BackgroundCount) == 1 + bool(page));
-        REQUIRE(must(ask(CdbClassObjectCount, book.op(), ObjectClass::Background)) == 1 + bool(page));
+        REQUIRE(must(CdbClassObjectCount(book.op(), ObjectClass::Background)) == 1 + bool(page));
         REQUIRE(checkBook(book.file()) == "");
         if (page)
             break;

@@ -66,7 +66,7 @@ std::vector<std::byte> streamOf(OP book)
 Result<uint16_t> readList(OP owner, std::span<std::byte> bytes)
 {
     XFERSTREAM stream{.data = bytes.data(), .limit = uint32_t(bytes.size())};
-    return ask(UserPropReadStream, &stream, owner);
+    return UserPropReadStream(&stream, owner);
 }
 
 }
@@ -157,7 +157,7 @@ TEST_CASE("a stream that is cut short or changed gives a sound list or none")
         const auto list = readList(book.op(), bytes);
         TestWalker walker(book.file());
         if (list) {
-            REQUIRE(must(ask(UserPropCheck, book.op(), *list, 0, &walker)) == 1);
+            REQUIRE(must(UserPropCheck(book.op(), *list, 0, &walker)) == 1);
             must(UserPropDeleteAll(book.op(), *list));
         }
         REQUIRE(hugeBlocks(book) == 1);

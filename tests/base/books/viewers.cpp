@@ -126,7 +126,7 @@ TEST_CASE("a removed viewer leaves nothing behind, and its id is not used again"
     must(sendMessage(segment, StoreMessage::RemoveObject, nearOffsetOf(viewer.op())));
     CHECK(storedBytesFrom(caption) == 0);
     CHECK(!walker.hasHugeData(*walker.hugeData.begin(), 1));
-    CHECK(must(ask(CdbClassObjectCount, segment, ObjectClass::Viewer)) == 1);
+    CHECK(must(CdbClassObjectCount(segment, ObjectClass::Viewer)) == 1);
     CHECK(book.send(StoreMessage::NewViewer, ObjectClass::Viewer) == 2);
     CHECK(book.get(Property::ViewerCount) == 2);
     CHECK(checkBook(book.file()) == "");

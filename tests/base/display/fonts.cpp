@@ -195,13 +195,13 @@ TEST_CASE("a private font is there from the first book that has it to the last")
     CHECK(install(1, data, FontRequest::InstallOne) == Status::Ok);
     CHECK(install(2, data, FontRequest::InstallOne) == Status::Ok);
     CHECK(fontFilesInHome() == filesBefore + 1);
-    must(ask(RemoveBookFonts, 1));
+    must(RemoveBookFonts(1));
     {
         const CachedFont font(book, "Xiberation Mono", -240);
         CHECK(font->widths[0].fixed == 150);
         CHECK(FontIsEmbedded(&font->description) == 0x80);
     }
-    must(ask(RemoveBookFonts, 2));
+    must(RemoveBookFonts(2));
     CHECK(!isInstalled("Xiberation Mono"));
     CHECK(fontFilesInHome() == filesBefore);
 }
@@ -210,7 +210,7 @@ TEST_CASE("a public font stays among the user's fonts")
 {
     const TestStore store;
     CHECK(install(1, fontResource(0)) == Status::Ok);
-    must(ask(RemoveBookFonts, 1));
+    must(RemoveBookFonts(1));
     CHECK(isInstalled("Yiberation Mono"));
     const std::string file = GetProfileString("Fonts", "Yiberation Mono Regular (TrueType)", "");
     CHECK(file.starts_with(GetFontsDirectory() + "\\_"));

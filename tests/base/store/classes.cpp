@@ -55,9 +55,9 @@ TEST_CASE("a book has the built-in classes under their numbers, and opening it c
     const std::pair<const char*, int> classes[] = {{"book", 1},        {"Page", 5},       {"RoundedRectangle", 13},
                                                    {"*ClassTbl*", 58}, {"*VlxBase*", 60}, {"Viewer", 38}};
     for (const auto& [name, number] : classes)
-        CHECK(must(ask(CdbClassNumberFromName, record, name)) == number);
-    CHECK(ask(CdbClassNumberFromName, record, "Teapot").status() == Status::UnknownClass);
-    CHECK(must(ask(CdbClassObjectCount, record, ObjectClass::Page)) == 1);
+        CHECK(must(CdbClassNumberFromName(record, name)) == number);
+    CHECK(CdbClassNumberFromName(record, "Teapot").status() == Status::UnknownClass);
+    CHECK(must(CdbClassObjectCount(record, ObjectClass::Page)) == 1);
     CHECK(!book.get(*book.book(), Property::IsChanged));
     CHECK(checkBook(book.file()) == "");
 }
@@ -83,17 +83,17 @@ TEST_CASE("a property is looked for up to the grandparent")
     const OP record =
         newRecord(book, must(enter(book, {.name = "Young", .parentName = "Middle", .properties = young})), 4);
 
-    CHECK(must(ask(CdbClassFindPropByName, record, ObjectClass{}, "FLAVOUR")) == flavour.number);
-    CHECK(ask(CdbClassFindPropByName, record, ObjectClass{}, "bounds").status() == Status::NotSupported);
-    CHECK(ask(CdbClassPropType, record, ObjectClass{99}, Property::Name).status() == Status::UnknownClass);
+    CHECK(must(CdbClassFindPropByName(record, ObjectClass{}, "FLAVOUR")) == flavour.number);
+    CHECK(CdbClassFindPropByName(record, ObjectClass{}, "bounds").status() == Status::NotSupported);
+    CHECK(CdbClassPropType(record, ObjectClass{99}, Property::Name).status() == Status::UnknownClass);
     const Property except[] = {Property::TextAlignment, {}};
-    CHECK(scripts.text(must(ask(CdbClassPropList, record, &scripts.packet, except))) == "name,flavour");
+    CHECK(scripts.text(must(CdbClassPropList(record, &scripts.packet, except))) == "name,flavour");
 
-    const VALUE choices = must(ask(CdbClassPropEnumPairs, record, &scripts.packet, Property::TextAlignment));
+    const VALUE choices = must(CdbClassPropEnumPairs(record, &scripts.packet, Property::TextAlignment));
     const std::pair<const char*, VALUE> cases[] = {
         {"CENTER", makeValue(KindInteger, 2)}, {"3", makeValue(KindInteger, 3)}, {"7", noValue}, {"askew", noValue}};
     for (const auto& [text, value] : cases)
-        CHECK(must(ask(CdbClassPropEnumValue, &scripts.packet, choices, scripts.string(text))) == value);
+        CHECK(must(CdbClassPropEnumValue(&scripts.packet, choices, scripts.string(text))) == value);
 }
 
 TEST_CASE("classes of several sources may have one name, and the table holds 189 at most")
@@ -102,7 +102,7 @@ TEST_CASE("classes of several sources may have one name, and the table holds 189
     const OP record = book.enter().book;
     const std::string longest(30, 'x');
     const auto uniqueName = [&](const std::string& name, const char* source) {
-        return std::string(must(ask(CdbClassUniqueName, record, must(enter(book, {.name = name.c_str()}, source)))));
+        return std::string(must(CdbClassUniqueName(record, must(enter(book, {.name = name.c_str()}, source)))));
     };
     CHECK(uniqueName("Dial", "A.DLL") == "Dial");
     CHECK(uniqueName("Dial", "B.DLL") == "Dial1");
@@ -142,20 +142,20 @@ TEST_CASE("a source is unlinked only without objects, and when all instances agr
     const OP record = storeContext.book;
     must(ClassTblAddSourceName(storeContext.classes, "DIAL.DLL"));
     const SOURCEDESC source{"C:\\Tools\\dial.dll"};
-    CHECK(must(ask(ClassTblLinkSource, record, source)) == Linked::Already);
+    CHECK(must(ClassTblLinkSource(record, source)) == Linked::Already);
 
-    must(ask(ClassEntryAddUse, record, dial));
-    CHECK(must(ask(ClassTblUnlinkSource, record, source)) == Unlinked::InUse);
-    must(ask(ClassEntryRelease, record, dial));
+    must(ClassEntryAddUse(record, dial));
+    CHECK(must(ClassTblUnlinkSource(record, source)) == Unlinked::InUse);
+    must(ClassEntryRelease(record, dial));
     book.client = [](Notice, ARG, ARG) { return 0; };
-    CHECK(ask(ClassTblUnlinkSource, record, source).status() == Status::ExtensionNotLoaded);
+    CHECK(ClassTblUnlinkSource(record, source).status() == Status::ExtensionNotLoaded);
     CHECK(removed == 0);
 
     book.client = nullptr;
-    CHECK(must(ask(ClassTblUnlinkSource, record, source)) == Unlinked::Done);
+    CHECK(must(ClassTblUnlinkSource(record, source)) == Unlinked::Done);
     CHECK(removed == 1);
     Boxes boxes;
-    CHECK(must(ask(ClassTblUnlinkSourceNotify, record, source)) == Unlinked::NotLinked);
+    CHECK(must(ClassTblUnlinkSourceNotify(record, source)) == Unlinked::NotLinked);
     CHECK(boxes.told("It is not currently installed."));
 }
 

@@ -72,7 +72,7 @@ TEST_CASE("a gap in a page is closed when that is worth it")
         book.save();
         book.addPage();
         // Large enough for the gap to be less than a fifth.
-        must(ask(LayerExtraEnsure, book.layer()));
+        must(LayerExtraEnsure(book.layer()));
         layerOf(book.layer()).extra = must(ask(ObjReallocNear, book.layer(), layerOf(book.layer()).extra, 4000));
         book.drawBoxes(1);
         const uint16_t gap = must(ask(ObjNewNear, book.layer(), 0, c.gap - 4));

@@ -44,11 +44,11 @@ struct MeterBook : EditedBook {
         must(HugeNewData(file(), 10));  // so that a compacting save gives other ids
         REQUIRE(must(link("gauges.vlx")) == Linked::Done);
         const uint16_t gap = must(ask(ObjNewNear, layer(), 0, 1000));
-        draw(ObjectClass(must(ask(CdbClassNumberFromName, layer(), "meter"))));
+        draw(ObjectClass(must(CdbClassNumberFromName(layer(), "meter"))));
         must(ask(ObjFreeNear, layer(), gap));
     }
 
-    Result<Linked> link(const char* file) const { return ask(ClassTblLinkSource, enter().book, SOURCEDESC{file}); }
+    Result<Linked> link(const char* file) const { return ClassTblLinkSource(enter().book, SOURCEDESC{file}); }
     void goOnWithCompactCopy(const char* name)
     {
         path = pathInHome(name);
@@ -123,7 +123,7 @@ TEST_CASE("a book can't name the place from which a library is loaded")
 
     // Nor does one from the net get any.
     book.thread().book->isRemote = true;
-    must(ask(BookReloadClassTbl, book.file()));
+    must(BookReloadClassTbl(book.file()));
     CHECK(book.enter().classes->modules.empty());
     CHECK(dataOfMeter(book) == "");
 }
@@ -234,7 +234,7 @@ TEST_CASE("a book with a control that can't be had opens with a placeholder")
     book.reopen();
     CHECK(classOf(book.at(0)) == desc.number);
     const SOURCEDESC unknown{nullptr, {{9}}, SourceKind::Control};
-    CHECK(ask(ClassTblLinkSource, book.enter().book, unknown).status() == Status::ExtensionNotLoaded);
+    CHECK(ClassTblLinkSource(book.enter().book, unknown).status() == Status::ExtensionNotLoaded);
 }
 
 TEST_CASE("an extension's message reaches the client with its name, its target and its arguments")

@@ -107,7 +107,7 @@ std::string holdings(const EditedBook& book)
     for (const ResourceType type : {ResourceType::Bitmap, ResourceType::Script, ResourceType::ScriptText})
         all += " " + std::to_string(must(ask(ResMgrEnum, type, book.thread().book->number, goOn, nullptr, 0)));
     for (uint16_t number = 1; number <= uint16_t(ObjectClass::Viewer); number++)
-        if (const auto count = ask(CdbClassObjectCount, book.enter().book, ObjectClass(number)))
+        if (const auto count = CdbClassObjectCount(book.enter().book, ObjectClass(number)))
             all += " " + std::to_string(*count);
     for (uint16_t id = 1; id < 100; id++)
         all += ask(HugeGetData, book.file(), id, nullptr, 0) ? "h" : "";

@@ -162,7 +162,7 @@ TEST_CASE("texts go into records and come out of them")
 {
     TestBook book;
     const OP page = book.enter().page;
-    uint16_t block = must(ask(ObjSetNearString, page, 0, "four"));
+    uint16_t block = must(ObjSetNearString(page, 0, "four"));
     const char* const text = static_cast<char*>(ObjNearToOP(page, block));
     char buffer[5];
     STATUS status;
@@ -171,10 +171,10 @@ TEST_CASE("texts go into records and come out of them")
     CHECK(status == Status::BufferTooSmall);
     CHECK(std::string(buffer) == "four");
 
-    CHECK(ObjSetNearString(&status, page, block, std::string(70000, 'x').c_str()) == block);
+    CHECK(must(ObjSetNearString(page, block, std::string(70000, 'x').c_str())) == block);
     CHECK(status == Status::TooLarge);
-    block = must(ask(ObjSetNearString, page, block, text + 1));
+    block = must(ObjSetNearString(page, block, text + 1));
     CHECK(must(storedText(ObjNearToOP(page, block))) == "our");
-    CHECK(must(ask(ObjSetNearString, page, block, "")) == 0);
+    CHECK(must(ObjSetNearString(page, block, "")) == 0);
     CHECK(!lockNear(page, block));
 }

@@ -267,7 +267,7 @@ void ModelBook::deleteObject(Thing& layer, bool undone)
     const auto gone = layer.members.begin() + long(any(layer.members.size()));
     select({gone->id});
     const OP object = at(gone->id);
-    auto order = must(ask(UndoSaveOrder, &thread(), nullptr));
+    auto order = must(UndoSaveOrder(&thread(), nullptr));
     must(sendMessage(this->layer(), StoreMessage::RemoveObject, nearOffsetOf(object)));
     ObjectRemoveContents(object);
     UndoRecordOrder(&thread(), UndoType::Clear, std::move(order));

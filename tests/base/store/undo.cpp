@@ -14,7 +14,7 @@ namespace {
 void deleteSelected(const EditedBook& book)
 {
     const OP layer = book.layer();
-    auto order = must(ask(UndoSaveOrder, &book.thread(), nullptr));
+    auto order = must(UndoSaveOrder(&book.thread(), nullptr));
     for (const OP object : SelObjects(&book.thread())) {
         must(sendMessage(layer, StoreMessage::RemoveObject, nearOffsetOf(object)));
         ObjectRemoveContents(object);

@@ -321,9 +321,8 @@ private:
         const bool isField = classOf(&text.field()) == ObjectClass::Field;
         REQUIRE(IdTableCount(text.holder()) == hotwords.size() + isField);
         REQUIRE(text.field().hotwordCount == (isField ? hotwords.size() : 0));
-        REQUIRE(
-            must(ask(CdbClassObjectCount, text.holder(), isField ? ObjectClass::Hotword : ObjectClass::RecordHotword))
-            == hotwords.size());
+        REQUIRE(must(CdbClassObjectCount(text.holder(), isField ? ObjectClass::Hotword : ObjectClass::RecordHotword))
+                == hotwords.size());
     }
 
     std::mt19937 random_;

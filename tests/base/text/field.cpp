@@ -153,9 +153,8 @@ TEST_CASE("a field that is freed gives back its fonts and its hotwords")
     const int fonts = BookFontTableCount(book.enter().book);
     addHotwordsAndFonts(book);
     std::vector<uint32_t> ids;
-    STATUS status = 0;
-    forEachObject(&status, book.enter().page, {.backwards = true},
-                  [&](OP object) { return ids.push_back(scriptedOf(object).id), false; });
+    must(forEachObject(book.enter().page, {.backwards = true},
+                       [&](OP object) { return ids.push_back(scriptedOf(object).id), false; }));
     CHECK(ids == std::vector<uint32_t>{0, 2, 1});
 
     removeAndFree(book.record());
