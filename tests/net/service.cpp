@@ -7,6 +7,7 @@
 #include "platform/process.h"
 #include "platform/test.h"
 #include "platform/window.h"
+#include "tests/must.h"
 #include "tests/platform/partner.h"
 #include "util/config.h"
 
@@ -43,7 +44,6 @@ struct File : ObjFileStream {
     {
         const std::string full = Service::folder() + "\\" + name;
         std::memcpy(path, full.c_str(), full.size() + 1);
-        STATUS status;
         REQUIRE(ObjStreamMarkNet(this));
         flags |= more;
         REQUIRE(ObjFileCreateEmpty(this));
@@ -58,10 +58,10 @@ struct File : ObjFileStream {
     std::string read(uint32_t position, uint32_t count)
     {
         std::string bytes(count, '?');
-        must(ObjFileReadLong(this, position, bytes.data(), count));
+        status = ObjFileReadLong(this, position, bytes.data(), count).status();
         return bytes;
     }
-    STATUS status = 0;
+    Status status = Status::Ok;
 };
 
 std::string randomBytes(size_t size)
@@ -117,8 +117,7 @@ TEST_CASE("scattered writes are read back whatever else the window is sent")
     for (const uint32_t at : pieces) {
         if (at % 1000 == 0)
             file.serve = nullptr;  // this one goes through the window
-        STATUS status;
-        failed += !must(ObjFileWrite(&file, at, &bytes[at], 500));
+        failed += !ObjFileWrite(&file, at, &bytes[at], 500);
     }
     CHECK(failed == 0);
     CHECK(file.read(0, 200'000) == bytes);
@@ -143,9 +142,9 @@ TEST_CASE("a request ends when the window dies, and the file can still be closed
     do {
         file.serve = nullptr;
         file.read(0, 3);
-    } while (file.status == 0);
+    } while (file.status == Status::Ok);
     killer.join();
-    CHECK(file.status == 11);
+    CHECK(file.status == Status::ReadFailed);
     CHECK(!ObjNetOpen(&file, 0, 0));
     ObjNetClose(&file);
     const HANDLE alone = CreateFile(file.path, GENERIC_READ | GENERIC_WRITE, 0, OPEN_EXISTING);
@@ -172,7 +171,7 @@ TEST_CASE("how a file is opened")
         ObjNetClose(&file);
         file.openRequest = 0;
         file.read(0, 4);
-        CHECK(file.status == 11);
+        CHECK(file.status == Status::ReadFailed);
     }
     SUBCASE("a book that wants to be opened for reading only isn't opened for writing")
     {
@@ -181,8 +180,7 @@ TEST_CASE("how a file is opened")
         CHECK(ObjStreamIsReadOnly(&file));
         CHECK(ObjNetOpen(&file, 0, 0));
         CHECK(file.read(0, 4) == "\x03JBO");
-        CHECK(!ObjFileWrite(&file, 0, "x", 1));
-        CHECK(file.status == 11);
+        CHECK(ObjFileWrite(&file, 0, "x", 1).status() == Status::WriteFailed);
     }
     SUBCASE("deleted")
     {
@@ -195,17 +193,14 @@ TEST_CASE("how a file is opened")
     SUBCASE("a path without a drive is refused")
     {
         ObjFileStream stream;
-        STATUS status;
         for (const char* path : {"book.vlk", "\\\\server", "\\\\server\\"}) {
             std::strcpy(stream.path, path);
-            CHECK(!ObjStreamMarkNet(&stream));
-            CHECK(status == 73);
+            CHECK(ObjStreamMarkNet(&stream).status() == Status::BadPath);
         }
     }
     SUBCASE("temporary")
     {
         ObjFileStream stream;
-        STATUS status;
         REQUIRE(ObjTempCreate(&stream));
         CHECK(ObjNetOpen(&stream, 0, 0));
         CHECK(ObjFileWrite(&stream, 0, "x", 1));
@@ -218,10 +213,8 @@ TEST_CASE("a full disk is told apart from other failures")
     const Service service;
     File file("full", "abc");
     TestFullDisk(10);
-    STATUS status;
-    CHECK(!ObjFileWrite(&file, 0, std::string(100, 'x').c_str(), 100));
+    CHECK(ObjFileWrite(&file, 0, std::string(100, 'x').c_str(), 100).status() == Status::DiskFull);
     TestFullDisk(-1);
-    CHECK(status == 10);
     CHECK(file.read(0, 3) == "abc");
 }
 
@@ -241,7 +234,7 @@ TEST_CASE("what is read ahead of slow media is what the file holds")
         const uint32_t at = random() % 20'500, count = random() % (i % 2 ? 100 : 9000);
         const bool inside = at + count <= bytes.size();
         const std::string read = file.read(at, count);
-        wrong += (file.status == 0) != inside && count > 0;
+        wrong += (file.status == Status::Ok) != inside && count > 0;
         const std::string held = at < bytes.size() ? bytes.substr(at, count) : "";
         wrong += read.substr(0, held.size()) != held;
     }
@@ -257,7 +250,6 @@ TEST_CASE("before a book changes the older copies move on, but only for a whole 
     constexpr auto onlyMine = std::filesystem::perms(0600);
     const std::string native = Service::folder().substr(2) + "/book.vlk";
     std::filesystem::permissions(native, onlyMine);
-    STATUS status;
     const auto change = [&](const char* contents) {
         CHECK(ObjNetFlushDirty(&file, 1));
         CHECK(ObjFileWrite(&file, 0, contents, 1));

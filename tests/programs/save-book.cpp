@@ -40,10 +40,8 @@ int run(platform::HMODULE, const char*, int)
             record = next;
         }
         const std::vector<uint32_t> picture(10000, save);
-        must(HugePutData(file, 1, picture.data(), 40000));
-        must(ObjSetHdrLong(file, 4, save));
-        must(ObjFileSave(file, 0, 0));
-        if (status || write(1, ".", 1) != 1)
+        if (!HugePutData(file, 1, picture.data(), 40000) || !ObjSetHdrLong(file, 4, save) || !ObjFileSave(file, 0, 0)
+            || write(1, ".", 1) != 1)
             return 1;
     }
 }

@@ -34,7 +34,7 @@ TEST_CASE("standard properties are found by their names in any case")
                  {"", noStandardProperty}};
     for (const auto& c : cases) {
         CAPTURE(c.name);
-        CHECK(must(LookupStdPropByName(c.name)) == c.slot);
+        CHECK(LookupStdPropByName(c.name) == c.slot);
     }
 }
 
@@ -43,7 +43,7 @@ TEST_CASE("a description tells what its property has, and nothing for what it ha
     using D = StdPropDesc;
     const struct {
         Property property;
-        VALUE (D::*operation)(STATUS*, ENVPACKET*) const;
+        Result<VALUE> (D::*operation)(ENVPACKET*) const;
         std::string_view text;
     } cases[] = {
         {Property::IdNumber, &D::InfoToStack, "1,true,false,false,true,false,0,7,0,0,16405,false,false"},
@@ -71,7 +71,6 @@ TEST_CASE("a description made from a template owns its texts, and has choices on
     name[0] = choice[0] = '?';
 
     Client client;
-    STATUS status;
     CHECK(std::string(made->name) == "speed");
     CHECK(client.text(must(made->EnumPairsToStack(&client.packet))) == "-1,5,-1,back,5,ahead");
     CHECK(client.text(must(made->EnumValuesToStack(&client.packet))) == "-1,5");

@@ -185,10 +185,11 @@ struct Book {
                 ObjUnlock(&status, op);
         }
         for (const auto& [record, wanted] : expected.handled) {
-            ObjSegment* const segment = must(ObjSegOfOH(file, record));
-            wrong += !segment || !isRecord(ObjNearHandleToOP(must(ObjSegLock(segment)), uint16_t(record)), wanted);
+            ObjSegment* const segment = ObjSegOfOH(file, record).valueOr(nullptr);
+            wrong += !segment
+                || !isRecord(ObjNearHandleToOP(ObjSegLock(segment).valueOr(nullptr), uint16_t(record)), wanted);
             if (segment)
-                must(ObjSegUnlock(segment));
+                (void)ObjSegUnlock(segment);
         }
         std::string bytes;
         for (const auto& [id, wanted] : expected.huge) {

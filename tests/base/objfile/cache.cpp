@@ -2,7 +2,6 @@
 
 #include "base/objfile/inner/cache.h"
 #include "platform/memory.h"
-#include "tests/must.h"
 
 #include <doctest/doctest.h>
 
@@ -30,12 +29,14 @@ struct Blocks final : BlockOwner {
         ObjPoolInit(nullptr, UINT32_MAX);
     }
 
-    STATUS load(int i)
+    Status load(int i)
     {
-        STATUS status;
-        if ((slots[i].memory = must(ObjPoolAlloc())))
+        const auto memory = ObjPoolAlloc();
+        if (memory) {
+            slots[i].memory = *memory;
             ObjPoolEnter(slots[i]);
-        return status;
+        }
+        return memory.status();
     }
     int indexOf(const BlockSlot& block) const { return int(&block - slots.data()); }
 
@@ -79,10 +80,10 @@ TEST_CASE("a new segment takes the place of the one that was not used for longes
         for (const int i : c.dirty)
             blocks.slots[i].flags = BLOCK_DIRTY;
         for (int i = 0; i < room; i++)
-            REQUIRE(blocks.load(i) == 0);
+            REQUIRE(blocks.load(i) == Status::Ok);
         ObjPoolTouch(blocks.slots[0]);
-        CHECK(blocks.load(room) == 0);
-        CHECK(blocks.load(room + 1) == 0);
+        CHECK(blocks.load(room) == Status::Ok);
+        CHECK(blocks.load(room + 1) == Status::Ok);
         CHECK(blocks.dropped == c.dropped);
     }
 }
@@ -91,20 +92,20 @@ TEST_CASE("when every segment is locked there is no room, and nothing is lost")
 {
     Blocks blocks;
     for (int i = 0; i < room; i++) {
-        REQUIRE(blocks.load(i) == 0);
+        REQUIRE(blocks.load(i) == Status::Ok);
         blocks.locked.insert(i);
     }
-    CHECK(blocks.load(room) == 13);
+    CHECK(blocks.load(room) == Status::NoMemory);
     CHECK(blocks.dropped.empty());
     blocks.locked.erase(5);
-    CHECK(blocks.load(room) == 0);
+    CHECK(blocks.load(room) == Status::Ok);
     CHECK(blocks.dropped == std::vector{5});
 }
 
 TEST_CASE("memory that is still read is freed later")
 {
     Blocks blocks;
-    REQUIRE(blocks.load(0) == 0);
+    REQUIRE(blocks.load(0) == Status::Ok);
     blocks.readElsewhere = blocks.slots[0].memory;
     auto* const place = static_cast<char*>(SlotAddress(blocks.slots[0].memory));
     *place = 'x';
@@ -114,7 +115,7 @@ TEST_CASE("memory that is still read is freed later")
     // Somebody needs the room, and nobody reads it any more.
     const uint16_t memory = std::exchange(blocks.readElsewhere, uint16_t(0));
     for (int i = 1; i <= room; i++)
-        CHECK(blocks.load(i) == 0);
+        CHECK(blocks.load(i) == Status::Ok);
     CHECK(SlotSize(memory) == 0);
     CHECK(blocks.dropped.empty());
 }

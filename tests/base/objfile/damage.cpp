@@ -51,8 +51,8 @@ struct SmallBook : Book {
             ObjUnlock(&status, op);
         }
         ObjNewSeg(&status, file, 5, 100);
-        must(HugeNewData(file, 50));
-        must(ObjFileSave(file, 0, 0));
+        (void)HugeNewData(file, 50);
+        (void)ObjFileSave(file, 0, 0);
         REQUIRE(ObjFileClose(&status, file, 1));
         file = 0;
     }

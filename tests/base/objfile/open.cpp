@@ -93,8 +93,7 @@ TEST_CASE("each reason not to open, save or reach something has its status")
     CHECK(ObjLock(&status, book.file, record) == nullptr);
     CHECK(status == 44);
     CHECK(ObjGetSegLockCount(op) == 255);
-    CHECK(must(HugeNewData(book.file, 0)) == 0);
-    CHECK(status == 2);
+    CHECK(HugeNewData(book.file, 0).status() == Status::BadArgument);
 }
 
 TEST_CASE("a book that can't be written opens for reading, and its changes are refused")
@@ -152,9 +151,7 @@ TEST_CASE("the beginning of a book on a slow disc is read from its copy")
         Disk::isCdrom = false;
         if (kind == 1)
             changeDisc();
-        const char* name = nullptr;
-        ObjGetCacheFileName(&book.status, book.file, &name);
-        CHECK(std::string(name).ends_with(kind == 1 ? "temporary" : "\\disc.cache"));
+        CHECK(std::string(must(ObjGetCacheFileName(book.file))).ends_with(kind == 1 ? "temporary" : "\\disc.cache"));
         const OP op = ObjLock(&book.status, book.file, record);
         REQUIRE(op);
         CHECK(std::string(static_cast<char*>(op), 13) == "from the copy");

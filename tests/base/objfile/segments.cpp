@@ -4,6 +4,7 @@
 #include "base/objfile/file.h"
 #include "base/objfile/near.h"
 #include "common/guards.h"
+#include "tests/must.h"
 
 #include <doctest/doctest.h>
 
@@ -263,17 +264,15 @@ TEST_CASE("a check of the heap finds what was overwritten")
     ObjSegment& segment = holder.segment;
     const OP first = segment.memory + *segment.newRecord(7, 20), second = segment.memory + *segment.newRecord(8, 20);
     const OP banked = segment.handleAddress(*segment.newHandle(9, 20));
-    STATUS status = 0;
     for (const OP record : {first, second, banked}) {
-        CHECK(must(ObjNearCheck(record, 20, 1, 0, nullptr)) == 1);
-        CHECK(must(ObjNearCheck(record, 21, 1, 0, nullptr)) == 0);
-        CHECK(status == STATUS(Status::Damaged));
-        CHECK(!must(ObjNearCheck(static_cast<char*>(record) + 2, 1, 1, 0, nullptr)));
+        CHECK(ObjNearCheck(record, 20, 1, 0, nullptr));
+        CHECK(ObjNearCheck(record, 21, 1, 0, nullptr).status() == Status::Damaged);
+        CHECK(!ObjNearCheck(static_cast<char*>(record) + 2, 1, 1, 0, nullptr));
     }
     NearCensus census;
     census.isClass = [](void*, uint16_t classNumber) { return classNumber != 8; };
-    CHECK(must(ObjNearCheck(first, 20, 0, 0, &census)));
-    CHECK(!must(ObjNearCheck(first, 20, 1, 0, &census)));
+    CHECK(ObjNearCheck(first, 20, 0, 0, &census));
+    CHECK(!ObjNearCheck(first, 20, 1, 0, &census));
 
     std::string reported;
     census = {.context = &reported, .report = [](void* context, OP, const char* what, uint32_t) {
@@ -281,12 +280,12 @@ TEST_CASE("a check of the heap finds what was overwritten")
               }};
     const uint32_t size = segment.end - arenaStart;
     storeNumber<uint16_t>(segment.memory + arenaStart, uint16_t(size + 10));
-    CHECK(!must(ObjNearCheck(first, 20, 1, 0, &census)));
+    CHECK(!ObjNearCheck(first, 20, 1, 0, &census));
     CHECK(reported == "ArenaSize to Big");
-    CHECK(must(ObjNearCheck(first, 20, 1, nearRepairsSize, &census)));
+    CHECK(ObjNearCheck(first, 20, 1, nearRepairsSize, &census));
     CHECK(loadNumber<uint16_t>(segment.memory + arenaStart) == size);
 
     std::memset(first, 0xFF, 22);  // a record that was too small for what was put there
-    CHECK(must(ObjNearCheck(first, 20, 0, 0, nullptr)) == 1);
-    CHECK(!must(ObjNearCheck(first, 20, 1, 0, nullptr)));
+    CHECK(ObjNearCheck(first, 20, 0, 0, nullptr));
+    CHECK(!ObjNearCheck(first, 20, 1, 0, nullptr));
 }

@@ -26,7 +26,6 @@ std::unique_ptr<ObjFileStream> newFile(const std::string& name)
 TEST_CASE("any number of files can be used in one call of the store")
 {
     std::vector<std::unique_ptr<ObjFileStream>> files;
-    STATUS status;
     for (int i = 0; i < 130; i++) {
         files.push_back(newFile("local" + std::to_string(i)));
         CHECK(ObjFileWrite(files.back().get(), 10, &i, sizeof i));
@@ -48,17 +47,14 @@ TEST_CASE("a transfer that isn't whole tells why")
 {
     const auto file = newFile("short");
     std::vector<char> bytes(70000);
-    STATUS status;
     CHECK(ObjFileWriteLong(file.get(), 0, bytes.data(), 70000));
-    CHECK(!ObjFileRead(file.get(), 0, bytes.data(), 65536));
-    CHECK(status == 255);
+    CHECK(ObjFileRead(file.get(), 0, bytes.data(), 65536).status() == Status::Failed);
     CHECK(ObjFileReadLong(file.get(), 0, bytes.data(), 65536));
-    CHECK(!ObjFileRead(file.get(), 69999, bytes.data(), 2));
-    CHECK(status == 11);
+    CHECK(ObjFileRead(file.get(), 69999, bytes.data(), 2).status() == Status::ReadFailed);
     TestFullDisk(10);
-    CHECK(!ObjFileWrite(file.get(), 69999, bytes.data(), 100));
+    CHECK(ObjFileWrite(file.get(), 69999, bytes.data(), 100).status()
+          == Status::WriteFailed);  // the disk itself has room
     TestFullDisk(-1);
-    CHECK(status == 11);  // the disk itself has room
     ObjFlushPendingCloses();
     ObjFileDelete(file.get());
 }
@@ -66,10 +62,7 @@ TEST_CASE("a transfer that isn't whole tells why")
 TEST_CASE("without the network window nothing is routed")
 {
     ObjFileStream stream;
-    STATUS status;
     std::strcpy(stream.path, "C:\\book.vlk");
-    CHECK(!ObjStreamMarkNet(&stream));
-    CHECK(status == 120);
-    CHECK(!ObjTempCreate(&stream));
-    CHECK(status == 120);
+    CHECK(ObjStreamMarkNet(&stream).status() == Status::NoFileService);
+    CHECK(ObjTempCreate(&stream).status() == Status::NoFileService);
 }

@@ -3,6 +3,7 @@
 #include "base/objfile/stubs.h"
 #include "common/records.h"
 #include "platform/module.h"
+#include "tests/must.h"
 
 #include <doctest/doctest.h>
 
@@ -70,19 +71,17 @@ std::string resource(MemoryFile& file, ResourceKey type, ResourceKey name)
     return file.bytes.substr(place->data, place->size);
 }
 
-std::array<uint16_t, 4> versionOf(MemoryFile& file, STATUS* status)
+Result<std::array<uint16_t, 4>> versionOf(MemoryFile& file)
 {
     std::array<uint16_t, 4> v;
-    answer(status, [&] { return ExeGetVersion(file, &v[0], &v[1], &v[2], &v[3]); });
+    TRY(ExeGetVersion(file, &v[0], &v[1], &v[2], &v[3]));
     return v;
 }
 
 std::string stub(int kind)
 {
     MemoryFile file;
-    STATUS status;
     must(ExeWriteStub(file, kind, {}, 0, 0));
-    REQUIRE(status == 0);
     return file.bytes;
 }
 
@@ -94,18 +93,15 @@ TEST_CASE("a book behind each stub is found again, with its version and flag")
     for (const int kind : {0, 1, 2, 3, 9}) {
         CAPTURE(kind);
         MemoryFile file;
-        STATUS status;
         const uint32_t location = must(ExeWriteStub(file, kind, icon, 0x8000, 7));
-        REQUIRE(status == 0);
         file.bytes.resize(std::max<size_t>(file.bytes.size(), location));
         CHECK(location == file.bytes.size());
         file.bytes += "\x03JBO";
 
         MemoryFile reopened(file.bytes);
         CHECK(must(ExeBookLocation(reopened)) == location);
-        CHECK(status == 0);
         CHECK(resource(reopened, 10, "ZZZVLKFLAGS")[0] == 1);
-        CHECK(versionOf(reopened, &status) == std::array<uint16_t, 4>{9, 0, 1, 7});
+        CHECK(must(versionOf(reopened)) == std::array<uint16_t, 4>{9, 0, 1, 7});
         CHECK(resource(reopened, 3, kind == 2 ? 1 : 3).substr(40, 700) == std::string(700, 'n'));
     }
 }
@@ -117,9 +113,7 @@ TEST_CASE("a new icon replaces those of its kinds and leaves the others")
     MemoryFile file(stub(0));
     const std::string before = resource(file, 3, 1);
     auto length = uint32_t(file.bytes.size());
-    STATUS status;
     must(ExeReplaceIcon(file, icon, &length));
-    CHECK(status == 0);
     CHECK(length == file.bytes.size());
     CHECK(resource(file, 3, 1) == before);
     CHECK(resource(file, 3, 5).back() == 'n');
@@ -142,9 +136,7 @@ TEST_CASE("an icon file that lies about its images changes nothing")
             MemoryFile file(stub(kind));
             const std::string before = file.bytes;
             auto length = uint32_t(before.size());
-            STATUS status;
-            must(ExeReplaceIcon(file, std::span(icon).first(size), &length));
-            CHECK(status == 2);
+            CHECK(ExeReplaceIcon(file, std::span(icon).first(size), &length).status() == Status(2));
             CHECK(file.bytes == before);
         }
     }
@@ -163,16 +155,13 @@ TEST_CASE("a version text must be shorter than its room")
 
         storeNumber<uint16_t>(&file.bytes[text + 2], 9);
         MemoryFile small(file.bytes);
-        STATUS status;
-        must(ExeSetVersion(small, 10, 20, 30, 4, 1));  // 10 characters
-        CHECK(status == (wide ? 246 : 18));
+        const auto tooLong = Status(wide ? 246 : 18);
+        CHECK(ExeSetVersion(small, 10, 20, 30, 4, 1).status() == tooLong);  // 10 characters
         CHECK(small.bytes == file.bytes);
-        must(ExeSetVersion(small, 10, 20, 3, 4, 1));  // 9
-        CHECK(status == (wide ? 246 : 18));
-        must(ExeSetVersion(small, 10, 2, 3, 4, 1));  // 8
-        CHECK(status == 0);
+        CHECK(ExeSetVersion(small, 10, 20, 3, 4, 1).status() == tooLong);  // 9
+        must(ExeSetVersion(small, 10, 2, 3, 4, 1));                        // 8
         MemoryFile reopened(small.bytes);
-        CHECK(versionOf(reopened, &status) == std::array<uint16_t, 4>{10, 2, 3, 4});
+        CHECK(must(versionOf(reopened)) == std::array<uint16_t, 4>{10, 2, 3, 4});
     }
 }
 
@@ -202,11 +191,10 @@ TEST_CASE("what is no book is refused, each with its reason")
     for (const auto& c : cases) {
         CAPTURE(c.name);
         MemoryFile file(c.bytes);
-        STATUS status;
-        CHECK(must(ExeBookLocation(file)) == 0);
-        CHECK(status == c.location);
-        versionOf(file, &status);
-        CHECK(status == c.version);
+        const auto location = ExeBookLocation(file);
+        CHECK(location.valueOr(0) == 0);
+        CHECK(location.status() == Status(c.location));
+        CHECK(versionOf(file).status() == Status(c.version));
     }
 }
 
@@ -222,11 +210,10 @@ TEST_CASE("damaged stubs are read and edited without harm")
             for (const char value : {'\0', '\x7F', '\xFF'}) {
                 MemoryFile file(whole);
                 file.bytes[i] = value;
-                STATUS status;
                 auto length = uint32_t(whole.size());
-                must(ExeWriteBookLocation(file, length));
-                must(ExeSetVersion(file, 1, 2, 3, 4, 1));
-                must(ExeReplaceIcon(file, icon, &length));
+                (void)ExeWriteBookLocation(file, length);
+                (void)ExeSetVersion(file, 1, 2, 3, 4, 1);
+                (void)ExeReplaceIcon(file, icon, &length);
                 largest = std::max(largest, file.bytes.size());
             }
         }

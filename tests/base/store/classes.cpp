@@ -93,7 +93,7 @@ TEST_CASE("a property is looked for up to the grandparent")
     const std::pair<const char*, VALUE> cases[] = {
         {"CENTER", makeValue(KindInteger, 2)}, {"3", makeValue(KindInteger, 3)}, {"7", noValue}, {"askew", noValue}};
     for (const auto& [text, value] : cases)
-        CHECK(must(CdbClassPropEnumValue(&scripts.packet, choices, scripts.string(text))) == value);
+        CHECK(CdbClassPropEnumValue(&scripts.packet, choices, scripts.string(text)) == value);
 }
 
 TEST_CASE("classes of several sources may have one name, and the table holds 189 at most")

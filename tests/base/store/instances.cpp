@@ -171,8 +171,7 @@ TEST_CASE("texts go into records and come out of them")
     CHECK(status == Status::BufferTooSmall);
     CHECK(std::string(buffer) == "four");
 
-    CHECK(must(ObjSetNearString(page, block, std::string(70000, 'x').c_str())) == block);
-    CHECK(status == Status::TooLarge);
+    CHECK(ObjSetNearString(page, block, std::string(70000, 'x').c_str()).status() == Status::TooLarge);
     block = must(ObjSetNearString(page, block, text + 1));
     CHECK(must(storedText(ObjNearToOP(page, block))) == "our");
     CHECK(must(ObjSetNearString(page, block, "")) == 0);

@@ -5,6 +5,7 @@
 #include "platform/file.h"
 #include "platform/module.h"
 #include "platform/test.h"
+#include "tests/must.h"
 
 #include <doctest/doctest.h>
 
@@ -50,7 +51,6 @@ struct Program final : CExeFile {
 std::string saved(int kind, uint32_t type)
 {
     Program program;
-    STATUS status;
     program.bytes.resize(must(ExeWriteStub(program, kind, {}, 0, 0)));
     return program.bytes + book(type);
 }
