@@ -29,7 +29,7 @@ constexpr uint32_t spareOfJoin = 24;
 bool loadsAsText(std::span<const Instruction> code, size_t i)
 {
     return code[i].op == OP_LOAD_LOCAL32 && i + 1 < code.size() && code[i + 1].op == OP_TO_NATIVE
-        && code[i + 1].value == textType;
+        && code[i + 1].value == KindString;
 }
 
 // Local variables that are used otherwise than by loading and storing 32 bits.
@@ -171,7 +171,7 @@ public:
             case OP_NOTHING:
                 break;
             case OP_TO_NATIVE:
-                if (instructions_[at].value != textType || above == 0)
+                if (instructions_[at].value != KindString || above == 0)
                     return false;
                 break;
             case OP_DROP_UNDER:
@@ -192,7 +192,10 @@ public:
     }
 
 private:
-    bool isText(size_t at) const { return instructions_[at].op == OP_TO_NATIVE && instructions_[at].value == textType; }
+    bool isText(size_t at) const
+    {
+        return instructions_[at].op == OP_TO_NATIVE && instructions_[at].value == KindString;
+    }
     bool isTarget(size_t at) const { return code_.checked.marks[places_[at]] & CheckedCode::Target; }
 
     // The next instruction runs next.

@@ -226,7 +226,7 @@ uint32_t* chunk(uint32_t* sp, Instruction i)
                        sp + 1 - recordWords, {.type = CHUNKRECORD::ofList, .length = UINT16_MAX, .source = list.word})
                                                                             : nullptr;
         }
-        sp = toNative(sp, textType);
+        sp = toNative(sp, KindString);
         return sp ? chunk(sp, {OP_TEXT_OF_STRING}) : nullptr;
     case OP_CHUNK:
         return narrowTo(sp + 1, operand, uint16_t(*sp), uint16_t(*sp));

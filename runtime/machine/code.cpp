@@ -38,6 +38,13 @@ size_t cleanAt = 1024;
 uint64_t uses = 0;
 uint16_t ownSlot = 0;
 
+// In the own code, behind the calls of behaviours.
+constexpr uint16_t ownInstructions[] = {OP_EXIT_VALUE, OP_EXIT, OP_NOTIFY, OP_PROPERTY_REQUEST};
+size_t ownPlaceOf(uint16_t op)
+{
+    return behaviours.size() + size_t(std::ranges::find(ownInstructions, op) - ownInstructions);
+}
+
 constexpr unsigned behaviourBytes = 3;
 
 // All that can be read from an address on, up to the longest code.
@@ -253,7 +260,7 @@ bool isCallOf(const Instruction& i, Routine routine)
 
 bool isJump(uint16_t op) { return (op >= OP_JUMP && op <= OP_JUMP_IF_NONZERO) || op == OP_JUMP_KEEPING_TRUE; }
 
-// Most likely.
+// Mostly. There plain code looks whether it can go on in the joined one: a wrong guess costs time and nothing else.
 bool endsStatement(uint16_t op)
 {
     return op == OP_STORE_LOCAL128 || op == OP_STORE_LOCAL_VALUE || op == OP_STORE_SYSVAR || op == OP_JUMP_IF_FALSE
@@ -262,7 +269,7 @@ bool endsStatement(uint16_t op)
 
 bool beginsAsZero(int type)
 {
-    return rangeOfType(type) != NoRange || type == realType || type == logicalType || type == KindPoint
+    return rangeOfType(type) != NoRange || type == TypeCode::Real || type == TypeCode::Logical || type == KindPoint
         || type == KindColor || type == KindRgbColor;
 }
 
@@ -285,7 +292,7 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
         }
 
     for (const uint32_t at : findTrespasses(bytes, checked))
-        plain[size_t(std::ranges::lower_bound(places, at) - places.begin())] = {.op = OP_UNSUPPORTED_77};
+        plain[size_t(std::ranges::lower_bound(places, at) - places.begin())] = {.op = OP_TRESPASS};
 
     const auto isTarget = [&](size_t i) { return (checked.marks[places[i]] & CheckedCode::Target) != 0; };
     findAppends(*code, plain, places);
@@ -299,7 +306,7 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
             && plain[i + 1].op == OP_STORE_LOCAL32 && plain[i + 1].a == maker.a && beginsAsZero(taker.value))
             taker.value |= mayBeLeftOut;
         // Of a list, items are the elements that it has, and not those of its text.
-        const bool makesText = maker.op == OP_TO_NATIVE && maker.value == textType;
+        const bool makesText = maker.op == OP_TO_NATIVE && maker.value == KindString;
         if (makesText && isCallOf(taker, Routine::ItemCount)) {
             maker.value |= countsItems;
         } else if (makesText && taker.op == OP_TEXT_OF_STRING) {
@@ -561,10 +568,8 @@ bool makeOwnCode()
         const uint16_t call = behaviours[message].givesValue ? OP_FRAME_CALL_VALUE : OP_FRAME_CALL;
         add(behaviours[message].command ? call : uint16_t(OP_NO_BEHAVIOUR), message);
     }
-    add(OP_EXIT_VALUE, 0);
-    add(OP_EXIT, 0);
-    add(OP_NOTIFY, 0);
-    add(OP_PROPERTY_REQUEST, 0);
+    for (const uint16_t op : ownInstructions)
+        add(op, 0);
     code.address = uint32_t{ownSlot} << 16;
     std::memcpy(PtrOf(code.address), code.bytes.data(), code.bytes.size());
     return true;
@@ -575,9 +580,9 @@ Addr32 behaviourOf(uint16_t message)
     return message < behaviours.size() ? ownCode.address + message * behaviourBytes : 0;
 }
 
-Addr32 notifyStub() { return ownCode.address + uint32_t(behaviours.size() + 2) * behaviourBytes; }
-Addr32 propertyStub() { return ownCode.address + uint32_t(behaviours.size() + 3) * behaviourBytes; }
-const Instruction* exitWithValue() { return &ownCode.instructions[behaviours.size()]; }
-const Instruction* exitWithoutValue() { return &ownCode.instructions[behaviours.size() + 1]; }
+Addr32 notifyStub() { return ownCode.address + uint32_t(ownPlaceOf(OP_NOTIFY)) * behaviourBytes; }
+Addr32 propertyStub() { return ownCode.address + uint32_t(ownPlaceOf(OP_PROPERTY_REQUEST)) * behaviourBytes; }
+const Instruction* exitWithValue() { return &ownCode.instructions[ownPlaceOf(OP_EXIT_VALUE)]; }
+const Instruction* exitWithoutValue() { return &ownCode.instructions[ownPlaceOf(OP_EXIT)]; }
 
 }

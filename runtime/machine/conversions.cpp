@@ -150,7 +150,7 @@ uint32_t* convertValue(uint32_t* sp, Instruction i)
         *sp = 0;
         return fromNative(sp,
                           {nativeSize(type).width == 2 ? pcode::OP_FROM_NATIVE16 : pcode::OP_FROM_NATIVE32, 0,
-                           type == realType ? longType : type});
+                           type == TypeCode::Real ? +TypeCode::Long : type});
     }
     VALUE converted;
     if (!convertToType(uint16_t(i.value & ~mayBeLeftOut), &converted, {*sp}))

@@ -324,8 +324,9 @@ private:
         case OP_FROM_NATIVE32: {
             if (i.value == KindPoint)
                 return itemOfPoint();
-            const bool isLong = i.op == OP_FROM_NATIVE32, hasSign = i.value == (isLong ? longType : intType);
-            require(hasSign || i.value == (isLong ? dwordType : wordType));
+            const bool isLong = i.op == OP_FROM_NATIVE32,
+                       hasSign = i.value == (isLong ? TypeCode::Long : TypeCode::Int);
+            require(hasSign || i.value == (isLong ? TypeCode::Dword : TypeCode::Word));
             return push({ValueOfNumber, whole(pop(), isLong, hasSign)});
         }
         case OP_COPY_IF_SHARED:
@@ -471,11 +472,11 @@ private:
     void toNative(int type)
     {
         const Term value = pop();
-        if (type == textType)
+        if (type == KindString)
             return push({Text, small(valueAt(value))});
-        if (type == logicalType)
+        if (type == TypeCode::Logical)
             return push({Condition, small(valueAt(value)), {}, testing(Test::IsTrue, true)});
-        if (type == realType)
+        if (type == TypeCode::Real)
             return push({Numeric, numberIn(value)});
         if (require(rangeOfType(type) != NoRange))
             push({Whole, numberIn(value), {}, rangeOfType(type)});
@@ -565,7 +566,7 @@ private:
         const Instruction* const index = take(OP_TEXT_OF_VALUE) && take(OP_NOTHING) ? take(OP_PUSH_BYTE) : nullptr;
         if (!require(index && (index->value == 1 || index->value == 2) && take(OP_CHUNK, ChunkItem)
                      && take(OP_STRING_OF_TEXT) && at_ < code_.size() && code_[at_].op == OP_TO_NATIVE
-                     && (code_[at_].value == realType || rangeOfType(code_[at_].value) != NoRange)))
+                     && (code_[at_].value == TypeCode::Real || rangeOfType(code_[at_].value) != NoRange)))
             return;
         push({ValueOfNumber, {OperandKind::Long, emit(OP_LONG_OF_INT, point + 2 * (index->value - 1), 0)}});
     }

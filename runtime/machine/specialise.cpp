@@ -28,11 +28,11 @@ bool isLight(Routine routine)
 uint16_t specialToNative(int type)
 {
     switch (type) {
-    case realType:
+    case TypeCode::Real:
         return OP_AS_NUMBER;
-    case textType:
+    case KindString:
         return OP_AS_TEXT;
-    case logicalType:
+    case TypeCode::Logical:
         return OP_AS_LOGICAL;
     default:
         return rangeOfType(type) != NoRange ? uint16_t{OP_AS_WHOLE} : uint16_t{OP_TO_NATIVE};
@@ -60,19 +60,19 @@ Instruction specialise(Instruction i)
         return {specialToNative(i.value), rangeOfType(i.value), i.value};
     case OP_CONVERT: {
         const int type = i.value & ~mayBeLeftOut;
-        return type == realType || rangeOfType(type) != NoRange
+        return type == TypeCode::Real || rangeOfType(type) != NoRange
             ? Instruction{OP_STAYS_NUMBER, rangeOfType(type), i.value}
             : i;
     }
     case OP_CONVERT_NATIVE:
         return as(specialConversion(i.a));
     case OP_FROM_NATIVE32:
-        return i.value == longType || i.value == dwordType ? as(OP_VALUE_OF_LONG) : i;
+        return i.value == TypeCode::Long || i.value == TypeCode::Dword ? as(OP_VALUE_OF_LONG) : i;
     case OP_FROM_NATIVE16:
-        return i.value == intType    ? as(OP_VALUE_OF_INT)
-            : i.value == wordType    ? as(OP_VALUE_OF_WORD)
-            : i.value == logicalType ? as(OP_VALUE_OF_LOGICAL)
-                                     : i;
+        return i.value == TypeCode::Int    ? as(OP_VALUE_OF_INT)
+            : i.value == TypeCode::Word    ? as(OP_VALUE_OF_WORD)
+            : i.value == TypeCode::Logical ? as(OP_VALUE_OF_LOGICAL)
+                                           : i;
     case OP_FROM_NUMBER:
         return as(OP_VALUE_OF_NUMBER);
     case OP_CALL_ROUTINE_CALLEE_POPS:

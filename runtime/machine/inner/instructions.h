@@ -5,6 +5,8 @@
 // has its operands and goes on there, the others go on in Code::plain.
 #pragma once
 
+#include "base/value/typecodes.h"
+
 #include <cstdint>
 
 namespace runtime {
@@ -14,6 +16,7 @@ namespace runtime {
     X(NOTIFY)               /* tells all who want to hear of a message */ \
     X(PROPERTY_REQUEST)     /* the value that the running request holds */ \
     X(REJOIN)               /* in plain code: on in the joined code */ \
+    X(TRESPASS)             /* reached beyond its part of the stack: a script error */ \
     X(ADD) X(SUBTRACT) X(MULTIPLY)                          /* routines, on the stack */ \
     X(DIVIDE) X(INTEGER_DIVIDE) X(MODULO) X(NEXT_NUMBER) X(PREVIOUS_NUMBER) \
     X(LESS) X(NOT_GREATER) X(EQUAL) X(ADD_LONGS) X(NOT) X(LONG_REACHES) X(NUMBER_REACHES) \
@@ -130,8 +133,6 @@ constexpr bool isJoinedJump(uint16_t op) { return op >= firstStepping; }
 constexpr uint16_t contraryOf(uint16_t op) { return uint16_t(firstJumping + ((op - firstJumping) ^ 1)); }
 
 // Operands of conversions.
-constexpr int textType = 9, realType = 40, intType = 41, wordType = 42, longType = 44, dwordType = 45,
-              logicalType = 128;
 constexpr int signedCheck = 0x83, signedSource = 0x80;
 constexpr int wordToLong = 1, wordToNumber = 3, longToWord = 4, longToNumber = 7, numberToWord = 12, numberToLong = 13;
 
@@ -152,11 +153,10 @@ constexpr int16_t rangeOfConversion(int sizes, int check)
 }
 constexpr int16_t rangeOfType(int type)
 {
-    constexpr int nonZeroWordType = 79;
     constexpr int16_t fromInt[] = {AnyInt, AnyWord, NaturalInt, AnyLong, AnyDword, PositiveLong};
-    return type >= intType && type < intType + 6 ? fromInt[type - intType]
-        : type == nonZeroWordType                ? int16_t{PositiveWord}
-                                                 : int16_t{NoRange};
+    return type >= TypeCode::Int && type < TypeCode::Int + 6 ? fromInt[type - TypeCode::Int]
+        : type == TypeCode::PositiveWord                     ? int16_t{PositiveWord}
+                                                             : int16_t{NoRange};
 }
 
 }

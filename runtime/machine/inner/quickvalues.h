@@ -60,7 +60,7 @@ constexpr bool isListOrArray(VALUE value) { return kindOf(value) == KindStack ||
 constexpr bool isSmall(int32_t number) { return number << 6 >> 6 == number; }
 constexpr VALUE smallValue(int32_t number) { return makeValue(KindInteger, uint32_t(number)); }
 
-constexpr VALUE logicalValue(bool truth) { return makeValue(KindKeyword, uint32_t{logicalType} << 16 | truth); }
+constexpr VALUE logicalValue(bool truth) { return makeValue(KindKeyword, uint32_t{TypeCode::Logical} << 16 | truth); }
 constexpr bool isLogical(VALUE value) { return (value.word | 1) == logicalValue(true).word; }
 
 // Texts

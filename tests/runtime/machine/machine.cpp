@@ -348,7 +348,7 @@ TEST_CASE("code that moves while it runs goes on at its new place")
     TestMachine machine;
     Assembler code;
     code.enter(0).probe(0).to(OP_PUSH_CODE_ADDRESS, "here").label("here");
-    code.op(OP_FROM_NATIVE32, {runtime::dwordType}).op(OP_LEAVE_VALUE);
+    code.op(OP_FROM_NATIVE32, {TypeCode::Dword}).op(OP_LEAVE_VALUE);
     const Addr32 from = machine.load(code), to = machine.load(code);
     const auto length = uint32_t(code.bytes().size() - handlerHeaderBytes);
     machine.linkLibrary();
