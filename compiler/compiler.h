@@ -136,8 +136,7 @@ uint32_t CompilerGetVariables(ENVPACKET* packet, const void* handler, Addr32 fra
 int CompilerSetVariable(ENVPACKET* packet, const void* handler, Addr32 frame, const void* variableTable,
                         const char* name, VALUE value);
 
-// For those who work on the compiler: bit 7 traces the parser, bit 0 words that
-// nothing is bound to. Answers bit 7.
+// For those who work on the compiler: bit 7 traces the parser. Answers whether it is set.
 uint32_t CompilerDebug(uint32_t mask);
 uint32_t CompilerSetInternalTestState(const uint32_t* state);
 

@@ -1,8 +1,7 @@
 // The grammar of scripts, and what each construct is in the syntax tree.
 //
 // Words in quotes are those of tokens.def; a word or sign with several spellings
-// stands here with one of them. The numbers that some statements get are from there,
-// too: the forms of a word that has several.
+// stands here with one of them.
 //
 // Nearly every word is a keyword only where this grammar can take it: the scanner and
 // the token mapper ask `yyexpect`, at the end.
@@ -27,6 +26,7 @@
 }
 
 %code {
+#include "base/tables/objectclass.h"
 #include "compiler/inner/numbers.h"
 #include "compiler/inner/tokens.h"
 #include "compiler/inner/vocabulary.h"
@@ -35,6 +35,7 @@
 #include <cassert>
 #include <cstdio>
 #include <cstring>
+#include <stdexcept>
 
 using namespace compiler;
 using enum Routine;
@@ -73,12 +74,12 @@ static void yyerror(Parser& p, const char* message)
 
 start:
   START_SCRIPT script_begin script
-| START_STATEMENTS statements_begin statement_list      { p.build.endStatements(p.statements($3)); }
-| START_EXPRESSION expression_begin expression          { p.build.endExpression($3.expression); }
+| START_STATEMENTS statements_begin statement_list      { p.tree.endStatements(p.statements($3)); }
+| START_EXPRESSION expression_begin expression          { p.tree.endExpression($3.expression); }
 ;
 script_begin: %empty        { p.assignable = false; };
-statements_begin: %empty    { p.assignable = false; p.build.beginStatements(); };
-expression_begin: %empty    { p.assignable = false; p.build.beginExpression(); };
+statements_begin: %empty    { p.assignable = false; p.tree.beginStatements(); };
+expression_begin: %empty    { p.assignable = false; p.tree.beginExpression(); };
 
 script:
   %empty
@@ -182,43 +183,42 @@ statement: block_statement | command | declaration { $$.statement = nullptr; };
 
 block_statement:
   "if" expression opt_then EOL statement_list end_if {
-    $$.statement = p.build.ifStatement($1.span, $2.expression, p.statements($5), {}, {}, $6.span);
+    $$.statement = p.make<IfStatement>($1.span, $2.expression, p.statements($5), nullptr, Span{}, $6.span);
   }
 | "if" expression opt_then EOL statement_list "else" EOL statement_list end_if {
-    const Statements otherwise = p.statements($8);
-    $$.statement = p.build.ifStatement($1.span, $2.expression, p.statements($5), otherwise, $6.span, $9.span);
+    Statement* const otherwise = p.statements($8);
+    $$.statement = p.make<IfStatement>($1.span, $2.expression, p.statements($5), otherwise, $6.span, $9.span);
   }
 | "while" expression EOL statement_list end_while {
-    $$.statement = p.build.whileStatement($1.span, $2.expression, p.statements($4), $5.span);
+    $$.statement = p.make<LoopStatement>($1.span, Scope::Kind::While, $2.expression, p.statements($4), $5.span);
   }
 | "do" EOL statement_list "until" expression {
-    $$.statement = p.build.doStatement($1.span, p.statements($3), $5.expression, $4.span);
+    $$.statement = p.make<LoopStatement>($1.span, Scope::Kind::Do, $5.expression, p.statements($3), $4.span);
   }
 | "step" counter "from" expression "to" expression opt_by EOL statement_list end_step {
-    $$.statement = p.build.stepStatement($1.span, $2.span, $4.expression, $6.expression, $7.expression,
-        p.statements($9), $10.span);
+    $$.statement = p.step($1, $2, $4, $6, $7, p.statements($9), $10.span);
   }
 | "conditions" EOL blank_lines when_clauses end_conditions {
-    $$.statement = p.build.conditionsStatement($1.span, p.statements($4), {}, $5.span);
+    $$.statement = p.make<ConditionsStatement>($1.span, p.statements($4), nullptr, $5.span);
   }
 | "conditions" EOL blank_lines when_clauses "else" EOL statement_list end_conditions {
-    const Statements otherwise = p.statements($7);
-    $$.statement = p.build.conditionsStatement($1.span, p.statements($4), otherwise, $8.span);
+    Statement* const otherwise = p.statements($7);
+    $$.statement = p.make<ConditionsStatement>($1.span, p.statements($4), otherwise, $8.span);
   }
 | "start" "spooler" EOL statement_list end_spooler {
-    $$.statement = p.build.spoolerBlock($1.span, p.statements($4), $5.span);
+    $$.statement = p.make<SpoolerBlock>($1.span, p.statements($4), $5.span);
   }
 | "in" expression EOL statement_list end_in {
-    $$.statement = p.build.inBlock($1.span, $2.expression, p.statements($4), $5.span);
+    $$.statement = p.make<InBlock>($1.span, $2.expression, p.statements($4), $5.span);
   }
 | "in" "context" "of" expression EOL statement_list end_in {
-    $$.statement = p.build.inBlock($1.span, $4.expression, p.statements($6), $7.span);
+    $$.statement = p.make<InBlock>($1.span, $4.expression, p.statements($6), $7.span);
   }
 | "translatewindowmessage" for_window EOL window_messages end_translate {
-    $$.statement = p.build.prefixedBlock($1.span, $2.expression, p.statements($4), $5.span);
+    $$.statement = p.make<PrefixedBlock>($1.span, $2.expression, p.statements($4), $5.span);
   }
 | "linkdll" expression EOL dll_on dll_declarations "end" dll_off opt_linkdll {
-    $$.statement = p.build.linkDllStatement($1.span, $2.expression, p.statements($5), ExtendSpan($6.span, $8.span));
+    $$.statement = p.make<LinkDllStatement>($1.span, $2.expression, p.statements($5));
   }
 ;
 counter: IDENTIFIER { p.tokens.noteAssigned($1.span); $$ = $1; };
@@ -237,7 +237,7 @@ opt_linkdll: %empty { $$ = {}; } | "linkdll";
 when_clauses:
   %empty                                            { $$ = {}; }
 | when_clauses "when" expression EOL statement_list {
-    $$.number += p.keep(p.build.whenClause($2.span, $3.expression, p.statements($5)));
+    $$.number += p.keep(p.make<WhenClause>($2.span, $3.expression, p.statements($5)));
   }
 ;
 
@@ -248,10 +248,11 @@ window_messages:
 ;
 window_message:
   "on" expression "send" plain_name IDENTIFIER to_target opt_protected EOL {
-    $$.statement = p.build.windowMessageStatement($1.span, 3, 10, $5.span, $2.expression, $6.expression, $7.number != 0);
+    $$.statement = p.make<WindowMessageStatement>($1.span, 3, 10, p.text($5.span), $2.expression, $6.expression,
+        $7.number != 0);
   }
 | "on" expression "get" plain_name IDENTIFIER of_target "return" dll_on DLL_TYPE dll_off opt_protected EOL {
-    $$.statement = p.build.windowMessageStatement($1.span, 3, uint16_t($9.number), $5.span, $2.expression, $6.expression,
+    $$.statement = p.make<WindowMessageStatement>($1.span, 3, $9.number, p.text($5.span), $2.expression, $6.expression,
         $11.number != 0);
   }
 ;
@@ -287,136 +288,151 @@ dll_types:
 // --- Commands
 
 command:
-  // Routines with one operand, by the number of their word
-  simple_word expression                        { $$.statement = p.statement($1, {$2}); }
-| "activate" expression                         { $$.statement = p.statement($1, 586, {$2}); }
-| "remove" "script" "of" expression             { $$.statement = p.statement($1, 504, {$4}); }
-| "edit" "script" "of" expression               { $$.statement = p.statement($1, {$4}); }
-| "respondremote" value                         { $$.statement = p.statement($1, {$2}); }
-| "pause" expression                            { $$.statement = p.statement($1, 538, {$2}); }
-| "pause" expression "ticks"                    { $$.statement = p.statement($1, 538, {$2}); }
-| "pause" expression "seconds"                  { $$.statement = p.statement($1, {$2}); }
-| "run" expression flag_minimized               { $$.statement = p.statement($1, {$2, $3}); }
-| "InstallFontResource" expression flag_hidden  { $$.statement = p.statement($1, {$2, $3}); }
-| "mmYield"                                     { $$.statement = p.statement($1, {}); }
-| "go" opt_to expression                        { $$.statement = p.statement($1, {$3}); }
-| "go" opt_to expression "with" "password" expression   { $$.statement = p.statement($1, {$3, $6}); }
-| "drag" expression flag_silently               { $$.statement = p.statement($1, {$2, $3}); }
-| "drag" expression "within" expression flag_silently   { $$.statement = p.statement($1, {$2, $5, $4}); }
+  "importgraphic" expression                     { $$.statement = p.statement($1, ImportGraphic, {$2}); }
+| "open" expression                             { $$.statement = p.statement($1, Open, {$2}); }
+| "close" expression                            { $$.statement = p.statement($1, Close, {$2}); }
+| "align" expression                            { $$.statement = p.statement($1, AlignSelection, {$2}); }
+| "beep" expression                             { $$.statement = p.statement($1, Beep, {$2}); }
+| "closefile" expression                        { $$.statement = p.statement($1, CloseFile, {$2}); }
+| "createfile" expression                       { $$.statement = p.statement($1, CreateFile, {$2}); }
+| "openfile" expression                         { $$.statement = p.statement($1, OpenFile, {$2}); }
+| "execute" expression                          { $$.statement = p.statement($1, Execute, {$2}); }
+| "seed" expression                             { $$.statement = p.statement($1, Seed, {$2}); }
+| "unselect" expression                         { $$.statement = p.statement($1, Unselect, {$2}); }
+| "activate" expression                         { $$.statement = p.statement($1, Activate, {$2}); }
+| "remove" "script" "of" expression             { $$.statement = p.statement($1, RemoveScript, {$4}); }
+| "edit" "script" "of" expression               { $$.statement = p.statement($1, EditScript, {$4}); }
+| "respondremote" value                         { $$.statement = p.statement($1, RespondRemote, {$2}); }
+| "pause" expression                            { $$.statement = p.statement($1, PauseTicks, {$2}); }
+| "pause" expression "ticks"                    { $$.statement = p.statement($1, PauseTicks, {$2}); }
+| "pause" expression "seconds"                  { $$.statement = p.statement($1, Pause, {$2}); }
+| "run" expression flag_minimized               { $$.statement = p.statement($1, Run, {$2, $3}); }
+| "InstallFontResource" expression flag_hidden  { $$.statement = p.statement($1, InstallFontResource, {$2, $3}); }
+| "mmYield"                                     { $$.statement = p.statement($1, MediaYield, {}); }
+| "go" opt_to expression                        { $$.statement = p.statement($1, Go, {$3}); }
+| "go" opt_to expression "with" "password" expression   { $$.statement = p.statement($1, Go, {$3, $6}); }
+| "drag" expression flag_silently               { $$.statement = p.statement($1, Drag, {$2, $3}); }
+| "drag" expression "within" expression flag_silently   { $$.statement = p.statement($1, Drag, {$2, $5, $4}); }
 
   // Extensions, system books, libraries
-| "add" "extension" opt_text                            { $$.statement = p.statement($1, 662, {$3}); }
-| "add" "extension" expression "to" expression          { $$.statement = p.statement($1, 683, {$3, $5}); }
-| "remove" "extension" opt_text                         { $$.statement = p.statement($1, 663, {$3}); }
-| "remove" "extension" expression "from" expression     { $$.statement = p.statement($1, 684, {$3, $5}); }
-| "add" "sysbook" opt_text                              { $$.statement = p.statement($1, 666, {$3}); }
-| "remove" "sysbook" opt_text                           { $$.statement = p.statement($1, 667, {$3}); }
-| "unlinkdll" expression                                { $$.statement = p.statement($1, {$2}); }
-| "unlinkdll" "function" expression "from" expression   { $$.statement = p.statement($1, 635, {$3, $5}); }
-| "store" stored_image                                  { $$.statement = p.statement($1, {$2}); }
+| "add" "extension" opt_text                            { $$.statement = p.statement($1, AddExtension, {$3}); }
+| "add" "extension" expression "to" expression          { $$.statement = p.statement($1, AddExtensionTo, {$3, $5}); }
+| "remove" "extension" opt_text                         { $$.statement = p.statement($1, RemoveExtension, {$3}); }
+| "remove" "extension" expression "from" expression     { $$.statement = p.statement($1, RemoveExtensionFrom, {$3, $5}); }
+| "add" "sysbook" opt_text                              { $$.statement = p.statement($1, AddSysbook, {$3}); }
+| "remove" "sysbook" opt_text                           { $$.statement = p.statement($1, RemoveSysbook, {$3}); }
+| "unlinkdll" expression                                { $$.statement = p.statement($1, UnlinkLibrary, {$2}); }
+| "unlinkdll" "function" expression "from" expression   { $$.statement = p.statement($1, UnlinkFunctions, {$3, $5}); }
+| "store" stored_image                                  { $$.statement = p.statement($1, StoreImages, {$2}); }
 | "remove" stored_image {
-    $$.statement = p.statement($1, {$2, p.node($1.span, p.build.keywordLiteral($1.span, 1, 128))});
+    $$.statement = p.statement($1, StoreImages, {$2, p.keyword(1, 128, $1.span)});
   }
 
   // Window messages
-| "untranslatewindowmessage" expression for_window      { $$.statement = p.statement($1, {$2, $3}); }
+| "untranslatewindowmessage" expression for_window      { $$.statement = p.statement($1, UntranslateMessage, {$2, $3}); }
 | "untranslatewindowmessage" expression "send" plain_name IDENTIFIER to_target for_window {
-    $$.statement = p.statement($1, {$2, $7, $6, p.number(1), p.word($5)});
+    $$.statement = p.statement($1, UntranslateMessage, {$2, $7, $6, p.number(1), p.word($5)});
   }
 | "untranslatewindowmessage" expression "get" plain_name IDENTIFIER of_target for_window {
-    $$.statement = p.statement($1, {$2, $7, $6, p.number(0), p.word($5)});
+    $$.statement = p.statement($1, UntranslateMessage, {$2, $7, $6, p.number(0), p.word($5)});
   }
-| "untranslateallwindowmessages"                        { $$.statement = p.statement($1, {}); }
-| "untranslateallwindowmessages" "for" expression       { $$.statement = p.statement($1, {$3}); }
+| "untranslateallwindowmessages"                        { $$.statement = p.statement($1, UntranslateAllMessages, {}); }
+| "untranslateallwindowmessages" "for" expression       { $$.statement = p.statement($1, UntranslateAllMessages, {$3}); }
 
   // Other programs
-| "closeremote" application topic                       { $$.statement = p.statement($1, {$2, $3}); }
-| "keepremote" application topic                        { $$.statement = p.statement($1, {$2, $3}); }
-| "executeremote" expression application topic          { $$.statement = p.statement($1, {$2, $3, $4}); }
-| "getremote" expression application topic              { $$.statement = p.command($1, {$2, $3, $4}); }
-| "setremote" expression "to" expression application topic  { $$.statement = p.statement($1, {$2, $4, $5, $6}); }
+| "closeremote" application topic                       { $$.statement = p.statement($1, CloseRemote, {$2, $3}); }
+| "keepremote" application topic                        { $$.statement = p.statement($1, KeepRemote, {$2, $3}); }
+| "executeremote" expression application topic          { $$.statement = p.statement($1, ExecuteRemote, {$2, $3, $4}); }
+| "getremote" expression application topic              { $$.statement = p.command($1, GetRemote, {$2, $3, $4}); }
+| "setremote" expression "to" expression application topic  { $$.statement = p.statement($1, SetRemote, {$2, $4, $5, $6}); }
 
   // Menus
-| menuitem_action "menuitem" expression in_menu menu_level  { $$.statement = p.statement($1, {$3, $4, $5}); }
-| "remove" "menuitem" expression in_menu menu_level         { $$.statement = p.statement($1, 589, {$3, $4, $5}); }
+| menuitem_action "menuitem" expression in_menu menu_level {
+    $$.statement = p.statement($1, Routine($1.number), {$3, $4, $5});
+  }
+| "remove" "menuitem" expression in_menu menu_level {
+    $$.statement = p.statement($1, RemoveMenuItem, {$3, $4, $5});
+  }
 | "add" "menuitem" expression alias "to" menu_list menu_position menu_level helptext {
-    $$.statement = p.statement($1, 591, {$3, $4, $6, $7, $8, $9});
+    $$.statement = p.statement($1, AddMenuItem, {$3, $4, $6, $7, $8, $9});
   }
-| "remove" "separator" expression "in" menu_list menu_level { $$.statement = p.statement($1, 592, {$3, $5, $6}); }
+| "remove" "separator" expression "in" menu_list menu_level {
+    $$.statement = p.statement($1, RemoveMenuSeparator, {$3, $5, $6});
+  }
 | "add" "menu" expression alias in_menu menu_position menu_level helptext {
-    $$.statement = p.statement($1, {$3, $4, $5, $6, $7, $8});
+    $$.statement = p.statement($1, AddMenu, {$3, $4, $5, $6, $7, $8});
   }
-| "remove" "menu" expression in_menu menu_level         { $$.statement = p.statement($1, 619, {$3, $4, $5}); }
-| "enable" "menu" expression in_menu menu_level         { $$.statement = p.statement($1, 596, {$3, $4, $5}); }
-| "disable" "menu" expression in_menu menu_level        { $$.statement = p.statement($1, 595, {$3, $4, $5}); }
-| "restore" "menubar" menu_level                        { $$.statement = p.statement($1, 620, {$3}); }
-| "restore" "system"                                    { $$.statement = p.statement($1, 622, {}); }
+| "remove" "menu" expression in_menu menu_level         { $$.statement = p.statement($1, RemoveMenu, {$3, $4, $5}); }
+| "enable" "menu" expression in_menu menu_level         { $$.statement = p.statement($1, EnableMenu, {$3, $4, $5}); }
+| "disable" "menu" expression in_menu menu_level        { $$.statement = p.statement($1, DisableMenu, {$3, $4, $5}); }
+| "restore" "menubar" menu_level                        { $$.statement = p.statement($1, RestoreMenuBar, {$3}); }
+| "restore" "system"                                    { $$.statement = p.statement($1, RestoreSystem, {}); }
 
   // Dialogs
-| "ask" expression                                      { $$.statement = p.command($1, {$2}); }
-| "ask" expression "with" expression                    { $$.statement = p.command($1, {$2, $4}); }
-| "ask" "password" expression                           { $$.statement = p.command($1, 593, {$3}); }
-| "request" expression                                  { $$.statement = p.command($1, {$2}); }
-| "request" expression "with" expression                { $$.statement = p.command($1, {$2, $4}); }
-| "request" expression "with" expression OR_CHOICE expression   { $$.statement = p.command($1, {$2, $4, $6}); }
+| "ask" expression                                      { $$.statement = p.command($1, Ask, {$2}); }
+| "ask" expression "with" expression                    { $$.statement = p.command($1, Ask, {$2, $4}); }
+| "ask" "password" expression                           { $$.statement = p.command($1, AskPassword, {$3}); }
+| "request" expression                                  { $$.statement = p.command($1, Request, {$2}); }
+| "request" expression "with" expression                { $$.statement = p.command($1, Request, {$2, $4}); }
+| "request" expression "with" expression OR_CHOICE expression   { $$.statement = p.command($1, Request, {$2, $4, $6}); }
 | "request" expression "with" expression OR_CHOICE expression OR_CHOICE expression {
-    $$.statement = p.command($1, {$2, $4, $6, $8});
+    $$.statement = p.command($1, Request, {$2, $4, $6, $8});
   }
 
   // Ways out
-| "continue"                        { $$.statement = p.build.jumpStatement($1.span, kind::Continue, nullptr); }
-| "continue" "while"                { $$.statement = p.build.jumpStatement($1.span, kind::ContinueWhile, nullptr); }
-| "continue" "do"                   { $$.statement = p.build.jumpStatement($1.span, kind::ContinueDo, nullptr); }
+| "continue"                        { $$.statement = p.make<JumpStatement>($1.span, kind::Continue); }
+| "continue" "while"                { $$.statement = p.make<JumpStatement>($1.span, kind::ContinueWhile); }
+| "continue" "do"                   { $$.statement = p.make<JumpStatement>($1.span, kind::ContinueDo); }
 | "continue" "step" opt_variable {
-    $$.statement = p.build.jumpStatement($1.span, kind::ContinueStep, $3.expression);
+    $$.statement = p.make<JumpStatement>($1.span, kind::ContinueStep, $3.expression);
   }
-| "break" opt_variable              { $$.statement = p.build.jumpStatement($1.span, kind::Break, $2.expression); }
-| "break" "to" "system"             { $$.statement = p.build.jumpStatement($1.span, kind::BreakSystem, nullptr); }
-| "break" "while"                   { $$.statement = p.build.jumpStatement($1.span, kind::BreakWhile, nullptr); }
-| "break" "do"                      { $$.statement = p.build.jumpStatement($1.span, kind::BreakDo, nullptr); }
-| "break" "conditions"              { $$.statement = p.build.jumpStatement($1.span, kind::BreakConditions, nullptr); }
-| "break" "in"                      { $$.statement = p.build.jumpStatement($1.span, kind::BreakIn, nullptr); }
-| "break" "step" opt_variable       { $$.statement = p.build.jumpStatement($1.span, kind::BreakStep, $3.expression); }
-| "return"                          { $$.statement = p.build.jumpStatement($1.span, kind::Return, nullptr); }
-| "return" value                    { $$.statement = p.build.jumpStatement($1.span, kind::Return, $2.expression); }
+| "break" opt_variable              { $$.statement = p.make<JumpStatement>($1.span, kind::Break, $2.expression); }
+| "break" "to" "system"             { $$.statement = p.make<JumpStatement>($1.span, kind::BreakSystem); }
+| "break" "while"                   { $$.statement = p.make<JumpStatement>($1.span, kind::BreakWhile); }
+| "break" "do"                      { $$.statement = p.make<JumpStatement>($1.span, kind::BreakDo); }
+| "break" "conditions"              { $$.statement = p.make<JumpStatement>($1.span, kind::BreakConditions); }
+| "break" "in"                      { $$.statement = p.make<JumpStatement>($1.span, kind::BreakIn); }
+| "break" "step" opt_variable       { $$.statement = p.make<JumpStatement>($1.span, kind::BreakStep, $3.expression); }
+| "return"                          { $$.statement = p.make<JumpStatement>($1.span, kind::Return); }
+| "return" value                    { $$.statement = p.make<JumpStatement>($1.span, kind::Return, $2.expression); }
 
   // Values and where they go
-| "get" value                       { $$.statement = p.build.getStatement($1.span, $2.expression); }
-| "increment" reference opt_by      { $$.statement = p.assign($1, kind::Increment, {}, $2, $3); }
-| "decrement" reference opt_by      { $$.statement = p.assign($1, kind::Decrement, {}, $2, $3); }
+| "get" value                       { $$.statement = p.make<GetStatement>($1.span, $2.expression); }
+| "increment" reference opt_by      { $$.statement = p.assign($1, kind::Increment, $2, $3); }
+| "decrement" reference opt_by      { $$.statement = p.assign($1, kind::Decrement, $2, $3); }
 | "put" value {
-    $$.statement = p.assign($1, kind::Put, {}, p.special($1.span, kind::CommandWindow), $2);
+    $$.statement = p.assign($1, kind::Put, p.special($1.span, kind::CommandWindow), $2);
   }
-| "put" value place reference       { $$.statement = p.assign($1, kind::Put, $3, $4, $2); }
-| reference "=" value               { $$.statement = p.assign($2, kind::Put, {}, $1, $3); }
-| "set" reference "to" value        { $$.statement = p.assign($1, kind::Put, {}, $2, $4); }
-| "push"                            { $$.statement = p.statement($1, 616, {p.thisPage()}); }
-| "push" value                      { $$.statement = p.statement($1, 616, {$2}); }
-| "push" "onto" reference           { $$.statement = p.assign($1, kind::Push, {}, $3, p.thisPage()); }
-| "push" value "onto" reference     { $$.statement = p.assign($1, kind::Push, {}, $4, $2); }
-| "pop"                             { $$.statement = p.command($1, 615, {}); }
-| "pop" place reference             { $$.statement = p.assign($1, kind::Pop, $2, $3, {}); }
+| "put" value place reference       { $$.statement = p.assign($1, kind::Put, $4, $2, $3); }
+| reference "=" value               { $$.statement = p.assign($2, kind::Put, $1, $3); }
+| "set" reference "to" value        { $$.statement = p.assign($1, kind::Put, $2, $4); }
+| "push"                            { $$.statement = p.statement($1, PageHistoryPushValue, {p.thisPage()}); }
+| "push" value                      { $$.statement = p.statement($1, PageHistoryPushValue, {$2}); }
+| "push" "onto" reference           { $$.statement = p.assign($1, kind::Push, $3, p.thisPage()); }
+| "push" value "onto" reference     { $$.statement = p.assign($1, kind::Push, $4, $2); }
+| "pop"                             { $$.statement = p.command($1, PageHistoryPopValue, {}); }
+| "pop" place reference             { $$.statement = p.assign($1, kind::Pop, $3, {}, $2); }
 | "pop" reference {
-    $$.statement = p.build.popStatement($1.span, 0, $2.expression, p.build.specialReference($1.span, kind::It));
+    $$.statement = p.make<PopStatement>($1.span, 0, p.place($2), p.make<SpecialReference>($1.span, kind::It));
   }
 | "pop" reference place reference   {
-    $$.statement = p.build.popStatement($1.span, uint16_t($3.number), $2.expression, $4.expression);
+    $$.statement = p.make<PopStatement>($1.span, $3.number, p.place($2), p.place($4));
   }
 | "format" format_type reference opt_as opt_from {
-    $$.statement = p.build.assignStatement($1.span, uint16_t($2.number), 0, $3.expression, $4.expression, $5.expression);
+    $$.statement = p.assign($1, $2.number, $3, $4, {}, $5);
   }
 | "insert" "graphic" expression place reference {
-    $$.statement = p.build.insertStatement($1.span, uint16_t($4.number), $5.expression, $3.expression);
+    $$.statement = p.make<InsertStatement>($1.span, $4.number, p.place($5), $3.expression);
   }
-| "reset" reference                 { $$.statement = p.statement($1, {$2}); }
-| "clear" reference                 { $$.statement = p.build.clearStatement($1.span, $2.expression); }
-| "clear" class_object              { $$.statement = p.build.clearStatement($1.span, $2.expression); }
+| "reset" reference                 { $$.statement = p.statement($1, Clear, {$2}); }
+| "clear" reference                 { $$.statement = p.make<ClearStatement>($1.span, $2.expression); }
+| "clear" class_object              { $$.statement = p.make<ClearStatement>($1.span, $2.expression); }
 | "clear" "target" {
-    $$.statement = p.build.clearStatement($1.span, p.implicitObject(Implicit::Target, $2.span).expression);
+    $$.statement = p.make<ClearStatement>($1.span, p.implicitObject(Implicit::Target, $2.span).expression);
   }
-| "clear" "self"                    { $$.statement = p.build.clearStatement($1.span, p.self($2.span).expression); }
+| "clear" "self"                    { $$.statement = p.make<ClearStatement>($1.span, p.self($2.span).expression); }
 | "fill" IDENTIFIER "with" expression {
-    $$.statement = p.statement($1, 364, {p.arrayReference($2.span, 0), $4});
+    $$.statement = p.statement($1, FillWithValue, {p.arrayReference($2.span, 0), $4});
   }
 | "fill" IDENTIFIER "with" expression "in" fill_order "order" {
     $$.statement = p.fill($1, $2.span, $4, $6);
@@ -424,90 +440,101 @@ command:
 
   // Drawing and the screen
 | "draw" opt_article shape opt_tool points draw_keys {
-    $$.statement = p.build.drawStatement($1.span, uint16_t($3.number), uint16_t($6.number), p.expressions($5));
+    $$.statement = p.make<DrawStatement>($1.span, $3.number, $6.number, p.expressions($5));
   }
-| "flip"                            { $$.statement = p.statement($1, {p.number(1)}); }
-| "flip" expression opt_pages       { $$.statement = p.statement($1, {$2}); }
-| "flip" "all" opt_pages            { $$.statement = p.statement($1, 603, {}); }
-| "fxdissolve" speed color          { $$.statement = p.statement($1, {p.number($2.number + $3.number), $3}); }
+| "flip"                            { $$.statement = p.statement($1, Flip, {p.number(1)}); }
+| "flip" expression opt_pages       { $$.statement = p.statement($1, Flip, {$2}); }
+| "flip" "all" opt_pages            { $$.statement = p.statement($1, FlipAll, {}); }
+| "fxdissolve" speed color          { $$.statement = p.statement($1, FxDissolve, {p.number($2.number + $3.number), $3}); }
 | "fxwipe" direction speed color {
-    $$.statement = p.statement($1, {p.number($2.number + $3.number + $4.number), $4});
+    $$.statement = p.statement($1, FxWipe, {p.number($2.number + $3.number + $4.number), $4});
   }
 | "fxzoom" speed color opt_at {
-    $$.statement = p.statement($1, {p.number($2.number + $3.number + $4.number), $3.expression ? $3 : p.thisPage(), $4});
+    $$.statement = p.statement($1, FxZoom, {p.number($2.number + $3.number + $4.number),
+        $3.expression ? $3 : p.thisPage(), $4});
   }
 | "transition" expression opt_at {
-    $$.statement = p.statement($1, {$2, p.number($3.number), p.thisPage(), $3.expression ? $3 : p.origin()});
+    $$.statement = p.statement($1, Transition, {$2, p.number($3.number), p.thisPage(), $3.expression ? $3 : p.origin()});
   }
 | "transition" expression opt_at "to" expression {
-    $$.statement = p.statement($1, {$2, p.number($3.number + 12), $5, $3.expression ? $3 : p.origin()});
+    $$.statement = p.statement($1, Transition, {$2, p.number($3.number + 12), $5, $3.expression ? $3 : p.origin()});
   }
-| "hide"                            { $$.statement = p.statement($1, {p.selection()}); }
+| "hide"                            { $$.statement = p.statement($1, Hide, {p.selection()}); }
 | "hide" expression {
-    $$.statement = $2.isCommandWindow() ? p.statement($1, 608, {p.number(4)}) : p.statement($1, {$2});
+    $$.statement = $2.isCommandWindow() ? p.statement($1, HideBar, {p.number(4)}) : p.statement($1, Hide, {$2});
   }
 | "show" expression {
-    $$.statement = $2.isCommandWindow() ? p.statement($1, 630, {p.number(4)}) : p.statement($1, {$2});
+    $$.statement = $2.isCommandWindow() ? p.statement($1, ShowBar, {p.number(4)}) : p.statement($1, Show, {$2});
   }
-| "hide" bar                        { $$.statement = p.statement($1, 608, {$2}); }
-| "show" bar                        { $$.statement = p.statement($1, 630, {$2}); }
-| "show" expression "at" point      { $$.statement = p.statement($1, 631, {$2, $4}); }
-| "show" expression "as" window_style               { $$.statement = p.statement($1, 632, {$2, $4, p.number(0)}); }
-| "show" expression "as" window_style "at" point    { $$.statement = p.statement($1, 632, {$2, $4, p.number(1), $6}); }
-| "magnify"                         { $$.statement = p.statement($1, {p.number(2)}); }
-| "magnify" expression              { $$.statement = p.statement($1, {$2}); }
-| "magnify" "at" point              { $$.statement = p.statement($1, 405, {p.number(2), $3}); }
-| "magnify" expression "at" point   { $$.statement = p.statement($1, 405, {$2, $4}); }
-| "move" value "by" point           { $$.statement = p.statement($1, 609, {$2, $4}); }
-| "move" value "to" point           { $$.statement = p.statement($1, 610, {$2, $4}); }
-| "move" "by" point                 { $$.statement = p.statement($1, 609, {p.self(), $3}); }
-| "move" "to" point                 { $$.statement = p.statement($1, 610, {p.self(), $3}); }
-| "select" "all"                    { $$.statement = p.build.selectStatement($1.span, kind::SelectAll, true, {}); }
-| "select" "all" object_class_word  { $$.statement = p.select($1, kind::SelectAllOfKind, true, {p.number($3.number)}); }
-| "select" "all" "from" point "to" point    { $$.statement = p.select($1, kind::SelectAllInside, true, {$4, $6}); }
-| "select" value                    { $$.statement = p.select($1, kind::Select, true, {$2}); }
-| "extend" "select" value           { $$.statement = p.select($1, kind::Select, false, {$3}); }
+| "hide" bar                        { $$.statement = p.statement($1, HideBar, {$2}); }
+| "show" bar                        { $$.statement = p.statement($1, ShowBar, {$2}); }
+| "show" expression "at" point      { $$.statement = p.statement($1, ShowAt, {$2, $4}); }
+| "show" expression "as" window_style               { $$.statement = p.statement($1, ShowAs, {$2, $4, p.number(0)}); }
+| "show" expression "as" window_style "at" point    { $$.statement = p.statement($1, ShowAs, {$2, $4, p.number(1), $6}); }
+| "magnify"                         { $$.statement = p.statement($1, Magnify, {p.number(2)}); }
+| "magnify" expression              { $$.statement = p.statement($1, Magnify, {$2}); }
+| "magnify" "at" point              { $$.statement = p.statement($1, MagnifyAt, {p.number(2), $3}); }
+| "magnify" expression "at" point   { $$.statement = p.statement($1, MagnifyAt, {$2, $4}); }
+| "move" value "by" point           { $$.statement = p.statement($1, MoveBy, {$2, $4}); }
+| "move" value "to" point           { $$.statement = p.statement($1, MoveTo, {$2, $4}); }
+| "move" "by" point                 { $$.statement = p.statement($1, MoveBy, {p.self(), $3}); }
+| "move" "to" point                 { $$.statement = p.statement($1, MoveTo, {p.self(), $3}); }
+| "select" "all"                    { $$.statement = p.make<SelectStatement>($1.span, SelectAll, true, nullptr); }
+| "select" "all" object_class_word {
+    $$.statement = p.make<SelectStatement>($1.span, SelectAllOfKind, true, p.number($3.number).expression);
+  }
+| "select" "all" "from" point "to" point {
+    $$.statement = p.make<SelectStatement>($1.span, SelectAllInside, true, p.of({$4, $6}));
+  }
+| "select" value                    { $$.statement = p.make<SelectStatement>($1.span, SelectObjects, true, $2.expression); }
+| "extend" "select" value {
+    $$.statement = p.make<SelectStatement>($1.span, SelectObjects, false, $3.expression);
+  }
 
   // Books, pages, resources, files
-| "export" expression "as" expression "using" expression    { $$.statement = p.statement($1, {$2, $4, $6}); }
-| "import" expression "as" expression "using" expression    { $$.statement = p.statement($1, {$2, $4, $6}); }
-| "import" expression               { $$.statement = p.statement($1, 387, {$2}); }
+| "export" expression "as" expression "using" expression    { $$.statement = p.statement($1, ExportText, {$2, $4, $6}); }
+| "import" expression "as" expression "using" expression    { $$.statement = p.statement($1, ImportText, {$2, $4, $6}); }
+| "import" expression               { $$.statement = p.statement($1, ImportBook, {$2}); }
 | "import" "pages" expression "to" expression "of" expression {
-    $$.statement = p.statement($1, 388, {$3, $5, $7, p.number(1)});
+    $$.statement = p.statement($1, ImportPages, {$3, $5, $7, p.number(1)});
   }
 | "import" "pages" expression "to" expression "of" expression "without" "background" {
-    $$.statement = p.statement($1, 388, {$3, $5, $7, p.number(0)});
+    $$.statement = p.statement($1, ImportPages, {$3, $5, $7, p.number(0)});
   }
 | "import" RESOURCE_TYPE "resource" expression opt_as {
-    $$.statement = p.statement($1, 389, {p.number($2.number), $4, $5});
+    $$.statement = p.statement($1, ImportResource, {p.number($2.number), $4, $5});
   }
-| "export" "resource" expression "as" expression flag_optimize  { $$.statement = p.statement($1, 361, {$3, $5, $6}); }
+| "export" "resource" expression "as" expression flag_optimize {
+    $$.statement = p.statement($1, ExportResource, {$3, $5, $6});
+  }
 | "export" "graphic" "from" expression "to" expression opt_as flag_overwrite flag_optimize {
-    $$.statement = p.statement($1, 673, {$4, $8, $6, $7.expression ? $7 : p.null(), $9});
+    $$.statement = p.statement($1, ExportGraphic, {$4, $8, $6, $7.expression ? $7 : p.null(), $9});
   }
-| "replace" "resource" expression "with" "resource" expression  { $$.statement = p.statement($1, 675, {$3, $6}); }
-| "replace" "resource" expression "with" expression         { $$.statement = p.statement($1, 491, {$3, $5}); }
-| "copy" "resource" resource_name "to" expression           { $$.statement = p.statement($1, 337, {$3, $5}); }
-| "remove" "resource" resource_name                         { $$.statement = p.statement($1, 489, {$3}); }
-| "edit" "resource" resource_name                           { $$.statement = p.statement($1, 658, {$3}); }
-| "new" expression                  { $$.statement = p.command($1, {$2}); }
-| "new" RESOURCE_TYPE               { $$.statement = p.command($1, 657, {p.word($2)}); }
-| "new" RESOURCE_TYPE "from" expression     { $$.statement = p.command($1, 655, {p.number($2.number), $4}); }
-| "print"                           { $$.statement = p.statement($1, {p.number(1)}); }
-| "print" "eject"                   { $$.statement = p.statement($1, 479, {}); }
-| "print" "all" opt_pages           { $$.statement = p.statement($1, 478, {}); }
-| "print" expression opt_pages      { $$.statement = p.statement($1, {$2}); }
-| "readfile" expression "to" expression     { $$.statement = p.command($1, 617, {$2, $4}); }
-| "readfile" expression "for" expression    { $$.statement = p.command($1, 618, {$2, $4}); }
-| "seekfile" expression "for" expression "from" expression  { $$.statement = p.command($1, 624, {$2, $4, $6}); }
-| "writefile" expression "to" expression    { $$.statement = p.statement($1, {$2, $4}); }
-| "save" "as" program expression "," expression     { $$.statement = p.statement($1, 623, {$4, $6, $3}); }
-| "save" "changes" "to" expression          { $$.statement = p.statement($1, {$4}); }
+| "replace" "resource" expression "with" "resource" expression {
+    $$.statement = p.statement($1, ReplaceResourceByResource, {$3, $6});
+  }
+| "replace" "resource" expression "with" expression         { $$.statement = p.statement($1, ReplaceResource, {$3, $5}); }
+| "copy" "resource" resource_name "to" expression           { $$.statement = p.statement($1, CopyResource, {$3, $5}); }
+| "remove" "resource" resource_name                         { $$.statement = p.statement($1, RemoveResource, {$3}); }
+| "edit" "resource" resource_name                           { $$.statement = p.statement($1, EditResource, {$3}); }
+| "new" expression                  { $$.statement = p.command($1, NewObject, {$2}); }
+| "new" RESOURCE_TYPE               { $$.statement = p.command($1, NewResource, {p.word($2)}); }
+| "new" RESOURCE_TYPE "from" expression     { $$.statement = p.command($1, NewClip, {p.number($2.number), $4}); }
+| "print"                           { $$.statement = p.statement($1, PrintPages, {p.number(1)}); }
+| "print" "eject"                   { $$.statement = p.statement($1, PrintEject, {}); }
+| "print" "all" opt_pages           { $$.statement = p.statement($1, PrintAll, {}); }
+| "print" expression opt_pages      { $$.statement = p.statement($1, PrintPages, {$2}); }
+| "readfile" expression "to" expression     { $$.statement = p.command($1, ReadFileTo, {$2, $4}); }
+| "readfile" expression "for" expression    { $$.statement = p.command($1, ReadFileFor, {$2, $4}); }
+| "seekfile" expression "for" expression "from" expression  { $$.statement = p.command($1, SeekFile, {$2, $4, $6}); }
+| "writefile" expression "to" expression    { $$.statement = p.statement($1, WriteFile, {$2, $4}); }
+| "save" "as" program expression "," expression     { $$.statement = p.statement($1, SaveAs, {$4, $6, $3}); }
+| "save" "changes" "to" expression          { $$.statement = p.statement($1, Save, {$4}); }
 | "sort"                            { $$.statement = p.sort($1, {}, {}, {}); }
 | "sort" "by" sort_keys             { $$.statement = p.sort($1, {}, {}, $3); }
 | "sort" "pages" expression "to" expression                 { $$.statement = p.sort($1, $3, $5, {}); }
 | "sort" "pages" expression "to" expression "by" sort_keys  { $$.statement = p.sort($1, $3, $5, $7); }
-| "search" "again"                  { $$.statement = p.statement($1, 306, {p.number(8), p.omitted()}); }
+| "search" "again"                  { $$.statement = p.statement($1, SearchAgain, {p.number(8), p.omitted()}); }
 | "search" opt_page search_scope "for" expression by_case as_word locate {
     $$.statement = p.search($1, $2.number + $3.number + $6.number + $7.number, $8.number, p.omitted(), $5);
   }
@@ -516,26 +543,26 @@ command:
   }
 
   // Media
-| "mmOpen" expression wait notify           { $$.statement = p.statement($1, {$2, $3, $4}); }
-| "mmCue" expression wait notify            { $$.statement = p.statement($1, {$2, $3, $4}); }
-| "mmHide" expression wait notify           { $$.statement = p.statement($1, {$2, $3, $4}); }
-| media_action expression wait notify       { $$.statement = p.statement($1, {$2, $3, $4}); }
-| media_action "all" wait notify            { $$.statement = p.statement($1, {p.omitted(), $3, $4}); }
+| "mmOpen" expression wait notify           { $$.statement = p.statement($1, MediaOpen, {$2, $3, $4}); }
+| "mmCue" expression wait notify            { $$.statement = p.statement($1, MediaCue, {$2, $3, $4}); }
+| "mmHide" expression wait notify           { $$.statement = p.statement($1, MediaHide, {$2, $3, $4}); }
+| media_action expression wait notify       { $$.statement = p.statement($1, Routine($1.number), {$2, $3, $4}); }
+| media_action "all" wait notify            { $$.statement = p.statement($1, Routine($1.number), {p.omitted(), $3, $4}); }
 | "mmSeek" expression "to" expression from_end wait notify {
-    $$.statement = p.statement($1, {$2, $6, $4, $5, $7});
+    $$.statement = p.statement($1, MediaSeek, {$2, $6, $4, $5, $7});
   }
 | "mmStep" expression back "by" expression wait notify {
-    $$.statement = p.statement($1, {$2, $6, $5, $3, $7});
+    $$.statement = p.statement($1, MediaStep, {$2, $6, $5, $3, $7});
   }
 | "mmPlay" expression media_from media_to media_in play_mode wait notify {
-    $$.statement = p.statement($1, {$2, $7, $3, $4, $5, $6, $8});
+    $$.statement = p.statement($1, MediaPlay, {$2, $7, $3, $4, $5, $6, $8});
   }
-| "mmShow" expression media_in wait notify  { $$.statement = p.statement($1, {$2, $4, $3, $5}); }
+| "mmShow" expression media_in wait notify  { $$.statement = p.statement($1, MediaShow, {$2, $4, $3, $5}); }
 
   // Messages
-| "forward"                         { $$.statement = p.build.forwardStatement($1.span, kind::Forward); }
-| FORWARD_TO "parent"               { $$.statement = p.build.forwardStatement($1.span, kind::ForwardParent); }
-| FORWARD_TO "system"               { $$.statement = p.build.forwardStatement($1.span, kind::ForwardSystem); }
+| "forward"                         { $$.statement = p.make<ForwardStatement>($1.span, kind::Forward); }
+| FORWARD_TO "parent"               { $$.statement = p.make<ForwardStatement>($1.span, kind::ForwardParent); }
+| FORWARD_TO "system"               { $$.statement = p.make<ForwardStatement>($1.span, kind::ForwardSystem); }
 | "forward" message                 { $$.statement = p.send($1, kind::ForwardMessage, $2, {}, {}, {}); }
 | "send" plain_name message                                 { $$.statement = p.send($1, kind::Send, $3, {}, {}, {}); }
 | "send" plain_name message "in" expression                 { $$.statement = p.send($1, kind::Send, $3, {}, {}, $5); }
@@ -554,19 +581,20 @@ command:
 | notify_word plain_name message "to" expression opt_in     { $$.statement = p.send($1, $1.number, $3, $5, {}, $6); }
 ;
 
-simple_word:
-  "importgraphic" | "open" | "close" | "align" | "beep" | "closefile" | "createfile" | "openfile" | "execute" | "seed"
-| "unselect"
-;
 menuitem_action:
-  "enable"      { $$.number = 585; }
-| "activate"    { $$.number = 585; }
-| "disable"     { $$.number = 588; }
-| "deactivate"  { $$.number = 588; }
-| "check"       { $$.number = 587; }
-| "uncheck"     { $$.number = 590; }
+  "enable"      { $$.number = numberOf(EnableMenuItem); }
+| "activate"    { $$.number = numberOf(EnableMenuItem); }
+| "disable"     { $$.number = numberOf(DisableMenuItem); }
+| "deactivate"  { $$.number = numberOf(DisableMenuItem); }
+| "check"       { $$.number = numberOf(CheckMenuItem); }
+| "uncheck"     { $$.number = numberOf(UncheckMenuItem); }
 ;
-media_action: "mmClose" | "mmStop" | "mmRewind" | "mmPause";
+media_action:
+  "mmClose"     { $$.number = numberOf(MediaClose); }
+| "mmStop"      { $$.number = numberOf(MediaStop); }
+| "mmRewind"    { $$.number = numberOf(MediaRewind); }
+| "mmPause"     { $$.number = numberOf(MediaPause); }
+;
 notify_word: "sendnotifybefore" | "sendnotifyafter";
 
 // The arguments lie on the parser's list.
@@ -579,7 +607,7 @@ opt_arguments: %empty { $$ = {}; } | expression_list;
 value: expression_list { $$ = p.value($1); };
 point:
   expression
-| expression "," expression { $$ = p.node($1.span, p.build.pairExpression($1.span, $1.expression, $3.expression)); }
+| expression "," expression { $$ = p.node($1.span, p.make<PairExpression>($1.span, $1.expression, $3.expression)); }
 ;
 expression_list:
   expression                        { p.keep($1.expression); $$.number = 1; }
@@ -617,8 +645,8 @@ level:
 | "at" "both" { $$.number = 3; }
 ;
 stored_image:
-  "backgroundimage"     { $$ = p.node($1.span, p.build.keywordLiteral($1.span, 1, 128)); }
-| "pageimage"           { $$ = p.node($1.span, p.build.keywordLiteral($1.span, 0, 128)); }
+  "backgroundimage"     { $$ = p.keyword(1, 128, $1.span); }
+| "pageimage"           { $$ = p.keyword(0, 128, $1.span); }
 ;
 
 // Parts of a number
@@ -662,7 +690,7 @@ opt_from: %empty { $$ = {}; } | "from" expression { $$ = $2; };
 opt_in: %empty { $$ = {}; } | "in" expression { $$ = $2; };
 notify: %empty { $$ = {}; } | "notify" expression { $$ = $2; };
 opt_text: %empty { $$ = p.emptyText(); } | expression;
-opt_variable: %empty { $$ = {}; } | IDENTIFIER { $$.expression = p.build.variableReference($1.span); };
+opt_variable: %empty { $$ = {}; } | IDENTIFIER { $$ = p.name($1.span); };
 application: %empty { $$ = p.omitted(); } | "application" expression { $$ = $2; };
 topic: %empty { $$ = p.omitted(); } | "topic" expression { $$ = $2; };
 media_from: %empty { $$ = p.omitted(); } | "from" expression { $$ = $2; };
@@ -707,8 +735,7 @@ sort_keys:
 | sort_keys "," sort_key    { p.keep($3.expression); $$.number++; }
 ;
 sort_key: sort_order sort_type expression {
-    $$.expression = p.build.sortKeyExpression($1.span.length ? $1.span : $2.span, uint16_t($1.number),
-        uint16_t($2.number), $3.expression);
+    $$.expression = p.make<SortKeyExpression>($1.span.length ? $1.span : $2.span, $1.number, $2.number, $3.expression);
 };
 sort_order: %empty { $$ = {}; } | "ascending" { $$.number = 0; } | "descending" { $$.number = 1; };
 sort_type:
@@ -723,7 +750,7 @@ sort_type:
 expression:
   simple_reference
 | operation
-| chunk OF_CHUNK expression     { p.build.appendChunk($3.expression, $1.expression); $$ = $3; }
+| chunk OF_CHUNK expression     { p.addChunk($3, $1); $$ = $3; }
 ;
 simple_reference: named_reference | element_access;
 
@@ -732,7 +759,7 @@ reference: assignable reference_core    { p.assignable = false; $$ = $2; };
 assignable: %empty                      { p.assignable = true; };
 reference_core:
   "(" reference_core ")"                { $$ = $2; }
-| chunk OF_CHUNK reference              { p.build.appendChunk($3.expression, $1.expression); $$ = $3; }
+| chunk OF_CHUNK reference              { p.addChunk($3, $1); $$ = $3; }
 | simple_reference
 | RESOURCE_TYPE                         { $$ = p.resourceVariable($1); }
 | error                                 { throw CompileError{p.assignable ? Mistake::NotAssignable : Mistake::Syntax, p.token.span}; }
@@ -742,7 +769,7 @@ named_reference:
   "commandwindow"                   { $$ = p.special($1.span, kind::CommandWindow); }
 | "it"                              { $$ = p.special($1.span, kind::It); }
 | SYSTEM_PROPERTY {
-    $$ = p.node($1.span, p.build.systemPropertyReference($1.span, uint16_t($1.number)));
+    $$ = p.node($1.span, p.make<SystemPropertyReference>($1.span, $1.number));
   }
 | PROPERTY_NAME                     { $$ = p.bareProperty($1); }
 | "my" PROPERTY_NAME {
@@ -770,10 +797,7 @@ named_reference:
 ;
 arguments: %empty { $$ = {}; } | expression_list;
 
-element_access: IDENTIFIER subscripts {
-    const Symbol array = p.arrayReference($1.span, $2.number);
-    $$ = p.node($1.span, p.build.elementReference($1.span, array.expression, p.expressions($2)));
-};
+element_access: IDENTIFIER subscripts      { $$ = p.element($1.span, $2); };
 // Spans reach to the last bracket.
 subscripts:
   "[" expression_list "]"               { $$.number = $2.number; $$.span = ExtendSpan($1.span, $3.span); }
@@ -801,9 +825,9 @@ ordinal:
 relative: "next" { $$.number = 65532; } | "prev" { $$.number = 65531; };
 
 operation:
-  STRING                        { $$ = p.node($1.span, p.build.textLiteral($1.span, LiteralType::Quoted)); }
-| NUMBER                        { $$ = p.node($1.span, p.build.textLiteral($1.span, LiteralType::Number)); }
-| CONSTANT                      { $$ = p.node($1.span, p.build.constantLiteral($1.span, int16_t($1.number))); }
+  STRING                        { $$ = p.quoted($1.span); }
+| NUMBER                        { $$ = p.numeral($1.span); }
+| CONSTANT                      { $$ = p.constant($1.number, $1.span); }
 | "this" "book"                 { $$ = p.implicitObject(Implicit::ThisBook, ExtendSpan($1.span, $2.span)); }
 | "this" "background"           { $$ = p.implicitObject(Implicit::ThisBackground, ExtendSpan($1.span, $2.span)); }
 | "this" "page"                 { $$ = p.implicitObject(Implicit::ThisPage, ExtendSpan($1.span, $2.span)); }
@@ -811,83 +835,88 @@ operation:
 | "self"                        { $$ = p.implicitObject(Implicit::Self, $1.span); }
 | "target"                      { $$ = p.implicitObject(Implicit::Target, $1.span); }
 | "(" expression ")"            { $$ = $2; $$.span = ExtendSpan($1.span, $2.span); }
-| "-" expression %prec SHORTEST         { $$ = p.operation($1, {$2}); }
-| "argument" expression %prec SHORTEST  { $$ = p.operation($1, {$2}); }
-| "!~" expression %prec SHORTEST        { $$ = p.operation($1, {$2}); }
+| "-" expression %prec SHORTEST         { $$ = p.operation($1, Subtract, {$2}); }
+| "argument" expression %prec SHORTEST  { $$ = p.operation($1, Argument, {$2}); }
+| "!~" expression %prec SHORTEST        { $$ = p.operation($1, BitNot, {$2}); }
 | "not" expression %prec SHORTEST       { $$ = p.logical($1, {$2}); }
-| expression "*" expression             { $$ = p.operation($2, {$1, $3}); }
-| expression "^" expression             { $$ = p.operation($2, {$1, $3}); }
-| expression "/" expression             { $$ = p.operation($2, {$1, $3}); }
-| expression "div" expression           { $$ = p.operation($2, {$1, $3}); }
-| expression "mod" expression           { $$ = p.operation($2, {$1, $3}); }
-| expression IS_IN expression           { $$ = p.operation($2, {$1, $3}); }
-| expression IS_NOT_IN expression       { $$ = p.operation($2, {$1, $3}); }
-| expression "contains" expression      { $$ = p.operation($2, {$1, $3}); }
-| expression "+" expression             { $$ = p.operation($2, {$1, $3}); }
-| expression "-" expression             { $$ = p.operation($2, {$1, $3}); }
-| expression "&" expression             { $$ = p.operation($2, {$1, $3}); }
-| expression "&&" expression            { $$ = p.operation($2, {$1, $3}); }
-| expression "!&" expression            { $$ = p.operation($2, {$1, $3}); }
-| expression "!|" expression            { $$ = p.operation($2, {$1, $3}); }
-| expression "!^" expression            { $$ = p.operation($2, {$1, $3}); }
-| expression "!<<" expression           { $$ = p.operation($2, {$1, $3}); }
-| expression "!>>" expression           { $$ = p.operation($2, {$1, $3}); }
+| expression "*" expression             { $$ = p.operation($2, Multiply, {$1, $3}); }
+| expression "^" expression             { $$ = p.operation($2, Power, {$1, $3}); }
+| expression "/" expression             { $$ = p.operation($2, Divide, {$1, $3}); }
+| expression "div" expression           { $$ = p.operation($2, IntegerDivide, {$1, $3}); }
+| expression "mod" expression           { $$ = p.operation($2, Modulo, {$1, $3}); }
+| expression IS_IN expression           { $$ = p.operation($2, IsIn, {$1, $3}); }
+| expression IS_NOT_IN expression       { $$ = p.operation($2, IsNotIn, {$1, $3}); }
+| expression "contains" expression      { $$ = p.operation($2, Contains, {$1, $3}); }
+| expression "+" expression             { $$ = p.operation($2, Add, {$1, $3}); }
+| expression "-" expression             { $$ = p.operation($2, Subtract, {$1, $3}); }
+| expression "&" expression             { $$ = p.operation($2, Concatenate, {$1, $3}); }
+| expression "&&" expression            { $$ = p.operation($2, ConcatenateWithBlank, {$1, $3}); }
+| expression "!&" expression            { $$ = p.operation($2, BitAnd, {$1, $3}); }
+| expression "!|" expression            { $$ = p.operation($2, BitOr, {$1, $3}); }
+| expression "!^" expression            { $$ = p.operation($2, BitXor, {$1, $3}); }
+| expression "!<<" expression           { $$ = p.operation($2, BitShiftLeft, {$1, $3}); }
+| expression "!>>" expression           { $$ = p.operation($2, BitShiftRight, {$1, $3}); }
 | expression "and" expression           { $$ = p.logical($2, {$1, $3}); }
 | expression "or" expression            { $$ = p.logical($2, {$1, $3}); }
-| expression IS expression comparison_type                 { $$ = p.comparison($1, $2, $3, $4); }
-| expression IS_NOT expression comparison_type             { $$ = p.comparison($1, $2, $3, $4); }
-| expression COMPARISON expression comparison_type         { $$ = p.comparison($1, $2, $3, $4); }
+| expression IS expression comparison_type                 { $$ = p.comparison($1, $2, $3, $4.number); }
+| expression IS_NOT expression comparison_type             { $$ = p.comparison($1, $2, $3, $4.number); }
+| expression COMPARISON expression comparison_type         { $$ = p.comparison($1, $2, $3, $4.number); }
 | "dimensions" "(" reference_core ")" {
-    $$ = p.node($1.span, p.build.operatorExpression(ExtendSpan($1.span, $2.span), kind::Dimensions, p.of({$3})));
+    $$ = p.node($1.span, p.make<OperatorExpression>(ExtendSpan($1.span, $2.span),
+        getCfun(Routine::Dimensions), $3.expression));
   }
-| FUNCTION_NAME "(" arguments ")"       { $$ = p.call(ExtendSpan($1.span, $4.span), $1.number, {}, $3); }
-| FUNCTION_NAME                         { $$ = p.node($1.span, p.build.variableReference($1.span)); }
+| FUNCTION_NAME "(" arguments ")"       { $$ = p.call(ExtendSpan($1.span, $4.span), Routine($1.number), {}, $3); }
+| FUNCTION_NAME                         { $$ = p.name($1.span); }
 | special_function
 | object_specifier
-| OBJECT_CLASS          { $$ = p.node($1.span, p.build.keywordLiteral($1.span, uint16_t($1.number), 136)); }
-| "book"                { $$ = p.node($1.span, p.build.keywordLiteral($1.span, 1, 136)); }
-| "background"          { $$ = p.node($1.span, p.build.keywordLiteral($1.span, 4, 136)); }
-| "page"                { $$ = p.node($1.span, p.build.keywordLiteral($1.span, 5, 136)); }
+| OBJECT_CLASS          { $$ = p.keyword($1.number, 136, $1.span); }
+| "book"                { $$ = p.keyword(1, 136, $1.span); }
+| "background"          { $$ = p.keyword(4, 136, $1.span); }
+| "page"                { $$ = p.keyword(5, 136, $1.span); }
 ;
 comparison_type:
   %empty %prec IS   { $$ = {}; }
-| "as" "number"     { $$.number = 65507; }
-| "as" "text"       { $$.number = 65531; }
-| "as" "date"       { $$.number = 7; }
-| "as" "name"       { $$.number = 5; }
+| "as" "number"     { $$.number = -type::Number; }
+| "as" "text"       { $$.number = -type::String; }
+| "as" "date"       { $$.number = type::Date; }
+| "as" "name"       { $$.number = type::String; }
 ;
 
 special_function:
   of_this_book "(" expression ")" {
-    $$ = p.call(ExtendSpan($1.span, $4.span), $1.number, {$3, p.thisBook()});
+    $$ = p.call(ExtendSpan($1.span, $4.span), Routine($1.number), {$3, p.thisBook()});
   }
-| of_this_book "(" expression "," expression ")"    { $$ = p.call(ExtendSpan($1.span, $6.span), $1.number, {$3, $5}); }
+| of_this_book "(" expression "," expression ")" {
+    $$ = p.call(ExtendSpan($1.span, $6.span), Routine($1.number), {$3, $5});
+  }
 | of_books "(" ")" {
-    $$ = p.call(ExtendSpan($1.span, $3.span), $1.number, {p.thisBook()});
+    $$ = p.call(ExtendSpan($1.span, $3.span), Routine($1.number), {p.thisBook()});
   }
-| of_books "(" expression ")"                       { $$ = p.call(ExtendSpan($1.span, $4.span), $1.number, {$3}); }
-| of_resources "(" resource_kind "," expression ")" { $$ = p.call(ExtendSpan($1.span, $6.span), $1.number, {$3, $5}); }
+| of_books "(" expression ")"                       { $$ = p.call(ExtendSpan($1.span, $4.span), Routine($1.number), {$3}); }
+| of_resources "(" resource_kind "," expression ")" {
+    $$ = p.call(ExtendSpan($1.span, $6.span), Routine($1.number), {$3, $5});
+  }
 | "chooseresourceex" "(" resource_kind "," expression "," resource_kind up_to_four ")" {
-    $$ = p.call(ExtendSpan($1.span, $9.span), numberOf($8.number == 2 ? ChooseResourceEx5 : ChooseResourceEx),
+    $$ = p.call(ExtendSpan($1.span, $9.span), $8.number == 2 ? ChooseResourceEx5 : ChooseResourceEx,
                 {$3, $5, $7}, $8);
   }
 | menu_query "(" expression in_menu menu_level ")" {
-    $$ = p.call(ExtendSpan($1.span, $6.span), $1.number, {$5, $3, $4, p.thisWindow()});
+    $$ = p.call(ExtendSpan($1.span, $6.span), Routine($1.number), {$5, $3, $4, p.thisWindow()});
   }
 | menu_query "(" expression in_menu menu_level "," expression ")" {
-    $$ = p.call(ExtendSpan($1.span, $8.span), $1.number, {$5, $3, $4, $7});
+    $$ = p.call(ExtendSpan($1.span, $8.span), Routine($1.number), {$5, $3, $4, $7});
   }
 | menu_setter "(" expression in_menu menu_level "," expression ")" {
-    $$ = p.call(ExtendSpan($1.span, $8.span), $1.number, {$3, $4, $5, $7, p.thisWindow()});
+    $$ = p.call(ExtendSpan($1.span, $8.span), Routine($1.number), {$3, $4, $5, $7, p.thisWindow()});
   }
 | menu_setter "(" expression in_menu menu_level "," expression "," expression ")" {
-    $$ = p.call(ExtendSpan($1.span, $10.span), $1.number, {$3, $4, $5, $7, $9});
+    $$ = p.call(ExtendSpan($1.span, $10.span), Routine($1.number), {$3, $4, $5, $7, $9});
   }
 | config_reader "(" expression "," expression up_to_two ")" {
-    $$ = p.call(ExtendSpan($1.span, $7.span), $1.number, {$3, $5}, $6);
+    $$ = p.call(ExtendSpan($1.span, $7.span), Routine($1.number), {$3, $5}, $6);
   }
 | config_writer "(" expression "," expression "," expression up_to_two ")" {
-    $$ = p.call(ExtendSpan($1.span, $9.span), $1.number, {$3, $5, $7}, $8);
+    $$ = p.call(ExtendSpan($1.span, $9.span), Routine($1.number), {$3, $5, $7}, $8);
   }
 | "textfrompoint" "(" arguments ")"         { $$ = p.textFromPoint($1.span, $4.span, $3, p.self()); }
 | "my" "textfrompoint" "(" arguments ")"    { $$ = p.textFromPoint($1.span, $5.span, $4, p.self()); }
@@ -948,10 +977,10 @@ config_writer:
 ;
 
 object_specifier:
-  "book" expression %prec SHORTEST              { $$ = p.object($1.span, kind::BookObject, 1, $2); }
-| "background" expression container             { $$ = p.object($1.span, kind::BackgroundObject, 4, $2, $3); }
+  "book" expression %prec SHORTEST              { $$ = p.object($1.span, numberOf(ObjectClass::Book), $2); }
+| "background" expression container             { $$ = p.object($1.span, numberOf(ObjectClass::Background), $2, $3); }
 | "background" "id" expression container {
-    $$ = p.objectById(ExtendSpan($1.span, $2.span), kind::BackgroundObject, 4, $3, $4);
+    $$ = p.objectById(ExtendSpan($1.span, $2.span), numberOf(ObjectClass::Background), $3, $4);
   }
 | relative "page" page_container {
     $$ = p.page(ExtendSpan($1.span, $2.span), Selector::Relative, $1, $3);
@@ -959,18 +988,18 @@ object_specifier:
 | ordinal "page" container {
     $$ = p.page(ExtendSpan($1.span, $2.span), Selector::Ordinal, $1, $3);
   }
-| "page" expression container                   { $$ = p.object($1.span, kind::PageObject, 5, $2, $3); }
+| "page" expression container                   { $$ = p.object($1.span, numberOf(ObjectClass::Page), $2, $3); }
 | "page" "id" expression container {
-    $$ = p.objectById(ExtendSpan($1.span, $2.span), kind::PageObject, 5, $3, $4);
+    $$ = p.objectById(ExtendSpan($1.span, $2.span), numberOf(ObjectClass::Page), $3, $4);
   }
 | class_object
-| RESOURCE_TYPE expression container            { $$ = p.object($1.span, kind::ResourceObject, $1.number, $2, $3); }
-| RESOURCE_TYPE "id" expression container       { $$ = p.objectById($1.span, kind::ResourceObject, $1.number, $3, $4); }
+| RESOURCE_TYPE expression container            { $$ = p.object($1.span, $1.number, $2, $3, kind::ResourceObject); }
+| RESOURCE_TYPE "id" expression container       { $$ = p.objectById($1.span, $1.number, $3, $4, kind::ResourceObject); }
 ;
 class_object:
-  OBJECT_CLASS expression container             { $$ = p.object($1.span, kind::ClassObject, $1.number, $2, $3); }
+  OBJECT_CLASS expression container             { $$ = p.object($1.span, $1.number, $2, $3); }
 | OBJECT_CLASS "id" expression container {
-    $$ = p.objectById($1.number == unknownClass ? $1.span : ExtendSpan($1.span, $2.span), kind::ClassObject, $1.number, $3, $4);
+    $$ = p.objectById($1.number == unknownClass ? $1.span : ExtendSpan($1.span, $2.span), $1.number, $3, $4);
   }
 ;
 container: %empty %prec SHORTEST { $$ = {}; } | OF_CONTAINER expression { $$ = $2; };
@@ -1008,10 +1037,11 @@ const std::array<uint16_t, 700> symbols = [] {
             return -1;
         name = name.substr(1, name.size() - 2);
         const Meanings& word = findWord(name);
-        return word.command >= 0 ? word.command : word.constant >= 0 ? word.constant : findSign(name).token;
+        const int token = word.command >= 0 ? word.command : word.constant >= 0 ? word.constant : findSign(name).token;
+        return token >= 0 ? token : throw std::logic_error("tokens.def has no \"" + std::string(name) + '"');
     };
     for (int symbol = 0; symbol < YYNTOKENS; ++symbol) {
-        if (const int token = number(yytname[symbol]); token >= 0) {
+        if (const int token = symbol == YYSYMBOL_YYUNDEF ? -1 : number(yytname[symbol]); token >= 0) {
             assert(size_t(token) < all.size() && all[size_t(token)] == YYUNDEF && "tokens.def: no free number");
             all[size_t(token)] = uint16_t(symbol);
         }
@@ -1140,8 +1170,8 @@ static yypstate* makeState()
     return state ? state : throw std::bad_alloc();
 }
 
-Parser::Parser(Compilation& compilation, TreeBuilder& build, ObjectNames& objects)
-    : state_(makeState()), build(build), tokens(compilation, objects, *state_), compilation_(compilation), objects_(objects)
+Parser::Parser(Compilation& compilation, SyntaxTree& tree, ObjectNames& objects)
+    : state_(makeState()), tree(tree), tokens(compilation, objects, *state_), compilation_(compilation), objects_(objects)
 {
 }
 

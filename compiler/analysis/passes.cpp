@@ -38,20 +38,20 @@ void visitAll(Expression*& first, const Pass& pass, int type)
     visitList(first, pass, [type](unsigned) { return type; });
 }
 
-void visitArguments(Expression*& first, const Pass& pass, const Cfun* routine)
+void visitArguments(Expression*& first, const Pass& pass, const Cfun& routine)
 {
-    visitList(first, pass, [routine](unsigned n) { return routine ? routine->getArgType(n) : +type::Void; });
+    visitList(first, pass, [&](unsigned n) { return routine.getArgType(n); });
 }
 
-void requestSlots(CompileUnit& unit, const CallEnviron& environ, bool runsText)
+void requestSlots(CompileUnit& unit, const Cfun& routine)
 {
-    if (runsText) {
+    if (routine.flags & (CFUN_EXECUTES_TEXT | CFUN_EVALUATES_TEXT)) {
         unit.requestAllSlots();
         return;
     }
-    if (environ.usesIt())
+    if (routine.flags & CFUN_USES_IT)
         unit.requestIt();
-    if (environ.usesTarget())
+    if (routine.flags & CFUN_USES_TARGET)
         unit.requestMessageSlots();
 }
 
@@ -59,7 +59,7 @@ void requestSlots(CompileUnit& unit, const CallEnviron& environ, bool runsText)
 
 // --- Expressions
 
-Expression::Expression(NodeClass is, Span source, uint16_t kind, Expression* operands)
+Expression::Expression(NodeClass is, Span source, Expression* operands, uint16_t kind)
     : Node(is, source, kind), operands(operands)
 {
     if (!source.length)
@@ -148,7 +148,7 @@ void SortKeyExpression::visitOperands(const Pass& pass) { visitNode(key, pass, -
 
 void OperatorExpression::visitOperands(const Pass& pass)
 {
-    comparesEmpty ? visitAll(operands, pass, type::Value) : visitArguments(operands, pass, &routine);
+    comparesEmpty ? visitAll(operands, pass, type::Value) : visitArguments(operands, pass, routine);
 }
 
 void OperatorExpression::scan(CompileUnit& unit, int, Use)
@@ -184,13 +184,10 @@ void CallExpression::visitOperands(const Pass& pass)
             return n == 0 ? -type::ValueType : n == 1 ? +type::Value : -type::String;
         });
     else
-        visitArguments(operands, pass, &routine);
+        visitArguments(operands, pass, routine);
 }
 
-void CallExpression::scan(CompileUnit& unit, int, Use)
-{
-    requestSlots(unit, {&routine}, routine.flags & CFUN_EVALUATES_TEXT);
-}
+void CallExpression::scan(CompileUnit& unit, int, Use) { requestSlots(unit, routine); }
 
 void CallExpression::check(CompileUnit& unit, Use)
 {
@@ -471,26 +468,19 @@ void generateStatements(Statement* list, EmitContext& emitter)
         list->generate(emitter);
 }
 
-void Statement::requestSlots(CompileUnit& unit) const
-{
-    if (const CallEnviron* const environ = FindTokenEnviron(kind))
-        compiler::requestSlots(unit, *environ, environ->executesText());
-}
-
 bool PlainStatement::visit(const Pass& pass)
 {
-    const CallEnviron* const environ = FindTokenEnviron(kind);
-    visitArguments(operands, pass, environ ? environ->routine : nullptr);
-    if (kind == kind::Go && operands->sibling)
+    visitArguments(operands, pass, routine);
+    if (routine.is(Routine::Go) && operands->sibling)
         visitNode(operands->sibling, pass, -type::String);  // a password, which the routine doesn't get
     if (pass.kind == Pass::Scan)
-        requestSlots(pass.unit);
+        requestSlots(pass.unit, routine);
     return false;
 }
 
-AssignStatement::AssignStatement(Span source, uint16_t kind, uint16_t modifier, Reference* target, Expression* value,
+AssignStatement::AssignStatement(Span source, uint16_t kind, Reference* target, Expression* value, uint16_t modifier,
                                  Expression* third)
-    : Statement(nodeClass, source, kind), modifier(modifier), target(target), value(value), third(third)
+    : Statement(nodeClass, source, nullptr, kind), modifier(modifier), target(target), value(value), third(third)
 {
     switch (kind) {
     case kind::Put:
@@ -581,25 +571,18 @@ bool ClearStatement::visit(const Pass& pass)
         visitNode(operands, pass, type::Selectable);
     }
     if (pass.kind == Pass::Scan)
-        requestSlots(pass.unit);
+        pass.unit.requestMessageSlots();
     return false;
 }
 
 bool SelectStatement::visit(const Pass& pass)
 {
-    switch (kind) {
-    case kind::SelectAllOfKind:
+    if (routine.is(Routine::SelectAllOfKind))
         visitAll(operands, pass, -type::Word);
-        break;
-    case kind::SelectAllInside:
-        visitAll(operands, pass, -type::Point);
-        break;
-    case kind::Select:
-        visitAll(operands, pass, type::SelectableObjects);
-        break;
-    }
+    else
+        visitArguments(operands, pass, routine);
     if (pass.kind == Pass::Scan)
-        requestSlots(pass.unit);
+        pass.unit.requestMessageSlots();
     return false;
 }
 
@@ -607,15 +590,13 @@ bool InsertStatement::visit(const Pass& pass)
 {
     visitNode(inserted, pass, type::Value);
     destination->visit(pass, -type::String, Use::Store);
-    if (pass.kind == Pass::Scan)
-        requestSlots(pass.unit);
     return false;
 }
 
 bool ForwardStatement::visit(const Pass& pass)
 {
     if (pass.kind == Pass::Scan)
-        requestSlots(pass.unit);
+        pass.unit.requestMessageSlots();
     return false;
 }
 
@@ -632,7 +613,7 @@ bool DrawStatement::visit(const Pass& pass)
 {
     visitAll(operands, pass, -type::Point);
     if (pass.kind == Pass::Scan)
-        requestSlots(pass.unit);
+        pass.unit.requestMessageSlots();
     return false;
 }
 
@@ -651,8 +632,6 @@ bool SortStatement::visit(const Pass& pass)
 bool ArrayDeclStatement::visit(const Pass& pass)
 {
     visitAll(operands, pass, -type::NonZeroWord);
-    if (pass.kind == Pass::Scan)
-        requestSlots(pass.unit);
     return false;
 }
 
@@ -660,8 +639,6 @@ bool WindowMessageStatement::visit(const Pass& pass)
 {
     visitNode(message, pass, -type::Dword);
     visitNode(target, pass, type::PropObject);
-    if (pass.kind == Pass::Scan)
-        requestSlots(pass.unit);
     return false;
 }
 
@@ -670,8 +647,6 @@ bool DllFunctionDecl::visit(const Pass&) { return false; }
 bool LinkDllStatement::visit(const Pass& pass)
 {
     visitNode(library, pass, -type::String);
-    if (pass.kind == Pass::Scan)
-        requestSlots(pass.unit);
     return false;
 }
 
@@ -783,8 +758,6 @@ bool InBlock::visit(const Pass& pass)
 bool PrefixedBlock::visit(const Pass& pass)
 {
     visitNode(argument, pass, -type::Dword);
-    if (pass.kind == Pass::Scan)
-        requestSlots(pass.unit);
     return visitBody(pass);
 }
 
@@ -792,7 +765,7 @@ bool PrefixedBlock::visit(const Pass& pass)
 
 DllFunctionDecl::DllFunctionDecl(Compilation& compilation, Span source, uint16_t kind, Span name, Span other,
                                  uint16_t returnType, std::span<const uint16_t> parameters)
-    : Statement(nodeClass, source, 0),
+    : Statement(nodeClass, source),
       name(compilation.text(kind ? other : name)),
       byOrdinal(kind == 2),
       returnType(returnType),

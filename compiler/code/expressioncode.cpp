@@ -288,7 +288,7 @@ void jumpWhen(EmitContext& emitter, Expression* condition, bool outcome, CodeLab
     const auto* const comparison = as<OperatorExpression>(condition);
     if (comparison && !comparison->chunks && comparesNumbers(*comparison)) {
         emitEqual(emitter, *comparison);
-        outcome ^= comparison->kind == kind::NotEqual;
+        outcome ^= comparison->routine.is(Routine::ValuesNotEqual);
     } else {
         condition->generate(emitter);
     }

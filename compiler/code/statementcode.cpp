@@ -10,14 +10,6 @@ namespace compiler {
 
 namespace {
 
-const Cfun& routineOf(const Statement& statement)
-{
-    const CallEnviron* const environ = FindTokenEnviron(statement.kind);
-    if (!environ || !environ->routine)
-        throw CompileError{Mistake::Internal, statement.source};
-    return *environ->routine;
-}
-
 void call(EmitContext& emitter, const Statement& statement, const Cfun& routine)
 {
     constexpr unsigned leavesWord = OP_CALL_FUNCTION_CALLEE_POPS_B;
@@ -72,18 +64,18 @@ void reset(EmitContext& emitter, Expression* what)
 void PlainStatement::generate(EmitContext& emitter)
 {
     emitter.recordStatement(source);
-    if (kind == kind::Go)
+    if (routine.is(Routine::Go))
         go(emitter, operands);
-    else if (kind == kind::Reset)
+    else if (routine.is(Routine::Clear))  // "clear" itself has another node
         reset(emitter, operands);
     else
-        call(emitter, *this, routineOf(*this));
+        call(emitter, *this, routine);
 }
 
 void CommandStatement::generate(EmitContext& emitter)
 {
     emitter.recordStatement(source);
-    callWith(emitter, routineOf(*this), operands, type::Value);
+    callWith(emitter, routine, operands, type::Value);
     emitter.storeIt();
 }
 
@@ -171,9 +163,9 @@ void count(EmitContext& emitter, const AssignStatement& statement, int type)
 // By pictures: of the text there is, and of the one to make.
 void format(EmitContext& emitter, const AssignStatement& statement, int type)
 {
-    const CallEnviron* const environ = FindTokenEnviron(statement.kind);
-    if (!environ || !environ->routine)
-        return;
+    const Cfun& routine = getCfun(statement.kind == kind::FormatNumber     ? Routine::ConvertNumber
+                                      : statement.kind == kind::FormatDate ? Routine::ConvertDate
+                                                                           : Routine::ConvertTime);
     for (Expression* const picture : {statement.third, statement.value}) {
         if (picture)
             picture->generate(emitter);
@@ -182,7 +174,7 @@ void format(EmitContext& emitter, const AssignStatement& statement, int type)
     }
     if (statement.kind == kind::FormatNumber)
         emitter.pushSmallInteger((statement.value ? 1 : 0) + (statement.third ? 2 : 0));
-    callRoutine(emitter, *environ->routine, 0, environ->routine->result, type);
+    callRoutine(emitter, routine, 0, routine.result, type);
 }
 
 // After an error a script goes on where the stack is as before the statement. One that keeps values in slots would go on in
@@ -372,15 +364,11 @@ void ClearStatement::generate(EmitContext& emitter)
 void SelectStatement::generate(EmitContext& emitter)
 {
     emitter.recordStatement(source);
-    if (kind == kind::Select && operands->isTextValue()) {
+    if (routine.is(Routine::SelectObjects) && operands->isTextValue()) {
         pushObjectText(emitter, *static_cast<Reference*>(operands));
         callRoutine(emitter, Routine::FieldChunkSelect);
         return;
     }
-    const Cfun& routine = getCfun(kind == kind::SelectAll             ? Routine::SelectAll
-                                      : kind == kind::SelectAllOfKind ? Routine::SelectAllOfKind
-                                      : kind == kind::SelectAllInside ? Routine::SelectAllInside
-                                                                      : Routine::SelectObjects);
     const unsigned bytes = emitArgs(routine, emitter, operands);
     if (replaces)
         callRoutine(emitter, Routine::UnselectAll);

@@ -38,7 +38,7 @@ public:
     template<class T, class... Arguments> T* make(Arguments&&... arguments)
     {
         static_assert(std::is_trivially_destructible_v<T> && alignof(T) <= 16);
-        return new (allocate(sizeof(T))) T{std::forward<Arguments>(arguments)...};
+        return new (allocate(sizeof(T))) T(std::forward<Arguments>(arguments)...);
     }
 
     template<class T> T* array(size_t count)

@@ -1,6 +1,6 @@
 // The syntax tree of a handler, or of a text that is compiled on its own.
 //
-// The grammar builds it through build.h. Then three passes go through it (Pass):
+// The rules of the grammar make its nodes. Then three passes go through it (Pass):
 // they find out which slots the handler needs, bind the names and settle the
 // types. What nodes write in the end (generate, emit…) stands apart from that:
 //
@@ -14,11 +14,26 @@
 #pragma once
 
 #include "compiler/inner/bindings.h"
-#include "compiler/inner/build.h"
 #include "compiler/inner/literals.h"
 #include "compiler/inner/routinecode.h"
 
 namespace compiler {
+
+// What a node is among those of its class. Words and signs have their numbers of tokens.def.
+namespace kind {
+enum : uint16_t { Characters = 325, Items = 398, Textlines = 499, Words = 555 };
+enum : uint16_t { CommandWindow = 332, It = 397, ResourceObject = 1000 };
+enum : uint16_t { And = 435, Not = 462, Or = 464 };
+enum : uint16_t { Put, Increment, Decrement, Push, Pop, FormatDate = 340, FormatNumber = 427, FormatTime = 539 };
+enum : uint16_t { Return, Break, BreakSystem, BreakWhile, BreakDo, BreakConditions, BreakStep, BreakIn };
+enum : uint16_t { Continue = BreakIn + 1, ContinueWhile, ContinueDo, ContinueStep };
+enum : uint16_t { Send, SendSystem, ForwardMessage, SendNotifyBefore = 560, SendNotifyAfter = 561 };
+enum : uint16_t { Forward, ForwardParent, ForwardSystem };
+// As compiled scripts number them.
+enum : uint16_t { ToHandle = 0, ToGet = 1, ToSet = 2, NotifyBefore = 4, NotifyAfter = 8 };
+}
+
+enum class Implicit : uint8_t { ThisBook, ThisBackground, ThisPage, Self, Target, ThisWindow = 6 };
 
 // The passes before code is generated, in this order.
 struct Pass {
@@ -89,7 +104,7 @@ enum class NodeClass : uint8_t {
 
 struct Node {
     Span source;    // length 0: made by the compiler
-    uint16_t kind;  // token of the construct: its number in tokens.def
+    uint16_t kind;  // see above; 0 also where the class has no kinds
     const NodeClass is;
 
 protected:
@@ -159,7 +174,7 @@ struct Expression : Node {
 
 protected:
     // The node widens itself over its operands.
-    Expression(NodeClass is, Span source, uint16_t kind, Expression* operands = nullptr);
+    Expression(NodeClass is, Span source, Expression* operands = nullptr, uint16_t kind = 0);
 
 private:
     virtual void visitOperands(const Pass&) {}
@@ -174,9 +189,7 @@ struct PairExpression final : Expression {
     Expression* first;
     Expression* second;
 
-    PairExpression(Span source, Expression* x, Expression* y) : Expression(nodeClass, source, 331), first(x), second(y)
-    {
-    }
+    PairExpression(Span source, Expression* x, Expression* y) : Expression(nodeClass, source), first(x), second(y) {}
     void generate(EmitContext&) override;
     void generateDiscard(EmitContext&) override;
 
@@ -189,7 +202,7 @@ private:
 struct ListExpression final : Expression {
     static constexpr NodeClass nodeClass = NodeClass::List;
 
-    ListExpression(Span source, Expression* items) : Expression(nodeClass, source, 331, items) {}
+    ListExpression(Span source, Expression* items) : Expression(nodeClass, source, items) {}
     void generate(EmitContext&) override;
     void generateDiscard(EmitContext&) override;
 
@@ -207,7 +220,7 @@ struct SortKeyExpression final : Expression {
     Expression* key;     // null: the page's own
 
     SortKeyExpression(Span source, uint16_t order, uint16_t valueKind, Expression* key)
-        : Expression(nodeClass, source, 525), order(order), valueKind(valueKind), key(key)
+        : Expression(nodeClass, source), order(order), valueKind(valueKind), key(key)
     {
     }
     void generate(EmitContext&) override;
@@ -223,8 +236,8 @@ struct OperatorExpression final : Expression {
     const Cfun& routine;
     bool comparesEmpty = false;  // one side is an empty constant: is the other empty?
 
-    OperatorExpression(Span source, uint16_t kind, const Cfun& routine, Expression* operands)
-        : Expression(nodeClass, source, kind, operands), routine(routine)
+    OperatorExpression(Span source, const Cfun& routine, Expression* operands)
+        : Expression(nodeClass, source, operands), routine(routine)
     {
     }
     void generate(EmitContext&) override;
@@ -245,7 +258,7 @@ struct LogicalExpression final : Expression {
     CodeLabel* whenTrue = nullptr;
     CodeLabel* whenFalse = nullptr;
 
-    LogicalExpression(Span source, uint16_t kind, Expression* operands) : Expression(nodeClass, source, kind, operands)
+    LogicalExpression(Span source, uint16_t kind, Expression* operands) : Expression(nodeClass, source, operands, kind)
     {
     }
     void generate(EmitContext&) override;
@@ -264,7 +277,7 @@ struct CallExpression final : Expression {
     const Cfun& routine;
 
     CallExpression(Span source, const Cfun& routine, Expression* arguments)
-        : Expression(nodeClass, source, 375, arguments), routine(routine)
+        : Expression(nodeClass, source, arguments), routine(routine)
     {
     }
     void generate(EmitContext&) override;
@@ -274,6 +287,14 @@ private:
     void visitOperands(const Pass&) override;
     void scan(CompileUnit&, int, Use) override;
     void check(CompileUnit&, Use) override;
+};
+
+enum class Selector : uint16_t { Ordinal, NameOrNumber, Relative, Id };
+
+struct ObjectSelector {
+    Selector by = Selector::NameOrNumber;
+    uint16_t number = 0;  // Ordinal, Relative: 65535 last, 65534 any, 65533 middle, 65532 next, 65531 previous
+    Expression* expression = nullptr;  // the others
 };
 
 struct ObjectExpression final : Expression {
@@ -286,7 +307,10 @@ struct ObjectExpression final : Expression {
 
     ObjectExpression(Span source, uint16_t kind, uint16_t objectClass, const ObjectSelector& selector,
                      Expression* container)
-        : Expression(nodeClass, source, kind), objectClass(objectClass), selector(selector), container(container)
+        : Expression(nodeClass, source, nullptr, kind),
+          objectClass(objectClass),
+          selector(selector),
+          container(container)
     {
     }
     void generate(EmitContext&) override;
@@ -307,7 +331,7 @@ struct RangeExpression final : Expression {
     uint16_t index;    // 65535 last, 65534 any, 65533 middle
 
     RangeExpression(Span source, uint16_t kind, Expression* from, Expression* to, uint16_t index)
-        : Expression(nodeClass, source, kind), from(from), to(to), index(index)
+        : Expression(nodeClass, source, nullptr, kind), from(from), to(to), index(index)
     {
     }
     RangeExpression* nextChunk() const { return static_cast<RangeExpression*>(sibling); }
@@ -323,7 +347,7 @@ struct ImplicitObjectExpression final : Expression {
 
     Implicit which;
 
-    ImplicitObjectExpression(Span source, Implicit which) : Expression(nodeClass, source, 537), which(which) {}
+    ImplicitObjectExpression(Span source, Implicit which) : Expression(nodeClass, source), which(which) {}
     void generate(EmitContext&) override;
 
 private:
@@ -336,10 +360,7 @@ struct LiteralExpression final : Expression {
 
     Literal literal;
 
-    explicit LiteralExpression(const Literal& literal)
-        : Expression(nodeClass, literal.source, literal.kind < Literal::Kind::Keyword ? 529 : 333), literal(literal)
-    {
-    }
+    explicit LiteralExpression(const Literal& literal) : Expression(nodeClass, literal.source), literal(literal) {}
     void generate(EmitContext&) override;
 
 private:
@@ -350,7 +371,7 @@ private:
 struct KeptExpression final : Expression {
     static constexpr NodeClass nodeClass = NodeClass::Kept;
 
-    explicit KeptExpression(int type) : Expression(nodeClass, {}, 0) { requested = int16_t(type); }
+    explicit KeptExpression(int type) : Expression(nodeClass, {}) { requested = int16_t(type); }
     void generate(EmitContext&) override;
 
 private:
@@ -378,8 +399,8 @@ struct Reference : Expression {
     void generateDiscard(EmitContext& emitter) override;
 
 protected:
-    Reference(NodeClass is, Span source, uint16_t kind, int declaredType, Expression* operands = nullptr)
-        : Expression(is, source, kind, operands), declaredType(int16_t(declaredType))
+    Reference(NodeClass is, Span source, int declaredType, Expression* operands = nullptr, uint16_t kind = 0)
+        : Expression(is, source, operands, kind), declaredType(int16_t(declaredType))
     {
     }
     void scan(CompileUnit&, int, Use) override;
@@ -396,7 +417,7 @@ struct VariableNode final : Reference {
     bool isArgument = false;                 // pushed for a message: may be a whole array
     VariableReference entry;                 // in the list of the variable
 
-    VariableNode(Span source, std::string_view name) : Reference(nodeClass, source, 547, type::Void), name(name) {}
+    VariableNode(Span source, std::string_view name) : Reference(nodeClass, source, type::Void), name(name) {}
 
     VariableDescriptor* find(CompileUnit& unit);
     // One item and nothing else: of a list that is an element, without any text being made.
@@ -429,7 +450,7 @@ struct SystemPropertyReference final : Reference {
 
 private:
     SystemPropertyReference(Span source, uint16_t number, const PropertyEnviron* environ)
-        : Reference(nodeClass, source, 531, environ ? environ->valueType : int16_t(type::Value)),
+        : Reference(nodeClass, source, environ ? environ->valueType : int16_t(type::Value)),
           number(number),
           environ(environ)
     {
@@ -457,7 +478,7 @@ struct PropertyReference final : Reference {
 
 private:
     PropertyReference(Span source, uint16_t property, const PropertyEnviron* environ, Expression* object)
-        : Reference(nodeClass, source, 429, environ ? environ->valueType : int16_t(type::Value)),
+        : Reference(nodeClass, source, environ ? environ->valueType : int16_t(type::Value)),
           property(property),
           environ(environ),
           object(object)
@@ -473,10 +494,7 @@ struct ContentsReference final : Reference {
 
     Expression* object;
 
-    ContentsReference(Span source, Expression* object)
-        : Reference(nodeClass, source, 534, -type::String), object(object)
-    {
-    }
+    ContentsReference(Span source, Expression* object) : Reference(nodeClass, source, -type::String), object(object) {}
     void emitContainer(EmitContext&) override;
     void emitGet(EmitContext&, ResultUse) override;
     void emitSet(EmitContext&, Store) override;
@@ -494,7 +512,7 @@ struct UserPropertyReference final : Reference {
     Expression* object;
 
     UserPropertyReference(Span source, std::string_view name, Expression* arguments, Expression* object)
-        : Reference(nodeClass, source, 419, type::Value, arguments), name(name), object(object)
+        : Reference(nodeClass, source, type::Value, arguments), name(name), object(object)
     {
     }
     void emitContainer(EmitContext&) override;
@@ -512,7 +530,7 @@ struct SpecialReference final : Reference {
     static constexpr NodeClass nodeClass = NodeClass::Special;
 
     SpecialReference(Span source, uint16_t kind)
-        : Reference(nodeClass, source, kind, kind == kind::It ? +type::Value : -type::String)
+        : Reference(nodeClass, source, kind == kind::It ? +type::Value : -type::String, nullptr, kind)
     {
     }
     void emitGet(EmitContext&, ResultUse) override;
@@ -530,7 +548,7 @@ struct ElementReference final : Reference {
     Expression* array;
 
     ElementReference(Span source, VariableDescriptor& variable, Expression* array, Expression* indexes)
-        : Reference(nodeClass, source, 403, variable.elementType, indexes), variable(variable), array(array)
+        : Reference(nodeClass, source, variable.elementType, indexes), variable(variable), array(array)
     {
     }
     void emitContainer(EmitContext&) override;
@@ -558,40 +576,35 @@ struct Statement : Node {
     static constexpr int valueType() { return type::Void; }
 
 protected:
-    Statement(NodeClass is, Span source, uint16_t kind, Expression* operands = nullptr)
+    Statement(NodeClass is, Span source, Expression* operands = nullptr, uint16_t kind = 0)
         : Node(is, source, kind), operands(operands)
     {
     }
-    // Asks for the slots that the routine of this kind uses.
-    void requestSlots(CompileUnit& unit) const;
 };
 
 // True: one of the statements always returns.
 bool visitStatements(Statement* list, const Pass& pass);
 void generateStatements(Statement* list, EmitContext& emitter);
 
-// Calls the routine of its kind. CommandStatement keeps the result in It.
+// Calls a routine. CommandStatement keeps the result in It.
 struct PlainStatement : Statement {
     static constexpr NodeClass nodeClass = NodeClass::Plain;
 
-    PlainStatement(Span source, uint16_t kind, Expression* operands) : PlainStatement(nodeClass, source, kind, operands)
+    const Cfun& routine;
+
+    PlainStatement(Span source, Routine routine, Expression* operands, NodeClass is = nodeClass)
+        : Statement(is, source, operands), routine(getCfun(routine))
     {
     }
     bool visit(const Pass&) override;
     void generate(EmitContext&) override;
-
-protected:
-    PlainStatement(NodeClass is, Span source, uint16_t kind, Expression* operands)
-        : Statement(is, source, kind, operands)
-    {
-    }
 };
 
 struct CommandStatement final : PlainStatement {
     static constexpr NodeClass nodeClass = NodeClass::Command;
 
-    CommandStatement(Span source, uint16_t kind, Expression* operands)
-        : PlainStatement(nodeClass, source, kind, operands)
+    CommandStatement(Span source, Routine routine, Expression* operands)
+        : PlainStatement(source, routine, operands, nodeClass)
     {
     }
     void generate(EmitContext&) override;
@@ -611,8 +624,8 @@ struct AssignStatement final : Statement {
     int16_t storeType = type::Void;    // of the value to store
     bool valueComesFirst = false;      // it asks scripts, which may change the target
 
-    AssignStatement(Span source, uint16_t kind, uint16_t modifier, Reference* target, Expression* value,
-                    Expression* third);
+    AssignStatement(Span source, uint16_t kind, Reference* target, Expression* value, uint16_t modifier = 0,
+                    Expression* third = nullptr);
 
     // Writes a part of a text.
     bool isChunkStore() const { return target->chunks || modifier; }
@@ -628,7 +641,10 @@ struct JumpStatement final : Statement {
 
     Expression* value;  // to return, or the variable of the loop meant; may be null
 
-    JumpStatement(Span source, uint16_t kind, Expression* value) : Statement(nodeClass, source, kind), value(value) {}
+    JumpStatement(Span source, uint16_t kind, Expression* value = nullptr)
+        : Statement(nodeClass, source, nullptr, kind), value(value)
+    {
+    }
     bool visit(const Pass&) override;
     void generate(EmitContext&) override;
 };
@@ -636,7 +652,7 @@ struct JumpStatement final : Statement {
 struct GetStatement final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::Get;
 
-    GetStatement(Span source, Expression* value) : Statement(nodeClass, source, kind::ToGet, value) {}
+    GetStatement(Span source, Expression* value) : Statement(nodeClass, source, value) {}
     bool visit(const Pass&) override;
     void generate(EmitContext&) override;
 };
@@ -651,14 +667,14 @@ struct SendStatement final : Statement {
     Expression* window;
     Expression* when;  // only its words count
 
-    SendStatement(Span source, uint16_t kind, Expression* message, bool computed, const Message& parts,
-                  Expression* arguments)
-        : Statement(nodeClass, source, kind, arguments),
+    SendStatement(Span source, uint16_t kind, Expression* message, bool computed, Expression* arguments,
+                  Expression* target, Expression* window, Expression* when)
+        : Statement(nodeClass, source, arguments, kind),
           message(message),
           computed(computed),
-          target(parts.target),
-          window(parts.window),
-          when(parts.when)
+          target(target),
+          window(window),
+          when(when)
     {
     }
     bool visit(const Pass&) override;
@@ -668,7 +684,7 @@ struct SendStatement final : Statement {
 struct ClearStatement final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::Clear;
 
-    ClearStatement(Span source, Expression* what) : Statement(nodeClass, source, 329, what) {}
+    ClearStatement(Span source, Expression* what) : Statement(nodeClass, source, what) {}
     bool visit(const Pass&) override;
     void generate(EmitContext&) override;
 };
@@ -676,10 +692,11 @@ struct ClearStatement final : Statement {
 struct SelectStatement final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::Select;
 
+    const Cfun& routine;
     bool replaces;  // what was selected before
 
-    SelectStatement(Span source, uint16_t kind, bool replaces, Expression* operands)
-        : Statement(nodeClass, source, kind, operands), replaces(replaces)
+    SelectStatement(Span source, Routine routine, bool replaces, Expression* operands)
+        : Statement(nodeClass, source, operands), routine(getCfun(routine)), replaces(replaces)
     {
     }
     bool visit(const Pass&) override;
@@ -694,7 +711,7 @@ struct InsertStatement final : Statement {
     Expression* inserted;
 
     InsertStatement(Span source, uint16_t position, Reference* destination, Expression* inserted)
-        : Statement(nodeClass, source, 392), position(position), destination(destination), inserted(inserted)
+        : Statement(nodeClass, source), position(position), destination(destination), inserted(inserted)
     {
     }
     bool visit(const Pass&) override;
@@ -705,7 +722,7 @@ struct InsertStatement final : Statement {
 struct ForwardStatement final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::Forward;
 
-    ForwardStatement(Span source, uint16_t kind) : Statement(nodeClass, source, kind) {}
+    ForwardStatement(Span source, uint16_t kind) : Statement(nodeClass, source, nullptr, kind) {}
     bool visit(const Pass&) override;
     void generate(EmitContext&) override;
 };
@@ -718,7 +735,7 @@ struct PopStatement final : Statement {
     Reference* target;
 
     PopStatement(Span source, uint16_t position, Reference* stack, Reference* target)
-        : Statement(nodeClass, source, 474), position(position), stack(stack), target(target)
+        : Statement(nodeClass, source), position(position), stack(stack), target(target)
     {
     }
     bool visit(const Pass&) override;
@@ -733,7 +750,7 @@ struct DrawStatement final : Statement {
     uint16_t keys;   // 521 shift, 339 ctrl, 633 both, 0 none
 
     DrawStatement(Span source, uint16_t shape, uint16_t keys, Expression* points)
-        : Statement(nodeClass, source, 347, points), shape(shape), keys(keys)
+        : Statement(nodeClass, source, points), shape(shape), keys(keys)
     {
     }
     bool visit(const Pass&) override;
@@ -749,7 +766,7 @@ struct SortStatement final : Statement {
     int slots[5] = {};  // 4 bytes each, before `rebase`
 
     SortStatement(Span source, Expression* first, Expression* last, Expression* keys)
-        : Statement(nodeClass, source, 525, keys), first(first), last(last)
+        : Statement(nodeClass, source, keys), first(first), last(last)
     {
     }
     bool visit(const Pass&) override;
@@ -765,9 +782,7 @@ struct ArrayDeclStatement final : Statement {
     bool byReference;  // the array of the caller itself
 
     ArrayDeclStatement(VariableDescriptor& variable, Expression* dimensions, bool byReference)
-        : Statement(nodeClass, variable.source, kind::Dimensions, dimensions),
-          variable(variable),
-          byReference(byReference)
+        : Statement(nodeClass, variable.source, dimensions), variable(variable), byReference(byReference)
     {
     }
     bool visit(const Pass&) override;
@@ -788,8 +803,8 @@ struct BlockStatement : Statement {
     Span end;  // its closing line
 
 protected:
-    BlockStatement(NodeClass is, Span source, uint16_t kind, Scope::Kind scopeKind, Statement* body, Span end)
-        : Statement(is, source, kind), body(body), end(end)
+    BlockStatement(NodeClass is, Span source, Scope::Kind scopeKind, Statement* body, Span end, uint16_t kind = 0)
+        : Statement(is, source, nullptr, kind), body(body), end(end)
     {
         scope.kind = scopeKind;
         scope.block = this;
@@ -806,19 +821,10 @@ struct HandlerNode final : BlockStatement {
     std::string_view name;
 
     HandlerNode(Span header, uint16_t kind, std::string_view name)
-        : BlockStatement(nodeClass, header, kind, Scope::Kind::Handler, nullptr, {}), name(name)
+        : BlockStatement(nodeClass, header, Scope::Kind::Handler, nullptr, {}, kind), name(name)
     {
     }
-    // As compiled scripts number it, without the bit of the command window.
-    uint8_t handlerKind() const
-    {
-        return kind == kind::ToGet       ? 1
-            : kind == kind::ToSet        ? 2
-            : kind == kind::NotifyBefore ? 4
-            : kind == kind::NotifyAfter  ? 8
-                                         : 0;
-    }
-    bool isNotify() const { return handlerKind() >= 4; }
+    bool isNotify() const { return kind >= kind::NotifyBefore; }
     bool visit(const Pass&) override;
     void generate(EmitContext&) override;
 };
@@ -834,7 +840,7 @@ struct IfStatement final : BlockStatement {
     Span elseWord;         // length 0: there is none
 
     IfStatement(Span source, Expression* condition, Statement* then, Statement* otherwise, Span elseWord, Span end)
-        : BlockStatement(nodeClass, source, 385, Scope::Kind::If, then, end),
+        : BlockStatement(nodeClass, source, Scope::Kind::If, then, end),
           condition(condition),
           otherwise(otherwise),
           elseWord(elseWord)
@@ -851,8 +857,7 @@ struct LoopStatement final : BlockStatement {
     Expression* condition;
 
     LoopStatement(Span source, Scope::Kind kind, Expression* condition, Statement* body, Span end)
-        : BlockStatement(nodeClass, source, kind == Scope::Kind::While ? 551 : 345, kind, body, end),
-          condition(condition)
+        : BlockStatement(nodeClass, source, kind, body, end), condition(condition)
     {
         scope.isLoop = true;
     }
@@ -875,7 +880,7 @@ struct StepStatement final : BlockStatement {
 
     StepStatement(Span source, VariableNode* variable, Expression* from, Expression* to, Expression* by,
                   Statement* body, Span end)
-        : BlockStatement(nodeClass, source, 528, Scope::Kind::Step, body, end),
+        : BlockStatement(nodeClass, source, Scope::Kind::Step, body, end),
           variable(variable),
           from(from),
           to(to),
@@ -893,7 +898,7 @@ struct WhenClause final : BlockStatement {
     Expression* condition;
 
     WhenClause(Span source, Expression* condition, Statement* body)
-        : BlockStatement(nodeClass, source, 550, Scope::Kind::When, body, {}), condition(condition)
+        : BlockStatement(nodeClass, source, Scope::Kind::When, body, {}), condition(condition)
     {
     }
     WhenClause* nextClause() const { return static_cast<WhenClause*>(following); }
@@ -908,7 +913,7 @@ struct ConditionsStatement final : BlockStatement {
     Statement* otherwise;  // may be null
 
     ConditionsStatement(Span source, Statement* clauses, Statement* otherwise, Span end)
-        : BlockStatement(nodeClass, source, 334, Scope::Kind::Conditions, clauses, end), otherwise(otherwise)
+        : BlockStatement(nodeClass, source, Scope::Kind::Conditions, clauses, end), otherwise(otherwise)
     {
     }
     WhenClause* clauses() const { return static_cast<WhenClause*>(body); }
@@ -920,7 +925,7 @@ struct SpoolerBlock final : BlockStatement {
     static constexpr NodeClass nodeClass = NodeClass::Spooler;
 
     SpoolerBlock(Span source, Statement* body, Span end)
-        : BlockStatement(nodeClass, source, 526, Scope::Kind::Spooler, body, end)
+        : BlockStatement(nodeClass, source, Scope::Kind::Spooler, body, end)
     {
     }
     bool visit(const Pass&) override;
@@ -934,7 +939,7 @@ struct InBlock final : BlockStatement {
     Expression* window;
 
     InBlock(Span source, Expression* window, Statement* body, Span end)
-        : BlockStatement(nodeClass, source, 390, Scope::Kind::In, body, end), window(window)
+        : BlockStatement(nodeClass, source, Scope::Kind::In, body, end), window(window)
     {
     }
     bool visit(const Pass&) override;
@@ -948,7 +953,7 @@ struct PrefixedBlock final : BlockStatement {
     Expression* argument;
 
     PrefixedBlock(Span source, Expression* argument, Statement* entries, Span end)
-        : BlockStatement(nodeClass, source, 266, Scope::Kind::Do, entries, end), argument(argument)
+        : BlockStatement(nodeClass, source, Scope::Kind::Do, entries, end), argument(argument)
     {
     }
     bool visit(const Pass&) override;
@@ -966,7 +971,7 @@ struct WindowMessageStatement final : Statement {
 
     WindowMessageStatement(Span source, uint16_t first, uint16_t second, std::string_view handler, Expression* message,
                            Expression* target, bool isProtected)
-        : Statement(nodeClass, source, 266),
+        : Statement(nodeClass, source),
           first(first),
           second(second),
           handler(handler),
@@ -1006,8 +1011,8 @@ struct LinkDllStatement final : Statement {
     Expression* library;
     DllFunctionDecl* declarations;  // may be null
 
-    LinkDllStatement(Span source, Expression* library, DllFunctionDecl* declarations)
-        : Statement(nodeClass, source, 275), library(library), declarations(declarations)
+    LinkDllStatement(Span source, Expression* library, Statement* declarations)
+        : Statement(nodeClass, source), library(library), declarations(static_cast<DllFunctionDecl*>(declarations))
     {
     }
     bool visit(const Pass&) override;

@@ -1,11 +1,11 @@
-// Reads the text of a compilation and has its syntax tree built. The grammar is
+// Reads the text of a compilation and builds its syntax tree. The grammar is
 // in compiler/grammar.y; here is what its rules share.
 //
 //     Parser(compilation, tree, objects).parse();
 #pragma once
 
-#include "compiler/inner/build.h"
 #include "compiler/inner/tokens.h"
+#include "compiler/inner/tree.h"
 
 #include <initializer_list>
 #include <vector>
@@ -46,7 +46,7 @@ extern void (*parserTrace)(const char* text);
 
 class Parser {
 public:
-    Parser(Compilation& compilation, TreeBuilder& build, ObjectNames& objects);
+    Parser(Compilation& compilation, SyntaxTree& tree, ObjectNames& objects);
     ~Parser();
     Parser(const Parser&) = delete;
     Parser& operator=(const Parser&) = delete;
@@ -62,7 +62,7 @@ public:
 
     using Operands = std::initializer_list<Symbol>;  // those without an expression don't count
 
-    TreeBuilder& build;
+    SyntaxTree& tree;
     TokenMapper tokens;
     Token token;  // the parser works on this one
 
@@ -73,14 +73,19 @@ public:
     int declaredType = 0;
     std::vector<uint16_t> dllTypes;
 
+    template<class T> T* make(auto&&... parts)
+    {
+        return compilation_.arena.make<T>(std::forward<decltype(parts)>(parts)...);
+    }
+    std::string_view text(Span span) const { return compilation_.text(span); }
+
     // Lists grow on a stack, so that one can stand inside another. A symbol counts
-    // the members; whoever needs them takes them, the last list first. They are
-    // valid until the next one begins.
+    // the members; whoever needs them takes them, the last list first.
     int keep(Expression* expression);
     int keep(Statement* statement);  // null: a declaration, which has no node
-    Expressions expressions(const Symbol& list);
-    Statements statements(const Symbol& list);
-    Expressions of(Operands operands);
+    Expression* expressions(const Symbol& list);
+    Statement* statements(const Symbol& list);
+    static Expression* of(Operands operands);
 
     // Handlers and names
     void beginHandler(Span first, uint16_t kind, Span name);
@@ -92,13 +97,13 @@ public:
     int objectClass(Span name);
     Statement* dllFunction(const Symbol& type, uint16_t kind, Span name, Span other);
 
-    // Statements. Without a kind, the number of the word is it.
-    Statement* statement(const Symbol& word, int kind, Operands operands);
-    Statement* statement(const Symbol& word, Operands operands) { return statement(word, word.number, operands); }
-    Statement* command(const Symbol& word, int kind, Operands operands);
-    Statement* command(const Symbol& word, Operands operands) { return command(word, word.number, operands); }
-    Statement* select(const Symbol& word, int kind, bool flag, Operands operands);
-    Statement* assign(const Symbol& word, int kind, const Symbol& place, const Symbol& target, const Symbol& source);
+    // Statements
+    Statement* statement(const Symbol& word, Routine routine, Operands operands);
+    Statement* command(const Symbol& word, Routine routine, Operands operands);
+    Statement* assign(const Symbol& word, int kind, const Symbol& target, const Symbol& value, const Symbol& place = {},
+                      const Symbol& third = {});
+    Statement* step(const Symbol& word, const Symbol& counter, const Symbol& from, const Symbol& to, const Symbol& by,
+                    Statement* body, Span end);
     Statement* send(const Symbol& word, int kind, const Symbol& message, const Symbol& target, const Symbol& when,
                     const Symbol& window);
     Statement* sort(const Symbol& word, const Symbol& first, const Symbol& last, const Symbol& keys);
@@ -107,34 +112,43 @@ public:
     void checkFillOrder(int count, Span item) const;
 
     // Expressions
+    static Reference* place(const Symbol& reference);  // throws where it is none
     static Symbol node(Span span, Expression* expression, int number = 0) { return {span, number, {expression}}; }
     Symbol value(const Symbol& list);
     Symbol list(const Symbol& list);
-    Symbol operation(const Symbol& sign, Operands operands);
+    Symbol operation(const Symbol& sign, Routine routine, Operands operands);
     Symbol logical(const Symbol& word, Operands operands);
-    Symbol comparison(const Symbol& left, const Symbol& sign, const Symbol& right, const Symbol& type);
-    Symbol call(Span span, int function, Operands arguments, const Symbol& more = {});
+    Symbol comparison(const Symbol& left, const Symbol& sign, const Symbol& right, int type);
+    Symbol call(Span span, Routine function, Operands arguments, const Symbol& more = {});
     Symbol textFromPoint(Span word, Span end, const Symbol& arguments, const Symbol& object);
     Symbol chunk(Span span, const Symbol& kind, const Symbol& from, const Symbol& to, int index);
+    static void addChunk(const Symbol& text, const Symbol& chunk);  // behind those that it has
 
     Symbol special(Span span, int kind);
     Symbol bareProperty(const Symbol& word);
     Symbol property(Span span, int number, Expression* object);
     Symbol resourceProperty(const Symbol& type, Expression* object);
+    Symbol name(Span word) { return node(word, make<VariableNode>(word, text(word))); }
     Symbol variable(Span name);
+    Symbol element(Span name, const Symbol& indexes);
     Symbol resourceVariable(const Symbol& type);
     Symbol userProperty(Span span, Span name, const Symbol& arguments, const Symbol& object);
 
-    Symbol object(Span span, int kind, int objectClass, const Symbol& name, const Symbol& container = {});
-    Symbol objectById(Span span, int kind, int objectClass, const Symbol& id, const Symbol& container);
+    Symbol object(Span span, int objectClass, const Symbol& name, const Symbol& container = {}, int kind = 0);
+    Symbol objectById(Span span, int objectClass, const Symbol& id, const Symbol& container, int kind = 0);
     Symbol page(Span span, Selector by, const Symbol& number, const Symbol& container);
 
     // What stands for words that the script leaves out
-    Symbol number(int value);
+    Symbol literal(const Literal& value) { return node(value.source, make<LiteralExpression>(value)); }
+    Symbol number(int value) { return literal({.kind = Literal::Kind::Integer, .number = value}); }
+    Symbol constant(int number, Span span = {});
+    Symbol keyword(int value, int keywordClass, Span span = {});
     Symbol word(const Symbol& symbol);
-    Symbol emptyText();
-    Symbol omitted();
-    Symbol null();
+    Symbol numeral(Span span) { return literal({.kind = Literal::Kind::Number, .source = span, .text = text(span)}); }
+    Symbol quoted(Span span) { return literal(textLiteral(compilation_.arena, text(span), span)); }
+    Symbol emptyText() { return literal({}); }
+    Symbol omitted() { return keyword(1, 1); }
+    Symbol null() { return constant(nullConstant); }
     Symbol origin();
     Symbol implicitObject(Implicit which, Span span = {});
     Symbol thisBook() { return implicitObject(Implicit::ThisBook); }
@@ -146,7 +160,6 @@ public:
 
 private:
     void refuseWord(const Token& beforeThat, const Token& before) const;
-    std::string_view text(Span span) const { return compilation_.text(span); }
     VariableDescriptor describe(Span name, int type, const Dimensions& dimensions) const;
 
     Compilation& compilation_;

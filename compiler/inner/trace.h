@@ -6,7 +6,7 @@
 
 namespace compiler {
 
-enum TraceMask : uint16_t { TRACE_BINDINGS = 1, TRACE_PARSER = 128 };
+enum TraceMask : uint16_t { TRACE_PARSER = 128 };
 
 inline uint16_t debugMask = 0;
 

@@ -1,11 +1,10 @@
-// Bindings by number, made from the tables of pcode/ and tokens.def.
+// Bindings by number, made from the tables of pcode/.
 //
 // Only extension properties change while the program runs: each compilation
 // binds those that it meets before it asks for them.
 
 #include "compiler/inner/bindings.h"
 
-#include "compiler/inner/trace.h"
 #include "pcode/accessors.h"
 #include "pcode/propertyrows.h"
 #include "pcode/systemproperties.h"
@@ -51,42 +50,6 @@ constexpr auto propertiesOfSystem = [] {
 }();
 
 std::array<PropertyEnviron, extensionPropertyCount> extensionProperties;
-
-// In the place of a routine: the number has no binding, or one whose code
-// chooses the routine.
-constexpr Routine None{0xFFFF}, Chosen{0xFFFE};
-
-constexpr CallEnviron call(Routine routine, int flags)
-{
-    return {routine == Chosen ? nullptr : &getCfun(routine), uint16_t(flags), true};
-}
-
-constexpr unsigned firstToken = 257;
-
-constexpr auto tokens = [] {
-    using enum Routine;
-    constexpr size_t count = roomFor({
-#define COMMAND(token, ...) token - firstToken,
-#define OPERATOR COMMAND
-#define CONSTANTWORD COMMAND
-#define FORM COMMAND
-#include "compiler/tokens.def"
-    });
-    std::array<CallEnviron, count> all;
-    const auto bind = [&](unsigned token, Routine routine, int flags) {
-        if (routine == None)
-            return;
-        if (all[token - firstToken].bound)
-            throw "tokens.def: this number has a routine already";
-        all[token - firstToken] = call(routine, flags);
-    };
-#define COMMAND(token, routine, flags, ...) bind(token, routine, flags);
-#define OPERATOR(token, routine, flags, sign) bind(token, routine, flags);
-#define CONSTANTWORD(token, word, otherwise, number)
-#define FORM(token, routine, flags) bind(token, routine, flags);
-#include "compiler/tokens.def"
-    return all;
-}();
 
 // How values of an extension's property travel, by the type code that the
 // extension gives it.
@@ -140,7 +103,7 @@ constexpr ExtensionType extensionType(unsigned code)
     case 22:
         return {PropGetColor, PropSetColor, type::Value};
     default:
-        return {None, None, type::Void};
+        return {};
     }
 }
 
@@ -165,18 +128,10 @@ const PropertyEnviron* FindSysPropertyEnviron(unsigned number)
     return find(propertiesOfSystem, 0, number, &PropertyEnviron::name);
 }
 
-const CallEnviron* FindTokenEnviron(unsigned token)
-{
-    const CallEnviron* const found = find(tokens, firstToken, token, &CallEnviron::bound);
-    if (!found)
-        compAnnotate(TRACE_BINDINGS, "Missing token %d", int(token));
-    return found;
-}
-
 bool MakeExtensionPropertyEntry(unsigned property, unsigned typeCode)
 {
     const ExtensionType type = extensionType(typeCode);
-    if (property - firstExtensionProperty >= extensionProperties.size() || type.get == None)
+    if (property - firstExtensionProperty >= extensionProperties.size() || !type.valueType)
         return false;
     extensionProperties[property - firstExtensionProperty] = {.get = &getCfun(type.get),
                                                               .set = &getCfun(type.set),

@@ -25,23 +25,21 @@ constexpr int windowProperties[] = {numberOf(Property::Focus),
                                     numberOf(Property::CaretLocation)};
 constexpr int mainWindow = 123;  // system property
 
-// The types in which values are compared, as the operator has them.
-constexpr int asText = uint16_t(-type::String), asNumber = uint16_t(-type::Number);
-
-constexpr int nullConstant = 1;
-
 bool declaresSame(const VariableDescriptor& a, const VariableDescriptor& b)
 {
     return a.storage == b.storage && a.type == b.type && a.elementType == b.elementType
         && a.dimensionCount == b.dimensionCount;
 }
 
-template<class T> std::span<T const> take(std::vector<T>& stack, int count)
+// The last members of the stack, linked by the member that leads to the next one.
+template<class T> T* take(std::vector<T*>& stack, int count, T* T::*next)
 {
-    const size_t first = stack.size() - size_t(count);
-    const std::span<T const> taken(stack.data() + first, size_t(count));
-    stack.resize(first);  // the members stay until something is added
-    return taken;
+    T* first = nullptr;
+    for (; count > 0; count--, stack.pop_back()) {
+        stack.back()->*next = first;
+        first = stack.back();
+    }
+    return first;
 }
 
 }
@@ -99,17 +97,22 @@ int Parser::keep(Statement* statement)
     return 1;
 }
 
-Expressions Parser::expressions(const Symbol& list) { return take(expressions_, list.number); }
-Statements Parser::statements(const Symbol& list) { return take(statements_, list.number); }
+Expression* Parser::expressions(const Symbol& list) { return take(expressions_, list.number, &Expression::sibling); }
 
-Expressions Parser::of(Operands operands)
+Statement* Parser::statements(const Symbol& list) { return take(statements_, list.number, &Statement::following); }
+
+Expression* Parser::of(Operands operands)
 {
-    int count = 0;
+    Expression* first = nullptr;
+    Expression** end = &first;
     for (const Symbol& operand : operands) {
-        if (operand.expression)
-            count += keep(operand.expression);
+        if (operand.expression) {
+            *end = operand.expression;
+            end = &operand.expression->sibling;
+        }
     }
-    return take(expressions_, count);
+    *end = nullptr;
+    return first;
 }
 
 // --- Handlers and names
@@ -119,7 +122,7 @@ void Parser::beginHandler(Span first, uint16_t kind, Span name)
     if (kind == kind::ToGet && !compilation_.hiddenFunction.length && findWord(text(name)).function >= 0)
         compilation_.hiddenFunction = name;
     tokens.beginParameters();
-    build.beginHandler(ExtendSpan(first, name), kind, name);
+    tree.beginHandler(ExtendSpan(first, name), kind, name);
     newValue = false;
 }
 
@@ -127,7 +130,7 @@ void Parser::endHandler(Span name, const Symbol& body, Span end, Span nameBehind
 {
     if (nameBehind.length && !sameName(text(name), text(nameBehind)))
         throw CompileError{Mistake::Syntax, nameBehind};
-    build.endHandler(statements(body), ExtendSpan(end, nameBehind));
+    tree.endHandler(statements(body), ExtendSpan(end, nameBehind));
 }
 
 int Parser::checkDimensions(int count, Span bracket) const
@@ -155,7 +158,7 @@ VariableDescriptor Parser::describe(Span name, int type, const Dimensions& dimen
 
 void Parser::declareParameter(Span name, int type, const Dimensions& dimensions)
 {
-    if (build.findVariable(name))
+    if (compilation_.unit->find(text(name)))
         throw CompileError{Mistake::ParameterRedeclared, name};
     VariableDescriptor variable = describe(name, type, dimensions);
     variable.storage = Storage::Parameter;
@@ -163,7 +166,7 @@ void Parser::declareParameter(Span name, int type, const Dimensions& dimensions)
     const Passing passing = newValue ? Passing::NewValue
         : dimensions.byReference     ? Passing::ByReference
                                      : Passing::None;
-    build.declare(variable, dimensions.count.bounded ? expressions(dimensions.count) : Expressions{}, passing);
+    tree.declare(variable, dimensions.count.bounded ? expressions(dimensions.count) : nullptr, passing);
 }
 
 void Parser::declareVariable(Span name, const Dimensions& dimensions)
@@ -173,7 +176,7 @@ void Parser::declareVariable(Span name, const Dimensions& dimensions)
     variable.typed = declaredType != 0;
     if (variable.isSystem())
         variable.type = int16_t(std::abs(variable.type));
-    if (const VariableDescriptor* const known = build.findVariable(name)) {
+    if (const VariableDescriptor* const known = compilation_.unit->find(text(name))) {
         if (known->storage == Storage::Parameter && variable.isSystem())
             throw CompileError{Mistake::ParameterRedeclared, name};
         if (known->storage != Storage::Parameter) {
@@ -187,17 +190,17 @@ void Parser::declareVariable(Span name, const Dimensions& dimensions)
     }
     if (variable.isLocal() && dimensions.fixed && !dimensions.count.bounded)
         throw CompileError{Mistake::FixedArrayWithoutBounds, name};
-    build.declare(variable, dimensions.count.bounded ? expressions(dimensions.count) : Expressions{}, Passing::None);
+    tree.declare(variable, dimensions.count.bounded ? expressions(dimensions.count) : nullptr, Passing::None);
 }
 
 Symbol Parser::arrayReference(Span name, int indexes)
 {
-    const VariableDescriptor* const array = build.findVariable(name);
+    const VariableDescriptor* const array = compilation_.unit->find(text(name));
     if (!array || !array->isArray())
         throw CompileError{Mistake::NotADeclaredArray, name};
     if (indexes && indexes != array->dimensionCount)
         throw CompileError{Mistake::WrongIndexCount, name};
-    return node(name, build.variableReference(name));
+    return this->name(name);
 }
 
 int Parser::objectClass(Span name)
@@ -211,32 +214,48 @@ int Parser::objectClass(Span name)
 
 Statement* Parser::dllFunction(const Symbol& type, uint16_t kind, Span name, Span other)
 {
-    Statement* const made = build.dllFunctionDecl(type.span, kind, name, other, uint16_t(type.number), dllTypes);
+    uint16_t* const types = compilation_.arena.array<uint16_t>(dllTypes.size());
+    std::ranges::copy(dllTypes, types);
+    Statement* const made = make<DllFunctionDecl>(compilation_, type.span, kind, name, other, type.number,
+                                                  std::span<const uint16_t>(types, dllTypes.size()));
     dllTypes.clear();
     return made;
 }
 
 // --- Statements
 
-Statement* Parser::statement(const Symbol& word, int kind, Operands operands)
+Statement* Parser::statement(const Symbol& word, Routine routine, Operands operands)
 {
-    return build.statement(word.span, uint16_t(kind), of(operands));
+    return make<PlainStatement>(word.span, routine, of(operands));
 }
 
-Statement* Parser::command(const Symbol& word, int kind, Operands operands)
+Statement* Parser::command(const Symbol& word, Routine routine, Operands operands)
 {
-    return build.commandStatement(word.span, uint16_t(kind), of(operands));
+    return make<CommandStatement>(word.span, routine, of(operands));
 }
 
-Statement* Parser::select(const Symbol& word, int kind, bool flag, Operands operands)
+Statement* Parser::assign(const Symbol& word, int kind, const Symbol& target, const Symbol& value, const Symbol& where,
+                          const Symbol& third)
 {
-    return build.selectStatement(word.span, uint16_t(kind), flag, of(operands));
+    return make<AssignStatement>(word.span, kind, place(target), value.expression, where.number, third.expression);
 }
 
-Statement* Parser::assign(const Symbol& word, int kind, const Symbol& place, const Symbol& target, const Symbol& source)
+Statement* Parser::step(const Symbol& word, const Symbol& counter, const Symbol& from, const Symbol& to,
+                        const Symbol& by, Statement* body, Span end)
 {
-    return build.assignStatement(word.span, uint16_t(kind), uint16_t(place.number), target.expression,
-                                 source.expression, nullptr);
+    Expression* each = by.expression;
+    // A loop that counts down by "-2" knows its direction when it is compiled.
+    if (const auto* const minus = as<OperatorExpression>(each); minus && minus->routine.is(Routine::Subtract)) {
+        const auto* const number = as<LiteralExpression>(minus->operands);
+        if (number && !number->next() && number->isConstant() && number->literal.kind == Literal::Kind::Number) {
+            Literal negative = number->literal;
+            negative.source = ExtendSpan(minus->source, number->source);
+            negative.text = compilation_.arena.keep("-" + std::string(negative.text));
+            each = make<LiteralExpression>(negative);
+        }
+    }
+    return make<StepStatement>(word.span, make<VariableNode>(counter.span, text(counter.span)), from.expression,
+                               to.expression, each, body, end);
 }
 
 Statement* Parser::send(const Symbol& word, int kind, const Symbol& message, const Symbol& target, const Symbol& when,
@@ -244,32 +263,30 @@ Statement* Parser::send(const Symbol& word, int kind, const Symbol& message, con
 {
     if (target.isResource())
         throw CompileError{Mistake::SendToResource, target.span};
-    return build.sendStatement(word.span, uint16_t(kind),
-                               {message.expression ? nullptr : &message.span, message.expression, expressions(message),
-                                target.expression, window.expression, when.expression});
+    const bool computed = message.expression;
+    return make<SendStatement>(word.span, kind, computed ? message.expression : this->word(message).expression,
+                               computed, expressions(message), target.expression, window.expression, when.expression);
 }
 
 Statement* Parser::sort(const Symbol& word, const Symbol& first, const Symbol& last, const Symbol& keys)
 {
-    Symbol list = keys;
-    if (!list.number)
-        list.number = keep(build.sortKeyExpression(word.span, 0, 0, nullptr));
-    return build.sortStatement(word.span, first.expression, last.expression, expressions(list));
+    Expression* const given = expressions(keys);
+    return make<SortStatement>(word.span, first.expression, last.expression,
+                               given ? given : make<SortKeyExpression>(word.span, 0, 0, nullptr));
 }
 
 Statement* Parser::search(const Symbol& word, int flags, int locate, const Symbol& where, const Symbol& text)
 {
     const Symbol how = number(flags + locate);
-    return locate ? command(word, 507, {how, where, text}) : statement(word, 506, {how, where, text});
+    return locate ? command(word, Routine::SearchLocate, {how, where, text})
+                  : statement(word, Routine::Search, {how, where, text});
 }
 
 Statement* Parser::fill(const Symbol& word, Span name, const Symbol& value, const Symbol& order)
 {
-    const Expressions items = expressions(order);
-    std::vector<Expression*> operands{nullptr, value.expression};
-    operands.insert(operands.end(), items.begin(), items.end());
-    operands[0] = arrayReference(name, 0).expression;
-    return build.statement(word.span, uint16_t(word.number), operands);
+    Expression* const operands = of({arrayReference(name, 0), value});
+    value.expression->sibling = expressions(order);
+    return make<PlainStatement>(word.span, Routine::ArrayFill, operands);
 }
 
 void Parser::checkFillOrder(int count, Span item) const
@@ -280,65 +297,69 @@ void Parser::checkFillOrder(int count, Span item) const
 
 // --- Expressions
 
+Reference* Parser::place(const Symbol& reference)
+{
+    if (!reference.expression->isReference())
+        throw CompileError{Mistake::NotAssignable, reference.expression->source};
+    return static_cast<Reference*>(reference.expression);
+}
+
 Symbol Parser::value(const Symbol& items)
 {
-    const Expressions all = expressions(items);
-    return node(items.span, all.size() == 1 ? all[0] : build.listExpression(items.span, all));
+    Expression* const all = expressions(items);
+    return node(items.span, all->sibling ? make<ListExpression>(items.span, all) : all);
 }
 
 Symbol Parser::list(const Symbol& items)
 {
-    return node(items.span, build.listExpression(items.span, expressions(items)));
+    return node(items.span, make<ListExpression>(items.span, expressions(items)));
 }
 
-Symbol Parser::operation(const Symbol& sign, Operands operands)
+Symbol Parser::operation(const Symbol& sign, Routine routine, Operands operands)
 {
-    return node(operands.begin()->span, build.operatorExpression(sign.span, uint16_t(sign.number), of(operands)));
+    return node(operands.begin()->span, make<OperatorExpression>(sign.span, getCfun(routine), of(operands)));
 }
 
 Symbol Parser::logical(const Symbol& word, Operands operands)
 {
-    return node(operands.begin()->span, build.logicalExpression(word.span, uint16_t(word.number), of(operands)));
+    return node(operands.begin()->span, make<LogicalExpression>(word.span, word.number, of(operands)));
 }
 
 // "Greater" is "less" with its sides exchanged.
-Symbol Parser::comparison(const Symbol& left, const Symbol& sign, const Symbol& right, const Symbol& type)
+Symbol Parser::comparison(const Symbol& left, const Symbol& sign, const Symbol& right, int type)
 {
-    int kind = sign.number, as = asNumber;
-    bool exchanged = false;
+    using enum Routine;
+    static constexpr struct {
+        int type;
+        Routine equal, notEqual, less, notGreater;
+    } rows[] = {
+        {-type::Number, ValuesEqual, ValuesNotEqual, NumbersLess, NumbersNotGreater},
+        {-type::String, TextsEqual, TextsNotEqual, TextsLess, TextsNotGreater},
+        {type::Date, DatesEqual, DatesNotEqual, DatesLess, DatesNotGreater},
+        {type::String, NamesEqual, NamesNotEqual, NamesLess, NamesNotGreater},
+    };
+    if (!type)
+        type = sign.number == token::IsPlain || sign.number == token::IsNot ? -type::String : -type::Number;
+    const auto& as = *std::ranges::find_if(rows, [type](const auto& row) { return row.type == type; });
+    const auto compare = [&](Routine routine, const Symbol& first, const Symbol& second) {
+        return node(left.span, make<OperatorExpression>(sign.span, getCfun(routine), of({first, second})));
+    };
     switch (sign.number) {
     case token::IsPlain:
-        kind = kind::Equal;
-        as = asText;
-        break;
+    case token::Equal:
+        return compare(as.equal, left, right);
     case token::IsNot:
-        kind = kind::NotEqual;
-        as = asText;
-        break;
-    case kind::Greater:
-        kind = kind::Less;
-        exchanged = true;
-        break;
-    case kind::GreaterOrEqual:
-        kind = kind::LessOrEqual;
-        exchanged = true;
-        break;
+    case token::NotEqual:
+        return compare(as.notEqual, left, right);
+    case token::Less:
+        return compare(as.less, left, right);
+    case token::LessOrEqual:
+        return compare(as.notGreater, left, right);
+    case token::Greater:
+        return compare(as.less, right, left);
+    default:
+        return compare(as.notGreater, right, left);
     }
-    const Symbol in = number(type.number ? type.number : as);
-    return node(
-        left.span,
-        build.operatorExpression(sign.span, uint16_t(kind), exchanged ? of({in, right, left}) : of({in, left, right})));
-}
-
-// The further arguments lie on the list already.
-Symbol Parser::call(Span span, int function, Operands arguments, const Symbol& more)
-{
-    const size_t first = expressions_.size() - size_t(more.number);
-    size_t count = 0;
-    for (const Symbol& argument : arguments)
-        expressions_.insert(expressions_.begin() + ptrdiff_t(first + count++), argument.expression);
-    return node(span,
-                build.callExpression(span, pcode::Routine(function), take(expressions_, more.number + int(count))));
 }
 
 Symbol Parser::textFromPoint(Span word, Span end, const Symbol& arguments, const Symbol& object)
@@ -347,16 +368,28 @@ Symbol Parser::textFromPoint(Span word, Span end, const Symbol& arguments, const
         throw CompileError{Mistake::TooFewArguments, word};
     Symbol all = arguments;
     all.number += keep(object.expression);
-    return call(ExtendSpan(word, end), numberOf(pcode::Routine::TextFromPoint), {}, all);
+    return call(ExtendSpan(word, end), Routine::TextFromPoint, {}, all);
 }
 
 Symbol Parser::chunk(Span span, const Symbol& kind, const Symbol& from, const Symbol& to, int index)
 {
-    return node(span,
-                build.rangeExpression(span, uint16_t(kind.number), from.expression, to.expression, uint16_t(index)));
+    return node(span, make<RangeExpression>(span, kind.number, from.expression, to.expression, index));
 }
 
-Symbol Parser::special(Span span, int kind) { return node(span, build.specialReference(span, uint16_t(kind)), kind); }
+void Parser::addChunk(const Symbol& text, const Symbol& chunk)
+{
+    auto* const range = static_cast<RangeExpression*>(chunk.expression);
+    if (!text.expression->chunks) {
+        text.expression->chunks = range;
+        return;
+    }
+    Expression* last = text.expression->chunks;
+    while (last->sibling)
+        last = last->sibling;
+    last->sibling = range;
+}
+
+Symbol Parser::special(Span span, int kind) { return node(span, make<SpecialReference>(span, kind), kind); }
 
 Symbol Parser::bareProperty(const Symbol& name)
 {
@@ -372,9 +405,9 @@ Symbol Parser::bareProperty(const Symbol& name)
 
 Symbol Parser::property(Span span, int number, Expression* object)
 {
-    return node(span,
-                number == numberOf(Property::Text) ? build.contentsReference(span, object)
-                                                   : build.propertyReference(span, uint16_t(number), object));
+    if (number == numberOf(Property::Text))
+        return node(span, make<ContentsReference>(span, object));
+    return node(span, make<PropertyReference>(span, number, object));
 }
 
 // Resources that an object holds are properties: "the icon of self".
@@ -405,7 +438,13 @@ Symbol Parser::variable(Span name)
 {
     if (assignable)
         tokens.noteAssigned(name);
-    return node(name, build.variableReference(name));
+    return this->name(name);
+}
+
+Symbol Parser::element(Span name, const Symbol& indexes)
+{
+    auto* const array = static_cast<VariableNode*>(arrayReference(name, indexes.number).expression);
+    return node(name, make<ElementReference>(name, *array->find(*compilation_.unit), array, expressions(indexes)));
 }
 
 // "font = 5". "icon = 5" might mean the property.
@@ -418,59 +457,56 @@ Symbol Parser::resourceVariable(const Symbol& type)
 
 Symbol Parser::userProperty(Span span, Span name, const Symbol& arguments, const Symbol& object)
 {
-    return node(span, build.userPropertyReference(span, name, expressions(arguments), object.expression));
+    return node(span, make<UserPropertyReference>(span, text(name), expressions(arguments), object.expression));
 }
 
-Symbol Parser::object(Span span, int kind, int objectClass, const Symbol& name, const Symbol& container)
+Symbol Parser::object(Span span, int objectClass, const Symbol& name, const Symbol& container, int kind)
 {
-    return node(span,
-                build.objectExpression(span, uint16_t(kind), uint16_t(objectClass),
-                                       {Selector::NameOrNumber, 0, name.expression}, container.expression),
-                kind);
+    const ObjectSelector selector{Selector::NameOrNumber, 0, name.expression};
+    return node(span, make<ObjectExpression>(span, kind, objectClass, selector, container.expression), kind);
 }
 
-Symbol Parser::objectById(Span span, int kind, int objectClass, const Symbol& id, const Symbol& container)
+Symbol Parser::objectById(Span span, int objectClass, const Symbol& id, const Symbol& container, int kind)
 {
-    return node(span,
-                build.objectExpression(span, uint16_t(kind), uint16_t(objectClass), {Selector::Id, 0, id.expression},
-                                       container.expression),
-                kind);
+    const ObjectSelector selector{Selector::Id, 0, id.expression};
+    return node(span, make<ObjectExpression>(span, kind, objectClass, selector, container.expression), kind);
 }
 
 Symbol Parser::page(Span span, Selector by, const Symbol& number, const Symbol& container)
 {
-    return node(span,
-                build.objectExpression(span, kind::PageObject, numberOf(ObjectClass::Page),
-                                       {by, uint16_t(number.number), nullptr}, container.expression));
+    const ObjectSelector selector{by, uint16_t(number.number)};
+    return node(span, make<ObjectExpression>(span, 0, numberOf(ObjectClass::Page), selector, container.expression));
 }
 
 // --- What stands for words that the script leaves out
 
-Symbol Parser::number(int value) { return node({}, build.integerLiteral({}, value)); }
+Symbol Parser::constant(int number, Span span)
+{
+    return literal({.kind = Literal::Kind::Named, .source = span, .number = number});
+}
+
+Symbol Parser::keyword(int value, int keywordClass, Span span)
+{
+    return literal({.kind = Literal::Kind::Keyword, .source = span, .number = value | keywordClass << 16});
+}
+
 Symbol Parser::word(const Symbol& symbol)
 {
-    return node(symbol.span, build.textLiteral(symbol.span, LiteralType::Word));
+    return literal({.kind = Literal::Kind::Word, .source = symbol.span, .text = text(symbol.span)});
 }
-Symbol Parser::emptyText() { return node({}, build.textLiteral({}, LiteralType::Quoted)); }
-Symbol Parser::omitted() { return node({}, build.keywordLiteral({}, 1, 1)); }
-Symbol Parser::null() { return node({}, build.constantLiteral({}, nullConstant)); }
 
-Symbol Parser::origin()
-{
-    Expression* const x = number(0).expression;
-    return node({}, build.pairExpression({}, x, number(0).expression));
-}
+Symbol Parser::origin() { return node({}, make<PairExpression>(Span{}, number(0).expression, number(0).expression)); }
 
 Symbol Parser::implicitObject(Implicit which, Span span)
 {
-    return node(span, build.implicitObjectExpression(span, which));
+    return node(span, make<ImplicitObjectExpression>(span, which));
 }
 
 Symbol Parser::selection() { return property({}, numberOf(Property::Selection), thisWindow().expression); }
 
 Symbol Parser::defaultWindow()
 {
-    return property({}, numberOf(Property::WindowHandle), build.systemPropertyReference({}, mainWindow));
+    return property({}, numberOf(Property::WindowHandle), make<SystemPropertyReference>(Span{}, mainWindow));
 }
 
 }

@@ -3,7 +3,6 @@
 
 #include "compiler/inner/tokens.h"
 
-#include "compiler/inner/build.h"
 #include "compiler/inner/numbers.h"
 #include "compiler/inner/vocabulary.h"
 #include "pcode/property.h"
@@ -163,15 +162,15 @@ Token TokenMapper::mapNext()
 Token TokenMapper::sign(const RawToken& raw)
 {
     switch (raw.value) {
-    case kind::Equal:
+    case token::Equal:
         if (canTake(token::Equal))
             break;
         [[fallthrough]];
-    case kind::Greater:
-    case kind::GreaterOrEqual:
-    case kind::Less:
-    case kind::LessOrEqual:
-    case kind::NotEqual:
+    case token::Greater:
+    case token::GreaterOrEqual:
+    case token::Less:
+    case token::LessOrEqual:
+    case token::NotEqual:
         return {token::Comparison, raw.value, raw.span};
     }
     return {int16_t(raw.value), raw.value, raw.span};

@@ -48,10 +48,9 @@ Words makeWords()
         for (const auto word : words)
             all[word].*member = value;
     };
-#define COMMAND(token, routine, flags, ...) each({__VA_ARGS__}, &Meanings::command, token);
-#define OPERATOR(token, routine, flags, sign)
+#define COMMAND(token, ...) each({__VA_ARGS__}, &Meanings::command, token);
+#define OPERATOR(token, sign)
 #define CONSTANTWORD(token, word, otherwise, number) each({word}, &Meanings::constant, token);
-#define FORM(token, routine, flags)
 #include "compiler/tokens.def"
 #define SYSTEMPROPERTY(number, name, type, access) each({#name}, &Meanings::systemProperty, number);
 #include "pcode/systemproperties.def"
@@ -77,10 +76,9 @@ struct SignRow {
 };
 
 constexpr SignRow signs[] = {
-#define COMMAND(token, routine, flags, ...)
-#define OPERATOR(token, routine, flags, sign) {token, sign},
+#define COMMAND(token, ...)
+#define OPERATOR(token, sign) {token, sign},
 #define CONSTANTWORD(token, word, otherwise, number)
-#define FORM(token, routine, flags)
 #include "compiler/tokens.def"
 };
 
@@ -90,10 +88,9 @@ struct ConstantRow {
 };
 
 constexpr ConstantRow constants[] = {
-#define COMMAND(token, routine, flags, ...)
-#define OPERATOR(token, routine, flags, sign)
+#define COMMAND(token, ...)
+#define OPERATOR(token, sign)
 #define CONSTANTWORD(token, word, otherwise, number) {token, {ConstantWord::otherwise, number}},
-#define FORM(token, routine, flags)
 #include "compiler/tokens.def"
 };
 static_assert(std::ranges::is_sorted(constants, {}, &ConstantRow::token));

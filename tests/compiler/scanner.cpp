@@ -1,4 +1,4 @@
-#include "tests/compiler/treetext.h"
+#include "compiler/inner/parser.h"
 
 #include <doctest/doctest.h>
 
@@ -78,34 +78,11 @@ TEST_CASE("texts and strings end at their limits")
     CHECK(tokensOf(std::string(65449, ' ') + "ab") == " 33274 at 65449+2");
 }
 
-TEST_CASE("a word is a keyword only where the parser can take it")
-{
-    const struct {
-        std::string source, tree;
-    } cases[] = {
-        {"seconds = step", "{482(seconds, step)}"},
-        {"put if is not in then into step", "{482(step, (457 if then))}"},
-        {"forward if", "{send371 if()}"},
-        {"forward to system", "{forward607}"},
-        {"break put", "{jump359(put)}"},
-        {"printerStyle = pages", "{482(sys42, pages)}"},
-        {"set printerStyle to pages", "{482(sys42, pages)}"},
-        {"put pages into x", "{482(x, p17039(self))}"},
-        {"top = left", "{482(top, left)}"},
-        {"put 1 into x", "{482(x, 1)}"},
-    };
-    for (const auto& c : cases) {
-        CAPTURE(c.source);
-        CHECK(treeOf(c.source, 2) == c.tree);
-    }
-}
-
 TEST_CASE("words that are new in the language stay names in older scripts")
 {
     Compilation compilation("pageList = speed\nput pageList", 2 | COMPILE_OLD_NAMES);
-    TreeText tree(compilation);
-    KnownObjects objects;
+    SyntaxTree tree(compilation);
+    ObjectNames objects;
     Parser(compilation, tree, objects).parse();
     CHECK(compilation.source == "@pageList = @speed\nput @pageList");
-    CHECK(tree.text == "{482(pageList, speed); 482(commandwindow, pageList)}");
 }

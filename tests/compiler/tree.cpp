@@ -1,6 +1,4 @@
-#include "compiler/inner/tree.h"
-
-#include "tests/compiler/treetext.h"
+#include "compiler/inner/parser.h"
 
 #include <doctest/doctest.h>
 
@@ -14,7 +12,7 @@ namespace {
 //
 //     x          a variable            'x 2 (1,2)      constants
 //     -29 x      ... asked for as a real number
-//     443(a b)   an operator or anything else by its kind, with its operands
+//     Add(a b)   a routine with its operands; "object" and "pair" are others
 struct CheckedTree : SyntaxTree {
     using SyntaxTree::SyntaxTree;
 
@@ -55,7 +53,12 @@ struct CheckedTree : SyntaxTree {
                 ? std::to_string(number & 0xFFFF) + ":" + std::to_string(number >> 16)
                 : std::to_string(number);
         } else {
-            text += std::to_string(node->kind);
+            const auto* const sign = as<OperatorExpression>(node);
+            const auto* const call = as<CallExpression>(node);
+            text += sign                   ? sign->routine.name
+                : call                     ? call->routine.name
+                : as<PairExpression>(node) ? "pair"
+                                           : "object";
             if (node->operands) {
                 text += "(";
                 for (const Expression* each = node->operands; each; each = each->sibling)
@@ -63,7 +66,7 @@ struct CheckedTree : SyntaxTree {
             }
         }
         for (const Expression* chunk = node->chunks; chunk; chunk = chunk->sibling)
-            text += "|" + of(chunk);
+            text += "|" + std::to_string(chunk->kind);
         return text;
     }
 };
@@ -76,7 +79,7 @@ Checked check(const std::string& source, uint32_t flags)
 {
     Compilation compilation(source, flags);
     CheckedTree tree(compilation);
-    KnownObjects objects;
+    ObjectNames objects;
     try {
         Parser(compilation, tree, objects).parse();
     } catch (const CheckedTree::Complete&) {
@@ -141,14 +144,14 @@ TEST_CASE("a name is a variable, a word of the type asked for, or its own text")
         Mode mode;
         std::string source, value, variables;
     } cases[] = {
-        {Value, "a & b", "443(-5 'a, -5 'b)", ""},
-        {Value, "a + b", "466(-29 a, -29 b)", "a 1, b 1"},
-        {Value, "a is b", "450(-5 'a, -5 'b)", ""},
-        {Value, "a is \"\"", "450('a, \"\")", ""},
-        {Value, "a <> \"\"", "463('a, \"\")", ""},
-        {Value, "char 2 of word 1 of a", "'a|-5 555|-5 325", ""},
-        {Statements, "move self to 2,3", "97 537, -10 (2,3)", ""},
-        {Statements, "move self to 2,a", "97 537, -10 331", "a 1"},
+        {Value, "a & b", "Concatenate(-5 'a, -5 'b)", ""},
+        {Value, "a + b", "Add(-29 a, -29 b)", "a 1, b 1"},
+        {Value, "a is b", "TextsEqual(-5 'a, -5 'b)", ""},
+        {Value, "a is \"\"", "TextsEqual('a, \"\")", ""},
+        {Value, "a <> \"\"", "ValuesNotEqual('a, \"\")", ""},
+        {Value, "char 2 of word 1 of a", "'a|555|325", ""},
+        {Statements, "move self to 2,3", "97 object, -10 (2,3)", ""},
+        {Statements, "move self to 2,a", "97 object, -10 pair", "a 1"},
         {Statements, "align left", "-15 'left", ""},
         {Statements, "align widthwise", "-15 widthwise", "widthwise 1"},
         {Statements, "beep b", "-27 b", "b 1"},
@@ -177,6 +180,8 @@ TEST_CASE("a handler has the slots that its statements use")
         {"in page 2\nend", "self "},
         {"put f(1)", "self "},
         {"ask \"a\"", "self "},
+        {"respondRemote 5", "it "},
+        {"search for \"a\"", "self "},
         {"execute \"n = 5\"", "it self texts "},
         {"put evaluate(\"n\")", "it self texts "},
     };
@@ -191,15 +196,15 @@ TEST_CASE("arguments that a script leaves out are there, others are missed or to
     const struct {
         std::string source, value, error;
     } cases[] = {
-        {"round(1)", "375(-29 1, -29 0)", ""},
-        {"rate(1, 2, 3)", "375(-29 1, -29 2, -29 3, -29 0, -4 0:128, -29 -1)", ""},
+        {"round(1)", "Round(-29 1, -29 0)", ""},
+        {"rate(1, 2, 3)", "Rate(-29 1, -29 2, -29 3, -29 0, -4 0:128, -29 -1)", ""},
         {"charCount()", "", "33289 at 0 <charCount()>"},
         {"charCount(1, 2)", "", "33283 at 0 <charCount(1, 2)>"},
-        {"isType(1, 2)", "375(-57 1, 2)", ""},
-        {"isType(1, 2, 3, 4)", "375(-57 1, 2, -5 3, -5 4)", ""},
+        {"isType(1, 2)", "IsType(-57 1, 2)", ""},
+        {"isType(1, 2, 3, 4)", "TypeFormatTest(-57 1, 2, -5 3, -5 4)", ""},
         {"sum()", "", "33289 at 0 <sum()>"},
-        {"chooseResourceEx(1, 2, 3)", "375(1, 2, 3, 1:1, 1:1, 1:128, 1:128)", ""},
-        {"callMCI(1)", "375(-5 1)", ""},
+        {"chooseResourceEx(1, 2, 3)", "ChooseResourceEx(1, 2, 3, 1:1, 1:1, 1:128, 1:128)", ""},
+        {"callMCI(1)", "CallMCI(-5 1)", ""},
     };
     for (const auto& [source, value, error] : cases) {
         CAPTURE(source);

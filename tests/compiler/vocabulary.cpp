@@ -28,10 +28,9 @@ template<class Visit> void eachCommandWord(Visit visit)
         for (const char* word : words)
             visit(token, word);
     };
-#define COMMAND(token, routine, flags, ...) all(token, {__VA_ARGS__});
-#define OPERATOR(token, routine, flags, sign)
+#define COMMAND(token, ...) all(token, {__VA_ARGS__});
+#define OPERATOR(token, sign)
 #define CONSTANTWORD(token, word, otherwise, number)
-#define FORM(token, routine, flags)
 #include "compiler/tokens.def"
 }
 
@@ -86,6 +85,7 @@ TEST_CASE("one word can have several meanings, and others have none")
     CHECK(findWord("real").variableType == -type::Number);
     CHECK(findWord("pageList").escaped);
     CHECK(findWord("pageList").function == int(Routine::PageList));
+    CHECK(findWord("getFileSize32").function == int(Routine::GetFileSize));
     CHECK(findWord("text").constant == 534);
     CHECK(findWord("text").property == -1);
     CHECK(findWord("").command == -1);
@@ -115,20 +115,8 @@ TEST_CASE("the longest sign counts")
     }
 }
 
-TEST_CASE("bindings tell what a handler needs")
+TEST_CASE("a property of an extension is bound by the type that it gives it")
 {
-    const CallEnviron* execute = FindTokenEnviron(358);
-    REQUIRE(execute);
-    CHECK((execute->usesIt() && execute->usesTarget() && execute->executesText()));
-    const CallEnviron* again = FindTokenEnviron(306);
-    REQUIRE(again);
-    CHECK((again->usesIt() && !again->usesTarget()));
-    CHECK(findWord("getFileSize32").function == int(Routine::GetFileSize));
-    for (unsigned chosen : {371, 377, 450, 458, 459, 463, 514, 606, 607, 629, 659})
-        CHECK(!FindTokenEnviron(chosen)->getCfunForCall());
-    CHECK(!FindTokenEnviron(385));  // if
-    CHECK(!FindTokenEnviron(0));
-
     CHECK(!FindPropertyEnviron(0x9000));
     CHECK(MakeExtensionPropertyEntry(0x9000, 15));
     CHECK(FindPropertyEnviron(0x9000)->getCfunForSet()->id == 505);

@@ -52,12 +52,11 @@ std::vector<Texts> functions()
 Words keywords()
 {
     Words words;
-#define COMMAND(token, routine, flags, ...) \
+#define COMMAND(token, ...) \
     for (const char* const word : {__VA_ARGS__}) \
         words.insert(lower(word));
 #define OPERATOR(...)
 #define CONSTANTWORD(token, word, ...) words.insert(lower(word));
-#define FORM(...)
 #include "compiler/tokens.def"
     return words;
 }

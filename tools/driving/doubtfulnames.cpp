@@ -16,10 +16,9 @@ namespace driving {
 namespace {
 
 constexpr const char* otherWords[] = {
-#define COMMAND(token, routine, flags, ...) __VA_ARGS__,
+#define COMMAND(token, ...) __VA_ARGS__,
 #define OPERATOR(...)
 #define CONSTANTWORD(token, word, ...) word,
-#define FORM(...)
 #include "compiler/tokens.def"
 #define SYSTEMPROPERTY(number, name, ...) #name,
 #include "pcode/systemproperties.def"

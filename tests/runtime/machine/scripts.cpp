@@ -19,6 +19,7 @@ TEST_CASE("each construct does what it says")
         // Values
         {"return 7 div 2 + 7 mod 4 * 2", "9"},
         {"return 2 ^ 3 ^ 2 & \"x\"", "512x"},
+        {"return -2 ^ 2 & (not false and false) & (1 !<< 2 !| 3) & (bitNot 1 bitAnd 3)", "4false72"},
         {"return a - b", "4"},
         {"return 7 - 3 - a", "-3"},
         {"local real x\nlocal real y\nx = a\ny = 10 - x\nx = x - y\ny = y - 1\nreturn x & y & 10 - x & x - y & x - 1",
