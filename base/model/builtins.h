@@ -1,17 +1,19 @@
-// Handlers of the classes that every book has, as far as no header of their own has them.
+// Handlers of the classes that every book has, and the properties that they list.
 #pragma once
 
 #include "base/model/classes.h"
 
 #pragma GCC visibility push(default)
 
-// Layers and their tables.
-ARG PageMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG PageGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG PageSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG BackgroundMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG BackgroundGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG BackgroundSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
+// All that classes.def names for a class that scripts know.
+#define CLASS(number, name, word, kind, draw, pen, record, hit, messages, gets, sets) \
+    std::remove_pointer_t<MessageHandler> messages; \
+    std::remove_pointer_t<PropertyHandler> gets, sets;
+#define RECORD(...)
+#define WORD(...)
+#include "base/tables/classes.def"
+
+// Tables of layers.
 ARG ObjTableMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
 ARG ObjTableGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
 ARG ObjTableSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
@@ -23,20 +25,6 @@ ARG IconResSegMsgProc(STATUS* status, OP record, StoreMessage message, ARG first
 ARG IconResMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
 ARG IconResGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
 ARG IconResSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-
-// What is drawn.
-ARG GraphicMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG GraphicGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG GraphicSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG PictureMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG PictureGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG PictureSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG GroupMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG GroupGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG GroupSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG StageMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG StageGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG StageSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
 
 // Objects that host a control.
 ARG OCXObjMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);

@@ -1,5 +1,5 @@
-// The handlers of the controls: buttons, fields, record fields, combo boxes and
-// hotwords. What isn't theirs goes on to those of base/model/handlers.h.
+// Buttons, fields, record fields, combo boxes and hotwords. What their handlers don't know
+// goes on to those of base/model/handlers.h.
 //
 // Arguments that all of them take alike:
 //     Caption, FontFace   get: ENVPACKET*; set: text
@@ -8,8 +8,8 @@
 //     FontDescriptor      get: FDESC*, COLORREF* or null; set: FDESC*, or null and value << 16 | StyleChange
 #pragma once
 
+#include "base/model/builtins.h"
 #include "common/result.h"
-#include "common/types.h"
 
 enum class StyleChange : uint16_t {
     Bold = 1,
@@ -23,26 +23,6 @@ enum class StyleChange : uint16_t {
 };
 
 #pragma GCC visibility push(default)
-
-ARG ButtonMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG ButtonGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG ButtonSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-
-ARG FieldMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG FieldGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG FieldSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-
-ARG RecordFieldMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG RecordFieldGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG RecordFieldSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-
-ARG ComboBoxMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG ComboBoxGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG ComboBoxSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-
-ARG HotwordMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG HotwordGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG HotwordSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
 
 // For the messages SearchObject and ReplaceMatch, with their first argument.
 ARG SearchObjectText(STATUS* status, OP control, struct SEARCHCTX* search);

@@ -16,16 +16,12 @@ struct Probe {
 // Within its bounds, half its pen and the tolerance. The rules count on that.
 bool isNearBounds(OP object, const Probe& probe);
 
-bool HitRectObject(OP object, const Probe& probe);
-bool HitEllipse(OP object, const Probe& probe);
-bool HitRoundRect(OP object, const Probe& probe);
-bool HitLine(OP object, const Probe& probe);
-bool HitPolyline(OP object, const Probe& probe);  // angled lines and curves
-bool HitPolygon(OP object, const Probe& probe);
-bool HitArc(OP object, const Probe& probe);
-bool HitPie(OP object, const Probe& probe);
+#define CLASS(number, name, word, kind, draw, pen, record, hit, ...) bool hit(OP object, const Probe& probe);
+#define RECORD(...)
+#define WORD(...)
+#include "base/tables/classes.def"
 
-// For the rules of other shapes with corners: inside them, or on the object's pen along them.
+// For the rules of shapes with corners: inside them, or on the object's pen along them.
 bool isOnPolygon(OP object, std::span<const POINT> corners, const Probe& probe);
 
 }

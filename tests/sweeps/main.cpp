@@ -16,7 +16,6 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
-#include <map>
 
 namespace fs = std::filesystem;
 
@@ -70,11 +69,12 @@ void addResources()
 
 void addGraphics()
 {
-    for (const std::string shape : {"rectangle", "roundedRectangle", "ellipse", "line", "polygon", "button", "stage"})
-        addGraphic(shape, "draw " + shape + " from 300,300 to 3000,1500");
-    for (const std::string shape : {"irregularPolygon", "angledLine", "arc", "pie"})
-        addGraphic(shape, "draw " + shape + " from 300,300 to 3000,1500 to 900,1500");
-    addGraphic("curve", "draw curve from 300,300 to 3000,1500 to 900,1500 to 600,600");
+    for (const auto& [word, facts] : drawnClasses())
+        if (facts.kind <= ClassKind::Line)
+            addGraphic(word,
+                       "draw " + word + " from 300,300 to 3000,1500" + (facts.draw == TwoPoints ? "" : " to 900,1500"));
+    for (const std::string other : {"button", "stage"})
+        addGraphic(other, "draw " + other + " from 300,300 to 3000,1500");
     addGraphic("paintObject", "importGraphic \"plain.bmp\"");
     addGraphic("picture", "importGraphic \"shapes.wmf\"");
     run("linkDLL \"GAUGE.DLL\"; LONG DllRegisterServer(); end; get DllRegisterServer(); add extension \"Test.Gauge\"");
@@ -156,6 +156,18 @@ std::vector<PropertyRow> systemProperties()
 #define SYSTEMPROPERTY(number, name, type, access) {#name, type, mayBeSet(pcode::Access::access)},
 #include "pcode/systemproperties.def"
     };
+}
+
+std::map<std::string, ClassFacts> drawnClasses()
+{
+    std::map<std::string, ClassFacts> all = {{"gauge", {.kind = ClassKind::Extension}}};
+#define CLASS(number, name, word, kind, ...) \
+    if (isDrawn(ObjectClass::name) && ClassKind::kind != ClassKind::Embedded) \
+        all[char(word[0] | 0x20) + std::string(word + 1)] = factsOf(ObjectClass::name);
+#define RECORD(...)
+#define WORD(...)
+#include "base/tables/classes.def"
+    return all;
 }
 
 std::span<const std::string> objectOfEachClass() { return objects; }

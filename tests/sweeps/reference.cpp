@@ -13,7 +13,6 @@
 #include <cstring>
 #include <fstream>
 #include <functional>
-#include <map>
 #include <ranges>
 #include <set>
 #include <sstream>
@@ -305,18 +304,25 @@ std::string joined(const Texts& texts)
     return all;
 }
 
+Texts classesOf(ClassKind first, ClassKind last)
+{
+    Texts words;
+    for (const auto& [word, facts] : drawnClasses())
+        if (facts.kind >= first && facts.kind <= last)
+            words.push_back(word);
+    return words;
+}
+
 // As few words as name these classes.
 std::string namesOf(Texts classes)
 {
-    static const Texts shapes = {"rectangle",        "roundedRectangle", "ellipse", "line", "polygon",
-                                 "irregularPolygon", "angledLine",       "arc",     "pie",  "curve"};
-    static const Texts drawn = [] {
-        Texts all = {"button", "stage", "paintObject", "picture", "gauge", "group", "comboBox", "field", "recordField"};
-        all.insert(all.end(), shapes.begin(), shapes.end());
-        return all;
-    }();
-    const std::pair<const char*, Texts> groups[] = {
-        {"drawn", drawn}, {"shapes", shapes}, {"resources", {"bitmap", "icon", "palette", "sharedScript", "clip"}}};
+    using enum ClassKind;
+    static const std::pair<const char*, Texts> groups[] = {
+        {"drawn", classesOf(Shape, Extension)},
+        {"shapes", classesOf(Shape, Line)},
+        {"filled shapes", classesOf(Shape, Shape)},
+        {"lines", classesOf(Line, Line)},
+        {"resources", {"bitmap", "icon", "palette", "sharedScript", "clip"}}};
     Texts names;
     for (const auto& [name, members] : groups) {
         const auto isHere = [&](const std::string& member) { return std::ranges::count(classes, member) != 0; };
@@ -518,6 +524,8 @@ void goThrough(bool writes)
     expectNoOthers(entriesOf("commands"), commands, "commands");
     Words explained = entriesOf("words").all;
     expectEach(types(), explained, "words");
+    for (const std::string& word : classesOf(ClassKind::Shape, ClassKind::ComboBox))
+        expectEach({lower(word)}, explained, "words");
     for (const char* const page : {"commands", "functions"})
         explained.merge(entriesOf(page).all);
     expectEach(commands, explained, "commands");

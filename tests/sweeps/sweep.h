@@ -2,8 +2,10 @@
 // here. Each runs in a folder of its own, on a book that has one object of each class.
 #pragma once
 
+#include "base/tables/classkinds.h"
 #include "tools/driving/driving.h"
 
+#include <map>
 #include <span>
 
 namespace sweeps {
@@ -40,6 +42,9 @@ struct PropertyRow {
 };
 std::vector<PropertyRow> objectProperties();
 std::vector<PropertyRow> systemProperties();
+
+// What can lie on a page, by the words of scripts.
+std::map<std::string, ClassFacts> drawnClasses();
 
 // As a script names them. Objects lie on different pages, so that no change is saved for the sake of another.
 std::span<const std::string> objectOfEachClass();

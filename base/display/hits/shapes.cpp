@@ -161,6 +161,8 @@ bool isNearBounds(OP object, const Probe& probe)
         probe.point);
 }
 
+bool HitNothing(OP, const Probe&) { return false; }
+
 bool HitRectObject(OP object, const Probe& probe)
 {
     const RECT bounds = widened(graphicOf(object).bounds);

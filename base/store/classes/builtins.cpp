@@ -94,7 +94,7 @@ static_assert(std::ranges::all_of(rows, [](const BuiltInClass& row) { return isB
               "classes.def: numbers above LastBuiltIn belong to extensions");
 #define CLASS(number, name, word, kind, draw, pen, record, hit, ...) \
     static_assert(!behavioursOf(ClassKind::kind).has(Behaviour::Graphic) || ClassKind::kind == ClassKind::Group \
-                      || std::string_view(#hit) != "nullptr", \
+                      || std::string_view(#hit) != "HitNothing", \
                   "classes.def: " #name " needs a rule by which clicks hit it");
 #define RECORD(...)
 #define WORD(...)
