@@ -204,18 +204,15 @@ inline VALUE valueOf(const Environment& env, unsigned which, VALUE object)
 }
 
 // A loop's counter that would leave 32 bits stays where it is, and the test that follows ends the loop.
-// Only plain instructions mind this.
-bool counterIsAtEnd = false;
-
-inline uint32_t countOn(uint32_t counter, uint32_t by)
+inline uint32_t countOn(uint32_t counter, uint32_t by, bool& isAtEnd)
 {
     if (int32_t next; !__builtin_add_overflow(int32_t(counter), int32_t(by), &next)) [[likely]]
         return uint32_t(next);
-    counterIsAtEnd = true;
+    isAtEnd = true;
     return counter;
 }
 
-inline bool goesOn(bool isWithinBound) { return !std::exchange(counterIsAtEnd, false) && isWithinBound; }
+inline bool goesOn(bool isWithinBound, bool& isAtEnd) { return !std::exchange(isAtEnd, false) && isWithinBound; }
 
 IN_THE_LOOP const void* labelOf(const void* const* labels, const Instruction* ip) { return labels[ip->op]; }
 
@@ -325,8 +322,9 @@ uint32_t run(Place place, uint32_t* stack, uint8_t* frame)
     Addr32 target;
     uint32_t words;
     bool wantsValue;
-    double large = 0;   // a number on its way into a script value
-    bool begun = true;  // whether the instruction that failed was begun
+    double large = 0;             // a number on its way into a script value
+    bool begun = true;            // whether the instruction that failed was begun
+    bool counterIsAtEnd = false;  // for the next test of a loop; only plain instructions mind it
 
 #define SAVE_UP_TO(level) tell(level, code, ip, sp, fp)
 #define SAVE() SAVE_UP_TO(env.frame)
@@ -457,7 +455,7 @@ L_OP_STORE_LOCAL_VALUE:
 L_OP_INCREMENT_LOCAL:
     if (LOCAL(int32_t) == INT32_MAX && !code->joined)
         goto plainly;
-    store(fp + ip->a, countOn(LOCAL(uint32_t), 1));
+    store(fp + ip->a, countOn(LOCAL(uint32_t), 1, counterIsAtEnd));
     NEXT;
 
     // Variables of the handler that runs this text, and records.
@@ -566,10 +564,10 @@ L_OP_PACK_WORDS:
 L_OP_INCREMENT_TOP:
     if (*sp == INT32_MAX && !code->joined)
         goto plainly;
-    *sp = countOn(*sp, 1);
+    *sp = countOn(*sp, 1, counterIsAtEnd);
     NEXT;
 L_OP_AT_LEAST:
-    sp[1] = goesOn(int32_t(sp[0]) >= int32_t(sp[1]));
+    sp[1] = goesOn(int32_t(sp[0]) >= int32_t(sp[1]), counterIsAtEnd);
     ++sp;
     NEXT;
 
