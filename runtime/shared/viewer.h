@@ -184,6 +184,7 @@ struct VIEWER {
     ViewerMode editMode = ViewerMode::None;
     bool ticksWanted = false;    // for Idle, and for ButtonStillDown while a button is held
     bool firstIdleSent = false;  // to the page on show
+    bool idleFailed = false;     // the last one showed an error
     MouseTracking mouse;
     ViewerCursor cursor;
     Caret caret;

@@ -337,18 +337,14 @@ void releaseUntracked(const InputEvent& event, VIEWER& viewer)
 // A page whose handler shows an error box isn't asked again before it is entered anew: there would be no end of boxes.
 void tick(VIEWER& viewer)
 {
-    static std::vector<const VIEWER*> failing;
     if (viewer.noPageYet)
         return;
     const bool first = !std::exchange(viewer.firstIdleSent, true);
-    if (first)
-        std::erase(failing, &viewer);
-    else if (std::ranges::count(failing, &viewer))
+    if (!first && viewer.idleFailed)
         return;
     const uint32_t boxes = errorBoxesShown;
     SendTrackedMessage(noValue, first ? ScriptMessage::FirstIdle : ScriptMessage::Idle, {}, viewer);
-    if (errorBoxesShown != boxes)
-        failing.push_back(&viewer);
+    viewer.idleFailed = errorBoxesShown != boxes;
 }
 
 bool idle(const InputEvent& event, VIEWER& viewer)
