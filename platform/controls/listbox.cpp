@@ -56,6 +56,7 @@ private:
     // Where items lie.
     int heightOf(int index) const { return has(LBS_OWNERDRAWVARIABLE) ? items_[size_t(index)].height : lineHeight_; }
     int linesPerColumn() const { return std::max(1, client().bottom / lineHeight_); }
+    int columnWidth() const { return columnWidth_ ? columnWidth_ : 15 * unitX_; }
     RECT rectOf(int index) const;
     int itemAt(POINT at) const;  // noItem where none lies
     int nearestItem(POINT at) const;
@@ -149,7 +150,7 @@ RECT ListBox::rectOf(int index) const
 {
     const RECT area = client();
     if (hasColumns()) {
-        const int lines = linesPerColumn(), width = columnWidth_ ? columnWidth_ : 15 * unitX_;
+        const int lines = linesPerColumn(), width = columnWidth();
         const int x = (index / lines - top_ / lines) * width, y = index % lines * lineHeight_;
         return {x, y, x + width, y + lineHeight_};
     }
@@ -184,7 +185,7 @@ int ListBox::nearestItem(POINT at) const
         return noItem;
     const RECT area = client();
     if (hasColumns()) {
-        const int lines = linesPerColumn(), width = columnWidth_ ? columnWidth_ : 15 * unitX_;
+        const int lines = linesPerColumn(), width = columnWidth();
         const int column = top_ / lines + (at.x < 0 ? -1 : std::min(at.x, area.right) / width);
         return std::clamp(column * lines + std::clamp(at.y / lineHeight_, 0, lines - 1), 0, count() - 1);
     }
@@ -201,7 +202,7 @@ int ListBox::lastTop() const
 {
     const RECT area = client();
     if (hasColumns()) {
-        const int lines = linesPerColumn(), width = columnWidth_ ? columnWidth_ : 15 * unitX_;
+        const int lines = linesPerColumn(), width = columnWidth();
         const int columns = (count() + lines - 1) / lines, shown = std::max(1, area.right / width);
         return std::max(0, columns - shown) * lines;
     }
