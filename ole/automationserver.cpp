@@ -1,3 +1,5 @@
+// Enters the reader as an automation server, and hands on what other programs ask of it.
+
 #include "ole/automationserver.h"
 
 #include "platform/automationobject.h"

@@ -1,3 +1,4 @@
+// A list of pointers, 65535 at most.
 #pragma once
 
 #include <cstdint>
@@ -5,7 +6,6 @@
 
 #pragma GCC visibility push(default)
 
-// A list of pointers, 65535 at most.
 class cVector {
 public:
     explicit cVector(uint16_t capacity);

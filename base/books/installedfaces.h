@@ -1,3 +1,4 @@
+// What is noted of the fonts that the platform has.
 #pragma once
 
 #include "common/types.h"

@@ -1,3 +1,5 @@
+// Looks at the heap of a segment: whether it is whole, and how much of it is free.
+
 #include "base/objfile/near.h"
 
 #include "base/objfile/segments.h"

@@ -1,3 +1,5 @@
+// Changes the code pages of captured texts, and makes them fit for XML.
+
 #include "capture/inner/texts.h"
 
 #include "common/types.h"

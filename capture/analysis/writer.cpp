@@ -1,3 +1,5 @@
+// Writes an analysis, line by line.
+
 #include "capture/inner/writer.h"
 
 #include "capture/inner/analysis.h"

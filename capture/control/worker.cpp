@@ -1,3 +1,5 @@
+// Starts, stops and runs the thread of an analysis.
+
 #include "capture/inner/worker.h"
 
 #include "platform/file.h"

@@ -1,3 +1,5 @@
+// Opens, makes and removes files beside others, and trusts none that a stranger may have put there.
+
 #include "platform/companionfile.h"
 
 #include "platform/file.h"

@@ -1,3 +1,5 @@
+// Asks the X server by a connection of our own, which any thread may use.
+
 #include "platform/inner/xserver.h"
 
 #include "platform/inner/tree.h"

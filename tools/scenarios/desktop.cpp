@@ -1,3 +1,5 @@
+// Starts Xvfb and openbox for a case, and ends them.
+
 #include "tools/scenarios/desktop.h"
 
 #include <fcntl.h>

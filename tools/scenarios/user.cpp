@@ -1,3 +1,5 @@
+// Moves the mouse and presses keys, in the reader's queue or through the X server.
+
 #include "tools/scenarios/user.h"
 
 #include "platform/input.h"

@@ -1,3 +1,5 @@
+// References in user properties: what is stored, and what scripts read in its place.
+
 #include "base/model/storedreferences.h"
 
 #include "base/model/loaded.h"

@@ -1,10 +1,11 @@
+// The texts of a program are in the code page of its first book.
 #pragma once
 
 #include <string>
 
 namespace start {
 
-// The texts of a program are in the code page of its first book. Answers the command line in that.
+// The command line in that page.
 std::string inPageOfBook(const std::string& commandLine);
 
 }

@@ -1,3 +1,5 @@
+// Remembers who is hearing that he is left.
+
 #include "runtime/viewers/leaving.h"
 
 #include "base/model/store.h"
