@@ -23,6 +23,7 @@
 #include "runtime/machine/inner/operands.h"
 #include "runtime/machine/monitor.h"
 #include "runtime/machine/variables.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/visit.h"
 
 #include <charconv>

@@ -13,6 +13,8 @@ inline bool errorBoxIsOpen = false;
 // So far. Whoever runs scripts by himself, again and again, stops when they have shown one: else the reader
 // would never get past them.
 inline uint32_t errorBoxesShown = 0;
+// They stop as if there had been one.
+inline void sendNothingAgain() { errorBoxesShown++; }
 
 // So far: dialogs and windows that the user had to answer before he could go on.
 inline uint32_t questionsAsked = 0;

@@ -39,10 +39,8 @@ void endRunningScripts();
 // Those that the user doesn't trust: in secure mode all.
 void endUntrustedScripts();
 
-// By both Shift keys: with the next message all that they have started ends, too.
-void stopUntrustedScripts();
-// So has the user ended the running script. One that he doesn't trust takes the others along.
-void endByKeys(bool isFromAfar);
+// With the next message all that these have started ends, too.
+void endAllWithNextMessage();
 
 // The user may save this book from a URL as his own: as long as it is on show, the visit goes on for it.
 void continueVisitFor(VALUE book);
@@ -50,11 +48,6 @@ void continueVisitFor(VALUE book);
 bool isOfVisit(VALUE object);
 // Of a book from a URL, while the main window shows one of the user's own or of another server.
 bool isOfOtherServer(VALUE object);
-
-// A book that he doesn't trust could keep the user for ever with one dialog, box or window after the other. Once he has closed
-// three in a row its scripts end, and bring no other one until he has clicked on a page, or some seconds have passed.
-bool mayHoldUp();
-void noteClosedByUser();
 
 extern unsigned visitsLeft;
 

@@ -12,9 +12,9 @@
 #include "runtime/machine/errors.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
 
 #include <algorithm>
 

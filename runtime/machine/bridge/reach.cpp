@@ -6,6 +6,7 @@
 #include "base/model/store.h"
 #include "pcode/routinecalls.h"
 #include "runtime/machine/inner/calls.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/shared/visit.h"
 

@@ -6,13 +6,11 @@
 #include "base/store/files.h"
 #include "base/value/value.h"
 #include "common/urls.h"
-#include "platform/endrequest.h"
 #include "platform/text.h"
 #include "runtime/machine/collect.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/machine/variables.h"
-#include "runtime/shared/errorbox.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
@@ -81,18 +79,6 @@ std::string serverOf(VALUE object)
     const std::string url = withoutLogin(CdbPlaceOfRemoteBook(object));
     const size_t start = url.find("//") == url.npos ? 0 : url.find("//") + 2;
     return CharLower(url.substr(start, url.find_first_of("/?#", start) - start));
-}
-
-bool hasClosedSeveral()
-{
-    constexpr int patience = 3;
-    return WindowsClosedInARow() >= patience;
-}
-
-void endUnwantedScripts()
-{
-    endUntrustedScripts();
-    errorBoxesShown++;  // nobody sends them the same again
 }
 
 bool isAnyOnShow()
@@ -174,34 +160,7 @@ void endRunningScripts()
 
 void endUntrustedScripts() { environment.secureMode ? endRunningScripts() : endScriptsFromAfar(); }
 
-void stopUntrustedScripts()
-{
-    endUnwantedScripts();
-    areAllUnwanted = true;
-}
-
-void endByKeys(bool isFromAfar)
-{
-    raiseError(SeverityAbort, ScriptError::None);
-    if (isFromAfar || environment.secureMode)
-        stopUntrustedScripts();
-}
-
-bool mayHoldUp()
-{
-    if (!hasClosedSeveral() || !isForUntrustedScript())
-        return true;
-    CountClosedWindow();  // as long as it goes on trying
-    endUnwantedScripts();
-    return false;
-}
-
-void noteClosedByUser()
-{
-    CountClosedWindow();
-    if (hasClosedSeveral())
-        endUnwantedScripts();
-}
+void endAllWithNextMessage() { areAllUnwanted = true; }
 
 void endIfLeft(const Code& running)
 {

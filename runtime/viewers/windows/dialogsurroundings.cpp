@@ -6,9 +6,9 @@
 #include "platform/input.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/viewerwindows.h"
 #include "util/language.h"
 

@@ -1,0 +1,58 @@
+// How long the user bears scripts that he doesn't trust.
+
+#include "runtime/shared/patience.h"
+
+#include "platform/endrequest.h"
+#include "runtime/machine/errors.h"
+#include "runtime/shared/errorbox.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/visit.h"
+
+namespace runtime {
+
+namespace {
+
+bool hasClosedSeveral()
+{
+    constexpr int patience = 3;
+    return WindowsClosedInARow() >= patience;
+}
+
+void endUnwantedScripts()
+{
+    endUntrustedScripts();
+    sendNothingAgain();
+}
+
+}
+
+bool mayHoldUp()
+{
+    if (!hasClosedSeveral() || !isForUntrustedScript())
+        return true;
+    CountClosedWindow();  // as long as it goes on trying
+    endUnwantedScripts();
+    return false;
+}
+
+void noteClosedByUser()
+{
+    CountClosedWindow();
+    if (hasClosedSeveral())
+        endUnwantedScripts();
+}
+
+void stopUntrustedScripts()
+{
+    endUnwantedScripts();
+    endAllWithNextMessage();
+}
+
+void endByKeys(bool isFromAfar)
+{
+    raiseError(SeverityAbort, ScriptError::None);
+    if (isFromAfar || environment.secureMode)
+        stopUntrustedScripts();
+}
+
+}

@@ -1,0 +1,21 @@
+// A book that the user doesn't trust could keep him for ever with one dialog, box or window after the other. Once he has
+// closed three in a row its scripts end, and bring no other one until he has clicked on a page, or some seconds have
+// passed. He can also end them with both Shift keys. In secure mode he trusts none.
+#pragma once
+
+#pragma GCC visibility push(default)
+
+namespace runtime {
+
+// Asked before a window holds him up.
+bool mayHoldUp();
+void noteClosedByUser();
+
+// By both Shift keys. What they have started ends, too.
+void stopUntrustedScripts();
+// So has the user ended the running script. One that he doesn't trust takes the others along.
+void endByKeys(bool isFromAfar);
+
+}
+
+#pragma GCC visibility pop
