@@ -28,7 +28,6 @@ uint32_t IUNKNOWNAddRef(IUnknown* object);
 uint32_t IUNKNOWNRelease(IUnknown* object);
 // Of the first 20 items between commas, as texts.
 SAFEARRAY* GetSafeArray(const char* list);
-HRESULT DeleteSafeArray(SAFEARRAY* array);
 // 1 when it is done.
 int FreeVARIANT(VARIANT* variant);
 

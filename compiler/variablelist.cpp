@@ -50,7 +50,7 @@ void storeNative(int type, std::byte* cell, const CDATUM& datum)
 
 void addRow(ENVPACKET* packet, HWND list, const char* label, VALUE text, VALUE value)
 {
-    const char* const characters = VALUEstringPOINTERex(packet, text);
+    const char* const characters = VALUEstringPOINTER(packet, text);
     const VariableRow row{label, characters ? characters : "", value};
     const LRESULT index = SendMessage(list, addRowMessage, 0, LPARAM(&row));
     SendMessage(list, showRowMessage, WPARAM(index), 1);

@@ -191,7 +191,6 @@ MediaType mpMediaType(MPMEDIABLOCK* block);
 SIZE mpMediaSize(MPMEDIABLOCK* block);
 std::string mpMediaAlias(MPMEDIABLOCK* block);
 HWND mpMediaWindow(MPMEDIABLOCK* block);
-HWND mpMediaDeviceWindow(MPMEDIABLOCK* block);
 // No device here lays its picture over the screen's.
 int mpCanOverlay(MPMEDIABLOCK* block);
 
@@ -211,8 +210,6 @@ int mpSetEndPoint(MPMEDIABLOCK* block, uint32_t time);
 uint32_t mpNumTracks(MPMEDIABLOCK* block);
 uint32_t mpTrackStart(MPMEDIABLOCK* block, uint32_t track);
 uint32_t mpTrackLength(MPMEDIABLOCK* block, uint32_t track);
-uint32_t mpRealNumTracks(MPMEDIABLOCK* block);
-uint32_t mpRealTrackStart(MPMEDIABLOCK* block, uint32_t track);
 uint32_t mpRealTrackLength(MPMEDIABLOCK* block, uint32_t track);
 
 // 0 for media without sound, and without a picture.

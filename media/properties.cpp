@@ -92,8 +92,6 @@ HWND mpMediaWindow(MPMEDIABLOCK* block)
     return media && !window ? HWND(fail(*block, MediaError::NoWindow)) : window;
 }
 
-HWND mpMediaDeviceWindow(MPMEDIABLOCK* block) { return mpMediaWindow(block); }
-
 int mpCanOverlay(MPMEDIABLOCK* block) { return mediaOf(*block), 0; }
 
 TimeFormat mpMediaTimeformat(MPMEDIABLOCK* block)
@@ -169,10 +167,6 @@ uint32_t mpTrackLength(MPMEDIABLOCK* block, uint32_t track)
 {
     return hasTrack(block, track) ? mpMediaLength(block) : noMediaTime;
 }
-
-uint32_t mpRealNumTracks(MPMEDIABLOCK* block) { return mpNumTracks(block); }
-
-uint32_t mpRealTrackStart(MPMEDIABLOCK* block, uint32_t track) { return mpTrackStart(block, track); }
 
 uint32_t mpRealTrackLength(MPMEDIABLOCK* block, uint32_t track)
 {

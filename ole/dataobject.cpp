@@ -116,5 +116,3 @@ IDataObject* DataStubGetClipboard(ARG, GUID* classId, ARG)
 int DataStubSetClipboard(IDataObject* data) { return SUCCEEDED(OleSetClipboard(data)); }
 
 uint32_t DataStubRelease(IDataObject* data) { return data->Release(); }
-
-uint32_t DataStubFreeDataObject(IDataObject* data) { return DataStubRelease(data); }

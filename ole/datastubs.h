@@ -16,8 +16,7 @@ HGLOBAL DataStubGetData(IDataObject* data, uint16_t format);
 // Counted once. The class is that of the "Object Descriptor", and stays as it is without one.
 IDataObject* DataStubGetClipboard(ARG, GUID* classId, ARG);
 int DataStubSetClipboard(IDataObject* data);
-// Both answer the count that is left.
+// Answers the count that is left.
 uint32_t DataStubRelease(IDataObject* data);
-uint32_t DataStubFreeDataObject(IDataObject* data);
 
 #pragma GCC visibility pop

@@ -286,37 +286,10 @@ int WriteVlkIniProfileString(const char* section, const char* key, const char* v
     return SetConfigString(&status, section, key, value, CONFIG_VERSION_FILE, CONFIG_LOCAL_FOLDER, nullptr, nullptr);
 }
 
-uint32_t GetBrisIniProfileString(const char* section, const char* key, const char* fallback, char* buffer,
-                                 uint32_t size)
-{
-    return GetVlkIniProfileString(section, key, fallback, buffer, size);
-}
-
-int GetBrisIniProfileInt(const char* section, const char* key, int fallback)
-{
-    return GetVlkIniProfileInt(section, key, fallback);
-}
-
 int WriteBrisIniProfileString(const char* section, const char* key, const char* value)
 {
     STATUS status;
     return SetConfigString(&status, section, key, value, CONFIG_PRODUCT_FILE, CONFIG_LOCAL_FOLDER, nullptr, nullptr);
-}
-
-uint32_t GetVlkMMIniProfileString(const char* section, const char* key, const char* fallback, char* buffer,
-                                  uint32_t size)
-{
-    return GetVlkIniProfileString(section, key, fallback, buffer, size);
-}
-
-int GetVlkMMIniProfileInt(const char* section, const char* key, int fallback)
-{
-    return GetVlkIniProfileInt(section, key, fallback);
-}
-
-int WriteVlkMMIniProfileString(const char* section, const char* key, const char* value)
-{
-    return WriteVlkIniProfileString(section, key, value);
 }
 
 uint32_t x_GetVlkIniProfileString(const ProfileRequest* request)

@@ -58,14 +58,7 @@ uint32_t GetVlkIniProfileString(const char* section, const char* key, const char
                                 uint32_t size);
 int GetVlkIniProfileInt(const char* section, const char* key, int fallback);
 int WriteVlkIniProfileString(const char* section, const char* key, const char* value);
-uint32_t GetBrisIniProfileString(const char* section, const char* key, const char* fallback, char* buffer,
-                                 uint32_t size);
-int GetBrisIniProfileInt(const char* section, const char* key, int fallback);
 int WriteBrisIniProfileString(const char* section, const char* key, const char* value);  // to "Vellumia.ini"
-uint32_t GetVlkMMIniProfileString(const char* section, const char* key, const char* fallback, char* buffer,
-                                  uint32_t size);
-int GetVlkMMIniProfileInt(const char* section, const char* key, int fallback);
-int WriteVlkMMIniProfileString(const char* section, const char* key, const char* value);
 uint32_t x_GetVlkIniProfileString(const ProfileRequest* request);
 
 #pragma GCC visibility pop

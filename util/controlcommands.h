@@ -70,10 +70,6 @@ uint32_t DoGetOCXRightClickCommandsName();
 uint32_t DoGetOCXRightClickCommandsId();
 uint32_t DoGetOCXRightClickMenuId();
 
-// The start and end of component objects for this thread, without that library.
-HRESULT ACXOleInitialize();
-void ACXOleUninitialize();
-
 // A window procedure whose work is done by whoever has entered himself; before that it answers 0.
 using TransMsgCallback = LRESULT (*)(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 int SetTransMsg32Callback(TransMsgCallback callback);

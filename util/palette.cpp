@@ -130,11 +130,6 @@ uint16_t ClrMgrConvertRGBtoPE(uint32_t* entries, const uint32_t* quads, uint16_t
     return count;
 }
 
-uint16_t ClrMgrConvertRGBQUADtoCOLORREF(COLORREF* colours, const uint32_t* quads, uint16_t count)
-{
-    return ClrMgrConvertRGBtoPE(colours, quads, count);
-}
-
 int ClrMgrIsStockPaletteSubset(const uint32_t* quads, int count)
 {
     return count <= int(stockColours.size()) && std::all_of(quads, quads + std::max(count, 0), [](uint32_t q) {

@@ -26,7 +26,6 @@ uint16_t ClrMgrRemoveDuplicateEntries(uint32_t* entries, uint16_t count);
 
 void ClrMgrAppendEntries(uint32_t* to, uint16_t start, const uint32_t* from, uint16_t count);
 uint16_t ClrMgrConvertRGBtoPE(uint32_t* entries, const uint32_t* quads, uint16_t count);
-uint16_t ClrMgrConvertRGBQUADtoCOLORREF(COLORREF* colours, const uint32_t* quads, uint16_t count);
 
 int ClrMgrIsStockPaletteSubset(const uint32_t* quads, int count);
 int ClrMgrIsStockPalette(const uint32_t* quads, uint16_t count);

@@ -114,8 +114,6 @@ int FmPXTtoCXT(int x) { return zoomedPixels(horizontal(), x, twipsPerInch); }
 int FmPYTtoCYT(int y) { return zoomedPixels(vertical(), y, twipsPerInch); }
 int FmCXTtoPXT(int x) { return unzoomed(horizontal(), x, x, twipsPerInch); }
 int FmCYTtoPYT(int y) { return unzoomed(vertical(), y, y, twipsPerInch); }
-int MagPXTtoCXT(int x) { return FmPXTtoCXT(x); }
-int MagPYTtoCYT(int y) { return FmPYTtoCYT(y); }
 int CYTtoTYT(int y) { return unzoomed(vertical(), y, y, pointsPerInch); }
 int TYTtoCYT(int y) { return zoomedPixels(vertical(), y, pointsPerInch); }
 

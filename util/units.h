@@ -46,8 +46,6 @@ int FmPXTtoCXT(int x);
 int FmPYTtoCYT(int y);
 int FmCXTtoPXT(int x);
 int FmCYTtoPYT(int y);
-int MagPXTtoCXT(int x);
-int MagPYTtoCYT(int y);
 int CYTtoTYT(int y);
 int TYTtoCYT(int y);
 

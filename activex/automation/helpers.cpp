@@ -69,6 +69,4 @@ SAFEARRAY* GetSafeArray(const char* list)
     return array;
 }
 
-HRESULT DeleteSafeArray(SAFEARRAY* array) { return SafeArrayDestroy(array); }
-
 int FreeVARIANT(VARIANT* variant) { return SUCCEEDED(VariantClear(variant)); }

@@ -128,7 +128,6 @@ int ObjFree(STATUS* status, ObjFile file, OH record);
 uint32_t ObjNearSize(OP record);
 // The class word in front of a record. 1 when it was that already.
 int ObjSetNearTag(OP record, uint16_t classNumber);
-int ObjSetTagWord(OP record, uint16_t classNumber);
 // Marks a record's segment and file as changed, and tells the classes when asked.
 OP ObjTouch(OP record, int notify);
 

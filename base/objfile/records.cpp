@@ -250,8 +250,6 @@ int ObjSetNearTag(OP record, uint16_t classNumber)
     return 0;
 }
 
-int ObjSetTagWord(OP record, uint16_t classNumber) { return ObjSetNearTag(record, classNumber); }
-
 OP ObjTouch(OP record, int notify)
 {
     ObjSegment* const segment = segmentOf(record);

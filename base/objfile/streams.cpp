@@ -432,5 +432,3 @@ int CdbNetComInit(HWND window, NETCOMINFO* info)
 }
 
 int CdbInMsgToVlkNet3() { return requestRuns; }
-
-ARG CdbGetAxoliteUrl(void* record) { return ObjNetGetAxoliteUrl(record); }

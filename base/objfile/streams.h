@@ -144,6 +144,5 @@ Result<void> ObjNetComReady();
 int CdbNetComInit(HWND window, NETCOMINFO* info);
 // 1 while a request waits: no message that arrives meanwhile may enter the store.
 int CdbInMsgToVlkNet3();
-ARG CdbGetAxoliteUrl(void* record);
 
 #pragma GCC visibility pop

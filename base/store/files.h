@@ -97,7 +97,6 @@ void TesselDerefBook(uint16_t entry);
 
 // Adds the bound system books of a class table (or null) and of all books that somebody uses to a list.
 int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table);
-int CdbAttachBreakAddress(void** address);
 // Lets the process find files as the instance's book does.
 void CdbSetTaskDownloadContext(STATUS* status, CDBID handle);
 

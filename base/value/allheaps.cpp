@@ -129,8 +129,6 @@ uint16_t AlignedFree(uint16_t slot)
     return 0;
 }
 
-void* AlignedLock(uint16_t slot) { return SlotAddress(slot); }
-
 void AlignedUnlock(uint16_t) {}
 
 uint32_t AlignedSize(uint16_t slot) { return uint32_t(SlotSize(slot)); }

@@ -417,7 +417,7 @@ int give(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValue
     case KindString:
     case KindLitStr:
     case KindCStr:
-        out->text = VALUEstringPOINTERex(packet, value);
+        out->text = VALUEstringPOINTER(packet, value);
         return 1;
     case KindColorTable:
         if (!VALUEvalue(packet, out, value))

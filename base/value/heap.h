@@ -120,7 +120,6 @@ int HeapRemoveFromCleanupList(VALUEHEAP* heap, void* data);
 // holds one count of the store for each. A slot's value has kind 20 to 22, what
 // it holds kind 26 to 28.
 int HeapFindCDBValue(VALUEHEAP* heap, uint16_t frame, VALUE reference, VALUE* out);
-int HeapFindCDBvalue(VALUEHEAP* heap, uint16_t frame, VALUE reference, VALUE* out);
 int HeapValueToCdbValue(const VALUEHEAP* heap, VALUE slot, VALUE* out);
 uint16_t HeapCdbValueToFrame(const VALUEHEAP* heap, VALUE slot);
 int HeapValidateCdbValue(const VALUEHEAP* heap, VALUE slot);
@@ -144,7 +143,6 @@ void HeapDumpStats(ARG, ARG);
 uint16_t AlignedAlloc(uint32_t flags, uint32_t size);
 uint16_t AlignedReAlloc(uint16_t slot, uint32_t size, uint32_t flags);
 uint16_t AlignedFree(uint16_t slot);
-void* AlignedLock(uint16_t slot);
 void AlignedUnlock(uint16_t slot);
 uint32_t AlignedSize(uint16_t slot);
 uint16_t AlignedHandle(const void* address);

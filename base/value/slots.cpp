@@ -220,11 +220,6 @@ int HeapFindCDBValue(VALUEHEAP* clientHeap, uint16_t frame, VALUE reference, VAL
     return keep(heap, slotValue(held, place, uint32_t(index)), out);
 }
 
-int HeapFindCDBvalue(VALUEHEAP* heap, uint16_t frame, VALUE reference, VALUE* out)
-{
-    return HeapFindCDBValue(heap, frame, reference, out);
-}
-
 int HeapValueToCdbValue(const VALUEHEAP* heap, VALUE slot, VALUE* out)
 {
     const Slot found = findFilled(heap, slot);

@@ -36,7 +36,7 @@ int toString(ENVPACKET*, VALUE* out, VALUE value)
 
 int toText(ENVPACKET* packet, CDATUM* out, VALUE value, uint16_t)
 {
-    out->text = VALUEstringPOINTERex(packet, value);
+    out->text = VALUEstringPOINTER(packet, value);
     return 1;
 }
 
@@ -101,11 +101,6 @@ int VALUEnewSTRING(ENVPACKET* packet, VALUE* out, const char* text, uint32_t len
     return 1;
 }
 
-int VALUEnewSTRINGex(ENVPACKET* packet, VALUE* out, const char* text, uint32_t length)
-{
-    return VALUEnewSTRING(packet, out, text, length);
-}
-
 char* VALUEreserveSTRING(ENVPACKET* packet, VALUE* out, uint32_t length)
 {
     *out = noValue;
@@ -167,7 +162,7 @@ int ValuenewCSTR(ENVPACKET* packet, VALUE* out, const void* onMachineStack)
     return 1;
 }
 
-char* VALUEstringPOINTERex(ENVPACKET* packet, VALUE text)
+char* VALUEstringPOINTER(ENVPACKET* packet, VALUE text)
 {
     switch (kindOf(text)) {
     case KindString:
@@ -180,13 +175,11 @@ char* VALUEstringPOINTERex(ENVPACKET* packet, VALUE text)
     }
 }
 
-char* VALUEstringPOINTER(ENVPACKET* packet, VALUE text) { return VALUEstringPOINTERex(packet, text); }
-
 uint32_t VALUEstringLENGTHex(ENVPACKET* packet, VALUE text)
 {
     if (kindOf(text) == KindString)
         return loadNumber<uint16_t>(inHeap(packet, text));
-    const char* const characters = VALUEstringPOINTERex(packet, text);
+    const char* const characters = VALUEstringPOINTER(packet, text);
     return characters ? uint32_t(std::strlen(characters)) : 0;
 }
 

@@ -154,7 +154,6 @@ int VALUEvalue(ENVPACKET* packet, CDATUM* out, VALUE value);
 
 // A length of 0 means up to the NUL. Without a text the string is NULs.
 int VALUEnewSTRING(ENVPACKET* packet, VALUE* out, const char* text, uint32_t length);
-int VALUEnewSTRINGex(ENVPACKET* packet, VALUE* out, const char* text, uint32_t length);
 // A string for the caller to write, ended by its NUL; null: no room for it.
 char* VALUEreserveSTRING(ENVPACKET* packet, VALUE* out, uint32_t length);
 int ValuenewLITSTR(ENVPACKET* packet, VALUE* out, uint16_t offset);
@@ -169,7 +168,6 @@ char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, 
 
 // Of strings, emptyValue among them: null and 0. Only those in the heap may be written.
 char* VALUEstringPOINTER(ENVPACKET* packet, VALUE text);
-char* VALUEstringPOINTERex(ENVPACKET* packet, VALUE text);
 uint16_t VALUEstringLENGTH(ENVPACKET* packet, VALUE text);
 uint32_t VALUEstringLENGTHex(ENVPACKET* packet, VALUE text);
 
@@ -183,7 +181,7 @@ int VALUEstoreToStream(ENVPACKET* packet, VALUE value, std::span<std::byte> stre
 
 inline std::string_view textOf(ENVPACKET* packet, VALUE string)
 {
-    const char* text = VALUEstringPOINTERex(packet, string);
+    const char* text = VALUEstringPOINTER(packet, string);
     return text ? std::string_view(text, VALUEstringLENGTHex(packet, string)) : std::string_view();
 }
 
@@ -194,5 +192,5 @@ inline int newString(ENVPACKET* packet, VALUE* out, std::string_view text)
         *out = emptyValue;
         return 1;
     }
-    return VALUEnewSTRINGex(packet, out, text.data(), uint32_t(text.size()));
+    return VALUEnewSTRING(packet, out, text.data(), uint32_t(text.size()));
 }

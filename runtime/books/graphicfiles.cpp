@@ -165,10 +165,10 @@ std::vector<GraphicFilterEntry> BuildGraphicFilterTable()
     for (const RuntimeText kind : {bitmapFiles, dibFiles, metafiles})
         table.push_back(entryOfTexts(kind));
     std::vector<char> keys(longestKeyList);
-    GetBrisIniProfileString(filterSection, nullptr, "", keys.data(), uint32_t(keys.size()));
+    GetVlkIniProfileString(filterSection, nullptr, "", keys.data(), uint32_t(keys.size()));
     for (const char* key = keys.data(); *key; key += std::strlen(key) + 1) {
         char setting[longestFilterEntry];
-        if (!GetBrisIniProfileString(filterSection, key, "", setting, sizeof setting))
+        if (!GetVlkIniProfileString(filterSection, key, "", setting, sizeof setting))
             break;
         addFilter(table, key, setting);
     }

@@ -13,8 +13,10 @@
 
 #include "base/display/view.h"
 #include "base/model/handlercache.h"
+#include "base/objfile/streams.h"
 #include "net/service.h"
 #include "ole/automationserver.h"
+#include "platform/com.h"
 #include "platform/file.h"
 #include "platform/input.h"
 #include "platform/process.h"
@@ -42,7 +44,6 @@
 #include "runtime/viewers/viewerwindows.h"
 #include "util/browser.h"
 #include "util/config.h"
-#include "util/controlcommands.h"
 #include "util/help.h"
 #include "util/late.h"
 #include "util/messages.h"
@@ -157,7 +158,7 @@ bool startStore()
 
 bool openFirstBook(const Switches& switches)
 {
-    if (void* breakByte = nullptr; CdbAttachBreakAddress(&breakByte) && breakByte)
+    if (void* breakByte = nullptr; ObjNetGetBreakAddress(&breakByte) && breakByte)
         environment.breakByte = static_cast<const std::atomic<uint8_t>*>(breakByte);
     state.newObjectDefaults.font = startFont();
     if (!OpenInitialBook() || !CreateMainFrameWindow(IsWindow(state.hostWindow) ? state.hostWindow : 0))
@@ -208,7 +209,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     state.launched = switches->launched;
     state.hostWindow = switches->hostWindow;
     setStartupSystemBook(switches->systemBook);
-    if (SUCCEEDED(ACXOleInitialize()))
+    if (SUCCEEDED(OleInitialize()))
         InitializeOleRemote(module, OleRemoteCommandCallback, OleRemoteGetCallback, OleRemoteSetCallback);
     PluginSvcInit(module, state.launched, state.hostWindow, state.launched);
     if (!registerWindowMessages() || !InitScriptRuntime() || !TesselInitialize() || !MediaStartup())
@@ -276,7 +277,7 @@ int WinMainProxy(HMODULE module, HMODULE, char* commandLine, int show, HWND* spl
     }
 
     UninitializeOleRemote();
-    ACXOleUninitialize();
+    OleUninitialize();
     PluginSvcShutdown();
     if (state.downloadNotifyWindow)
         DestroyWindow(std::exchange(state.downloadNotifyWindow, 0));

@@ -195,7 +195,7 @@ TEST_CASE("in a browser, parts are asked for by the name that the book had there
     CHECK(asked == std::vector{pathInHome("atlas.001"), pathInHome("atlas.001"), pathInHome("atlas.002")});
 
     LaunchFolderRecord launch{browser.window};
-    CHECK(CdbGetAxoliteUrl(&launch));
+    CHECK(ObjNetGetAxoliteUrl(&launch));
     CHECK(launch.folder == "http://host/books/");
 
     browser.serve = [](Browser& b, std::string name) { return b.reply({11, b.id, 1, 0, 9}, "http://" + name + '\0'); };

@@ -38,7 +38,7 @@ TEST_CASE("page units become pixels and back with the rounding that stored layou
         {96, 100, 0, 0, CYTtoPYT, 3000, 45000},
         {96, 150, 0, 0, PXTtoCXT, 1440, 96},
         {96, 150, 0, 0, FmPXTtoCXT, 1440, 144},
-        {96, 150, 0, 0, MagPYTtoCYT, 1440, 144},
+        {96, 150, 0, 0, FmPYTtoCYT, 1440, 144},
         {96, 150, 0, 0, FmCXTtoPXT, 144, 1440},
         {96, 150, 0, 0, CYTtoTYT, 150, 75},
         {96, 150, 0, 0, TYTtoCYT, 72, 144},

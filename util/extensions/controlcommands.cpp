@@ -53,10 +53,6 @@ uint32_t DoGetOCXRightClickCommandsName() { return askNumber(Entry::Controls_DoG
 uint32_t DoGetOCXRightClickCommandsId() { return askNumber(Entry::Controls_DoGetRightClickCommandsId); }
 uint32_t DoGetOCXRightClickMenuId() { return askNumber(Entry::Controls_DoGetRightClickMenuId); }
 
-HRESULT ACXOleInitialize() { return OleInitialize(); }
-
-void ACXOleUninitialize() { OleUninitialize(); }
-
 int SetTransMsg32Callback(TransMsgCallback callback)
 {
     translation = callback;

@@ -132,7 +132,7 @@ Result<uint16_t> copyOldExtra(OP book, uint16_t nearOffset)
     const auto size = sizeOfExtra(old);
     if (!size || storedBytesFrom(old) < *size)
         return noNearHandle;
-    ObjSetTagWord(old, plainBlock);
+    ObjSetNearTag(old, plainBlock);
     return ObjCopyNearToHandle(book, nearOffset, *size);
 }
 

@@ -202,5 +202,3 @@ std::string CdbPlaceOfRemoteBook(VALUE reference)
     const std::string url = urlForNames(*book);
     return url.empty() ? book->source : url;
 }
-
-int CdbAttachBreakAddress(void** address) { return ObjNetGetBreakAddress(address); }

@@ -92,7 +92,7 @@ Result<void> rebind(OP object, OP copy)
     TRY_SET(const char* const source, CdbClassSource(object, own));
     TRY_SET(const SourceKind kind, CdbLinkedClassIndex(object, own));
     TRY_SET(const uint16_t number, CdbClassTblFind(copy, name, source, kind));
-    ObjSetTagWord(copy, number);
+    ObjSetNearTag(copy, number);
     return ask(RootAddClassUse, copy);
 }
 

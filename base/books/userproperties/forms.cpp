@@ -41,7 +41,7 @@ void freeBlock(OP owner, const Form& form, uint16_t block)
         return;
     // Old books have left other numbers in front of these blocks, and no class is to be asked.
     if (&form == &nearForm)
-        ObjSetTagWord(place, uint16_t(ObjectClass::MemoryBlock));
+        ObjSetNearTag(place, uint16_t(ObjectClass::MemoryBlock));
     (void)form.free(owner, block);
 }
 

@@ -234,7 +234,7 @@ Result<uint16_t> ViewerNewRecord(OP segment, uint32_t id, ObjectClass viewerClas
     TRY_SET(const uint16_t viewer, ask(ObjNewNear, segment, uint16_t(viewerClass), sizeof(VIEWERREC)));
     if (const auto done = sendMessage(segment, viewer, StoreMessage::Initialise, id); !done) {
         // It isn't counted among its class, and holds nothing yet.
-        ObjSetTagWord(ObjNearToOP(segment, viewer), uint16_t(ObjectClass::MemoryBlock));
+        ObjSetNearTag(ObjNearToOP(segment, viewer), uint16_t(ObjectClass::MemoryBlock));
         (void)ask(ObjFreeNear, segment, viewer);
         return done.status();
     }

@@ -72,8 +72,7 @@ VALUE findChoice(ENVPACKET* packet, VALUE pairs, VALUE value)
         return PROPENUMtoINTEGER(packet, &number, value) ? number : noValue;
     if (isString(value))
         for (uint32_t i = 3; i < size; i += 2)
-            if (isSameName(VALUEstringPOINTERex(packet, elementOf(packet, pairs, i)),
-                           VALUEstringPOINTERex(packet, value)))
+            if (isSameName(VALUEstringPOINTER(packet, elementOf(packet, pairs, i)), VALUEstringPOINTER(packet, value)))
                 return elementOf(packet, pairs, i - 1);
     const ErrorsOff quiet;
     if (!VALUEas(packet, KindInteger, &number, value) || kindOf(number) != KindInteger)

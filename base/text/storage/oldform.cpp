@@ -31,7 +31,7 @@ Result<uint16_t> copyPart(OP block, uint16_t part, const Form& from, const Form&
     if (there + 1 < size)
         return Status::Damaged;
     if (&from == &nearForm)
-        ObjSetTagWord(head, plainBlock);
+        ObjSetNearTag(head, plainBlock);
     return from.copyToOther(block, part, std::min(size, there));
 }
 

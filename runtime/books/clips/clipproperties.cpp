@@ -149,17 +149,17 @@ constexpr struct {
     {P::MmDeviceAlias, false, aliasOf},
     {P::MmClipHandle, false, windowOf<mpMediaWindow>},
     {P::MmClipHandle32, false, windowOf<mpMediaWindow>},
-    {P::MmDeviceHandle, false, windowOf<mpMediaDeviceWindow>},
-    {P::MmDeviceHandle32, false, windowOf<mpMediaDeviceWindow>},
+    {P::MmDeviceHandle, false, windowOf<mpMediaWindow>},
+    {P::MmDeviceHandle32, false, windowOf<mpMediaWindow>},
     {P::MmLength, true, lengthOf<mpMediaLength>},
     {P::MmSourceLength, true, lengthOf<mpRealLength>},
     {P::MmVisualSize, true, sizeOf},
     {P::MmVolume, true, volumeOf},
     {P::MmBackgroundPalette, true, backgroundPaletteOf},
     {P::MmTrackCount, true, trackCountOf<mpNumTracks>},
-    {P::MmSourceTrackCount, true, trackCountOf<mpRealNumTracks>},
+    {P::MmSourceTrackCount, true, trackCountOf<mpNumTracks>},
     {P::MmTrackInfo, true, tracksOf<mpNumTracks, mpTrackStart, mpTrackLength>},
-    {P::MmSourceTrackInfo, true, tracksOf<mpRealNumTracks, mpRealTrackStart, mpRealTrackLength>},
+    {P::MmSourceTrackInfo, true, tracksOf<mpNumTracks, mpTrackStart, mpRealTrackLength>},
 };
 
 Result<VALUE> nameOfFormat(TimeFormat format)

@@ -64,7 +64,7 @@ VALUE createResource(VALUE nameValue, VALUE source)
 {
     std::string name;
     if (nameValue != emptyValue && nameValue != noValue) {
-        if (!VALUEstringPOINTERex(&environment, nameValue))
+        if (!VALUEstringPOINTER(&environment, nameValue))
             return raiseError(SeverityValue, ScriptError::NotAString, nameValue), emptyValue;
         name = textOf(&environment, nameValue);
     }

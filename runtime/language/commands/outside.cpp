@@ -25,7 +25,7 @@ namespace {
 std::string proposedProgram()
 {
     char configured[MAX_PATH + 1] = "";
-    GetBrisIniProfileString("Vellumia Load Information", "VL90", "", configured, sizeof configured);
+    GetVlkIniProfileString("Vellumia Load Information", "VL90", "", configured, sizeof configured);
     return *configured && isFileThere(configured) ? configured : "";
 }
 

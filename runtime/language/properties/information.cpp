@@ -262,7 +262,7 @@ bool SortStringStack(VALUE stack)
 {
     std::vector<std::string> texts;
     for (const VALUE element : elementsOf(stack).value_or(std::vector<VALUE>()))
-        if (VALUEstringPOINTERex(&environment, element))
+        if (VALUEstringPOINTER(&environment, element))
             texts.emplace_back(textOf(&environment, element));
     if (texts.empty() || texts.size() != STACKgetSize(&environment, stack))
         return raiseError(SeverityNumber, ScriptError::CannotGetProperty), false;

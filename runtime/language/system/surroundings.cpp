@@ -81,7 +81,7 @@ ARG languages(S)
 ARG pluginUrl(S)
 {
     LaunchFolderRecord request{GetPluginWindow()};
-    return IsPluginInstance() && CdbGetAxoliteUrl(&request) ? textValue(request.folder).word : 0;
+    return IsPluginInstance() && ObjNetGetAxoliteUrl(&request) ? textValue(request.folder).word : 0;
 }
 
 constexpr uint32_t notifiesOfDownloads = 8;

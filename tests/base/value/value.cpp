@@ -94,7 +94,7 @@ TEST_CASE("texts have up to 65458 characters")
     CHECK_FALSE(VALUEnewSTRING(&client.packet, &value, text.data(), 65459));
     CHECK(value == noValue);
     CHECK(client.packet.code == 8191);
-    CHECK_FALSE(VALUEnewSTRINGex(&client.packet, &value, text.data(), 0x10000000));
+    CHECK_FALSE(VALUEnewSTRING(&client.packet, &value, text.data(), 0x10000000));
     CHECK(VALUEstringPOINTER(&client.packet, emptyValue) == nullptr);
     CHECK(VALUEstringLENGTH(&client.packet, emptyValue) == 0);
 }
