@@ -5,7 +5,7 @@
 #include "base/authoring/inner/authoring.h"
 #include "base/model/context.h"
 #include "base/model/hostedcontrol.h"
-#include "base/objfile/savable.h"
+#include "base/objfile/objfile.h"
 
 namespace {
 

@@ -4,7 +4,6 @@
 
 #include "base/objfile/changes.h"
 #include "base/objfile/file.h"
-#include "base/objfile/savable.h"
 #include "base/objfile/stubs.h"
 #include "common/guards.h"
 #include "platform/file.h"

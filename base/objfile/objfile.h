@@ -78,6 +78,9 @@ uint32_t ObjFileType(STATUS* status, const char* path);
 uint32_t ObjBookVersion(STATUS* status, const char* path);
 
 Result<uint16_t> ObjGetFileState(ObjFile file);
+// The same for those who save, or ask whether they shall: a book that others were reading when it was opened isn't
+// read-only any more once they have gone.
+Result<uint16_t> ObjGetStateToSave(ObjFile file);
 Result<void> ObjClearFileDirty(ObjFile file);
 Result<void> ObjSetFileType(ObjFile file, uint32_t type);
 // Length + 1. Status 18 for a new file or a short buffer.

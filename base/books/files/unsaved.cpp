@@ -6,7 +6,7 @@
 #include "base/model/book.h"
 #include "base/model/classes.h"
 #include "base/model/hostedcontrol.h"
-#include "base/objfile/savable.h"
+#include "base/objfile/objfile.h"
 #include "base/store/books.h"
 #include "base/store/core.h"
 #include "base/tables/notice.h"
