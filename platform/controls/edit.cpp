@@ -3,6 +3,7 @@
 
 #include "platform/inner/control.h"
 #include "platform/inner/editor.h"
+#include "platform/inner/filenames.h"
 #include "platform/inner/font.h"
 #include "platform/inner/tree.h"
 #include "platform/inner/wide.h"
@@ -249,7 +250,7 @@ void Edit::copy()
 
 void Edit::paste()
 {
-    std::string text = Bytes(QGuiApplication::clipboard()->text().toStdU16String());
+    std::string text = typedText(QGuiApplication::clipboard()->text().toStdU16String());
     if (!text.empty())
         insertByUser(std::move(text));
 }

@@ -88,11 +88,13 @@ std::string shownPart(std::string_view name)
 
 std::string typedText(std::u16string_view text)
 {
+    if (openFileDialogs == 0)
+        return Bytes(text);
     std::string typed;
     for (const char16_t character : text) {
         const std::string bytes = Bytes({&character, 1});
-        const std::string latin = openFileDialogs > 0 && bytes == "?" && character != u'?' ? latinOf(character) : "";
-        typed += latin.empty() ? bytes : latin;
+        const std::string shown = bytes == "?" && character != u'?' ? latinOf(character) : bytes;
+        typed += shown.empty() ? "_" : shown;
     }
     return typed;
 }

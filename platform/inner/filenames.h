@@ -12,8 +12,8 @@ std::string FileNameFromUtf8(std::string_view nativePath);
 
 #pragma GCC visibility pop
 
-// What keys bring. In a dialog that asks for a file, a letter that the code page lacks becomes the nearest, as in names
-// that are shown; "?" would be a pattern there.
+// What the user types or pastes. In a dialog that asks for a file, a letter that the code page lacks becomes the nearest,
+// as in names that are shown, or "_"; "?" would be a pattern there.
 std::string typedText(std::u16string_view text);
 inline int openFileDialogs = 0;
 

@@ -152,7 +152,7 @@ TEST_CASE("letters that the code page lacks can be typed into a dialog for files
 {
     CHECK(typedText(u"\u017B\u00F3\u0142w?") == "?\xF3?w?");
     openFileDialogs++;
-    CHECK(typedText(u"\u017B\u00F3\u0142w?") == "Z\xF3lw?");
+    CHECK(typedText(u"\u017B\u00F3\u0142w \u672C?") == "Z\xF3lw _?");
     openFileDialogs--;
 }
 
