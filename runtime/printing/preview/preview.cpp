@@ -520,6 +520,9 @@ std::optional<LRESULT> PreviewFrameMessage(HWND, uint32_t message, WPARAM wParam
     case WM_QUERYENDSESSION:
         runtime::saveChangedSettings();
         break;
+    case WM_ENDSESSION:
+        runtime::state.previewing = !wParam;  // books are left with their own menus
+        break;
     case WM_WININICHANGE:
         if (lParam && lstrcmpi(pointerIn<const char>(lParam), "devices") == 0)
             preview->ResetPrinterDC();
