@@ -165,7 +165,7 @@ Result<OP> makeObject(OP layer, ObjectClass objectClass, POINT16 position, std::
     bool counted = false;
     AtExit giveUp([&] {
         if (!counted)
-            (void)ask(RootAddClassUse, object);
+            (void)RootAddClassUse(object);
         discardObject(object);
     });
 
@@ -186,7 +186,7 @@ Result<OP> makeObject(OP layer, ObjectClass objectClass, POINT16 position, std::
         // With a font it finds its height.
         TRY(giveComboBoxText(object, attributes));
         TRY(sendMessage(object, StoreMessage::Initialise, &attributes, firstPoint));
-        TRY(ask(RootReleaseClass, object));
+        TRY(RootReleaseClass(object));
     }
     giveUp.cancel();
     return object;

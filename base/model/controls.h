@@ -25,7 +25,7 @@ enum class StyleChange : uint16_t {
 #pragma GCC visibility push(default)
 
 // For the messages SearchObject and ReplaceMatch, with their first argument.
-ARG SearchObjectText(STATUS* status, OP control, struct SEARCHCTX* search);
+ARG SearchObjectText(OP control, struct SEARCHCTX* search);
 Result<ARG> ButtonReplaceMatch(OP button, struct SEARCHCTX* search);
 
 #pragma GCC visibility pop

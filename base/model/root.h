@@ -30,8 +30,8 @@ ARG RootDefaultMsgProc(STATUS* status, OP object, StoreMessage message, ARG firs
 ARG RootDefaultGetProp(STATUS* status, OP object, Property property, ARG first, ARG second);
 ARG RootDefaultSetProp(STATUS* status, OP object, Property property, ARG first, ARG second);
 
-void RootAddClassUse(STATUS* status, OP object);
-void RootReleaseClass(STATUS* status, OP object);
+Result<void> RootAddClassUse(OP object);
+Result<void> RootReleaseClass(OP object);
 // Gives the copy the number that the object's class has in the copy's book.
 Result<void> RootRebindClass(OP object, const RebindRequest* rebind);
 

@@ -59,8 +59,8 @@ int XferWriteBlock(XFERSTREAM* stream, const void* bytes, uint32_t count);
 // 0 when the stream ends too soon.
 int XferRead(XFERSTREAM* stream, void* buffer, uint32_t count);
 // EndOfStream then.
-uint16_t XferReadWord(STATUS* status, XFERSTREAM* stream);
-uint32_t XferReadLong(STATUS* status, XFERSTREAM* stream);
+Result<uint16_t> XferReadWord(XFERSTREAM* stream);
+Result<uint32_t> XferReadLong(XFERSTREAM* stream);
 
 // What XferWriteBlock has written, as a new block of the segment. 0 for one without bytes.
 Result<uint16_t> XferReadNearBlock(XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment);

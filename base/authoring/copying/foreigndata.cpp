@@ -62,7 +62,7 @@ Result<OH> OleObjectFromDescriptor(OP layer, const GUID& classId, POINT16 positi
     const auto left = int16_t(std::min(position.x + embeddedSize, INT16_MAX) - embeddedSize);
     const auto top = int16_t(std::min(position.y + embeddedSize, INT16_MAX) - embeddedSize);
     record.bounds = RECT16{left, top, int16_t(left + embeddedSize), int16_t(top + embeddedSize)};
-    (void)ask(RootAddClassUse, &record);
+    (void)RootAddClassUse(&record);
     return OH{offset};
 }
 

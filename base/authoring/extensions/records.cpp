@@ -134,7 +134,7 @@ int LinkStreamOut(STATUS* status, XFERSTREAM* stream, OP record, uint32_t size)
 OP LinkStreamIn(STATUS* status, XFERSTREAM* stream, OP anyOfSegment)
 {
     return answer(status, [&]() -> Result<OP> {
-        TRY_SET(const uint16_t written, ask(XferReadWord, stream));
+        TRY_SET(const uint16_t written, XferReadWord(stream));
         ObjectClass number{written};
         if (stream->classes && number != ObjectClass::MemoryBlock) {
             TRY_SET(number, ClassMapResolve(stream->classes, number));
@@ -153,7 +153,7 @@ OP LinkStreamIn(STATUS* status, XFERSTREAM* stream, OP anyOfSegment)
 
 int LinkRdStreamBuff(XFERSTREAM* stream, void* buffer, uint32_t count)
 {
-    return ask(XferReadLong, stream) && XferRead(stream, buffer, count);
+    return XferReadLong(stream) && XferRead(stream, buffer, count);
 }
 
 int LinkResMgrAddResource(STATUS* status, RESREF* out, ResourceType type, const char* name, ResourceSource kind,

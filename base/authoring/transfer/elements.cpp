@@ -51,7 +51,7 @@ Status writeRare(XFERSTREAM* stream, OP object)
 Status readRare(XFERSTREAM* stream, OP object)
 {
     RareData given{};
-    TRY_SET(const uint32_t size, ask(XferReadLong, stream));
+    TRY_SET(const uint32_t size, XferReadLong(stream));
     if (size > sizeof given || !XferRead(stream, &given, size) || size != GraphicRareSize(given.version))
         return Status::EndOfStream;
     TRY_SET(RareData* const rare, GraphicRareEnsure(object));
@@ -116,13 +116,13 @@ Result<std::string> readCharacters(XFERSTREAM* stream, uint16_t length)
 
 Result<std::string> readString(XFERSTREAM* stream)
 {
-    TRY_SET(const uint16_t length, ask(XferReadWord, stream));
+    TRY_SET(const uint16_t length, XferReadWord(stream));
     return readCharacters(stream, length);
 }
 
 Status readBlock(XFERSTREAM* stream, void* bytes, uint32_t count)
 {
-    TRY_SET(const uint32_t size, ask(XferReadLong, stream));
+    TRY_SET(const uint32_t size, XferReadLong(stream));
     if (size != count)
         return Status::Damaged;
     return XferRead(stream, bytes, count) ? Status::Ok : Status::EndOfStream;
@@ -225,7 +225,7 @@ Status readExtraData(XFERSTREAM* stream, OP record)
 {
     // The message counts it once more.
     TRY(sendMessage(record, StoreMessage::ReadExtraData, stream));
-    return ask(RootReleaseClass, record).status();
+    return RootReleaseClass(record).status();
 }
 
 }

@@ -130,7 +130,7 @@ public:
 
     Result<OP> read(int groupsAround)
     {
-        TRY_SET(const uint16_t number, ask(XferReadWord, stream_));
+        TRY_SET(const uint16_t number, XferReadWord(stream_));
         TRY_SET(const ObjectClass kind, ClassMapResolve(stream_->classes, ObjectClass(number)));
         TRY_SET(const ClassConstants layout, layoutOf(layer_, kind));
         RecordBytes stored(layout.instanceSize);
@@ -180,7 +180,7 @@ private:
             buttonOf(object).pictures = 0;
         if (kind == ObjectClass::Group)
             groupOf(object).memberCount = 0;
-        (void)ask(RootAddClassUse, object);
+        (void)RootAddClassUse(object);
         return object;
     }
 
@@ -328,7 +328,7 @@ Result<std::vector<OP>> XferReadObjects(OP layer, HGLOBAL block, Arrival arrival
     std::vector<OP> objects;
     AtExit giveUp([&] { std::ranges::for_each(objects, XferDiscardObject); });
     TRY(readStream(block, [&](XFERSTREAM* stream) {
-        TRY_SET(const uint16_t count, ask(XferReadWord, stream));
+        TRY_SET(const uint16_t count, XferReadWord(stream));
         objects.reserve(count);
         while (objects.size() < count) {
             TRY_SET(const OP object, XferReadObject(stream, layer, arrival));

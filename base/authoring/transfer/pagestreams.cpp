@@ -145,8 +145,8 @@ void keepTies(BackgroundRecord& copy, const BackgroundRecord& made)
 
 Status readObjectTable(XFERSTREAM* stream, OP layer)
 {
-    TRY_SET(const uint16_t count, ask(XferReadWord, stream));
-    TRY_SET(LayerObjectTable(layer)->nextId, ask(XferReadLong, stream));
+    TRY_SET(const uint16_t count, XferReadWord(stream));
+    TRY_SET(LayerObjectTable(layer)->nextId, XferReadLong(stream));
     for (int i = 0; i < count; i++) {
         TRY_SET(const OP object, XferReadObject(stream, layer, Arrival::WithLayer));
         AtExit giveUp([&] { XferDiscardObject(object); });
@@ -161,7 +161,7 @@ Status readObjectTable(XFERSTREAM* stream, OP layer)
 Status readExtra(XFERSTREAM* stream, OP layer)
 {
     LayerExtra given{};
-    TRY_SET(const uint16_t size, ask(XferReadWord, stream));
+    TRY_SET(const uint16_t size, XferReadWord(stream));
     if (size > (classOf(layer) == ObjectClass::Page ? LayerExtra::firstVersionSize : sizeof given))
         return Status::Damaged;
     if (!XferRead(stream, &given, size))
@@ -209,7 +209,7 @@ template<class Record> Status readLayer(XFERSTREAM* stream, Record& layer)
 // same place among the record fields. Null for a text that is left over.
 Result<std::vector<OP>> matchRecordFields(XFERSTREAM* stream)
 {
-    TRY_SET(const uint32_t size, ask(XferReadLong, stream));
+    TRY_SET(const uint32_t size, XferReadLong(stream));
     if (size > stream->limit - stream->position)
         return Status::EndOfStream;
     std::vector<RecordFieldName> stored(size / sizeof(RecordFieldName));
@@ -239,9 +239,9 @@ Status readRecordTexts(XFERSTREAM* stream, PageAlone alone)
     if (alone == PageAlone::Yes) {
         TRY_SET(matched, matchRecordFields(stream));
     }
-    TRY_SET(const uint16_t count, ask(XferReadWord, stream));
+    TRY_SET(const uint16_t count, XferReadWord(stream));
     for (size_t i = 0; i < count; i++) {
-        TRY_SET(const uint32_t end, ask(XferReadLong, stream));
+        TRY_SET(const uint32_t end, XferReadLong(stream));
         TRY_SET(const uint32_t id, wwReadTextOwner(stream));
         const OP field = i < matched.size() ? matched[i] : findRecordField(id);
         if (field && std::ranges::count(filled, field) == 0) {
@@ -264,8 +264,8 @@ OH findBackground(ObjFile file, uint32_t number)
 Status readBackground(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste, bool& isNew)
 {
     TRY_SET(const bool sameBook, comesFrom(stream, *BookFindByNumber(made.file)));
-    TRY_SET(const uint32_t number, ask(XferReadLong, stream));
-    TRY_SET(const uint32_t end, ask(XferReadLong, stream));
+    TRY_SET(const uint32_t number, XferReadLong(stream));
+    TRY_SET(const uint32_t end, XferReadLong(stream));
     if (const OH own = sameBook && !(paste && paste->copyBackground) ? findBackground(made.file, number) : 0) {
         made.background = own;
         made.backgroundNumber = number;
@@ -281,7 +281,7 @@ Status readBackground(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste,
 
 Result<int> readPage(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste)
 {
-    TRY_SET(const uint16_t flag, ask(XferReadWord, stream));
+    TRY_SET(const uint16_t flag, XferReadWord(stream));
     const PageAlone alone{flag != 0};
     const SavedContext saved;
     storeContext.thread = nullptr;

@@ -21,7 +21,7 @@ Status writeCounted(XFERSTREAM* stream, Bytes bytes)
 // Where it lies in the stream.
 Result<Bytes> readCounted(XFERSTREAM* stream)
 {
-    TRY_SET(const uint32_t size, ask(XferReadLong, stream));
+    TRY_SET(const uint32_t size, XferReadLong(stream));
     if (size > stream->limit - stream->position)
         return Status::EndOfStream;
     return Bytes(stream->data + std::exchange(stream->position, stream->position + size), size);

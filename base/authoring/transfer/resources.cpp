@@ -24,7 +24,7 @@ constexpr uint16_t neverSaved = 0xFFFF;
 
 Result<GlobalBlock> readData(XFERSTREAM* stream)
 {
-    TRY_SET(const uint32_t size, ask(XferReadLong, stream));
+    TRY_SET(const uint32_t size, XferReadLong(stream));
     if (size == 0 || size > stream->limit - stream->position)
         return Status::EndOfStream;
     GlobalBlock data(CdbGlobalAlloc(GHND, size));
@@ -55,7 +55,7 @@ Result<uint16_t> findEqual(const RESREF& old, bool sameBook, const std::string& 
 Result<RESREF> readResource(XFERSTREAM* stream, ResourceType type, uint16_t oldStoredId)
 {
     const BookEntry& book = *BookFindByNumber(storeContext.file);
-    TRY_SET(const uint16_t flag, ask(XferReadWord, stream));
+    TRY_SET(const uint16_t flag, XferReadWord(stream));
     TRY_SET(const bool sameBook, flag == bookIsNamed ? comesFrom(stream, book) : false);
     TRY_SET(const std::string name, readString(stream));
     TRY_SET(const GlobalBlock data, readData(stream));
@@ -92,7 +92,7 @@ Status graphics::writeBook(XFERSTREAM* stream, const BookEntry& book)
 
 Result<bool> graphics::comesFrom(XFERSTREAM* stream, const BookEntry& book)
 {
-    TRY_SET(const uint16_t length, ask(XferReadWord, stream));
+    TRY_SET(const uint16_t length, XferReadWord(stream));
     if (length != neverSaved) {
         TRY_SET(const std::string path, readCharacters(stream, length));
         return !path.empty() && lstrcmpi(path, book.path) == 0;
@@ -100,7 +100,7 @@ Result<bool> graphics::comesFrom(XFERSTREAM* stream, const BookEntry& book)
     STARTSTAMP stamp;
     if (!XferRead(stream, stamp.data(), sizeof stamp))
         return Status::EndOfStream;
-    TRY_SET(const uint32_t serial, ask(XferReadLong, stream));
+    TRY_SET(const uint32_t serial, XferReadLong(stream));
     return book.path.empty() && stamp == storeStartStamp && serial == book.serial;
 }
 

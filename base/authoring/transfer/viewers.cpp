@@ -44,7 +44,7 @@ Status writeViewer(XFERSTREAM* stream, VIEWERREC& viewer)
 Result<OP> readViewer(XFERSTREAM* stream, const BookEntry& book)
 {
     VIEWERREC stored;
-    TRY_SET(const uint16_t kind, ask(XferReadWord, stream));
+    TRY_SET(const uint16_t kind, XferReadWord(stream));
     TRY(readBlock(stream, &stored, sizeof stored));
     if (ObjectClass(kind) != ObjectClass::Viewer || stored.version != VIEWERREC::currentVersion)
         return Status::Damaged;
@@ -52,7 +52,7 @@ Result<OP> readViewer(XFERSTREAM* stream, const BookEntry& book)
     TRY_SET(const uint16_t offset, ask(ObjNewNear, book.viewers, kind, sizeof stored));
     VIEWERREC& viewer = viewerOf(ObjNearToOP(book.viewers, offset)) = withoutParts(stored);
     viewer.icon = viewer.menuBar = viewer.sharedScript = 0;
-    (void)ask(RootAddClassUse, &viewer);
+    (void)RootAddClassUse(&viewer);
     AtExit giveUp([&] { (void)ask(ObjFreeNear, book.viewers, offset); });
 
     TRY(readNearString(stream, &viewer, viewer.caption));
@@ -90,7 +90,7 @@ Result<std::vector<OP>> XferReadViewers(HGLOBAL block)
             (void)sendMessage(book.viewers, StoreMessage::RemoveObject, nearOffsetOf(viewer));
     });
     TRY(readStream(block, [&](XFERSTREAM* stream) {
-        TRY_SET(const uint16_t count, ask(XferReadWord, stream));
+        TRY_SET(const uint16_t count, XferReadWord(stream));
         viewers.reserve(count);
         while (viewers.size() < count) {
             TRY_SET(const OP viewer, readViewer(stream, book));

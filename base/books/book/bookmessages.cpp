@@ -182,7 +182,7 @@ Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
     switch (message) {
     case StoreMessage::Free:
         BookFontUnlockAll(record);
-        return ask(RootReleaseClass, record);
+        return RootReleaseClass(record);
     case StoreMessage::Loaded:
         return upgradeBook(record);
     case StoreMessage::Initialise:

@@ -158,7 +158,7 @@ Status classes::initialiseBook(OP record, const BOOKCREATION& creation)
     extra->defaultFont = font;
     extra->defaultStrokeColor = creation.defaults->strokeColor;
     extra->defaultFillColor = creation.defaults->fillColor;
-    TRY(ask(RootAddClassUse, record));
+    TRY(RootAddClassUse(record));
     undo.cancel();
     return Status::Ok;
 }

@@ -199,7 +199,7 @@ Result<uint16_t> IdTableNew(OP owner)
     TRY_SET(const uint16_t offset, ask(ObjNewNear, owner, uint16_t(ObjectClass::IdTable), uint32_t(sizeof(IDTABLE))));
     const OP table = ObjNearToOP(owner, offset);
     tableOf(table) = {.capacity = 0, .count = 0, .owner = handleOfRecord(owner), .entries = noNearHandle};
-    TRY(ask(RootAddClassUse, table));
+    TRY(RootAddClassUse(table));
     return offset;
 }
 

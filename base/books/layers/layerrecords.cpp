@@ -107,7 +107,7 @@ Status initialiseLayer(OP layer, const LAYERCREATION& creation)
         backgroundOf(layer).fillColor = white;
         forgetRunState(layer);
     }
-    TRY(ask(RootAddClassUse, layer));
+    TRY(RootAddClassUse(layer));
     TRY_SET(record.objectTable, newObjectTable(layer));
     TRY_SET(record.idTable, IdTableNew(layer));
     if (isPage(layer)) {
@@ -162,7 +162,7 @@ Status freeLayer(OP layer)
         (void)UserPropDeleteAll(layer, std::exchange(record.userProperties, noNearHandle));
     }
     (void)freeSharedScript(layer, record.sharedScript);
-    return ask(RootReleaseClass, layer).status();
+    return RootReleaseClass(layer).status();
 }
 
 // The copy was made of a loaded layer, and so has the present form.

@@ -331,7 +331,7 @@ Result<uint16_t> newObjectTable(OP layer)
             ask(ObjNewNear, layer, uint16_t(ObjectClass::ObjectTable), uint32_t(sizeof(OBJTABLE))));
     const OP table = ObjNearToOP(layer, offset);
     tableOf(table) = {.capacity = 0, .count = 0, .nextId = 0, .owner = handleOfRecord(layer), .members = noNearHandle};
-    TRY(ask(RootAddClassUse, table));
+    TRY(RootAddClassUse(table));
     return offset;
 }
 

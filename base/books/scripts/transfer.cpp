@@ -69,10 +69,10 @@ Result<ScriptPlace> readNear(XFERSTREAM* stream, OP object)
 
 Result<ScriptPlace> readScript(XFERSTREAM* stream, OP object)
 {
-    TRY_SET(const uint16_t oldHandle, ask(XferReadWord, stream));
+    TRY_SET(const uint16_t oldHandle, XferReadWord(stream));
     if (!oldHandle)
         return ScriptPlace();
-    TRY_SET(const uint16_t storage, ask(XferReadWord, stream));
+    TRY_SET(const uint16_t storage, XferReadWord(stream));
     if (storage == uint16_t(ScriptStorage::Near))
         return readNear(stream, object);
     if (storage == uint16_t(ScriptStorage::Records))

@@ -93,7 +93,7 @@ Result<void> rebind(OP object, OP copy)
     TRY_SET(const SourceKind kind, CdbLinkedClassIndex(object, own));
     TRY_SET(const uint16_t number, CdbClassTblFind(copy, name, source, kind));
     ObjSetNearTag(copy, number);
-    return ask(RootAddClassUse, copy);
+    return RootAddClassUse(copy);
 }
 
 }
@@ -117,11 +117,11 @@ ARG RootDefaultMsgProc(STATUS* status, OP object, StoreMessage message, ARG firs
 {
     switch (message) {
     case StoreMessage::Free:
-        RootReleaseClass(status, object);
+        answer(status, [&] { return RootReleaseClass(object); });
         return 0;
     case StoreMessage::Initialise:
     case StoreMessage::ReadExtraData:
-        RootAddClassUse(status, object);
+        answer(status, [&] { return RootAddClassUse(object); });
         return 0;
     case StoreMessage::Prepare:
         return 1;
@@ -153,14 +153,8 @@ ARG RootDefaultSetProp(STATUS* status, OP, Property, ARG, ARG)
     return 0;
 }
 
-void RootAddClassUse(STATUS* status, OP object)
-{
-    answer(status, [&] { return ClassEntryAddUse(object, classOf(object)); });
-}
+Result<void> RootAddClassUse(OP object) { return ClassEntryAddUse(object, classOf(object)); }
 
-void RootReleaseClass(STATUS* status, OP object)
-{
-    answer(status, [&] { return ClassEntryRelease(object, classOf(object)); });
-}
+Result<void> RootReleaseClass(OP object) { return ClassEntryRelease(object, classOf(object)); }
 
 Result<void> RootRebindClass(OP object, const RebindRequest* request) { return rebind(object, request->copy); }

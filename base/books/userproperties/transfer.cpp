@@ -96,7 +96,7 @@ Result<void> write(XFERSTREAM* stream, OP owner, uint16_t list)
 // No memory is taken for more than the stream has left.
 Result<Bytes> readBlock(XFERSTREAM* stream)
 {
-    TRY_SET(const uint32_t count, ask(XferReadLong, stream));
+    TRY_SET(const uint32_t count, XferReadLong(stream));
     if (count > stream->limit - stream->position)
         return Status::EndOfStream;
     Bytes bytes(count);
@@ -144,7 +144,7 @@ Result<Bytes> readValue(XFERSTREAM* stream, UserPropKind kind)
 Result<uint16_t> read(XFERSTREAM* stream, OP owner)
 {
     uint16_t list = noNearHandle;
-    TRY_SET(const uint16_t count, ask(XferReadWord, stream));
+    TRY_SET(const uint16_t count, XferReadWord(stream));
     if (count == 0)
         return list;
     TRY_SET(const auto kinds, readKinds(stream, count));

@@ -212,7 +212,7 @@ void GraphicFreeParts(OP object)
         if (vertices->block)
             (void)FreeNearBlock(object, std::exchange(vertices->block, 0));
     }
-    RootReleaseClass(&ignored, object);
+    (void)RootReleaseClass(object);
 }
 
 Result<void> GraphicUpgradeParts(OP object)

@@ -142,7 +142,7 @@ ARG ScriptedObjMsgProc(STATUS* status, OP object, StoreMessage message, ARG firs
     const ScriptedRecord& record = scriptedOf(object);
     switch (message) {
     case StoreMessage::Free:
-        RootReleaseClass(status, object);
+        answer(status, [&] { return RootReleaseClass(object); });
         return 0;
     case StoreMessage::Loaded:
         return *status ? 0 : answer(status, [&] { return ScriptedObjUpgrade(object); });

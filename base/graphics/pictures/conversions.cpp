@@ -52,9 +52,9 @@ Status becomePaintObject(OP picture)
     const OP layer = principalOf(picture);
     const uint32_t id = scriptedOf(picture).id;
     IdTableRemove(id, layer, nullptr);
-    (void)ask(RootReleaseClass, picture);
+    (void)RootReleaseClass(picture);
     ObjSetNearTag(picture, uint16_t(ObjectClass::PaintObject));
-    (void)ask(RootAddClassUse, picture);
+    (void)RootAddClassUse(picture);
     return ask(IdTableInsert, nearOffsetOf(picture), id, layer, nullptr, 1).status();
 }
 

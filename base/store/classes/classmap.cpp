@@ -36,7 +36,7 @@ bool writeEntry(XFERSTREAM* stream, const CLASSENTRY& entry)
 
 Result<std::string> readText(XFERSTREAM* stream)
 {
-    TRY_SET(const uint16_t length, ask(XferReadWord, stream));
+    TRY_SET(const uint16_t length, XferReadWord(stream));
     std::string text(length, 0);
     if (length != 0 && !XferRead(stream, text.data(), length))
         return Status::EndOfStream;
@@ -46,11 +46,11 @@ Result<std::string> readText(XFERSTREAM* stream)
 Result<ClassMap::Entry> readEntry(XFERSTREAM* stream)
 {
     ClassMap::Entry entry;
-    TRY_SET(const uint16_t number, ask(XferReadWord, stream));
+    TRY_SET(const uint16_t number, XferReadWord(stream));
     TRY_SET(entry.name, readText(stream));
     TRY_SET(entry.sourceName, readText(stream));
     TRY_SET(entry.uniqueName, readText(stream));
-    TRY_SET(const uint32_t kind, ask(XferReadLong, stream));
+    TRY_SET(const uint32_t kind, XferReadLong(stream));
     if (!XferRead(stream, &entry.clsid, sizeof entry.clsid))
         return Status::EndOfStream;
     entry.sourceNumber = ObjectClass(number);
@@ -97,7 +97,7 @@ Result<ClassMap*> ClassMapRead(CLASSTABLE* target, XFERSTREAM* stream)
 {
     auto map = std::make_unique<ClassMap>();
     map->target = target;
-    TRY_SET(const uint16_t count, ask(XferReadWord, stream));
+    TRY_SET(const uint16_t count, XferReadWord(stream));
     while (map->entries.size() < count) {
         TRY_SET(ClassMap::Entry entry, readEntry(stream));
         map->entries.push_back(std::move(entry));

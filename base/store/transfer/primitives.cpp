@@ -23,17 +23,18 @@ template<class T> int writeNumber(XFERSTREAM* stream, T number)
     return 1;
 }
 
-template<class T> T readNumber(STATUS* status, XFERSTREAM* stream)
+template<class T> Result<T> readNumber(XFERSTREAM* stream)
 {
-    T number = 0;
-    *status = STATUS(XferRead(stream, &number, sizeof number) ? Status::Ok : Status::EndOfStream);
+    T number;
+    if (!XferRead(stream, &number, sizeof number))
+        return Status::EndOfStream;
     return number;
 }
 
 // Its bytes are all there, so reading them can't fail.
 Result<uint32_t> readBlockSize(XFERSTREAM* stream)
 {
-    TRY_SET(const uint32_t size, ask(XferReadLong, stream));
+    TRY_SET(const uint32_t size, XferReadLong(stream));
     return size <= stream->limit - stream->position ? Result(size) : Status::EndOfStream;
 }
 
@@ -87,9 +88,9 @@ int XferRead(XFERSTREAM* stream, void* buffer, uint32_t count)
     return 1;
 }
 
-uint16_t XferReadWord(STATUS* status, XFERSTREAM* stream) { return readNumber<uint16_t>(status, stream); }
+Result<uint16_t> XferReadWord(XFERSTREAM* stream) { return readNumber<uint16_t>(stream); }
 
-uint32_t XferReadLong(STATUS* status, XFERSTREAM* stream) { return readNumber<uint32_t>(status, stream); }
+Result<uint32_t> XferReadLong(XFERSTREAM* stream) { return readNumber<uint32_t>(stream); }
 
 Result<uint16_t> XferReadNearBlock(XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment)
 {

@@ -170,7 +170,7 @@ ARG ButtonMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, AR
             return 0;
         break;
     case StoreMessage::SearchObject:
-        return SearchObjectText(status, record, pointerIn<SEARCHCTX>(first));
+        return SearchObjectText(record, pointerIn<SEARCHCTX>(first));
     case StoreMessage::ReplaceMatch:
         return answer(status, [&] { return ButtonReplaceMatch(record, pointerIn<SEARCHCTX>(first)); });
     case StoreMessage::UsesResource:

@@ -52,7 +52,7 @@ Result<int> streamToText(StoredText& text, TextRange range, HGLOBAL data)
     if (!XferOpenRead(&stream, data))
         return Status::EndOfStream;
     const AtExit close([&] { XferCloseRead(&stream); });
-    TRY_SET(const uint16_t count, ask(XferReadWord, &stream));
+    TRY_SET(const uint16_t count, XferReadWord(&stream));
     std::string bytes(count, '\0');
     if (count > longestText || !XferRead(&stream, bytes.data(), count))
         return Status::EndOfStream;

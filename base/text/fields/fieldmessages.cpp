@@ -300,7 +300,7 @@ std::optional<Result<ARG>> answerOwn(OP field, Message message, ARG first, ARG s
         return withText(
             field, [&](CurrentText& text) { return searchField(text, *pointerIn<SEARCHCTX>(first), LOWORD(second)); });
     case SearchObject:
-        return ask(SearchObjectText, field, pointerIn<SEARCHCTX>(first));
+        return SearchObjectText(field, pointerIn<SEARCHCTX>(first));
     case FieldPrintLayout:
         return withText(
             field, [&](CurrentText& text) { return printMeasure(text, *pointerIn<ReportCell>(first), HDC(second)); });

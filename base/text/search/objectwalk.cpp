@@ -112,10 +112,9 @@ ARG comeRound(SEARCHCTX& search, int offset)
 
 }
 
-ARG SearchObjectText(STATUS* status, OP control, SEARCHCTX* context)
+ARG SearchObjectText(OP control, SEARCHCTX* context)
 {
     SEARCHCTX& search = *context;
-    *status = 0;
     if (SearchCtxTakeFlag(control, search, SearchFlag::SkipOnce))
         return SearchCtxResetObject(search, control);
     if (SearchCtxTakeFlag(control, search, SearchFlag::Finished))

@@ -68,8 +68,8 @@ Status writeHotword(XFERSTREAM* stream, HotwordRecord& hotword)
 Result<uint16_t> readHotword(const StoredText& text, XFERSTREAM* stream, HotwordIds ids, std::span<const TextRun> spare)
 {
     HotwordRecord model;
-    TRY(ask(XferReadWord, stream));  // its class follows from the text that it enters
-    TRY_SET(const uint32_t size, ask(XferReadLong, stream));
+    TRY(XferReadWord(stream));  // its class follows from the text that it enters
+    TRY_SET(const uint32_t size, XferReadLong(stream));
     if (size != sizeof model || !XferRead(stream, &model, sizeof model))
         return Status::EndOfStream;
 

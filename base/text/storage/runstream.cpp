@@ -45,7 +45,7 @@ Status writeGraphic(const StoredText& text, XFERSTREAM* stream, const RESSLOT* g
 Result<uint16_t> readGraphic(const StoredText& text, XFERSTREAM* stream)
 {
     RESSLOT slot;
-    TRY_SET(const uint32_t size, ask(XferReadLong, stream));
+    TRY_SET(const uint32_t size, XferReadLong(stream));
     if (size != sizeof slot || !XferRead(stream, &slot, sizeof slot) || slot.storedId == 0
         || slot.type > ResourceType::Icon)
         return Status::EndOfStream;
@@ -72,7 +72,7 @@ public:
 
     Status read()
     {
-        TRY_SET(const int number, ask(XferReadWord, stream_));
+        TRY_SET(const int number, XferReadWord(stream_));
         if (number > count_)
             return Status::EndOfStream;
         for (int i = 0; i < number; i++)
@@ -191,7 +191,7 @@ Status readRuns(StoredText& text, XFERSTREAM* stream, int position, int count, H
                 std::span<const TextRun> spare)
 {
     if (count <= 0)
-        return ask(XferReadWord, stream).status();
+        return XferReadWord(stream).status();
     RunReader reader(text, stream, position, count, ids, spare);
     TRY(reader.read());
     // The runs are still those of the text without the new characters.

@@ -37,10 +37,10 @@ Status writeText(const StoredText& text, XFERSTREAM* stream)
 
 Status readText(StoredText& text, XFERSTREAM* stream, HotwordIds ids)
 {
-    TRY_SET(const uint16_t length, ask(XferReadWord, stream));
+    TRY_SET(const uint16_t length, XferReadWord(stream));
     if (length == 0)
         return Status::Ok;
-    TRY_SET(const uint32_t size, ask(XferReadLong, stream));
+    TRY_SET(const uint32_t size, XferReadLong(stream));
     TEXTDATA head;
     if (!XferRead(stream, &head, sizeof head))
         return Status::EndOfStream;
@@ -66,8 +66,8 @@ Status wwWriteTextElement(XFERSTREAM* stream, OP field, WhichText which)
 
 Result<uint32_t> wwReadTextOwner(XFERSTREAM* stream)
 {
-    TRY_SET(const uint16_t ofPage, ask(XferReadWord, stream));
-    return ofPage ? ask(XferReadLong, stream) : noObjectId;
+    TRY_SET(const uint16_t ofPage, XferReadWord(stream));
+    return ofPage ? XferReadLong(stream) : noObjectId;
 }
 
 Status wwReadTextElement(XFERSTREAM* stream, OP field, WhichText which, HotwordIds ids)
