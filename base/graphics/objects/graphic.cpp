@@ -206,7 +206,6 @@ void GraphicFreeParts(OP object)
 {
     ScriptedObjFreeParts(object);
     releasePenAndPattern(object);
-    STATUS ignored;
     if (VertexList* const vertices = vertexListOf(object)) {
         vertices->count = 0;
         if (vertices->block)
