@@ -123,7 +123,7 @@ struct Book {
     }
     bool save()
     {
-        must(ObjFileSave(file, 0, 0));
+        status = STATUS(ObjFileSave(file, 0, 0).status());
         return status == 0;
     }
 

@@ -72,8 +72,7 @@ TEST_CASE("each reason not to open, save or reach something has its status")
     CHECK(status == 2);
 
     const ObjFile fresh = must(ObjFileNewTemp(currentBookType));
-    must(ObjFileSave(fresh, 0, 0));
-    CHECK(status == 17);
+    CHECK(ObjFileSave(fresh, 0, 0).status() == Status(17));
     ObjFileCOPY(&status, fresh, book.path.c_str(), 1, 0, currentBookType, 0);
     CHECK(status == 77);
     ObjFileCOPY(&status, fresh, testPath("case.vlk").c_str(), 0, 0, currentBookType, 0);

@@ -192,10 +192,10 @@ TEST_CASE("whichever byte of a class table is changed, it loads or ends with a s
             const OH handle = must(ObjCopySeg(file, handleOfRecord(stored.op()), copy));
             *byte ^= bits;
             must(ObjSetHdrLong(copy, HDR_CLASS_TABLE, handle));
-            STATUS status;
-            CLASSTABLE* const loaded = must(ClassTblLoad(copy, Extensions::Allowed));
-            CHECK(!loaded == (status != 0));
-            ClassTblDelete(loaded);
+            if (const auto loaded = ClassTblLoad(copy, Extensions::Allowed)) {
+                CHECK(*loaded);
+                ClassTblDelete(*loaded);
+            }
             must(ask(ObjFileClose, copy, 1));
         }
     CHECK((boxes.told("4898") && boxes.told("1547")));
