@@ -41,14 +41,12 @@ inline bool selectArgument(const CommandCall& call)
 
 inline Result<ARG> getOfFocus(Property property, Argument first = {}, Argument second = {})
 {
-    return ask(Checked<CdbGetFocusProp, CallClass::Focus>::call, currentViewer().instance, property, first.word,
-               second.word);
+    return ask(CdbGetFocusProp, currentViewer().instance, property, first.word, second.word);
 }
 
 inline Result<ARG> setOfFocus(Property property, Argument first, Argument second = {})
 {
-    return ask(Checked<CdbSetFocusProp, CallClass::Focus>::call, currentViewer().instance, property, first.word,
-               second.word);
+    return ask(CdbSetFocusProp, currentViewer().instance, property, first.word, second.word);
 }
 
 // Failed means that the user has been told already.
