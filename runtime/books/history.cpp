@@ -70,7 +70,7 @@ bool push(VALUE page)
     if (query.layerClass != ObjectClass::Page)
         return raiseError(SeverityValue, ScriptError::NotALayer, page);
     char name[longestPageName + 1] = "";
-    if (!ZaCdbGetVALUEex(nullptr, page, Property::Name, name, sizeof name))
+    if (!storeGet(page, Property::Name, name, sizeof name))
         return false;
     const bool isFromAfar = CdbIsBookRemote(page);
     // Of each kind: a book from a URL must not push out the pages to which the user wants to go back.

@@ -45,7 +45,7 @@ bool abortSilently() { return succeeded(Status::Failed); }
 void leaveEnteredGroup(const VIEWER& viewer)
 {
     STATUS ignored = 0;
-    ZaCdbSendSelect(&ignored, viewer.instance, SelectCommand::EnterGroup, 0, 0);
+    CdbSendSelect(&ignored, viewer.instance, SelectCommand::EnterGroup, 0, 0);
 }
 
 // Objects with windows of their own cover the background, which must be drawn again when they go.
@@ -181,10 +181,9 @@ bool ViewerGoBack(VIEWER& viewer)
 bool ViewerNewPage(NewPageOn where, VIEWER& viewer)
 {
     leaveEnteredGroup(viewer);
-    ARG background = 0;
-    if (where == NewPageOn::SameBackground && !ZaCdbGetVALUEex(&background, viewer.pageRef, Property::BackgroundHandle))
-        return false;
-    return ZaCdbSendVALUEex(nullptr, viewer.bookRef, StoreMessage::NewPage, background, viewer.pageIndex + 1)
+    const std::optional<ARG> background =
+        where == NewPageOn::SameBackground ? storeGet(viewer.pageRef, Property::BackgroundHandle) : 0;
+    return background && storeSend(viewer.bookRef, StoreMessage::NewPage, *background, viewer.pageIndex + 1)
         && ShowNewPage(where, viewer);
 }
 
@@ -197,10 +196,10 @@ bool SetViewerLayer(VALUE page, VIEWER& viewer)
 {
     CDBQUERY ofPage, ofBackground;
     VALUE made;
-    if (!succeeded(ask(ZaCdbQueryVALUE, page, &ofPage).status()) || !ZaCdbCreateBkgndRef(&made, page))
+    if (!succeeded(ask(CdbQueryVALUE, page, &ofPage).status()) || !ZaCdbCreateBkgndRef(&made, page))
         return false;
     Reference background(made);
-    if (!succeeded(ask(ZaCdbQueryVALUE, *background, &ofBackground).status()))
+    if (!succeeded(ask(CdbQueryVALUE, *background, &ofBackground).status()))
         return false;
     CdbDerefVALUE(std::exchange(viewer.pageRef, CdbRefVALUE(page)));
     CdbDerefVALUE(std::exchange(viewer.bkgndRef, background.release()));

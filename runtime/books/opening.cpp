@@ -68,9 +68,9 @@ Status attachBook(const std::string& path, VALUE book, const VIEWER& viewer, SIZ
 {
     STATUS status = 0;
     if (!isMainViewer(viewer) && book == mainViewer().bookRef)
-        ZaCdbCallRetry(&status, CdbFileClone, CallClass::OpenBook, viewer.instance, mainViewer().instance);
+        ZaCdbFileClone(&status, viewer.instance, mainViewer().instance);
     else if (!path.empty())
-        ZaCdbCallRetry(&status, CdbFileOpen, CallClass::OpenBook, viewer.instance, path.c_str());
+        ZaCdbFileOpen(&status, viewer.instance, path.c_str());
     else if (isMainViewer(viewer))
         ZaCdbCallRetry(&status, StartNewBook, CallClass::NewBook, viewer.instance, newPage);
     else
@@ -84,10 +84,10 @@ Status attachBook(const std::string& path, VALUE book, const VIEWER& viewer, SIZ
 void applyBookDefaults(VALUE book)
 {
     OBJATTRS& defaults = state.newObjectDefaults;
-    if (ARG found = 0; ZaCdbSendVALUEex(&found, book, StoreMessage::GetDefaultFont, &defaults.font) && !found)
+    if (storeSend(book, StoreMessage::GetDefaultFont, &defaults.font) == 0)
         defaults.font = startFont();
-    ZaCdbSendVALUEex(nullptr, book, StoreMessage::GetDefaultStrokeColor, &defaults.strokeColor);
-    ZaCdbSendVALUEex(nullptr, book, StoreMessage::GetDefaultFillColor, &defaults.fillColor);
+    storeSend(book, StoreMessage::GetDefaultStrokeColor, &defaults.strokeColor);
+    storeSend(book, StoreMessage::GetDefaultFillColor, &defaults.fillColor);
 }
 
 // The book is attached, and no page of it shows yet.
@@ -104,7 +104,7 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu)
         LoadPrintSettings(viewer.bookRef);
         SetUpMainViewer(keepMenu);
         if (mainBookUntitled)
-            ZaCdbSetVALUEex(nullptr, viewer.bookRef, Property::ClearChanged, 0);
+            storeSet(viewer.bookRef, Property::ClearChanged, 0);
         if (!state.starting)
             BoundSystemBooksChanged(addBoundSystemBooks | reportSystemBookFailure);
     }
@@ -188,10 +188,10 @@ bool adoptBook(VIEWER& viewer)
     if (!isMainViewer(viewer))
         return true;
     // The names that a remote book uses count from its URL.
-    ARG id = 0;
-    return ask(ZaCdbSetTaskDownloadContext, viewer.instance)
-        && ZaCdbGetVALUEex(&id, viewer.bookRef, Property::MainViewerId)
-        && MakeGraphicRefVALUE(&viewer.viewerRef, viewer.bookRef, ObjectClass::Viewer, ObjectBy::Id, id)
+    if (!ask(ZaCdbSetTaskDownloadContext, viewer.instance))
+        return false;
+    const std::optional<ARG> id = storeGet(viewer.bookRef, Property::MainViewerId);
+    return id && MakeGraphicRefVALUE(&viewer.viewerRef, viewer.bookRef, ObjectClass::Viewer, ObjectBy::Id, *id)
         && succeeded(ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, viewer.viewerRef).status());
 }
 

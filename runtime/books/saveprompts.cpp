@@ -93,7 +93,7 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
 
 uint16_t fileStatusOf(const VIEWER& viewer)
 {
-    const Result<uint16_t> bits = ask(ZaCdbFileStatus, viewer.instance);
+    const Result<uint16_t> bits = ask(CdbFileStatus, viewer.instance);
     return bits ? *bits : 0;
 }
 

@@ -106,9 +106,7 @@ bool moveTo(const std::string& path, const Moving& moving)
 {
     VIEWER& viewer = *moving.viewer;
     if (moving.showsBook) {
-        STATUS status = 0;
-        ZaCdbCallRetry(&status, CdbFileOpen, CallClass::OpenBook, viewer.instance, path.c_str());
-        if (status != Status::Ok || !adoptBook(viewer))
+        if (!ask(ZaCdbFileOpen, viewer.instance, path.c_str()) || !adoptBook(viewer))
             return false;
         mainBookUntitled = mainBookUntitled && !isMainViewer(viewer);
         UpdateViewerTitle(viewer);
@@ -153,7 +151,7 @@ Status writeCopy(const std::string& path, const SaveAsOptions& options, const VI
 {
     const WaitCursor hourglass;
     STATUS status = 0;
-    ZaCdbSendUndo(&status, viewer.instance, UndoCommand::Discard);
+    CdbSendUndo(&status, viewer.instance, UndoCommand::Discard);
     SaveAsRequest request{.path = path.c_str(),
                           .overwrite = options.replace,
                           .compact = options.compact,
@@ -193,7 +191,7 @@ bool SaveViewerBook(VIEWER& viewer)
     if (mainBookUntitled && viewer.bookRef == mainViewer().bookRef)
         return SaveBookCommand({}, mainViewer());
     Status status = Status::ReadOnly;
-    if (!(ask(ZaCdbFileStatus, viewer.instance).valueOr(0) & OBJ_READ_ONLY) && !CdbIsBookRemote(viewer.bookRef)) {
+    if (!(ask(CdbFileStatus, viewer.instance).valueOr(0) & OBJ_READ_ONLY) && !CdbIsBookRemote(viewer.bookRef)) {
         if (!CheckPassword(viewer.bookRef, PasswordCheck::Save))
             return false;
         status = SaveBookByValue(viewer.bookRef).status();

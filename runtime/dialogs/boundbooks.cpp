@@ -36,12 +36,12 @@ bool holds(const Paths& paths, const std::string& path)
 Paths boundBooksOf(VALUE book)
 {
     Paths paths;
-    ARG list = 0;
-    if (!ZaCdbGetVALUEex(&list, book, Property::ClassSources, &environment) || kindOf(valueIn(list)) != KindStack)
+    const std::optional<ARG> list = storeGet(book, Property::ClassSources, &environment);
+    if (!list || kindOf(valueIn(*list)) != KindStack)
         return paths;
-    for (uint32_t index = 0; index < STACKgetSize(&environment, valueIn(list)); index++) {
+    for (uint32_t index = 0; index < STACKgetSize(&environment, valueIn(*list)); index++) {
         VALUE element;
-        STACKelement(&environment, &element, valueIn(list), index);
+        STACKelement(&environment, &element, valueIn(*list), index);
         const std::string name(textOf(&environment, element));
         char found[MAX_PATH + 1] = "";
         paths.push_back(BRIS_SearchPath(nullptr, name.c_str(), found, sizeof found, 0) ? GetLongPathName(found) : name);
@@ -114,7 +114,7 @@ void tellBookOfEach(StoreMessage message, const Paths& paths, const Paths& excep
         source.file = path.c_str();
         source.kind = SourceKind::SystemBook;
         if (!holds(except, path))
-            ZaCdbSendVALUEex(nullptr, mainViewer().bookRef, message, &source, mainViewer().instance);
+            storeSend(mainViewer().bookRef, message, &source, mainViewer().instance);
     }
 }
 
@@ -122,7 +122,7 @@ void tellBookOfEach(StoreMessage message, const Paths& paths, const Paths& excep
 
 bool SysBooksDialogRun()
 {
-    ZaCdbSendVALUEex(nullptr, mainViewer().bookRef, StoreMessage::DiscardUndoLogs);
+    storeSend(mainViewer().bookRef, StoreMessage::DiscardUndoLogs);
     const Paths before = boundBooksOf(environment.currentBook);
     Paths after = before;
     const uint16_t button = RuntimeDialogBox(mainViewer().hwndFrame, boundBooksDialogProc, 0, boundBooksDialog,

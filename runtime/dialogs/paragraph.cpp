@@ -64,9 +64,8 @@ bool ReadParagraphFormat(Paragraph& p)
     if (p.target != emptyValue)
         return readBy([&](Property property, ARG out) { return storeGet(p.target, property, out); });
     if (IsScriptCommandContext() && isField(viewer.focus.objectClass))
-        return readBy([&](Property property, ARG out) {
-            return ask(Checked<CdbGetFocusProp, CallClass::General>::call, p.instance, property, out, ARG{0});
-        });
+        return readBy(
+            [&](Property property, ARG out) { return ask(ZaCdbGetFocusProp, p.instance, property, out, ARG{0}); });
     if (isField(ObjectClass(viewer.selection.kind)))
         return readBy(
             [&](Property property, ARG out) { return ask(ZaCdbGetSelectProp, p.instance, property, out, ARG{0}); });
@@ -89,9 +88,7 @@ bool writeFormat(const Paragraph& p)
         return false;
     }
     if (IsScriptCommandContext()) {
-        status = ask(Checked<CdbSetFocusProp, CallClass::SetProperty>::call, p.instance, Property::ParagraphFormat,
-                     toArg(&f), ARG{0})
-                     .status();
+        status = ask(ZaCdbSetFocusProp, p.instance, Property::ParagraphFormat, toArg(&f), ARG{0}).status();
     } else if (selection.count > 0 && !isLayerSelected(selection)) {
         status = ask(ZaCdbSetSelectProp, p.instance, Property::ParagraphFormat, toArg(&f), ARG{0}).status();
     } else {

@@ -250,7 +250,7 @@ bool TextFileExport(const std::string& file, const RecordLayout& layout)
         return false;
     if (ids->empty())
         return succeeded(Status::NoRecordFields);
-    (void)ask(ZaCdbSendUndo, viewer.instance, UndoCommand::Discard);
+    (void)ask(CdbSendUndo, viewer.instance, UndoCommand::Discard);
     const std::optional<std::string> text = recordsAsText(viewer, layout, *ids);
     return text && (runtime::fileResult = replaceText(file, ForTextFile(*text))) == FileResult::Done;
 }

@@ -222,10 +222,8 @@ bool ChooseGraphicOfFocus(HWND owner, VALUE book)
     const CDBID instance = currentViewer().instance;
     const uint16_t number = numberOfBook(book);
     RESREF present;
-    STATUS status = 0;
-    ZaCdbCallRetry(&status, CdbGetFocusProp, CallClass::General, instance, Property::Graphic, toArg(&present),
-                   selectedCharacter);
-    if (!number || !succeeded(status))
+    const auto found = ask(ZaCdbGetFocusProp, instance, Property::Graphic, toArg(&present), selectedCharacter);
+    if (!number || !succeeded(found.status()))
         return false;
     const RESREF first = isGraphic(present) ? RESREF{present.type, present.id, number}
                                             : RESREF{lastType <= Icon ? lastType : Bitmap, 0, number};
@@ -235,17 +233,13 @@ bool ChooseGraphicOfFocus(HWND owner, VALUE book)
     const bool isSame = chosen->type == present.type && chosen->id == present.id && chosen->book == present.book;
     if (isSame || (!isGraphic(*chosen) && !isGraphic(present)))
         return true;
-    if (!isGraphic(present)) {
-        ZaCdbCallRetry(&status, CdbSendFocus, CallClass::Focus, instance, FocusCommand::InsertGraphic, toArg(&*chosen),
-                       ARG{selectedRange});
-        return succeeded(status);
-    }
+    if (!isGraphic(present))
+        return succeeded(
+            ask(ZaCdbSendFocus, instance, FocusCommand::InsertGraphic, toArg(&*chosen), ARG{selectedRange}).status());
     // A picture is a character of its text, and what it has replaced is not known any more.
     if (!isGraphic(*chosen))
         chosen = RESREF{plainCharacter, ' '};
-    ZaCdbCallRetry(&status, CdbSetFocusProp, CallClass::SetProperty, instance, Property::Graphic, toArg(&*chosen),
-                   selectedCharacter);
-    return succeeded(status);
+    return succeeded(ask(ZaCdbSetFocusProp, instance, Property::Graphic, toArg(&*chosen), selectedCharacter).status());
 }
 
 VALUE ChooseResource(HWND owner, VALUE book, VALUE types)

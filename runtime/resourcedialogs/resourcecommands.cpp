@@ -190,7 +190,7 @@ Status ExportResource(HWND dialog, RESREF& resource)
 Status RemoveResource(HWND, RESREF& resource)
 {
     // What could be undone may still use it.
-    (void)ask(ZaCdbSendUndo, currentViewer().instance, UndoCommand::Discard);
+    (void)ask(CdbSendUndo, currentViewer().instance, UndoCommand::Discard);
     return ask(ResMgrDelete, &resource).status();
 }
 

@@ -216,9 +216,8 @@ void Search::replace() const
     lastReplacement = GetWindowText(item(replaceText));
     const REPLACEMENT replacement{lastReplacement};
     const CDBID instance = currentViewer().instance;
-    const Status status = ask(runtime::Checked<CdbSendFocus, CallClass::General>::call, instance,
-                              FocusCommand::ReplaceMatch, toArg(&replacement), ARG{0})
-                              .status();
+    const Status status =
+        ask(ZaCdbSendFocus, instance, FocusCommand::ReplaceMatch, toArg(&replacement), ARG{0}).status();
     if (status == Status::Failed)
         return;
     if (status != Status::Ok)

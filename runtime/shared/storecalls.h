@@ -1,11 +1,13 @@
-// How the runtime calls the store: never bare, but through the status check, which tells
-// the user what he must know and calls again for as long as he says "Retry".
+// How the runtime calls the store. Checked (ZaCdbX) when the user must hear of a failure: he gets a box, and the call
+// is made again for as long as he says "Retry". Bare (CdbX) when the caller deals with every failure himself: he does
+// without, or makes it a script error.
 //
-// Afterwards the status is Ok, or Failed when nothing is left to tell, or a reason that
-// calls of this kind leave to their caller.
+// After the check the status is Ok, or Failed when nothing is left to tell, or a reason that calls of this kind leave
+// to their caller.
 #pragma once
 
 #include "base/authoring/creation.h"
+#include "base/model/focus.h"
 #include "base/model/selection.h"
 #include "base/model/undo.h"
 #include "base/store/files.h"
@@ -37,7 +39,7 @@ Status ZaCdbCheckStatus(STATUS* status, CallClass kind);
 
 #pragma GCC visibility pop
 
-// Any function of the store: ZaCdbCallRetry(&status, CdbSendFocus, CallClass::Focus, instance, ...).
+// Any function that begins with a status byte; most of the store's have a row below.
 template<class R, class... Parameters> R ZaCdbCallRetry(STATUS* status, R (*function)(STATUS*, Parameters...),
                                                         CallClass kind, std::type_identity_t<Parameters>... arguments)
 {
@@ -73,25 +75,23 @@ struct Checked<function, kind> {
 STORE_CALL(ZaCdbInit, CdbInit, General)
 STORE_CALL(ZaCdbCreateInstance, CdbCreateInstance, General)
 STORE_CALL(ZaCdbCloneInstance, CdbCloneInstance, General)
-STORE_CALL(ZaCdbThreadFromInstance, CdbThreadFromInstance, General)
 STORE_CALL(ZaCdbDestroyInstance, CdbDestroyInstance, General)
-STORE_CALL(ZaCdbDestroyThread, CdbDestroyThread, General)
 STORE_CALL(ZaCdbClientStatus, CdbClientStatus, General)
-STORE_CALL(ZaCdbFileStatus, CdbFileStatus, General)
+STORE_CALL(ZaCdbFileOpen, CdbFileOpen, OpenBook)
+STORE_CALL(ZaCdbFileClone, CdbFileClone, OpenBook)
 STORE_CALL(ZaCdbFileSave, CdbFileSave, CloseBook)
 STORE_CALL(ZaCdbFileSaveAs, CdbFileSaveAs, SaveAs)
 STORE_CALL(ZaCdbFileClose, CdbFileClose, CloseBook)
 STORE_CALL(ZaCdbSetTaskDownloadContext, CdbSetTaskDownloadContext, General)
-STORE_CALL(ZaCdbViewBook, CdbViewBook, General)
 STORE_CALL(ZaCdbViewPage, CdbViewPage, ShowPage)
 STORE_CALL(ZaCdbViewBkgnd, CdbViewBkgnd, SetSelection)
 STORE_CALL(ZaCdbSendSelect, CdbSendSelect, Selection)
 STORE_CALL(ZaCdbGetSelectProp, CdbGetSelectProp, GetProperty)
 STORE_CALL(ZaCdbSetSelectProp, CdbSetSelectProp, SetSelection)
+STORE_CALL(ZaCdbSendFocus, CdbSendFocus, Focus)
+STORE_CALL(ZaCdbGetFocusProp, CdbGetFocusProp, GetProperty)
+STORE_CALL(ZaCdbSetFocusProp, CdbSetFocusProp, SetProperty)
 STORE_CALL(ZaCdbSendUndo, CdbSendUndo, General)
-STORE_CALL(ZaCdbQueryVALUE, CdbQueryVALUE, Message)
-STORE_CALL(ZaCdbLayerOfVALUE, CdbLayerOfVALUE, Message)
-STORE_CALL(ZaCdbParentVALUE, CdbParentVALUE, Message)
 #undef STORE_CALL
 
 #pragma GCC visibility push(default)

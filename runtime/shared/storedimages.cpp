@@ -75,13 +75,13 @@ void storeShowingProgress(STATUS* status, bool store, bool background, const cha
 int StoredImagesText(VALUE layer, VALUE* out, bool detailed)
 {
     *out = emptyValue;
-    ARG count = 0;
     HGLOBAL block = 0;
-    if (!ZaCdbGetVALUEex(&count, layer, Property::StoredImages, &block))
+    const std::optional<ARG> count = storeGet(layer, Property::StoredImages, &block);
+    if (!count)
         return 0;
     if (!block)
         return 1;
-    const std::span images(static_cast<const IMAGEINFO*>(GlobalLock(block)), size_t(count));
+    const std::span images(static_cast<const IMAGEINFO*>(GlobalLock(block)), size_t(*count));
     std::string text;
     for (const IMAGEINFO& image : images) {
         text += runtimeText(

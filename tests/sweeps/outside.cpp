@@ -50,7 +50,7 @@ void tryAll(const char* where)
 
 bool isBookChanged()
 {
-    const auto state = ask(ZaCdbFileStatus, mainViewer().instance);
+    const auto state = ask(CdbFileStatus, mainViewer().instance);
     return state && *state & OBJ_DIRTY;
 }
 

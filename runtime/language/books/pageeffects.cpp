@@ -24,11 +24,7 @@ bool goToNextPage()
         && ViewerGoToObject(*Reference(next), currentViewer()) && !environment.severity;
 }
 
-ARG pageCount()
-{
-    ARG count = 0;
-    return ZaCdbGetVALUEex(&count, environment.currentBook, Property::PageCount) ? count : 0;
-}
+ARG pageCount() { return storeGet(environment.currentBook, Property::PageCount).value_or(0); }
 
 void flip(uint16_t pages)
 {

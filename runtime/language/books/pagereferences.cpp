@@ -61,11 +61,7 @@ VALUE pageOfBackground(VALUE background, uint16_t index, const char* name = null
 }
 
 // 0 after an error.
-uint32_t pageCountOf(VALUE container)
-{
-    ARG count = 0;
-    return ZaCdbGetVALUEex(&count, container, Property::PageCount) ? uint32_t(count) : 0;
-}
+uint32_t pageCountOf(VALUE container) { return uint32_t(storeGet(container, Property::PageCount).value_or(0)); }
 
 VALUE searchPage(const Naming& naming)
 {

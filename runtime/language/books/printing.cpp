@@ -73,8 +73,8 @@ void printPages(uint16_t pages)
 
 void printAll()
 {
-    if (ARG pages = 0; ZaCdbGetVALUEex(&pages, environment.currentBook, Property::PageCount))
-        printPages(uint16_t(pages));
+    if (const std::optional<ARG> pages = storeGet(environment.currentBook, Property::PageCount))
+        printPages(uint16_t(*pages));
 }
 
 void printEject()

@@ -112,7 +112,7 @@ void replaceResource(const char* file, VALUE value) { succeeded(replace(VALUEres
 bool removeScriptText(VALUE object)
 {
     if (kindOf(object) != KindResource)
-        return ZaCdbSendVALUEex(nullptr, object, StoreMessage::DropScriptSource);
+        return storeSend(object, StoreMessage::DropScriptSource).has_value();
     const RESREF script = VALUEresource(&environment, object);
     if (script.type == ResourceType::SharedScript)
         return succeeded(ResMgrDropScriptSource(&script).status());

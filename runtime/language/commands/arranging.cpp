@@ -54,11 +54,11 @@ bool reorderOne(VALUE object, Reorder direction)
 {
     CDBQUERY facts;
     const Result<void> isThere = ask(CdbQueryVALUE, object, &facts);
-    const Result<Reference> container = isThere ? askReference(ZaCdbParentVALUE, object) : isThere.status();
+    const Result<Reference> container = isThere ? askReference(CdbParentVALUE, object) : isThere.status();
     if (!container)
         return raiseError(SeverityValue, container.status(), object), false;
-    return ZaCdbSendVALUEex(nullptr, **container, StoreMessage::ReorderById,
-                            MAKELONG(uint16_t(direction), uint16_t(facts.objectClass)), facts.objectId);
+    const uint32_t how = MAKELONG(uint16_t(direction), uint16_t(facts.objectClass));
+    return storeSend(**container, StoreMessage::ReorderById, how, facts.objectId).has_value();
 }
 
 template<Reorder direction> uint32_t reorder(const CommandCall& call)
@@ -71,7 +71,7 @@ template<Reorder direction> uint32_t reorder(const CommandCall& call)
 
 bool transformOne(VALUE object, TransformKind kind)
 {
-    return ZaCdbSendVALUEex(nullptr, object, StoreMessage::Transform, kind)
+    return storeSend(object, StoreMessage::Transform, kind)
         && (isReading() || (TellScripts(object, ScriptMessage::Moved) && TellScripts(object, ScriptMessage::Sized)));
 }
 

@@ -31,9 +31,8 @@ constexpr int16_t duplicateOffset = 180;
 
 bool RunFocusTextCommand(FocusCommand command, Argument request = {})
 {
-    STATUS status = 0;
-    ZaCdbCallRetry(&status, CdbSendFocus, CallClass::Focus, currentViewer().instance, command, request.word, 0);
-    return succeededOr(Status(status), ScriptError::ClipboardFailed);
+    const auto done = ask(ZaCdbSendFocus, currentViewer().instance, command, request.word, 0);
+    return succeededOr(done.status(), ScriptError::ClipboardFailed);
 }
 
 bool runOnSelectedText(FocusCommand command)
@@ -50,11 +49,11 @@ bool runRemoval(SelectCommand command, uint32_t pageId)
 bool RemovePageCommand(SelectCommand command)
 {
     VIEWER& viewer = currentViewer();
-    ARG pages = 0, pagesOfBackground = 0;
-    if (!ZaCdbGetVALUEex(&pages, viewer.bookRef, Property::PageCount)
-        || !ZaCdbGetVALUEex(&pagesOfBackground, viewer.bkgndRef, Property::PageCount))
+    const auto pages = storeGet(viewer.bookRef, Property::PageCount),
+               pagesOfBackground = storeGet(viewer.bkgndRef, Property::PageCount);
+    if (!pages || !pagesOfBackground)
         return false;
-    if (pages < 2) {
+    if (*pages < 2) {
         if (scriptRuns())
             return refuse(Status::OnlyPage);
         RuntimeMessageBox(RuntimeText::OnlyPage, MB_OK | MB_ICONEXCLAMATION);
@@ -74,7 +73,7 @@ bool RemovePageCommand(SelectCommand command)
     if (viewer.closed || !CdbSameVALUEP(*page, viewer.bookRef, Same::Book))
         return false;
     // The store removes no page that is on show.
-    const PageBy neighbour = viewer.pageIndex + 1 < pages ? PageBy::Next : PageBy::Previous;
+    const PageBy neighbour = viewer.pageIndex + 1 < *pages ? PageBy::Next : PageBy::Previous;
     if (viewer.pageRef == *page && !ViewerNavigate(neighbour, 0, viewer))
         return false;
     const bool removed = CdbSameVALUEP(*page, viewer.bookRef, Same::Book)
@@ -92,7 +91,7 @@ bool RunSelectionDelete(SelectCommand command)
     if (!RunSelectCommand(SelectCommand::CanDelete))
         return false;
     const Result<ARG> recordFields =
-        ask(ZaCdbSendSelect, viewer.instance, SelectCommand::CountOfClass, toArg(ObjectClass::RecordField), 0);
+        ask(CdbSendSelect, viewer.instance, SelectCommand::CountOfClass, toArg(ObjectClass::RecordField), 0);
     if (recordFields && *recordFields && !isConfirmed(RuntimeText::DeleteRecordFields, MB_YESNO))
         return false;
     return AnnounceEndOfSelection() && RunSelectCommand(command);

@@ -31,7 +31,7 @@ constexpr auto classAsText = SourceKind(kindWithoutServer);
 bool sendSource(VALUE book, StoreMessage change, const SOURCEDESC& source)
 {
     const VIEWER& viewer = currentViewer();
-    return ZaCdbSendVALUEex(nullptr, book, change, &source, book == viewer.bookRef ? viewer.instance : 0);
+    return storeSend(book, change, &source, book == viewer.bookRef ? viewer.instance : 0).has_value();
 }
 
 bool sendClass(VALUE book, StoreMessage change, const SERVEDCLASS& served)
@@ -58,13 +58,13 @@ bool SendExtensionListMessage(const std::string& path, StoreMessage change, Sour
     return named.kind != 0 && sendClass(book, change, named);
 }
 
-bool mainViewerAnswers() { return bool(ask(ZaCdbClientStatus, mainViewer().instance)); }
+bool mainViewerAnswers() { return bool(ask(CdbClientStatus, mainViewer().instance)); }
 
 bool ChangeExtensionList(const std::string& path, StoreMessage change, SourceKind kind, VALUE book = emptyValue)
 {
     // Deleted objects that wait to be brought back would still count for their class.
     STATUS ignored;
-    ZaCdbSendUndo(&ignored, mainViewer().instance, UndoCommand::Discard);
+    CdbSendUndo(&ignored, mainViewer().instance, UndoCommand::Discard);
     return mainViewerAnswers() && SendExtensionListMessage(path, change, kind, book);
 }
 

@@ -109,7 +109,7 @@ uint32_t GroupCommand(const CommandCall& call)
 uint32_t ConvertPictureCommand(const CommandCall&)
 {
     const Reference picture = selected(ObjectClass::Picture);
-    return picture ? uint32_t(ZaCdbSendVALUEex(nullptr, *picture, StoreMessage::ConvertToBitmap))
+    return picture ? storeSend(*picture, StoreMessage::ConvertToBitmap).has_value()
                    : refuse(ScriptError::SelectionNotAPicture);
 }
 

@@ -65,8 +65,8 @@ template<StylePart part, uint8_t bit> uint32_t TextStyleCommand(const CommandCal
 uint32_t RegularCommand(const CommandCall&)
 {
     const CDBID viewer = currentViewer().instance;
-    (void)ask(ZaCdbSendUndo, viewer, UndoCommand::BeginGroup);
-    const AtExit endStep([viewer] { (void)ask(ZaCdbSendUndo, viewer, UndoCommand::EndGroup); });
+    (void)ask(CdbSendUndo, viewer, UndoCommand::BeginGroup);
+    const AtExit endStep([viewer] { (void)ask(CdbSendUndo, viewer, UndoCommand::EndGroup); });
     return setStyle(StylePart::Bold, FDESC::Bold, false) && setStyle(StylePart::Italic, FDESC::Italic, false)
         && setStyle(StylePart::Underline, FDESC::Underline, false)
         && setStyle(StylePart::Strikeout, FDESC::Strikeout, false) && setStyle(StylePart::NormalScript, 0, false);
@@ -128,11 +128,11 @@ bool ScriptRequestFocusProps(CHARFORMAT* out, VALUE object)
 {
     *out = {state.newObjectDefaults.font, state.newObjectDefaults.strokeColor};
     if (object != emptyValue)
-        return ZaCdbGetVALUEex(nullptr, object, Property::FontDescriptor, &out->font, &out->color);
+        return storeGet(object, Property::FontDescriptor, &out->font, &out->color).has_value();
     if (IsScriptCommandContext())
         return succeeded(getOfFocus(Property::SelectionFormat, &out->font, &out->color).status());
     return !hasSelectedObjects()
-        || succeeded(ask(CdbGetSelectProp, currentViewer().instance, Property::FontDescriptor, toArg(&out->font),
+        || succeeded(ask(ZaCdbGetSelectProp, currentViewer().instance, Property::FontDescriptor, toArg(&out->font),
                          toArg(&out->color))
                          .status());
 }
@@ -141,7 +141,7 @@ bool WriteCharFormat(const CHARFORMAT& format, VALUE object)
 {
     const COLORREF* const color = format.keepsColors ? nullptr : &format.color;
     if (object != emptyValue)
-        return ZaCdbSetVALUEex(nullptr, object, Property::FontDescriptor, &format.font, color);
+        return storeSet(object, Property::FontDescriptor, &format.font, color).has_value();
     if (const std::optional<bool> done = setFormat(&format.font, color))
         return *done;
     state.newObjectDefaults.font = format.font;

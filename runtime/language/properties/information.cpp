@@ -144,8 +144,7 @@ VALUE customListProperty(const char* name, VALUE object)
 
 bool showCustomPropertyDialog(const char* name, VALUE object)
 {
-    ARG answer = 0;
-    return ZaCdbSendVALUEex(&answer, object, StoreMessage::ShowCustomPropertyDialog, name) && uint16_t(answer);
+    return uint16_t(storeSend(object, StoreMessage::ShowCustomPropertyDialog, name).value_or(0));
 }
 
 struct NamedProperty {

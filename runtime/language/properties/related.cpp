@@ -44,9 +44,7 @@ struct FocusText {
     bool isEmpty() const { return selection.end == selection.start; }
     bool ask(Property property, void* answer) const
     {
-        STATUS status;
-        ZaCdbCallRetry(&status, CdbGetFocusProp, CallClass::Message, instance, property, toArg(answer), 0);
-        return succeeded(status);
+        return succeeded(::ask(ZaCdbGetFocusProp, instance, property, toArg(answer), 0).status());
     }
 };
 
@@ -132,8 +130,7 @@ VALUE viewersOf(const Subject& book)
     if (!book.isBook())
         return book.refuse(), emptyValue;
     ViewerIds found;
-    ZaCdbSendVALUEex(nullptr, book.reference, StoreMessage::EnumViewers, &EnumWinsForBook,
-                     static_cast<BOOKENUM*>(&found));
+    storeSend(book.reference, StoreMessage::EnumViewers, &EnumWinsForBook, static_cast<BOOKENUM*>(&found));
     // Each is pushed in front of those before it.
     std::vector<VALUE> viewers;
     for (auto id = found.ids.rbegin(); id != found.ids.rend(); ++id)

@@ -77,8 +77,7 @@ void setActivated(const Subject& object, bool activated)
 std::optional<ARG> setOfStage(const Subject& stage, Property property, Argument value)
 {
     const StageMediaRequest request{environment.instance, MediaEngineHandle()};
-    ARG answer = 0;
-    return ZaCdbSetVALUEex(&answer, stage.reference, property, value, &request) ? std::optional(answer) : std::nullopt;
+    return storeSet(stage.reference, property, value, &request);
 }
 
 VIEWER* openViewerOf(const Subject& viewer)
@@ -101,7 +100,7 @@ void movePage(const Subject& page, uint16_t number)
     const uint16_t index = number ? number - 1 : 0;
     const auto book = askReference(CdbBookOfVALUE, page.reference);
     if (succeeded(book.status()) && index != query.layerIndex)
-        ZaCdbSendVALUEex(nullptr, **book, StoreMessage::MovePage, query.layerIndex, index);
+        storeSend(**book, StoreMessage::MovePage, query.layerIndex, index);
 }
 
 void setPrintBand(const Subject& book, Property band, const char* text)

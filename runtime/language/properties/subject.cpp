@@ -16,15 +16,14 @@ std::optional<ARG> Subject::get(Property property, Argument first, Argument seco
 {
     if (isBar() || isResource())
         return refuse();
-    ARG answer = 0;
-    return ZaCdbGetVALUEex(&answer, reference, property, first, second) ? std::optional(answer) : std::nullopt;
+    return storeGet(reference, property, first, second);
 }
 
 bool Subject::set(Property property, Argument first, Argument second) const
 {
     if (isBar() || isResource())
         return refuse(), false;
-    return ZaCdbSetVALUEex(nullptr, reference, property, first, second);
+    return storeSet(reference, property, first, second).has_value();
 }
 
 std::optional<ARG> Subject::getOfWindow(Property property, RECT* rectangle) const

@@ -44,7 +44,7 @@ std::optional<std::vector<uint32_t>> idsOfRecordFields(VALUE given)
         CDBQUERY query;
         if (field.objectClass() != ObjectClass::RecordField
             || !CdbSameVALUEP(field.reference, currentViewer().pageRef, Same::Layer)
-            || !ask(ZaCdbQueryVALUE, field.reference, &query)) {
+            || !ask(CdbQueryVALUE, field.reference, &query)) {
             raiseError(SeverityValue, ScriptError::NotARecordFieldOfPage, element);
             return std::nullopt;
         }

@@ -76,9 +76,7 @@ uint16_t countIn(VALUE field, uint16_t type, uint32_t range)
         CdbCHUNKlast(type, part.data(), uint16_t(part.size()), &last);
         return last.count;
     }
-    ARG count = 0;
-    ZaCdbGetVALUEex(&count, field, Property::ChunkCount, type, range);
-    return uint16_t(count);
+    return uint16_t(storeGet(field, Property::ChunkCount, type, range).value_or(0));
 }
 
 // As the field would answer.
@@ -258,8 +256,7 @@ int FieldChunkLocate(uint16_t first, uint16_t last, VALUE field, CHUNKFOUND* chu
         return 0;
     if (const std::string_view text = knownTextOf(field); !text.empty())
         return locateIn(text, wanted, *chunk);
-    ARG answer = 0;
-    return ZaCdbGetVALUEex(&answer, field, Property::ChunkPlace, ARG(wanted), reinterpret_cast<ARG>(chunk)) && answer;
+    return storeGet(field, Property::ChunkPlace, wanted, chunk).value_or(0) != 0;
 }
 
 VALUE FieldChunkTextGet(const CHUNKRECORD* chunk)
@@ -269,19 +266,14 @@ VALUE FieldChunkTextGet(const CHUNKRECORD* chunk)
     const uint32_t range = packedRange(chunk->start, chunk->length);
     if (const std::string_view whole = knownTextOf({chunk->source}); !whole.empty())
         return makeText(partIn(whole, range));
-    ARG text = 0;
-    if (!ZaCdbGetVALUEex(&text, {chunk->source}, Property::TextRange, reinterpret_cast<ARG>(&environment), range))
-        return emptyValue;
-    return {uint32_t(text)};
+    return valueIn(storeGet({chunk->source}, Property::TextRange, &environment, range).value_or(emptyValue.word));
 }
 
 int FieldChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk)
 {
     const std::string filled = MissingSeparators(*chunk) + text;
-    ARG answer = 0;
-    return ZaCdbSetVALUEex(&answer, {chunk->source}, Property::TextRange,
-                           ARG(rangeFor(preposition, chunk->start, chunk->length)),
-                           reinterpret_cast<ARG>(filled.c_str()));
+    const uint32_t range = rangeFor(preposition, chunk->start, chunk->length);
+    return storeSet({chunk->source}, Property::TextRange, range, filled.c_str()).has_value();
 }
 
 namespace {
@@ -325,10 +317,9 @@ void clearFieldChunk(CHUNKRECORD chunk)
         return;
     const CHUNKRECORD around{.start = LOWORD(chunk.context), .length = HIWORD(chunk.context), .source = chunk.source};
     const VALUE text = FieldChunkTextGet(&around);
-    ARG answer = 0;
     if (!environment.severity)
-        ZaCdbSendVALUEex(&answer, {chunk.source}, StoreMessage::DeleteRange,
-                         ARG(rangeToClear(chunk, textOf(&environment, text))), ChunkByte);
+        storeSend({chunk.source}, StoreMessage::DeleteRange, rangeToClear(chunk, textOf(&environment, text)),
+                  ChunkByte);
 }
 
 void insertGraphic(CHUNKRECORD chunk, VALUE resource, uint16_t preposition)
@@ -342,9 +333,7 @@ void insertGraphic(CHUNKRECORD chunk, VALUE resource, uint16_t preposition)
         raiseError(SeverityValue, ScriptError::NotAPictureResource, resource);
         return;
     }
-    ARG answer = 0;
-    ZaCdbSendVALUEex(&answer, {chunk.source}, StoreMessage::InsertGraphic, &picture,
-                     ARG(rangeFor(preposition, chunk.start, chunk.length)));
+    storeSend({chunk.source}, StoreMessage::InsertGraphic, &picture, rangeFor(preposition, chunk.start, chunk.length));
 }
 
 BUILTIN(StringChunkRemove, removeChunk)

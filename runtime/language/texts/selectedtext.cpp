@@ -58,7 +58,7 @@ void FieldTextSelect(CHUNKRECORD chunk)
     VIEWER& viewer = currentViewer();
     CDBQUERY query;
     STATUS status;
-    ZaCdbQueryVALUE(&status, field.reference, &query);
+    CdbQueryVALUE(&status, field.reference, &query);
     if (status || isHotword(query.objectClass)) {
         raiseError(SeverityValue, ScriptError::BadObjectReference, field.given);
         return;
@@ -68,8 +68,8 @@ void FieldTextSelect(CHUNKRECORD chunk)
 
     status = STATUS(Status::NoFocus);
     if (ViewerFocusVALUE(viewer) == field.reference)
-        ZaCdbCallRetry(&status, CdbSetFocusProp, CallClass::Focus, viewer.instance, Property::CaretAndAnchor,
-                       MAKELONG(chunk.start, chunk.start + chunk.length), 0);
+        CdbSetFocusProp(&status, viewer.instance, Property::CaretAndAnchor,
+                        MAKELONG(chunk.start, chunk.start + chunk.length), 0);
     if (status == Status::Failed)
         succeeded(status);
     else if (status)
@@ -94,10 +94,7 @@ void SelectionChunkGet(CHUNKRECORD* chunk)
     }
 
     TEXTSELECTION selection;
-    STATUS status;
-    ZaCdbCallRetry(&status, CdbGetFocusProp, CallClass::Message, viewer.instance, Property::SelectionRange,
-                   toArg(&selection), 0);
-    if (succeeded(status))
+    if (succeeded(ask(ZaCdbGetFocusProp, viewer.instance, Property::SelectionRange, toArg(&selection), 0).status()))
         *chunk = {.start = selection.start,
                   .length = uint16_t(selection.end - selection.start),
                   .source = scriptValue(field).word};

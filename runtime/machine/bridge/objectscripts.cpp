@@ -222,7 +222,7 @@ int ReadObjectScriptData(VALUE object, SCRIPTDATA* script)
     if (!CheckScriptAccess(object, false))
         return abortSilently();
     if (object != noValue)
-        return ZaCdbGetVALUEex(nullptr, object, Property::Script, script);
+        return storeGet(object, Property::Script, script).has_value();
     const VIEWER& viewer = mainViewer();
     return viewer.selection.count != 1
         || succeeded(ask(ZaCdbGetSelectProp, viewer.instance, Property::Script, toArg(script), 0).status());

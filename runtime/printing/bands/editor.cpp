@@ -162,7 +162,7 @@ void BandEditor::setFocusLevel(FocusLevel level) const
 ARG BandEditor::tellField(FocusCommand command, ARG first, ARG second) const
 {
     STATUS status;
-    const ARG answer = ZaCdbCallRetry(&status, CdbSendFocus, CallClass::General, *view_, command, first, second);
+    const ARG answer = ZaCdbSendFocus(&status, *view_, command, first, second);
     if (status != Status::Ok && status != Status::NotFound && status != Status::Failed)
         runtime::complain(Status(status));
     (void)ask(CdbSyncScreens, *view_);

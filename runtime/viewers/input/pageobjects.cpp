@@ -178,21 +178,19 @@ bool SendNativeMouse(const InputEvent& event, bool releasedOver, VIEWER& viewer)
 
 bool trackedSend(VALUE object, StoreMessage message, ARG first, ARG second, VIEWER& viewer)
 {
-    return trackedCall(object, viewer,
-                       [&](VALUE kept) { return ZaCdbSendVALUEex(nullptr, kept, message, first, second); });
+    return trackedCall(object, viewer, [&](VALUE kept) { return storeSend(kept, message, first, second).has_value(); });
 }
 
 bool trackedSet(VALUE object, Property property, ARG value, VIEWER& viewer)
 {
-    return trackedCall(object, viewer, [&](VALUE kept) { return ZaCdbSetVALUEex(nullptr, kept, property, value); });
+    return trackedCall(object, viewer, [&](VALUE kept) { return storeSet(kept, property, value).has_value(); });
 }
 
 std::optional<ARG> trackedGet(VALUE object, Property property, ARG argument, VIEWER& viewer)
 {
-    ARG answer = 0;
-    if (!trackedCall(object, viewer, [&](VALUE kept) { return ZaCdbGetVALUEex(&answer, kept, property, argument); }))
-        return {};
-    return answer;
+    std::optional<ARG> answer;
+    const auto get = [&](VALUE kept) { return (answer = storeGet(kept, property, argument)).has_value(); };
+    return trackedCall(object, viewer, get) ? answer : std::nullopt;
 }
 
 std::optional<uint32_t> SendFocusInput(FocusCommand request, ARG first, ARG second, VIEWER& viewer)
@@ -200,7 +198,7 @@ std::optional<uint32_t> SendFocusInput(FocusCommand request, ARG first, ARG seco
     ARG answer = 0;
     const bool done = tracked(viewer, [&] {
         STATUS status;
-        answer = ZaCdbCallRetry(&status, CdbSendFocus, CallClass::Focus, viewer.instance, request, first, second);
+        answer = ZaCdbSendFocus(&status, viewer.instance, request, first, second);
         return status == Status::Ok;
     });
     return done ? std::optional(uint32_t(answer)) : std::nullopt;

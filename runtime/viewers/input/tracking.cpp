@@ -279,7 +279,7 @@ void unselectLayer(VIEWER& viewer)
     if (viewer.selection.kind != int32_t(ObjectClass::Page))
         return;
     STATUS status;
-    ZaCdbSendSelect(&status, viewer.instance, SelectCommand::SelectNone, 0, 0);
+    CdbSendSelect(&status, viewer.instance, SelectCommand::SelectNone, 0, 0);
     if (viewer.statusBar.window)
         StatusBarRefresh(viewer, wholeStatusBar);
 }

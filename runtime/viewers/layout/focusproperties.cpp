@@ -75,7 +75,7 @@ bool SetViewerFocus(VIEWER& viewer, VALUE value)
     if (!VALUEas(&environment, TypeCode::Object, &object, value))
         return false;
     CDBQUERY query;
-    ZaCdbQueryVALUE(&status, storeReference(object), &query);
+    CdbQueryVALUE(&status, storeReference(object), &query);
     if (!succeeded(status) || !mayTakeFocus(viewer, object, query) || !tellFocusObject(viewer, &FocusMessages::leave))
         return false;
     const bool onBackground =
@@ -91,10 +91,8 @@ bool SetViewerFocus(VIEWER& viewer, VALUE value)
 std::optional<FDESC> caretFont(const VIEWER& viewer)
 {
     FDESC font;
-    STATUS status;
-    ZaCdbCallRetry(&status, CdbGetFocusProp, CallClass::General, viewer.instance, Property::SelectionFormat,
-                   toArg(&font), 0);
-    return status ? std::nullopt : std::optional(font);
+    return ask(ZaCdbGetFocusProp, viewer.instance, Property::SelectionFormat, toArg(&font), 0) ? std::optional(font)
+                                                                                               : std::nullopt;
 }
 
 VALUE caretFontValue(const VIEWER& viewer, Property property)
@@ -124,12 +122,8 @@ bool setCaretFont(const VIEWER& viewer, Property property, ARG value)
         font->size = fontSizeOfPoints(uint16_t(std::min<ARG>(value, mostPoints)));
     else if (!FontStyleFromList(&font->style, valueIn(value)))
         return false;
-    STATUS status;
-    ZaCdbCallRetry(&status, CdbSetFocusProp, CallClass::SetProperty, viewer.instance, Property::SelectionFormat,
-                   toArg(&*font), 0);
-    if (status)
-        raiseError(SeverityNumber, ScriptError::CannotSetProperty);
-    return !status;
+    return ask(ZaCdbSetFocusProp, viewer.instance, Property::SelectionFormat, toArg(&*font), 0)
+        || raiseError(SeverityNumber, ScriptError::CannotSetProperty);
 }
 
 // To scripts a line and a character; to the store line << 16 | character.
@@ -157,9 +151,8 @@ bool SetCaretLocation(const VIEWER& viewer, VALUE value)
             return refuse(ScriptError::NotACaretLocation, value);
         place = given.point;
     }
-    STATUS status;
-    ZaCdbCallRetry(&status, CdbSetFocusProp, CallClass::Focus, viewer.instance, Property::CaretLine,
-                   MAKELONG(place.y, place.x), 0);
+    const Status status =
+        ask(ZaCdbSetFocusProp, viewer.instance, Property::CaretLine, MAKELONG(place.y, place.x), 0).status();
     return status == Status::OutOfRange ? refuse(ScriptError::NotACaretLocation, value) : succeeded(status);
 }
 

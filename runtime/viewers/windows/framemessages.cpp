@@ -185,7 +185,7 @@ void applicationActivated(const FrameMessage& message)
     UpdateWindow(message.window);
     STATUS status;
     if (!active && !state.quitting && !state.exitRequested)
-        ZaCdbSendUndo(&status, mainViewer().instance, UndoCommand::Discard);
+        CdbSendUndo(&status, mainViewer().instance, UndoCommand::Discard);
     if (VIEWER* const focused = ViewerFromWindow(GetFocus()); focused && !active)
         PageMouseDispatch(*focused, MouseStop);
     for (VIEWER& viewer : Viewers())

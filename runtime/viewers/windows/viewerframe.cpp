@@ -39,7 +39,7 @@ LRESULT create(HWND window, const CREATESTRUCT& creation)
     if (!makeFrameChildren(*viewer, {creation.cx, creation.cy}, verticalBarId, horizontalBarId)) {
         releaseReferences(*viewer);
         STATUS status;
-        ZaCdbDestroyInstance(&status, asked.instance);
+        CdbDestroyInstance(&status, asked.instance);
         return -1;
     }
     AddViewer(*viewer.release());
@@ -66,7 +66,7 @@ void destroy(VIEWER& viewer)
     markClosed(viewer);
     ResetViewerResources(viewer);
     DestroyInPlaceFrame(viewer.instance);
-    ZaCdbDestroyInstance(&status, std::exchange(viewer.instance, 0));
+    CdbDestroyInstance(&status, std::exchange(viewer.instance, 0));
     // The script that has closed its own window goes on in the main one.
     if (&viewer == &currentViewer())
         SetCurrentViewer(nullptr);
