@@ -216,12 +216,13 @@ void Search::replace() const
     lastReplacement = GetWindowText(item(replaceText));
     const REPLACEMENT replacement{lastReplacement};
     const CDBID instance = currentViewer().instance;
-    const Status status =
-        ask(ZaCdbSendFocus, instance, FocusCommand::ReplaceMatch, toArg(&replacement), ARG{0}).status();
+    STATUS status;
+    ZaCdbCallRetry(&status, CdbSendFocus, CallClass::General, instance, FocusCommand::ReplaceMatch, toArg(&replacement),
+                   0);
     if (status == Status::Failed)
         return;
     if (status != Status::Ok)
-        return complain(status);
+        return complain(Status(status));
     if (const Result<ARG> selection = ask(CdbGetFocusProp, instance, Property::CaretAndAnchor, ARG{0}, ARG{0}))
         SearchContinueAt(HIWORD(*selection));
     showChanges();

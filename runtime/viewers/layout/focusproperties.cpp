@@ -151,8 +151,9 @@ bool SetCaretLocation(const VIEWER& viewer, VALUE value)
             return refuse(ScriptError::NotACaretLocation, value);
         place = given.point;
     }
-    const Status status =
-        ask(ZaCdbSetFocusProp, viewer.instance, Property::CaretLine, MAKELONG(place.y, place.x), 0).status();
+    STATUS status;
+    ZaCdbCallRetry(&status, CdbSetFocusProp, CallClass::Focus, viewer.instance, Property::CaretLine,
+                   MAKELONG(place.y, place.x), 0);
     return status == Status::OutOfRange ? refuse(ScriptError::NotACaretLocation, value) : succeeded(status);
 }
 
