@@ -13,6 +13,9 @@ std::optional<bool> desktopHoldsKey(int key);
 // For such a thread, too.
 bool desktopHasGone();
 
+// Another program has the keys. Qt tells late that its own window has lost them.
+std::optional<bool> desktopIsElsewhere();
+
 // Windows that lie one inside the other where it is, the outermost first.
 std::vector<uint32_t> desktopWindowsUnderPointer();
 

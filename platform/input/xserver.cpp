@@ -9,12 +9,15 @@
 
 #include <cstdlib>
 #include <memory>
+#include <string_view>
 #include <xcb/xcb.h>
 #include <xcb/xcbext.h>
 
 namespace platform {
 
 namespace {
+
+template<class T> using ReplyOf = std::unique_ptr<T, void (*)(void*)>;
 
 // Qt hands out nothing while its thread reads no events. One that has failed answers every request with null.
 xcb_connection_t* ownConnection()
@@ -31,8 +34,8 @@ std::optional<bool> desktopHoldsKey(int key)
     if ((key != VK_LSHIFT && key != VK_RSHIFT) || !desktopFrames())
         return {};
     xcb_connection_t* const server = ownConnection();
-    const std::unique_ptr<xcb_query_keymap_reply_t, void (*)(void*)> held(
-        xcb_query_keymap_reply(server, xcb_query_keymap(server), nullptr), std::free);
+    const ReplyOf<xcb_query_keymap_reply_t> held(xcb_query_keymap_reply(server, xcb_query_keymap(server), nullptr),
+                                                 std::free);
     if (!held)
         return {};
     const int code = key == VK_LSHIFT ? leftShift : rightShift;
@@ -47,6 +50,39 @@ bool desktopHasGone()
     return wasThere && xcb_connection_has_error(ownConnection());
 }
 
+std::optional<bool> desktopIsElsewhere()
+{
+    const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    if (!x11)
+        return {};
+    xcb_connection_t* const server = x11->connection();
+    const xcb_setup_t* const setup = xcb_get_setup(server);
+    const auto isOfOther = [&](xcb_window_t window) {
+        return window && (window & ~setup->resource_id_mask) != setup->resource_id_base;
+    };
+    // The one that the user clicks into has the focus before the desktop calls it active. In between windows the focus lies
+    // with the desktop.
+    const ReplyOf<xcb_get_input_focus_reply_t> focus(
+        xcb_get_input_focus_reply(server, xcb_get_input_focus(server), nullptr), std::free);
+    if (!focus || !isOfOther(focus->focus))
+        return false;
+    static const xcb_atom_t activeWindow = [&] {
+        constexpr std::string_view name = "_NET_ACTIVE_WINDOW";
+        const ReplyOf<xcb_intern_atom_reply_t> atom(
+            xcb_intern_atom_reply(server, xcb_intern_atom(server, false, name.size(), name.data()), nullptr),
+            std::free);
+        return atom ? atom->atom : xcb_atom_t(XCB_ATOM_NONE);
+    }();
+    const xcb_window_t root = xcb_setup_roots_iterator(setup).data->root;
+    const ReplyOf<xcb_get_property_reply_t> active(
+        xcb_get_property_reply(server, xcb_get_property(server, false, root, activeWindow, XCB_ATOM_WINDOW, 0, 1),
+                               nullptr),
+        std::free);
+    if (!active || xcb_get_property_value_length(active.get()) != sizeof(xcb_window_t))
+        return {};
+    return isOfOther(*static_cast<const xcb_window_t*>(xcb_get_property_value(active.get())));
+}
+
 std::vector<uint32_t> desktopWindowsUnderPointer()
 {
     std::vector<uint32_t> windows;
@@ -56,7 +92,7 @@ std::vector<uint32_t> desktopWindowsUnderPointer()
     xcb_connection_t* const server = x11->connection();
     for (uint32_t next = xcb_setup_roots_iterator(xcb_get_setup(server)).data->root; next;) {
         windows.push_back(next);
-        const std::unique_ptr<xcb_query_pointer_reply_t, void (*)(void*)> found(
+        const ReplyOf<xcb_query_pointer_reply_t> found(
             xcb_query_pointer_reply(server, xcb_query_pointer(server, next), nullptr), std::free);
         next = found ? found->child : 0;
     }
@@ -69,11 +105,11 @@ void reportDesktopPlace(uint32_t window)
     if (!x11)
         return;
     xcb_connection_t* const server = x11->connection();
-    const std::unique_ptr<xcb_get_geometry_reply_t, void (*)(void*)> size(
+    const ReplyOf<xcb_get_geometry_reply_t> size(
         xcb_get_geometry_reply(server, xcb_get_geometry(server, window), nullptr), std::free);
     if (!size)
         return;
-    const std::unique_ptr<xcb_translate_coordinates_reply_t, void (*)(void*)> corner(
+    const ReplyOf<xcb_translate_coordinates_reply_t> corner(
         xcb_translate_coordinates_reply(server, xcb_translate_coordinates(server, window, size->root, 0, 0), nullptr),
         std::free);
     if (!corner)
@@ -111,7 +147,7 @@ void askForSingleReleases()
         return;
     constexpr std::string_view name = "XKEYBOARD";
     xcb_connection_t* const server = x11->connection();
-    const std::unique_ptr<xcb_query_extension_reply_t, void (*)(void*)> keyboard(
+    const ReplyOf<xcb_query_extension_reply_t> keyboard(
         xcb_query_extension_reply(server, xcb_query_extension(server, name.size(), name.data()), nullptr), std::free);
     if (!keyboard || !keyboard->present)
         return;

@@ -3,6 +3,7 @@
 
 #include "platform/inner/native.h"
 
+#include "platform/attention.h"
 #include "platform/endrequest.h"
 #include "platform/inner/class.h"
 #include "platform/inner/draw.h"
@@ -15,6 +16,7 @@
 
 #include "common/guards.h"
 
+#include <QCursor>
 #include <QGuiApplication>
 #include <QIcon>
 #include <QKeyEvent>
@@ -40,10 +42,27 @@ struct FocusReports {
     QWindow* adopted = nullptr;
     QWindow* asked = nullptr;
     bool elsewhere = false;  // the user has gone on in another program
+    bool hadKeys = false;    // since the program began
+    int wishes = 0;          // for the keys, since the user's last click or key here
     uint32_t since = 0, askedAt = 0;
 } focusReports;
 
 constexpr uint32_t stableTime = 30;
+
+bool (*isKeysGuardUp)() = [] { return false; };
+
+// The desktop carries out what it was asked before the user went on elsewhere: who asks all the time would hold him.
+bool mayTakeKeys()
+{
+    constexpr int mostWishes = 4;
+    return !IsUserElsewhere() && (!isKeysGuardUp() || focusReports.wishes++ < mostWishes);
+}
+
+void show(Native& native, bool activates)
+{
+    native.setProperty("_q_showWithoutActivating", !activates || !mayTakeKeys());
+    native.setVisible(true);
+}
 
 HWND locked = 0;
 Native* pointerIn = nullptr;
@@ -252,6 +271,15 @@ void destroyForNewFrame(Window& w)
         w.native->destroy();
 }
 
+// The desktop gives the keys to a minimised window that comes back, but not to every new one.
+void destroyForNewState(Window& w)
+{
+    destroyForNewFrame(w);
+    if (w.native && w.native->isVisible() && shownState(*w.native) == Qt::WindowMinimized && isKeysGuardUp()
+        && !mayTakeKeys())
+        w.native->destroy();
+}
+
 void prepareNative(Window& w)
 {
     if (!w.native)
@@ -338,6 +366,8 @@ void Native::showDirty()
 
 bool Native::event(QEvent* event)
 {
+    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress)
+        focusReports.wishes = 0;
     switch (event->type()) {
     case QEvent::Expose:
         if (isExposed() && surface) {
@@ -500,8 +530,7 @@ void presentTop(Window& w, bool activates)
         native.setFramePosition(QPoint(w.rect.left, w.rect.top));
     else
         native.setPosition(shownPlace(w).left, shownPlace(w).top);
-    native.setProperty("_q_showWithoutActivating", !activates || focusReports.elsewhere);
-    native.setVisible(true);
+    show(native, activates);
     applyCursorTo(native);
     waitForDesktop([&] { return native.isExposed(); });
     native.quietUntil = desktopTime() + quietTime;
@@ -510,7 +539,7 @@ void presentTop(Window& w, bool activates)
 
 RECT maximiseTop(Window& w)
 {
-    destroyForNewFrame(w);
+    destroyForNewState(w);
     if (!w.native || !w.native->isVisible())
         prepareNative(w);
     const std::shared_ptr<Native> native = w.native;
@@ -520,7 +549,7 @@ RECT maximiseTop(Window& w)
     const auto grows = [&] {
         const QSize before = native->size();
         native->setWindowStates(wantedState(w));
-        native->setVisible(true);
+        show(*native, true);
         waitForDesktop([&] { return native->isExposed() && native->size() != before; });
         native->quietUntil = desktopTime() + quietTime;
         return native->size() != before;
@@ -543,7 +572,7 @@ void stateChanged(Window& w)
     }
     if (shownState(*w.native) == wantedState(w))
         return;
-    destroyForNewFrame(w);
+    destroyForNewState(w);
     // A wish to come back is lost on a window that hasn't gone yet.
     if (shownState(*w.native) == Qt::WindowMinimized)
         waitForDesktop([&] { return !w.native->isExposed(); });
@@ -683,6 +712,7 @@ void settleFocus(Queue& queue)
     const uint32_t now = desktopTime();
     QWindow* const focus = QGuiApplication::focusWindow();
     r.elsewhere = r.elsewhere && !focus;
+    r.hadKeys = r.hadKeys || focus;
     if (r.asked) {
         if (now - r.askedAt < quietTime) {
             queue.lookAgainIn(quietTime + 1 - (now - r.askedAt));
@@ -723,6 +753,14 @@ void settleFocus(Queue& queue)
 
 }
 
+bool IsUserElsewhere()
+{
+    const FocusReports& r = focusReports;
+    return r.hadKeys && isKeysGuardUp() ? desktopIsElsewhere().value_or(r.elsewhere) : r.elsewhere;
+}
+
+void SetKeysGuard(bool (*isUp)()) { isKeysGuardUp = isUp; }
+
 void tellDesktop(Window& w)
 {
     // A minimised one would come back by it.
@@ -734,7 +772,7 @@ void tellDesktop(Window& w)
         return;
     }
     // He would type on into a window that he hasn't seen yet.
-    if (focusReports.elsewhere && !w.native->minimisedByUs)
+    if ((isKeysGuardUp() || !w.native->minimisedByUs) && !mayTakeKeys())
         return w.native->alert(0);
     w.native->minimisedByUs = focusReports.elsewhere = false;
     w.native->requestActivate();
@@ -780,12 +818,14 @@ void captureChanged(Queue& queue)
 
 std::optional<HWND> desktopWindowAt(POINT screen)
 {
-    if (!desktopFrames() || screen != lastPointer())
+    // Outside our windows it moves without an event.
+    const bool isTold = screen == lastPointer();
+    if (!desktopFrames() || (!isTold && screen != pointOf(QCursor::pos())))
         return {};
     // It keeps the places of windows to itself: they all seem to lie in one corner.
     if (isWayland())
         return pointerIn ? pointerIn->top : 0;
-    if (pointerIn)
+    if (pointerIn && isTold)
         return {};
     // While one window holds the mouse, no other hears that the pointer has come.
     const std::vector<uint32_t> below = desktopWindowsUnderPointer();

@@ -38,6 +38,8 @@ void endScriptsFromAfar();
 void endRunningScripts();
 // Those that the user doesn't trust: in secure mode all.
 void endUntrustedScripts();
+// Whether some may be at work now, also between two scripts.
+bool mayUntrustedScriptsRun();
 
 // With the next message all that these have started ends, too.
 void endAllWithNextMessage();

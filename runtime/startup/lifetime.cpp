@@ -16,6 +16,7 @@
 #include "base/objfile/streams.h"
 #include "net/service.h"
 #include "ole/automationserver.h"
+#include "platform/attention.h"
 #include "platform/com.h"
 #include "platform/file.h"
 #include "platform/input.h"
@@ -219,6 +220,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
                  trustsBooksFromAfar};
     if (switches->trusting)
         trustBooksFromAfar();
+    SetKeysGuard(mayUntrustedScriptsRun);
     CxtHelpInit();
     state.keyboardHook = SetWindowsHookEx(WH_KEYBOARD, KeyboardHookProc, 0, GetCurrentThreadId());
     if (!state.keyboardHook || !startStore() || !openFirstBook(*switches)) {

@@ -100,7 +100,7 @@ bool RunSelectionDelete(SelectCommand command)
 // While the user works elsewhere, the clipboard is his: no script that he doesn't trust puts something else there.
 bool mayFillClipboard(const CommandCall& call)
 {
-    return isWindowFor(OnBehalf::ofCommand(call.arguments), GetFocus())
+    return isUserInWindowFor(OnBehalf::ofCommand(call.arguments), GetFocus())
         || mayReachByMessage(pcode::Reach::ByUser, call.arguments);
 }
 

@@ -131,10 +131,9 @@ void setCursor(S, ARG given)
 
 ARG mousePosition(S)
 {
-    POINT at;
-    GetCursorPos(&at);
-    ScreenToClient(currentViewer().hwndClient, &at);
-    return packed(pagePointOf(currentViewer(), at));
+    ARG at = 0;
+    ViewerGetProp(&at, currentViewer().viewerRef, Property::MousePosition);
+    return at;
 }
 
 void moveMouse(S, ARG position)

@@ -65,7 +65,7 @@ template<char* (*change)(char*)> VALUE withLetters(std::string_view text)
     return copy;
 }
 
-bool areKeysForRunningScript() { return isWindowFor(OnBehalf::ofRunningScript(), GetFocus()); }
+bool areKeysForRunningScript() { return isUserInWindowFor(OnBehalf::ofRunningScript(), GetFocus()); }
 
 uint16_t keyState(uint16_t key)
 {

@@ -5,6 +5,7 @@
 
 #include "base/model/store.h"
 #include "pcode/routinecalls.h"
+#include "platform/attention.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/patience.h"
 #include "runtime/shared/viewer.h"
@@ -200,6 +201,12 @@ bool isWindowFor(OnBehalf::Whose script, HWND window)
         return true;
     const VIEWER* const viewer = ViewerFromWindow(window);
     return viewer && (!isFromAfar || CdbIsBookRemote(viewer->pageRef));
+}
+
+bool isUserInWindowFor(OnBehalf::Whose script, HWND window)
+{
+    const bool isTrusted = isWindowFor(script, 0);
+    return isTrusted || (isWindowFor(script, window) && !IsUserElsewhere());
 }
 
 }

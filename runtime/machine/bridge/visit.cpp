@@ -160,6 +160,8 @@ void endRunningScripts()
 
 void endUntrustedScripts() { environment.secureMode ? endRunningScripts() : endScriptsFromAfar(); }
 
+bool mayUntrustedScriptsRun() { return environment.secureMode || hasBegun; }
+
 void endAllWithNextMessage() { areAllUnwanted = true; }
 
 void endIfLeft(const Code& running)

@@ -9,6 +9,7 @@
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
+#include "platform/attention.h"
 #include "platform/input.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
@@ -16,6 +17,7 @@
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/layout.h"
 
@@ -150,6 +152,9 @@ bool SetViewerState(VIEWER& viewer, ViewerState wanted, bool deferrable)
         viewer.pending.state = wanted;
         return true;
     }
+    // He may have gone on in another program since a script has asked for it.
+    if (deferrable && mayUntrustedScriptsRun() && IsUserElsewhere())
+        return true;
     const ViewerState before = std::exchange(viewer.state, wanted);
     if (wanted == before)
         return true;

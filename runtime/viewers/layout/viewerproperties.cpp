@@ -54,6 +54,26 @@ SIZE clientSizeOnPage(VIEWER& viewer)
     return {CXTtoPXT(pixels.cx), CYTtoPYT(pixels.cy)};
 }
 
+// From a page that he doesn't trust the user must get away, also into another program. A window of its book could follow him
+// there, and take the next click.
+bool isPointerForScript(POINT screen)
+{
+    const HWND window = WindowFromPoint(screen);
+    return isUserInWindowFor(OnBehalf::ofRunningScript(), IsClientWindow(window) ? window : 0);
+}
+
+POINT pointerForScript(const VIEWER& viewer)
+{
+    static POINT lastTold;
+    POINT now;
+    GetCursorPos(&now);
+    if (isPointerForScript(now))
+        lastTold = now;
+    POINT point = lastTold;
+    ScreenToClient(viewer.hwndClient, &point);
+    return pagePointOf(viewer, point);
+}
+
 HWND parentOf(const VIEWER& viewer) { return viewer.pending.parent.value_or(GetParent(viewer.hwndFrame)); }
 
 std::optional<ARG> get(VIEWER& viewer, Property property, uint32_t size, void* buffer)
@@ -102,7 +122,7 @@ std::optional<ARG> get(VIEWER& viewer, Property property, uint32_t size, void* b
     case Property::Magnification:
         return viewer.magnification;
     case Property::MousePosition:
-        return ::packed(pointerOnPage(viewer));
+        return ::packed(pointerForScript(viewer));
     case Property::Rulers:
         return false;
     case Property::LockScreen:
@@ -182,11 +202,9 @@ bool setMagnification(VIEWER& viewer, uint32_t value, POINT centre)
 
 void movePointer(const VIEWER& viewer, POINT page)
 {
-    // From a page that he doesn't trust the user must get away.
     POINT now;
     GetCursorPos(&now);
-    const HWND window = WindowFromPoint(now);
-    if (!isWindowFor(OnBehalf::ofRunningScript(), IsClientWindow(window) ? window : 0))
+    if (!isPointerForScript(now))
         return;
     POINT point = clientPointOf(viewer, page);
     ClientToScreen(viewer.hwndClient, &point);
