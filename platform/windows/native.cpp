@@ -43,7 +43,7 @@ struct FocusReports {
     QWindow* asked = nullptr;
     bool elsewhere = false;  // the user has gone on in another program
     bool hadKeys = false;    // since the program began
-    int wishes = 0;          // for the keys, since the user's last click or key here
+    int wishes = 0;          // for the keys, since the user last clicked, pressed a key or came back here
     uint32_t since = 0, askedAt = 0;
 } focusReports;
 
@@ -711,7 +711,8 @@ void settleFocus(Queue& queue)
     FocusReports& r = focusReports;
     const uint32_t now = desktopTime();
     QWindow* const focus = QGuiApplication::focusWindow();
-    r.elsewhere = r.elsewhere && !focus;
+    if (focus && std::exchange(r.elsewhere, false))
+        r.wishes = 0;
     r.hadKeys = r.hadKeys || focus;
     if (r.asked) {
         if (now - r.askedAt < quietTime) {
