@@ -267,7 +267,9 @@ void destroyForNewFrame(Window& w)
     if (!w.native || !w.native->isVisible())
         return;
     const Qt::WindowFlags before = w.native->flags(), now = flagsOf(w);
-    if (isWayland() ? before != now : (before ^ now) & Qt::WindowType_Mask)
+    // Else a book that changes it all the time would have no keys in the end, by which the user could be rid of it.
+    const bool mayGo = w.has(WS_MINIMIZE) || shownState(*w.native) == Qt::WindowMinimized || !isKeysGuardUp();
+    if (isWayland() ? before != now : mayGo && (before ^ now) & Qt::WindowType_Mask)
         w.native->destroy();
 }
 
