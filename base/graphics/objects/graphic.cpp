@@ -17,6 +17,7 @@
 #include "base/model/transform.h"
 #include "base/model/vertices.h"
 #include "base/model/walk.h"
+#include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"
 #include "util/config.h"
@@ -24,6 +25,8 @@
 using namespace graphics;
 
 namespace {
+
+bool isShape(ObjectClass one) { return kindOfClass(one) == ClassKind::Shape || kindOfClass(one) == ClassKind::Line; }
 
 void releasePenAndPattern(OP object)
 {
@@ -105,7 +108,7 @@ ARG GraphicMsgProc(STATUS* status, OP object, StoreMessage message, ARG first, A
         answer(status, [&] { return GraphicUpgradeParts(object); });
         return *status == 0;
     case WalkReferences:
-        return answerWalk(status, object, first, second, GraphicWalkRefs);
+        return answerWalk(status, object, first, second, isShape(classOf(object)) ? walkShape : GraphicWalkRefs);
     case EnumHandlers:
         return answer(status, [&] { return CdbEnumObjHandlers(object, pointerIn<const HandlerVisitor>(first)); });
     case ScanHandlers:

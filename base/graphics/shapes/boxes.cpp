@@ -5,28 +5,18 @@
 
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
-#include "base/graphics/parts.h"
 #include "base/model/handlers.h"
-#include "base/model/walk.h"
 #include "base/tables/storemessage.h"
 #include "util/units.h"
-
-using namespace graphics;
 
 namespace {
 
 ARG answerAsBox(STATUS* status, OP box, StoreMessage message, ARG first, ARG second, auto outline)
 {
-    switch (message) {
-    case StoreMessage::Draw: {
-        const RECT rect = PageRect16ToClient(graphicOf(box).bounds);
-        return outline(pointerIn<DRAWPASS>(first)->ctx->hdc, rect.left, rect.top, rect.right, rect.bottom);
-    }
-    case StoreMessage::WalkReferences:
-        return answerWalk(status, box, first, second, walkShape);
-    default:
+    if (message != StoreMessage::Draw)
         return GraphicMsgProc(status, box, message, first, second);
-    }
+    const RECT rect = PageRect16ToClient(graphicOf(box).bounds);
+    return outline(pointerIn<DRAWPASS>(first)->ctx->hdc, rect.left, rect.top, rect.right, rect.bottom);
 }
 
 }

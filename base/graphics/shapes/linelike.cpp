@@ -6,7 +6,6 @@
 #include "base/display/geometry.h"
 #include "base/model/attributes.h"
 #include "base/model/vertices.h"
-#include "base/model/walk.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 
@@ -46,8 +45,6 @@ ARG answerAs(const LineLike& kind, STATUS* status, OP shape, StoreMessage messag
     case StoreMessage::Draw:
         kind.draw(*pointerIn<DRAWPASS>(first), shape);
         return 1;
-    case StoreMessage::WalkReferences:
-        return answerWalk(status, shape, first, second, walkShape);
     default:
         break;
     }

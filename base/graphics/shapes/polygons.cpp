@@ -10,7 +10,6 @@
 #include "base/model/transform.h"
 #include "base/model/undo.h"
 #include "base/model/vertices.h"
-#include "base/model/walk.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 #include "util/units.h"
@@ -69,8 +68,6 @@ ARG PolygonMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, A
     case Draw:
         draw(pointerIn<DRAWPASS>(first)->ctx->hdc, record);
         return 1;
-    case WalkReferences:
-        return answerWalk(status, record, first, second, walkShape);
     default:
         break;
     }
