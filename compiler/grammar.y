@@ -1042,7 +1042,8 @@ const std::array<uint16_t, 700> symbols = [] {
     };
     for (int symbol = 0; symbol < YYNTOKENS; ++symbol) {
         if (const int token = symbol == YYSYMBOL_YYUNDEF ? -1 : number(yytname[symbol]); token >= 0) {
-            assert(size_t(token) < all.size() && all[size_t(token)] == YYUNDEF && "tokens.def: no free number");
+            if (size_t(token) >= all.size() || all[size_t(token)] != YYUNDEF)
+                throw std::logic_error("tokens.def: the number of " + std::string(yytname[symbol]) + " is not free");
             all[size_t(token)] = uint16_t(symbol);
         }
     }
