@@ -52,15 +52,13 @@ bool hasSameLayers(const STORECONTEXT& a, const STORECONTEXT& b)
 
 // Others have been at work meanwhile: the layer may have been unloaded, and its background may show
 // the texts of another page.
-void resumeLayer(LAYERENTRY& layer)
+Result<void> resumeLayer(LAYERENTRY& layer)
 {
-    if (!LayerEnsureLoaded(&layer, ForDisplay::No)) {
-        clearLayer(storeContext);
-        return;
-    }
+    TRY(LayerEnsureLoaded(&layer, ForDisplay::No));
     if (!storeContext.background || (layer.isPage() && !storeContext.page))
         CtxSetLayer(layer);
     LayerSyncRecordFields();
+    return {};
 }
 
 Result<void> enter(CDBID handle, HandleKind kind)
@@ -136,8 +134,9 @@ int CtxRestore(CONTEXTRECORD* record)
     }
     const bool wasDisturbed = !hasSameLayers(storeContext, record->values);
     storeContext = record->values;
-    if (layer && wasDisturbed && layer->references > 1)
-        resumeLayer(*layer);
+    STATUS failed;  // not even a lack of memory may leave the destructors that end up here
+    if (layer && wasDisturbed && layer->references > 1 && !answerDone(&failed, [&] { return resumeLayer(*layer); }))
+        clearLayer(storeContext);
     return 1;
 }
 
@@ -165,8 +164,8 @@ void LayerSyncRecordFields()
         return;
     const OP page = storeContext.onBackground ? nullptr : storeContext.page;
     const uint16_t segment = page ? HIWORD(handleOfRecord(page)) : BackgroundRecord::noPage;
-    (void)BackgroundSyncRecordFields(storeContext.background, page, segment,
-                                     page == nullptr);  // after a failure the fields show no text
+    // After a failure the fields show no text.
+    (void)BackgroundSyncRecordFields(storeContext.background, page, segment, page == nullptr);
 }
 
 void store::forgetInstance(const CDBINSTANCE& instance)

@@ -125,6 +125,6 @@ bool ObjCompactSegment(ObjSegment* segment, SavedTo target)
     STATUS ignored;  // a segment with waste is as good
     const bool packed = answer(&ignored, [&] { return packArena(*segment); });
     if (banksNeedIt)
-        (void)segment->compactBanks();
+        answer(&ignored, [&] { return segment->compactBanks(); });
     return packed || banksNeedIt;
 }

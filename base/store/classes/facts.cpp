@@ -209,21 +209,20 @@ CLASSTABLE* CdbClassTblOfVALUE(STATUS* status, VALUE reference, ObjectClass* obj
 
 const char* CdbGetClassNameVALUE(STATUS* status, VALUE reference)
 {
-    ObjectClass number;
-    const CLASSTABLE* const table = CdbClassTblOfVALUE(status, reference, &number);
-    return table ? answer(status,
-                          [&] {
-                              return CdbClassUniqueName(
-                                  table->record, number == ObjectClass::RecordHotword ? ObjectClass::Hotword : number);
-                          })
-                 : nullptr;
+    return answer(status, [&]() -> Result<const char*> {
+        ObjectClass number;
+        TRY_SET(const CLASSTABLE* const table, ask(CdbClassTblOfVALUE, reference, &number));
+        return CdbClassUniqueName(table->record, number == ObjectClass::RecordHotword ? ObjectClass::Hotword : number);
+    });
 }
 
 uint16_t CdbLookupClassOfVALUE(STATUS* status, VALUE reference, const char* name)
 {
-    ObjectClass number;
-    const CLASSTABLE* const table = CdbClassTblOfVALUE(status, reference, &number);
-    return table ? answer(status, [&] { return CdbClassNumberFromName(table->record, name); }) : noSuchClass;
+    return answerOr(status, noSuchClass, [&]() -> Result<uint16_t> {
+        ObjectClass number;
+        TRY_SET(const CLASSTABLE* const table, ask(CdbClassTblOfVALUE, reference, &number));
+        return CdbClassNumberFromName(table->record, name);
+    });
 }
 
 int CdbClassTableGetBehavior(CDBID instance, VALUE object, ObjectClass objectClass, uint16_t behaviour)

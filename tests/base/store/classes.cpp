@@ -57,6 +57,8 @@ TEST_CASE("a book has the built-in classes under their numbers, and opening it c
     for (const auto& [name, number] : classes)
         CHECK(must(CdbClassNumberFromName(record, name)) == number);
     CHECK(CdbClassNumberFromName(record, "Teapot").status() == Status::UnknownClass);
+    STATUS status;
+    CHECK(CdbLookupClassOfVALUE(&status, *book.book(), "Teapot") == noSuchClass);
     CHECK(must(CdbClassObjectCount(record, ObjectClass::Page)) == 1);
     CHECK(!book.get(*book.book(), Property::IsChanged));
     CHECK(checkBook(book.file()) == "");
