@@ -82,11 +82,7 @@ struct Book {
         }
         ObjUnlock(&status, segment);
     }
-    void save()
-    {
-        must(ObjFileSave(file, 0, 0));
-        require(status == 0, "save");
-    }
+    void save() { must(ObjFileSave(file, 0, 0)); }
     void readAll()
     {
         char bytes[recordBytes];

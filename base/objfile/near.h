@@ -1,5 +1,4 @@
-// The heap of a segment, for those who look at many of its records or want to know how it is. Who takes a status
-// sets it to 0 first; the result counts only while it is still 0.
+// The heap of a segment, for those who look at many of its records or want to know how it is.
 #pragma once
 
 #include "base/objfile/objfile.h"
@@ -26,8 +25,8 @@ std::span<std::byte> ObjNearHandleRecord(OP anyOfSegment, uint16_t handle);
 // segment can have. Only the segment's number counts.
 Result<uint32_t> ObjSegNearHeapFree(ObjFile file, OH segment);
 
-// 1 when the heap is sound and the record is there with at least that size; if not,
-// status 116. Looks no further than the record, unless told to walk all of it.
+// Damaged unless the heap is sound and the record is there with at least that size.
+// Looks no further than the record, unless told to walk all of it.
 // nearRepairsSize puts a size right that the heap can't have.
 Result<int> ObjNearCheck(OP record, uint32_t minimumSize, int walkAll, uint32_t flags, const NearCensus* census);
 

@@ -196,14 +196,10 @@ Result<uint16_t> HugeNewData(ObjFile file, uint32_t size)
     if (size & hugeInTemporary)
         return Status::NoFileSpace;
     TRY(reserveInBook(*open, size));
-    const auto id = open->huge.makeFree();
-    if (!id)
-        return id;
-    const auto position = takeTemporary(*open, size);
-    if (!position)
-        return position.status();
-    HugePage& page = open->huge.pageOf(*id);
-    page.entries[(*id & 0xFFF) - 1] = {.size = size | hugeInTemporary, .tempPos = *position};
+    TRY_SET(const uint16_t id, open->huge.makeFree());
+    TRY_SET(const uint32_t position, takeTemporary(*open, size));
+    HugePage& page = open->huge.pageOf(id);
+    page.entries[(id & 0xFFF) - 1] = {.size = size | hugeInTemporary, .tempPos = position};
     page.isChanged = true;
     markChanged(*open);
     return id;
@@ -222,16 +218,14 @@ Result<uint32_t> HugePutData(ObjFile file, uint16_t id, const void* bytes, uint3
         return written;
     }
     // The book keeps the old data until the next save.
-    const auto position = takeTemporary(*open, size);
-    if (!position)
-        return position.status();
-    AtExit giveBack([&] { open->temporarySpace.give(*position, size); });
-    TRY(writeTo(*open->temporary, *position, bytes, written));
+    TRY_SET(const uint32_t position, takeTemporary(*open, size));
+    AtExit giveBack([&] { open->temporarySpace.give(position, size); });
+    TRY(writeTo(*open->temporary, position, bytes, written));
     BookReader book(*open);
     StreamReader temporary(*open->temporary);
-    TRY(copyBytes(temporary, *position + written, book, entry.bookPos + written, size - written));
+    TRY(copyBytes(temporary, position + written, book, entry.bookPos + written, size - written));
     giveBack.cancel();
-    entry.tempPos = *position;
+    entry.tempPos = position;
     entry.size |= hugeInTemporary;
     markChanged(*open);
     return written;
@@ -255,14 +249,11 @@ uint32_t HugeGetData(STATUS* status, ObjFile file, uint16_t id, void* buffer, ui
 Result<int> HugeFreeData(ObjFile file, uint16_t id)
 {
     TRY_SET(ObjFileRecord* const open, fileOf(file));
-    const auto found = open->huge.find(id);
-    if (!found)
-        return found.status();
-    HugeDataEntry& entry = **found;
-    const uint32_t size = sizeOfEntry(entry);
-    open->temporarySpace.give(entry.tempPos, size);
-    giveInBook(*open, entry.bookPos, size);
-    entry = {};
+    TRY_SET(HugeDataEntry* const entry, open->huge.find(id));
+    const uint32_t size = sizeOfEntry(*entry);
+    open->temporarySpace.give(entry->tempPos, size);
+    giveInBook(*open, entry->bookPos, size);
+    *entry = {};
     open->huge.pageOf(id).isChanged = true;
     markChanged(*open);
     return 1;

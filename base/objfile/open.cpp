@@ -61,10 +61,7 @@ Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
     }
     if (bytes[0] == std::byte{'M'} && bytes[1] == std::byte{'Z'}) {
         CStreamExeFile program(&book);
-        STATUS status;
-        book.base = answer(&status, [&] { return ExeBookLocation(program); });
-        if (status)
-            return Status(status);
+        TRY_SET(book.base, ExeBookLocation(program));
         TRY(readFrom(book, book.base, bytes.data(), headerBytes));
     }
     auto header = readRecord<ObjFileHeader>(bytes);
@@ -202,8 +199,8 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     if (file->book->base != 0) {
         CStreamExeFile program(file->book.get());
         uint16_t major, second, third;
-        (void)ExeGetVersion(program, &major, &second, &third,
-                            &file->version[3]);  // a program without a version is as good
+        // A program without a version is as good.
+        (void)ExeGetVersion(program, &major, &second, &third, &file->version[3]);
     }
     if (isRemote(*file->book)) {
         const uint32_t kind = flags & BOOK_CACHE_KIND;
@@ -382,12 +379,10 @@ ObjFile ObjFileClose(STATUS* status, ObjFile file, int discard)
 
 Result<void> ObjSetFileType(ObjFile file, uint32_t type)
 {
-    const auto open = fileOf(file);
-    if (!open)
-        return open.status();
+    TRY_SET(ObjFileRecord* const open, fileOf(file));
     TRY(knowType(type));
-    (*open)->type = type;
-    markChanged(**open);
+    open->type = type;
+    markChanged(*open);
     return {};
 }
 

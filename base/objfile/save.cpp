@@ -412,10 +412,10 @@ Result<void> saveInPlace(ObjFileRecord& file)
             return found;  // another file has taken its place
         TRY(putBack(file));
     }
-    // One for each state of the file: a save that fails and is tried again must not push the older ones out.
+    // One backup for each state of the file: a save that fails and is tried again must not push the older ones out.
+    // Without one, which the user hears about, a save is still better than none.
     if (!std::exchange(file.isBackedUp, true))
-        (void)ObjNetFlushDirty(file.book.get(),
-                               1);  // without a backup, which the user hears about, a save is still better than none
+        ObjNetFlushDirty(file.book.get(), 1);
     const FreeSpace* const space = bookSpace(file);
     return space ? Save(file, *space).run() : Status::ReadFailed;
 }
@@ -424,6 +424,6 @@ Result<void> saveInPlace(ObjFileRecord& file)
 
 Result<void> ObjFileSave(ObjFile file, HWND, int)
 {
-    const auto open = fileOf(file);
-    return open ? saveInPlace(**open) : open.status();
+    TRY_SET(ObjFileRecord* const open, fileOf(file));
+    return saveInPlace(*open);
 }

@@ -359,11 +359,10 @@ void ObjFlushPendingCloses()
         closeLocal(openLocals.back());
 }
 
-Result<void> ObjNetFlushDirty(ObjFileStream* book, int isDirty)
+void ObjNetFlushDirty(ObjFileStream* book, int isDirty)
 {
     if (isDirty)
         ObjNetRequest(NET_BACK_UP, book);
-    return Status::Ok;
 }
 
 ARG ObjNetRequest(StreamRequest code, ObjFileStream* stream)

@@ -7,8 +7,7 @@
 // function, so that a small request costs no change of threads.
 //
 // A record belongs to one thread at a time, and stays where it is while its file
-// is open. Functions with a status set it to 0 first; their result counts only
-// while it is still 0.
+// is open.
 #pragma once
 
 #include "common/result.h"
@@ -85,7 +84,7 @@ struct NETCOMINFO {
 
 #pragma GCC visibility push(default)
 
-// 1 when all the bytes were read or written. The short forms take up to 65535.
+// All the bytes, or a failure. The short forms take up to 65535.
 Result<void> ObjFileRead(ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count);
 Result<void> ObjFileWrite(ObjFileStream* stream, uint32_t position, const void* buffer, uint32_t count);
 Result<void> ObjFileReadLong(ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count);
@@ -111,7 +110,7 @@ int ObjFileExists(ObjFileStream* stream);
 // A routed file is open afterwards.
 int ObjFileCreateEmpty(ObjFileStream* stream);
 int ObjFileDelete(ObjFileStream* stream);
-// Makes a new temporary file, routed. Status 102 when there is none.
+// Makes a new temporary file, routed. NoTemporaryFile when there is none.
 Result<void> ObjTempCreate(ObjFileStream* stream);
 // Free bytes for the user, 2^31 - 1 at most; -1 when unknown.
 int32_t ObjDiskFree(const char* folder);
@@ -120,9 +119,8 @@ int32_t ObjDiskFree(const char* folder);
 // opened. Each exported function of the store ends with it.
 void ObjFlushPendingCloses();
 
-// The book is about to change: the network window may make a backup. 1 unless a
-// status was set.
-Result<void> ObjNetFlushDirty(ObjFileStream* book, int isDirty);
+// The book is about to change: the network window may make a backup.
+void ObjNetFlushDirty(ObjFileStream* book, int isDirty);
 // Any other request; answers what the window answers.
 ARG ObjNetRequest(StreamRequest request, ObjFileStream* stream);
 ARG ObjNetGetAxoliteUrl(void* record);

@@ -384,23 +384,17 @@ Result<uint32_t> ExeBookLocation(CExeFile& file) { return file.bookLocation(); }
 
 Result<void> ExeWriteBookLocation(CExeFile& file, uint32_t location)
 {
-    const auto place = marker(file, bookLocationMarker);
-    if (!place)
-        return place.status();
-    TRY(file.number<uint32_t>(place->data));
-    return file.write(place->data, &location, sizeof location);
+    TRY_SET(const FoundResource place, marker(file, bookLocationMarker));
+    TRY(file.number<uint32_t>(place.data));
+    return file.write(place.data, &location, sizeof location);
 }
 
 Result<void> ExeWriteBookFlag(CExeFile& file, int on)
 {
-    const auto place = marker(file, bookFlagsMarker);
-    if (!place)
-        return place.status();
-    auto flags = file.number<uint8_t>(place->data);
-    if (!flags)
-        return flags.status();
-    *flags = uint8_t((*flags & ~1) | (on != 0));
-    return file.write(place->data, &*flags, sizeof *flags);
+    TRY_SET(const FoundResource place, marker(file, bookFlagsMarker));
+    TRY_SET(uint8_t flags, file.number<uint8_t>(place.data));
+    flags = uint8_t((flags & ~1) | (on != 0));
+    return file.write(place.data, &flags, sizeof flags);
 }
 
 Result<void> ExeReplaceIcon(CExeFile& file, std::span<const std::byte> icon, uint32_t* length)
@@ -419,21 +413,17 @@ Result<void> ExeReplaceIcon(CExeFile& file, std::span<const std::byte> icon, uin
 Result<void> ExeGetVersion(CExeFile& file, uint16_t* a, uint16_t* b, uint16_t* c, uint16_t* d)
 {
     *a = *b = *c = *d = 0;
-    const auto version = file.version();
-    if (!version)
-        return version.status();
-    const auto numbers = (*version)->numbers();
+    TRY_SET(const CVersionInfo* const version, file.version());
+    const auto numbers = version->numbers();
     *a = numbers[0], *b = numbers[1], *c = numbers[2], *d = numbers[3];
     return {};
 }
 
 Result<void> ExeSetVersion(CExeFile& file, uint16_t a, uint16_t b, uint16_t c, uint16_t d, int write)
 {
-    const auto version = file.version();
-    if (!version)
-        return version.status();
-    TRY((*version)->setNumbers({a, b, c, d}));
-    return write ? (*version)->store(file) : Result<void>();
+    TRY_SET(CVersionInfo* const version, file.version());
+    TRY(version->setNumbers({a, b, c, d}));
+    return write ? version->store(file) : Result<void>();
 }
 
 Result<uint32_t> ExeWriteStub(CExeFile& file, int kind, std::span<const std::byte> icon, uint32_t bookFlags,
@@ -445,19 +435,12 @@ Result<uint32_t> ExeWriteStub(CExeFile& file, int kind, std::span<const std::byt
     auto length = uint32_t(stub.size());
     TRY(file.write(0, stub.data(), length));
 
-    STATUS step = 0;
-    uint16_t a = 0, b = 0, c = 0, d = 0;
     if (!icon.empty())
-        answer(&step, [&] { return ExeReplaceIcon(file, icon, &length); });
-    if (!step)
-        answer(&step, [&] { return ExeWriteBookLocation(file, length); });
-    if (!step)
-        answer(&step, [&] { return ExeWriteBookFlag(file, bookFlags >> 15 & 1); });
-    if (!step)
-        answer(&step, [&] { return ExeGetVersion(file, &a, &b, &c, &d); });
-    if (!step)
-        answer(&step, [&] { return ExeSetVersion(file, a, b, c, minorVersion, 1); });
-    if (step)
-        return Status(step);
+        TRY(ExeReplaceIcon(file, icon, &length));
+    TRY(ExeWriteBookLocation(file, length));
+    TRY(ExeWriteBookFlag(file, bookFlags >> 15 & 1));
+    uint16_t a, b, c, d;
+    TRY(ExeGetVersion(file, &a, &b, &c, &d));
+    TRY(ExeSetVersion(file, a, b, c, minorVersion, 1));
     return length;
 }

@@ -1,8 +1,7 @@
 // Books saved as programs: the small program in front of the book, its icon,
 // and its version, which is the book's.
 //
-// The book itself is found by common/locator/locator.h. Functions with a status
-// set it to 0 first; their result counts only while it is still 0.
+// The book itself is found by common/locator/locator.h.
 #pragma once
 
 #include "common/locator/locator.h"

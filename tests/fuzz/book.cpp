@@ -211,10 +211,9 @@ void attemptAll(const std::string& statements) { attempt("sysSuspend = false;" +
 
 void checkBook()
 {
-    STATUS status;
     std::string problems;
     if (const THREADREC* const thread = findThread(mainViewer().instance); thread && thread->book)
-        answer(&status, [&] { return ObjListProblems(thread->book->file, &problems); });
+        (void)ObjListProblems(thread->book->file, &problems);
     if (tellsSteps)
         std::cerr << problems;
 }

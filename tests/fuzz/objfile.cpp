@@ -40,17 +40,17 @@ void prepare()
     StartVlkNet3Thread();
     STATUS status;
     ObjInit(&status, 0, nullptr);
-    const ObjFile file = answer(&status, [&] { return ObjFileNewTemp(currentBookType); });
+    const ObjFile file = ObjFileNewTemp(currentBookType).valueOr(0);
     for (int i = 0; i < 2; i++) {
         const OP op = ObjLock(&status, file, ObjNewSeg(&status, file, 5, 20));
         for (const uint16_t size : {10, 40, 6})
             ObjNewNear(&status, op, 9, size);
-        answer(&status, [&] { return ObjNewNearHandle(op, 0, 30); });
+        (void)ObjNewNearHandle(op, 0, 30);
         ObjFreeNear(&status, op, 36);
         ObjUnlock(&status, op);
     }
-    const uint16_t id = answer(&status, [&] { return HugeNewData(file, 9); });
-    answer(&status, [&] { return HugePutData(file, id, "some data", 9); });
+    const uint16_t id = HugeNewData(file, 9).valueOr(0);
+    (void)HugePutData(file, id, "some data", 9);
     ObjFileCOPY(&status, file, path.c_str(), 1, 0, currentBookType, 0);
     ObjFileClose(&status, file, 1);
     // What stands in front of it has a target of its own.
@@ -87,14 +87,14 @@ void work(ObjFile file)
                 std::memset(op, 1, ObjNearSize(op));
                 ObjUnlock(&status, op);
             }
-        answer(&status, [&] { return ObjSegNearHeapFree(file, number << 28); });
+        (void)ObjSegNearHeapFree(file, number << 28);
         ObjReallocNear(&status, first, 20, 200);
         for (uint16_t handle = 0; handle < 4; handle++) {
             if (const OP op = ObjNearHandleToOP(first, handle))
                 std::memset(op, 2, ObjNearSize(op));
-            answer(&status, [&] { return ObjReallocNearHandle(first, handle, 100); });
+            (void)ObjReallocNearHandle(first, handle, 100);
         }
-        answer(&status, [&] { return ObjFreeNearHandle(first, 1); });
+        (void)ObjFreeNearHandle(first, 1);
         ObjFreeNear(&status, first, 46);
         ObjTouch(first, 0);
         ObjUnlock(&status, first);
@@ -102,12 +102,12 @@ void work(ObjFile file)
     char bytes[100];
     for (uint16_t id = 0; id < 10; id++) {
         HugeGetData(&status, file, id, bytes, sizeof bytes);
-        answer(&status, [&] { return HugePutData(file, id, "new", 3); });
+        (void)HugePutData(file, id, "new", 3);
     }
-    answer(&status, [&] { return HugeFreeData(file, 1); });
-    answer(&status, [&] { return HugeNewData(file, 30); });
+    (void)HugeFreeData(file, 1);
+    (void)HugeNewData(file, 30);
     ObjNewSeg(&status, file, 5, 50);
-    answer(&status, [&] { return ObjFileSave(file, 0, 0); });
+    (void)ObjFileSave(file, 0, 0);
 }
 
 }

@@ -34,14 +34,13 @@ struct Bytes final : CExeFile {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     Bytes file(data, size);
-    STATUS status;
-    answer(&status, [&] { return ExeBookLocation(file); });
-    answer(&status, [&] { return ExeWriteBookLocation(file, 4096); });
-    answer(&status, [&] { return ExeWriteBookFlag(file, 1); });
-    answer(&status, [&] { return ExeSetVersion(file, 9, 0, 1, 7, 1); });
+    (void)ExeBookLocation(file);
+    (void)ExeWriteBookLocation(file, 4096);
+    (void)ExeWriteBookFlag(file, 1);
+    (void)ExeSetVersion(file, 9, 0, 1, 7, 1);
     // The end of the bytes as an icon of the user.
     const size_t icon = std::min<size_t>(size, 1000);
     auto length = uint32_t(size);
-    answer(&status, [&] { return ExeReplaceIcon(file, std::as_bytes(std::span(data + size - icon, icon)), &length); });
+    (void)ExeReplaceIcon(file, std::as_bytes(std::span(data + size - icon, icon)), &length);
     return 0;
 }

@@ -251,7 +251,7 @@ TEST_CASE("before a book changes the older copies move on, but only for a whole 
     const std::string native = Service::folder().substr(2) + "/book.vlk";
     std::filesystem::permissions(native, onlyMine);
     const auto change = [&](const char* contents) {
-        CHECK(ObjNetFlushDirty(&file, 1));
+        ObjNetFlushDirty(&file, 1);
         CHECK(ObjFileWrite(&file, 0, contents, 1));
     };
     for (const char* contents : {"1", "2", "3", "4"})

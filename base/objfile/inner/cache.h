@@ -50,7 +50,7 @@ public:
 // Sizes the cache for a machine with that much memory.
 void ObjPoolInit(BlockOwner* owner, uint64_t availableMemory);
 
-// 64 KB, zeroed; 0 and status 13 when no room can be made.
+// 64 KB, zeroed; NoMemory when no room can be made.
 Result<uint16_t> ObjPoolAlloc();
 void ObjPoolFreeBlock(BlockSlot& block);
 void ObjPoolFree(uint16_t memory);
