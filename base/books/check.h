@@ -1,7 +1,5 @@
 // The check of a whole book, and how it and a compacting save tell of their progress.
 // Both walk through the book (base/model/walk.h), which needs its class table.
-//
-// Each function sets *status to 0 first; its result counts only while it is still 0.
 #pragma once
 
 #include "base/objfile/objfile.h"
@@ -35,7 +33,7 @@ enum CheckLevel : int {
 
 #pragma GCC visibility push(default)
 
-// Writes what it finds into a log beside the book. Nonzero when the book has passed; else status 116.
+// Writes what it finds into a log beside the book. Damaged unless the book has passed.
 Result<int> ObjCheckBook(ObjFile file, HWND progress, int level);
 // The same as CHECK_ALL, but the lines of the log are added to a text.
 Result<int> ObjListProblems(ObjFile file, std::string* lines);

@@ -1,8 +1,6 @@
 // The book record: the root of a book file. It owns the lists of pages and backgrounds
 // with their name indexes, the window segment with the viewers (viewer.h), fonts, print
 // settings and whatever else the whole book has. Its messages: pagerequests.h.
-//
-// Each function sets *status to 0 first; its result counts only while it is still 0.
 #pragma once
 
 #include "base/model/fonts.h"

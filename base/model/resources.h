@@ -3,7 +3,7 @@
 // stored id, so that 0 is none.
 //
 // A `book` is the handle of a loaded book, a `file` the number of its object file.
-// Each function sets *status to 0 first; its result counts only while it is still 0.
+// Who takes a status sets it to 0 first; the result counts only while it is still 0.
 //
 // Read next: resourcedata.h (what the data look like), and in base/display/ resourcerequests.h
 // (files and filters), resourceproperties.h, resourcetransfer.h (between books).

@@ -1,8 +1,8 @@
 // What the scripts of objects hold, and which handler answers a message. These
 // functions find an object's own and its shared script by themselves.
 //
-// Each function sets *status to 0 first; its result counts only while it is still 0.
-// A compiled block that is damaged is status 116, and none of it ever runs.
+// Who takes a status sets it to 0 first; the result counts only while it is still 0.
+// A compiled block that is damaged ends in Damaged, and none of it ever runs.
 #pragma once
 
 #include "base/value/message.h"
@@ -40,7 +40,7 @@ struct HandlerSelection {
 };
 
 // What became of the notify handlers of a shared script.
-enum class HandlerSignature { None = 0, Made = 1, Same = 2, Different = 3, Failed = 4 };
+enum class HandlerSignature { None = 0, Made = 1, Same = 2, Different = 3 };
 
 #pragma GCC visibility push(default)
 

@@ -5,8 +5,6 @@
 //
 // A record names its script by a handle, 0 for none, and by where that leads: two
 // bits of a flag byte. Whoever gets a ScriptPlace stores both, and touches his record.
-//
-// Each function sets *status to 0 first; its result counts only while it is still 0.
 #pragma once
 
 #include "base/objfile/objfile.h"

@@ -190,7 +190,7 @@ struct ENVPACKET;
 uint32_t StrCopyToBuffer(STATUS* status, char* buffer, const char* text, uint32_t size);
 Result<VALUE> StrToVALUE(ENVPACKET* packet, const char* text);
 // The block that holds the text now. An empty text frees it: 0, noNearHandle. After a
-// failure the old block is the answer, as it was.
+// failure the old block is as it was.
 Result<uint16_t> ObjSetNearString(OP anyOfSegment, uint16_t nearOffset, const char* text);
 Result<uint16_t> ObjSetIndexedString(OP anyOfSegment, uint16_t handle, const char* text);
 

@@ -3,8 +3,8 @@
 // while it has none. Names match without regard to case; those that begin with ':'
 // are the system's own and are never listed.
 //
-// `owner` is any locked record of the segment that holds the list. Each function
-// sets *status to 0 first. A set that fails leaves the list as it was.
+// `owner` is any locked record of the segment that holds the list. A set that fails
+// leaves the list as it was.
 #pragma once
 
 #include "base/model/storedreferences.h"

@@ -1,8 +1,6 @@
 // Viewers as a book stores them: descriptions of the windows in which its pages are
 // shown. They lie in the book's window segment, which numbers them. What an open
 // window is like just now is the runtime's business.
-//
-// Each function sets *status to 0 first; its result counts only while it is still 0.
 #pragma once
 
 #include "base/objfile/objfile.h"
@@ -125,7 +123,7 @@ ARG ViewerSetProp(STATUS* status, OP viewer, Property property, ARG first, ARG s
 Result<uint16_t> ViewerNewRecord(OP segment, uint32_t id, ObjectClass viewerClass);
 Result<void> ViewerUpgrade(OP viewer);
 
-// The stored id that a record is to hold from now on, for a resource that may be null; the old one after a failure.
+// The stored id that a record is to hold from now on, for a resource that may be null.
 Result<uint16_t> ViewerSetResourceRef(OP record, ResourceType type, uint16_t storedId, const RESREF* resource,
                                       int forceCopy);
 

@@ -3,8 +3,6 @@
 //
 // An object is entered while it is in its layer's table of ids, and taken out while its script
 // or its shared script changes.
-//
-// Each function sets *status to 0 first; its result counts only while it is still 0.
 #pragma once
 
 #include "base/value/errors.h"

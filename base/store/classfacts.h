@@ -12,7 +12,7 @@ constexpr size_t clsidTextSize = 261;
 #pragma GCC visibility push(default)
 
 // Properties, searched from a class (0: the record's own) up through its parents;
-// NotSupported when none has it. Those that make a value answer emptyValue then.
+// NotSupported when none has it.
 
 Result<Property> CdbClassFindPropByName(OP record, ObjectClass from, const char* name);
 Result<uint16_t> CdbClassPropType(OP record, ObjectClass from, Property property);
@@ -32,7 +32,7 @@ Result<const char*> CdbClassMsgName(OP record, uint16_t message);
 Result<uint16_t> CdbClassMsgArgs(OP record, uint16_t message, const VLXARGINFO** arguments);
 VALUE CdbGetEventList(STATUS* status, ENVPACKET* packet, VALUE reference);
 
-// Numbers; noSuchClass with a status.
+// Numbers.
 Result<uint16_t> CdbClassNumberFromName(OP record, const char* uniqueName);
 Result<uint16_t> CdbClassTblFind(OP record, const char* name, const char* source, SourceKind kind);
 Result<uint16_t> CdbClassFindEntry(OP record, const CLSID& clsid, SourceKind kind);
