@@ -28,40 +28,6 @@ constexpr LayerList bothLists[] = {LayerList::Pages, LayerList::Backgrounds};
 constexpr uint32_t extraSizes[] = {4, 8, 10, 18, sizeof(BookExtra)};
 static_assert(std::size(extraSizes) == BookExtra::currentVersion);
 
-Result<uint32_t> sizeOfExtra(const void* extra)
-{
-    if (storedBytesFrom(extra) < extraSizes[0])
-        return Status::Damaged;
-    const uint16_t version = loadNumber<uint16_t>(extra);
-    if (version < 1 || version > BookExtra::currentVersion)
-        return Status::Damaged;
-    return extraSizes[version - 1];
-}
-
-Result<BookExtra*> ensureExtra(OP record)
-{
-    BOOKREC& book = bookOf(record);
-    const OP old = ObjNearHandleToOP(record, book.extra);
-    const auto oldSize = sizeOfExtra(old);
-    if (oldSize && storedBytesFrom(old) < *oldSize)
-        return Status::Damaged;
-    if (oldSize && *oldSize == sizeof(BookExtra))
-        return static_cast<BookExtra*>(old);
-
-    const KeepUnchanged keep(fileOfRecord(record));
-    BookExtra extra;
-    if (oldSize)
-        std::memcpy(static_cast<void*>(&extra), old, *oldSize);
-    extra.version = BookExtra::currentVersion;
-    const auto handle = oldSize ? ObjReallocNearHandle(record, book.extra, sizeof extra)
-                                : ObjNewNearHandle(record, plainBlock, sizeof extra);
-    if (!handle)
-        return Status::Damaged;
-    book.extra = *handle;
-    touchQuietly(record);
-    return &(*static_cast<BookExtra*>(ObjNearHandleToOP(record, book.extra)) = extra);
-}
-
 Status makeMainViewer(OP book, ObjFile file)
 {
     TRY_SET(bookOf(book).windowSegment, WindowSegNew(file, book));
@@ -114,22 +80,11 @@ Status fillNewBook(OP record, const BOOKCREATION& creation)
     return Status::Ok;
 }
 
-Result<OH> makeBook(ObjFile file, const BOOKDEFAULTS* defaults)
-{
-    TRY_SET(const OH book, ask(ObjNewSeg, file, uint16_t(ObjectClass::Book), sizeof(BOOKREC)));
-    AtExit undo([&] { (void)ask(ObjFreeSeg, file, book); });
-    TRY_SET(const RecordLock lock, lockRecord(file, book));
-    TRY(fillNewBook(lock.op(), {file, book, defaults}));
-    undo.cancel();
-    TRY(ObjClearFileDirty(file));
-    return book;
-}
-
 // What can't be read is dropped, as it is when it is used.
 Result<uint16_t> copyOldExtra(OP book, uint16_t nearOffset)
 {
     const OP old = ObjNearToOP(book, nearOffset);
-    const auto size = sizeOfExtra(old);
+    const auto size = BookExtraSize(old);
     if (!size || storedBytesFrom(old) < *size)
         return noNearHandle;
     ObjSetNearTag(old, plainBlock);
@@ -154,7 +109,7 @@ Status classes::initialiseBook(OP record, const BOOKCREATION& creation)
     storeContext.file = creation.file;
     storeContext.book = record;
     TRY_SET(const FontId font, ask(BookFontAddRef, &creation.defaults->font));
-    TRY_SET(BookExtra* const extra, ensureExtra(record));
+    TRY_SET(BookExtra* const extra, BookExtraEnsure(record));
     extra->defaultFont = font;
     extra->defaultStrokeColor = creation.defaults->strokeColor;
     extra->defaultFillColor = creation.defaults->fillColor;
@@ -217,11 +172,50 @@ void classes::tellClients(OP book, Notice notice, Argument first, Argument secon
     }
 }
 
-Result<OH> BookNewRecord(ObjFile file, const BOOKDEFAULTS* defaults) { return makeBook(file, defaults); }
+Result<OH> BookNewRecord(ObjFile file, const BOOKDEFAULTS* defaults)
+{
+    TRY_SET(const OH book, ask(ObjNewSeg, file, uint16_t(ObjectClass::Book), sizeof(BOOKREC)));
+    AtExit undo([&] { (void)ask(ObjFreeSeg, file, book); });
+    TRY_SET(const RecordLock lock, lockRecord(file, book));
+    TRY(fillNewBook(lock.op(), {file, book, defaults}));
+    undo.cancel();
+    TRY(ObjClearFileDirty(file));
+    return book;
+}
 
-Result<uint32_t> BookExtraSize(const void* extra) { return sizeOfExtra(extra); }
+Result<uint32_t> BookExtraSize(const void* extra)
+{
+    if (storedBytesFrom(extra) < extraSizes[0])
+        return Status::Damaged;
+    const uint16_t version = loadNumber<uint16_t>(extra);
+    if (version < 1 || version > BookExtra::currentVersion)
+        return Status::Damaged;
+    return extraSizes[version - 1];
+}
 
-Result<BookExtra*> BookExtraEnsure(OP book) { return ensureExtra(book); }
+Result<BookExtra*> BookExtraEnsure(OP record)
+{
+    BOOKREC& book = bookOf(record);
+    const OP old = ObjNearHandleToOP(record, book.extra);
+    const auto oldSize = BookExtraSize(old);
+    if (oldSize && storedBytesFrom(old) < *oldSize)
+        return Status::Damaged;
+    if (oldSize && *oldSize == sizeof(BookExtra))
+        return static_cast<BookExtra*>(old);
+
+    const KeepUnchanged keep(fileOfRecord(record));
+    BookExtra extra;
+    if (oldSize)
+        std::memcpy(static_cast<void*>(&extra), old, *oldSize);
+    extra.version = BookExtra::currentVersion;
+    const auto handle = oldSize ? ObjReallocNearHandle(record, book.extra, sizeof extra)
+                                : ObjNewNearHandle(record, plainBlock, sizeof extra);
+    if (!handle)
+        return Status::Damaged;
+    book.extra = *handle;
+    touchQuietly(record);
+    return &(*static_cast<BookExtra*>(ObjNearHandleToOP(record, book.extra)) = extra);
+}
 
 Result<void> BookBumpCounter(OP book)
 {

@@ -81,9 +81,7 @@ Status check(const Walk& walk, BOOKREC& book)
     TRY(checkExtra(walk.in("ExtraBookStruct"), book));
     TRY(walk.requireOrMend(book.hotwordStyle <= lastHotwordStyle, [&] { book.hotwordStyle = 0; }));
     TRY(walk.userProperties(book.userProperties));
-    TRY_SET(const int fontsAreSound, BookFontCheckTable(&book, walk.mode(), &walk.context()));
-    if (!fontsAreSound)
-        return Status::Damaged;
+    TRY(BookFontCheckTable(&book, walk.mode(), &walk.context()));
     if (book.customColors != 0)
         TRY(walk.near<CustomColors>(book.customColors));
     TRY(book.windowSegment != 0 ? walk.child(book.windowSegment) : walk.fail(WalkFinding::BadHandle));

@@ -216,19 +216,6 @@ Status removeName(OP book, LayerList list, const char* name, OH layer)
     return Status::Ok;
 }
 
-Result<int> rename(OP book, LayerList list, OP layer, const char* newName)
-{
-    const std::string oldName(layerOf(layer).name());
-    const OH handle = handleOfRecord(layer);
-    TRY_SET(const RecordLock oldBucket, holdNameBucket(book, list, oldName));
-    // The new name first: that is what can be refused.
-    if (newName && *newName)
-        TRY(addName(book, list, newName, handle));
-    if (!oldName.empty())
-        TRY(removeName(book, list, oldName.c_str(), handle));
-    return 1;
-}
-
 Status walkName(const Walk& walk, const NameEntry& entry)
 {
     auto* const record = static_cast<NAMEREC*>(ObjNearToOP(walk.op(), entry.record));
@@ -332,7 +319,15 @@ Result<int> NameTableAdd(OP book, LayerList list, OP layer, const char* name)
 
 Result<int> NameTableRename(OP book, LayerList list, OP layer, const char* newName)
 {
-    return rename(book, list, layer, newName);
+    const std::string oldName(layerOf(layer).name());
+    const OH handle = handleOfRecord(layer);
+    TRY_SET(const RecordLock oldBucket, holdNameBucket(book, list, oldName));
+    // The new name first: that is what can be refused.
+    if (newName && *newName)
+        TRY(addName(book, list, newName, handle));
+    if (!oldName.empty())
+        TRY(removeName(book, list, oldName.c_str(), handle));
+    return 1;
 }
 
 ARG NameTableMsgProc(STATUS* status, OP bucket, StoreMessage message, ARG first, ARG second)

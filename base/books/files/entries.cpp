@@ -314,11 +314,7 @@ void store::closeBook(BookEntry& book)
     book.saveAnswer = SaveAnswer::NotAsked;
 }
 
-bool store::isChanged(const BookEntry& book)
-{
-    STATUS ignored;
-    return book.file && answer(&ignored, [&] { return ObjGetFileState(book.file); }) & OBJ_DIRTY;
-}
+bool store::isChanged(const BookEntry& book) { return book.file && ObjGetFileState(book.file).valueOr(0) & OBJ_DIRTY; }
 
 void store::takeStamps(BookEntry& book)
 {

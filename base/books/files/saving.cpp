@@ -22,7 +22,7 @@ using namespace store;
 namespace {
 
 // Undo logs keep the records of deleted objects, which must not get into the file.
-Result<void> flushUndoLogs(const BookEntry& book)
+void flushUndoLogs(const BookEntry& book)
 {
     std::vector<CDBTHREAD> handles;
     for (const THREADREC* thread : allThreads())
@@ -31,7 +31,6 @@ Result<void> flushUndoLogs(const BookEntry& book)
     for (const CDBTHREAD handle : handles)
         if (THREADREC* const thread = findThread(handle))
             UndoFlush(thread);
-    return {};
 }
 
 Result<void> applyOptions(const BookEntry& book, SaveOptions options)
@@ -98,7 +97,7 @@ Result<void> saveAs(BookEntry& book, const SaveAsRequest& request)
     const bool toOtherFile = target.get() != &book;
     if (target && toOtherFile && GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES)
         TRY(makeWayFor(*target, request.overwrite));
-    TRY(flushUndoLogs(book));
+    flushUndoLogs(book);
     TRY(prepareSave(book, request.options, toOtherFile));
     TRY_SET(const auto icon, request.stubKind ? iconOf(book) : std::vector<std::byte>());
     // Objects whose library is missing can't be told new numbers, and would lose their huge data.
@@ -127,7 +126,7 @@ Result<void> store::saveBook(BookEntry& book, HWND progress, SaveOptions options
     const BookLock lock(&book);
     if (book.path.empty())
         return Status::NeverSaved;
-    TRY(flushUndoLogs(book));
+    flushUndoLogs(book);
     TRY(askShownControls(book, SaveOccasion::Book));
     if (!isChanged(book))
         return {};

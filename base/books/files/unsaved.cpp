@@ -23,10 +23,9 @@ bool wasQueried;
 
 SaveKind saveKindOf(const BookEntry& book)
 {
-    STATUS ignored;
-    return book.isRemote                                                                 ? SaveKind::Remote
-        : answer(&ignored, [&] { return ObjGetStateToSave(book.file); }) & OBJ_READ_ONLY ? SaveKind::ReadOnly
-                                                                                         : SaveKind::Writable;
+    return book.isRemote                                          ? SaveKind::Remote
+        : ObjGetStateToSave(book.file).valueOr(0) & OBJ_READ_ONLY ? SaveKind::ReadOnly
+                                                                  : SaveKind::Writable;
 }
 
 bool isMeant(const BookEntry& book, MultiSave mode, HMODULE module, VALUE ownerBook)

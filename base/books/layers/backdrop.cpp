@@ -57,8 +57,7 @@ Result<ARG> getBackdrop(OP background, RESREF* out)
     const LayerExtra* const extra = backdropOf(background);
     if (!extra || extra->backdropId == 0)
         return 0;
-    const int found = ResMgrMakeRef(fileOfRecord(background), typeOf(*extra), extra->backdropId, out);
-    return found;
+    return ResMgrMakeRef(fileOfRecord(background), typeOf(*extra), extra->backdropId, out);
 }
 
 Result<ARG> setBackdrop(OP background, const RESREF* resource, int forceCopy)

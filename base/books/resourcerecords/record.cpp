@@ -17,16 +17,6 @@ namespace {
 
 constexpr size_t largestNearData = 65400;
 
-Result<std::span<std::byte>> nearData(OP op)
-{
-    TRY_SET(const ResourceRecord* const record, storedAt<ResourceRecord>(op));
-    if (record->isHuge)
-        return std::span<std::byte>();
-    if (record->size == 0)
-        return Status::Damaged;
-    return storedArray<std::byte>(blockOf(op, record->data), record->size);
-}
-
 Result<uint16_t> storeHuge(ObjFile file, Bytes data)
 {
     TRY_SET(const uint16_t id, HugeNewData(file, uint32_t(data.size())));
@@ -135,7 +125,7 @@ Result<GlobalBlock> resourcerecords::copyData(OP op)
     TRY_SET(const ResourceRecord* const record, storedAt<ResourceRecord>(op));
     const ObjFile file = fileOfRecord(op);
     // The size is believed only when that much is there.
-    TRY_SET(const Bytes near, nearData(op));
+    TRY_SET(const Bytes near, IconResNearData(op));
     if (record->isHuge) {
         TRY_SET(const uint32_t stored, ask(HugeGetData, file, record->data, nullptr, 0));
         if (stored < record->size || record->size == 0)
@@ -163,7 +153,15 @@ Result<GlobalBlock> resourcerecords::upgradedData(OP op)
     return copy;
 }
 
-Result<std::span<std::byte>> IconResNearData(OP record) { return nearData(record); }
+Result<std::span<std::byte>> IconResNearData(OP op)
+{
+    TRY_SET(const ResourceRecord* const record, storedAt<ResourceRecord>(op));
+    if (record->isHuge)
+        return std::span<std::byte>();
+    if (record->size == 0)
+        return Status::Damaged;
+    return storedArray<std::byte>(blockOf(op, record->data), record->size);
+}
 
 ARG IconResMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
 {

@@ -160,26 +160,6 @@ Result<ScriptPlace> storeScript(OP record, ScriptPlace old, Bytes compiled, Byte
     return place;
 }
 
-Result<void> dropSource(OP record, ScriptPlace place)
-{
-    if (!place.handle)
-        return {};
-    if (place.storage == ScriptStorage::Records) {
-        const ObjFile file = fileOfRecord(record);
-        TRY_SET(const uint16_t source, sourceRecordOf(file, place.handle));
-        TRY(linkSourceRecord(file, place.handle, 0));
-        releaseScriptRecord(file, ResourceType::ScriptText, source);
-    } else {
-        TRY_SET(const StoredScript script, loadScript(record, place));
-        // Its size too. What is freed stays in the file, where the text could still be read.
-        std::byte* const source = const_cast<std::byte*>(script.source.data()) - sizeBytes;
-        std::fill_n(source, sizeBytes + script.source.size(), std::byte{});
-        TRY(ResizeNearBlock(record, place.handle, uint32_t(script.compiled.size() + 2 * sizeBytes)));
-    }
-    touch(record);
-    return {};
-}
-
 }
 
 Result<ResourceData> ResourceData::load(ObjFile file, ResourceType type, uint16_t storedId)
@@ -324,7 +304,25 @@ void CdbRemoveObjScript(OP object, ScriptPlace place)
     HCacheScriptChanged(object);
 }
 
-Result<void> CdbDropObjScriptSource(OP object, ScriptPlace place) { return dropSource(object, place); }
+Result<void> CdbDropObjScriptSource(OP record, ScriptPlace place)
+{
+    if (!place.handle)
+        return {};
+    if (place.storage == ScriptStorage::Records) {
+        const ObjFile file = fileOfRecord(record);
+        TRY_SET(const uint16_t source, sourceRecordOf(file, place.handle));
+        TRY(linkSourceRecord(file, place.handle, 0));
+        releaseScriptRecord(file, ResourceType::ScriptText, source);
+    } else {
+        TRY_SET(const StoredScript script, loadScript(record, place));
+        // Its size too. What is freed stays in the file, where the text could still be read.
+        std::byte* const source = const_cast<std::byte*>(script.source.data()) - sizeBytes;
+        std::fill_n(source, sizeBytes + script.source.size(), std::byte{});
+        TRY(ResizeNearBlock(record, place.handle, uint32_t(script.compiled.size() + 2 * sizeBytes)));
+    }
+    touch(record);
+    return {};
+}
 
 Result<ScriptPlace> CdbCopyObjScript(OP target, OP source, ScriptPlace place)
 {

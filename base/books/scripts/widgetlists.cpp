@@ -217,25 +217,6 @@ Status addObject(OP layer, OP object)
     return adding.status == Status::Ok ? scanned : adding.status;
 }
 
-Result<int> rebuild(OP layer)
-{
-    auto& lists = layerOf(layer).widgetLists;
-    uint16_t unwanted[] = {std::exchange(lists[0], 0), std::exchange(lists[1], 0)};
-    Status added = Status::Ok;
-    const auto enumerated = forEachObject(layer, {}, [&](OP object) {
-        // The hotwords of a background's record fields lie with a page.
-        if (principalOf(object) == layer)
-            added = addObject(layer, object);
-        return added != Status::Ok;
-    });
-    const Status outcome = added == Status::Ok ? enumerated.status() : added;
-    for (size_t n = 0; n < std::size(unwanted); n++)
-        freeIndex(layer, outcome == Status::Ok ? unwanted[n] : std::exchange(lists[n], unwanted[n]).get());
-    HCachePurge();
-    TRY(outcome);
-    return 1;
-}
-
 // Calls back with the name and the objects of each message.
 Status forEachList(OP layer, uint16_t category, auto visit)
 {
@@ -259,32 +240,6 @@ template<class Element> Result<VALUE> listOf(ENVPACKET* packet, const std::vecto
         if (VALUE value; !make(&value, element) || !STACKpushOne(packet, list, value))
             return Status::NoMemory;
     return list;
-}
-
-Result<VALUE> messagesOf(OP object, ENVPACKET* packet, uint16_t category)
-{
-    std::vector<std::string> names;
-    if (const OP layer = principalOf(object); isLayer(layer))
-        TRY(forEachList(layer, category, [&](std::string_view name, const Table<NameList>& list) {
-            if (holds(list, scriptedOf(object).id))
-                names.emplace_back(name);
-        }));
-    return listOf(packet, names, [&](VALUE* out, const std::string& name) { return newString(packet, out, name); });
-}
-
-Result<VALUE> listenersOn(OP layer, ENVPACKET* packet, VALUE layerReference)
-{
-    const HandlerVisitor any{[](void*, const HandlerVisitor::Handler&) { return 1; }};
-    std::vector<ListedObject> objects;
-    TRY(forEachObject(layer, {}, [&](OP object) {
-        const Result<ARG> hasOne = sendMessage(object, StoreMessage::ScanHandlers, &any);
-        if (hasOne && *hasOne && principalOf(object) == layer)
-            objects.push_back({classOf(object), scriptedOf(object).id});
-        return false;
-    }));
-    return listOf(packet, objects, [&](VALUE* out, const ListedObject& object) {
-        return VALUEnewGRAPHIC(packet, out, layerReference, object.objectClass, ObjectBy::Id, object.id);
-    });
 }
 
 template<class Head> Result<Table<Head>> checkTable(const Walk& walk, uint16_t offset)
@@ -363,7 +318,24 @@ Result<void> CdbRemoveFromWidgetLists(OP object)
     return removed;
 }
 
-Result<int> CdbRebuildWidgetLists(OP layer) { return rebuild(layer); }
+Result<int> CdbRebuildWidgetLists(OP layer)
+{
+    auto& lists = layerOf(layer).widgetLists;
+    uint16_t unwanted[] = {std::exchange(lists[0], 0), std::exchange(lists[1], 0)};
+    Status added = Status::Ok;
+    const auto enumerated = forEachObject(layer, {}, [&](OP object) {
+        // The hotwords of a background's record fields lie with a page.
+        if (principalOf(object) == layer)
+            added = addObject(layer, object);
+        return added != Status::Ok;
+    });
+    const Status outcome = added == Status::Ok ? enumerated.status() : added;
+    for (size_t n = 0; n < std::size(unwanted); n++)
+        freeIndex(layer, outcome == Status::Ok ? unwanted[n] : std::exchange(lists[n], unwanted[n]).get());
+    HCachePurge();
+    TRY(outcome);
+    return 1;
+}
 
 void CdbFreeWidgetLists(OP layer)
 {
@@ -373,12 +345,28 @@ void CdbFreeWidgetLists(OP layer)
 
 Result<VALUE> CdbWidgetListToStack(OP object, ENVPACKET* packet, uint16_t category)
 {
-    return messagesOf(object, packet, category);
+    std::vector<std::string> names;
+    if (const OP layer = principalOf(object); isLayer(layer))
+        TRY(forEachList(layer, category, [&](std::string_view name, const Table<NameList>& list) {
+            if (holds(list, scriptedOf(object).id))
+                names.emplace_back(name);
+        }));
+    return listOf(packet, names, [&](VALUE* out, const std::string& name) { return newString(packet, out, name); });
 }
 
 Result<VALUE> CdbLayerWidgetListToStack(OP layer, ENVPACKET* packet, VALUE layerReference)
 {
-    return listenersOn(layer, packet, layerReference);
+    const HandlerVisitor any{[](void*, const HandlerVisitor::Handler&) { return 1; }};
+    std::vector<ListedObject> objects;
+    TRY(forEachObject(layer, {}, [&](OP object) {
+        const Result<ARG> hasOne = sendMessage(object, StoreMessage::ScanHandlers, &any);
+        if (hasOne && *hasOne && principalOf(object) == layer)
+            objects.push_back({classOf(object), scriptedOf(object).id});
+        return false;
+    }));
+    return listOf(packet, objects, [&](VALUE* out, const ListedObject& object) {
+        return VALUEnewGRAPHIC(packet, out, layerReference, object.objectClass, ObjectBy::Id, object.id);
+    });
 }
 
 Result<void> CdbCheckWidgetList(OP layer, uint16_t list, uint32_t mode, WALKCTX* context)

@@ -144,10 +144,7 @@ Status checkSettings(const Walk& walk, VIEWERREC& viewer)
 {
     constexpr uint16_t allStyles = 63;
     uint32_t listedId = 0;
-    TRY_SET(const int isListed,
-            WalkIdOfHandle(principalOf(&viewer), nearOffsetOf(&viewer), walk.mode(), &walk.context(), &listedId));
-    if (!isListed)
-        return Status::Damaged;
+    TRY(WalkIdOfHandle(principalOf(&viewer), nearOffsetOf(&viewer), walk.mode(), &walk.context(), &listedId));
     TRY(walk.require(listedId == viewer.id));
     TRY(walk.nearText(viewer.caption));
     TRY(walk.nearText(viewer.defaultPage));

@@ -52,7 +52,9 @@ bool hasExtensions(OP record)
     });
 }
 
-Result<CLASSTABLE*> loadTable(ObjFile file, Extensions extensions)
+}
+
+Result<CLASSTABLE*> ClassTblLoad(ObjFile file, Extensions extensions)
 {
     TRY_SET(const OH handle, ask(ObjGetHdrLong, file, HDR_CLASS_TABLE));
     if (handle == 0)
@@ -71,10 +73,6 @@ Result<CLASSTABLE*> loadTable(ObjFile file, Extensions extensions)
     return table.release();
 }
 
-}
-
-Result<CLASSTABLE*> ClassTblLoad(ObjFile file, Extensions extensions) { return loadTable(file, extensions); }
-
 void ClassTblUnlink(CLASSTABLE* table)
 {
     if (!table || !table->record)
@@ -84,8 +82,7 @@ void ClassTblUnlink(CLASSTABLE* table)
         freeRow(row);
     }
     const RecordLock stored(std::exchange(table->record, nullptr));
-    STATUS ignored;
-    if (answer(&ignored, [&] { return ObjGetClassTable(table->file); }) == table)
+    if (ObjGetClassTable(table->file).valueOr(nullptr) == table)
         (void)ObjSetClassTable(table->file, nullptr);
 }
 
@@ -108,7 +105,7 @@ Result<void> BookReloadClassTbl(ObjFile file)
     const SavedContext saved;
     const OwnedTable old(std::exchange(book->classes, nullptr), ClassTblDelete);
     ClassTblUnlink(old.get());
-    TRY_SET(book->classes, loadTable(file, book->isSystemBook ? Extensions::Refused : Extensions::Allowed));
+    TRY_SET(book->classes, ClassTblLoad(file, book->isSystemBook ? Extensions::Refused : Extensions::Allowed));
     if (old)
         replaceInContexts(old.get(), book->classes);
     return {};
