@@ -276,11 +276,12 @@ Result<std::unique_ptr<UndoData>> UndoSaveOrder(THREADREC* given, OP container)
     if (!container) {
         TRY_SET(container, containerOfSelection(*thread));
     }
-    STATUS status;
-    auto saved = answer(&status, [&] { return saveOrder(*thread, container); });
-    if (Status(status) == Status::Ok)
-        return saved;
-    return Status(status) == Status::NoMemory ? undoOutOfMemory(*thread) : Status(status);
+    try {
+        return saveOrder(*thread, container);
+    } catch (const std::bad_alloc&) {
+        TRY(undoOutOfMemory(*thread));
+        return std::unique_ptr<UndoData>();
+    }
 }
 
 void UndoRecordOrder(THREADREC* given, UndoType type, std::unique_ptr<UndoData> order)
