@@ -17,27 +17,6 @@ namespace {
 
 constexpr int unknownAlignment = 195;
 
-// Each moves no farther than the one before it, so that they keep their order among themselves.
-Status reorder(THREADREC* thread, Reorder direction)
-{
-    auto objects = SelObjects(thread);
-    if (objects.empty())
-        return Status::Ok;
-    const UndoGroup oneStep(thread);
-    if (direction > Reorder::Farther)
-        return Status::Ok;
-    if (direction == Reorder::ToFront || direction == Reorder::Closer)
-        std::ranges::reverse(objects);
-    uint16_t stop = 0;
-    for (const OP object : objects) {
-        TRY(UndoSaveObjectState(object, Property::Layer, 0));
-        TRY(sendMessage(object, scriptedOf(object).owner.get(), StoreMessage::ReorderMember,
-                        MAKELONG(stop, nearOffsetOf(object)), direction));
-        stop = nearOffsetOf(object);
-    }
-    return SelSyncScreens(thread);
-}
-
 POINT alignedPosition(const RECT& own, const RECT& all, Alignment alignment)
 {
     const int width = own.right - own.left, height = own.bottom - own.top;
@@ -58,7 +37,42 @@ POINT alignedPosition(const RECT& own, const RECT& all, Alignment alignment)
     return {(all.left + all.right - width) / 2, own.top};
 }
 
-Status align(THREADREC* thread, Alignment alignment)
+// Only what lies directly in the entered group, or else on the layer.
+Status regroup(THREADREC* thread, StoreMessage message)
+{
+    const OP layer = ViewLayerOfSelection(thread), entered = SelEnteredGroup(thread);
+    for (const OP object : SelObjects(thread))
+        if (ownerOf(object) != (entered ? entered : layer))
+            return Status::BadGrouping;
+    const SELECTIONLIST selection = thread->selection;
+    TRY(sendMessage(layer, message, &selection, thread->handle));
+    return SelSyncScreens(thread);
+}
+
+}
+
+// Each moves no farther than the one before it, so that they keep their order among themselves.
+Result<void> SelCmdChangeOrder(THREADREC* thread, Reorder direction)
+{
+    auto objects = SelObjects(thread);
+    if (objects.empty())
+        return Status::Ok;
+    const UndoGroup oneStep(thread);
+    if (direction > Reorder::Farther)
+        return Status::Ok;
+    if (direction == Reorder::ToFront || direction == Reorder::Closer)
+        std::ranges::reverse(objects);
+    uint16_t stop = 0;
+    for (const OP object : objects) {
+        TRY(UndoSaveObjectState(object, Property::Layer, 0));
+        TRY(sendMessage(object, scriptedOf(object).owner.get(), StoreMessage::ReorderMember,
+                        MAKELONG(stop, nearOffsetOf(object)), direction));
+        stop = nearOffsetOf(object);
+    }
+    return SelSyncScreens(thread);
+}
+
+Result<void> SelCmdAlign(THREADREC* thread, Alignment alignment)
 {
     const auto objects = SelObjects(thread);
     if (objects.empty())
@@ -82,27 +96,6 @@ Status align(THREADREC* thread, Alignment alignment)
     }
     return SelSyncScreens(thread);
 }
-
-// Only what lies directly in the entered group, or else on the layer.
-Status regroup(THREADREC* thread, StoreMessage message)
-{
-    const OP layer = ViewLayerOfSelection(thread), entered = SelEnteredGroup(thread);
-    for (const OP object : SelObjects(thread))
-        if (ownerOf(object) != (entered ? entered : layer))
-            return Status::BadGrouping;
-    const SELECTIONLIST selection = thread->selection;
-    TRY(sendMessage(layer, message, &selection, thread->handle));
-    return SelSyncScreens(thread);
-}
-
-}
-
-Result<void> SelCmdChangeOrder(THREADREC* thread, Reorder direction)
-{
-    return Result<void>(reorder(thread, direction));
-}
-
-Result<void> SelCmdAlign(THREADREC* thread, Alignment alignment) { return Result<void>(align(thread, alignment)); }
 
 Result<void> SelCmdGroup(THREADREC* thread)
 {

@@ -49,7 +49,30 @@ Result<ARG> painted(THREADREC* thread, Result<ARG> result)
     return result;
 }
 
-Status move(THREADREC* thread, SelectCommand step, int dx, int dy)
+// A line's bounds don't tell which way it runs.
+Status noteSize(THREADREC* thread, OP object)
+{
+    if (classOf(object) != ObjectClass::Line)
+        return UndoSaveObjectState(object, Property::Bounds, 0).status();
+    TRY_SET(const ARG start, getProperty(object, Property::Vertex, 0, 0));
+    TRY_SET(const ARG end, getProperty(object, Property::Vertex, 0, 1));
+    return UndoRecordChange(thread, object, UndoType::LineEndPoints, start, end).status();
+}
+
+Status drawHandles(CDBID client, OP object, StoreMessage question, size_t count, Notice notice)
+{
+    std::vector<RECT> handles(count);
+    TRY_SET(const ARG filled, sendMessage(object, question, handles.data(), handles.size()));
+    handles.resize(std::min(size_t(filled), count));
+    const bool direct = notice == Notice::DrawResizeHandle && graphicOf(object).drawDirect;
+    for (const RECT& handle : handles)
+        InstNotifyClient(findInstance(client), notice, &handle, direct);
+    return Status::Ok;
+}
+
+}
+
+Result<void> SelCmdMove(THREADREC* thread, SelectCommand step, int dx, int dy)
 {
     const auto objects = SelObjects(thread);
     if (objects.empty())
@@ -73,17 +96,7 @@ Status move(THREADREC* thread, SelectCommand step, int dx, int dy)
     return SelSyncScreens(thread);
 }
 
-// A line's bounds don't tell which way it runs.
-Status noteSize(THREADREC* thread, OP object)
-{
-    if (classOf(object) != ObjectClass::Line)
-        return UndoSaveObjectState(object, Property::Bounds, 0).status();
-    TRY_SET(const ARG start, getProperty(object, Property::Vertex, 0, 0));
-    TRY_SET(const ARG end, getProperty(object, Property::Vertex, 0, 1));
-    return UndoRecordChange(thread, object, UndoType::LineEndPoints, start, end).status();
-}
-
-Result<ARG> resize(THREADREC* thread, SelectCommand step, ARG distance, ARG held)
+Result<ARG> SelCmdResize(THREADREC* thread, SelectCommand step, ARG distance, ARG held)
 {
     if (SelObjects(thread).empty())
         return step == SelectCommand::Resize ? held : 0;
@@ -103,7 +116,7 @@ Result<ARG> resize(THREADREC* thread, SelectCommand step, ARG distance, ARG held
     return painted(thread, goes ? sendMessage(object, StoreMessage::ResizeByHandle, distance, held) : held);
 }
 
-Result<ARG> editVertex(THREADREC* thread, SelectCommand step, ARG point, ARG held)
+Result<ARG> SelCmdEditVertex(THREADREC* thread, SelectCommand step, ARG point, ARG held)
 {
     if (SelObjects(thread).empty())
         return 0;
@@ -124,34 +137,6 @@ Result<ARG> editVertex(THREADREC* thread, SelectCommand step, ARG point, ARG hel
         sendMessage(object,
                     step == SelectCommand::DeleteVertex ? StoreMessage::DeleteVertex : StoreMessage::InsertVertex,
                     point, held));
-}
-
-Status drawHandles(CDBID client, OP object, StoreMessage question, size_t count, Notice notice)
-{
-    std::vector<RECT> handles(count);
-    TRY_SET(const ARG filled, sendMessage(object, question, handles.data(), handles.size()));
-    handles.resize(std::min(size_t(filled), count));
-    const bool direct = notice == Notice::DrawResizeHandle && graphicOf(object).drawDirect;
-    for (const RECT& handle : handles)
-        InstNotifyClient(findInstance(client), notice, &handle, direct);
-    return Status::Ok;
-}
-
-}
-
-Result<void> SelCmdMove(THREADREC* thread, SelectCommand step, int dx, int dy)
-{
-    return Result<void>(move(thread, step, dx, dy));
-}
-
-Result<ARG> SelCmdResize(THREADREC* thread, SelectCommand step, ARG distance, ARG held)
-{
-    return resize(thread, step, distance, held);
-}
-
-Result<ARG> SelCmdEditVertex(THREADREC* thread, SelectCommand step, ARG point, ARG held)
-{
-    return editVertex(thread, step, point, held);
 }
 
 Result<void> SelCmdShowHandles(THREADREC* thread, uint16_t only)

@@ -64,7 +64,7 @@ Result<ARG> selectWhere(THREADREC& thread, auto wanted)
     SelClear(&thread);
     if (isAlive(&thread)) {
         thread.selection.objects = taken;
-        TRY(endStep(thread));
+        UndoFlush(&thread);
     }
     return ARG(taken.size());
 }

@@ -2,7 +2,7 @@
 // the fonts of the process while a book that has them is open. A private font goes
 // again with the last such book; a public one stays among the user's fonts.
 //
-// A `book` is the handle of a loaded book. Each function sets *status to 0 first.
+// A `book` is the handle of a loaded book.
 #pragma once
 
 #include "base/model/fonts.h"
@@ -53,7 +53,7 @@ Result<void> InstallBookFonts(uint16_t book);
 Result<void> RemoveBookFonts(uint16_t book);
 Result<void> EmbeddedFontRequestFor(const RESREF* font, FontRequest request);
 // Of a resource whose data the caller has.
-int InstallFontResource(STATUS* status, const RESREF* font, std::span<const std::byte> data, FontRequest request);
+Result<void> InstallFontResource(const RESREF* font, std::span<const std::byte> data, FontRequest request);
 // The font's file as it was imported.
 Result<std::vector<std::byte>> FontFileInResource(std::span<const std::byte> data);
 

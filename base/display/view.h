@@ -94,7 +94,7 @@ struct VIEW {
 };
 
 // What ViewSetupLevels answers.
-enum class ViewSetup : uint8_t { Failed, SameSize, NewSize };
+enum class ViewSetup : uint8_t { SameSize, NewSize };
 
 // What LayerNotifyObjects tells.
 enum class LayerNotice : uint16_t { AuthorMode = 1, HotwordsShown = 2, LayoutStale = 5 };

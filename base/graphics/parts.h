@@ -22,10 +22,10 @@ constexpr bool isScriptedProperty(Property property)
 }
 
 // A handler's answer where there is nothing to tell but whether it worked.
-inline ARG succeeded(STATUS* status, Status reason)
+inline ARG succeeded(STATUS* status, Result<void> done)
 {
-    *status = STATUS(reason);
-    return reason == Status::Ok;
+    *status = STATUS(done.status());
+    return bool(done);
 }
 
 // Changes of place and size (placing.cpp). Each damages where the object was.

@@ -138,9 +138,8 @@ bool fallBackTo(const std::string& before, VIEWER& viewer)
 // read again.
 void tryNewBook(STATUS* status)
 {
-    STATUS ignored;
     if (const ObjFile file = answer(status, [&] { return ObjFileNewTemp(currentBookType); }))
-        ObjFileClose(&ignored, file, 1);
+        (void)ask(ObjFileClose, file, 1);
 }
 
 CloseOutcome takeOldBookOut(VALUE newBook, VIEWER& viewer)

@@ -204,9 +204,7 @@ bool SaveViewerBook(VIEWER& viewer)
 Result<void> SaveBookByValue(VALUE book)
 {
     const WaitCursor hourglass;
-    STATUS status = 0;
-    ZaCdbFileSave(&status, storeReference(book), 0, {});
-    return Status(status);
+    return ask(ZaCdbFileSave, storeReference(book), 0, SaveOptions());
 }
 
 bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)

@@ -32,7 +32,7 @@ bool ZaCdbMultiSave(bool carryOut, MultiSave which);
 // The menu's Save: an untitled book asks for a name. Failures are shown.
 bool SaveViewerBook(VIEWER& viewer);
 
-// "save changes to": any book that is loaded. Failures are left in the status.
+// "save changes to": any book that is loaded.
 Result<void> SaveBookByValue(VALUE book);
 
 // Writes the viewer's book under another name; all viewers that showed it show the copy then.

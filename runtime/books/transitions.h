@@ -24,7 +24,7 @@ struct TRANSITION {
 
 extern TRANSITION transition;
 
-// A description like "wipe left slow". 0: there is no such effect, or with a status no memory.
+// A description like "wipe left slow". 0: there is no such effect.
 uint32_t FindEffect(const char* description);
 
 // Takes the transition that is set, if there is one: the next drawing of the window shows by it, at the latest

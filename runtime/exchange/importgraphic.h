@@ -11,8 +11,8 @@ enum class ImportAs : bool { New, Replacement };
 // failures are told in sysError.
 void ImportGraphicCommand(const char* file);
 
-// A bitmap resource of the book that the reference names, which gets its id. 0: the file is of a kind that the
-// resource manager reads itself.
+// A bitmap resource of the book that the reference names, which gets its id. Nothing: the file is of a kind
+// that the resource manager reads itself.
 std::optional<Status> ImportGraphicFile(RESREF* resource, const char* file, const char* name, ImportAs as);
 
 #pragma GCC visibility pop

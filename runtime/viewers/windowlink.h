@@ -8,7 +8,7 @@
 
 #pragma GCC visibility push(default)
 
-// Makes the record and registers it with the instance. Null: see the status.
+// Makes the record and registers it with the instance.
 Result<ZAOLEINPLACE*> MakeWindowLink(CDBID instance, ZAOLEINPLACE::NotifyProc notify);
 // Null when the instance has none.
 ZAOLEINPLACE* WindowLinkOf(CDBID instance);

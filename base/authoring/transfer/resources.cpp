@@ -52,32 +52,6 @@ Result<uint16_t> findEqual(const RESREF& old, bool sameBook, const std::string& 
     return ResMgrFindByContent(old.book, &like);
 }
 
-Result<RESREF> readResource(XFERSTREAM* stream, ResourceType type, uint16_t oldStoredId)
-{
-    const BookEntry& book = *BookFindByNumber(storeContext.file);
-    TRY_SET(const uint16_t flag, XferReadWord(stream));
-    TRY_SET(const bool sameBook, flag == bookIsNamed ? comesFrom(stream, book) : false);
-    TRY_SET(const std::string name, readString(stream));
-    TRY_SET(const GlobalBlock data, readData(stream));
-
-    const Result<uint16_t> equal = findEqual({type, uint16_t(oldStoredId - 1), book.number}, sameBook, name, data);
-    if (equal) {
-        TRY(ask(ResMgrAddRef, book.file, type, *equal));
-        return RESREF{type, uint16_t(*equal - 1), book.number};
-    }
-    if (equal.status() != Status::NotFound)
-        return equal.status();
-
-    TRY_SET(const uint16_t storedId, ResMgrRemapBlock(book.file, stream->remap, type, oldStoredId, data.handle()));
-    const RESREF made{type, uint16_t(storedId - 1), book.number};
-    if (const auto named = name.empty() ? Result<void>() : ask(ResMgrSetName, name.c_str(), type, made.id, made.book);
-        !named) {
-        (void)ask(ResMgrReleaseRef, book.file, type, storedId, 1);
-        return named.status();
-    }
-    return made;
-}
-
 }
 
 // A book without a file is known only to this run of this process.
@@ -118,5 +92,26 @@ Result<void> XferWriteResource(XFERSTREAM* stream, const RESREF* resource)
 
 Result<RESREF> XferReadResource(XFERSTREAM* stream, ResourceType type, uint16_t oldStoredId)
 {
-    return readResource(stream, type, oldStoredId);
+    const BookEntry& book = *BookFindByNumber(storeContext.file);
+    TRY_SET(const uint16_t flag, XferReadWord(stream));
+    TRY_SET(const bool sameBook, flag == bookIsNamed ? comesFrom(stream, book) : false);
+    TRY_SET(const std::string name, readString(stream));
+    TRY_SET(const GlobalBlock data, readData(stream));
+
+    const Result<uint16_t> equal = findEqual({type, uint16_t(oldStoredId - 1), book.number}, sameBook, name, data);
+    if (equal) {
+        TRY(ask(ResMgrAddRef, book.file, type, *equal));
+        return RESREF{type, uint16_t(*equal - 1), book.number};
+    }
+    if (equal.status() != Status::NotFound)
+        return equal.status();
+
+    TRY_SET(const uint16_t storedId, ResMgrRemapBlock(book.file, stream->remap, type, oldStoredId, data.handle()));
+    const RESREF made{type, uint16_t(storedId - 1), book.number};
+    if (const auto named = name.empty() ? Result<void>() : ask(ResMgrSetName, name.c_str(), type, made.id, made.book);
+        !named) {
+        (void)ask(ResMgrReleaseRef, book.file, type, storedId, 1);
+        return named.status();
+    }
+    return made;
 }

@@ -36,9 +36,9 @@ int XferOpenRead(XFERSTREAM* stream, HGLOBAL memory)
     const size_t size = GlobalSize(memory);
     stream->limit = size >= stream->position ? loadNumber<uint32_t>(stream->data) : 0;
     if (stream->limit >= stream->position && stream->limit <= size) {
-        STATUS status = 0;
-        stream->classes = answer(&status, [&] { return ClassMapRead(storeContext.classes, stream); });
-        if (status == 0 && (stream->remap = ResMgrNewRemapTable()))
+        const auto classes = ClassMapRead(storeContext.classes, stream);
+        stream->classes = classes.valueOr(nullptr);
+        if (classes && (stream->remap = ResMgrNewRemapTable()))
             return 1;
     }
     XferCloseRead(stream);

@@ -21,8 +21,13 @@ Stored<COLORREF>& colourOf(OP record, ColorRole role)
     return role == ColorRole::Stroke ? graphicOf(record).strokeColor : graphicOf(record).fillColor;
 }
 
+}
+}
+
+using namespace display;
+
 // A record that holds no index gets one when it is next prepared.
-Result<void> updatePenAndBrush(OP record, int style, int pattern)
+Result<void> GraphicUpdatePenBrush(OP record, int style, int pattern)
 {
     const ClassConstants& at = ClassRowOfObject(record).constants;
     const bool setsStyle = style != 0 && at.penStyle, setsPattern = pattern != 0 && at.pattern;
@@ -54,16 +59,6 @@ Result<void> updatePenAndBrush(OP record, int style, int pattern)
         spareBrush = std::exchange(heldBrush, spareBrush);
     }
     return Status::Ok;
-}
-
-}
-}
-
-using namespace display;
-
-Result<void> GraphicUpdatePenBrush(OP object, int newStyle, int newPattern)
-{
-    return updatePenAndBrush(object, newStyle, newPattern);
 }
 
 Result<void> GraphicSetColor(OP object, COLORREF colour, ColorRole role)

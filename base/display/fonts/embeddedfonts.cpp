@@ -351,11 +351,10 @@ Result<void> RemoveBookFonts(uint16_t book)
 
 Result<void> EmbeddedFontRequestFor(const RESREF* font, FontRequest request) { return run(*font, request); }
 
-int InstallFontResource(STATUS* status, const RESREF* font, std::span<const std::byte> data, FontRequest request)
+Result<void> InstallFontResource(const RESREF* font, std::span<const std::byte> data, FontRequest request)
 {
     FontChanges changes;
-    answer(status, [&]() -> Result<void> { return install(*font, data, request, changes); });
-    return *status == 0;
+    return install(*font, data, request, changes);
 }
 
 Result<std::vector<std::byte>> FontFileInResource(std::span<const std::byte> data)

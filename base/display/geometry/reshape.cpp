@@ -163,21 +163,6 @@ Result<void> moveVertex(OP object, int index, POINT to)
     return Status::Ok;
 }
 
-Result<void> replaceList(OP object, std::span<const POINT> points)
-{
-    VertexList* const list = vertexListOf(object);
-    if (!list || points.empty() || points.size() > mostVerticesAtOnce)
-        return Status::OutOfRange;
-    const auto size = uint32_t(points.size() * sizeof(POINT16));
-    TRY_SET(list->block,
-            list->block ? ResizeNearBlock(object, list->block, size)
-                        : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
-    list->count = uint16_t(points.size());
-    storeVertices(object, points);
-    GraphicRecalcBounds(object);
-    return Status::Ok;
-}
-
 }
 
 void boundsFromVertices(OP object, TellGroup tell)
@@ -273,9 +258,8 @@ ARG GraphicReshapeMsg(STATUS* status, OP object, StoreMessage message, ARG first
         return second;
     case StoreMessage::DragVertex:
     case StoreMessage::EndDragVertex:
-        answer(status, [&] {
-            return GraphicReshapeVertices(object, LOWORD(second), unpackPoint(first).x, unpackPoint(first).y);
-        });
+        *status =
+            STATUS(GraphicReshapeVertices(object, LOWORD(second), unpackPoint(first).x, unpackPoint(first).y).status());
         if (*status == 0)
             touch(object);
         return 0;
@@ -316,4 +300,17 @@ Result<void> GraphicRestoreSweep(OP arcOrPie, const SweepRecord& copy, const LIN
     return {};
 }
 
-Result<void> GraphicSetVertexList(OP object, std::span<const POINT> points) { return replaceList(object, points); }
+Result<void> GraphicSetVertexList(OP object, std::span<const POINT> points)
+{
+    VertexList* const list = vertexListOf(object);
+    if (!list || points.empty() || points.size() > mostVerticesAtOnce)
+        return Status::OutOfRange;
+    const auto size = uint32_t(points.size() * sizeof(POINT16));
+    TRY_SET(list->block,
+            list->block ? ResizeNearBlock(object, list->block, size)
+                        : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
+    list->count = uint16_t(points.size());
+    storeVertices(object, points);
+    GraphicRecalcBounds(object);
+    return Status::Ok;
+}

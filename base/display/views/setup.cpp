@@ -113,27 +113,6 @@ Result<ViewSetup> setUp(CDBINSTANCE& instance, ObjFile file, OH page, OH backgro
     return left && left->sizeTwips == view.lists->sizeTwips ? ViewSetup::SameSize : ViewSetup::NewSize;
 }
 
-Result<void> refresh(CDBINSTANCE* view)
-{
-    if (!showsSomething(view))
-        return Status::WrongState;
-    view->view->refreshAll = true;
-    return view->view->paintingHeld ? Status::Ok : ask(CdbSyncScreens, view->handle);
-}
-
-Result<void> invalidateAll(CDBINSTANCE* view)
-{
-    if (!showsSomething(view))
-        return Status::WrongState;
-    const CDBID handle = view->handle;
-    const SIZE size = view->view->lists->sizeTwips;
-    DamageWholeLevel(view, Level::Background);
-    TRY(refresh(view));
-    InstNotifyClient(findInstance(handle), Notice::PageSizeChanged, size.cx, size.cy);
-    InstNotifyClient(findInstance(handle), Notice::ViewChanged);
-    return Status::Ok;
-}
-
 Result<void> resizeViews(ObjFile file, OH background, SIZE size)
 {
     // All sizes first: views share their lists, and one update paints them all.
@@ -150,7 +129,7 @@ Result<void> resizeViews(ObjFile file, OH background, SIZE size)
         setSize(*findInstance(handle)->view->lists, wanted);
     for (const auto& [handle, wanted] : resized) {
         if (CDBINSTANCE* view = findInstance(handle); showsSomething(view))
-            TRY(invalidateAll(view));
+            TRY(ViewInvalidateAll(view));
     }
     return Status::Ok;
 }
@@ -206,9 +185,26 @@ void ViewReleaseLevels(CDBINSTANCE* instance)
         IMDeleteCachedSBBitmap();
 }
 
-Result<void> ViewRefresh(CDBINSTANCE* view) { return refresh(view); }
+Result<void> ViewRefresh(CDBINSTANCE* view)
+{
+    if (!showsSomething(view))
+        return Status::WrongState;
+    view->view->refreshAll = true;
+    return view->view->paintingHeld ? Status::Ok : ask(CdbSyncScreens, view->handle);
+}
 
-Result<void> ViewInvalidateAll(CDBINSTANCE* view) { return invalidateAll(view); }
+Result<void> ViewInvalidateAll(CDBINSTANCE* view)
+{
+    if (!showsSomething(view))
+        return Status::WrongState;
+    const CDBID handle = view->handle;
+    const SIZE size = view->view->lists->sizeTwips;
+    DamageWholeLevel(view, Level::Background);
+    TRY(ViewRefresh(view));
+    InstNotifyClient(findInstance(handle), Notice::PageSizeChanged, size.cx, size.cy);
+    InstNotifyClient(findInstance(handle), Notice::ViewChanged);
+    return Status::Ok;
+}
 
 Result<void> RefreshViewsOfBook(ObjFile file, OH background, int widthTwips, int heightTwips)
 {

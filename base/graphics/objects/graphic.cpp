@@ -67,11 +67,10 @@ ARG editVertex(STATUS* status, OP object, StoreMessage message, ARG point, uint1
     case StoreMessage::InsertVertex:
         return succeeded(status, insertVertex(object, index)) ? index + 1 : 0;
     default:
-        answer(status,
-               [&] { return GraphicReshapeVertices(object, index, unpackPoint(point).x, unpackPoint(point).y); });
-        if (*status == 0)
-            touch(object);
-        return *status == 0;
+        if (!succeeded(status, GraphicReshapeVertices(object, index, unpackPoint(point).x, unpackPoint(point).y)))
+            return 0;
+        touch(object);
+        return 1;
     }
 }
 
@@ -105,8 +104,7 @@ ARG GraphicMsgProc(STATUS* status, OP object, StoreMessage message, ARG first, A
         GraphicFreeParts(object);
         return 0;
     case Prepare:
-        answer(status, [&] { return GraphicUpgradeParts(object); });
-        return *status == 0;
+        return succeeded(status, GraphicUpgradeParts(object));
     case WalkReferences:
         return answerWalk(status, object, first, second, isShape(classOf(object)) ? walkShape : GraphicWalkRefs);
     case EnumHandlers:
@@ -194,9 +192,8 @@ Result<OH> GraphicNewRecord(OP owner, ObjectClass objectClass, uint16_t size)
         const auto block = ask(ObjNewNear, owner, uint16_t(ObjectClass::MemoryBlock), 2 * sizeof(POINT16));
         if (!block) {
             // Its class doesn't count it yet, and must not be told.
-            STATUS ignored;
             ObjSetNearTag(object, uint16_t(ObjectClass::MemoryBlock));
-            ObjFreeNear(&ignored, owner, offset);
+            (void)ask(ObjFreeNear, owner, offset);
             return block.status();
         }
         vertices->block = *block;

@@ -109,7 +109,7 @@ Status setOwnProperty(OP object, Property property, ARG first, ARG second)
     }
     if (property == Property::SharedScript) {
         RESREF old;
-        const bool hadOne = getResource(object, property, &old) && old.id;
+        const bool hadOne = getResource(object, property, &old);
         return outsideWidgetLists(object, assign,
                                   [&] { return setResource(object, property, 0, hadOne ? &old : nullptr); });
     }
@@ -127,11 +127,8 @@ Status setOwnProperty(OP object, Property property, ARG first, ARG second)
 
 Status rebind(OP object, const RebindRequest* request)
 {
-    for (OP each : {object, request->copy}) {
-        TRY_SET(const int upgraded, ScriptedObjUpgrade(each));
-        if (!upgraded)
-            return Status::Failed;
-    }
+    for (OP each : {object, request->copy})
+        TRY(ScriptedObjUpgrade(each));
     return RootRebindClass(object, request).status();
 }
 
@@ -156,8 +153,7 @@ ARG ScriptedObjMsgProc(STATUS* status, OP object, StoreMessage message, ARG firs
         ScriptedObjNotifyRuntime(object, ScriptMessage::ButtonClick, first, LOWORD(second));
         return 0;
     case StoreMessage::DropScriptSource:
-        answer(status,
-               [&] { return CdbDropObjScriptSource(object, ScriptPlace::of(record.script, record.scriptForm)); });
+        succeeded(status, CdbDropObjScriptSource(object, ScriptPlace::of(record.script, record.scriptForm)));
         return 0;
     case StoreMessage::RebindToBook:
         return succeeded(status, rebind(object, pointerIn<const RebindRequest>(first)));
@@ -171,11 +167,9 @@ ARG ScriptedObjGetProp(STATUS* status, OP object, Property property, ARG first, 
     const ScriptedRecord& record = scriptedOf(object);
     switch (property) {
     case Property::Script:
-        answer(status, [&] {
-            return CdbGetObjScript(object, ScriptPlace::of(record.script, record.scriptForm),
-                                   pointerIn<SCRIPTDATA>(first));
-        });
-        return *status == 0;
+        return succeeded(
+            status,
+            CdbGetObjScript(object, ScriptPlace::of(record.script, record.scriptForm), pointerIn<SCRIPTDATA>(first)));
     case Property::DefaultAllowDrag:
     case Property::DefaultAllowDrop: {
         const RareData* const rare = GraphicRare(object);
@@ -209,10 +203,10 @@ Result<int> ObjAssignResourceSlot(OP object, StoredResourceRef* held, int mode, 
     using enum ResourceType;
     const ObjFile file = fileOfRecord(object);
     if (mode == 1) {
-        Result<int> assigned = 0;
-        for (const ResourceType type : {Icon, Cursor, Bitmap})
-            if (assigned = ResMgrAssignRef(file, held, type, 1, source); assigned && *assigned)
-                break;
+        auto assigned = ResMgrAssignRef(file, held, Icon, 1, source);
+        for (const ResourceType type : {Cursor, Bitmap})
+            if (!assigned)
+                assigned = ResMgrAssignRef(file, held, type, 1, source);
         return assigned;
     }
     if (source && source->type > Icon && source->type != SharedScript)

@@ -142,10 +142,9 @@ void freeRareData(OP object)
     const std::pair<uint16_t, uint16_t> resources[] = {{rare.dragImageType, rare.dragImageId},
                                                        {rare.noDropImageType, rare.noDropImageId},
                                                        {rare.sharedScriptType, rare.sharedScriptId}};
-    STATUS ignored;
     for (const auto& [type, storedId] : resources)
         if (storedId)
-            ResMgrReleaseRef(&ignored, fileOfRecord(object), ResourceType(type), storedId, 0);
+            (void)ask(ResMgrReleaseRef, fileOfRecord(object), ResourceType(type), storedId, 0);
     ObjSetNearTag(GraphicRare(object), plainBlock);
     freeHandle(object, scriptedOf(object).rareData);
 }

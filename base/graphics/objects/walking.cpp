@@ -19,13 +19,9 @@ bool isInOrder(RECT16 rect) { return rect.left <= rect.right && rect.top <= rect
 Status checkPlaceInLayer(const Walk& walk, const ScriptedRecord& record)
 {
     const OP object = walk.op();
-    STATUS status = 0;
+    TRY_SET(const OP layer, WalkResolveRecord(object, walk.mode(), &walk.context()));
     uint32_t listedId = 0;
-    const OP layer = answer(&status, [&] { return WalkResolveRecord(object, walk.mode(), &walk.context()); });
-    if (!layer || !answer(&status, [&] {
-            return WalkIdOfHandle(layer, nearOffsetOf(object), walk.mode(), &walk.context(), &listedId);
-        }))
-        return status ? Status(status) : Status::Damaged;
+    TRY(WalkIdOfHandle(layer, nearOffsetOf(object), walk.mode(), &walk.context(), &listedId));
     TRY(walk.require(listedId == record.id));
     // The owner of a record field's hotword lies in another segment.
     return classOf(object) == ObjectClass::RecordHotword ? Status::Ok : walk.near<uint8_t>(record.owner).status();

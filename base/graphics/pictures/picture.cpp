@@ -209,11 +209,8 @@ ARG PictureMsgProc(STATUS* status, OP picture, StoreMessage message, ARG first, 
             initialise(picture, *pointerIn<const OBJATTRS>(first));
         break;
     case Prepare:
-        return answer(status, [&]() -> Result<int> {
-            TRY(GraphicUpgradeParts(picture));
-            TRY(PictureRebuildGDI(picture, LOWORD(first)));
-            return 1;
-        });
+        return succeeded(status, GraphicUpgradeParts(picture))
+            && succeeded(status, PictureRebuildGDI(picture, LOWORD(first)));
     case Release:
         PictureReleaseGDI(picture);
         answer(status, [&] { return ScriptedObjDowngrade(picture); });

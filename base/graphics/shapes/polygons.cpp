@@ -76,8 +76,7 @@ ARG PolygonMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, A
 
 ARG PolygonSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
 {
-    answer(status, [&] { return UndoSaveObjectState(record, property, 0); });
-    if (*status)
+    if (!succeeded(status, UndoSaveObjectState(record, property, 0)))
         return 0;
     const ChangeRecorded recorded;
     switch (property) {

@@ -224,11 +224,10 @@ void unlockPictures(OP button)
 void freePictures(OP button)
 {
     unlockPictures(button);
-    STATUS ignored;
     if (const ButtonPictures* const pictures = findPictures(button)) {
         for (const RESSLOT& slot : pictures->slots)
             if (slot.storedId)
-                ResMgrReleaseRef(&ignored, fileOfRecord(button), slot.type, slot.storedId, 0);
+                (void)ask(ResMgrReleaseRef, fileOfRecord(button), slot.type, slot.storedId, 0);
         (void)FreeNearBlock(button, buttonOf(button).pictures);
     }
     buttonOf(button).pictures = 0;

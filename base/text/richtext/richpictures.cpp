@@ -65,9 +65,8 @@ bool namesBook(const RtfResource& reference, const BookEntry& book)
 Result<RESREF> lookUp(const RtfResource& reference, uint16_t book)
 {
     RESREF resource;
-    TRY_SET(const int found,
-            ResMgrLookup(book, &resource, ResourceType(reference.type), ResourceBy::Id, uint16_t(reference.id)));
-    return found ? Result(resource) : Status::NotFound;
+    TRY(ResMgrLookup(book, &resource, ResourceType(reference.type), ResourceBy::Id, uint16_t(reference.id)));
+    return resource;
 }
 
 // None of its scripts runs, nor any library that it lists.

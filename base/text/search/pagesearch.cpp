@@ -44,14 +44,11 @@ struct Candidate {
 
 Status addObjects(OP layer, std::vector<Candidate>& all)
 {
-    return forEachObject(
-               layer, {.skipHotwords = true},
-               [&](OP object) {
-                   all.push_back(
-                       {object, {classOf(object), scriptedOf(object).id, classOf(layer) == ObjectClass::Background}});
-                   return false;
-               })
-        .status();
+    const auto add = [&, onBackground = classOf(layer) == ObjectClass::Background](OP object) {
+        all.push_back({object, {classOf(object), scriptedOf(object).id, onBackground}});
+        return false;
+    };
+    return forEachObject(layer, {.skipHotwords = true}, add).status();
 }
 
 // With the caller's matcher: a walk that has stopped at a match goes on in that object. The members of a group

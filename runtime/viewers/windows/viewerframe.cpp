@@ -52,8 +52,7 @@ void destroy(VIEWER& viewer)
     viewer.closing = true;
     if (viewer.captureFlag)
         ViewerCapture(viewer, Capture::GiveUp);
-    STATUS status;
-    if (answer(&status, [&] { return InstGetActiveSiteObject(viewer.instance); }))
+    if (InstGetActiveSiteObject(viewer.instance).valueOr(nullptr))
         SendMessage(viewer.hwndClient, WM_SHOWWINDOW, false, 0);
     if (&viewer == lastActiveViewer())
         SendMessage(state.mainFrame, ShellLeaveWindow, GetParent(viewer.hwndFrame), toArg(&viewer));
@@ -66,7 +65,8 @@ void destroy(VIEWER& viewer)
     markClosed(viewer);
     ResetViewerResources(viewer);
     DestroyInPlaceFrame(viewer.instance);
-    CdbDestroyInstance(&status, std::exchange(viewer.instance, 0));
+    STATUS ignored;
+    CdbDestroyInstance(&ignored, std::exchange(viewer.instance, 0));
     // The script that has closed its own window goes on in the main one.
     if (&viewer == &currentViewer())
         SetCurrentViewer(nullptr);

@@ -66,7 +66,7 @@ std::vector<std::byte> fontResource(uint16_t kind, bool installOnOpen = true)
 Status install(uint16_t book, std::span<const std::byte> data, FontRequest request = FontRequest::InstallAll)
 {
     const RESREF font{ResourceType::Font, 100, book};
-    return ask(InstallFontResource, &font, data, request).status();
+    return InstallFontResource(&font, data, request).status();
 }
 
 bool isInstalled(const char* face)
