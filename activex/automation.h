@@ -60,14 +60,14 @@ DispatchResult CVlkSimpleOLEDispatch_CallMethodVariantID(SIMPLEDISPATCH* dispatc
                                                          int count, VARIANT* arguments, int report, ENVPACKET* packet);
 
 // Items between commas; 0 when there are none. Without an object: 1, and no text.
-int CVlkSimpleOLEDispatch_GetPropertyList(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet);
-int CVlkSimpleOLEDispatch_GetMethodList(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet);
-int CVlkSimpleOLEDispatch_GetEventList(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet);
+int CVlkSimpleOLEDispatch_GetPropertyList(SIMPLEDISPATCH* dispatch, DispatchText* out, ENVPACKET* packet);
+int CVlkSimpleOLEDispatch_GetMethodList(SIMPLEDISPATCH* dispatch, DispatchText* out, ENVPACKET* packet);
+int CVlkSimpleOLEDispatch_GetEventList(SIMPLEDISPATCH* dispatch, DispatchText* out, ENVPACKET* packet);
 // For a method the type of its result; then its name, and the name and type of each parameter.
-int CVlkSimpleOLEDispatch_GetMethodEventInfo(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet,
+int CVlkSimpleOLEDispatch_GetMethodEventInfo(SIMPLEDISPATCH* dispatch, DispatchText* out, ENVPACKET* packet,
                                              const char* name, int isEvent);
 // The thirteen items that the store tells of its properties.
-int CVlkSimpleOLEDispatch_GetPropertyInfo(SIMPLEDISPATCH* dispatch, const char* name, DISPATCHTEXT* out,
+int CVlkSimpleOLEDispatch_GetPropertyInfo(SIMPLEDISPATCH* dispatch, const char* name, DispatchText* out,
                                           ENVPACKET* packet);
 
 #pragma GCC visibility pop

@@ -138,7 +138,7 @@ BENCHMARK(sieveInPlace);
 BENCHMARK(sieveOfValues);
 BENCHMARK(sieveOfValuesInPlace);
 BENCHMARK(append);
-BENCHMARK(numberAs<VALUEasC, CDATUM>)->ArgsProduct({{10, 40, IntType, LongType}, {0, 1}});
+BENCHMARK(numberAs<VALUEasC, CDatum>)->ArgsProduct({{10, 40, IntType, LongType}, {0, 1}});
 BENCHMARK(numberAs<VALUEas, VALUE>)->ArgsProduct({{40, IntType}, {0, 1}});
 BENCHMARK(textAsNumber);
 

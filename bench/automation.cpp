@@ -93,7 +93,7 @@ void measure(const char* handler, Figure& best)
 {
     const VALUE counter = CreateAutomationObject(&environment, "Test.Counter", environment.instance, noValue);
     const std::clock_t start = std::clock();
-    VALUE result = SendScriptMessageByName(environment.currentBook, handler,
+    VALUE result = sendScriptMessageByName(environment.currentBook, handler,
                                            std::array{counter, makeValue(KindInteger, calls)}, MessageGet);
     best.nanoseconds = std::min(best.nanoseconds, double(std::clock() - start) * 1e9 / CLOCKS_PER_SEC / calls);
     VALUEtoSTRING(&environment, &result, result);
@@ -122,7 +122,7 @@ int run(HMODULE, const char*, int)
     int found = 0;
     InitConfig(&status, 0, ("C:" + std::string(std::getenv("VELLUMIA_HOME"))).c_str(), 0, nullptr, nullptr);
     StartVlkNet3Thread();
-    const BOOKDEFAULTS defaults{.width = 9000, .height = 6000, .font = {.faceName = "Sans", .size = -200}};
+    const BookDefaults defaults{.width = 9000, .height = 6000, .font = {.faceName = "Sans", .size = -200}};
     bool isRight =
         InitScriptRuntime() && ask(CdbInit) && BRIS_DllRegisterServer("COUNTER.DLL", &found) == S_OK && found;
     environment.instance = CdbCreateInstance(&status, nullptr, 1, 2);

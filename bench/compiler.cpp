@@ -40,7 +40,7 @@ void expandText(benchmark::State& state)
     COMPILECTX made;
     CompilerJustSetText(&made, text.c_str(), 0);
     for (auto _ : state) {
-        EXPANDEDTEXT expanded;
+        ExpandedText expanded;
         CompilerExpandText(&expanded, GlobalLock(made.source));
         GlobalFree(expanded.text);
     }

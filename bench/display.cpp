@@ -97,7 +97,7 @@ struct Scene {
     {
         const auto colour = [](COLORREF c) { return QColor(GetRValue(c), GetGValue(c), GetBValue(c)); };
         for (const Shape& shape : shapes()) {
-            const QPen pen(colour(shape.stroke), PenDisplayWidth(shape.lineStyle));
+            const QPen pen(colour(shape.stroke), displayWidthOfPen(shape.lineStyle));
             const QBrush brush(colour(shape.fill));
             const QRect box({}, shape.box.size());
             QPainterPath rounded;

@@ -48,7 +48,7 @@ int runReader(HMODULE program, const char*, int show)
         benchmark::RunSpecifiedBenchmarks();
         driving::execute("sysChangesDB = false; send exit");
     });
-    return RunStartProgram(readerProgram, program, "empty.vlk", show);
+    return runStartProgram(readerProgram, program, "empty.vlk", show);
 }
 
 }

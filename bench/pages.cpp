@@ -47,14 +47,14 @@ struct Book {
     BookEntry& entry() const { return *findThread(instance)->book; }
 
     CDBID instance = must(ask(
-        CdbCreateInstance, [](Notice, ARG, const NOTICEBLOCK*) -> ARG { return 1; }, 1, 2));
+        CdbCreateInstance, [](Notice, ARG, const NoticeBlock*) -> ARG { return 1; }, 1, 2));
 };
 
 // Pages go to random places, so that an id tells nothing about a position.
 void makeBook(int pages)
 {
     const Book book;
-    const BOOKDEFAULTS defaults{.width = 9000, .height = 6000, .font = {.faceName = "Sans", .size = -200}};
+    const BookDefaults defaults{.width = 9000, .height = 6000, .font = {.faceName = "Sans", .size = -200}};
     must(ask(CdbFileNew, book.instance, &defaults, 0));
     const OP record = book.entry().record;
     const ObjFile file = book.entry().file;

@@ -128,7 +128,7 @@ int runReader(platform::HMODULE program, const char*, int show)
         if (!std::exchange(begun, true))
             measure();
     });
-    return RunStartProgram(readerProgram, program, ("C:" + home + "/planets.vlk").c_str(), show);
+    return runStartProgram(readerProgram, program, ("C:" + home + "/planets.vlk").c_str(), show);
 }
 
 }

@@ -187,7 +187,7 @@ Figure runHere(const char* text)
         ReportPendingScriptError();
         return {};
     }
-    const auto send = [] { return SendScriptMessageByName(environment.currentBook, "program", {}, MessageGet); };
+    const auto send = [] { return sendScriptMessageByName(environment.currentBook, "program", {}, MessageGet); };
     VALUE result;
     VALUEtoSTRING(&environment, &result, send());
     const std::string answer(textOf(&environment, result));

@@ -28,14 +28,14 @@ struct ShownPage {
         must(ask(CdbInit));
         instance = must(ask(CdbCreateInstance, receive, 1, 2));
         must(ask(CdbRegisterInstWindow, instance, window, noValue));
-        BOOKDEFAULTS defaults;
+        BookDefaults defaults;
         defaults.width = width * twips;
         defaults.height = height * twips;
         must(ask(CdbFileNew, instance, &defaults, 0));
         must(ask(CdbViewPage, instance, PageBy::Index, 0));
     }
 
-    static ARG receive(Notice notice, ARG first, const NOTICEBLOCK* block)
+    static ARG receive(Notice notice, ARG first, const NoticeBlock* block)
     {
         if (notice == Notice::Paint) {
             PAINTREC& record = *pointerIn<PAINTREC>(first);

@@ -55,7 +55,7 @@ std::string pathOfBook(int pages)
     const std::string name = "/" + std::to_string(pages) + ".vlk", path = "C:" + home + name;
     if (std::filesystem::exists(home + name))
         return path;
-    const BOOKDEFAULTS defaults{.width = 9000, .height = 6000, .font = {.faceName = "Sans", .size = -200}};
+    const BookDefaults defaults{.width = 9000, .height = 6000, .font = {.faceName = "Sans", .size = -200}};
     must(ask(CdbFileNew, instance, &defaults, 0));
     fillBook(*must(askReference(CdbCreateBookRef, instance, nullptr)), pages);
     must(ask(CdbFileSaveAs, instance, SaveAsRequest{.path = path.c_str()}));

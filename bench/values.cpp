@@ -223,7 +223,7 @@ void eachChunk(benchmark::State& state)
 {
     const uint16_t type = uint16_t(state.range(0));
     const std::string text = wordsWith(type == ChunkItem ? "," : type == ChunkWord ? " " : "\r\n");
-    CHUNKFOUND found;
+    FoundChunk found;
     for (auto _ : state)
         for (uint16_t i = 1; i <= 8000; i++) {
             CdbCHUNKfind(type, i, 0, text.data(), uint16_t(text.size()), &found);

@@ -250,7 +250,7 @@ int CompilerJustSetText(COMPILECTX* context, const char* text, uint32_t flags)
     }
 }
 
-int CompilerExpandText(EXPANDEDTEXT* result, const void* compressed)
+int CompilerExpandText(ExpandedText* result, const void* compressed)
 {
     *result = {};
     // A damaged text may have no end: it never reaches beyond its block.
@@ -282,7 +282,7 @@ Addr32 CFUNevaluate(ENVPACKET* packet, const char* text, VariablesRecord* variab
 
 uint32_t CompilerHashVarName(const char* name) { return variableNameHash(name); }
 
-int CompilerPropInfoFromIndex(uint32_t property, PROPERTYINFO* result)
+int CompilerPropInfoFromIndex(uint32_t property, PropertyInfo* result)
 {
     const PropertyEnviron* const known = FindPropertyEnviron(property);
     if (!known || !known->name || known->keyword)

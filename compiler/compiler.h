@@ -91,13 +91,13 @@ struct COMPILECTX {
 };
 
 // A script's text as it was written.
-struct EXPANDEDTEXT {
+struct ExpandedText {
     HGLOBAL text = 0;
     uint16_t size = 0;    // with the NUL
     uint32_t marked = 0;  // 1: it was stored with COMPILE_OLD_NAMES
 };
 
-struct PROPERTYINFO {
+struct PropertyInfo {
     char name[34] = "";
     uint16_t type = 0;  // code of the value's type, 0 for any
 };
@@ -110,7 +110,7 @@ int CompilerCompileText(COMPILECTX* context, VALUE target, const char* text, uin
 // Stores a text that may not compile. Flag COMPILE_OLD_NAMES marks it.
 int CompilerJustSetText(COMPILECTX* context, const char* text, uint32_t flags);
 // The compressed text lies in the address region. 0: damaged, or no memory.
-int CompilerExpandText(EXPANDEDTEXT* result, const void* compressed);
+int CompilerExpandText(ExpandedText* result, const void* compressed);
 
 // Compile a text that the running handler executes, and answer its code, which
 // lies in the heap of the scripts. The variables are the record in the handler's
@@ -122,7 +122,7 @@ Addr32 CFUNevaluate(ENVPACKET* packet, const char* text, pcode::VariablesRecord*
 
 // Of variables in compiled code: primary hash in the high half, step in the low one.
 uint32_t CompilerHashVarName(const char* name);
-int CompilerPropInfoFromIndex(uint32_t property, PROPERTYINFO* result);
+int CompilerPropInfoFromIndex(uint32_t property, PropertyInfo* result);
 
 // For the script debugger. The tables are those that a compilation has handed
 // out; an entry is a DebugRecord.

@@ -20,12 +20,12 @@ VALUE systemValue(ENVPACKET* packet, const NamedVariable& variable)
 {
     const std::string key = systemVariableKey(variable.record.type, variable.name);
     uint32_t handle = 0xFFFFFFFF;
-    const HEAPCALLBACK client = HeapCallbackOf(packet->heap);
+    const HEAPCALLBACK client = heapCallbackOf(packet->heap);
     return {client ? uint32_t(client(readVariable, ARG(key.data()), ARG(&handle))) : emptyValue.word};
 }
 
 // Into a native slot, in the form that compiled code uses.
-void storeNative(int type, std::byte* cell, const CDATUM& datum)
+void storeNative(int type, std::byte* cell, const CDatum& datum)
 {
     switch (valueType(type).family) {
     case TypeClass::Number:
@@ -78,13 +78,13 @@ bool setVariable(ENVPACKET* packet, const NamedVariable& variable, std::byte* ce
     const StoredVariable& record = variable.record;
     const auto code = uint16_t(valueType(record.type).code);
     if (record.storage() == Storage::System) {
-        const HEAPCALLBACK client = HeapCallbackOf(packet->heap);
+        const HEAPCALLBACK client = heapCallbackOf(packet->heap);
         return client && client(writeVariable, ARG(systemVariableKey(type::Value, variable.name).data()), value.word);
     }
 
     std::byte* const cell = cells + record.slot;
     if (record.storage() == Storage::Local && record.type < 0) {
-        CDATUM datum;
+        CDatum datum;
         if (!VALUEasC(packet, code, &datum, value))
             return false;
         storeNative(record.type, cell, datum);

@@ -102,7 +102,7 @@ std::vector<COLORREF> colorsOf(HPALETTE palette)
 
 Result<ARG> exportFile(const FILTERPARAM& call, const BitmapData& bitmap)
 {
-    const RESEXPORT& file = *pointerIn<const RESEXPORT>(call.first);
+    const ResourceExport& file = *pointerIn<const ResourceExport>(call.first);
     if (!file.isGif())
         return writeFile(call, {bitmap.file});
     TRY_SET(const Pixels pixels, pixelsOf(bitmap.dib));
@@ -137,7 +137,7 @@ Result<ARG> answerAbout(const FILTERPARAM& call)
         return exportFile(call, bitmap);
     const bool draws = isDrawing(call.message);
     TRY_SET(const MaskedBitmap made,
-            DIBToMaskedBitmap(bitmap.dib, bitmap.dib.size, draws ? bitmap.keyColor() : std::nullopt));
+            makeMaskedBitmap(bitmap.dib, bitmap.dib.size, draws ? bitmap.keyColor() : std::nullopt));
     return draws ? render(call, made, bitmap.dib.size, SRCPAINT) : made.image;
 }
 

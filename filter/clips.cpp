@@ -110,7 +110,7 @@ std::string findIn(const std::string& folders, const std::string& bookFolder, co
     return {};
 }
 
-Result<ARG> findSource(const CLIPDEF& clip, const std::string& source, CLIPSEARCH& search)
+Result<ARG> findSource(const CLIPDEF& clip, const std::string& source, ClipSearch& search)
 {
     search.found.clear();
     if (clip.searchesHardDisk)
@@ -141,7 +141,7 @@ Result<ARG> answerQuestion(const FILTERPARAM& call)
     case ResourceQuestion::ClipSecond:
         return clip->endPoint.get();
     case ResourceQuestion::ClipSource:
-        return findSource(*clip, sourceIn(call.resource), *pointerIn<CLIPSEARCH>(call.second));
+        return findSource(*clip, sourceIn(call.resource), *pointerIn<ClipSearch>(call.second));
     default:
         return notHandled;
     }

@@ -35,7 +35,7 @@ Result<std::vector<std::byte>> readFile(const FILTERPARAM& import)
 
 Result<ARG> writeFile(const FILTERPARAM& exporting, ByteParts parts)
 {
-    const char* const path = pointerIn<const RESEXPORT>(exporting.first)->path;
+    const char* const path = pointerIn<const ResourceExport>(exporting.first)->path;
     if (const uint32_t attributes = GetFileAttributes(path);
         attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_READONLY)
         return Status::ReadOnly;

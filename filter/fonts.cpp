@@ -178,7 +178,7 @@ Result<ARG> answerQuestion(const FILTERPARAM& call)
     for (const auto& [question, number] : names) {
         if (question != questionOf(call))
             continue;
-        TRY_SET(const std::vector<std::byte> font, FontFileInResource(call.resource));
+        TRY_SET(const std::vector<std::byte> font, fontFileInResource(call.resource));
         const auto buffer = *pointerIn<const std::span<char>>(call.second);
         return CopyText(buffer.data(), uint32_t(buffer.size()), nameOf(font, number));
     }
@@ -197,7 +197,7 @@ Result<ARG> fontFilter(const FILTERPARAM& call)
     case FilterMessage::OwnImport:
         return importInstalled(call);
     case FilterMessage::Export: {
-        TRY_SET(const std::vector<std::byte> font, FontFileInResource(call.resource));
+        TRY_SET(const std::vector<std::byte> font, fontFileInResource(call.resource));
         return writeFile(call, {font});
     }
     case FilterMessage::Ask:

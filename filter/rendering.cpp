@@ -27,7 +27,7 @@ Result<ARG> render(const FILTERPARAM& call, const MaskedBitmap& picture, SIZE si
     const AtExit release([&] { deleteBitmaps(picture); });
     const RECT& rect = *pointerIn<const RECT>(call.second);
     if (rect.right > rect.left && rect.bottom > rect.top)
-        TRY(DrawMaskedBitmap(HDC(call.first), call.message == FilterMessage::Preview ? centered(size, rect) : rect,
+        TRY(drawMaskedBitmap(HDC(call.first), call.message == FilterMessage::Preview ? centered(size, rect) : rect,
                              picture, size, imageOperation));
     return 1;
 }

@@ -63,7 +63,7 @@ Result<GlobalBlock> textOf(Bytes data)
         return GlobalBlock();
     // In a block of its own, whose end no damaged size can pass.
     TRY_SET(const GlobalBlock source, joinInBlock({script.source}));
-    EXPANDEDTEXT expanded;
+    ExpandedText expanded;
     if (!CompilerExpandText(&expanded, source.bytes().data()))
         return Status::BadResource;
     return GlobalBlock(expanded.text);

@@ -3,4 +3,4 @@
 #include "launch/loader/loader.h"
 #include "platform/process.h"
 
-int main(int argc, char** argv) { return PlatformRun(argc, argv, RunLoader); }
+int main(int argc, char** argv) { return PlatformRun(argc, argv, runLoader); }

@@ -6,6 +6,6 @@
 int main(int argc, char** argv)
 {
     return PlatformRun(argc, argv, [](HMODULE instance, const char* commandLine, int show) {
-        return RunStartProgram(authorProgram, instance, commandLine, show);
+        return runStartProgram(authorProgram, instance, commandLine, show);
     });
 }

@@ -16,6 +16,6 @@ int main(int argc, char** argv)
                          "BOOK is a file or a URL. With -SYS:S its scripts reach no files, programs or other books.")
             < 0;
     return PlatformRun(argc, argv, [](HMODULE instance, const char* commandLine, int show) {
-        return RunStartProgram(readerProgram, instance, commandLine, show);
+        return runStartProgram(readerProgram, instance, commandLine, show);
     });
 }

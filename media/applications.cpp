@@ -91,7 +91,7 @@ uint16_t mpGetBreakKey(MPAPPHANDLE application)
     return applications.contains(application) ? applications[application].breakKey : 0;
 }
 
-int mpSetAttention(MPAPPHANDLE application, MPATTENTION attention)
+int mpSetAttention(MPAPPHANDLE application, MediaAttention attention)
 {
     return set(application, &Application::attention, attention);
 }

@@ -3,7 +3,7 @@
 
 #include "media/media.h"
 
-struct MPATTENTION {
+struct MediaAttention {
     // It can't take notifications now. Those that come from the message loop are kept until it can.
     bool (*isBusy)() = [] { return false; };
     // When this becomes true, the waiting for a play ends as by the break key.
@@ -12,6 +12,6 @@ struct MPATTENTION {
 
 #pragma GCC visibility push(default)
 
-int mpSetAttention(MPAPPHANDLE application, MPATTENTION attention);
+int mpSetAttention(MPAPPHANDLE application, MediaAttention attention);
 
 #pragma GCC visibility pop

@@ -208,7 +208,7 @@ template<class Row, size_t count> const Row* findWord(const Row (&table)[count],
 
 }
 
-std::optional<Effect> ParseEffect(std::string_view description)
+std::optional<Effect> parseEffect(std::string_view description)
 {
     std::optional<Effect> effect;
     bool hasSpeed = false;
@@ -227,7 +227,7 @@ std::optional<Effect> ParseEffect(std::string_view description)
     return effect;
 }
 
-void PlayEffect(const Effect& effect, HDC to, HDC picture, SIZE size)
+void showEffect(const Effect& effect, HDC to, HDC picture, SIZE size)
 {
     constexpr uint32_t millisecondsForAStep = 16;
     if (size.cx <= 0 || size.cy <= 0)

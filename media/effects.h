@@ -22,8 +22,8 @@ struct Effect {
 #pragma GCC visibility push(default)
 
 // "wipe left slow": a kind, and at most one direction and one speed.
-std::optional<Effect> ParseEffect(std::string_view description);
+std::optional<Effect> parseEffect(std::string_view description);
 // Returns when the time of its speed is over and all of the picture is there. No messages are served.
-void PlayEffect(const Effect& effect, HDC to, HDC picture, SIZE size);
+void showEffect(const Effect& effect, HDC to, HDC picture, SIZE size);
 
 #pragma GCC visibility pop

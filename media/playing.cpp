@@ -26,7 +26,7 @@ uintptr_t timer = 0;
 
 void tick(HWND, uint32_t, uintptr_t, uint32_t);
 
-bool anyApplication(bool (*MPATTENTION::*question)())
+bool anyApplication(bool (*MediaAttention::*question)())
 {
     return std::ranges::any_of(applications, [&](const auto& entry) { return (entry.second.attention.*question)(); });
 }
@@ -38,7 +38,7 @@ void setTimer()
     constexpr MediaTime sleepWhileBusy = 50ms;
     std::optional<MediaTime> sleep;
     if (!notices.empty())
-        sleep = anyApplication(&MPATTENTION::isBusy) ? sleepWhileBusy : MediaTime();
+        sleep = anyApplication(&MediaAttention::isBusy) ? sleepWhileBusy : MediaTime();
     for (auto& [handle, media] : openMedia)
         if (media.running)
             sleep = std::clamp(media.player->untilChange(), MediaTime(), sleep.value_or(longestSleep));
@@ -52,7 +52,7 @@ void tick(HWND, uint32_t, uintptr_t, uint32_t)
 {
     for (auto& [handle, media] : openMedia)
         catchUp(media);
-    if (!anyApplication(&MPATTENTION::isBusy))
+    if (!anyApplication(&MediaAttention::isBusy))
         deliverNotices(0);
     setTimer();
 }
@@ -158,10 +158,10 @@ void catchUp(Media& media)
 void waitFor(const Request& request)
 {
     // A farewell is heard to its end.
-    const bool wasEnding = anyApplication(&MPATTENTION::wantsToEnd);
+    const bool wasEnding = anyApplication(&MediaAttention::wantsToEnd);
     while (runnerOf(request)) {
         const bool goesOn = serveMessage(mpGetBreakKey(runnerOf(request)->application))
-            && (wasEnding || !anyApplication(&MPATTENTION::wantsToEnd));
+            && (wasEnding || !anyApplication(&MediaAttention::wantsToEnd));
         if (Media* const media = runnerOf(request); media && !goesOn) {
             stopPlaying(*media, RequestState::Aborted);
             rest(*media, media->holds);

@@ -32,7 +32,7 @@ std::optional<Effect> effectOf(const std::string& description)
 {
     const std::string words = AsciiLower(description);
     const size_t colorAt = words.find("color");
-    std::optional<Effect> effect = ParseEffect(words.substr(0, colorAt));
+    std::optional<Effect> effect = parseEffect(words.substr(0, colorAt));
     if (int red, green, blue; effect && colorAt != words.npos
         && std::sscanf(&words[colorAt], "color %3d ,%3d ,%3d", &red, &green, &blue) == 3)
         effect->color = RGB(red, green, blue);
@@ -200,7 +200,7 @@ void Screen::playEffect(const std::string& description)
     });
     SelectObject(picture, bitmap);
     draw(picture);
-    PlayEffect(*effect, context, picture, extentOf(client));
+    showEffect(*effect, context, picture, extentOf(client));
 }
 
 }

@@ -29,7 +29,7 @@ void media::stopSoundFile()
     sound.reset();
 }
 
-SoundOutcome PlaySoundFile(const std::string& path, SoundWait wait)
+SoundOutcome playSoundFile(const std::string& path, SoundWait wait)
 {
     constexpr uint32_t millisecondsWhileWaiting = 10, millisecondsInBackground = 250;
     if (path.empty())

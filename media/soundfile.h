@@ -9,6 +9,6 @@ enum class SoundWait : bool { No, Yes };
 #pragma GCC visibility push(default)
 
 // Stops the sound before it; an empty path does only that. No messages are served while it waits.
-SoundOutcome PlaySoundFile(const std::string& path, SoundWait wait);
+SoundOutcome playSoundFile(const std::string& path, SoundWait wait);
 
 #pragma GCC visibility pop

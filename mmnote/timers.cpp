@@ -34,7 +34,7 @@ void tick(HWND, uint32_t, uintptr_t id, uint32_t)
     if (found == timers.end() || std::exchange(found->second.isRunning, true))
         return;
     const auto [number, running] = *found;
-    const auto turn = TimerTurn(SendMessage(FindRuntimeWindows().main, RegisterWindowMessage(timerMessage), 0,
+    const auto turn = TimerTurn(SendMessage(findRuntimeWindows().main, RegisterWindowMessage(timerMessage), 0,
                                             reinterpret_cast<LPARAM>(running.script.c_str())));
     const auto after = timers.find(number);
     if (after == timers.end())

@@ -77,7 +77,7 @@ void tellNoBackup(std::string_view fileName)
 {
     // Only the user-interface thread knows which window the user works with.
     CallOnUiThread([&] {
-        MessageBox(GetActiveWindow(), Format(LocalizedString(1270), fileName).c_str(), LocalizedString(275).c_str(),
+        MessageBox(GetActiveWindow(), Format(localizedString(1270), fileName).c_str(), localizedString(275).c_str(),
                    MB_SYSTEMMODAL | MB_ICONHAND);
     });
 }

@@ -159,13 +159,13 @@ uint32_t StartVlkNet3(HMODULE, uint32_t zero, const char* caller, uint32_t show)
     // The store learns of the window last: from then on its requests come.
     ioMessage = RegisterWindowMessage("VlkNet IO Message");
     RefuseFromOtherProcesses(ioMessage);  // it carries the address of a record
-    const BREAKREQUEST request = {&breakFlag, uint32_t(GetVlkIniProfileInt("Debugger", "VLKBreakTimer", 100))};
+    const BreakRequest request = {&breakFlag, uint32_t(GetVlkIniProfileInt("Debugger", "VLKBreakTimer", 100))};
     breakAddress = StartupVlkBreakThread(&request) ? &breakFlag : nullptr;
     const AtExit shutdown([] {
         ShutdownVlkBreakThread();
         breakAddress = nullptr;
     });
-    NETCOMINFO store;
+    NetComInfo store;
     if (!CdbNetComInit(window, &store) || !store.module || !store.message) {
         DestroyWindow(window);
         CdbNetComInit(0, &store);

@@ -68,21 +68,21 @@ public:
 };
 
 // A description that somebody has changed stays.
-bool describe(const std::string& key) { return !ClassesValue(key).empty() || SetClassesValue(key, description); }
+bool describe(const std::string& key) { return !listOfClasses(key).empty() || setListOfClasses(key, description); }
 
 bool registerNames(const std::string& id)
 {
     const std::string versioned = versionedId, plain = programId;
-    return describe(versioned) && SetClassesValue(versioned + "\\CLSID", id) && describe(plain)
-        && SetClassesValue(plain + "\\CLSID", id) && SetClassesValue(plain + "\\CurVer", versioned);
+    return describe(versioned) && setListOfClasses(versioned + "\\CLSID", id) && describe(plain)
+        && setListOfClasses(plain + "\\CLSID", id) && setListOfClasses(plain + "\\CurVer", versioned);
 }
 
 bool registerClass(const std::string& id, HMODULE runtime)
 {
     const std::string key = "CLSID\\" + id;
-    return describe(key) && SetClassesValue(key + "\\ProgID", versionedId)
-        && SetClassesValue(key + "\\VersionIndependentProgID", programId)
-        && SetClassesValue(key + "\\LocalServer", GetModuleFileName(runtime) + " /Automation");
+    return describe(key) && setListOfClasses(key + "\\ProgID", versionedId)
+        && setListOfClasses(key + "\\VersionIndependentProgID", programId)
+        && setListOfClasses(key + "\\LocalServer", GetModuleFileName(runtime) + " /Automation");
 }
 
 void revoke()

@@ -14,12 +14,12 @@ int COMMONDLGinstallClass(HWND owner, char* path, uint32_t size)
 {
     constexpr uint16_t extensionHelp = 1131, titleText = 1121, filterText = 1122, patternText = 3002;
     const HelpContextKept help;
-    CxtHelpSetContext(HELPCONTEXT::ofOpenDialog, extensionHelp);
+    CxtHelpSetContext(HelpContext::ofOpenDialog, extensionHelp);
 
-    const std::string title = LocalizedString(titleText);
+    const std::string title = localizedString(titleText);
     const std::string pattern = LoadString(GetModuleHandle("VLOLE.DLL"), patternText);
     const std::string extension = pattern.substr(pattern.find('.') + 1);
-    std::string filter = LocalizedString(filterText);
+    std::string filter = localizedString(filterText);
     std::ranges::replace(filter, '|', '\0');
     CopyText(path, size, pattern);
     char name[MAX_PATH + 1] = "";

@@ -15,6 +15,6 @@ struct InsertableClass {
 #pragma GCC visibility push(default)
 
 // The controls and servers of the registry whose files are there, by name; each class once.
-std::vector<InsertableClass> ListInsertableClasses();
+std::vector<InsertableClass> listInsertableClasses();
 
 #pragma GCC visibility pop

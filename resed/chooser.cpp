@@ -39,7 +39,7 @@ const TypeRow* findRow(ResourceType type)
 }
 
 struct Choice {
-    FILEMGR& manager;
+    FileManagerState& manager;
     RESREF resource;
 
     RESREF entry(uintptr_t data) const { return {ResourceType(HIWORD(data)), LOWORD(data), resource.book}; }
@@ -47,7 +47,7 @@ struct Choice {
 
 void fillList(HWND dialog, const Choice& choice)
 {
-    RESOURCELIST list{dialog, resourceList};
+    ResourceList list{dialog, resourceList};
     std::string types;
     for (const TypeRow& row : typeRows) {
         if (!(choice.manager.kinds & row.bit))
@@ -132,7 +132,7 @@ intptr_t nameProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 
 }
 
-std::string resed::displayName(FILEMGR& manager, const RESREF& resource)
+std::string resed::displayName(FileManagerState& manager, const RESREF& resource)
 {
     const TypeRow* const row = findRow(resource.type);
     const std::string type = row ? textOf(row->name) : "";
@@ -144,14 +144,14 @@ std::string resed::displayName(FILEMGR& manager, const RESREF& resource)
         .substr(0, longestDisplayName);
 }
 
-std::optional<RESREF> resed::chooseResource(FILEMGR& manager, uint16_t book)
+std::optional<RESREF> resed::chooseResource(FileManagerState& manager, uint16_t book)
 {
     Choice choice{manager, {.book = book}};
     const intptr_t button = DialogBoxParam(thisModule(), chooseDialog, manager.owner, chooseProc, toArg(&choice));
     return button == IDOK ? std::optional(choice.resource) : std::nullopt;
 }
 
-std::optional<std::string> resed::askForName(const FILEMGR& manager)
+std::optional<std::string> resed::askForName(const FileManagerState& manager)
 {
     std::string name;
     const intptr_t button = DialogBoxParam(thisModule(), nameDialog, manager.owner, nameProc, toArg(&name));
@@ -160,7 +160,7 @@ std::optional<std::string> resed::askForName(const FILEMGR& manager)
 
 int ChooseResDBEnum(const RESREF* resource, void* list, VALUE)
 {
-    RESOURCELIST& lines = *static_cast<RESOURCELIST*>(list);
+    ResourceList& lines = *static_cast<ResourceList*>(list);
     lines.lastLine = uint16_t(SendDlgItemMessage(lines.dialog, lines.list, LB_ADDSTRING, 0,
                                                  MAKELONG(resource->id, uint16_t(resource->type))));
     return 1;

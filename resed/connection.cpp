@@ -13,12 +13,12 @@ namespace {
 constexpr size_t longestEditorName = 32;
 
 // Null while the store isn't loaded.
-template<class Function> Function* entryOf(const FILEMGR& manager, Text name)
+template<class Function> Function* entryOf(const FileManagerState& manager, Text name)
 {
     return manager.store ? reinterpret_cast<Function*>(GetProcAddress(manager.store, textOf(name).c_str())) : nullptr;
 }
 
-bool disconnect(FILEMGR& manager)
+bool disconnect(FileManagerState& manager)
 {
     const auto leave = entryOf<decltype(ResMgrDisconnect)>(manager, Text::DisconnectEntry);
     const bool left = !manager.client || (leave && leave(std::exchange(manager.client, nullptr)) == FilterError::None);
@@ -29,7 +29,7 @@ bool disconnect(FILEMGR& manager)
 
 }
 
-Reply resed::request(FILEMGR& manager, const RESREF& resource, ClientRequest code, ARG first, ARG second)
+Reply resed::request(FileManagerState& manager, const RESREF& resource, ClientRequest code, ARG first, ARG second)
 {
     const auto send = Connect(&manager) ? entryOf<decltype(ResMgrSendMsg)>(manager, Text::SendEntry) : nullptr;
     if (!send)
@@ -40,26 +40,26 @@ Reply resed::request(FILEMGR& manager, const RESREF& resource, ClientRequest cod
     return {answer, message.result};
 }
 
-int resed::showBox(const FILEMGR& manager, HWND window, const std::string& text, uint32_t style)
+int resed::showBox(const FileManagerState& manager, HWND window, const std::string& text, uint32_t style)
 {
     if (text.empty() || (window && !IsWindow(window)))
         return MessageBeep(0), 0;
     return MessageBox(window, text.c_str(), manager.editorName.c_str(), style);
 }
 
-int resed::complain(const FILEMGR& manager, Text text)
+int resed::complain(const FileManagerState& manager, Text text)
 {
     showBox(manager, manager.owner, textOf(text), MB_ICONHAND);
     return 0;
 }
 
-FILEMGR* CreateFileMgr(HWND owner, const char* editorName, uint32_t kinds, int raw)
+FileManagerState* CreateFileMgr(HWND owner, const char* editorName, uint32_t kinds, int raw)
 {
-    return new FILEMGR{owner, std::string(editorName ? editorName : "").substr(0, longestEditorName), kinds,
-                       (raw & 1) != 0};
+    return new FileManagerState{owner, std::string(editorName ? editorName : "").substr(0, longestEditorName), kinds,
+                                (raw & 1) != 0};
 }
 
-int DeleteFileMgr(FILEMGR* manager)
+int DeleteFileMgr(FileManagerState* manager)
 {
     if (manager && !disconnect(*manager))
         complain(*manager, Text::CannotDisconnect);
@@ -67,7 +67,7 @@ int DeleteFileMgr(FILEMGR* manager)
     return 1;
 }
 
-int Connect(FILEMGR* manager)
+int Connect(FileManagerState* manager)
 {
     if (manager->client)
         return 1;
@@ -80,7 +80,7 @@ int Connect(FILEMGR* manager)
     return 0;
 }
 
-int OpenBook(FILEMGR* manager, BOOKARGS* arguments)
+int OpenBook(FileManagerState* manager, BookArguments* arguments)
 {
     if (!Connect(manager))
         return complain(*manager, Text::CannotConnect);
@@ -94,7 +94,7 @@ int OpenBook(FILEMGR* manager, BOOKARGS* arguments)
     return int(arguments->isBookOpen = 1);
 }
 
-int CloseBook(FILEMGR* manager, BOOKARGS* arguments)
+int CloseBook(FileManagerState* manager, BookArguments* arguments)
 {
     if (!arguments->isBookOpen)
         return 1;
@@ -105,7 +105,7 @@ int CloseBook(FILEMGR* manager, BOOKARGS* arguments)
     return 1;
 }
 
-void ChangeBookArgs(FILEMGR* manager, BOOKARGS* arguments, uint16_t book)
+void ChangeBookArgs(FileManagerState* manager, BookArguments* arguments, uint16_t book)
 {
     if (book != arguments->book)
         CloseBook(manager, arguments);
@@ -114,6 +114,6 @@ void ChangeBookArgs(FILEMGR* manager, BOOKARGS* arguments, uint16_t book)
     arguments->id = 0;
 }
 
-void CopyArgs(FILEMGR*, BOOKARGS* to, const BOOKARGS* from) { *to = *from; }
+void CopyArgs(FileManagerState*, BookArguments* to, const BookArguments* from) { *to = *from; }
 
 int SaveChangesProc(const char*, SaveKind, const char*) { return IDYES; }

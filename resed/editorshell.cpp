@@ -14,7 +14,7 @@ using namespace resed;
 
 namespace {
 
-constexpr size_t pathSize = sizeof BOOKARGS::path;
+constexpr size_t pathSize = sizeof BookArguments::path;
 constexpr uintptr_t splashTimer = 1;
 constexpr uint32_t splashMilliseconds = 1000;
 
@@ -79,7 +79,7 @@ intptr_t aboutProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 
 }
 
-int GetVLCmdLineArgs(const char* commandLine, BOOKARGS* arguments)
+int GetVLCmdLineArgs(const char* commandLine, BookArguments* arguments)
 {
     const std::string mark = textOf(Text::CommandLineMark);
     std::string_view rest = commandLine ? commandLine : "";
@@ -89,7 +89,7 @@ int GetVLCmdLineArgs(const char* commandLine, BOOKARGS* arguments)
     rest.remove_prefix(start + mark.size());
     const std::string_view path = rest.substr(0, rest.find(','));
     rest.remove_prefix(path.size());
-    BOOKARGS given{.isBookOpen = 1};
+    BookArguments given{.isBookOpen = 1};
     uint16_t type = 0;
     if (path.size() >= pathSize || !takeNumber(rest, given.book) || !takeNumber(rest, type)
         || !takeNumber(rest, given.id))

@@ -4,7 +4,7 @@
 
 #include "resed/filemanager.h"
 
-struct MENUSTATUSBAR {
+struct MenuStatusBar {
     HWND window = 0;
 };
 
@@ -20,17 +20,17 @@ enum StatusBarMessage : uint32_t {
 #pragma GCC visibility push(default)
 
 // Of "-VL300path,book,type,id". 0: there is none, and the arguments are as they were.
-int GetVLCmdLineArgs(const char* commandLine, BOOKARGS* arguments);
+int GetVLCmdLineArgs(const char* commandLine, BookArguments* arguments);
 int IsVLKFile(const char* path);
 
-// The filter's parts are separated by "|". Folder and name go in and out, in buffers as large as BOOKARGS::path.
+// The filter's parts are separated by "|". Folder and name go in and out, in buffers as large as BookArguments::path.
 int DoOpenFileDB(HWND owner, const char* extension, const char* filter, char* folder, char* name, uint32_t* filterIndex,
                  const char* title);
 int DoSaveAsFileDB(HWND owner, const char* extension, const char* filter, char* folder, char* name,
                    uint32_t* filterIndex, const char* title);
 
-MENUSTATUSBAR* CreateMenuStatusBar(HWND parent, const RECT* place, ARG, uint32_t id);
-void DeleteMenuStatusBar(MENUSTATUSBAR* bar);
+MenuStatusBar* CreateMenuStatusBar(HWND parent, const RECT* place, ARG, uint32_t id);
+void DeleteMenuStatusBar(MenuStatusBar* bar);
 
 // Modal, with a dialog of this library. The first ends after a second, or with a click.
 int CreateSplashWnd(int dialog, HWND owner);

@@ -7,7 +7,7 @@
 #include "base/model/resources.h"
 #include "base/store/files.h"
 
-struct FILEMGR;
+struct FileManagerState;
 
 // The types that an editor works on.
 enum EditorKinds : uint32_t {
@@ -19,7 +19,7 @@ enum EditorKinds : uint32_t {
 };
 
 // Where the editor's resource lies.
-struct BOOKARGS {
+struct BookArguments {
     uint32_t isBookOpen = 0;
     ResourceType type{};
     uint16_t id = 0;  // 0: not in the book yet
@@ -28,7 +28,7 @@ struct BOOKARGS {
 };
 
 // For ChooseResDBEnum. Each line holds type << 16 | id.
-struct RESOURCELIST {
+struct ResourceList {
     HWND dialog = 0;
     uint16_t list = 0;
     uint16_t lastLine = 0xFFFF;  // answered
@@ -39,34 +39,35 @@ constexpr int captionNameSize = 128;
 #pragma GCC visibility push(default)
 
 // Raw: files hold all of a block. Else they lack its RESDATAHEADER.
-FILEMGR* CreateFileMgr(HWND owner, const char* editorName, uint32_t kinds, int raw);
-int DeleteFileMgr(FILEMGR* manager);
+FileManagerState* CreateFileMgr(HWND owner, const char* editorName, uint32_t kinds, int raw);
+int DeleteFileMgr(FileManagerState* manager);
 
 // To the store, which is loaded for that.
-int Connect(FILEMGR* manager);
-int OpenBook(FILEMGR* manager, BOOKARGS* arguments);
+int Connect(FileManagerState* manager);
+int OpenBook(FileManagerState* manager, BookArguments* arguments);
 // A book that has changed is saved.
-int CloseBook(FILEMGR* manager, BOOKARGS* arguments);
-void ChangeBookArgs(FILEMGR* manager, BOOKARGS* arguments, uint16_t book);
-void CopyArgs(FILEMGR* manager, BOOKARGS* to, const BOOKARGS* from);
+int CloseBook(FileManagerState* manager, BookArguments* arguments);
+void ChangeBookArgs(FileManagerState* manager, BookArguments* arguments, uint16_t book);
+void CopyArgs(FileManagerState* manager, BookArguments* to, const BookArguments* from);
 
 // These two answer a new block. The first asks for a file or a book; the arguments change when it succeeds.
-HGLOBAL FileOpen(FILEMGR* manager, BOOKARGS* arguments, int fromBook, const char* extension, uint32_t* filterIndex);
-HGLOBAL FileOpenResource(FILEMGR* manager, BOOKARGS* arguments);
+HGLOBAL FileOpen(FileManagerState* manager, BookArguments* arguments, int fromBook, const char* extension,
+                 uint32_t* filterIndex);
+HGLOBAL FileOpenResource(FileManagerState* manager, BookArguments* arguments);
 // The block stays the editor's. The window, unless it is 0, gets the caption of SetCaption.
-int FileSave(FILEMGR* manager, BOOKARGS* arguments, HGLOBAL block, HWND window, const char* name);
+int FileSave(FileManagerState* manager, BookArguments* arguments, HGLOBAL block, HWND window, const char* name);
 // Frees the block.
-int FileSaveAs(FILEMGR* manager, BOOKARGS* arguments, HGLOBAL block, int toBook, const char* extension,
+int FileSaveAs(FileManagerState* manager, BookArguments* arguments, HGLOBAL block, int toBook, const char* extension,
                uint32_t* filterIndex);
 // IDYES: it is saved. Else IDNO or IDCANCEL.
-int DoSaveChanges(FILEMGR* manager, BOOKARGS* arguments, HWND window, HGLOBAL block, const char* name);
+int DoSaveChanges(FileManagerState* manager, BookArguments* arguments, HWND window, HGLOBAL block, const char* name);
 
-// The buffer is as large as BOOKARGS::path.
-int GetBookName(FILEMGR* manager, char* path);
+// The buffer is as large as BookArguments::path.
+int GetBookName(FileManagerState* manager, char* path);
 // The file's path, or the resource's type and name, in captionNameSize bytes.
-int GetCaptionName(FILEMGR* manager, ResourceType type, const BOOKARGS* arguments, char* caption);
+int GetCaptionName(FileManagerState* manager, ResourceType type, const BookArguments* arguments, char* caption);
 // Without a name the editor's, without a window its main one.
-void SetCaption(FILEMGR* manager, const BOOKARGS* arguments, const char* name, HWND window);
+void SetCaption(FileManagerState* manager, const BookArguments* arguments, const char* name, HWND window);
 
 // What the resource manager calls back.
 int SaveChangesProc(const char* path, SaveKind kind, const char* password);

@@ -18,11 +18,11 @@ namespace {
 
 using FileDialog = decltype(&DoOpenFileDB);
 
-RESREF resourceOf(const BOOKARGS& arguments) { return {arguments.type, arguments.id, arguments.book}; }
+RESREF resourceOf(const BookArguments& arguments) { return {arguments.type, arguments.id, arguments.book}; }
 
-size_t headerSizeOf(const FILEMGR& manager) { return manager.isRaw ? 0 : sizeof(RESDATAHEADER); }
+size_t headerSizeOf(const FileManagerState& manager) { return manager.isRaw ? 0 : sizeof(RESDATAHEADER); }
 
-HGLOBAL readFile(const FILEMGR& manager, const BOOKARGS& arguments)
+HGLOBAL readFile(const FileManagerState& manager, const BookArguments& arguments)
 {
     const auto bytes = readWholeFile(arguments.path);
     if (!bytes)
@@ -39,7 +39,7 @@ HGLOBAL readFile(const FILEMGR& manager, const BOOKARGS& arguments)
     return block.release();
 }
 
-int writeFile(const FILEMGR& manager, const char* path, HGLOBAL block)
+int writeFile(const FileManagerState& manager, const char* path, HGLOBAL block)
 {
     const LockedGlobal locked(block);
     if (locked.bytes().size() <= headerSizeOf(manager))
@@ -50,13 +50,13 @@ int writeFile(const FILEMGR& manager, const char* path, HGLOBAL block)
         || complain(manager, Text::FileFailed);
 }
 
-int reportSaved(const FILEMGR& manager, FilterError error)
+int reportSaved(const FileManagerState& manager, FilterError error)
 {
     return error == FilterError::None
         || complain(manager, error == FilterError::NotFound ? Text::ResourceGone : Text::CannotUpdate);
 }
 
-int addToBook(FILEMGR& manager, BOOKARGS& arguments, HGLOBAL block)
+int addToBook(FileManagerState& manager, BookArguments& arguments, HGLOBAL block)
 {
     const std::optional<std::string> name = askForName(manager);
     if (!name)
@@ -68,7 +68,7 @@ int addToBook(FILEMGR& manager, BOOKARGS& arguments, HGLOBAL block)
     return reportSaved(manager, reply.error);
 }
 
-int replaceInBook(FILEMGR& manager, const BOOKARGS& arguments, HGLOBAL block)
+int replaceInBook(FileManagerState& manager, const BookArguments& arguments, HGLOBAL block)
 {
     // The resource manager frees what it gets.
     const LockedGlobal data(block);
@@ -76,12 +76,12 @@ int replaceInBook(FILEMGR& manager, const BOOKARGS& arguments, HGLOBAL block)
     if (!copy)
         return complain(manager, Text::NoMemory);
     std::ranges::copy(data.bytes(), copy.bytes().begin());
-    const RESDATASOURCE source{.block = copy.release()};
+    const ResourceDataSource source{.block = copy.release()};
     return reportSaved(manager, request(manager, resourceOf(arguments), ClientRequest::Replace, toArg(&source)).error);
 }
 
-std::optional<std::string> askForPath(const FILEMGR& manager, FileDialog dialog, bool ofBook, std::string_view before,
-                                      const char* extension, uint32_t* filterIndex)
+std::optional<std::string> askForPath(const FileManagerState& manager, FileDialog dialog, bool ofBook,
+                                      std::string_view before, const char* extension, uint32_t* filterIndex)
 {
     const Text filter = ofBook            ? Text::BookFilter
         : manager.kinds & EDITS_MENU_BARS ? Text::MenuBarFilter
@@ -90,7 +90,7 @@ std::optional<std::string> askForPath(const FILEMGR& manager, FileDialog dialog,
     if ((!ofBook && !(manager.kinds & (EDITS_MENU_BARS | EDITS_ICONS))) || textOf(filter).empty()
         || textOf(title).empty())
         return complain(manager, Text::NoFileDialog), std::nullopt;
-    char folder[sizeof BOOKARGS::path], name[sizeof BOOKARGS::path] = "";
+    char folder[sizeof BookArguments::path], name[sizeof BookArguments::path] = "";
     CopyText(folder, sizeof folder, before.substr(0, FindLastSeparator(before) + 1));
     if (!dialog(manager.owner, extension, textOf(filter).c_str(), folder, name, filterIndex, textOf(title).c_str()))
         return std::nullopt;
@@ -98,15 +98,15 @@ std::optional<std::string> askForPath(const FILEMGR& manager, FileDialog dialog,
 }
 
 // Asks for another place, and lets the work be done there. Of two books, the one that is left is closed.
-template<class Work> auto atChosenPlace(FILEMGR& manager, BOOKARGS& arguments, FileDialog dialog, bool inBook,
-                                        const char* extension, uint32_t* filterIndex, Work work)
+template<class Work> auto atChosenPlace(FileManagerState& manager, BookArguments& arguments, FileDialog dialog,
+                                        bool inBook, const char* extension, uint32_t* filterIndex, Work work)
 {
     const auto path = askForPath(manager, dialog, inBook, arguments.path, extension, filterIndex);
     decltype(work(arguments)) result = 0;
     if (!path)
         return result;
     const bool isSameBook = inBook && arguments.isBookOpen && lstrcmpi(*path, arguments.path) == 0;
-    BOOKARGS place = isSameBook ? arguments : BOOKARGS{.type = arguments.type};
+    BookArguments place = isSameBook ? arguments : BookArguments{.type = arguments.type};
     CopyText(place.path, sizeof place.path, *path);
     if (isSameBook || !inBook || OpenBook(&manager, &place))
         result = work(place);
@@ -117,15 +117,15 @@ template<class Work> auto atChosenPlace(FILEMGR& manager, BOOKARGS& arguments, F
     return result;
 }
 
-int saveAs(FILEMGR& manager, BOOKARGS& arguments, HGLOBAL block, bool toBook, const char* extension,
+int saveAs(FileManagerState& manager, BookArguments& arguments, HGLOBAL block, bool toBook, const char* extension,
            uint32_t* filterIndex)
 {
-    return atChosenPlace(manager, arguments, DoSaveAsFileDB, toBook, extension, filterIndex, [&](BOOKARGS& place) {
+    return atChosenPlace(manager, arguments, DoSaveAsFileDB, toBook, extension, filterIndex, [&](BookArguments& place) {
         return toBook ? addToBook(manager, place, block) : writeFile(manager, place.path, block);
     });
 }
 
-int save(FILEMGR& manager, BOOKARGS& arguments, HGLOBAL block)
+int save(FileManagerState& manager, BookArguments& arguments, HGLOBAL block)
 {
     if (arguments.isBookOpen)
         return arguments.id ? replaceInBook(manager, arguments, block) : addToBook(manager, arguments, block);
@@ -133,7 +133,7 @@ int save(FILEMGR& manager, BOOKARGS& arguments, HGLOBAL block)
                            : saveAs(manager, arguments, block, false, nullptr, nullptr);
 }
 
-std::string captionName(FILEMGR& manager, ResourceType type, const BOOKARGS& arguments)
+std::string captionName(FileManagerState& manager, ResourceType type, const BookArguments& arguments)
 {
     if (arguments.isBookOpen && arguments.id)
         return displayName(manager, {type, arguments.id, arguments.book});
@@ -142,14 +142,15 @@ std::string captionName(FILEMGR& manager, ResourceType type, const BOOKARGS& arg
 
 }
 
-HGLOBAL FileOpen(FILEMGR* manager, BOOKARGS* arguments, int fromBook, const char* extension, uint32_t* filterIndex)
+HGLOBAL FileOpen(FileManagerState* manager, BookArguments* arguments, int fromBook, const char* extension,
+                 uint32_t* filterIndex)
 {
-    return atChosenPlace(*manager, *arguments, DoOpenFileDB, fromBook, extension, filterIndex, [&](BOOKARGS& place) {
-        return fromBook ? FileOpenResource(manager, &place) : readFile(*manager, place);
-    });
+    return atChosenPlace(
+        *manager, *arguments, DoOpenFileDB, fromBook, extension, filterIndex,
+        [&](BookArguments& place) { return fromBook ? FileOpenResource(manager, &place) : readFile(*manager, place); });
 }
 
-HGLOBAL FileOpenResource(FILEMGR* manager, BOOKARGS* arguments)
+HGLOBAL FileOpenResource(FileManagerState* manager, BookArguments* arguments)
 {
     const std::optional<RESREF> resource =
         arguments->id ? resourceOf(*arguments) : chooseResource(*manager, arguments->book);
@@ -163,7 +164,7 @@ HGLOBAL FileOpenResource(FILEMGR* manager, BOOKARGS* arguments)
     return HGLOBAL(reply.answer);
 }
 
-int FileSave(FILEMGR* manager, BOOKARGS* arguments, HGLOBAL block, HWND window, const char* name)
+int FileSave(FileManagerState* manager, BookArguments* arguments, HGLOBAL block, HWND window, const char* name)
 {
     const int saved = save(*manager, *arguments, block);
     if (saved && window)
@@ -171,32 +172,32 @@ int FileSave(FILEMGR* manager, BOOKARGS* arguments, HGLOBAL block, HWND window, 
     return saved;
 }
 
-int FileSaveAs(FILEMGR* manager, BOOKARGS* arguments, HGLOBAL block, int toBook, const char* extension,
+int FileSaveAs(FileManagerState* manager, BookArguments* arguments, HGLOBAL block, int toBook, const char* extension,
                uint32_t* filterIndex)
 {
     const GlobalBlock owned(block);
     return saveAs(*manager, *arguments, block, toBook, extension, filterIndex);
 }
 
-int DoSaveChanges(FILEMGR* manager, BOOKARGS* arguments, HWND window, HGLOBAL block, const char* name)
+int DoSaveChanges(FileManagerState* manager, BookArguments* arguments, HWND window, HGLOBAL block, const char* name)
 {
     const std::string question = Format(textOf(Text::SaveChanges), captionName(*manager, arguments->type, *arguments));
     const int button = showBox(*manager, window ? window : manager->owner, question, MB_YESNOCANCEL | MB_ICONQUESTION);
     return button == IDNO || (button == IDYES && FileSave(manager, arguments, block, window, name)) ? button : IDCANCEL;
 }
 
-int GetBookName(FILEMGR* manager, char* path)
+int GetBookName(FileManagerState* manager, char* path)
 {
     const std::optional<std::string> chosen = askForPath(*manager, DoOpenFileDB, true, "", "vlk", nullptr);
-    return chosen && CopyText(path, sizeof BOOKARGS::path, *chosen);
+    return chosen && CopyText(path, sizeof BookArguments::path, *chosen);
 }
 
-int GetCaptionName(FILEMGR* manager, ResourceType type, const BOOKARGS* arguments, char* caption)
+int GetCaptionName(FileManagerState* manager, ResourceType type, const BookArguments* arguments, char* caption)
 {
     return CopyText(caption, captionNameSize, captionName(*manager, type, *arguments)) != 0;
 }
 
-void SetCaption(FILEMGR* manager, const BOOKARGS* arguments, const char* name, HWND window)
+void SetCaption(FileManagerState* manager, const BookArguments* arguments, const char* name, HWND window)
 {
     const std::string caption =
         (name ? name : manager->editorName) + textOf(Text::Dash) + captionName(*manager, arguments->type, *arguments);

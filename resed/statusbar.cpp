@@ -13,7 +13,7 @@ namespace {
 
 constexpr char barClass[] = "MenuStatusBar";
 
-struct Bar : MENUSTATUSBAR {
+struct Bar : MenuStatusBar {
     HFONT font = 0;
     WPARAM mode = STATUS_SHOWS_TEXT;
     std::string text;
@@ -92,7 +92,7 @@ LRESULT barProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 
 }
 
-MENUSTATUSBAR* CreateMenuStatusBar(HWND parent, const RECT* place, ARG, uint32_t id)
+MenuStatusBar* CreateMenuStatusBar(HWND parent, const RECT* place, ARG, uint32_t id)
 {
     if (textOf(Text::Editing).empty() || textOf(Text::MenuLevel).empty() || textOf(Text::Ready).empty())
         return nullptr;
@@ -116,7 +116,7 @@ MENUSTATUSBAR* CreateMenuStatusBar(HWND parent, const RECT* place, ARG, uint32_t
     return bar;
 }
 
-void DeleteMenuStatusBar(MENUSTATUSBAR* bar)
+void DeleteMenuStatusBar(MenuStatusBar* bar)
 {
     if (bar)
         DestroyWindow(bar->window);

@@ -19,7 +19,7 @@ bool saves(DialogFunction function)
     return function == DialogFunction::Save || function == DialogFunction::ExplorerSave;
 }
 
-void chooseLayout(OPENFILENAME& request, const DIALOG16& record)
+void chooseLayout(OPENFILENAME& request, const Dialog16& record)
 {
     const bool named = record.extended && !record.templateName.empty();
     request.hInstance = GetRuntimeLocalizedDLL();
@@ -34,12 +34,12 @@ void chooseLayout(OPENFILENAME& request, const DIALOG16& record)
 
 FileCode failure(uint32_t error)
 {
-    return error > 0 && error < CDERR_MEMALLOCFAILURE ? FILE_BAD_REQUEST : FileCodeOfDialogError(error);
+    return error > 0 && error < CDERR_MEMALLOCFAILURE ? FILE_BAD_REQUEST : fileCodeOfDialogError(error);
 }
 
 }
 
-bool RunFileDialog16(DIALOG16* record)
+bool runFileDialog16(Dialog16* record)
 {
     char path[longestPath + 2] = "";
     CopyText(path, longestPath + 1, record->initialName);
@@ -71,7 +71,7 @@ bool RunFileDialog16(DIALOG16* record)
             record->dialogError = CommDlgExtendedError();
         return false;
     }
-    RememberFilterIndex(record->owner, saving ? FileDialogKind::Save : FileDialogKind::Open,
+    rememberFilterIndex(record->owner, saving ? FileDialogKind::Save : FileDialogKind::Open,
                         uint16_t(request.nFilterIndex));
     const std::string_view all(path, sizeof path);
     record->path = request.Flags & OFN_ALLOWMULTISELECT ? all.substr(0, all.find(std::string_view("\0\0", 2))) : path;
@@ -82,6 +82,6 @@ bool RunFileDialog16(DIALOG16* record)
     }
     if (saving && record->kind == HookKind::FolderName && record->path.ends_with('\\'))
         record->path.pop_back();
-    record->result = saving ? CheckPathToSave(record->path.c_str()) : FILE_DONE;
+    record->result = saving ? checkPathToSave(record->path.c_str()) : FILE_DONE;
     return record->result == FILE_DONE;
 }

@@ -33,10 +33,10 @@ enum class SubCode : uint16_t {
     Accept = 7,
 };
 
-struct CALLBACK16 {
+struct Callback16 {
     enum class Answer : uint16_t { None = 0, Accept = 1, Stay = 2, Program = 3 };
 
-    void (*procedure)(CALLBACK16& shared) = nullptr;
+    void (*procedure)(Callback16& shared) = nullptr;
     SubCode subCode = SubCode::None;
     Answer answer = Answer::None;
     bool helpPressed = false;
@@ -47,7 +47,7 @@ struct CALLBACK16 {
     std::string text{};                     // the label's; the path to preview or to accept
 };
 
-struct DIALOG16 {
+struct Dialog16 {
     DialogFunction function = DialogFunction::Open;
     int16_t result = 1;  // or a negative code of util/paths.h
     HWND owner = 0;
@@ -60,7 +60,7 @@ struct DIALOG16 {
     HookKind kind{};
     uint32_t flags = 0;
     std::string templateName{};
-    CALLBACK16 shared{};
+    Callback16 shared{};
     // Out.
     uint32_t dialogError = 0;
     uint16_t nameOffset = 0, extensionOffset = 0;
@@ -69,7 +69,7 @@ struct DIALOG16 {
 #pragma GCC visibility push(default)
 
 // Whether the result is 1.
-bool RunFileDialog16(DIALOG16* record);
+bool runFileDialog16(Dialog16* record);
 // Turns an open dialog into one that ends with the current folder.
 intptr_t zCDHookProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam);
 

@@ -86,13 +86,13 @@ int openFile(F32Open& record)
     const HANDLE file =
         record.shortPath.empty() ? INVALID_HANDLE_VALUE : OpenFile(record.shortPath, &record.file, flags);
     if (file == INVALID_HANDLE_VALUE)
-        return FileCodeOfLastError();
+        return fileCodeOfLastError();
     record.deleted = flags & OF_DELETE;
     record.opened = !record.deleted;
     // Our handle is of no use to the caller, who opens the short path himself.
     record.closedAgain = !(flags & (OF_DELETE | OF_EXIST | OF_PARSE)) && CloseHandle(file);
     if (record.opened && (record.shortPath = shortFormOf(record.file.szPathName)).empty())
-        return FileCodeOfLastError();
+        return fileCodeOfLastError();
     undo.cancel();
     return FILE_DONE;
 }
@@ -101,7 +101,7 @@ int fileStatus(F32Status& record)
 {
     const uint32_t attributes = GetFileAttributes(record.name);
     if (attributes == INVALID_FILE_ATTRIBUTES)
-        return FileCodeOfLastError();
+        return fileCodeOfLastError();
     const bool isFolder = attributes & FILE_ATTRIBUTE_DIRECTORY;
     record.mode = (isFolder ? record.folder : record.regular) | record.readable
         | (attributes & FILE_ATTRIBUTE_READONLY ? 0 : record.writable)
@@ -125,7 +125,7 @@ int findFiles(F32Find& record)
         record.search = FindFirstFile(record.name, &record.found);
     record.noMore = begins ? record.search == INVALID_HANDLE_VALUE : !FindNextFile(record.search, &record.found);
     if (record.noMore)
-        return GetLastError() == ERROR_NO_MORE_FILES ? FILE_DONE : FileCodeOfLastError();
+        return GetLastError() == ERROR_NO_MORE_FILES ? FILE_DONE : fileCodeOfLastError();
 
     if (!FileTimeToDosDateTime(&record.found.lastWrite, &record.dosDate, &record.dosTime))
         record.dosDate = record.dosTime = 0;

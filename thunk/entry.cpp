@@ -34,7 +34,7 @@ int fullName(F32NameForm& record)
 {
     const std::string full = isUrl(record.name) ? record.name : GetFullPathName(record.name);
     if (full.empty())
-        return FileCodeOfLastError();
+        return fileCodeOfLastError();
     return answerPath(record, record.whole || isUrl(full) ? full : full.substr(FindLastSeparator(full) + 1));
 }
 
@@ -46,7 +46,7 @@ int answerWithin(F32Text& record, const std::string& path, FileCode failure)
 int enterDirectory(F32Text& record)
 {
     if (!SetCurrentDirectory(record.name))
-        return FileCodeOfLastError();
+        return fileCodeOfLastError();
     return answerText(record, GetShortFileName32(GetCurrentDirectory().c_str(), true));
 }
 
@@ -73,7 +73,7 @@ template<auto indexOf> int filterIndex(F32FilterIndex& record)
 int runDialog(F32Dialog& record)
 {
     record.dialog.function = DialogFunction(record.function);
-    RunFileDialog16(&record.dialog);
+    runFileDialog16(&record.dialog);
     return record.dialog.result;
 }
 
@@ -100,7 +100,7 @@ int setWindowIcon(F32Icon& record)
     record.icon = CreateIcon(0, record.width, record.height, record.planes, record.bitsPerPixel, PtrOf(record.mask),
                              PtrOf(record.picture));
     if (!record.icon)
-        return FileCodeOfLastError();
+        return fileCodeOfLastError();
     SendMessage(record.window, WM_SETICON, big, record.icon);
     return FILE_DONE;
 }
@@ -115,12 +115,12 @@ struct Job {
     template<class Work> Job(F32Function function, Work work) : Job(function, std::function(work)) {}
 
     template<class R, class Record> Job(F32Function function, std::function<R(Record&)> work)
-        : function(function), run([work](F32RECORD& record) { return work(static_cast<Record&>(record)); })
+        : function(function), run([work](F32Record& record) { return work(static_cast<Record&>(record)); })
     {
     }
 
     F32Function function;
-    std::function<int(F32RECORD&)> run;
+    std::function<int(F32Record&)> run;
 };
 
 // For the functions of the utilities that take the name alone.
@@ -181,7 +181,7 @@ const Job jobs[] = {
      }},
     {F::DirectoryOfDrive,
      [](F32Drive& r) { return answerText(r, GetCurrentDirectory32(driveNumbered(r.drive).c_str())); }},
-    {F::DriveKind, numberOfName<DriveKindOf>},
+    {F::DriveKind, numberOfName<driveKindOf>},
     {F::IsCdDrive, numberOfName<IsCDDrive32>},
     {F::IsDosDrive, numberOfName<IsDOSDrive32>},
     {F::FreeSpace, numberOfName<GetFreeDiskSpace32>},
@@ -206,7 +206,7 @@ const Job jobs[] = {
 
 }
 
-int F32EntryAPI(F32RECORD* record)
+int F32EntryAPI(F32Record* record)
 {
     const Job* const job = std::ranges::find(jobs, record->function, &Job::function);
     if (job == std::end(jobs))

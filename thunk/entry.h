@@ -65,12 +65,12 @@ enum class F32Function : uint16_t {
 
 constexpr auto FILE_LONG_DOS_NAME = FileCode(-35);
 
-struct F32RECORD {
+struct F32Record {
     F32Function function{};
     int16_t result = FILE_DONE;
 };
 
-struct F32Name : F32RECORD {
+struct F32Name : F32Record {
     std::string name;  // of a file, a folder, a drive or a variable
 };
 
@@ -116,13 +116,13 @@ struct F32List : F32Buffer {
     std::string attributes, order;
 };
 
-struct F32FilterIndex : F32RECORD {
+struct F32FilterIndex : F32Record {
     HWND window = 0;
     int16_t index = -1;  // out
 };
 
-struct F32Dialog : F32RECORD {
-    DIALOG16 dialog;
+struct F32Dialog : F32Record {
+    Dialog16 dialog;
 };
 
 struct F32Attributes : F32Name {
@@ -133,12 +133,12 @@ struct F32FileDate : F32Name {
     std::string date, time;
 };
 
-struct F32Clock : F32RECORD {
+struct F32Clock : F32Record {
     uint16_t parts[3] = {};  // year, month, day; or hour, minute, second
 };
 
 // "C:", "\Books\", "a", ".vlk"
-struct F32PathParts : F32RECORD {
+struct F32PathParts : F32Record {
     std::string path, drive, directory, name, extension;
 };
 
@@ -176,7 +176,7 @@ struct F32Find : F32Name {
     FindData found;
 };
 
-struct F32Icon : F32RECORD {
+struct F32Icon : F32Record {
     HWND window = 0;
     bool sets = false, isSmall = false;
     int32_t width = 0, height = 0;
@@ -185,7 +185,7 @@ struct F32Icon : F32RECORD {
     HICON icon = 0;                // out; the one to destroy when it is cleared
 };
 
-struct F32Cursor : F32RECORD {
+struct F32Cursor : F32Record {
     uint16_t shape = 0;
 };
 
@@ -195,7 +195,7 @@ struct F32Version : F32Name {
 };
 
 // Called once, when this library is unloaded.
-struct F32CleanUp : F32RECORD {
+struct F32CleanUp : F32Record {
     uint16_t argument = 0;
     void (*procedure)(uint16_t argument) = nullptr;
 };
@@ -203,6 +203,6 @@ struct F32CleanUp : F32RECORD {
 #pragma GCC visibility push(default)
 
 // Whether the result is 1. The record of an unknown function stays as it is.
-int F32EntryAPI(F32RECORD* record);
+int F32EntryAPI(F32Record* record);
 
 #pragma GCC visibility pop

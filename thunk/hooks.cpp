@@ -22,8 +22,8 @@ constexpr uint32_t ERROR_BUFFER_OVERFLOW = 111;
 struct Call {
     HWND dialog;
     OPENFILENAME& request;
-    DIALOG16& record;
-    CALLBACK16& shared;
+    Dialog16& record;
+    Callback16& shared;
 
     bool isChecked(int id) const { return IsDlgButtonChecked(dialog, id); }
     void tell(SubCode subCode) const
@@ -40,7 +40,7 @@ Call callOf(HWND dialog, uint32_t message, LPARAM lParam)
     if (message == WM_INITDIALOG)
         SetWindowLong(dialog, DWL_USER, lParam);
     auto& request = *reinterpret_cast<OPENFILENAME*>(GetWindowLong(dialog, DWL_USER));
-    auto& record = *reinterpret_cast<DIALOG16*>(request.lCustData);
+    auto& record = *reinterpret_cast<Dialog16*>(request.lCustData);
     return {dialog, request, record, record.shared};
 }
 
@@ -137,8 +137,8 @@ bool workOk(const Call& call)
     switch (call.record.kind) {
     case HookKind::Optimize:
         call.shared.flag = call.isChecked(optimizeBox);
-        call.shared.answer = call.record.templateName == "RAZ_COMMON_OPENSAVE_EXE" ? CALLBACK16::Answer::Program
-                                                                                   : CALLBACK16::Answer::None;
+        call.shared.answer = call.record.templateName == "RAZ_COMMON_OPENSAVE_EXE" ? Callback16::Answer::Program
+                                                                                   : Callback16::Answer::None;
         break;
     case HookKind::Interlace:
         call.shared.flag = call.isChecked(interlaceBox);
@@ -187,9 +187,9 @@ bool refusesPreviewed(const Call& call)
         name += '.' + call.record.extension;
     SetDlgItemText(call.dialog, IDC_FILENAME, name.c_str());
     call.shared.text = GetFullPathName(name);
-    call.shared.answer = CALLBACK16::Answer::Accept;
+    call.shared.answer = Callback16::Answer::Accept;
     call.tell(SubCode::Accept);
-    return call.shared.answer == CALLBACK16::Answer::Stay;
+    return call.shared.answer == Callback16::Answer::Stay;
 }
 
 void showPreview(const Call& call)

@@ -25,7 +25,7 @@ namespace {
 void tellWhatWasNotAsked(const CLASSTABLE* classes)
 {
     std::set<std::string> libraries;
-    for (const CLASSENTRY* const entry : ClassTblEntries(classes))
+    for (const CLASSENTRY* const entry : classEntriesOf(classes))
         if (const char* const source = entry->text(entry->sourceName); source && !entry->isControl())
             libraries.insert(source);
     for (const std::string& name : libraries)
@@ -35,7 +35,7 @@ void tellWhatWasNotAsked(const CLASSTABLE* classes)
 Result<void> listProblems(const std::string& path, std::string& lines)
 {
     TRY(ask(CdbInit));
-    const CDBCLIENTPROC noWindow = [](Notice, ARG, const NOTICEBLOCK*) -> ARG { return 0; };
+    const CDBCLIENTPROC noWindow = [](Notice, ARG, const NoticeBlock*) -> ARG { return 0; };
     bookTrust.allowsLibraries = [] { return false; };
     TRY_SET(const CDBID instance, ask(CdbCreateInstance, noWindow, 1, 2));
     const AtExit destroy([&] { (void)ask(CdbDestroyInstance, instance); });
@@ -43,7 +43,7 @@ Result<void> listProblems(const std::string& path, std::string& lines)
     const AtExit close([&] { (void)ask(CdbFileClose, instance, 1); });
     const BookEntry& book = *findThread(instance)->book;
     tellWhatWasNotAsked(book.classes);
-    return ObjListProblems(book.file, &lines).status();
+    return findProblems(book.file, &lines).status();
 }
 
 int run(HMODULE, const char* commandLine, int)

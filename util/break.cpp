@@ -20,7 +20,7 @@ constexpr uint8_t bothKeys = 3;
 std::mutex lock;
 std::condition_variable ended;
 bool ends;
-BREAKREQUEST watched;
+BreakRequest watched;
 HANDLE thread;
 std::optional<std::chrono::steady_clock::time_point> busySince;  // once work is limited
 
@@ -56,7 +56,7 @@ uint32_t watch(void*)
 
 }
 
-int StartupVlkBreakThread(const BREAKREQUEST* request)
+int StartupVlkBreakThread(const BreakRequest* request)
 {
     ShutdownVlkBreakThread();
     if (request->interval == 0)
@@ -68,14 +68,14 @@ int StartupVlkBreakThread(const BREAKREQUEST* request)
     return thread != 0;
 }
 
-void ForgetBreak()
+void forgetBreak()
 {
     const std::lock_guard hold(lock);
     if (thread)
         watched.flag->store(0, std::memory_order_relaxed);
 }
 
-void LimitWork()
+void limitWork()
 {
     const std::lock_guard hold(lock);
     busySince = std::chrono::steady_clock::now();

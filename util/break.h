@@ -6,7 +6,7 @@
 
 #include <atomic>
 
-struct BREAKREQUEST {
+struct BreakRequest {
     std::atomic<uint8_t>* flag = nullptr;  // not 0 while scripts must stop: platform/endrequest.h
     uint32_t interval = 0;                 // between two looks, in milliseconds
 };
@@ -14,11 +14,11 @@ struct BREAKREQUEST {
 #pragma GCC visibility push(default)
 
 // 0: there is no such thread, and the flag never changes.
-int StartupVlkBreakThread(const BREAKREQUEST* request);
+int StartupVlkBreakThread(const BreakRequest* request);
 // What had to stop has done so, and what runs next may go on until the thread looks again.
-void ForgetBreak();
+void forgetBreak();
 // For a program that is ending: from now on what keeps it busy for some seconds must stop, too.
-void LimitWork();
+void limitWork();
 int ShutdownVlkBreakThread();
 
 #pragma GCC visibility pop

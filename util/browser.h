@@ -39,9 +39,9 @@ struct FileUrlRecord {
 #pragma GCC visibility push(default)
 
 // Without PluginSvcInit all of these answer 0.
-PLUGINDATA* GetPluginData();
+PluginData* GetPluginData();
 // All but the download context.
-int SetPluginData(const PLUGINDATA* from);
+int SetPluginData(const PluginData* from);
 int IsPluginInstance();
 int UsePluginServices();
 HWND GetPluginWindow();

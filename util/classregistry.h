@@ -7,7 +7,7 @@
 
 #include <vector>
 
-struct SERVEDCLASS {
+struct ServedClass {
     int32_t kind = 0;
     GUID id = {};
 };
@@ -29,7 +29,7 @@ int32_t BRIS_DetermineGUIDType(const GUID& id);
 // 1: another class stands in for it, and that one's server is there.
 int BRIS_ConvertToTreatAs(GUID* id);
 // The classes that the file serves. False: the registry can't be read.
-bool BRIS_GetOleClsidsFromOleFile(const char* file, std::vector<SERVEDCLASS>* classes);
+bool BRIS_GetOleClsidsFromOleFile(const char* file, std::vector<ServedClass>* classes);
 // The buffer holds MAX_PATH characters. 0: the class has no server of that kind.
 int BRIS_FileFromGUIDAndType(const GUID& id, int32_t kind, char* buffer);
 // The class of a document. 0 with status 2: it has none; with status 1: the class has no name.

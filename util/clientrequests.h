@@ -23,7 +23,7 @@ struct CallBackRequest {
 };
 
 // A message of an extension's class, whose arguments are VARIANTs.
-struct VLXVARIANTREQUEST {
+struct VlxVariantRequest {
     uint16_t argumentCount = 0;
     uint16_t handle = 0;  // of an instance or thread; 0: the current one
     uint16_t message = 0;

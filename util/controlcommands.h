@@ -13,12 +13,12 @@ struct MSG;
 }
 struct DRAWPASS;
 struct ENVPACKET;
-struct OCXSITE;  // the library's partner of one control
+struct OcxSite;  // the library's partner of one control
 struct XFERSTREAM;
 enum class Property : uint16_t;
 
 // Second argument of StoreMessage::LoadControlPicture.
-struct OCXPICTURE {
+struct OcxPicture {
     enum Type : int16_t { File = -1, Bitmap = 1, Icon = 2 };
 
     int16_t type = File;

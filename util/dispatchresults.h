@@ -6,7 +6,7 @@
 enum class DispatchResult : int { Done = 0, Failed = 1, NoSuchMember = 2, BadArguments = 5 };
 
 // The text is a locked global block, and the caller's.
-struct DISPATCHTEXT {
+struct DispatchText {
     char* text = nullptr;
     uint32_t size = 0;
 };

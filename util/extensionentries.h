@@ -23,9 +23,9 @@ struct ENVPACKET;
 struct FDESC;
 struct FONTENTRY;
 struct VLXARGINFO;
-struct VLXCLASSINFO;
+struct VlxClassInfo;
 struct XFERSTREAM;
-union CDATUM;
+union CDatum;
 enum class FocusMode : uint16_t;
 enum class HandleKind : uint8_t;
 enum class ObjectClass : uint16_t;
@@ -35,10 +35,10 @@ enum class StoreMessage : uint16_t;
 #pragma GCC visibility push(default)
 
 // The function in a slot of the store's table; null without a store.
-void* VlxLinkSlot(int slot);
+void* linkSlot(int slot);
 
 // VLVALUEtoCEx and VLCtoVALUEEx without a sub-type.
-int VLVALUEtoC(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, ARG);
+int VLVALUEtoC(ENVPACKET* packet, uint16_t type, CDatum* out, VALUE value, ARG);
 int VLCtoVALUE(ENVPACKET* packet, VALUE* out, uint16_t type, const void* data, ARG);
 
 // A message of the object's class, for the client of that instance. The first argument comes first.
@@ -89,7 +89,7 @@ template<int slot, class Function> struct Link;
 template<int slot, class R, class... P> struct Link<slot, R(P...)> {
     static R call(P... arguments)
     {
-        const auto function = reinterpret_cast<R (*)(P...)>(VlxLinkSlot(slot));
+        const auto function = reinterpret_cast<R (*)(P...)>(linkSlot(slot));
         return function ? function(arguments...) : R();
     }
     static R callPlus(P... arguments, ARG) { return call(arguments...); }

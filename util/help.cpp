@@ -4,7 +4,7 @@
 
 namespace {
 
-HELPCONTEXT current;
+HelpContext current;
 
 }
 
@@ -23,8 +23,8 @@ void CxtHelpSetContext(uint16_t id, uint16_t word)
     current.word = word;
 }
 
-void CxtHelpDialogDll(uint16_t dialog) { CxtHelpSetContext(HELPCONTEXT::ofDialog, dialog); }
+void CxtHelpDialogDll(uint16_t dialog) { CxtHelpSetContext(HelpContext::ofDialog, dialog); }
 
-void CxtHelpGetContext(HELPCONTEXT* context) { *context = current; }
+void CxtHelpGetContext(HelpContext* context) { *context = current; }
 
-void CxtHelpRestoreContext(const HELPCONTEXT* context) { current = *context; }
+void CxtHelpRestoreContext(const HelpContext* context) { current = *context; }

@@ -5,7 +5,7 @@
 
 #include "common/types.h"
 
-struct HELPCONTEXT {
+struct HelpContext {
     static constexpr uint16_t ofDialog = 2, ofOpenDialog = 9, ofSaveDialog = 10;  // ids
 
     uint16_t kind = 2, id = 0, word = 0;
@@ -20,8 +20,8 @@ int CxtHelpInit();
 void CxtHelpExit();
 void CxtHelpSetContext(uint16_t id, uint16_t word);
 void CxtHelpDialogDll(uint16_t dialog);
-void CxtHelpGetContext(HELPCONTEXT* context);
-void CxtHelpRestoreContext(const HELPCONTEXT* context);
+void CxtHelpGetContext(HelpContext* context);
+void CxtHelpRestoreContext(const HelpContext* context);
 
 // False: nothing was shown.
 bool CxtHelpShowHelp(HWND window);
@@ -29,7 +29,7 @@ bool CxtHelpShowContextHelp(HWND window, uint16_t id, uint16_t word);
 // The window message by which controls ask their frame for help.
 uint32_t CxtHelpGetGlobalHelpMsg();
 // The Help button of a dialog is gray while there is no help file.
-void GrayMissingHelp(HWND dialog);
+void grayMissingHelp(HWND dialog);
 // For the hooks of common dialogs. 1: the message was that of the Help button.
 intptr_t DefHelpHook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam);
 // F1 in a dialog. False: there is no context.
@@ -54,5 +54,5 @@ public:
     HelpContextKept& operator=(const HelpContextKept&) = delete;
 
 private:
-    HELPCONTEXT before_;
+    HelpContext before_;
 };

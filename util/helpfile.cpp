@@ -27,8 +27,8 @@ std::string placed(const std::string& name)
 std::string helpFileName()
 {
     char name[MAX_PATH + 1] = "";
-    GetVlkIniProfileString("Vellumia", MessageText(settingKeyText).c_str(), "", name, sizeof name);
-    return *name ? placed(name) : MessageText(usualNameText);
+    GetVlkIniProfileString("Vellumia", messageText(settingKeyText).c_str(), "", name, sizeof name);
+    return *name ? placed(name) : messageText(usualNameText);
 }
 
 }
@@ -40,7 +40,7 @@ bool CxtHelpShowHelp(HWND window)
     if (name.empty())
         return false;
     const std::string file = placed(name);
-    HELPCONTEXT context;
+    HelpContext context;
     CxtHelpGetContext(&context);
     return WinHelpWrapper(window, file.c_str(), context.id ? HelpCommand::Topic : HelpCommand::Index, context.word)
         || ShellExecute(window, "open", file, "", "", SW_SHOWNORMAL) > lastError;
@@ -55,7 +55,7 @@ bool CxtHelpShowContextHelp(HWND window, uint16_t id, uint16_t word)
 
 uint32_t CxtHelpGetGlobalHelpMsg() { return RegisterWindowMessage("VLM_CONTEXT_HELP"); }
 
-void GrayMissingHelp(HWND dialog)
+void grayMissingHelp(HWND dialog)
 {
     if (isFileThere(placed(helpFileName())))
         return;
@@ -66,7 +66,7 @@ void GrayMissingHelp(HWND dialog)
 intptr_t DefHelpHook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 {
     if (message == WM_INITDIALOG)
-        GrayMissingHelp(dialog);
+        grayMissingHelp(dialog);
     if (message != WM_COMMAND || (LOWORD(wParam) != helpButton && LOWORD(wParam) != helpButtonOfCommonDialogs))
         return 0;
     CxtHelpShowHelp(dialog);
@@ -75,7 +75,7 @@ intptr_t DefHelpHook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 
 bool ProcessValidF1()
 {
-    HELPCONTEXT context;
+    HelpContext context;
     CxtHelpGetContext(&context);
     if (!GetActiveWindow() || !GetFocus() || !context.id)
         return false;

@@ -19,7 +19,7 @@ struct ZAOLEINPLACE {
     using NotifyProc = ARG (*)(ZAOLEINPLACE* link, ARG, ARG, ARG);
     static constexpr uint16_t validType = 17911;
 
-    OP siteObject = nullptr;    // the record of the active control. The store knows only this, as its OLEWINDOW.
+    OP siteObject = nullptr;    // the record of the active control. The store knows only this, as its OleWindow.
     uint16_t type = validType;  // 0 once released
     uint16_t instance = 0;
     NotifyProc notify = nullptr;  // answers requests about the viewer's window

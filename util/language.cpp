@@ -106,7 +106,7 @@ int LoadLocalizedString(STATUS* status, uint32_t id, char* buffer, int size)
                           nothing, status, id, buffer, size);
 }
 
-std::string LocalizedString(uint32_t id)
+std::string localizedString(uint32_t id)
 {
     STATUS ignored;
     char buffer[2048];

@@ -15,7 +15,7 @@ HMODULE GetAuthorLocalizedDLL();
 // Characters copied. Numbers with bit 15 belong to the author's library. 0 and
 // status 153: there is no such text.
 int LoadLocalizedString(STATUS* status, uint32_t id, char* buffer, int size);
-std::string LocalizedString(uint32_t id);
+std::string localizedString(uint32_t id);
 HGLOBAL LoadLocalizedResource(STATUS* status, uint32_t id, uint32_t type);
 
 // Gives a font of one of 15 kinds the face that suits the language.

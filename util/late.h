@@ -16,8 +16,8 @@ struct VARIANT;
 struct COMPILECTX;
 struct ENVPACKET;
 struct DownloadRequest;
-struct EXPANDEDTEXT;
-struct PROPERTYINFO;
+struct ExpandedText;
+struct PropertyInfo;
 struct SIMPLEDISPATCH;
 namespace pcode {
 struct VariablesRecord;

@@ -129,7 +129,7 @@ int LoadResStr(int number, char* buffer, int size)
     }
 }
 
-std::string MessageText(int number)
+std::string messageText(int number)
 {
     char buffer[1024];
     return LoadResStr(number, buffer, sizeof buffer) ? buffer : "";

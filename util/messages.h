@@ -13,6 +13,6 @@ int LoadResStr(int number, char* buffer, int size);
 int GetStrMgrString(uint16_t table, uint16_t id, char* buffer, uint32_t size);
 
 // "" when there is none.
-std::string MessageText(int number);
+std::string messageText(int number);
 
 #pragma GCC visibility pop

@@ -113,20 +113,20 @@ int SymCompare(const char* name1, uint16_t length1, const char* name2, uint16_t 
     return (length1 || !name1[length]) && (length2 || !name2[length]);
 }
 
-uint32_t SymLookupNumber(int selector, const char* name) { return SymLookupNumberIn(builtInTable(selector), name); }
+uint32_t SymLookupNumber(int selector, const char* name) { return findSymbolNumberIn(builtInTable(selector), name); }
 
 int SymLookupName(int selector, uint16_t number, char* buffer, size_t size)
 {
-    return SymLookupNameIn(builtInTable(selector), number, buffer, size);
+    return findSymbolNameIn(builtInTable(selector), number, buffer, size);
 }
 
-uint32_t SymLookupNumberIn(const SymTable* table, const char* name)
+uint32_t findSymbolNumberIn(const SymTable* table, const char* name)
 {
     const uint32_t data = table ? SymLookupData(table, uint16_t(SymHash(0, name)), 0, name) : 0;
     return data ? data : SYM_MISSING;
 }
 
-int SymLookupNameIn(const SymTable* table, uint16_t number, char* buffer, size_t size)
+int findSymbolNameIn(const SymTable* table, uint16_t number, char* buffer, size_t size)
 {
     uint16_t index = 0;
     if (!table || !SymGetIndex(table, number, &index))

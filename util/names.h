@@ -47,8 +47,8 @@ uint32_t SymLookupNumber(int selector, const char* name);
 // 0 when the number has no name or the buffer can't hold it.
 int SymLookupName(int selector, uint16_t number, char* buffer, size_t size);
 // The same for a table of the caller's, which may be null.
-uint32_t SymLookupNumberIn(const SymTable* table, const char* name);
-int SymLookupNameIn(const SymTable* table, uint16_t number, char* buffer, size_t size);
+uint32_t findSymbolNumberIn(const SymTable* table, const char* name);
+int findSymbolNameIn(const SymTable* table, uint16_t number, char* buffer, size_t size);
 
 // By hash: only in built-in tables and after SymFinishTable.
 uint16_t SymLookupIndex(const SymTable* table, uint16_t hash, uint16_t length, const char* name);

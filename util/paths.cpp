@@ -96,7 +96,7 @@ int BRIS_URLDownloadEx(const char* url, const char* localName, char* to, uint32_
     return request.result;
 }
 
-std::string DownloadAhead(const std::string& url)
+std::string downloadAhead(const std::string& url)
 {
     char copy[sizeof DownloadRequest::file] = "";
     outcomeAhead = BRIS_URLDownloadEx(url.c_str(), nullptr, copy, sizeof copy, 0, 0);

@@ -78,7 +78,7 @@ uint32_t BRIS_SearchPath(const char* folders, const char* name, char* to, uint32
 int BRIS_URLDownloadEx(const char* url, const char* localName, char* to, uint32_t size, uint32_t flags, HWND notify);
 // For a look at a file before it is opened: the next download, if it is of the same URL, ends as this one. "" when it
 // fails.
-std::string DownloadAhead(const std::string& url);
+std::string downloadAhead(const std::string& url);
 int GetOF_SEARCHWinPathName(const char* name, OFSTRUCT* record);
 
 #pragma GCC visibility pop

@@ -11,7 +11,7 @@
 
 namespace {
 
-std::unique_ptr<PLUGINDATA> data;
+std::unique_ptr<PluginData> data;
 
 std::string_view textOf(const char* text) { return text ? text : ""; }
 
@@ -19,7 +19,7 @@ std::string_view textOf(const char* text) { return text ? text : ""; }
 
 int PluginSvcInit(uint32_t, uint32_t instance, HWND window, uint32_t useServices)
 {
-    data.reset(new (std::nothrow) PLUGINDATA{.instance = instance, .useServices = useServices, .window = window});
+    data.reset(new (std::nothrow) PluginData{.instance = instance, .useServices = useServices, .window = window});
     return data != nullptr;
 }
 
@@ -29,7 +29,7 @@ int PluginSvcShutdown()
     return 1;
 }
 
-PLUGINDATA* GetTaskRemoteData() { return data.get(); }
+PluginData* GetTaskRemoteData() { return data.get(); }
 
 int SetTaskDownloadContextPaths(const char* url, const char* folder)
 {
@@ -47,9 +47,9 @@ int SetTaskDownloadNotifyWnd(HWND window)
     return data != nullptr;
 }
 
-PLUGINDATA* GetPluginData() { return data.get(); }
+PluginData* GetPluginData() { return data.get(); }
 
-int SetPluginData(const PLUGINDATA* from)
+int SetPluginData(const PluginData* from)
 {
     if (!data)
         return 0;

@@ -17,7 +17,7 @@ struct DOWNLOADCONTEXT {
     char folder[localPathSize] = {};  // the local folder that stands for the URL
 };
 
-struct PLUGINDATA {
+struct PluginData {
     uint32_t instance = 0;  // not 0: the process runs inside a browser
     uint32_t useServices = 0;
     HWND window = 0;  // the browser's, through which it fetches files
@@ -32,7 +32,7 @@ struct PLUGINDATA {
 int PluginSvcInit(uint32_t, uint32_t instance, HWND window, uint32_t useServices);
 int PluginSvcShutdown();
 // The record of this process, or null.
-PLUGINDATA* GetTaskRemoteData();
+PluginData* GetTaskRemoteData();
 // 0: there is no record, or a text doesn't fit.
 int SetTaskDownloadContextPaths(const char* url, const char* folder);
 

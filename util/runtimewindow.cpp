@@ -37,14 +37,14 @@ bool lookAtTopLevel(HWND window, LPARAM search)
 
 }
 
-RuntimeWindows FindRuntimeWindows()
+RuntimeWindows findRuntimeWindows()
 {
     RuntimeWindows found;
     EnumWindows(lookAtTopLevel, reinterpret_cast<LPARAM>(&found));
     return found;
 }
 
-std::optional<std::string> EvaluateInRuntime(HWND window, const std::string& expression)
+std::optional<std::string> evaluateInRuntime(HWND window, const std::string& expression)
 {
     constexpr WPARAM keepContext = 1;
     char result[MAX_PATH + 1] = "";

@@ -37,10 +37,10 @@ constexpr const char* pageTurnedMessage = "VLM_PAGE_TURNED";
 
 #pragma GCC visibility push(default)
 
-RuntimeWindows FindRuntimeWindows();
+RuntimeWindows findRuntimeWindows();
 
 // The text of a script's expression, cut to the length of a path. The script that runs stays as it is.
 // Nothing: the window takes no requests now, or the expression has failed.
-std::optional<std::string> EvaluateInRuntime(HWND window, const std::string& expression);
+std::optional<std::string> evaluateInRuntime(HWND window, const std::string& expression);
 
 #pragma GCC visibility pop

@@ -13,18 +13,18 @@ enum class FileDialogVariant : uint16_t { Plain = 0, Books = 5, ImportGraphic = 
 enum class FileDialogNotice : uint16_t { CacheOptions = 1, Options = 2, TypeChanged = 3 };
 
 // The custom data of a request that runs with one of the two hooks. There may be none.
-struct FILEDIALOGDATA {
+struct FileDialogData {
     FileDialogVariant variant = FileDialogVariant::Plain;
     bool helpPressed = false;
-    void (*help)(const FILEDIALOGDATA& data) = nullptr;  // BRIS_Get...FileName sets it
+    void (*help)(const FileDialogData& data) = nullptr;  // BRIS_Get...FileName sets it
     HWND helpWindow = 0;                                 // 0: the dialog
-    void (*notify)(FILEDIALOGDATA& data, HWND dialog, FileDialogNotice notice) = nullptr;
+    void (*notify)(FileDialogData& data, HWND dialog, FileDialogNotice notice) = nullptr;
     bool optimize = false, interlace = false;  // in and out
 };
 
 constexpr auto FILE_CANCELLED = FileCode(-2);
 
-struct FILEDIALOGREQUEST {
+struct FileDialogRequest {
     static constexpr uint16_t explorerOpen = 50, explorerSave = 51;  // versions; others have the old style
 
     uint16_t version = 0;
@@ -38,7 +38,7 @@ struct FILEDIALOGREQUEST {
 
     // The rest counts only with the hook.
     bool withHook = false;
-    FILEDIALOGDATA data{};
+    FileDialogData data{};
     uint32_t flags = 0;
     std::string templateName{}, extension{};
     // Out.
@@ -71,18 +71,18 @@ OSSTRING32 OpenFileDlg32(const char* title, const char* name, const char* folder
 OSSTRING32 SaveAsDlg32(const char* title, const char* name, const char* folder, const char* filter,
                        uint16_t filterIndex);
 // Whether a file was chosen.
-int OpenFileDlg32Ex(FILEDIALOGREQUEST* request);
-int SaveAsDlg32Ex(FILEDIALOGREQUEST* request);
+int OpenFileDlg32Ex(FileDialogRequest* request);
+int SaveAsDlg32Ex(FileDialogRequest* request);
 
 // The filter that was chosen last in a dialog of that window; ten are remembered.
 uint16_t GetOpenFileDlgFilterIndex32(HWND owner);
 uint16_t GetSaveAsDlgFilterIndex32(HWND owner);
-void RememberFilterIndex(HWND owner, FileDialogKind kind, uint16_t index);
+void rememberFilterIndex(HWND owner, FileDialogKind kind, uint16_t index);
 
 // Of what CommDlgExtendedError answers.
-FileCode FileCodeOfDialogError(uint32_t error);
+FileCode fileCodeOfDialogError(uint32_t error);
 // Its drive is there and takes such a name.
-FileCode CheckPathToSave(std::string_view path);
+FileCode checkPathToSave(std::string_view path);
 
 // The folder; an empty text when the user has cancelled.
 OSSTRING32 ChooseDirectoryDlg32(const char* title, const char* folder);

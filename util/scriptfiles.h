@@ -51,7 +51,7 @@ OSSTRING32 GetCurrentDirectory32(const char* drive);
 int SetCurrentDirectory32(const char* name);
 OSSTRING32 GetDriveKind32(const char* drive);
 // A DriveKind, or a code.
-int DriveKindOf(const char* drive);
+int driveKindOf(const char* drive);
 // 1, 0 or a code.
 int IsCDDrive32(const char* drive);
 int IsDOSDrive32(const char* drive);
@@ -75,6 +75,6 @@ int SetSystemTime32(uint16_t hours, uint16_t minutes, uint16_t seconds);
 int SetSystemCursor32(uint16_t shape);
 
 // Of the call of the platform layer that failed last.
-FileCode FileCodeOfLastError();
+FileCode fileCodeOfLastError();
 
 #pragma GCC visibility pop

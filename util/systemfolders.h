@@ -13,6 +13,6 @@ uint32_t GetSystemDirectoryOld(char* buffer, uint32_t size);
 int FileInWinPath(const char* name, const char* basePath, char* buffer);
 // Where a library lies: beside the base path, or among the system's. The current
 // folder doesn't count. "": nowhere.
-std::string FindLibraryFile(const std::string& name, const std::string& basePath);
+std::string findLibraryFile(const std::string& name, const std::string& basePath);
 
 #pragma GCC visibility pop

@@ -14,14 +14,14 @@ namespace activex {
 
 namespace {
 
-bool read(Caller caller, VALUE value, KIND kind, CDATUM& datum)
+bool read(Caller caller, VALUE value, KIND kind, CDatum& datum)
 {
     return host::VLVALUEtoC(caller.packet, kind, &datum, value, caller.instance);
 }
 
 bool readReal(Caller caller, VALUE value, VARIANT& out)
 {
-    CDATUM datum;
+    CDatum datum;
     if (!read(caller, value, KindDouble, datum))
         return false;
     out = VariantOfReal(datum.real);
@@ -80,7 +80,7 @@ std::optional<COLORREF> colorOfText(const std::string& text)
 bool ScriptValueToVariant(Caller caller, VALUE value, VARIANT& out)
 {
     out = {};
-    CDATUM datum;
+    CDatum datum;
     if (value == emptyValue || isString(value)) {
         if (value != emptyValue && !read(caller, value, KindString, datum))
             return false;

@@ -103,7 +103,7 @@ std::string CAutomationError::GetMessageText() const
         return "";
     if (code == NoObject || code == CannotCall)
         return "Runtime OLE Automation Error";
-    std::string message = Format(LocalizedString(lookUp(texts, code, unknownErrorText)), text);
+    std::string message = Format(localizedString(lookUp(texts, code, unknownErrorText)), text);
     if (code == Exception) {
         if (!source.empty())
             message = source;

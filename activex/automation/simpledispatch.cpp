@@ -53,7 +53,7 @@ DispatchResult run(SIMPLEDISPATCH* dispatch, int report, ENVPACKET* packet, auto
 std::span<VARIANT> spanOf(VARIANT* arguments, int count) { return {arguments, size_t(count)}; }
 
 // The question answers "" when there is nothing to tell.
-int tell(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet, auto question)
+int tell(SIMPLEDISPATCH* dispatch, DispatchText* out, ENVPACKET* packet, auto question)
 {
     *out = {};
     if (!dispatch)
@@ -192,25 +192,25 @@ DispatchResult CVlkSimpleOLEDispatch_CallMethodVariantID(SIMPLEDISPATCH* dispatc
                [&] { return dispatch->CallMethodVariant(id, *result, spanOf(arguments, count)); });
 }
 
-int CVlkSimpleOLEDispatch_GetPropertyList(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet)
+int CVlkSimpleOLEDispatch_GetPropertyList(SIMPLEDISPATCH* dispatch, DispatchText* out, ENVPACKET* packet)
 {
     return tell(dispatch, out, packet,
                 [&] { return dispatch->members() ? joined(dispatch->members()->properties(), scriptName) : ""; });
 }
 
-int CVlkSimpleOLEDispatch_GetMethodList(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet)
+int CVlkSimpleOLEDispatch_GetMethodList(SIMPLEDISPATCH* dispatch, DispatchText* out, ENVPACKET* packet)
 {
     return tell(dispatch, out, packet,
                 [&] { return dispatch->members() ? joined(dispatch->members()->methodNames(), std::identity()) : ""; });
 }
 
-int CVlkSimpleOLEDispatch_GetEventList(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet)
+int CVlkSimpleOLEDispatch_GetEventList(SIMPLEDISPATCH* dispatch, DispatchText* out, ENVPACKET* packet)
 {
     return tell(dispatch, out, packet,
                 [&] { return dispatch->events() ? joined(dispatch->events()->functions(), scriptName) : ""; });
 }
 
-int CVlkSimpleOLEDispatch_GetMethodEventInfo(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet,
+int CVlkSimpleOLEDispatch_GetMethodEventInfo(SIMPLEDISPATCH* dispatch, DispatchText* out, ENVPACKET* packet,
                                              const char* name, int isEvent)
 {
     return tell(dispatch, out, packet, [&] {
@@ -220,7 +220,7 @@ int CVlkSimpleOLEDispatch_GetMethodEventInfo(SIMPLEDISPATCH* dispatch, DISPATCHT
     });
 }
 
-int CVlkSimpleOLEDispatch_GetPropertyInfo(SIMPLEDISPATCH* dispatch, const char* name, DISPATCHTEXT* out,
+int CVlkSimpleOLEDispatch_GetPropertyInfo(SIMPLEDISPATCH* dispatch, const char* name, DispatchText* out,
                                           ENVPACKET* packet)
 {
     return tell(dispatch, out, packet, [&] {

@@ -157,7 +157,7 @@ bool CDispatchWrapper::GetPropertyToScript(Caller caller, const CPropertyDescrip
         return fail(error, Failure::IndexCount);
     for (uint32_t i = 0; i < arguments.size(); ++i) {
         VALUE index;
-        CDATUM datum;
+        CDatum datum;
         if (!host::VLGetStackElement(caller.packet, &index, indexes, i, caller.instance)
             || !host::VLVALUEtoC(caller.packet, KindInteger, &datum, index, caller.instance)
             || datum.number != int16_t(datum.number))

@@ -54,14 +54,14 @@ void handToReader(Site& site, OP object)
 
 }
 
-int DoCmdInit(OP object, STATUS* status, ARG, ARG, uint16_t view, uint16_t, OCXSITE*)
+int DoCmdInit(OP object, STATUS* status, ARG, ARG, uint16_t view, uint16_t, OcxSite*)
 {
     if (!Site::create(object, view))
         *status = STATUS(Status::Failed);
     return *status != 0;
 }
 
-int DoCmdOleObjectInit(OP object, STATUS*, int origin, const void* chosen, OCXSITE* given)
+int DoCmdOleObjectInit(OP object, STATUS*, int origin, const void* chosen, OcxSite* given)
 {
     const ComPtr<Site> site = Site::find(given);
     if (!site)
@@ -76,7 +76,7 @@ int DoCmdOleObjectInit(OP object, STATUS*, int origin, const void* chosen, OCXSI
         && make(*site, object, [&] { return site->CreateNew(type->classId); });
 }
 
-int DoCmdPasteInit(OP object, STATUS*, ARG, uint16_t view, uint16_t, OCXSITE* given)
+int DoCmdPasteInit(OP object, STATUS*, ARG, uint16_t view, uint16_t, OcxSite* given)
 {
     ComPtr<IDataObject> data;
     if (FAILED(OleGetClipboard(data.put())) || !data)
@@ -88,7 +88,7 @@ int DoCmdPasteInit(OP object, STATUS*, ARG, uint16_t view, uint16_t, OCXSITE* gi
     return 0;
 }
 
-int DoCmdLoad(OP object, STATUS*, uint16_t options, uint16_t view, uint16_t, OCXSITE*)
+int DoCmdLoad(OP object, STATUS*, uint16_t options, uint16_t view, uint16_t, OcxSite*)
 {
     if (options & PREPARE_REFRESH)
         return 1;
@@ -105,7 +105,7 @@ int DoCmdLoad(OP object, STATUS*, uint16_t options, uint16_t view, uint16_t, OCX
     return bool(site);
 }
 
-int DoCmdUnload(OP, STATUS*, uint16_t options, OCXSITE* given)
+int DoCmdUnload(OP, STATUS*, uint16_t options, OcxSite* given)
 {
     if (options & PREPARE_REFRESH)
         return 1;
@@ -115,7 +115,7 @@ int DoCmdUnload(OP, STATUS*, uint16_t options, OCXSITE* given)
     return 1;
 }
 
-int DoCmdFree(OP object, STATUS* status, uint16_t, OCXSITE* given)
+int DoCmdFree(OP object, STATUS* status, uint16_t, OcxSite* given)
 {
     // An object of another program saves itself as it closes, so its image goes last.
     DoCmdUnload(object, status, RELEASE_ALL, given);
@@ -123,7 +123,7 @@ int DoCmdFree(OP object, STATUS* status, uint16_t, OCXSITE* given)
     return 0;
 }
 
-int DoCmdSave(OP, STATUS* status, ARG occasion, OCXSITE* given)
+int DoCmdSave(OP, STATUS* status, ARG occasion, OcxSite* given)
 {
     const ComPtr<Site> site = Site::find(given);
     if (!site)
@@ -138,7 +138,7 @@ int DoCmdSave(OP, STATUS* status, ARG occasion, OCXSITE* given)
     return saved == Status::Ok;
 }
 
-int DoCmdWrite(OP object, STATUS* status, XFERSTREAM* stream, OCXSITE* given)
+int DoCmdWrite(OP object, STATUS* status, XFERSTREAM* stream, OcxSite* given)
 {
     answer(status, [&]() -> Result<void> {
         if (const ComPtr<Site> site = Site::find(given))
@@ -153,7 +153,7 @@ int DoCmdWrite(OP object, STATUS* status, XFERSTREAM* stream, OCXSITE* given)
 }
 
 // The copy gets its site when it is prepared, which one in a page that nobody loads never is.
-int DoCmdRead(OP object, STATUS* status, XFERSTREAM* stream, ARG, uint16_t view, uint16_t, OCXSITE*)
+int DoCmdRead(OP object, STATUS* status, XFERSTREAM* stream, ARG, uint16_t view, uint16_t, OcxSite*)
 {
     setMadeForReader(object, !host::VLAuthorMode(0, view, view));
     answer(status, [&]() -> Result<void> {
@@ -169,7 +169,7 @@ int DoCmdRead(OP object, STATUS* status, XFERSTREAM* stream, ARG, uint16_t view,
     return *status == 0;
 }
 
-int DoCmdGoAuthor(OP object, STATUS*, int toAuthor, OCXSITE* given)
+int DoCmdGoAuthor(OP object, STATUS*, int toAuthor, OcxSite* given)
 {
     ReleaseAllDispatchObjects();
     const ComPtr<Site> site = Site::find(given);

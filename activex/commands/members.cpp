@@ -60,7 +60,7 @@ bool call(STATUS* status, Site& site, auto work)
 }
 
 // The key is a number or a name.
-bool withProperty(STATUS* status, OCXSITE* given, auto key, auto work)
+bool withProperty(STATUS* status, OcxSite* given, auto key, auto work)
 {
     const ComPtr<Site> site = Site::find(given);
     if (const CPropertyDescriptor* const property = findProperty(site, key))
@@ -70,7 +70,7 @@ bool withProperty(STATUS* status, OCXSITE* given, auto key, auto work)
 }
 
 // What fails may have done half of its work.
-bool noteChange(STATUS* status, OCXSITE* given, bool isDone)
+bool noteChange(STATUS* status, OcxSite* given, bool isDone)
 {
     const ComPtr<Site> site = Site::find(given);
     const Status kept = site ? site->noteChange() : Status::Ok;
@@ -81,12 +81,12 @@ bool noteChange(STATUS* status, OCXSITE* given, bool isDone)
     return false;
 }
 
-bool changeProperty(STATUS* status, OCXSITE* given, auto key, auto work)
+bool changeProperty(STATUS* status, OcxSite* given, auto key, auto work)
 {
     return noteChange(status, given, withProperty(status, given, key, work));
 }
 
-bool withMethod(STATUS* status, OCXSITE* given, const char* name, auto work)
+bool withMethod(STATUS* status, OcxSite* given, const char* name, auto work)
 {
     const ComPtr<Site> site = Site::find(given);
     if (const FUNCDESC* const method = findMethod(methodsOf(site), name))
@@ -160,7 +160,7 @@ bool writeIndexed(Site& site, const CPropertyDescriptor& property, std::span<VAR
     return isDone;
 }
 
-VALUE readAsValue(STATUS* status, OCXSITE* given, auto key, VALUE indexes)
+VALUE readAsValue(STATUS* status, OcxSite* given, auto key, VALUE indexes)
 {
     ArgumentValue result;
     withProperty(status, given, key, [&](Site& site, const CPropertyDescriptor& property) {
@@ -181,12 +181,12 @@ BSTR describe(const CMemberTable* table, const char* name, bool isEvent)
 
 // Properties
 
-VALUE DoGetInstalledProp(OP, STATUS* status, Property number, ARG, ARG, OCXSITE* given)
+VALUE DoGetInstalledProp(OP, STATUS* status, Property number, ARG, ARG, OcxSite* given)
 {
     return readAsValue(status, given, uint16_t(number), emptyValue);
 }
 
-int DoSetInstalledProp(OP, STATUS* status, Property number, ARG value, ARG, OCXSITE* given)
+int DoSetInstalledProp(OP, STATUS* status, Property number, ARG value, ARG, OcxSite* given)
 {
     return changeProperty(status, given, uint16_t(number), [&](Site& site, const CPropertyDescriptor& property) {
         return mayWrite(site, property)
@@ -194,14 +194,14 @@ int DoSetInstalledProp(OP, STATUS* status, Property number, ARG value, ARG, OCXS
     });
 }
 
-int DoGetInstalledPropVariant(OP, STATUS* status, Property number, VARIANT* result, OCXSITE* given)
+int DoGetInstalledPropVariant(OP, STATUS* status, Property number, VARIANT* result, OcxSite* given)
 {
     return withProperty(status, given, uint16_t(number), [&](Site& site, const CPropertyDescriptor& property) {
         return read(site, property, {}, *result);
     });
 }
 
-int DoSetInstalledPropVariant(OP, STATUS* status, Property number, VARIANT* value, OCXSITE* given)
+int DoSetInstalledPropVariant(OP, STATUS* status, Property number, VARIANT* value, OcxSite* given)
 {
     return changeProperty(status, given, uint16_t(number), [&](Site& site, const CPropertyDescriptor& property) {
         return mayWriteVariant(site, property) && write(site, property, {value, 1});
@@ -210,20 +210,20 @@ int DoSetInstalledPropVariant(OP, STATUS* status, Property number, VARIANT* valu
 
 // Properties with indexes
 
-int DoCmdQueryPropertyArray(OP, STATUS*, const char* name, OCXSITE* given)
+int DoCmdQueryPropertyArray(OP, STATUS*, const char* name, OcxSite* given)
 {
     const CPropertyDescriptor* const property =
         name ? findProperty(Site::find(given), std::string_view(name)) : nullptr;
     return property && (property->parameterCount > 0 || mayBeCollection(*property));
 }
 
-VALUE DoCmdGetPropertyArrayValue(OP, STATUS* status, const char* name, VALUE indexes, OCXSITE* given)
+VALUE DoCmdGetPropertyArrayValue(OP, STATUS* status, const char* name, VALUE indexes, OcxSite* given)
 {
     return readAsValue(status, given, std::string_view(name), indexes);
 }
 
 // It has no indexes to go by.
-int DoCmdSetPropertyArrayValue(OP, STATUS* status, const char* name, VALUE, OCXSITE* given)
+int DoCmdSetPropertyArrayValue(OP, STATUS* status, const char* name, VALUE, OcxSite* given)
 {
     return withProperty(status, given, std::string_view(name), [](Site& site, const CPropertyDescriptor& property) {
         return fail(site, Failure::IndexCount, property.name);
@@ -231,7 +231,7 @@ int DoCmdSetPropertyArrayValue(OP, STATUS* status, const char* name, VALUE, OCXS
 }
 
 int DoCmdGetPropertyArrayValueVariant(OP, STATUS* status, const char* name, VARIANT* result, int count,
-                                      VARIANT* indexes, OCXSITE* given)
+                                      VARIANT* indexes, OcxSite* given)
 {
     return withProperty(status, given, std::string_view(name), [&](Site& site, const CPropertyDescriptor& property) {
         if (property.parameterCount > 0)
@@ -242,7 +242,7 @@ int DoCmdGetPropertyArrayValueVariant(OP, STATUS* status, const char* name, VARI
 }
 
 int DoCmdSetPropertyArrayValueVariant(OP, STATUS* status, const char* name, int count, VARIANT* arguments,
-                                      OCXSITE* given)
+                                      OcxSite* given)
 {
     return changeProperty(status, given, std::string_view(name), [&](Site& site, const CPropertyDescriptor& property) {
         return writeIndexed(site, property, {arguments, size_t(count)});
@@ -251,12 +251,12 @@ int DoCmdSetPropertyArrayValueVariant(OP, STATUS* status, const char* name, int 
 
 // Methods and events
 
-int DoCmdQueryInstalledMethod(OP, STATUS*, const char* name, OCXSITE* given)
+int DoCmdQueryInstalledMethod(OP, STATUS*, const char* name, OcxSite* given)
 {
     return findMethod(methodsOf(Site::find(given)), name) != nullptr;
 }
 
-VALUE DoCmdCallInstalledMethod(OP, STATUS* status, const char* name, VALUE arguments, OCXSITE* given)
+VALUE DoCmdCallInstalledMethod(OP, STATUS* status, const char* name, VALUE arguments, OcxSite* given)
 {
     ArgumentValue result = {ArgumentType::Variant, toArg(emptyValue)};
     withMethod(status, given, name, [&](Site& site, const CMemberTable& methods, const FUNCDESC& method) {
@@ -267,7 +267,7 @@ VALUE DoCmdCallInstalledMethod(OP, STATUS* status, const char* name, VALUE argum
 }
 
 int DoCmdCallInstalledMethodVariant(OP, STATUS* status, const char* name, VARIANT* result, int count, VARIANT* given,
-                                    OCXSITE* ofSite)
+                                    OcxSite* ofSite)
 {
     const std::span arguments(given, size_t(count));
     return withMethod(status, ofSite, name, [&](Site& site, const CMemberTable& methods, const FUNCDESC& method) {
@@ -277,20 +277,20 @@ int DoCmdCallInstalledMethodVariant(OP, STATUS* status, const char* name, VARIAN
     });
 }
 
-int DoCmdSendOcxSetParam(OP, STATUS*, int position, VARIANT* value, OCXSITE* given)
+int DoCmdSendOcxSetParam(OP, STATUS*, int position, VARIANT* value, OcxSite* given)
 {
     const ComPtr<Site> site = Site::find(given);
     return site && site->eventSink.WriteBackArgument(position, *value);
 }
 
 // Without a count.
-IDispatch* DoCmdGetIDispatch(OP, STATUS*, OCXSITE* given)
+IDispatch* DoCmdGetIDispatch(OP, STATUS*, OcxSite* given)
 {
     const ComPtr<Site> site = Site::find(given);
     return site ? site->dispatch.GetDispatch() : nullptr;
 }
 
-VALUE DoGetMethodNames(OP, STATUS*, OCXSITE* given)
+VALUE DoGetMethodNames(OP, STATUS*, OcxSite* given)
 {
     const ComPtr<Site> site = Site::find(given);
     if (!methodsOf(site))
@@ -306,7 +306,7 @@ VALUE DoGetMethodNames(OP, STATUS*, OCXSITE* given)
     return list;
 }
 
-BSTR DoGetMethodNamesBSTR(OP, OCXSITE* given)
+BSTR DoGetMethodNamesBSTR(OP, OcxSite* given)
 {
     std::string all;
     if (const CMemberTable* const methods = methodsOf(Site::find(given)))
@@ -315,12 +315,12 @@ BSTR DoGetMethodNamesBSTR(OP, OCXSITE* given)
     return all.empty() ? nullptr : SysAllocString(all);
 }
 
-BSTR DoGetMethodInfoBSTR(OP, OCXSITE* given, const char* name)
+BSTR DoGetMethodInfoBSTR(OP, OcxSite* given, const char* name)
 {
     return describe(methodsOf(Site::find(given)), name, false);
 }
 
-BSTR DoGetEventInfoBSTR(OP, OCXSITE* given, const char* name)
+BSTR DoGetEventInfoBSTR(OP, OcxSite* given, const char* name)
 {
     return describe(tableOf(Site::find(given), &CControlTypeDescriptor::eventTable), name, true);
 }

@@ -41,14 +41,14 @@ Result<PICTDESC> describeFile(const char* name)
     return PICTDESC{PICTYPE_ICON, makeIconOfFile(*file)};
 }
 
-Result<PICTDESC> describe(const OCXPICTURE& source)
+Result<PICTDESC> describe(const OcxPicture& source)
 {
     switch (source.type) {
-    case OCXPICTURE::File:
+    case OcxPicture::File:
         return describeFile(reinterpret_cast<const char*>(source.data.data()));
-    case OCXPICTURE::Icon:
+    case OcxPicture::Icon:
         return PICTDESC{PICTYPE_ICON, MakeIconFromBlob(source.data)};
-    case OCXPICTURE::Bitmap: {
+    case OcxPicture::Bitmap: {
         const HBITMAP bitmap = MakeBitmapFromBlob(source.data);
         return PICTDESC{PICTYPE_BITMAP, bitmap, bitmap ? MakePaletteFromBlob(source.data) : 0};
     }
@@ -59,11 +59,11 @@ Result<PICTDESC> describe(const OCXPICTURE& source)
 
 }
 
-int DoCmdOcxLoadPictureVariant(OP, STATUS* status, const OCXPICTURE* source, VARIANT* result, OCXSITE*)
+int DoCmdOcxLoadPictureVariant(OP, STATUS* status, const OcxPicture* source, VARIANT* result, OcxSite*)
 {
     answer(status, [&]() -> Result<void> {
         *result = VariantOfPointer(VT_DISPATCH, nullptr);
-        if (source->type == OCXPICTURE::File && source->data.size() <= 1)
+        if (source->type == OcxPicture::File && source->data.size() <= 1)
             return Status::Ok;
         TRY_SET(const PICTDESC picture, describe(*source));
         return picture.handle && SUCCEEDED(OleCreatePictureIndirect(&picture, true, &result->pdispVal))
@@ -73,9 +73,9 @@ int DoCmdOcxLoadPictureVariant(OP, STATUS* status, const OCXPICTURE* source, VAR
     return *status == 0;
 }
 
-VALUE DoCmdOcxLoadPicture(OP object, STATUS* status, ENVPACKET* packet, const char* file, OCXSITE* site)
+VALUE DoCmdOcxLoadPicture(OP object, STATUS* status, ENVPACKET* packet, const char* file, OcxSite* site)
 {
-    const OCXPICTURE source = {OCXPICTURE::File, std::as_bytes(std::span(file, file ? std::strlen(file) + 1 : 0))};
+    const OcxPicture source = {OcxPicture::File, std::as_bytes(std::span(file, file ? std::strlen(file) + 1 : 0))};
     OwnedVariant picture;
     VALUE value;
     return DoCmdOcxLoadPictureVariant(object, status, &source, &picture, site)

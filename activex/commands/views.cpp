@@ -16,7 +16,7 @@ namespace {
 constexpr LPARAM withAlt = 1 << 29;
 
 // 0 for a site that doesn't live.
-template<class Work> auto with(OCXSITE* given, Work work)
+template<class Work> auto with(OcxSite* given, Work work)
 {
     const ComPtr<Site> site = Site::find(given);
     using Answer = std::invoke_result_t<Work, Site&>;
@@ -24,12 +24,12 @@ template<class Work> auto with(OCXSITE* given, Work work)
 }
 
 // 1 for one that does.
-int doWith(OCXSITE* given, auto work)
+int doWith(OcxSite* given, auto work)
 {
     return with(given, [&](Site& site) { return work(site), 1; });
 }
 
-int withFrame(OCXSITE* given, uint16_t view, auto work)
+int withFrame(OcxSite* given, uint16_t view, auto work)
 {
     return with(given, [&](Site& site) {
         const ComPtr<InPlaceFrame> frame = site.frame();
@@ -74,7 +74,7 @@ bool isMnemonic(const Site& site, uint32_t key)
 }
 
 HWND DoCmdILoad(OP, STATUS*, HWND above, uint16_t view, int isAuthor, uint16_t magnification, int scrollX, int scrollY,
-                OCXSITE* given)
+                OcxSite* given)
 {
     return with(given, [&](Site& site) {
         site.enterView(view, isAuthor, {magnification, scrollX, scrollY}, above);
@@ -82,7 +82,7 @@ HWND DoCmdILoad(OP, STATUS*, HWND above, uint16_t view, int isAuthor, uint16_t m
     });
 }
 
-void DoCmdIUnload(OP, STATUS*, uint16_t, uint16_t, int keepsRunning, ARG, OCXSITE* given)
+void DoCmdIUnload(OP, STATUS*, uint16_t, uint16_t, int keepsRunning, ARG, OcxSite* given)
 {
     with(given, [&](Site& site) {
         if (!site.isSendingEvent)
@@ -91,28 +91,28 @@ void DoCmdIUnload(OP, STATUS*, uint16_t, uint16_t, int keepsRunning, ARG, OCXSIT
     });
 }
 
-void DoCmdFreezeEvents(OP, STATUS*, OCXSITE* given)
+void DoCmdFreezeEvents(OP, STATUS*, OcxSite* given)
 {
     with(given, [](Site& site) { site.freezeEvents(); });
 }
 
-int ResetEventInfo(OP, STATUS*, OCXSITE* given, ARG)
+int ResetEventInfo(OP, STATUS*, OcxSite* given, ARG)
 {
     return doWith(given, [](Site& site) { site.forgetEventSettings(); });
 }
 
-int DoCmdDraw(OP, STATUS*, const DRAWPASS* pass, uint16_t how, OCXSITE* given)
+int DoCmdDraw(OP, STATUS*, const DRAWPASS* pass, uint16_t how, OcxSite* given)
 {
     with(given, [&](Site& site) { draw(site, pass, ControlDrawing(how)); });
     return 0;
 }
 
-HWND DoCmdGetObjHwnd(OP, OCXSITE* given)
+HWND DoCmdGetObjHwnd(OP, OcxSite* given)
 {
     return with(given, [](Site& site) { return site.objectWindow(); });
 }
 
-int DoCmdAmbientPropertyChange(OP, STATUS*, int32_t property, OCXSITE* given)
+int DoCmdAmbientPropertyChange(OP, STATUS*, int32_t property, OcxSite* given)
 {
     with(given, [&](Site& site) {
         if (property == ambientFont)
@@ -125,7 +125,7 @@ int DoCmdAmbientPropertyChange(OP, STATUS*, int32_t property, OCXSITE* given)
 // Place and size
 
 int DoCmdUpdateScrollAndMagnification(OP, STATUS*, uint16_t, uint16_t magnification, int scrollX, int scrollY,
-                                      OCXSITE* given)
+                                      OcxSite* given)
 {
     return doWith(given, [&](Site& site) {
         if (site.setMapping({magnification, scrollX, scrollY}) && (site.inPlace || !site.isAuthorMode()))
@@ -133,31 +133,31 @@ int DoCmdUpdateScrollAndMagnification(OP, STATUS*, uint16_t, uint16_t magnificat
     });
 }
 
-int DoCmdMove(OP, STATUS*, ARG, ARG, OCXSITE* given)
+int DoCmdMove(OP, STATUS*, ARG, ARG, OcxSite* given)
 {
     return doWith(given, [](Site& site) { site.applyRectangle(); });
 }
 
-void DoSetPosition(OP object, STATUS* status, ARG, OCXSITE* given) { DoCmdMove(object, status, 0, 0, given); }
+void DoSetPosition(OP object, STATUS* status, ARG, OcxSite* given) { DoCmdMove(object, status, 0, 0, given); }
 
-int DoSetBounds(OP, STATUS*, uint32_t topLeft, uint32_t bottomRight, OCXSITE* given)
+int DoSetBounds(OP, STATUS*, uint32_t topLeft, uint32_t bottomRight, OcxSite* given)
 {
     const POINT16 corner = unpackPoint(topLeft), opposite = unpackPoint(bottomRight);
     return with(given, [&](Site& site) { return site.setBounds({corner.x, corner.y, opposite.x, opposite.y}); });
 }
 
-int DoSetSize(OP, STATUS*, uint16_t width, uint16_t height, OCXSITE* given)
+int DoSetSize(OP, STATUS*, uint16_t width, uint16_t height, OcxSite* given)
 {
     const ComPtr<Site> site = Site::find(given);
     return site ? site->setSize({width, height}).value_or(SIZE()).cy : width;
 }
 
-int DoCmdSize(OP, STATUS*, const RECT* bounds, OCXSITE* given)
+int DoCmdSize(OP, STATUS*, const RECT* bounds, OcxSite* given)
 {
     return doWith(given, [&](Site& site) { site.setExtent(*bounds); });
 }
 
-int DoCmdSizeEnd(OP, STATUS*, ARG, OCXSITE* given)
+int DoCmdSizeEnd(OP, STATUS*, ARG, OcxSite* given)
 {
     return doWith(given, [](Site& site) {
         site.SetExtentFromSite();
@@ -166,19 +166,19 @@ int DoCmdSizeEnd(OP, STATUS*, ARG, OCXSITE* given)
     });
 }
 
-void DoSetVisible(OP, STATUS*, int, OCXSITE* given)
+void DoSetVisible(OP, STATUS*, int, OcxSite* given)
 {
     with(given, [](Site& site) { site.showOrHide(); });
 }
 
-int DoSetReaderVisible(OP, STATUS*, int visible, OCXSITE* given)
+int DoSetReaderVisible(OP, STATUS*, int visible, OcxSite* given)
 {
     return doWith(given, [&](Site& site) { site.setReaderVisible(visible); });
 }
 
 // Activation
 
-int DoCmdAction(OP, STATUS*, const char* action, OCXSITE* given)
+int DoCmdAction(OP, STATUS*, const char* action, OcxSite* given)
 {
     return with(given, [&](Site& site) {
         return AsciiCompare(action, "activate") == 0
@@ -187,12 +187,12 @@ int DoCmdAction(OP, STATUS*, const char* action, OCXSITE* given)
     });
 }
 
-int DoCmdSetActive(OP, int active, OCXSITE* given, int closes)
+int DoCmdSetActive(OP, int active, OcxSite* given, int closes)
 {
     return with(given, [&](Site& site) { return active ? activate(site) : site.deactivate(Closing(closes != 0)); });
 }
 
-int DoCmdDeactivateOLEServer(OP, STATUS*, int isAuthor, OCXSITE* given)
+int DoCmdDeactivateOLEServer(OP, STATUS*, int isAuthor, OcxSite* given)
 {
     return doWith(given, [&](Site& site) {
         if (!isAuthor && site.isServer())
@@ -200,12 +200,12 @@ int DoCmdDeactivateOLEServer(OP, STATUS*, int isAuthor, OCXSITE* given)
     });
 }
 
-int DoCmdCanGenericEdit(OP, STATUS*, ARG, OCXSITE* given)
+int DoCmdCanGenericEdit(OP, STATUS*, ARG, OcxSite* given)
 {
     return with(given, [](Site& site) { return bool(site.as<IOleInPlaceObject>()); });
 }
 
-int DoEnterGenericEditMode(OP, ARG, OCXSITE* given)
+int DoEnterGenericEditMode(OP, ARG, OcxSite* given)
 {
     with(given, [](Site& site) {
         site.isEditedByAuthor = true;
@@ -215,7 +215,7 @@ int DoEnterGenericEditMode(OP, ARG, OCXSITE* given)
     return 0;
 }
 
-int DoExitGenericEditMode(OP, ARG, OCXSITE* given)
+int DoExitGenericEditMode(OP, ARG, OcxSite* given)
 {
     return doWith(given, [](Site& site) {
         site.isEditedByAuthor = false;
@@ -224,12 +224,12 @@ int DoExitGenericEditMode(OP, ARG, OCXSITE* given)
     });
 }
 
-int GetHasPropertyDialog(OP, STATUS*, OCXSITE* given)
+int GetHasPropertyDialog(OP, STATUS*, OcxSite* given)
 {
     return with(given, [](Site& site) { return bool(site.as<ISpecifyPropertyPages>()); });
 }
 
-int DoCmdCustomPropertyDialog(OP, STATUS*, OCXSITE* given)
+int DoCmdCustomPropertyDialog(OP, STATUS*, OcxSite* given)
 {
     return with(given, [](Site& site) {
         const bool wasShown = site.doVerb(OLEIVERB_PROPERTIES);
@@ -240,7 +240,7 @@ int DoCmdCustomPropertyDialog(OP, STATUS*, OCXSITE* given)
 
 // Focus and keys
 
-int DoCmdSetFocus(OP object, STATUS*, uint16_t gains, uint16_t, uint16_t, uint16_t, int onlyMarks, OCXSITE* given)
+int DoCmdSetFocus(OP object, STATUS*, uint16_t gains, uint16_t, uint16_t, uint16_t, int onlyMarks, OcxSite* given)
 {
     with(given, [&](Site& site) {
         controlDataOf(object).hasFocus = gains;
@@ -251,22 +251,22 @@ int DoCmdSetFocus(OP object, STATUS*, uint16_t gains, uint16_t, uint16_t, uint16
     return 0;
 }
 
-int GainFocus(OP, STATUS*, OCXSITE* given)
+int GainFocus(OP, STATUS*, OcxSite* given)
 {
     return with(given, [](Site& site) { return site.gainFocus(); });
 }
 
-int DoGetTabEnabled(OP, STATUS*, OCXSITE* given)
+int DoGetTabEnabled(OP, STATUS*, OcxSite* given)
 {
     return with(given, [](Site& site) { return site.takesTabFocus(); });
 }
 
-int DoCmdIsMnemonic(OP, STATUS*, uint32_t key, OCXSITE* given)
+int DoCmdIsMnemonic(OP, STATUS*, uint32_t key, OcxSite* given)
 {
     return with(given, [&](Site& site) { return isMnemonic(site, key); });
 }
 
-int DoCmdMnemonic(OP, STATUS*, uint32_t key, OCXSITE* given)
+int DoCmdMnemonic(OP, STATUS*, uint32_t key, OcxSite* given)
 {
     with(given, [&](Site& site) {
         MSG message = {
@@ -276,30 +276,30 @@ int DoCmdMnemonic(OP, STATUS*, uint32_t key, OCXSITE* given)
     return 0;
 }
 
-int DoCmdTransAccel(OP, STATUS*, uint16_t view, MSG* message, OCXSITE* given)
+int DoCmdTransAccel(OP, STATUS*, uint16_t view, MSG* message, OcxSite* given)
 {
     return withFrame(given, view, [&](InPlaceFrame& frame) { return frame.ForwardAccelerator(message); });
 }
 
-int DoCmdForwardSetFocus(OP, STATUS*, uint16_t view, OCXSITE* given)
+int DoCmdForwardSetFocus(OP, STATUS*, uint16_t view, OcxSite* given)
 {
     return withFrame(given, view, [](InPlaceFrame& frame) { return frame.FocusActiveObject() != 0; });
 }
 
-int DoCmdResizeBorder(OP, STATUS*, uint16_t view, const RECT* border, OCXSITE* given)
+int DoCmdResizeBorder(OP, STATUS*, uint16_t view, const RECT* border, OcxSite* given)
 {
     return withFrame(given, view, [&](InPlaceFrame& frame) { return frame.ResizeActiveBorder(border); });
 }
 
-int DoCmdActivateApp(OP, STATUS*, uint16_t view, int active, OCXSITE* given)
+int DoCmdActivateApp(OP, STATUS*, uint16_t view, int active, OcxSite* given)
 {
     return withFrame(given, view, [&](InPlaceFrame& frame) { return frame.ActivateFrame(active); });
 }
 
 // A control is always enabled, sees to the mouse and its size itself, and adds nothing to the clipboard.
 
-int DoGetEnabled(OP, STATUS*, OCXSITE*) { return 1; }
-int DoCmdMouseDown(OP, STATUS*, ARG, uint16_t, OCXSITE*) { return 0; }
-int DoCmdMouseDoubleClick(OP, STATUS*, ARG, uint16_t, OCXSITE*) { return 0; }
-int DoResize(OP, STATUS*, uint16_t, ARG, ARG, OCXSITE*) { return 0; }
-int DoCmdRenderClip(OP, STATUS*, ARG, OCXSITE*) { return 1; }
+int DoGetEnabled(OP, STATUS*, OcxSite*) { return 1; }
+int DoCmdMouseDown(OP, STATUS*, ARG, uint16_t, OcxSite*) { return 0; }
+int DoCmdMouseDoubleClick(OP, STATUS*, ARG, uint16_t, OcxSite*) { return 0; }
+int DoResize(OP, STATUS*, uint16_t, ARG, ARG, OcxSite*) { return 0; }
+int DoCmdRenderClip(OP, STATUS*, ARG, OcxSite*) { return 1; }

@@ -12,7 +12,7 @@
 #include "base/display/view.h"
 #include "base/model/hostedcontrol.h"
 
-struct OCXSITE {};
+struct OcxSite {};
 
 namespace activex {
 
@@ -45,14 +45,14 @@ HRESULT callOn(ComPtr<I> object, HRESULT (Base::*method)(P...), std::type_identi
     return object ? GuardedCall([&] { return (object.get()->*method)(arguments...); }) : E_NOINTERFACE;
 }
 
-class Site final : public OCXSITE, public ComObject<IUnknown>, public EventSite {
+class Site final : public OcxSite, public ComObject<IUnknown>, public EventSite {
 public:
     // sites/lifetime.cpp
 
     // Null when the object has one already.
     static ComPtr<Site> create(OP object, uint16_t view);
     // Null unless it lives.
-    static ComPtr<Site> find(OCXSITE* site);
+    static ComPtr<Site> find(OcxSite* site);
     // Neither saves. After the first the site stays, with its storage. False: the object refuses.
     bool close();
     void release();
@@ -101,7 +101,7 @@ public:
 
     // sites/activation.cpp
 
-    void enterView(uint16_t view, bool isAuthor, const VIEWMAPPING& mapping, HWND above);
+    void enterView(uint16_t view, bool isAuthor, const ViewMapping& mapping, HWND above);
     // While an event of the control is being sent, it is only hidden; the rest is made up for by finishLeaving.
     void leaveView(Closing closing);
     void finishLeaving();
@@ -131,8 +131,8 @@ public:
     // Pixels of the present output, from the page's corner.
     RECT placeOnPage() const;
     // True: it is another one.
-    bool setMapping(const VIEWMAPPING& mapping);
-    const VIEWMAPPING& mapping() const { return mapping_; }
+    bool setMapping(const ViewMapping& mapping);
+    const ViewMapping& mapping() const { return mapping_; }
     POINT toPage(POINT pixels) const;
     POINT toClient(POINT onPage) const;
     POINT cursorOnPage() override;
@@ -215,7 +215,7 @@ private:
     OP record_;
     const uint32_t descriptor_;
     uint16_t view_;
-    VIEWMAPPING mapping_;
+    ViewMapping mapping_;
     ComPtr<InPlaceFrame> frame_;
 
     ComPtr<IUnknown> object_;

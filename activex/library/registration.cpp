@@ -30,7 +30,7 @@ constexpr PropTemplate ownProperties[] = {
     {"allowReaderActivate", Property::AllowReaderActivate, PropertyType::Logical},
 };
 
-VLXCLASSINFO describeClass(STATUS* status, CLASSDESC* desc, const char* name, ClassHandlers handlers)
+VlxClassInfo describeClass(STATUS* status, CLASSDESC* desc, const char* name, ClassHandlers handlers)
 {
     clipboardFormats();
     return {{.version = 1,
@@ -58,7 +58,7 @@ int VLXinit(STATUS* status, int version, CLASSDESC* desc)
 {
     if (version != extensionVersion)
         return 0;
-    VLXCLASSINFO info =
+    VlxClassInfo info =
         describeClass(status, desc, "VlxOle2Site", {VLXOleSite::SendProc, VLXOleSite::GetProc, VLXOleSite::SetProc});
     return host::VLRegisterClass(DoGetDLLInstance(), &info, 0) != 0;
 }
@@ -76,7 +76,7 @@ int OCXInit(STATUS* status, int version, CLASSDESC* desc, const GUID* classId, i
     if (!type)
         return 0;
 
-    VLXCLASSINFO info = describeClass(status, desc, type->name.c_str(),
+    VlxClassInfo info = describeClass(status, desc, type->name.c_str(),
                                       {VLXOCXSite::SendProc, VLXOCXSite::GetProc, VLXOCXSite::SetProc});
     std::vector<PropertyListEntry> properties(type->propertyTemplates().begin(), type->propertyTemplates().end());
     properties.insert(properties.end(), std::begin(ownProperties), std::end(ownProperties));

@@ -11,7 +11,7 @@
 
 namespace activex {
 
-void Site::enterView(uint16_t view, bool isAuthor, const VIEWMAPPING& mapping, HWND above)
+void Site::enterView(uint16_t view, bool isAuthor, const ViewMapping& mapping, HWND above)
 {
     finishLeaving();
     if (view != view_)

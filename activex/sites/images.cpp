@@ -135,12 +135,12 @@ Status Site::saveOrReport()
 void Site::saveOrTell()
 {
     const Status saved = save();
-    const std::string reason = saved == Status::Failed ? error.GetMessageText() : MessageText(uint32_t(saved));
+    const std::string reason = saved == Status::Failed ? error.GetMessageText() : messageText(uint32_t(saved));
     if (std::exchange(isFailureKnown_, saved != Status::Ok) || saved == Status::Ok || reason.empty())
         return;
     const std::string text = Format("The changes to this %s could not be kept.\n%s",
                                     typeDescriptor() ? typeDescriptor()->name : "object", reason);
-    MessageBox(0, text.c_str(), LocalizedString(captionText).c_str(), MB_TASKMODAL | MB_ICONEXCLAMATION);
+    MessageBox(0, text.c_str(), localizedString(captionText).c_str(), MB_TASKMODAL | MB_ICONEXCLAMATION);
 }
 
 // In a view, the image can wait for a save or for the leaving; outside one, the page may be let go at any time.

@@ -12,7 +12,7 @@ namespace activex {
 
 namespace {
 
-std::set<const OCXSITE*> living;
+std::set<const OcxSite*> living;
 
 uint32_t descriptorOf(OP object)
 {
@@ -35,7 +35,7 @@ ComPtr<Site> Site::create(OP object, uint16_t view)
     return site;
 }
 
-ComPtr<Site> Site::find(OCXSITE* site) { return living.contains(site) ? static_cast<Site*>(site) : nullptr; }
+ComPtr<Site> Site::find(OcxSite* site) { return living.contains(site) ? static_cast<Site*>(site) : nullptr; }
 
 bool Site::close()
 {

@@ -82,9 +82,9 @@ RECT Site::placeOnPage() const
 
 RECT Site::rectangle() const { return toClient(bounds()); }
 
-bool Site::setMapping(const VIEWMAPPING& mapping)
+bool Site::setMapping(const ViewMapping& mapping)
 {
-    const VIEWMAPPING old = std::exchange(mapping_, mapping);
+    const ViewMapping old = std::exchange(mapping_, mapping);
     return old.magnification != mapping.magnification || old.scrollX != mapping.scrollX
         || old.scrollY != mapping.scrollY;
 }

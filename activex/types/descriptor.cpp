@@ -69,8 +69,8 @@ void tellNotRegistered(const GUID& classId, const char* displayName)
     constexpr uint32_t byName = 1155, byId = 1149;
     const bool hasName = displayName && *displayName;
     const std::string text =
-        Format(LocalizedString(hasName ? byName : byId), hasName ? displayName : StringFromCLSID(classId));
-    MessageBox(0, text.c_str(), LocalizedString(captionText).c_str(), MB_SYSTEMMODAL | MB_ICONHAND);
+        Format(localizedString(hasName ? byName : byId), hasName ? displayName : StringFromCLSID(classId));
+    MessageBox(0, text.c_str(), localizedString(captionText).c_str(), MB_SYSTEMMODAL | MB_ICONHAND);
 }
 
 // "Maker.Thing.1" is a Thing.

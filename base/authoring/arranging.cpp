@@ -40,13 +40,13 @@ POINT alignedPosition(const RECT& own, const RECT& all, Alignment alignment)
 // Only what lies directly in the entered group, or else on the layer.
 Status regroup(THREADREC* thread, StoreMessage message)
 {
-    const OP layer = ViewLayerOfSelection(thread), entered = SelEnteredGroup(thread);
-    for (const OP object : SelObjects(thread))
+    const OP layer = ViewLayerOfSelection(thread), entered = enteredGroup(thread);
+    for (const OP object : selectedObjects(thread))
         if (ownerOf(object) != (entered ? entered : layer))
             return Status::BadGrouping;
     const SELECTIONLIST selection = thread->selection;
     TRY(sendMessage(layer, message, &selection, thread->handle));
-    return SelSyncScreens(thread);
+    return syncScreensOfSelection(thread);
 }
 
 }
@@ -54,7 +54,7 @@ Status regroup(THREADREC* thread, StoreMessage message)
 // Each moves no farther than the one before it, so that they keep their order among themselves.
 Result<void> SelCmdChangeOrder(THREADREC* thread, Reorder direction)
 {
-    auto objects = SelObjects(thread);
+    auto objects = selectedObjects(thread);
     if (objects.empty())
         return Status::Ok;
     const UndoGroup oneStep(thread);
@@ -69,12 +69,12 @@ Result<void> SelCmdChangeOrder(THREADREC* thread, Reorder direction)
                         MAKELONG(stop, nearOffsetOf(object)), direction));
         stop = nearOffsetOf(object);
     }
-    return SelSyncScreens(thread);
+    return syncScreensOfSelection(thread);
 }
 
 Result<void> SelCmdAlign(THREADREC* thread, Alignment alignment)
 {
-    const auto objects = SelObjects(thread);
+    const auto objects = selectedObjects(thread);
     if (objects.empty())
         return Status::Ok;
     if (alignment > Alignment::HorizontalCentres) {
@@ -94,17 +94,17 @@ Result<void> SelCmdAlign(THREADREC* thread, Alignment alignment)
         const POINT position = alignedPosition(boundsOf(object), all, alignment);
         TRY(setProperty(object, Property::Position, packPoint(position.x, position.y)));
     }
-    return SelSyncScreens(thread);
+    return syncScreensOfSelection(thread);
 }
 
 Result<void> SelCmdGroup(THREADREC* thread)
 {
-    return SelObjects(thread).size() < 2 ? Status::NothingSelected : regroup(thread, StoreMessage::GroupObjects);
+    return selectedObjects(thread).size() < 2 ? Status::NothingSelected : regroup(thread, StoreMessage::GroupObjects);
 }
 
 Result<void> SelCmdUngroup(THREADREC* thread)
 {
-    const auto objects = SelObjects(thread);
+    const auto objects = selectedObjects(thread);
     return objects.size() != 1 || !isGroup(objects.front()) ? Status::NothingSelected
                                                             : regroup(thread, StoreMessage::Ungroup);
 }

@@ -56,7 +56,7 @@ uint16_t CdbFileStatus(STATUS* status, uint16_t handle)
         BookEntry& book = *thread->book;
         const BookLock open(&book);
         TRY(askShownControls(book, SaveOccasion::InPassing));
-        TRY_SET(const uint16_t state, ObjGetStateToSave(book.file));
+        TRY_SET(const uint16_t state, stateToSave(book.file));
         return uint16_t((state & ~FILE_LOCKED_TWICE) | (book.users >= 2 ? FILE_LOCKED_TWICE : 0)
                         | (book.saveAnswer == SaveAnswer::Discard || book.saveAnswer == SaveAnswer::Unchanged
                                ? FILE_NOT_TO_BE_SAVED
@@ -66,6 +66,6 @@ uint16_t CdbFileStatus(STATUS* status, uint16_t handle)
 
 void CdbSetInternalTestState(const int32_t* state) { testState = *state; }
 
-int32_t InternalTestState() { return testState; }
+int32_t internalTestState() { return testState; }
 
 uint32_t CdbInternalTestCommand(ARG, ARG, ARG) { return 0x7C800001; }

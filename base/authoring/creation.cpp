@@ -139,15 +139,15 @@ Result<uint32_t> newObject(CDBID handle, ObjectClass objectClass, std::span<cons
     if (isAlive(thread))
         SelNotifyChanged(thread);
     // The object is there, painted or not: a client that tried again would make another.
-    (void)SelSyncScreens(thread);
+    (void)syncScreensOfSelection(thread);
     return id;
 }
 
 Result<uint32_t> insertObject(CDBID handle, const OLEUIINSERTOBJECT& chosen, POINT corner, const OBJATTRS& attributes)
 {
     TRY_SET(THREADREC* const thread, enterForCreation(handle));
-    const SOURCEDESC source{.clsid = std::bit_cast<CLSID>(chosen.classId),
-                            .kind = SourceKind(BRIS_DetermineGUIDType(chosen.classId))};
+    const SourceDescription source{.clsid = std::bit_cast<CLSID>(chosen.classId),
+                                   .kind = SourceKind(BRIS_DetermineGUIDType(chosen.classId))};
     if (source.kind < SourceKind::OldControl || source.kind > SourceKind::Embedded)
         return Status::CreateObjectFailed;
     const BookLock open(thread->book);
@@ -185,7 +185,7 @@ OP objectBeingDrawn()
     if (thread && thread->layer() && thread->book->file == drawing->file)
         for (const LAYERENTRY* layer : {thread->layer(), thread->background})
             if (const OP object = layer->handle == drawing->layer && layer->record
-                    ? LayerFindObject(layer->record, drawing->id)
+                    ? findObjectOfLayer(layer->record, drawing->id)
                     : nullptr)
                 return object;
     endDrawing();
@@ -218,7 +218,7 @@ Status dropLastVertex(OP object)
     VertexList* const list = vertexListOf(object);
     if (!list || classOf(object) == ObjectClass::Polygon || list->count <= 2)
         return Status::Ok;
-    TRY_SET(list->block, ResizeNearBlock(object, list->block, uint32_t((list->count - 1u) * sizeof(POINT16))));
+    TRY_SET(list->block, resizeNearBlock(object, list->block, uint32_t((list->count - 1u) * sizeof(POINT16))));
     --list->count;
     GraphicRecalcBounds(object);
     touch(object);
@@ -294,7 +294,7 @@ Result<ARG> runCommand(CDBID handle, uint32_t classOrId, CreateCommand command, 
     if (starts)
         return start(*thread, handle, ObjectClass(classOrId), unpackPoint(first), *pointerIn<const OBJATTRS>(second));
     const auto result = goOn(*thread, object, command, first, second);
-    (void)SelSyncScreens(thread);
+    (void)syncScreensOfSelection(thread);
     return result;
 }
 
@@ -322,7 +322,7 @@ uint32_t CdbNewObject(STATUS* status, uint16_t handle, ObjectClass objectClass, 
     });
 }
 
-Result<uint32_t> CdbInsertObject(uint16_t handle, const OLEUIINSERTOBJECT* chosen, POINT corner,
+Result<uint32_t> insertOleObject(uint16_t handle, const OLEUIINSERTOBJECT* chosen, POINT corner,
                                  const OBJATTRS* attributes)
 {
     return insertObject(handle, *chosen, corner, *attributes);

@@ -36,7 +36,7 @@ RECT boundsOfSelection(THREADREC* thread)
 
 Result<OP> theOneObject(THREADREC* thread)
 {
-    const auto objects = SelObjects(thread);
+    const auto objects = selectedObjects(thread);
     if (objects.size() != 1)
         return objects.empty() ? Status::NothingSelected : Status::SeveralSelected;
     return objects.front();
@@ -45,7 +45,7 @@ Result<OP> theOneObject(THREADREC* thread)
 Result<ARG> painted(THREADREC* thread, Result<ARG> result)
 {
     TRY(result);
-    TRY(SelSyncScreens(thread));
+    TRY(syncScreensOfSelection(thread));
     return result;
 }
 
@@ -74,7 +74,7 @@ Status drawHandles(CDBID client, OP object, StoreMessage question, size_t count,
 
 Result<void> SelCmdMove(THREADREC* thread, SelectCommand step, int dx, int dy)
 {
-    const auto objects = SelObjects(thread);
+    const auto objects = selectedObjects(thread);
     if (objects.empty())
         return Status::Ok;
     if (step == SelectCommand::BeginMove) {
@@ -93,14 +93,14 @@ Result<void> SelCmdMove(THREADREC* thread, SelectCommand step, int dx, int dy)
         for (const OP object : objects)
             TRY(sendMessage(object, StoreMessage::MoveBy, dx, dy));
     }
-    return SelSyncScreens(thread);
+    return syncScreensOfSelection(thread);
 }
 
 Result<ARG> SelCmdResize(THREADREC* thread, SelectCommand step, ARG distance, ARG held)
 {
-    if (SelObjects(thread).empty())
+    if (selectedObjects(thread).empty())
         return step == SelectCommand::Resize ? held : 0;
-    const OP object = ObjectAt(ViewLayerOfSelection(thread), HIWORD(held));
+    const OP object = objectAt(ViewLayerOfSelection(thread), HIWORD(held));
     if (!object)
         return Status::BadValue;
     if (step == SelectCommand::BeginResize) {
@@ -118,7 +118,7 @@ Result<ARG> SelCmdResize(THREADREC* thread, SelectCommand step, ARG distance, AR
 
 Result<ARG> SelCmdEditVertex(THREADREC* thread, SelectCommand step, ARG point, ARG held)
 {
-    if (SelObjects(thread).empty())
+    if (selectedObjects(thread).empty())
         return 0;
     TRY_SET(const OP object, theOneObject(thread));
     if (step == SelectCommand::BeginDragVertex) {
@@ -141,9 +141,9 @@ Result<ARG> SelCmdEditVertex(THREADREC* thread, SelectCommand step, ARG point, A
 
 Result<void> SelCmdShowHandles(THREADREC* thread, uint16_t only)
 {
-    auto objects = SelObjects(thread);
+    auto objects = selectedObjects(thread);
     if (only != 0 && !objects.empty())
-        objects = {ObjectAt(ViewLayerOfSelection(thread), only)};
+        objects = {objectAt(ViewLayerOfSelection(thread), only)};
     const CDBID client = thread->owner->handle;
     for (const OP object : objects)
         TRY(object ? drawHandles(client, object, StoreMessage::GetResizeHandles, resizeHandleCount,
@@ -165,7 +165,7 @@ Result<void> SelCmdShowVertexHandles(THREADREC* thread)
 
 Result<ARG> SelCmdHitHandle(THREADREC* thread, ARG point, HITINFO* hit)
 {
-    auto objects = SelObjects(thread);
+    auto objects = selectedObjects(thread);
     std::ranges::reverse(objects);
     for (const OP object : objects)
         if (const auto held = sendMessage(object, StoreMessage::HitResizeHandle, point, hit); !held || *held)

@@ -14,7 +14,7 @@
 #include "base/display/view.h"
 #include "base/model/button.h"
 #include "base/model/handlers.h"
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 #include "base/store/screen.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/notice.h"
@@ -88,9 +88,9 @@ void reportMovedCaret(CDBINSTANCE& instance)
         reportedCaret = caretOf(instance);
 }
 
-FOCUSINFO describeFocus(const CDBINSTANCE& instance)
+FocusInfo describeFocus(const CDBINSTANCE& instance)
 {
-    FOCUSINFO info;
+    FocusInfo info;
     const OP object = focusedObject(instance);
     if (!object)
         return info;
@@ -115,7 +115,7 @@ FOCUSINFO describeFocus(const CDBINSTANCE& instance)
 void reportFocus(CDBID handle)
 {
     if (CDBINSTANCE* const instance = findInstance(handle)) {
-        const FOCUSINFO info = describeFocus(*instance);
+        const FocusInfo info = describeFocus(*instance);
         InstNotifyClient(instance, Notice::FocusChanged, &info);
     }
 }
@@ -174,16 +174,17 @@ Status moveFocus(CDBINSTANCE& instance, OP object, FocusLevel level)
         return object && level != oldLevel ? tell(object, FocusChange::NewLevel, oldLevel, level) : Status::Ok;
     }
 
-    LAYERENTRY* const layer = LayerEntryOfRecord(object);
+    LAYERENTRY* const layer = layerEntryOfRecord(object);
     const uint32_t id = scriptedOf(object).id;
     const HeldLayer loaded = holdLayer(instance.thread->page);
     if (old) {
         FocusReset(&instance);
         TRY(tell(old, FocusChange::Lost, oldLevel, oldLevel));
         if (findInstance(handle))
-            TRY(SelSyncScreens(instance.thread));
+            TRY(syncScreensOfSelection(instance.thread));
     }
-    if (!findInstance(handle) || instance.thread->page != loaded.get() || LayerFindObject(layer->record, id) != object)
+    if (!findInstance(handle) || instance.thread->page != loaded.get()
+        || findObjectOfLayer(layer->record, id) != object)
         return Status::NotFound;
     instance.focus = {classOf(object), layer, nearOffsetOf(object), level};
     forgetTyping(instance.text);
@@ -193,7 +194,7 @@ Status moveFocus(CDBINSTANCE& instance, OP object, FocusLevel level)
 Status showNewFocus(CDBID handle, bool hadCaret)
 {
     TRY(enterContext(handle, HandleKind::Instance));
-    TRY(SelSyncScreens(storeContext.thread));
+    TRY(syncScreensOfSelection(storeContext.thread));
     reportFocus(handle);
     if (CDBINSTANCE* const instance = findInstance(handle)) {
         const bool isText = isTextClass(instance->focus.objectClass);
@@ -250,7 +251,7 @@ Status setFocus(CDBID handle, FocusMode mode, ARG which, uint16_t flags)
     if (mode == FocusMode::None) {
         const bool hadFocus = instance.focus.object != 0;
         FocusReset(&instance);
-        return hadFocus ? SelSyncScreens(storeContext.thread) : Status::Ok;
+        return hadFocus ? syncScreensOfSelection(storeContext.thread) : Status::Ok;
     }
 
     TRY_SET(const OP object, chooseFocus(instance, mode, which, flags & FOCUS_FORCED));
@@ -283,7 +284,7 @@ ARG deliver(STATUS* status, CDBID handle, Slot slot, uint16_t number, ARG first,
 void showChanges(CDBID handle)
 {
     if (CDBINSTANCE* const instance = findInstance(handle))
-        (void)SelSyncScreens(instance->thread);
+        (void)syncScreensOfSelection(instance->thread);
     FocusNotifyClient(findInstance(handle));
 }
 
@@ -336,7 +337,7 @@ void FocusReset(CDBINSTANCE* instance)
     reportFocus(handle);
 }
 
-void FocusResetForObject(OP object)
+void resetFocusOfObject(OP object)
 {
     whereFocused(object, OfText::Any, [](CDBINSTANCE& instance) { FocusReset(&instance); });
 }

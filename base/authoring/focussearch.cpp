@@ -8,7 +8,7 @@
 
 #include "base/display/view.h"
 #include "base/model/button.h"
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "pcode/property.h"
@@ -36,7 +36,7 @@ Status addCandidates(const CDBINSTANCE& instance, OP container, bool shown, std:
 {
     const GroupNesting nesting;
     TRY(nesting.status());
-    TRY_SET(const auto members, ContainerObjects(container));
+    TRY_SET(const auto members, objectsOfContainer(container));
     for (const OP object : members) {
         const GraphicRecord& record = graphicOf(object);
         const bool takesPart = shown && record.visible && (!record.hiddenFromReaders || instance.view->authorMode);
@@ -110,8 +110,8 @@ namespace authoring {
 
 OP focusedObject(const CDBINSTANCE& instance)
 {
-    const FOCUSSTATE& focus = instance.focus;
-    const OP object = focus.object && focus.layer->record ? ObjectAt(focus.layer->record, focus.object) : nullptr;
+    const FocusState& focus = instance.focus;
+    const OP object = focus.object && focus.layer->record ? objectAt(focus.layer->record, focus.object) : nullptr;
     return object && classOf(object) == focus.objectClass ? object : nullptr;
 }
 
@@ -135,11 +135,11 @@ Result<OP> findFocusById(const CDBINSTANCE& instance, FocusMode where, uint32_t 
     const THREADREC& thread = *instance.thread;
     if (where == FocusMode::OnPage && thread.shown != Shown::Page)
         return nullptr;
-    const OP object = LayerFindObject((where == FocusMode::OnPage ? thread.page : thread.background)->record, id);
+    const OP object = findObjectOfLayer((where == FocusMode::OnPage ? thread.page : thread.background)->record, id);
     if (!object)
         return nullptr;
 
-    const VIEW& view = *instance.view;
+    const View& view = *instance.view;
     const CLASSROW& row = ClassRowOfObject(object);
     const bool allowed = isControlClass(classOf(object)) ? (view.focusInvisible || holds(object, Property::Visible))
             && (view.authorMode || holds(object, Property::Enabled, 1))

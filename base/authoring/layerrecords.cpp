@@ -14,8 +14,8 @@
 #include "base/model/containers.h"
 #include "base/model/group.h"
 #include "base/model/picture.h"
-#include "base/model/records.h"
 #include "base/model/scripts.h"
+#include "base/model/textrecords.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
 
@@ -43,10 +43,10 @@ Status followScript(Packing& packing, Stored<uint16_t>& script, uint8_t form)
 
 Status followObject(Packing& packing, Stored<uint16_t>& place)
 {
-    const OP object = ScriptedObjectAt(packing.principal(), place);
+    const OP object = scriptedObjectAt(packing.principal(), place);
     if (!object)
         return Status::Damaged;
-    TRY(CdbCopyObjectRecords(packing, object));
+    TRY(copyObjectRecords(packing, object));
     return packing.follow(place).status();
 }
 
@@ -55,9 +55,9 @@ Status copyGroup(Packing& packing, OP group)
     const GroupNesting nesting;
     TRY(nesting.status());
     TRY(packing.follow(groupOf(group).members));
-    if (GroupMembers(group).size() != groupOf(group).memberCount)
+    if (membersOfGroup(group).size() != groupOf(group).memberCount)
         return Status::Damaged;
-    for (GroupMember& member : GroupMembers(group))
+    for (GroupMember& member : membersOfGroup(group))
         TRY(followObject(packing, member.object));
     return Status::Ok;
 }
@@ -74,7 +74,7 @@ Status copyPartsOfClass(Packing& packing, OP object)
     case Field:
     case RecordField:
     case ComboBox:
-        return wwCopyFieldRecords(packing, object);
+        return copyFieldRecords(packing, object);
     case Group:
         return copyGroup(packing, object);
     case PaintObject:
@@ -93,9 +93,9 @@ Status copyPartsOfClass(Packing& packing, OP object)
 Status copyRecordTexts(Packing& packing, OP page)
 {
     TRY(packing.follow(pageOf(page).recordTexts));
-    for (Stored<uint16_t>& place : PageRecordTexts(page)) {
+    for (Stored<uint16_t>& place : recordTextsOfPage(page)) {
         TRY_SET(const OP text, packing.follow(place));
-        TRY(wwCopyTextRecords(packing, text));
+        TRY(copyTextRecords(packing, text));
     }
     return Status::Ok;
 }
@@ -105,9 +105,9 @@ Status copyLayer(Packing& packing, OP layer)
     LAYERREC& record = layerOf(layer);
     if (record.version <= LAYERREC::lastNearVersion)
         return Status::UnknownClass;
-    IDTABLE* const ids = LayerIdTable(layer);
-    const OBJTABLE* const objects = LayerObjectTable(layer);
-    if (!ids || !objects || IdTableEntries(ids).size() != ids->count || LayerMembers(layer).size() != objects->count)
+    IDTABLE* const ids = idTableOfLayer(layer);
+    const OBJTABLE* const objects = objectTableOfLayer(layer);
+    if (!ids || !objects || idTableEntries(ids).size() != ids->count || membersOfLayer(layer).size() != objects->count)
         return Status::Damaged;
 
     TRY(followScript(packing, record.script, record.scriptForm));
@@ -115,12 +115,12 @@ Status copyLayer(Packing& packing, OP layer)
         TRY(packing.follow(*place));
     TRY(classOf(layer) == ObjectClass::Page ? copyRecordTexts(packing, layer)
                                             : packing.set(backgroundOf(layer).heldPage, BackgroundRecord::noPage));
-    for (Stored<uint16_t>& member : LayerMembers(layer))
+    for (Stored<uint16_t>& member : membersOfLayer(layer))
         TRY(followObject(packing, member));
-    for (IdEntry& entry : IdTableEntries(ids))
+    for (IdEntry& entry : idTableEntries(ids))
         TRY(followObject(packing, entry.object));
     TRY(packing.follow(record.extra));
-    return CdbCopyWidgetLists(packing, layer);
+    return copyWidgetLists(packing, layer);
 }
 
 // The record fields of a background may still point at the texts of a page that was only searched.
@@ -135,7 +135,7 @@ Status takeTextsFromBackground(OP page)
 
 }
 
-Result<bool> CdbCompactForSave(ObjSegment* segment)
+Result<bool> compactForSave(ObjSegment* segment)
 {
     TRY_SET(const OP start, ObjSegLock(segment));
     const RecordLock lock(start);
@@ -144,14 +144,14 @@ Result<bool> CdbCompactForSave(ObjSegment* segment)
         return false;
     if (classOf(principal) == ObjectClass::Page && takeTextsFromBackground(principal) != Status::Ok)
         return false;
-    if (!ObjCompactSegment(segment, SavedTo::Book))
+    if (!compactSegment(segment, SavedTo::Book))
         return false;
     ViewsInvalidateLists();
     return true;
 }
 
 // Resources lie in banks. The small records that their tables point at keep their handles.
-Status CdbCopySegmentRecords(Packing& packing)
+Status copySegmentRecords(Packing& packing)
 {
     const OP principal = packing.principal();
     if (isLayer(principal))
@@ -159,7 +159,7 @@ Status CdbCopySegmentRecords(Packing& packing)
     return classOf(principal) == ObjectClass::ResourceTable ? Status::Ok : Status::UnknownClass;
 }
 
-Status CdbCopyObjectRecords(Packing& packing, OP object)
+Status copyObjectRecords(Packing& packing, OP object)
 {
     if (packing.copyOf(object))
         return Status::Ok;

@@ -11,8 +11,8 @@
 #include "base/model/handlers.h"
 #include "base/model/picture.h"
 #include "base/model/prepare.h"
-#include "base/model/records.h"
 #include "base/model/root.h"
+#include "base/model/textrecords.h"
 #include "base/model/vertices.h"
 #include "base/store/screen.h"
 #include "base/tables/classkinds.h"
@@ -77,7 +77,7 @@ Status giveVertices(OP object, std::span<const POINT16> points)
     VertexList& list = *vertexListOf(object);
     const auto size = uint32_t(points.size_bytes());
     TRY_SET(list.block,
-            list.block ? ResizeNearBlock(object, list.block, size)
+            list.block ? resizeNearBlock(object, list.block, size)
                        : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
     std::ranges::copy(points, static_cast<Stored<POINT16>*>(ObjNearToOP(object, list.block)));
     list.count = uint16_t(points.size());
@@ -218,7 +218,7 @@ Status placePicture(THREADREC& thread, const GRAPHICIMPORT& source, const OBJATT
     thread.selection = {{nearOffsetOf(picture)}};
     InvalidateObject(picture);
     UndoFlush(&thread);
-    return SelSyncScreens(&thread);
+    return syncScreensOfSelection(&thread);
 }
 
 }

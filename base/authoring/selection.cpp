@@ -9,8 +9,8 @@
 
 #include "base/model/attributes.h"
 #include "base/model/handlers.h"
-#include "base/model/records.h"
 #include "base/model/shapes.h"
+#include "base/model/textrecords.h"
 #include "base/model/vertices.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/notice.h"
@@ -23,7 +23,7 @@ namespace {
 
 OP groupAround(OP object)
 {
-    const OP owner = ContainerOf(object);
+    const OP owner = containerOf(object);
     return isGroup(owner) ? owner : nullptr;
 }
 
@@ -38,7 +38,7 @@ bool liesIn(OP object, OP group)
 // In front of the first listed object that its container doesn't have behind it.
 Status insertInOrder(std::vector<uint16_t>& list, OP object)
 {
-    const auto order = ContainerOffsets(ContainerOf(object));
+    const auto order = offsetsOfContainer(containerOf(object));
     const auto place = std::ranges::find(order, nearOffsetOf(object));
     const auto inFront =
         std::ranges::find_if(list, [&](uint16_t listed) { return std::find(order.begin(), place, listed) == place; });
@@ -66,7 +66,7 @@ OBJATTRS attributesOf(OP object)
     attributes.strokeColor = record.stroke();
     attributes.fillColor = record.fill();
 
-    const LINENDINFO* const ends = GraphicLineEnds(object);
+    const LINENDINFO* const ends = lineEndsOf(object);
     attributes.lineEnds[0] = ends ? MAKEWORD(ends->start.kind, ends->start.size) : 0;
     attributes.lineEnds[1] = ends ? MAKEWORD(ends->end.kind, ends->end.size) : 0;
 
@@ -88,10 +88,10 @@ OBJATTRS attributesOf(OP object)
 Status authoring::addToSelection(THREADREC& thread, uint16_t offset, GroupRule rule)
 {
     const OP layer = ViewLayerOfSelection(&thread);
-    const OP object = layer ? ObjectAt(layer, offset) : nullptr;
-    if (!object || LayerFindObject(layer, scriptedOf(object).id) != object)
+    const OP object = layer ? objectAt(layer, offset) : nullptr;
+    if (!object || findObjectOfLayer(layer, scriptedOf(object).id) != object)
         return Status::BadValue;
-    const OP group = groupAround(object), entered = SelEnteredGroup(&thread);
+    const OP group = groupAround(object), entered = enteredGroup(&thread);
     SELECTIONLIST& selection = thread.selection;
     if (rule == GroupRule::Apply && group && entered && group != entered && !selection.objects.empty())
         return Status::OutsideGroup;
@@ -101,10 +101,10 @@ Status authoring::addToSelection(THREADREC& thread, uint16_t offset, GroupRule r
     if (selection.layerItself || selection.viewers)
         selection = {};
     // A group stands for what is in it, which would else be moved or copied twice.
-    const auto isAround = [&](uint16_t other) { return liesIn(object, ObjectAt(layer, other)); };
-    if (SelContains(&thread, offset) || std::ranges::any_of(selection.objects, isAround))
+    const auto isAround = [&](uint16_t other) { return liesIn(object, objectAt(layer, other)); };
+    if (isSelected(&thread, offset) || std::ranges::any_of(selection.objects, isAround))
         return Status::Ok;
-    std::erase_if(selection.objects, [&](uint16_t other) { return liesIn(ObjectAt(layer, other), object); });
+    std::erase_if(selection.objects, [&](uint16_t other) { return liesIn(objectAt(layer, other), object); });
     return insertInOrder(selection.objects, object);
 }
 
@@ -112,36 +112,36 @@ OP ViewLayerOfSelection(THREADREC* thread) { return thread && thread->layer() ? 
 
 int SelRemove(THREADREC* thread, uint16_t object) { return std::erase(thread->selection.objects, object) != 0; }
 
-bool SelContains(const THREADREC* thread, uint16_t object)
+bool isSelected(const THREADREC* thread, uint16_t object)
 {
     return std::ranges::count(thread->selection.objects, object) != 0;
 }
 
-void SelSortIn(THREADREC* thread, uint16_t offset)
+void sortIntoSelection(THREADREC* thread, uint16_t offset)
 {
     SelRemove(thread, offset);
-    if (const OP object = ObjectAt(ViewLayerOfSelection(thread), offset))
+    if (const OP object = objectAt(ViewLayerOfSelection(thread), offset))
         (void)insertInOrder(thread->selection.objects, object);
 }
 
-std::vector<OP> SelObjects(THREADREC* thread)
+std::vector<OP> selectedObjects(THREADREC* thread)
 {
     std::vector<OP> objects;
     if (const OP layer = thread->selection.viewers ? nullptr : ViewLayerOfSelection(thread))
         for (const uint16_t offset : thread->selection.objects)
-            if (const OP object = ObjectAt(layer, offset))
+            if (const OP object = objectAt(layer, offset))
                 objects.push_back(object);
     return objects;
 }
 
-OP SelEnteredGroup(THREADREC* thread)
+OP enteredGroup(THREADREC* thread)
 {
     // It lies in the layer that the instance itself shows.
     const OP layer = ViewLayerOfSelection(thread);
     if (!layer || layer != ViewLayerOfSelection(thread->owner->thread))
         return nullptr;
-    const OP group = ObjectAt(layer, thread->owner->enteredGroup);
-    return isGroup(group) && LayerFindObject(layer, scriptedOf(group).id) == group ? group : nullptr;
+    const OP group = objectAt(layer, thread->owner->enteredGroup);
+    return isGroup(group) && findObjectOfLayer(layer, scriptedOf(group).id) == group ? group : nullptr;
 }
 
 void SelClear(THREADREC* thread)
@@ -153,8 +153,8 @@ void SelClear(THREADREC* thread)
 void SelNotifyChanged(THREADREC* thread)
 {
     const SELECTIONLIST& selection = thread->selection;
-    const auto objects = SelObjects(thread);
-    SELECTIONINFO info;
+    const auto objects = selectedObjects(thread);
+    SelectionInfo info;
     info.undoState = thread->undo.state();
     std::optional<OBJATTRS> attributes;
     if (selection.layerItself) {
@@ -164,7 +164,7 @@ void SelNotifyChanged(THREADREC* thread)
         info.kind = int32_t(ObjectClass::Viewer);
         info.count = int32_t(selection.objects.size());
     } else if (!objects.empty()) {
-        info.kind = objects.size() == 1 ? int32_t(classOf(objects.front())) : SELECTIONINFO::several;
+        info.kind = objects.size() == 1 ? int32_t(classOf(objects.front())) : SelectionInfo::several;
         info.count = int32_t(objects.size());
         ObjectsBoundingRect(ViewLayerOfSelection(thread), &selection, &info.bounds);
         if (objects.size() == 1)

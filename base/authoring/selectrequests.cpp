@@ -55,8 +55,8 @@ Status endStep(THREADREC& thread)
 
 Result<ARG> selectWhere(THREADREC& thread, auto wanted)
 {
-    const OP entered = SelEnteredGroup(&thread);
-    TRY_SET(const auto candidates, ContainerObjects(entered ? entered : ViewLayerOfSelection(&thread)));
+    const OP entered = enteredGroup(&thread);
+    TRY_SET(const auto candidates, objectsOfContainer(entered ? entered : ViewLayerOfSelection(&thread)));
     std::vector<uint16_t> taken;
     for (const OP object : candidates)
         if (graphicOf(object).visible && wanted(object))
@@ -95,7 +95,7 @@ Result<ARG> classAt(THREADREC& thread, size_t index)
         return Status::NothingSelected;
     // Only this one is looked at: clients ask for one after the other.
     const OP object =
-        index < selection.objects.size() ? ObjectAt(ViewLayerOfSelection(&thread), selection.objects[index]) : nullptr;
+        index < selection.objects.size() ? objectAt(ViewLayerOfSelection(&thread), selection.objects[index]) : nullptr;
     return object ? Result(toArg(classOf(object))) : Status::NotFound;
 }
 
@@ -115,7 +115,7 @@ Result<ARG> countOfClass(THREADREC& thread, ObjectClass wanted)
         count += classOf(object) == wanted;
         return false;
     };
-    for (const OP object : SelObjects(&thread)) {
+    for (const OP object : selectedObjects(&thread)) {
         add(object);
         if (isGroup(object))
             TRY(forEachObject(object, {.skipHotwords = true}, add));
@@ -125,13 +125,13 @@ Result<ARG> countOfClass(THREADREC& thread, ObjectClass wanted)
 
 Result<ARG> toTheOneObject(THREADREC& thread, StoreMessage message, ARG first, ARG second)
 {
-    const auto objects = SelObjects(&thread);
+    const auto objects = selectedObjects(&thread);
     return objects.size() == 1 ? sendMessage(objects.front(), message, first, second) : 0;
 }
 
 void showPictures(THREADREC& thread, bool shown)
 {
-    for (const OP object : SelObjects(&thread)) {
+    for (const OP object : selectedObjects(&thread)) {
         if (isPicture(classOf(object))) {
             pictureOf(object).showsContents = shown;
             touchQuietly(object);
@@ -143,18 +143,18 @@ void showPictures(THREADREC& thread, bool shown)
 Status transformAll(THREADREC& thread, ARG kind)
 {
     const UndoGroup oneStep(&thread);
-    for (const OP object : SelObjects(&thread))
+    for (const OP object : selectedObjects(&thread))
         TRY(sendMessage(object, StoreMessage::Transform, kind));
-    return SelSyncScreens(&thread);
+    return syncScreensOfSelection(&thread);
 }
 
 void enterGroup(THREADREC& thread, uint16_t offset)
 {
     const OP layer = ViewLayerOfSelection(&thread);
-    if (!isGroup(ObjectAt(layer, offset)) || thread.owner->enteredGroup == offset)
+    if (!isGroup(objectAt(layer, offset)) || thread.owner->enteredGroup == offset)
         return;
     thread.owner->enteredGroup = offset;
-    for (const OP object : SelObjects(&thread))
+    for (const OP object : selectedObjects(&thread))
         if (scriptedOf(object).owner != offset)
             SelRemove(&thread, nearOffsetOf(object));
 }
@@ -162,8 +162,8 @@ void enterGroup(THREADREC& thread, uint16_t offset)
 void leaveGroup(THREADREC& thread)
 {
     thread.owner->enteredGroup = 0;
-    const auto objects = SelObjects(&thread);
-    const int depth = objects.empty() ? 0 : GroupsAround(objects.front());
+    const auto objects = selectedObjects(&thread);
+    const int depth = objects.empty() ? 0 : groupsAround(objects.front());
     if (depth == 0)
         return;
     OP outermost = objects.front();
@@ -194,7 +194,7 @@ Status carryOut(THREADREC& thread, SelectCommand command, ARG first, ARG second)
     case AddViewer:
         if (!thread.selection.viewers)
             thread.selection = {.objects = {}, .viewers = true};
-        if (!SelContains(&thread, uint16_t(first)))
+        if (!isSelected(&thread, uint16_t(first)))
             thread.selection.objects.push_back(uint16_t(first));
         return Status::Ok;
     case Remove:
@@ -325,7 +325,7 @@ ARG withSelection(STATUS* status, CDBID handle, auto work)
 Status setOnAll(THREADREC& thread, Property property, ARG first, ARG second)
 {
     const UndoGroup oneStep(&thread);
-    auto objects = SelObjects(&thread);
+    auto objects = selectedObjects(&thread);
     std::ranges::reverse(objects);
     for (const OP object : objects)
         if (const auto set = setProperty(object, property, first, second); set.status() != Status::NotSupported)
@@ -349,7 +349,7 @@ ARG CdbGetSelectProp(STATUS* status, uint16_t handle, Property property, ARG fir
     // Some properties answer a size together with their status.
     STATUS ofObject = 0;
     const ARG value = withSelection(status, handle, [&](THREADREC& thread) -> Result<ARG> {
-        const auto objects = SelObjects(&thread);
+        const auto objects = selectedObjects(&thread);
         if (objects.size() != 1)
             return objects.empty() ? Status::EmptySelection : Status::SeveralSelected;
         return ObjSendMsgOP(&ofObject, Slot::Get, objects.front(), uint16_t(property), first, second);
@@ -362,10 +362,10 @@ ARG CdbGetSelectProp(STATUS* status, uint16_t handle, Property property, ARG fir
 ARG CdbSetSelectProp(STATUS* status, uint16_t handle, Property property, ARG first, ARG second)
 {
     return withSelection(status, handle, [&](THREADREC& thread) -> Result<ARG> {
-        if (SelObjects(&thread).empty())
+        if (selectedObjects(&thread).empty())
             return Status::EmptySelection;
         TRY(setOnAll(thread, property, first, second));
-        TRY(SelSyncScreens(&thread));
+        TRY(syncScreensOfSelection(&thread));
         TRY(tellClient(handle, Tell::SelectionAndFocus));
         return 1;
     });

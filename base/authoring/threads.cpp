@@ -26,7 +26,7 @@ InThread::InThread(THREADREC& thread)
     storeContext.thread = &thread;
     storeContext.throughInstance = thread.owner->thread == &thread;
     if (ViewLayerOfSelection(&thread)) {
-        CtxSetLayer(*thread.layer());
+        setContextLayer(*thread.layer());
         storeContext.page = thread.page->record;
         LayerSyncRecordFields();
     }
@@ -34,7 +34,7 @@ InThread::InThread(THREADREC& thread)
 
 }
 
-Status SelSyncScreens(THREADREC* thread)
+Status syncScreensOfSelection(THREADREC* thread)
 {
     if (!authoring::isAlive(thread))
         return Status::Ok;

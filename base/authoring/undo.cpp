@@ -61,7 +61,7 @@ OP recordOf(const THREADREC& thread, const UNDOENTRY& entry)
     const OP layer = layerNamedBy(thread, entry);
     if (!layer || entry.object == 0)
         return layer;
-    const OP object = ScriptedObjectAt(layer, entry.object);
+    const OP object = scriptedObjectAt(layer, entry.object);
     return object && classOf(object) == entry.recordClass && scriptedOf(object).id == entry.id ? object : nullptr;
 }
 
@@ -180,7 +180,7 @@ Status playBack(THREADREC& thread)
         freeEntries(thread, std::move(entries));
         UndoFlush(&thread);
     }
-    const Status painted = SelSyncScreens(&thread);
+    const Status painted = syncScreensOfSelection(&thread);
     tellState(thread);
     return played != Status::Ok ? played : painted;
 }
@@ -315,7 +315,7 @@ void UndoFlush(THREADREC* given)
     tellState(*thread);
 }
 
-bool UndoMayBringBack(OP background)
+bool mayUndoBringBack(OP background)
 {
     using enum UndoType;
     const auto hasTaken = [](const UNDOENTRY& entry) {

@@ -29,7 +29,7 @@ using Members = std::vector<Member>;
 
 Result<Members> membersOf(OP container)
 {
-    TRY_SET(const auto objects, ContainerObjects(container));
+    TRY_SET(const auto objects, objectsOfContainer(container));
     Members members;
     for (const OP object : objects)
         members.push_back({nearOffsetOf(object), scriptedOf(object).id});
@@ -56,7 +56,7 @@ Result<std::vector<OP>> objectsOf(OP container, const Members& members)
 {
     std::vector<OP> objects;
     for (const Member& member : members) {
-        objects.push_back(ObjectAt(container, member.offset));
+        objects.push_back(objectAt(container, member.offset));
         if (!objects.back() || scriptedOf(objects.back()).id != member.id)
             return Status::NotFound;
     }
@@ -79,7 +79,7 @@ void freeTaken(std::span<const OP> taken, UndoType type)
 {
     for (const OP object : taken) {
         if (type == UndoType::Ungroup)
-            GroupFreeAlone(object);
+            freeGroupAlone(object);
         else if (type != UndoType::Group)
             (void)ask(ObjFreeNear, object, nearOffsetOf(object));
     }
@@ -94,13 +94,13 @@ void takeOut(OP object, Contents contents)
     IdTableRemove(scriptedOf(object).id, layer, nullptr);
     ViewsInvalidateLayer(layer, nearOffsetOf(object), 1);
     if (contents == Contents::Follow)
-        ObjectRemoveContents(object);
+        removeContentsOfObject(object);
 }
 
 Status bringBack(OP object, Contents contents)
 {
     TRY(ask(IdTableInsert, nearOffsetOf(object), scriptedOf(object).id, principalOf(object), nullptr, 0));
-    return contents == Contents::Follow ? ObjectEnterContents(object) : Status::Ok;
+    return contents == Contents::Follow ? enterContentsOfObject(object) : Status::Ok;
 }
 
 // A control's window is no part of the page's image: it goes and comes with its object only when told.
@@ -144,13 +144,13 @@ Members merged(Members order, const Members& before, const Members& taken, const
 // A group that comes back without those that were removed meanwhile.
 Status keepMembers(OP group, const Members& kept)
 {
-    const auto table = GroupMembers(group);
+    const auto table = membersOfGroup(group);
     std::vector<GroupMember> members(table.begin(), table.end());
     const std::vector<uint16_t> offsets = offsetsOf(kept);
     const auto isGone = [&](const GroupMember& member) {
         return std::ranges::count(offsets, member.object.get()) == 0;
     };
-    return std::erase_if(members, isGone) ? GroupSetMembers(group, members) : Status::Ok;
+    return std::erase_if(members, isGone) ? setMembersOfGroup(group, members) : Status::Ok;
 }
 
 // Scripts and other viewers may have changed the container since. What they have put there stays, and what they have
@@ -163,7 +163,7 @@ struct SavedOrder final : UndoStep {
     Status play(THREADREC& thread, OP now, const UNDOENTRY& entry) override
     {
         // Another log may keep the group by now.
-        if (isGroup(now) && LayerFindObject(principalOf(now), scriptedOf(now).id) != now)
+        if (isGroup(now) && findObjectOfLayer(principalOf(now), scriptedOf(now).id) != now)
             return Status::NotFound;
         TRY_SET(const Members present, membersOf(now));
         Members taken = without(before, after);
@@ -171,7 +171,7 @@ struct SavedOrder final : UndoStep {
         if (entry.type == UndoType::Group ? added.empty() : taken.empty() && added.empty())
             return Status::NotFound;
         if (entry.type == UndoType::Group) {
-            TRY_SET(taken, membersOf(ObjectAt(now, added.front().offset)));
+            TRY_SET(taken, membersOf(objectAt(now, added.front().offset)));
         }
         const Members order = merged(present, before, taken, added);
         // No group has fewer than two members.
@@ -179,7 +179,7 @@ struct SavedOrder final : UndoStep {
             return Status::NotFound;
         TRY_SET(const auto coming, objectsOf(now, taken));
         TRY_SET(const auto going, objectsOf(now, added));
-        TRY_SET(auto wayBack, UndoSaveOrder(&thread, now));
+        TRY_SET(auto wayBack, saveOrderForUndo(&thread, now));
 
         // When a group comes or goes, its members stay in the book.
         const bool regroups = entry.type == UndoType::Group || entry.type == UndoType::Ungroup;
@@ -196,12 +196,12 @@ struct SavedOrder final : UndoStep {
             InvalidateObject(object);
         if (entry.type == UndoType::Ungroup)
             TRY(keepMembers(coming.front(), added));
-        TRY(ContainerSetMembers(now, offsetsOf(order)));
+        TRY(setMembersOfContainer(now, offsetsOf(order)));
         giveUp.cancel();
 
         if (entry.type == UndoType::Ungroup)
-            ContainerAdopt(coming.front());
-        ContainerAdopt(now);
+            adoptMember(coming.front());
+        adoptMember(now);
         if (contents == Contents::Follow) {
             withdrawWindows(going);
             placeWindows(coming);
@@ -210,16 +210,16 @@ struct SavedOrder final : UndoStep {
             takeOut(object, contents);
         for (const OP object : coming) {
             InvalidateObject(object);
-            TellShownChanged(object);
+            tellShownChanged(object);
         }
         // The step is done, wherever the windows are: its entry must not free what has come back.
         if (regroups)
-            (void)ViewsRestackWindows(principalOf(now));
+            (void)restackWindowsOfViews(principalOf(now));
         if (isAlive(&thread) && ViewLayerOfSelection(&thread) == principalOf(now))
             selectAgain(thread);
 
         if (wayBack)
-            UndoRecordOrder(&thread, opposite(entry.type), std::move(wayBack));
+            recordOrderForUndo(&thread, opposite(entry.type), std::move(wayBack));
         else
             freeTaken(leaving, opposite(entry.type));
         return Status::Ok;
@@ -236,7 +236,7 @@ private:
     {
         thread.selection = {};
         for (const auto& [id, owner] : selected) {
-            const OP object = LayerFindObject(ViewLayerOfSelection(&thread), id);
+            const OP object = findObjectOfLayer(ViewLayerOfSelection(&thread), id);
             if (object && scriptedOf(object).owner == owner)
                 (void)addToSelection(thread, nearOffsetOf(object), GroupRule::Ignore);  // unless it has been hidden
         }
@@ -245,12 +245,11 @@ private:
 
 Result<OP> containerOfSelection(THREADREC& thread)
 {
-    const auto objects = SelObjects(&thread);
+    const auto objects = selectedObjects(&thread);
     const auto ownerOffset = [](OP object) { return scriptedOf(object).owner.get(); };
     if (!std::ranges::all_of(objects, [&](OP object) { return ownerOffset(object) == ownerOffset(objects.front()); }))
         return Status::DifferentGroups;
-    const OP group =
-        objects.empty() ? SelEnteredGroup(&thread) : ObjectAt(objects.front(), ownerOffset(objects.front()));
+    const OP group = objects.empty() ? enteredGroup(&thread) : objectAt(objects.front(), ownerOffset(objects.front()));
     return isGroup(group) ? group : ViewLayerOfSelection(&thread);
 }
 
@@ -258,7 +257,7 @@ Result<std::unique_ptr<UndoData>> saveOrder(THREADREC& thread, OP container)
 {
     auto saved = std::make_unique<SavedOrder>();
     saved->container = container;
-    for (const OP object : SelObjects(&thread))
+    for (const OP object : selectedObjects(&thread))
         saved->selected.emplace_back(scriptedOf(object).id, scriptedOf(object).owner);
     TRY_SET(saved->before, membersOf(container));
     // Afterwards it is too late to refuse the step.
@@ -268,7 +267,7 @@ Result<std::unique_ptr<UndoData>> saveOrder(THREADREC& thread, OP container)
 
 }
 
-Result<std::unique_ptr<UndoData>> UndoSaveOrder(THREADREC* given, OP container)
+Result<std::unique_ptr<UndoData>> saveOrderForUndo(THREADREC* given, OP container)
 {
     THREADREC* const thread = recorderOf(given, container);
     if (!thread)
@@ -284,7 +283,7 @@ Result<std::unique_ptr<UndoData>> UndoSaveOrder(THREADREC* given, OP container)
     }
 }
 
-void UndoRecordOrder(THREADREC* given, UndoType type, std::unique_ptr<UndoData> order)
+void recordOrderForUndo(THREADREC* given, UndoType type, std::unique_ptr<UndoData> order)
 {
     if (!order)
         return;

@@ -7,10 +7,10 @@
 #include "base/display/geometry.h"
 #include "base/model/button.h"
 #include "base/model/fonts.h"
-#include "base/model/records.h"
 #include "base/model/resources.h"
 #include "base/model/scripts.h"
 #include "base/model/shapes.h"
+#include "base/model/textrecords.h"
 #include "base/model/vertices.h"
 #include "base/tables/classkinds.h"
 #include "base/text/selection.h"
@@ -77,7 +77,7 @@ struct Text {
     Status read(OP record, Property property, ARG)
     {
         const Property getter = property == Property::Name ? property : Property::CaptionText;
-        setter = ScriptedObjectAt(record, nearOffsetOf(record)) ? getter : property;
+        setter = scriptedObjectAt(record, nearOffsetOf(record)) ? getter : property;
         TRY_SET(text, readText([&](STATUS* status, char* buffer, size_t size) {
                     return ObjSendMsgOP(status, Slot::Get, record, uint16_t(getter), toArg(buffer), ARG(size));
                 }));
@@ -111,7 +111,7 @@ template<Property property, class Record> struct Filled {
 };
 
 struct Script : Filled<Property::Script, SCRIPTDATA> {
-    ~Script() { CdbFreeScriptData(&record); }
+    ~Script() { freeScriptData(&record); }
 };
 
 struct Pictures : Filled<Property::ButtonPictures, ButtonPictures> {
@@ -169,7 +169,7 @@ struct Shape {
         vertices = GraphicMapVertices(object);
         if (isSweep(classOf(object)))
             sweep = *static_cast<const SweepRecord*>(object);
-        if (const LINENDINFO* const present = GraphicLineEnds(object))
+        if (const LINENDINFO* const present = lineEndsOf(object))
             ends = *present;
         return Status::Ok;
     }
@@ -177,7 +177,7 @@ struct Shape {
     {
         if (!sweep)
             return setProperty(object, Property::Vertices, vertices.data(), vertices.size());
-        TRY(GraphicRestoreSweep(object, *sweep, ends));
+        TRY(restoreSweep(object, *sweep, ends));
         return 1;
     }
 };

@@ -12,10 +12,10 @@ enum SaveProgressMessage : uint32_t {
     SAVE_TELLS_PATH = 1025,
     SAVE_TELLS_CACHE_KIND = 1026,
     SAVE_TELLS_CACHE_TYPE = 1027,
-    SAVE_TELLS_PROGRESS = 1028,  // SAVEPROGRESS*
+    SAVE_TELLS_PROGRESS = 1028,  // SaveProgress*
 };
 
-struct SAVEPROGRESS {
+struct SaveProgress {
     enum Phase : uint16_t { Scan = 1, References, Copy, Finish };
 
     HWND window = 0;
@@ -36,6 +36,6 @@ enum CheckLevel : int {
 // Writes what it finds into a log beside the book. Damaged unless the book has passed.
 Result<int> ObjCheckBook(ObjFile file, HWND progress, int level);
 // The same as CHECK_ALL, but the lines of the log are added to a text.
-Result<int> ObjListProblems(ObjFile file, std::string* lines);
+Result<int> findProblems(ObjFile file, std::string* lines);
 
 #pragma GCC visibility pop

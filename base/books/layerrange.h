@@ -5,14 +5,14 @@
 #include "common/result.h"
 
 // Second argument of Property::Pages and Property::Backgrounds of a book; null stands for all.
-struct LAYERRANGE {
+struct LayerRange {
     uint32_t count = UINT32_MAX;  // at most
     uint32_t start = 0;
 };
 
 #pragma GCC visibility push(default)
 
-// As BookListLayers. Only these layers are loaded.
-Result<VALUE> BookListLayerRange(OP book, ENVPACKET* packet, LayerList list, const LAYERRANGE* range);
+// As listBookLayers. Only these layers are loaded.
+Result<VALUE> listLayerRange(OP book, ENVPACKET* packet, LayerList list, const LayerRange* range);
 
 #pragma GCC visibility pop

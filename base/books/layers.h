@@ -85,7 +85,7 @@ Status walkRecordTexts(const Walk& walk);
 
 // layerrecords.cpp
 
-Status initialiseLayer(OP layer, const LAYERCREATION& creation);
+Status initialiseLayer(OP layer, const LayerCreation& creation);
 Status layerLoaded(OP layer);
 Status freeLayer(OP layer);
 Status rebindLayer(OP layer, const RebindRequest& rebind);

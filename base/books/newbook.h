@@ -4,4 +4,4 @@
 #include "common/types.h"
 
 // One of the system's menu bars becomes a resource of the book, and its main viewer's. Nobody is told.
-Status BookGiveMenuBar(OP book, uint16_t bookEntry, uint16_t stockNumber);
+Status giveMenuBar(OP book, uint16_t bookEntry, uint16_t stockNumber);

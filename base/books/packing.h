@@ -48,6 +48,6 @@ private:
 
 // When that is worth it. Nobody may hold a pointer or an offset into the segment. Whatever
 // stands in the way, damage too, leaves the records where they are. True: some have moved.
-bool ObjCompactSegment(ObjSegment* segment, SavedTo target);
+bool compactSegment(ObjSegment* segment, SavedTo target);
 
 #pragma GCC visibility pop

@@ -55,7 +55,7 @@ Result<void> EmbeddedFontRequestFor(const RESREF* font, FontRequest request);
 // Of a resource whose data the caller has.
 Result<void> InstallFontResource(const RESREF* font, std::span<const std::byte> data, FontRequest request);
 // The font's file as it was imported.
-Result<std::vector<std::byte>> FontFileInResource(std::span<const std::byte> data);
+Result<std::vector<std::byte>> fontFileInResource(std::span<const std::byte> data);
 
 // The clip precision to make a font with: 0x80 for one that a book has installed privately, else 0.
 uint8_t FontIsEmbedded(const FDESC* description);

@@ -12,12 +12,12 @@ enum class FilterMessage : uint16_t {
     Exit = 4097,
     Import = 4098,          // path, 1 for a packed DIB in place of a bitmap's data, ENVPACKET* or null -> block
     MakeObject = 4102,      // resource -> icon, cursor, bitmap or palette
-    Export = 4104,          // block, RESEXPORT*, palette for a GIF or name of a clip -> 1
+    Export = 4104,          // block, ResourceExport*, palette for a GIF or name of a clip -> 1
     Edit = 4106,            // resource or none, -, SCRIPTDATA* -> block of data; without one -> block of text
     Render = 4108,          // resource, HDC, RECT*: fills the rectangle
     Preview = 4110,         // resource, HDC, RECT*: in its middle, and only made smaller
     RenderBlock = 4111,     // block, HDC, RECT*
-    Ask = 4112,             // resource, ResourceQuestion, std::span<char>* or CLIPSEARCH* -> answer
+    Ask = 4112,             // resource, ResourceQuestion, std::span<char>* or ClipSearch* -> answer
     OwnExport = 4129,       // with dialogs of the filter's own
     OwnImport = 4130,
     Print = 4131,           // resource, HDC, RECT*

@@ -61,7 +61,7 @@ void FontTableRebuildForScreen(OP book);
 
 // After a font has come to the machine or gone: where it stood in for another, or another for it, letters have other
 // widths now.
-void FontTableMeasureAnew();
+void measureFontsAnew();
 
 // Begins an empty table for the printer and makes it the current one.
 int CreatePrinterFontCache(HDC screen);

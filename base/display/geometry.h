@@ -18,7 +18,7 @@ enum LineEndKinds : uint8_t {
     LINEEND_SOLID_TAIL,
 };
 
-constexpr bool IsLineEndKind(int kind) { return kind >= LINEEND_FILLED_HEAD && kind <= LINEEND_SOLID_TAIL; }
+constexpr bool isLineEndKind(int kind) { return kind >= LINEEND_FILLED_HEAD && kind <= LINEEND_SOLID_TAIL; }
 
 // Barb, tip, barb and, unless the head is open, the notch between the barbs.
 struct Arrowhead {
@@ -47,12 +47,12 @@ struct PlacedLineEnd {
 
 // To pixels of the present output. The two may be the same points.
 void PageToClientPoints(POINT* pixels, const POINT* points, size_t count);
-POINT PageToClientPoint(POINT point);
+POINT pageToClientPoint(POINT point);
 // Right and bottom of the answer lie outside.
 RECT PageRectToClient(const RECT& rect);
 RECT PageRect16ToClient(RECT16 rect);
 // One pixel of the screen.
-SIZE PixelInPageUnits();
+SIZE pixelInPageUnits();
 
 RECT16 BoundsOfPoints16(std::span<const POINT16> points);
 std::vector<POINT> MapPointsBetweenRects(std::span<const POINT16> points, RECT16 from, RECT16 to);
@@ -89,6 +89,6 @@ Arrowhead ArrowPoints(POINT base, POINT tip, int kind);
 POINT ArrowNotchPoint(POINT base, POINT vector);
 
 // The same as one line through these points; none for less than two.
-std::vector<POINT> FlattenCurve(std::span<const POINT> points);
+std::vector<POINT> flattenCurve(std::span<const POINT> points);
 
 #pragma GCC visibility pop

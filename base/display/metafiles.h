@@ -14,7 +14,7 @@ enum class WhichPalette { First, Last };
 
 // In page units, and in hundredths of a millimetre. A picture without extents is 128 pixels wide and high.
 SIZE MetaPictExtentToPage(int mapMode, SIZE extent);
-SIZE MetaPictHiMetricSize(int mapMode, SIZE extent);
+SIZE hiMetricSizeOfPicture(int mapMode, SIZE extent);
 
 // Played onto white, as large as the rectangle of the page. The second answers header and bits.
 Result<HBITMAP> MetafileToBitmap(const METAFILEPICT& picture, const RECT& rect);
@@ -24,6 +24,6 @@ Result<std::vector<std::byte>> MetafileToDIB(const METAFILEPICT& picture, const 
 std::vector<COLORREF> MetaGetPaletteInfo(HMETAFILE metafile, WhichPalette which);
 bool MetaHasBitmaps(HMETAFILE metafile);
 // The pixels of the one bitmap that it stretches, when it draws nothing else.
-std::optional<SIZE> MetaPlainBitmapSize(HMETAFILE metafile);
+std::optional<SIZE> plainBitmapSizeOfMetafile(HMETAFILE metafile);
 
 #pragma GCC visibility pop

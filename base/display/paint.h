@@ -59,13 +59,13 @@ void IMInvertBmp(int index);
 // Draws every view again.
 void IMDraw();
 
-ScrollBarStrip& CachedScrollBarStrip();
+ScrollBarStrip& cachedScrollBarStrip();
 int IMDeleteCachedSBBitmap();
 
 // Set by CdbPaintClient while it runs, and by whoever prints without a view.
-uint16_t& PrintMode();
+uint16_t& modeOfPrinting();
 uint16_t PrinterProbe(uint16_t printMode, HDC printer);
 
 #pragma GCC visibility pop
 
-inline bool isPrinting() { return PrintMode() & PRINT_ON; }
+inline bool isPrinting() { return modeOfPrinting() & PRINT_ON; }

@@ -33,7 +33,7 @@ constexpr bool IsValidPatternIndex(int pattern)
 }
 
 // The pixels that a line of the style covers on the screen; 0 for none and for what is no style.
-constexpr int PenDisplayWidth(int style)
+constexpr int displayWidthOfPen(int style)
 {
     constexpr uint8_t widths[] = {0, 0, 1, 1, 1, 2, 3, 4, 6, 8};
     return IsValidPenStyle(style) ? widths[style] : 0;

@@ -22,7 +22,7 @@ void DrawMetafileObject(OP picture, DRAWPASS* pass);
 int DrawPictureCallback(HDC hdc, HANDLETABLE* objects, METARECORD* record, int objectCount, LPARAM playback);
 
 // Images that are kept of metafiles: of one that is about to be deleted, and of all when there is no room.
-void ForgetMetafileImage(HMETAFILE metafile);
-void ForgetMetafileImages();
+void forgetMetafileImage(HMETAFILE metafile);
+void forgetMetafileImages();
 
 #pragma GCC visibility pop

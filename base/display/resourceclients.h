@@ -5,14 +5,14 @@
 #include "base/display/resourcerequests.h"
 #include "base/store/files.h"
 
-struct RESCLIENT;
+struct ResourceClient;
 
 // clang-format off
 // What stands in RESMSG::request for ResMgrSendMsg.
 enum class ClientRequest : uint16_t {
     Add = 1,        // block, name or null -> new id << 16 | status
     Extract = 2,    // -> block
-    Replace = 3,    // RESDATASOURCE*
+    Replace = 3,    // ResourceDataSource*
     Enumerate = 4,  // ResMgrEnumCallback, its argument
     Render = 5,     // HDC, RECT*
     GetName = 6,    // buffer of clientNameSize
@@ -23,10 +23,10 @@ constexpr uint32_t clientNameSize = 33;
 
 #pragma GCC visibility push(default)
 
-FilterError ResMgrConnect(RESCLIENT** client);
-FilterError ResMgrDisconnect(RESCLIENT* client);
+FilterError ResMgrConnect(ResourceClient** client);
+FilterError ResMgrDisconnect(ResourceClient* client);
 // Without a path: the book of the client's instance.
-FilterError ResMgrOpenBook(RESCLIENT* client, const char* path, uint16_t* book);
+FilterError ResMgrOpenBook(ResourceClient* client, const char* path, uint16_t* book);
 FilterError ResMgrCloseBook(uint16_t book, SaveBookCallback askToSave);
 ARG ResMgrSendMsg(RESMSG* request);
 

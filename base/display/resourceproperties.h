@@ -42,6 +42,6 @@ COLORREF ResMgrGetChromaColor(STATUS* status, const RESREF* bitmap);
 void ResMgrSetChromaColor(STATUS* status, COLORREF color, const RESREF* bitmap);
 
 // ResMgrSendMessage for those who only ask.
-Result<uint32_t> ResMgrAsk(const RESREF* resource, ResourceQuestion question, std::span<char> buffer);
+Result<uint32_t> askResource(const RESREF* resource, ResourceQuestion question, std::span<char> buffer);
 
 #pragma GCC visibility pop

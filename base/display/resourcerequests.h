@@ -38,7 +38,7 @@ enum class ResourceRequest : uint16_t {
     Other = 26,
     // The manager's own.
     Duplicate = 11,       // RESREF*, which names the copy afterwards
-    Replace = 12,         // RESREF*, RESDATASOURCE*
+    Replace = 12,         // RESREF*, ResourceDataSource*
     ReplaceByOther = 13,  // RESREF*, RESREF*
     ReplaceByBlock = 17,  // RESREF*, a block that stays the caller's
     FindByContent = 18,   // ResourceLikeness* -> stored id
@@ -64,7 +64,7 @@ struct RESMSG {
 };
 
 // ResourceSource::BlockOrFile: a file when there is a path, else finished data.
-struct RESDATASOURCE {
+struct ResourceDataSource {
     const char* path = nullptr;
     HGLOBAL block = 0;
     ENVPACKET* packet = nullptr;  // for the files of clips and shared scripts
@@ -78,13 +78,13 @@ enum class PictureForm : uint16_t {
 };
 
 // ResourceSource::Converted. All stays the caller's.
-struct RESCONVERSION {
+struct ResourceConversion {
     HANDLE source = 0;
     HPALETTE palette = 0;
     PictureForm form{};
 };
 
-struct RESEXPORT {
+struct ResourceExport {
     const char* path = nullptr;
     bool interlaced = false;
     bool ownColors = false;  // even when the book has a palette
@@ -98,19 +98,19 @@ struct RESEXPORT {
 };
 
 // ResourceQuestion::ClipSource. The answer is 0 when the file was found.
-struct CLIPSEARCH {
+struct ClipSearch {
     std::string hardDiskPaths, cdPaths;  // as authors write them
     std::string bookFolder;
     std::string found;
     uint32_t showConfirm = 0;  // the book's, for a filter that asks its user
 };
 
-struct RESTYPEQUERY {
+struct ResourceTypeQuery {
     bool hasFilter = false;
     RESTYPEINFO info;
 };
 
-struct RESFILECHOICE {
+struct ResourceFileChoice {
     HWND owner = 0;
     ResourceType type{};
     const char* title = nullptr;
@@ -124,21 +124,21 @@ struct RESFILECHOICE {
 
 ARG ResMgrSendMessage(STATUS* status, RESMSG* request);
 Result<const RESTYPEINFO*> ResMgrGetTypeInfo(ResourceType type);
-int ResMgrQueryInfo(STATUS* status, ResourceType type, RESTYPEQUERY* out);
+int ResMgrQueryInfo(STATUS* status, ResourceType type, ResourceTypeQuery* out);
 
 // ResMgrAddResource, and the viewers of the book are told.
 int ResMgrImport(STATUS* status, RESREF* out, uint16_t book, ResourceType type, const char* name, ResourceSource kind,
                  ARG source);
 // Frees the source's block.
-Result<void> ResMgrReplace(const RESREF* resource, const RESDATASOURCE* source);
+Result<void> ResMgrReplace(const RESREF* resource, const ResourceDataSource* source);
 // The name counts only for clips, and may be null.
-int ResMgrExport(STATUS* status, const RESREF* resource, const char* name, const RESEXPORT* file);
-int ResMgrExportByHandle(STATUS* status, HGLOBAL data, ResourceType type, const char* name, const RESEXPORT* file);
+int ResMgrExport(STATUS* status, const RESREF* resource, const char* name, const ResourceExport* file);
+int ResMgrExportByHandle(STATUS* status, HGLOBAL data, ResourceType type, const char* name, const ResourceExport* file);
 
 // Of fonts; the requests are those of embeddedfonts.h.
 int ResMgrInstall(STATUS* status, const RESREF* font, FontRequest request);
 
-int ResMgrChooseFile(STATUS* status, RESFILECHOICE* choice);
+int ResMgrChooseFile(STATUS* status, ResourceFileChoice* choice);
 // The program that the settings name for the type.
 Result<void> ResMgrLaunchEditor(const RESMSG* request);
 

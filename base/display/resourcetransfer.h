@@ -24,7 +24,7 @@ Result<uint16_t> ResMgrFindByContent(uint16_t book, const ResourceLikeness* like
 Result<uint16_t> ResMgrFindCopy(uint16_t book, const RESREF* original);
 
 // As ResMgrRemapRef for data that have come in a stream, and stay the caller's. Only the table prevents a copy.
-Result<uint16_t> ResMgrRemapBlock(ObjFile target, RESREMAP* table, ResourceType type, uint16_t oldStoredId,
-                                  HGLOBAL data);
+Result<uint16_t> remapResourceBlock(ObjFile target, RESREMAP* table, ResourceType type, uint16_t oldStoredId,
+                                    HGLOBAL data);
 
 #pragma GCC visibility pop

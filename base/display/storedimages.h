@@ -37,7 +37,7 @@ Result<bool> LevelImageFromStored(HDC image, OP layer, SIZE pixels);
 
 // Of the images that are made now: it changes with the background, and with what all layers of the book show, like
 // its pictures and fonts, and how its hotwords look in the current view.
-uint32_t ImageStamp(OP background);
+uint32_t imageStamp(OP background);
 // For a page of that many pixels, and the stamp of now.
 StoredImage ImageListCheck(OP layer, int width, int height, uint32_t stamp);
 // With keepData the huge data stay: they belong to another book.
@@ -45,6 +45,6 @@ void ImageListDiscard(OP layer, int keepData);
 // A new global block that describes the images; the answer is their number.
 Result<int> ImageListCopy(OP layer, HGLOBAL* block);
 // The step of a layer's walk through them, in all its modes.
-Status ImageListWalk(const Walk& walk);
+Status walkImageList(const Walk& walk);
 
 #pragma GCC visibility pop

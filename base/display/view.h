@@ -56,7 +56,7 @@ enum class ImageModel : uint8_t {
 struct LEVELIMAGES;
 
 // The first argument of StoreMessage::MappingChanged: how the client shows the page.
-struct VIEWMAPPING {
+struct ViewMapping {
     uint16_t magnification = 1;
     int32_t scrollX = 0, scrollY = 0;  // pixels before they are magnified
 };
@@ -77,7 +77,7 @@ enum DisplayStateBits : uint16_t {
     DISPLAY_GET = 0x8000,
 };
 
-struct VIEW {
+struct View {
     bool hotwordsShown = false, paintingHeld = false, noScrollByCopy = false;
     bool authorMode = false, focusInvisible = false;
     uint8_t textByte = 0;  // the character at which decimal tabs align
@@ -104,10 +104,10 @@ using DrawListVisitor = void (*)(OP object, void* data);
 #pragma GCC visibility push(default)
 
 // Gives an instance its view, with images of its own or those of another.
-Result<void> ViewCreate(CDBINSTANCE& instance, CDBINSTANCE* shareImagesWith, uint8_t model);
-void ViewDestroy(CDBINSTANCE& instance);
+Result<void> createView(CDBINSTANCE& instance, CDBINSTANCE* shareImagesWith, uint8_t model);
+void destroyView(CDBINSTANCE& instance);
 // The model that was asked for.
-uint8_t ViewRequestedModel(const CDBINSTANCE& instance);
+uint8_t requestedImageModel(const CDBINSTANCE& instance);
 // When the last instance has gone. Harmless the second time.
 void ReleaseDisplayObjects();
 
@@ -135,9 +135,9 @@ Result<void> ViewBuildDrawLists(CDBINSTANCE* view);
 Result<void> ViewEnumDrawList(CDBINSTANCE* view, DrawListVisitor visit, void* data);
 void LayerNotifyObjects(CDBINSTANCE* view, OP layer, LayerNotice notice);
 // All texts of a book that are loaded get new lines. Null: those of all books.
-void ViewsTextsChanged(const BookEntry* book);
+void textsOfViewsChanged(const BookEntry* book);
 // After a font has come to the machine or gone: all texts are measured anew, too.
-void ViewsFontsChanged();
+void fontsOfViewsChanged();
 
 // The first view that shows the layer in which a record lies, as page or background.
 CDBINSTANCE* ViewOfObject(OP object);

@@ -8,7 +8,7 @@
 #include <string_view>
 
 struct DRAWPASS;
-struct VIEWMAPPING;
+struct ViewMapping;
 
 namespace graphics {
 
@@ -42,7 +42,7 @@ struct StageMedia {
 void enterView(OP stage, CDBID view);
 void leaveView(OP stage, CDBID view);
 void leaveAllViews(OP stage);
-Status changeMapping(OP stage, CDBID view, const VIEWMAPPING& mapping);
+Status changeMapping(OP stage, CDBID view, const ViewMapping& mapping);
 
 Result<StageMedia> mediaInView(OP stage, CDBID view);
 Result<RECT> mediaBounds(OP stage, CDBID view);

@@ -18,12 +18,12 @@ inline bool namesRecord(OP anyOfSegment, uint16_t nearOffset)
     return (isBuiltIn(is) && is != MemoryBlock) || is == ClassTable || is == ClassEntry;
 }
 
-inline Result<int> FreeNearBlock(OP anyOfSegment, uint16_t nearOffset)
+inline Result<int> freeNearBlock(OP anyOfSegment, uint16_t nearOffset)
 {
     return namesRecord(anyOfSegment, nearOffset) ? Status::Damaged : ask(ObjFreeNear, anyOfSegment, nearOffset);
 }
 
-inline Result<uint16_t> ResizeNearBlock(OP anyOfSegment, uint16_t nearOffset, uint32_t size)
+inline Result<uint16_t> resizeNearBlock(OP anyOfSegment, uint16_t nearOffset, uint32_t size)
 {
     return namesRecord(anyOfSegment, nearOffset) ? Status::Damaged
                                                  : ask(ObjReallocNear, anyOfSegment, nearOffset, size);

@@ -1,6 +1,7 @@
 // The book record: the root of a book file. It owns the lists of pages and backgrounds
 // with their name indexes, the window segment with the viewers (viewer.h), fonts, print
 // settings and whatever else the whole book has. Its messages: pagerequests.h.
+// The bodies lie in base/books/book/.
 #pragma once
 
 #include "base/model/fonts.h"
@@ -22,7 +23,7 @@ struct LayerListHead {
 enum class SaveOnClose : uint8_t { System, Yes, No, Ask };
 
 // Fields without another word are near offsets, with 0 for none.
-struct BOOKREC {
+struct BookRecord {
     Stored<uint16_t> passwords[3];
     Stored<OH> hiddenPage;  // holds header and footer; 0 until it is asked for
     LayerListHead pages, backgrounds;
@@ -53,9 +54,9 @@ struct BOOKREC {
 
     LayerListHead& list(LayerList which) { return which == LayerList::Pages ? pages : backgrounds; }
 };
-static_assert(liesInPlace<BOOKREC>(82));
+static_assert(liesInPlace<BookRecord>(82));
 
-inline BOOKREC& bookOf(OP book) { return *static_cast<BOOKREC*>(book); }
+inline BookRecord& bookOf(OP book) { return *static_cast<BookRecord*>(book); }
 
 using CustomColors = std::array<Stored<COLORREF>, 64>;
 
@@ -79,24 +80,24 @@ struct BookExtra {
 static_assert(liesInPlace<BookExtra>(22));
 
 // What a new book starts with.
-struct BOOKDEFAULTS {
+struct BookDefaults {
     int16_t width = 0, height = 0;  // page units
     FDESC font;
     COLORREF strokeColor = 0, fillColor = 0xFFFFFF;
 };
 
 // First argument of Initialise to a book.
-struct BOOKCREATION {
+struct BookCreation {
     ObjFile file = 0;
     OH book = 0;
-    const BOOKDEFAULTS* defaults = nullptr;
+    const BookDefaults* defaults = nullptr;
 };
 
 // Property::Password. A get takes buffer size << 16 | kind and the buffer, a set the kind and the text.
 enum class PasswordKind : uint16_t { Author = 1, Save, Open };
 
 // Second argument of a get of PrintSettings, PrintCondition or ReportFields. A set takes bytes and their count.
-struct PRINTBLOCK {
+struct PrintBlock {
     uint32_t length = 0;
     HGLOBAL block = 0;  // the caller's to free; 0: the book has none
 };
@@ -111,10 +112,10 @@ ARG BookGetProp(STATUS* status, OP book, Property property, ARG first, ARG secon
 ARG BookSetProp(STATUS* status, OP book, Property property, ARG first, ARG second);
 
 // With one page, its background and the main viewer. The file's class table must be there.
-Result<OH> BookNewRecord(ObjFile file, const BOOKDEFAULTS* defaults);
+Result<OH> BookNewRecord(ObjFile file, const BookDefaults* defaults);
 
 // Rebuilds the lists of a book that still has them in their first form.
-Result<int> BookListsUpgrade(OP book);
+Result<int> upgradeBookLists(OP book);
 
 Result<uint32_t> BookExtraSize(const void* extra);
 // Good until the book's segment changes. A book that was unchanged still is.
@@ -123,13 +124,13 @@ Result<BookExtra*> BookExtraEnsure(OP book);
 Result<void> BookBumpCounter(OP book);
 
 // The lists. Whoever inserts or removes keeps the count and the next number right himself, afterwards.
-Result<int> BookListInsert(OP book, const LAYERCREATION* layer, LayerList list, uint16_t position);
+Result<int> BookListInsert(OP book, const LayerCreation* layer, LayerList list, uint16_t position);
 Result<int> BookListRemove(OP book, LayerList list, uint16_t position);
-Result<int> BookListEntryAt(OP book, LayerList list, LISTENTRY* out, uint16_t position);
+Result<int> BookListEntryAt(OP book, LayerList list, ListEntry* out, uint16_t position);
 // A new list of values for scripts; emptyValue when the book isn't loaded. Pages may be those of one background.
-Result<VALUE> BookListLayers(OP book, ENVPACKET* packet, LayerList list, uint32_t background);
+Result<VALUE> listBookLayers(OP book, ENVPACKET* packet, LayerList list, uint32_t background);
 // Counted afresh.
-Result<uint32_t> BookCountPagesOf(OP book, uint32_t background);
+Result<uint32_t> countPagesOf(OP book, uint32_t background);
 
 // The name indexes. Only 32 characters of a name count, and case doesn't. Of several layers with
 // one name the one that was entered first is found.

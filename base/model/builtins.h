@@ -1,4 +1,5 @@
 // Handlers of the classes that every book has, and the properties that they list.
+// The bodies lie in the folder of each class.
 #pragma once
 
 #include "base/model/classes.h"

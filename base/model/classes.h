@@ -7,6 +7,7 @@
 // row for each class. Delivery calls the handler in the row and no other: a class
 // hands what it doesn't know to its base class itself. The root answers 0 to a
 // message and NotSupported to a property.
+// The bodies lie in base/store/classes/.
 #pragma once
 
 #include "base/model/arguments.h"

@@ -5,17 +5,17 @@
 
 #include <span>
 
-struct NOTICEBLOCK {
+struct NoticeBlock {
     ARG second = 0;   // the notice's second argument
     HWND window = 0;  // of the instance
 };
 
 // The client may call the store meanwhile, and even destroy the instance.
-using CDBCLIENTPROC = ARG (*)(Notice notice, ARG argument, const NOTICEBLOCK* block);
+using CDBCLIENTPROC = ARG (*)(Notice notice, ARG argument, const NoticeBlock* block);
 
 // Notice::ObjectEvent. A class sends (its record, this block); the client gets
 // (the message, this block) with the object filled in.
-struct OBJECTEVENT {
+struct ObjectEvent {
     uint16_t message = 0;  // number of a script message
     VALUE object;          // counted by the store for the length of the call
     ARG first = 0, second = 0;
@@ -30,7 +30,7 @@ struct VLXARGINFO {
 };
 
 // Notice::ScriptRequest: an extension wants a message sent.
-struct SCRIPTREQUEST {
+struct ScriptRequest {
     const char* name = nullptr;  // null: the number counts
     uint16_t message = 0;
     uint16_t category = 0;
@@ -42,13 +42,13 @@ struct SCRIPTREQUEST {
 };
 
 // Notice::GetHostModes fills it.
-struct HOSTMODES {
+struct HostModes {
     bool pluginMode = false;
     bool secureMode = false;
 };
 
 // Notice::GetCurrentBook fills it.
-struct CURRENTBOOK {
+struct CurrentBook {
     STATUS status = 0;
     bool failed = false;
     VALUE book;
@@ -56,7 +56,7 @@ struct CURRENTBOOK {
 
 // The record of a frame in which a control is active in place. It is the
 // client's, who may derive a larger one.
-struct OLEWINDOW {
+struct OleWindow {
     OP siteObject = nullptr;  // the record of the active control
 };
 

@@ -3,6 +3,7 @@
 //
 // The lists hold near offsets, which in a damaged book may be anything, the
 // container itself included. Pointers to members come only from here.
+// The bodies lie in base/books/layers/.
 #pragma once
 
 #include "base/model/layer.h"
@@ -21,39 +22,39 @@ inline bool isGroup(const void* record) { return record && classOf(record) == Ob
 #pragma GCC visibility push(default)
 
 // The drawn object that begins there, as large as its class needs; null when there is none.
-OP ObjectAt(const void* anyOfSegment, uint16_t nearOffset);
+OP objectAt(const void* anyOfSegment, uint16_t nearOffset);
 // The same, or a hotword.
-OP ScriptedObjectAt(const void* anyOfSegment, uint16_t nearOffset);
+OP scriptedObjectAt(const void* anyOfSegment, uint16_t nearOffset);
 
 // The layer or group that owns it; null while it is in none, or where the book is damaged.
-OP ContainerOf(OP object);
+OP containerOf(OP object);
 // The near offsets that a layer or group lists, and the objects there: Damaged when one is none.
-std::vector<uint16_t> ContainerOffsets(OP container);
-Result<std::vector<OP>> ContainerObjects(OP container);
+std::vector<uint16_t> offsetsOfContainer(OP container);
+Result<std::vector<OP>> objectsOfContainer(OP container);
 // The layer's list from now on, with room for that many. A failure changes nothing.
-Status LayerSetMembers(OP layer, std::span<const uint16_t> members, size_t capacity);
-// The list of a layer or group, with just the room that it needs. A failure changes nothing. Afterwards ContainerAdopt
+Status setMembersOfLayer(OP layer, std::span<const uint16_t> members, size_t capacity);
+// The list of a layer or group, with just the room that it needs. A failure changes nothing. Afterwards adoptMember
 // makes it the owner of all in the list.
-Status ContainerSetMembers(OP container, std::span<const uint16_t> members);
-void ContainerAdopt(OP container);
+Status setMembersOfContainer(OP container, std::span<const uint16_t> members);
+void adoptMember(OP container);
 
 // All in its ID table: members of groups and hotwords too. To those in the page's texts of record fields no
 // container leads, since their fields lie on the background.
-std::vector<OP> ScriptedObjectsOf(OP layer);
+std::vector<OP> scriptedObjectsOf(OP layer);
 
 // The answer to a message that both kinds of container answer alike; nothing for any other.
-std::optional<Result<ARG>> ContainerMessage(OP container, StoreMessage message, ARG first, ARG second);
+std::optional<Result<ARG>> answerAsContainer(OP container, StoreMessage message, ARG first, ARG second);
 // The property objects. BufferTooSmall answers the count too.
-ARG ContainerGetObjects(STATUS* status, OP container, ListedObject* objects, size_t room);
+ARG copyListOfObjects(STATUS* status, OP container, ListedObject* objects, size_t room);
 
 // The number of groups round an object; and how deep a group is in itself, which is 1 without groups in it.
-int GroupsAround(OP object);
-Result<int> GroupDepth(OP object);
+int groupsAround(OP object);
+Result<int> depthOfGroup(OP object);
 
 // What lies in an object comes and goes with it: the members of a group at any depth, and the hotwords
 // of a field. These put them into the layer's ID table, and take them out.
-Status ObjectEnterContents(OP object);
-void ObjectRemoveContents(OP object);
+Status enterContentsOfObject(OP object);
+void removeContentsOfObject(OP object);
 
 // Counts the groups that are being worked through, one within the other, so that a group that
 // contains itself ends with a status.

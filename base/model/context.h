@@ -5,6 +5,7 @@
 // Whatever may call back into the store (a notice, a box, work for another
 // instance) runs inside a SavedContext. What is destroyed or closed meanwhile is
 // null afterwards.
+// The bodies lie in base/store/.
 #pragma once
 
 #include "base/model/arguments.h"
@@ -16,7 +17,7 @@ struct CLASSTABLE;
 struct LAYERENTRY;
 struct THREADREC;
 
-struct STORECONTEXT {
+struct StoreContext {
     CDBINSTANCE* instance = nullptr;
     THREADREC* thread = nullptr;   // null when the call came through a reference
     bool throughInstance = false;  // and not through one of its further threads
@@ -38,31 +39,31 @@ struct STORECONTEXT {
 enum class HandleKind : uint8_t { Either = 1, Thread = 2, Instance = 3 };
 
 // What CtxSave keeps. It stays where it is until CtxRestore.
-struct CONTEXTRECORD {
-    STORECONTEXT values;
+struct ContextRecord {
+    StoreContext values;
     bool instanceIsGone = false;
-    CONTEXTRECORD* older = nullptr;
+    ContextRecord* older = nullptr;
 };
 
 #pragma GCC visibility push(default)
 
-extern STORECONTEXT storeContext;
+extern StoreContext storeContext;
 // While a book is being saved; screens wait.
 extern bool storeIsSaving;
 // As CdbSetInternalTestState has set it.
-int32_t InternalTestState();
+int32_t internalTestState();
 
 // 1, or 0 with a status. Opens the book and loads the shown layers when they aren't.
 int CtxEnter(STATUS* status, CDBID handle, HandleKind kind);
 void CtxClear();
 // Holds the current layer until the record is restored.
-int CtxSave(CONTEXTRECORD* record);
-int CtxRestore(CONTEXTRECORD* record);
+int CtxSave(ContextRecord* record);
+int CtxRestore(ContextRecord* record);
 
 // Make a book that is open, or a layer that is loaded and its book, current. The
 // instance stays.
-void CtxSetBook(const BookEntry& book);
-void CtxSetLayer(LAYERENTRY& layer);
+void setContextBook(const BookEntry& book);
+void setContextLayer(LAYERENTRY& layer);
 // Points the record fields of the current background at the texts of the current page.
 void LayerSyncRecordFields();
 
@@ -81,5 +82,5 @@ public:
     SavedContext& operator=(const SavedContext&) = delete;
 
 private:
-    CONTEXTRECORD record_;
+    ContextRecord record_;
 };

@@ -6,6 +6,7 @@
 //     FontSize            get: the size of the FDESC, without its sign extended; set: points
 //     FontStyle           FDESC*, of which a set takes the style
 //     FontDescriptor      get: FDESC*, COLORREF* or null; set: FDESC*, or null and value << 16 | StyleChange
+// The bodies lie in base/text/, in a folder for each control.
 #pragma once
 
 #include "base/model/builtins.h"
@@ -26,6 +27,6 @@ enum class StyleChange : uint16_t {
 
 // For the messages SearchObject and ReplaceMatch, with their first argument.
 ARG SearchObjectText(OP control, struct SEARCHCTX* search);
-Result<ARG> ButtonReplaceMatch(OP button, struct SEARCHCTX* search);
+Result<ARG> replaceMatchInButton(OP button, struct SEARCHCTX* search);
 
 #pragma GCC visibility pop

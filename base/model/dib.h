@@ -1,5 +1,6 @@
 // Pictures as files, resources and the clipboard hold them: a header, a colour table and rows
 // of bits. They come from outside, so all work on them begins with a DibView.
+// The bodies lie in base/display/bitmaps/.
 #pragma once
 
 #include "base/model/picture.h"
@@ -55,12 +56,12 @@ Result<HBITMAP> BitmapToMono(HBITMAP bitmap, COLORREF background);
 Status BitmapClearMasked(HBITMAP mask, HBITMAP image);
 
 // All three in one. Without a key there is no mask.
-Result<MaskedBitmap> DIBToMaskedBitmap(const DibView& dib, SIZE size, std::optional<COLORREF> chromaKey);
+Result<MaskedBitmap> makeMaskedBitmap(const DibView& dib, SIZE size, std::optional<COLORREF> chromaKey);
 void deleteBitmaps(const MaskedBitmap& picture);
 
 // A part of a picture from its upper left corner on, into a rectangle of the device. Where the mask
 // is 1 the ground stays; the operation puts the image onto what the mask has left.
-Status DrawMaskedBitmap(HDC hdc, const RECT& to, const MaskedBitmap& picture, SIZE part,
+Status drawMaskedBitmap(HDC hdc, const RECT& to, const MaskedBitmap& picture, SIZE part,
                         uint32_t imageOperation = SRCPAINT);
 
 #pragma GCC visibility pop

@@ -7,6 +7,7 @@
 // itself; these are the others.
 //
 // Objects are locked records. A handle of 0 is no instance; a null object means the current book.
+// The bodies lie in base/authoring/extensions/ and base/display/views/.
 #pragma once
 
 #include "base/model/classes.h"
@@ -29,7 +30,7 @@ enum class ResourceType : uint16_t;
 constexpr int extensionVersion = 2;
 using ExtensionInit = int (*)(STATUS* status, int version, CLASSDESC* desc);
 
-struct VLXCLASSINFO : CLASSINFO {
+struct VlxClassInfo : CLASSINFO {
     Behaviours behaviours = {};  // SolidColors, TakesFocus, and those from Graphic on
 };
 
@@ -41,7 +42,7 @@ enum class LinkSlot : uint8_t {
 constexpr size_t linkSlotCount = 121;
 
 // A C value of the type KindPropEnum.
-struct VLXPROPENUM {
+struct VlxPropertyChoice {
     uint16_t number = 0;
     const char* name = nullptr;
 };
@@ -49,16 +50,16 @@ struct VLXPROPENUM {
 constexpr uint16_t vlxWordType = 42;
 
 enum class HelpRequest : uint16_t { Ask = 1, ShowHelp, SaveContext, Dialog, RestoreContext, ShowContextHelp };
-struct VLXHELP {
+struct VlxHelp {
     uint16_t result = 0;
     HWND window = 0;
     uint16_t id = 0;  // of the dialog or topic
-    HELPCONTEXT context;
+    HelpContext context;
     bool isSaved = false;
 };
 
 // Begins with a window that knows its instance.
-struct VLXWINDOW {
+struct VlxWindow {
     HWND window = 0;
 };
 
@@ -71,7 +72,7 @@ void* const* GetVlxLinkPtr();
 
 // Classes
 
-int LinkRegisterClass(ARG linkArgument, VLXCLASSINFO* info);
+int LinkRegisterClass(ARG linkArgument, VlxClassInfo* info);
 int LinkAddLoadedSource(const CLASSDESC* desc, const char* name);
 // The data that the book keeps for the class.
 void* LinkGetClassData(OP object, ObjectClass number);
@@ -116,11 +117,11 @@ CDBID LinkCurrentCDBID();
 uint16_t LinkCurrentThreadWord();
 ARG LinkNotifyInstance74(STATUS* status, CDBID instance, ARG argument);
 int LinkNotifyBookViewers(Notice notice, ARG first, ARG second);
-ARG LinkNotifyWindowInstance(VLXWINDOW* record, Notice notice, ARG first, ARG second);
+ARG LinkNotifyWindowInstance(VlxWindow* record, Notice notice, ARG first, ARG second);
 int LinkEnumAllCdbIDInstances(STATUS* status, InstanceCallback callback, void* data);
 // Length + 1; 0 for a book that has no file.
 int LinkGetBookPath(char* buffer, int size);
-int LinkContextHelp(CDBID, ARG, HelpRequest kind, VLXHELP* request);
+int LinkContextHelp(CDBID, ARG, HelpRequest kind, VlxHelp* request);
 // 0: no message was waiting.
 int LinkMessagePump(uint32_t milliseconds);
 
@@ -156,7 +157,7 @@ int LinkCdbGetVALUE(STATUS* status, ARG* result, VALUE reference, Property prope
 int LinkSetEnvironmentPacketError(ENVPACKET* packet, uint16_t code, const char* text);
 int LinkShowEnvironmentPacketError(ENVPACKET* packet, int show, int alwaysClear);
 
-// Messages to scripts, which the client of an instance sends. 1 when it has. Arguments are those of SCRIPTREQUEST.
+// Messages to scripts, which the client of an instance sends. 1 when it has. Arguments are those of ScriptRequest.
 
 // One of the messages that the object's class has registered.
 int LinkExecScript(STATUS* status, OP object, uint16_t message, uint16_t category, uint16_t count,
@@ -164,7 +165,7 @@ int LinkExecScript(STATUS* status, OP object, uint16_t message, uint16_t categor
 int LinkExecScriptDynamic(STATUS* status, CDBID instance, OP object, const char* name, uint16_t category,
                           uint16_t count, const void* const* arguments, ARG, ARG, ARG, uint16_t typeCount,
                           const VLXARGINFO* types);
-int LinkExecScriptVariant(STATUS* status, OP object, const VLXVARIANTREQUEST* request, VARIANT* arguments);
+int LinkExecScriptVariant(STATUS* status, OP object, const VlxVariantRequest* request, VARIANT* arguments);
 // One more VARIANT follows the arguments; it points to the name of the message.
 int LinkExecScriptArgs(STATUS* status, VALUE target, uint16_t count, VARIANT* arguments);
 // The upper byte of the count is 1: the first argument is a point, written as text.

@@ -1,4 +1,5 @@
 // Which lines of a list are chosen outlasts the unloading of its page: until its text changes, or the book closes.
+// The bodies lie in base/text/layout/.
 #pragma once
 
 #include <string>
@@ -8,8 +9,8 @@ struct BookEntry;
 #pragma GCC visibility push(default)
 
 // The book closes.
-void wwForgetFieldViews(const BookEntry& book);
+void forgetFieldViews(const BookEntry& book);
 // Whoever opens the copy next finds its fields as they are in the book now, also how far they are scrolled.
-void wwNoteFieldsSavedAs(const BookEntry& book, const std::string& path);
+void noteFieldsSavedAs(const BookEntry& book, const std::string& path);
 
 #pragma GCC visibility pop

@@ -1,6 +1,7 @@
 // The focus: the one object of an instance that gets the keys. It is a button, a
 // field, a record field, a combo box, or of a class that says it can have it.
 // The client hears of every change by the notice FocusChanged.
+// The bodies lie in base/authoring/.
 #pragma once
 
 #include "base/model/fonts.h"
@@ -15,7 +16,7 @@ struct LAYERENTRY;
 enum class FocusLevel : uint16_t { Inactive = 0, Shown = 1, WithCaret = 2 };
 
 // Part of an instance.
-struct FOCUSSTATE {
+struct FocusState {
     ObjectClass objectClass{};
     LAYERENTRY* layer = nullptr;  // one that the instance shows; not counted
     uint16_t object = 0;          // near offset; 0: nothing has the focus
@@ -43,7 +44,7 @@ struct TEXTSELSTATE {
 };
 
 // The argument of the notice FocusChanged.
-struct FOCUSINFO {
+struct FocusInfo {
     ObjectClass layerClass{};
     ObjectClass objectClass{};  // MemoryBlock: nothing has the focus
     uint32_t id = 0;
@@ -129,7 +130,7 @@ ARG CdbSetFocusProp(STATUS* status, uint16_t instance, Property property, ARG fi
 
 void FocusReset(CDBINSTANCE* instance);
 // In every instance where the object has the focus.
-void FocusResetForObject(OP object);
+void resetFocusOfObject(OP object);
 // In the current instance.
 bool FocusIsObject(OP object);
 // The object has changed. Where it has the focus it shows that again, or loses it when it is now

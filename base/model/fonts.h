@@ -5,6 +5,7 @@
 // Functions without a book work on the current one. An id that names no font of
 // it (a damaged book can hold one) reads as an empty description and is never
 // written to.
+// The bodies lie in base/books/fonts/.
 #pragma once
 
 #include "base/objfile/objfile.h"
@@ -101,7 +102,7 @@ Result<int> BookFontListToGlobal(HGLOBAL* list);
 
 // For the book's check: an id that a record holds, and the table itself. 0 when damage was reported.
 Result<int> BookFontCheckRef(OP record, FontId id, uint32_t mode, WALKCTX* walk);
-Result<int> BookFontCheckTable(OP book, uint32_t mode, WALKCTX* walk);
+Result<int> checkFontTable(OP book, uint32_t mode, WALKCTX* walk);
 
 // Puts the face into the description, with pitch, family, character set and Scalable of the installed
 // font of that name. 0 when there is none.

@@ -3,6 +3,7 @@
 // The bounds of a group enclose those of its members. It remembers where they all
 // stood when that was last worked out, and scales them from there, so that many
 // small changes of size don't add up their rounding.
+// The bodies lie in base/graphics/groups/.
 #pragma once
 
 #include "base/model/graphic.h"
@@ -30,15 +31,15 @@ inline GroupRecord& groupOf(OP group) { return *static_cast<GroupRecord*>(group)
 #pragma GCC visibility push(default)
 
 // No more than the table's block holds; empty where the group is damaged. Good until the members change.
-std::span<GroupMember> GroupMembers(OP group);
+std::span<GroupMember> membersOfGroup(OP group);
 // The table from now on; the members' owner is the caller's business. A failure changes nothing.
-Status GroupSetMembers(OP group, std::span<const GroupMember> members);
+Status setMembersOfGroup(OP group, std::span<const GroupMember> members);
 // Where a member stands when the group has these bounds, going by the notes.
-RECT16 GroupPlaceOfMember(OP group, const GroupMember& member, RECT16 bounds);
+RECT16 placeOfMember(OP group, const GroupMember& member, RECT16 bounds);
 // Frees a group that no container lists, and leaves its members as they are.
-void GroupFreeAlone(OP group);
+void freeGroupAlone(OP group);
 // After members have come, gone or changed their bounds. The groups round it follow.
-void GroupRecomputeBounds(OP group);
+void recomputeGroupBounds(OP group);
 
 // The place in the drawing order of its layer or group, or -1.
 int ObjectIndexInParent(OP object);

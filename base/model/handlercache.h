@@ -3,6 +3,7 @@
 //
 // Handlers don't run where they lie in the book, but as copies that never move or change and
 // stay while they run. A script may be replaced, and its segment rebuilt or let go, at any time.
+// The bodies lie in base/books/scripts/.
 #pragma once
 
 #include "base/value/message.h"
@@ -18,7 +19,7 @@ struct RESREF;
 extern uint32_t handlerGeneration;
 
 // Whether the handler that begins there belongs to a book that was opened from a URL.
-bool IsCodeFromAfar(Addr32 code);
+bool isCodeFromAfar(Addr32 code);
 
 // Forgets all answers, and gives back the references that they hold.
 void HCachePurge();

@@ -17,6 +17,7 @@
 //     DragImage, NoDropImage, SharedScript    get: RESREF*; set: the last two of ObjAssignResourceSlot
 //     GetResizeHandles, GetVertexHandles      RECT*, room
 //     HitResizeHandle, HitVertexHandle        packed point, HITINFO*
+// The bodies lie in base/graphics/objects/.
 #pragma once
 
 #include "base/model/graphic.h"
@@ -50,7 +51,7 @@ void ScriptedObjNotifyRuntime(OP object, ScriptMessage message, ARG first, ARG s
 // A visible object without name, id or size, in the segment of its owner, which doesn't list it yet.
 Result<OH> GraphicNewRecord(OP owner, ObjectClass objectClass, uint16_t size);
 // Name, script, user properties and rare data.
-void ScriptedObjFreeParts(OP object);
+void freeScriptedParts(OP object);
 // Those, pen, pattern and vertices, and the use of its class.
 void GraphicFreeParts(OP object);
 
@@ -62,7 +63,7 @@ Result<int> ScriptedObjDowngrade(OP object);
 Result<void> GraphicUpgradeParts(OP object);
 
 // Null when it has none or the block is damaged. Of version 1 only the first part is there.
-RareData* GraphicRare(OP object);
+RareData* rareDataOf(OP object);
 // Made or brought to the present version where need be.
 Result<RareData*> GraphicRareEnsure(OP object);
 // 0 for an unknown version.
@@ -84,11 +85,11 @@ OP findGroupOf(OP object);
 bool GraphicIsShown(OP object);
 // After that may have changed for it and all that lies in it, by other ways than its own property: what is hidden
 // loses the focus, and objects with windows of their own show or hide them.
-void TellShownChanged(OP object);
+void tellShownChanged(OP object);
 
 // Steps of the book's walk, for all its modes: through what any scripted object has, and through
 // that and the bounds of a drawn one.
-Status ScriptedObjWalkRefs(const Walk& walk);
+Status walkScriptedReferences(const Walk& walk);
 Status GraphicWalkRefs(const Walk& walk);
 
 // Called for each pixel of a dotted or dashed curve, with what its class keeps of the dashes.

@@ -1,4 +1,5 @@
 // Whether a point lies on an object: a rule for each shape, which its row in base/tables/classes.def names.
+// The bodies lie in base/display/hits/.
 #pragma once
 
 #include "common/types.h"

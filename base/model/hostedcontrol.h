@@ -1,13 +1,14 @@
 // Objects that host a control or the object of another program. The store keeps the record and knows in
 // which views it shows; the control itself belongs to a site of the library that hosts controls
 // (util/controlcommands.h), which reads and writes the same data.
+// The bodies lie in base/graphics/controls/.
 #pragma once
 
 #include "base/model/shapes.h"
 #include "platform/com.h"
 
 struct BookEntry;
-struct OCXSITE;
+struct OcxSite;
 
 enum class HostedKind : uint16_t { None = 0, StaticPicture = 1, Other = 2 };
 
@@ -53,8 +54,8 @@ static_assert(liesInPlace<OCXOBJDATA>(124) && offsetof(OCXOBJDATA, hosted) == 56
 inline OCXOBJDATA& controlDataOf(OP object) { return *static_cast<OCXOBJDATA*>(ClassInstanceData(object, {})); }
 
 // What an object has only while its layer is loaded.
-struct CONTROLSTATE {
-    OCXSITE* site = nullptr;
+struct ControlState {
+    OcxSite* site = nullptr;
     std::vector<CDBID> views;  // the control lives in the first; the others wait for it
 };
 
@@ -87,9 +88,9 @@ struct OLEUIINSERTOBJECT {
 #pragma GCC visibility push(default)
 
 // Good until the next call of a control or a client.
-CONTROLSTATE& ensureControlState(OP object);
+ControlState& ensureControlState(OP object);
 // Null when it has none.
-OCXSITE* findControlSite(OP object);
+OcxSite* findControlSite(OP object);
 // What a user does to a control marks no record. So before a book that isn't marked is taken to be unchanged,
 // those that are in a view save themselves.
 Status askShownControls(BookEntry& book, SaveOccasion occasion);

@@ -5,6 +5,7 @@
 //
 // A pointer to either is good until the next notice: the client may destroy what
 // it likes. Keep the handle across a notice and find it again.
+// The bodies lie in base/display/views/.
 #pragma once
 
 #include "base/model/client.h"
@@ -20,7 +21,7 @@
 struct BookEntry;
 struct CDBINSTANCE;
 struct LAYERENTRY;
-struct VIEW;
+struct View;
 
 enum class Shown : uint8_t { Nothing = 0, Background = 1, Page = 2 };
 enum class Attached : uint8_t { NoBook = 1, NewBook = 2, OpenedBook = 3 };
@@ -58,15 +59,15 @@ struct CDBINSTANCE {
     bool opensSystemBooks = false;
     bool opensScratchBooks = false;
 
-    FOCUSSTATE focus;
+    FocusState focus;
     TEXTSELSTATE text;
     uint16_t enteredGroup = 0;  // near offset of the group whose members are edited
     int objectEventsHeld = 0;   // not 0: Notice::ObjectEvent is dropped
     ARG noticeValue = 0;        // answer to Notice::GetInstanceValue
     uint32_t viewSetting = 0;   // kept for GetViewSetting and SetViewSetting
-    OLEWINDOW* oleWindow = nullptr;
+    OleWindow* oleWindow = nullptr;
 
-    VIEW* view = nullptr;  // base/display/view.h; never null
+    View* view = nullptr;  // base/display/view.h; never null
 };
 
 // Stops the walk by answering 0 or setting a status.
@@ -114,6 +115,6 @@ Result<void> InstCheckLayerViewers(OP object);
 CDBINSTANCE* InstFindByViewer(HWND window, ObjFile file, OP record);
 
 // The client of the resource manager's own instance.
-ARG ResMgrClientProc(Notice notice, ARG argument, const NOTICEBLOCK* block);
+ARG ResMgrClientProc(Notice notice, ARG argument, const NoticeBlock* block);
 
 #pragma GCC visibility pop

@@ -5,6 +5,7 @@
 //
 // Records are used where they lie; who changes one calls ObjTouch. Read next:
 // requests.h for what travels with the messages of layers and groups.
+// The bodies lie in base/books/layers/.
 #pragma once
 
 #include "base/objfile/objfile.h"
@@ -16,7 +17,7 @@
 #include <span>
 #include <string_view>
 
-struct LAYERCREATION;
+struct LayerCreation;
 struct LAYERENTRY;
 struct RESREMAP;
 struct RESSLOT;
@@ -132,25 +133,25 @@ inline PageRecord& pageOf(OP page) { return *static_cast<PageRecord*>(page); }
 #pragma GCC visibility push(default)
 
 // New layers, each in a segment of its own. They are in no list of the book yet.
-Result<OH> BackgroundNewRecord(LAYERCREATION& creation);
-Result<OH> PageNewRecord(LAYERCREATION& creation);
+Result<OH> newBackgroundRecord(LayerCreation& creation);
+Result<OH> newPageRecord(LayerCreation& creation);
 
 // What a layer lists, as near offsets. All three hold no more than their block does, are empty where
 // it is damaged, and are good until something in the segment is allocated or freed.
-std::span<Stored<uint16_t>> LayerMembers(OP layer);  // in drawing order, without the members of groups
-std::span<IdEntry> IdTableEntries(OP table);
-std::span<Stored<uint16_t>> PageRecordTexts(OP page);  // text blocks, by the ids of their record fields
+std::span<Stored<uint16_t>> membersOfLayer(OP layer);  // in drawing order, without the members of groups
+std::span<IdEntry> idTableEntries(OP table);
+std::span<Stored<uint16_t>> recordTextsOfPage(OP page);  // text blocks, by the ids of their record fields
 
 // Null where the layer is damaged.
-OBJTABLE* LayerObjectTable(OP layer);
-IDTABLE* LayerIdTable(OP layer);
+OBJTABLE* objectTableOfLayer(OP layer);
+IDTABLE* idTableOfLayer(OP layer);
 // Whatever group it is in; null when there is none.
-OP LayerFindObject(OP layer, uint32_t id);
+OP findObjectOfLayer(OP layer, uint32_t id);
 
 // ID tables. Objects are near offsets. Where a layer and a table are given, a null table is the layer's own.
 
 // The near offset of a new, empty table in the segment of its owner.
-Result<uint16_t> IdTableNew(OP owner);
+Result<uint16_t> newIdTable(OP owner);
 // Into the layer's own table: also counts a record field and, unless quiet, revives the references to the object.
 void IdTableInsert(STATUS* status, uint16_t object, uint32_t id, OP layer, OP table, int quiet);
 // Focus and references leave the object. Its record stays.
@@ -178,7 +179,7 @@ void ObjectsBoundingRect(OP layer, const SELECTIONLIST* objects, RECT* bounds);
 // After the object has changed its place in the drawing order. The table is any record of its segment.
 Result<void> ObjectRedrawInViews(OP table, uint16_t object);
 // After several have: the windows of objects follow.
-Status ViewsRestackWindows(OP layer);
+Status restackWindowsOfViews(OP layer);
 // The object leaves the selection of all views that show the layer.
 void ViewsInvalidateLayer(OP layer, uint16_t object, int skipCurrent);
 
@@ -192,7 +193,7 @@ Result<const LayerExtra*> PageGetExtra(OP page, uint16_t* size);
 Result<void> LayerLoadBackdrop(OP background, LAYERENTRY* entry, uint16_t options);
 void LayerUnloadBackdrop(OP background, uint16_t options);
 // Null while none is loaded.
-const RESSLOT* LayerBackdropSlot(OP background);
+const RESSLOT* backdropSlotOf(OP background);
 
 // Makes the background's record fields show the texts of the page. With loadOnly, or without a page,
 // they show none.

@@ -6,6 +6,7 @@
 // BookEnsureOpen or LayerEnsureLoaded before using the records of one that is not
 // current. When a book is saved under another name, its numbers go over to the
 // entries of the copy; pointers stay with the old file.
+// The bodies lie in base/books/layers/ and files/, and in base/store/references/.
 #pragma once
 
 #include "base/model/store.h"
@@ -109,7 +110,7 @@ std::span<BookEntry* const> loadedBooks();
 BookEntry* BookFindByNumber(ObjFile file);
 OP BookRecordOfFile(ObjFile file);
 // Of any reference: its book. Null for what is no reference.
-BookEntry* BookEntryOfVALUE(VALUE reference);
+BookEntry* bookEntryOf(VALUE reference);
 Result<void> BookEnsureOpen(BookEntry* book);
 void BookIncLock(BookEntry* book);
 void BookDecLock(BookEntry* book);
@@ -121,18 +122,18 @@ VALUE BookNewRefVALUE(BookEntry* book);
 // Layers
 
 // Of a layer's or an object's reference; null for others.
-LAYERENTRY* LayerEntryOfVALUE(VALUE reference);
+LAYERENTRY* layerEntryOf(VALUE reference);
 // Of the layer that a locked record lies in; null when it has no entry.
-LAYERENTRY* LayerEntryOfRecord(const void* record);
+LAYERENTRY* layerEntryOfRecord(const void* record);
 // The entry of a page or background of a book that is open, made when there is none,
 // loaded and counted.
-Result<LAYERENTRY*> LayerOpen(BookEntry* book, OH layer, ForDisplay display);
+Result<LAYERENTRY*> openLayer(BookEntry* book, OH layer, ForDisplay display);
 Result<void> LayerEnsureLoaded(LAYERENTRY* layer, ForDisplay display);
 void LayerAddRef(LAYERENTRY* layer);
 void LayerReleaseRef(LAYERENTRY* layer);
 VALUE LayerNewRefVALUE(LAYERENTRY* layer);
 // Backgrounds first, then pages, until the visitor answers false. Null: of all books.
-void LayerEnumerate(const BookEntry* book, const std::function<bool(LAYERENTRY&)>& visit);
+void enumerateLayers(const BookEntry* book, const std::function<bool(LAYERENTRY&)>& visit);
 // Unloads what nobody shows or works on.
 void LayerPurgeAll();
 
@@ -142,14 +143,14 @@ void LayerPurgeAll();
 OH LayerTableLookup(ObjFile file, ObjectClass list, PageBy by, uint32_t key);
 // Those with an index from `first` on move by delta.
 void LayerTableShiftPositions(ObjFile file, ObjectClass list, uint16_t first, int delta);
-void LayerTableMovePage(ObjFile file, uint16_t from, uint16_t to);
+void movePageInTable(ObjFile file, uint16_t from, uint16_t to);
 // The page that was at positions[order[i]] is at positions[i] now. The positions ascend.
-void LayerTableReorderPages(ObjFile file, std::span<const uint16_t> positions, std::span<const uint16_t> order);
+void reorderPagesInTable(ObjFile file, std::span<const uint16_t> positions, std::span<const uint16_t> order);
 // Before the layer's segment is freed: its entry dies, and those behind it move down.
 void BookPurgeLayers(ObjFile file, ObjectClass list, uint16_t index);
 // AboutToSave and CheckWidgetLists to all loaded layers of a book. The second ends at the first failure.
-Result<void> LayerTableAboutToSave(BookEntry* book, ARG toOtherFile);
-Result<void> LayerTableCheckWidgetLists(BookEntry* book, ARG stamp);
+Result<void> tellLayersAboutToSave(BookEntry* book, ARG toOtherFile);
+Result<void> checkWidgetListsOfLayers(BookEntry* book, ARG stamp);
 
 // Keeping references to objects true. Objects of layers without an entry have none.
 

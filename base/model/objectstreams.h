@@ -3,6 +3,7 @@
 //
 // Writers and readers work in the current book. A stream may come from another program: nothing
 // in it is believed, and a read that fails leaves nothing behind.
+// The bodies lie in base/authoring/transfer/.
 #pragma once
 
 #include "base/model/graphic.h"
@@ -25,7 +26,7 @@ Result<GlobalBlock> XferWriteSelection(std::span<const OP> objects);
 // Their contents are in the layer's ID table. They themselves are in no list, and not prepared.
 Result<std::vector<OP>> XferReadObjects(OP layer, HGLOBAL block, Arrival arrival);
 // With its contents, whether its layer lists it or not.
-void XferDiscardObject(OP object);
+void discardStreamedObject(OP object);
 
 Result<GlobalBlock> XferWriteViewers(std::span<const OP> viewers);
 // The book lists them.
@@ -37,12 +38,12 @@ Result<GlobalBlock> XferWritePage(PageAlone alone);
 Result<uint32_t> PageInsertFromBlock(OP page, HGLOBAL block, PASTEINFO* paste);
 
 // Name, script, user properties and rare data, which follow the record of whatever is scripted.
-void XferBlankParts(ScriptedRecord& copy);
-Status XferWriteParts(XFERSTREAM* stream, OP object);
+void blankStreamedParts(ScriptedRecord& copy);
+Status writeStreamedParts(XFERSTREAM* stream, OP object);
 // For an object that has none. `stored` is its record as it stood in the stream.
-Status XferReadParts(XFERSTREAM* stream, OP object, const ScriptedRecord& stored);
+Status readStreamedParts(XFERSTREAM* stream, OP object, const ScriptedRecord& stored);
 // Once all of them and their contents are read: they name each other in their user properties, and no longer
 // what they were copied from.
-void XferSettleReferences(const XFERSTREAM& stream, const std::vector<OP>& objects);
+void settleStreamedReferences(const XFERSTREAM& stream, const std::vector<OP>& objects);
 
 #pragma GCC visibility pop

@@ -13,7 +13,7 @@ struct PASTEINFO;
 // FindPage takes a PageBy (base/model/store.h) that needs no page to start from, and its key.
 // NavigatePages takes fallback position << 16 | one of those that pass over skipped pages, and the
 // position to try first. Both answer the page's handle, and leave the rest in lastLookup.
-struct PAGEOFBACKGROUND {
+struct PageOfBackground {
     uint32_t background = 0;  // its number
     uint16_t index = 0;
     const char* name = nullptr;
@@ -33,16 +33,16 @@ enum class PageListChange : uint16_t {
 };
 
 // A page or a background as its list holds it.
-struct LISTENTRY {
+struct ListEntry {
     Stored<uint32_t> background;  // a page's: the number of it; 0 for a background
     Stored<uint32_t> number;
     Stored<OH> layer;
     uint8_t skipped : 1 = 0, : 7;
 };
-static_assert(liesInPlace<LISTENTRY>(13));
+static_assert(liesInPlace<ListEntry>(13));
 
 // First argument of Initialise to a new page or background, and what enters it in its list.
-struct LAYERCREATION {
+struct LayerCreation {
     ObjFile file = 0;
     OH book = 0;
     OH background = 0;
@@ -54,22 +54,22 @@ struct LAYERCREATION {
 
 // Second argument of DeletePage (the first: the page's number), which fills it, and of
 // InsertTransferredPage (the first: the stream), which takes the positions and fills the rest.
-struct PAGEPLACE {
+struct PagePlace {
     uint16_t pagePosition = noPosition;
-    LISTENTRY page = {};
+    ListEntry page = {};
     uint16_t backgroundPosition = noPosition;
-    LISTENTRY background = {};
+    ListEntry background = {};
     PASTEINFO* paste = nullptr;
 };
 
 // Second argument of ReorderPages: positions[k] gets the page that was at positions[order[k]].
-struct PAGEORDER {
+struct PageOrder {
     std::span<const uint16_t> positions;  // ascending
     std::span<const uint16_t> order;
 };
 
 // First argument of CollectLayerReferences.
-struct LAYERCOLLECTION {
+struct LayerCollection {
     ObjectClass layerClass = {};
     VALUE book;
     VALUE stack;
@@ -80,7 +80,7 @@ struct LAYERCOLLECTION {
 
 // Second argument of EnumPages, EnumPagesOfBackground, EnumBackgrounds, EnumViewers, EnumResources
 // and EnumClips; for viewers it may be null. Whoever needs more in his call-back derives from it.
-struct BOOKENUM {
+struct BookEnumeration {
     // Of each item in turn.
     uint32_t id = 0;
     uint16_t kind = 0;  // its ObjectClass or ResourceType
@@ -94,4 +94,4 @@ struct BOOKENUM {
 };
 
 // Their first argument. An answer of 0 ends the enumeration.
-using BookEnumCallback = int (*)(BOOKENUM* record, uint32_t id);
+using BookEnumCallback = int (*)(BookEnumeration* record, uint32_t id);

@@ -1,5 +1,6 @@
 // The stored record of paint objects and pictures. The kind of its data, not its
 // class, decides how it is drawn.
+// The bodies lie in base/graphics/pictures/.
 #pragma once
 
 #include "base/model/shapes.h"

@@ -3,6 +3,7 @@
 //
 // The data are a bitmap's bits or a metafile's bytes, packed where that is shorter.
 // The header block holds a DibHeader and the colours, whatever the kind.
+// The bodies lie in base/graphics/pictures/.
 #pragma once
 
 #include "base/model/picture.h"
@@ -26,16 +27,16 @@ using PictureFormatTaker = std::function<void(uint32_t format, HANDLE data)>;
 // As NewPaintObject: initialised records without an id and in no list, which are yet to be prepared.
 // The sources stay the caller's.
 Result<OH> NewPictureFromMetaFilePict(OP layer, const METAFILEPICT* source);
-Result<OH> NewPaintObjectFromBitmap(OP layer, HBITMAP bitmap);
+Result<OH> newPaintObjectFromBitmap(OP layer, HBITMAP bitmap);
 
 // In place of the data that it has. A failure leaves those.
 Status PictureStoreData(OP picture, std::span<const std::byte> data, PackData pack);
 // Unpacked; WrongResourceType when there are none, or they aren't what the record says.
-Result<std::vector<std::byte>> PictureLoadData(OP picture);
+Result<std::vector<std::byte>> loadPictureData(OP picture);
 // As the book holds them: packed, if the record says so.
-Result<std::vector<std::byte>> PictureLoadStoredData(OP picture);
+Result<std::vector<std::byte>> loadStoredPictureData(OP picture);
 // All of its header block; empty without one.
-std::span<std::byte> PictureHeaderBlock(OP picture);
+std::span<std::byte> headerBlockOfPicture(OP picture);
 // With the bitmap or metafile that shows them. The header block stays.
 void PictureFreeData(OP picture);
 
@@ -43,10 +44,10 @@ void PictureFreeData(OP picture);
 Status PictureRebuildGDI(OP picture, uint16_t options);
 void PictureReleaseGDI(OP picture);
 // All of them together keep to a limit. What has no room shows as its frame, or is drawn from its data each time.
-bool PicturesHaveRoomFor(SIZE pixels);
+bool havePicturesRoomFor(SIZE pixels);
 // A new bitmap like the one that shows it, with the pixels of the chroma key.
 Result<HBITMAP> PictureBitmapCopy(OP picture);
 // One that is not prepared for display offers nothing.
-Status PictureOfferFormats(OP picture, const PictureFormatTaker& taker);
+Status offerPictureFormats(OP picture, const PictureFormatTaker& taker);
 
 #pragma GCC visibility pop

@@ -1,5 +1,6 @@
 // What a page or background needs between its file and its use: old records are
 // brought up to date, and for display the objects take pens, patterns and pictures.
+// The bodies lie in base/books/layers/.
 #pragma once
 
 #include "base/objfile/objfile.h"
@@ -18,7 +19,7 @@ enum PrepareOptions : uint16_t {
 };
 
 // The second argument of StoreMessage::Prepare.
-struct PREPAREREQUEST {
+struct PrepareRequest {
     ObjFile file = 0;
     LAYERENTRY* layer = nullptr;  // may be null
 };
@@ -30,7 +31,7 @@ Result<void> ObjUpgradeLoaded(LAYERENTRY* layer, OP record, uint16_t options);
 Result<void> LayerUpgradeLoaded(OP record, LAYERENTRY* layer, uint16_t options);
 // Give back what those have taken. The entry may be null.
 void LayerPurge(OP record, LAYERENTRY* layer);
-void ObjReleaseLoaded(OP record, uint16_t options);
+void releaseLoadedObjects(OP record, uint16_t options);
 // Only the tables of a layer of version 512 or below, and the version.
 Result<void> LayerSetVersion514(OP record);
 // After a change of how the whole book looks.

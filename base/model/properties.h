@@ -3,6 +3,7 @@
 // that differs, or has properties of its own, lists a template instead.
 //
 // Descriptions only describe: a class's handlers decide what can be read or set.
+// The bodies lie in base/books/shared/.
 #pragma once
 
 #include "common/result.h"
@@ -82,8 +83,7 @@ struct PropertyListEntry {
 
 #pragma GCC visibility push(default)
 
-// Each operation answers a new list, or emptyValue: with a status when the list
-// can't be made, without one when the property has nothing of the kind.
+// Each operation makes a new list; emptyValue when the property has nothing of the kind.
 struct StdPropDesc : PropTemplate {
     uint16_t hash = 0;  // SymHash of the name
 

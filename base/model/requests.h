@@ -1,5 +1,6 @@
 // What travels with the messages of containers: layers, their tables, groups, and
 // fields, which contain their hotwords. The book's own are in pagerequests.h.
+// The bodies lie in base/books/layers/.
 #pragma once
 
 #include "base/objfile/objfile.h"
@@ -116,7 +117,7 @@ struct ObjectFilter {
 Result<int> CdbEnumLayerObjects(OP layer, ENVPACKET* packet, ObjectFilter* filter);
 
 // Sends EnumObjects. True when a visit has stopped it.
-Result<bool> EnumerateObjects(OP container, const ObjectEnumeration& how, void* context);
+Result<bool> enumerateObjects(OP container, const ObjectEnumeration& how, void* context);
 
 #pragma GCC visibility pop
 
@@ -125,5 +126,5 @@ Result<bool> EnumerateObjects(OP container, const ObjectEnumeration& how, void* 
 template<class Visit> Result<bool> forEachObject(OP container, ObjectEnumeration how, Visit visit)
 {
     how.visit = [](OP object, void* context) -> bool { return (*static_cast<Visit*>(context))(object); };
-    return EnumerateObjects(container, how, &visit);
+    return enumerateObjects(container, how, &visit);
 }

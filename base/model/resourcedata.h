@@ -6,6 +6,7 @@
 //     menu bar      its definition
 //     palette       a PaletteHead and a PALETTEENTRY for each colour
 //     clip          the rest of a CLIPDEF
+// The bodies lie in base/display/resourcemanager/.
 #pragma once
 
 #include "base/model/dib.h"

@@ -19,6 +19,7 @@
 //     AddResourceUse, DropResourceUse, GetResourceUses -> the count
 //     CopyResourceData      -> a new global block
 //     UpgradeResource       -> the same, in today's format
+// The bodies lie in base/books/resourcerecords/.
 #pragma once
 
 #include "base/model/resources.h"
@@ -97,6 +98,6 @@ Result<OH> ResMgrGetOrCreateTypeDir(ObjFile file, ResourceType type);
 // An empty table in a segment of its own.
 Result<OH> IconResTabNew(ObjFile file);
 // The data of a locked record where it lies; none for huge data.
-Result<std::span<std::byte>> IconResNearData(OP record);
+Result<std::span<std::byte>> nearDataOfIcon(OP record);
 
 #pragma GCC visibility pop

@@ -7,6 +7,7 @@
 //
 // Read next: resourcedata.h (what the data look like), and in base/display/ resourcerequests.h
 // (files and filters), resourceproperties.h, resourcetransfer.h (between books).
+// The bodies lie in base/display/resourcemanager/.
 #pragma once
 
 #include "base/objfile/objfile.h"
@@ -66,7 +67,7 @@ struct RESSLOT {
 static_assert(liesInPlace<RESSLOT>(18));
 
 // Who wants a picture, and in what size.
-struct RESHOLDER {
+struct ResourceHolder {
     const void* owner = nullptr;    // the layer, which shares one bitmap among all that it holds
     int16_t width = 0, height = 0;  // page units; 0: its own
     bool exact = false;
@@ -86,9 +87,9 @@ struct RESREMAP;
 // What a new resource is made from, and what the source is then.
 enum class ResourceSource : uint16_t {
     OtherBook,    // RESREF*
-    BlockOrFile,  // RESDATASOURCE*
+    BlockOrFile,  // ResourceDataSource*
     Stock,        // the number of one that comes with the system
-    Converted,    // RESCONVERSION*
+    Converted,    // ResourceConversion*
     Empty,
 };
 // How a resource is named, and what the key is then: its id, a text, a number from 0. The last is for
@@ -120,8 +121,7 @@ void ResMgrShutdownTypes();
 
 // A resource that holds these bytes, and that nobody uses yet. Answers its id.
 Result<uint16_t> IconResNew(ObjFile file, ResourceType type, const char* name, uint32_t size, const void* data);
-// The data where it lies, a block of just its size, with the segment locked until ObjUnlock. Null without a
-// status for data that is too large for a segment.
+// The data where it lies, a block of just its size, with the segment locked until ObjUnlock. Null for data that is too large for a segment.
 Result<OP> ResMgrLockRecord(ObjFile file, ResourceType type, uint16_t storedId);
 // Opens the book again if it was closed.
 ObjFile ResMgrOpenBookFile(STATUS* status, uint16_t book);
@@ -129,12 +129,12 @@ ObjFile ResMgrOpenBookFile(STATUS* status, uint16_t book);
 void ResMgrReplaceData(STATUS* status, const RESREF* resource, HGLOBAL data);
 
 // What the commands of scripts do; the first is short for what base/display/resourcerequests.h offers.
-Result<RESREF> ResMgrImportFile(uint16_t book, ResourceType type, const char* name, const char* path);
+Result<RESREF> importResourceFile(uint16_t book, ResourceType type, const char* name, const char* path);
 // Into another book. Answers the id there.
 uint16_t ResMgrCopy(STATUS* status, uint16_t book, const RESREF* source);
 void ResMgrDelete(STATUS* status, const RESREF* resource);
 // A shared script still runs afterwards, but can't be read.
-Result<void> ResMgrDropScriptSource(const RESREF* script);
+Result<void> dropScriptSource(const RESREF* script);
 
 Result<int> ResMgrLookup(uint16_t book, RESREF* out, ResourceType type, ResourceBy by, ARG key);
 // The number of calls made.
@@ -145,17 +145,17 @@ int ResMgrGetName(STATUS* status, char* name, uint32_t size, ResourceType type, 
 // A new global block with a copy of its data. With book 0: of the stock resource of that number.
 HGLOBAL ResMgrExtract(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
 // Of a bitmap, icon or cursor, in pixels.
-Result<SIZE> ResMgrPictureSize(const RESREF* resource);
+Result<SIZE> sizeOfPictureResource(const RESREF* resource);
 // How often its data have been replaced.
-Result<uint16_t> ResMgrChangeCount(const RESREF* resource);
+Result<uint16_t> changeCountOfResource(const RESREF* resource);
 // A new icon, cursor, bitmap or palette.
 HANDLE ResMgrExtractGDI(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
 
 // Makes the slot's picture ready for drawing, until it is unlocked. With measure, the slot gets its size.
-Result<int> ResMgrLockObjectGDI(ObjFile file, RESSLOT* slot, const RESHOLDER* holder, int measure);
+Result<int> ResMgrLockObjectGDI(ObjFile file, RESSLOT* slot, const ResourceHolder* holder, int measure);
 Result<void> ResMgrUnlockObjectGDI(ObjFile file, RESSLOT* slot);
 // Null when the slot has nothing locked.
-const LockedPicture* ResMgrLockedPicture(const RESSLOT* slot);
+const LockedPicture* lockedPicture(const RESSLOT* slot);
 
 // The stored id, counted as a use, of the target's copy of another book's resource. The table, if there is one,
 // remembers the copies.

@@ -4,6 +4,7 @@
 //
 // Read next: properties.h for what a class tells about its properties, walk.h for
 // the one message that every class must answer, userproperties.h.
+// The bodies lie in base/books/shared/.
 #pragma once
 
 #include "base/objfile/objfile.h"
@@ -13,7 +14,7 @@ struct RebindRequest;
 
 // Second argument of Property::CheckedValue, whose answer is the value as an integer, or
 // noValue when the property can't have it.
-struct PROPVALUECHECK {
+struct PropertyValueCheck {
     Property property{};
     VALUE value;
 };

@@ -3,6 +3,7 @@
 //
 // Who takes a status sets it to 0 first; the result counts only while it is still 0.
 // A compiled block that is damaged ends in Damaged, and none of it ever runs.
+// The bodies lie in base/books/scripts/.
 #pragma once
 
 #include "base/value/message.h"
@@ -50,7 +51,7 @@ enum class HandlerSignature { None = 0, Made = 1, Same = 2, Different = 3 };
 // with ScriptTooOld, which tells whose script to compile again.
 int CdbScriptSearch(STATUS* status, uint16_t instance, MSGPACKET* packet);
 // Only in this compiled block.
-Result<int> CdbGetScriptHandler(MSGPACKET* packet, std::span<const std::byte> block);
+Result<int> findScriptHandler(MSGPACKET* packet, std::span<const std::byte> block);
 
 // New lists of names.
 Result<VALUE> CdbGetObjHandlerList(OP object, ENVPACKET* packet, const HandlerSelection* selection);

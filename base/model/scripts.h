@@ -5,6 +5,7 @@
 //
 // A record names its script by a handle, 0 for none, and by where that leads: two
 // bits of a flag byte. Whoever gets a ScriptPlace stores both, and touches his record.
+// The bodies lie in base/books/scripts/.
 #pragma once
 
 #include "base/objfile/objfile.h"
@@ -71,6 +72,6 @@ Result<void> CdbWriteObjScriptToStream(XFERSTREAM* stream, OP object, ScriptPlac
 Result<ScriptPlace> CdbReadObjScriptFromStream(XFERSTREAM* stream, OP object);
 
 // Frees both blocks.
-void CdbFreeScriptData(SCRIPTDATA* script);
+void freeScriptData(SCRIPTDATA* script);
 
 #pragma GCC visibility pop

@@ -1,6 +1,7 @@
 // The selection: objects of the layer that a thread shows, or that layer itself, or
 // viewers of its book. The client hears of every change by the notice
-// SelectionChanged, which carries a SELECTIONINFO and, for a single object, its OBJATTRS.
+// SelectionChanged, which carries a SelectionInfo and, for a single object, its OBJATTRS.
+// The bodies lie in base/authoring/.
 #pragma once
 
 #include "common/types.h"
@@ -16,7 +17,7 @@ struct SELECTIONLIST {
     bool viewers = false;           // the list holds viewers
 };
 
-struct SELECTIONINFO {
+struct SelectionInfo {
     // Else the class of the one object: Page stands for the layer itself, Viewer for viewers.
     static constexpr int32_t nothing = 0, several = -2;
 
@@ -97,14 +98,14 @@ OP ViewLayerOfSelection(THREADREC* thread);
 // Neither of the two tells the client.
 int SelRemove(THREADREC* thread, uint16_t object);
 // In its place in the drawing order, whether or not it may be selected. One that is selected moves there.
-void SelSortIn(THREADREC* thread, uint16_t object);
-bool SelContains(const THREADREC* thread, uint16_t object);
+void sortIntoSelection(THREADREC* thread, uint16_t object);
+bool isSelected(const THREADREC* thread, uint16_t object);
 // The selected objects; none while the layer or viewers are selected.
-std::vector<OP> SelObjects(THREADREC* thread);
+std::vector<OP> selectedObjects(THREADREC* thread);
 // The group whose members the thread's instance edits, or null.
-OP SelEnteredGroup(THREADREC* thread);
+OP enteredGroup(THREADREC* thread);
 // Paints what has changed, in the thread's instance and all that show the same. What is current stays so.
-Status SelSyncScreens(THREADREC* thread);
+Status syncScreensOfSelection(THREADREC* thread);
 // Tells the client.
 void SelClear(THREADREC* thread);
 void SelNotifyChanged(THREADREC* thread);

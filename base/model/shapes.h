@@ -3,6 +3,7 @@
 //
 // Vertices stay in the frame in which they were drawn and are mapped into the
 // bounds when they are used, so that resizing loses nothing.
+// The bodies lie in base/graphics/shapes/.
 #pragma once
 
 #include "base/model/classes.h"

@@ -8,6 +8,7 @@
 // Objects are named by counted references (kinds 26 to 28). Whoever is given a
 // new one gives it back with CdbDerefVALUE. noValue and emptyValue name nothing
 // and are never counted.
+// The bodies lie in base/store/ and, where they ask about views, base/display/.
 #pragma once
 
 #include "base/model/client.h"
@@ -31,12 +32,12 @@ enum class PageBy : uint16_t {
     Hidden = 11,            // the page that is in no list
     NextOfBackground = 12,  // an index
     PreviousOfBackground = 13,
-    IndexInBackground = 14,  // PAGEOFBACKGROUND of base/model/pagerequests.h
+    IndexInBackground = 14,  // PageOfBackground of base/model/pagerequests.h
     FirstUnskipped = 15,     // as First ... Previous, without pages that navigation
     LastUnskipped = 16,      // skips; the key as for Next
     NextUnskipped = 17,
     PreviousUnskipped = 18,
-    NameInBackground = 19,  // PAGEOFBACKGROUND
+    NameInBackground = 19,  // PageOfBackground
     Handle = 321,           // only among those that are loaded
 };
 
@@ -62,7 +63,7 @@ enum ClientStatusBits : uint16_t {
     CLIENT_OPENED_BOOK = 0x300,
 };
 
-struct CDBQUERY {
+struct ObjectFacts {
     ObjectClass objectClass = {};
     uint32_t layerId = 0;
     ObjectClass layerClass = {};
@@ -72,7 +73,7 @@ struct CDBQUERY {
 };
 
 // A record of a book by its ids. Without a class there is no such step.
-struct REFDESC {
+struct ReferenceDescription {
     VALUE book = noValue;
     ObjectClass layerClass = {};
     uint32_t layerId = 0;
@@ -126,7 +127,7 @@ VALUE CdbCreatePageRef(STATUS* status, VALUE book, PageBy by, ARG key);
 VALUE CdbCreateBkgndRef(STATUS* status, VALUE page);
 // An object of a layer or group, a hotword of a field, a viewer of a book.
 VALUE CdbCreateGraphicRef(STATUS* status, VALUE container, ObjectClass objectClass, ObjectBy by, ARG key);
-VALUE RefDescResolve(STATUS* status, const REFDESC& description);
+VALUE RefDescResolve(STATUS* status, const ReferenceDescription& description);
 
 // Adds a count and answers the reference; noValue for what is none.
 VALUE CdbRefVALUE(VALUE reference);
@@ -141,7 +142,7 @@ VALUE CdbLayerOfVALUE(STATUS* status, VALUE object);
 // background of a page; the book of a background or viewer. noValue for a book.
 VALUE CdbParentVALUE(STATUS* status, VALUE reference);
 
-void CdbQueryVALUE(STATUS* status, VALUE reference, CDBQUERY* query);
+void CdbQueryVALUE(STATUS* status, VALUE reference, ObjectFacts* query);
 // The buffer holds bookPathSize characters.
 void CdbQueryFilePath(STATUS* status, VALUE reference, char* buffer);
 int CdbIsBookRemote(VALUE reference);

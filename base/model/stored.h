@@ -16,6 +16,7 @@
 // anything, so a pointer comes only from the functions here, which answer Damaged
 // unless the block holds that much. It is good until the block is resized or
 // freed, or the segment unlocked.
+// The bodies lie in base/store/.
 #pragma once
 
 #include "base/objfile/objfile.h"

@@ -5,6 +5,7 @@
 // Book "" is the book that holds the property, whatever its file is called by now. One in its folder or below is
 // "C:\course\.\two.vlk": what stands behind the dot is looked for beside the holder first, so that both can move
 // together. Who reads the property gets the words that name the same object from where he is.
+// The bodies lie in base/store/references/.
 #pragma once
 
 #include "common/types.h"
@@ -50,14 +51,14 @@ using EditReference = std::function<void(StoredReference&)>;
 extern const BookEntry* bookOfStoredValues;
 
 // How a book names another one, or itself, by its path; and the path that such a name means.
-std::string BookNameIn(const BookEntry& holder, std::string path);
-std::string BookPathFrom(const BookEntry& holder, std::string name);
+std::string bookNameIn(const BookEntry& holder, std::string path);
+std::string bookPathFrom(const BookEntry& holder, std::string name);
 
 // The same for a page in the words of scripts, as viewers keep the one that they show first. Their own book isn't named,
 // unless the words are to be read elsewhere.
 enum class OwnBook : bool { LeftOut, Named };
-std::string PageNameIn(const BookEntry& holder, std::string_view text);
-std::string PageTextFrom(const BookEntry& holder, std::string_view name, OwnBook own);
+std::string pageNameIn(const BookEntry& holder, std::string_view text);
+std::string pageTextFrom(const BookEntry& holder, std::string_view name, OwnBook own);
 
 #pragma GCC visibility pop
 

@@ -1,5 +1,6 @@
 // Beginning and ending a transfer stream (transfer.h). Its first four bytes are its length;
 // then come the classes of the book that it was written in.
+// The bodies lie in base/authoring/transfer/.
 #pragma once
 
 #include "base/model/transfer.h"

@@ -1,4 +1,5 @@
 // What scripts call the border styles of controls, and what their records hold for them.
+// The bodies lie in base/text/.
 #pragma once
 
 #include "base/model/arguments.h"
@@ -28,6 +29,6 @@ uint16_t StyleMapReverseLookup(StyleMap map, uint16_t value);
 // Their number. The array may be null.
 int StyleMapKeys(StyleMap map, uint16_t* keys);
 // The answer to BorderStyleChoices, whose arguments are that array and a place for the present key.
-ARG StyleMapAnswerChoices(StyleMap map, uint16_t value, ARG keys, ARG present);
+ARG answerStyleChoices(StyleMap map, uint16_t value, ARG keys, ARG present);
 
 #pragma GCC visibility pop

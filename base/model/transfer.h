@@ -1,6 +1,7 @@
 // The transfer stream: the one form in which objects, pages and their resources leave a
 // book and enter one, through the clipboard or directly. It lies in a movable global
 // block, and is written and read strictly in order.
+// The bodies lie in base/store/transfer/ and base/authoring/transfer/.
 #pragma once
 
 #include "base/model/resources.h"
@@ -14,7 +15,7 @@ namespace platform {
 struct IDataObject;
 }
 struct ClassMap;
-struct LAYERCREATION;
+struct LayerCreation;
 struct RESREMAP;
 
 struct XFERSTREAM {
@@ -41,7 +42,7 @@ struct PASTEINFO {
 };
 
 // First argument of SelectCommand::Duplicate.
-struct DUPLICATEINFO {
+struct DuplicateInfo {
     int16_t offset = 0;  // of copies of objects, in page units both ways
 };
 
@@ -73,6 +74,6 @@ Result<RESREF> XferReadResource(XFERSTREAM* stream, ResourceType type, uint16_t 
 // Makes the page that comes next in the stream, and its background unless the book has that already. They
 // take the numbers that `layers` offers; it tells their handles afterwards, also after a failure. The book
 // lists or frees them.
-Result<int> XferReadPageHeader(XFERSTREAM* stream, LAYERCREATION* layers, PASTEINFO* paste);
+Result<int> XferReadPageHeader(XFERSTREAM* stream, LayerCreation* layers, PASTEINFO* paste);
 
 #pragma GCC visibility pop

@@ -1,4 +1,5 @@
 // Resizing objects by their handles, turning and flipping them.
+// The bodies lie in base/graphics/geometry/.
 #pragma once
 
 #include "base/model/shapes.h"

@@ -5,6 +5,7 @@
 //
 // Classes record before they change something. Recording succeeds, and does
 // nothing, while undo is suspended or no layer is shown; a status refuses the change.
+// The bodies lie in base/authoring/.
 #pragma once
 
 #include "common/result.h"
@@ -125,16 +126,16 @@ Result<void> UndoRecordChangeEx(THREADREC* thread, OP object, UndoType type, ARG
 // Before objects come, go, or are grouped: the order of their layer or group, and the selection.
 // A null container is that of the selection (status 143 when it lies in several), or else the entered
 // group. Null, without a status, while nothing is recorded.
-Result<std::unique_ptr<UndoData>> UndoSaveOrder(THREADREC* thread, OP container = nullptr);
+Result<std::unique_ptr<UndoData>> saveOrderForUndo(THREADREC* thread, OP container = nullptr);
 // Afterwards. What Cut, Clear or Ungroup have taken from the container is kept for undo and freed
 // with the entry; without an order the caller frees it.
-void UndoRecordOrder(THREADREC* thread, UndoType type, std::unique_ptr<UndoData> order);
+void recordOrderForUndo(THREADREC* thread, UndoType type, std::unique_ptr<UndoData> order);
 
 void UndoBeginGroup(THREADREC* thread);
 void UndoEndGroup(THREADREC* thread);
 void UndoFlush(THREADREC* thread);
 // Whether a log has objects that were taken from that background.
-bool UndoMayBringBack(OP background);
+bool mayUndoBringBack(OP background);
 // For all threads. Answers how it was.
 bool UndoSuspend(bool suspended);
 

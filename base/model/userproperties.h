@@ -5,6 +5,7 @@
 //
 // `owner` is any locked record of the segment that holds the list. A set that fails
 // leaves the list as it was.
+// The bodies lie in base/books/userproperties/.
 #pragma once
 
 #include "base/model/storedreferences.h"
@@ -53,9 +54,9 @@ using UserPropTextCallback = int (*)(STATUS* status, const char* name, const cha
 
 // For a class's handlers, whatever else they answer. Gets: UserProperties (the packet),
 // UserProperty and its twin (the request), UserPropertySize (the name).
-ARG UserPropAnswerGet(STATUS* status, OP owner, uint16_t list, Property property, ARG first);
+ARG answerUserPropertyGet(STATUS* status, OP owner, uint16_t list, Property property, ARG first);
 // Sets: UserProperty and its twin. Keeps the list's handle up to date and touches the owner.
-ARG UserPropAnswerSet(STATUS* status, OP owner, Stored<uint16_t>& list, ARG first);
+ARG answerUserPropertySet(STATUS* status, OP owner, Stored<uint16_t>& list, ARG first);
 
 // BufferTooSmall tells the length in the request.
 Result<int> UserPropGet(OP owner, uint16_t list, USERPROPREQ* request);
@@ -73,7 +74,7 @@ int UserPropWriteStream(XFERSTREAM* stream, OP owner, uint16_t list);
 // noNearHandle for an empty list too.
 Result<uint16_t> UserPropReadStream(XFERSTREAM* stream, OP owner);
 // Changes what the properties name. One that finds no room stays as it is.
-void UserPropEditReferences(OP owner, Stored<uint16_t>& list, const EditReference& edit);
+void editReferencesInUserProperties(OP owner, Stored<uint16_t>& list, const EditReference& edit);
 
 // Walk::userProperties, for those who have no Walk.
 Result<void> UserPropWalkRefs(OP owner, uint16_t list, uint32_t mode, WALKCTX* context);

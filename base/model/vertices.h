@@ -1,6 +1,7 @@
 // Changing the shapes that are made of points: lines, arcs, pies, polygons, angled
 // lines and curves. Their classes pass messages and properties on to these
 // handlers, which pass what is not theirs to those of all drawn objects.
+// The bodies lie in base/display/geometry/.
 #pragma once
 
 #include "base/value/typecodes.h"
@@ -35,16 +36,16 @@ Result<void> GraphicReshapeVertices(OP object, int index, int x, int y);
 Result<void> GraphicSetVertexList(OP object, std::span<const POINT> points);
 
 // An arc or pie gets back the shape and place that a copy of its record has, and notes the present one for undo.
-Result<void> GraphicRestoreSweep(OP arcOrPie, const SweepRecord& copy, const LINENDINFO& ends);
+Result<void> restoreSweep(OP arcOrPie, const SweepRecord& copy, const LINENDINFO& ends);
 
 // Null for a class without line ends.
-LINENDINFO* GraphicLineEnds(OP object);
+LINENDINFO* lineEndsOf(OP object);
 // A step of the book's check.
 Status CheckLineEndInfo(const Walk& walk, const LINENDINFO& ends);
 
 // Stacks for scripts. An empty one gets the empty value as its only element.
-Result<VALUE> NewStackOfPoints(ENVPACKET* packet, std::span<const POINT> points);
-Result<VALUE> NewStackOfWords(ENVPACKET* packet, std::span<const uint16_t> words);
-Result<VALUE> NewStackOfKeywords(ENVPACKET* packet, TypeCode type, std::span<const uint16_t> keywords);
+Result<VALUE> listOfPoints(ENVPACKET* packet, std::span<const POINT> points);
+Result<VALUE> listOfWords(ENVPACKET* packet, std::span<const uint16_t> words);
+Result<VALUE> listOfKeywords(ENVPACKET* packet, TypeCode type, std::span<const uint16_t> keywords);
 
 #pragma GCC visibility pop

@@ -1,6 +1,7 @@
 // Viewers as a book stores them: descriptions of the windows in which its pages are
 // shown. They lie in the book's window segment, which numbers them. What an open
 // window is like just now is the runtime's business.
+// The bodies lie in base/books/viewers/.
 #pragma once
 
 #include "base/objfile/objfile.h"
@@ -11,7 +12,7 @@
 struct RESREF;
 enum class ResourceType : uint16_t;
 
-struct WINDOWSEGREC {
+struct WindowSegmentRecord {
     Stored<uint32_t> reserved;
     char name[32];
     Stored<OH> book;
@@ -19,7 +20,7 @@ struct WINDOWSEGREC {
     Stored<uint32_t> nextId;
     Stored<uint16_t> userProperties;  // near handle
 };
-static_assert(liesInPlace<WINDOWSEGREC>(48));
+static_assert(liesInPlace<WindowSegmentRecord>(48));
 
 enum class ViewerBorder : uint16_t { None = 1, Shadowed = 3, ThickFrame = 20, ThinFrame = 21, DialogFrame = 22 };
 enum class CaptionBar : uint8_t { Undecided, None, Normal, Thin };
@@ -28,7 +29,7 @@ enum class ViewerState : uint8_t { Normal, Maximized, Minimized, LockMinimized, 
 enum class ViewerTile : uint8_t { None, Top, Left, Bottom, Right };
 
 // As a new viewer is. A position or size counts while the kind that goes with it is 0.
-struct VIEWERREC {
+struct ViewerRecord {
     static constexpr uint16_t currentVersion = 517;
 
     Stored<uint16_t> version = currentVersion;
@@ -57,13 +58,13 @@ struct VIEWERREC {
     ViewerTile tile : 4 = ViewerTile::None;
     Stored<COLORREF> matColor = 0x808080;
 };
-static_assert(liesInPlace<VIEWERREC>(82));
+static_assert(liesInPlace<ViewerRecord>(82));
 
-inline WINDOWSEGREC& windowSegmentOf(OP segment) { return *static_cast<WINDOWSEGREC*>(segment); }
-inline VIEWERREC& viewerOf(OP viewer) { return *static_cast<VIEWERREC*>(viewer); }
+inline WindowSegmentRecord& windowSegmentOf(OP segment) { return *static_cast<WindowSegmentRecord*>(segment); }
+inline ViewerRecord& viewerOf(OP viewer) { return *static_cast<ViewerRecord*>(viewer); }
 
 // First argument of GetWindowSettings: all that it takes to make the window.
-struct VIEWERSETTINGS {
+struct ViewerSettings {
     ViewerType defaultType{};
     ViewerState defaultState{};
     ViewerBorder borderStyle{};
@@ -83,14 +84,14 @@ struct VIEWERSETTINGS {
 };
 
 // First argument of GetSizeLimits.
-struct VIEWERLIMITS {
+struct ViewerLimits {
     uint32_t minimumKind = 0;
     int32_t minimumWidth = 0, minimumHeight = 0;
     uint32_t maximumKind = 0;
     int32_t maximumWidth = 0, maximumHeight = 0;
 };
 
-// First argument of Notice::ViewerSettingChanged; the second is the new value.
+// First argument of Notice::viewerSettingChanged; the second is the new value.
 enum class ViewerChange : uint16_t {
     Frame = 1,  // value << 16 | BorderStyle, Style or CaptionBar
     Caption,    // the address of the text

@@ -131,7 +131,7 @@ void ObjArenaInit(const Arena& a, uint32_t size)
         a.setWord(firstBlock + at, 0);
 }
 
-void ObjArenaSetFull(const Arena& a, uint32_t end, uint32_t last)
+void setArenaFull(const Arena& a, uint32_t end, uint32_t last)
 {
     a.setWord(arenaSize, end - arenaStart);
     a.setWord(firstFree, 0);
@@ -261,7 +261,7 @@ Result<uint32_t> ObjArenaUsed(const Arena& a)
     return used;
 }
 
-ArenaFree ObjArenaFreeBytes(const Arena& a)
+ArenaFree freeBytesOfArena(const Arena& a)
 {
     ArenaFree free;
     for (uint32_t block = a.word(firstFree); block; block = a.word(block + 2)) {
@@ -272,7 +272,7 @@ ArenaFree ObjArenaFreeBytes(const Arena& a)
     return free;
 }
 
-Result<uint32_t> ObjArenaFreeRun(const Arena& a)
+Result<uint32_t> longestFreeRunOfArena(const Arena& a)
 {
     const uint32_t end = a.end();
     uint32_t run = 0, largest = 0, behind = firstBlock;
@@ -287,7 +287,7 @@ Result<uint32_t> ObjArenaFreeRun(const Arena& a)
     return std::max(largest, run + growsBy);
 }
 
-Result<void> ObjArenaCheck(const Arena& a, uint32_t upTo)
+Result<void> checkArena(const Arena& a, uint32_t upTo)
 {
     const uint32_t end = a.end();
     if (end % 2 || end < firstBlock + smallestBlock || end > 65536)
@@ -325,20 +325,20 @@ Result<void> ObjArenaCheck(const Arena& a, uint32_t upTo)
     return freeBlocks == 0 ? Status::Ok : Status::Damaged;
 }
 
-Result<void> ObjArenaOpen(const Arena& a, uint32_t bytesRead)
+Result<void> openArena(const Arena& a, uint32_t bytesRead)
 {
     if (bytesRead < firstBlock - arenaStart + smallestBlock || a.word(arenaSize) > bytesRead)
         return Status::Damaged;
-    TRY(ObjArenaCheck(a, wholeArena));
+    TRY(checkArena(a, wholeArena));
     const uint32_t end = a.end();
     unpoison(a.memory, end);
     poison(a.memory + end, 65536 - end);
     return {};
 }
 
-uint32_t ObjArenaBlockEnd(const Arena& a, uint32_t block) { return endOf(a, block); }
+uint32_t endOfArenaBlock(const Arena& a, uint32_t block) { return endOf(a, block); }
 
-uint32_t ObjArenaBytesFrom(const Arena& a, uint32_t place, uint32_t headBytes)
+uint32_t arenaBytesFrom(const Arena& a, uint32_t place, uint32_t headBytes)
 {
     const uint32_t block = place < firstBlock + headBytes ? 0 : a.starts.lastUpTo(place - headBytes);
     const uint32_t end = block ? endOf(a, block) : 0;

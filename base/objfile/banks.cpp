@@ -89,7 +89,7 @@ bool isInGoodShape(const Bank& bank)
     }
     if (bank.state != BankState::Heap)
         return true;
-    const ArenaFree free = ObjArenaFreeBytes(bank.arena());
+    const ArenaFree free = freeBytesOfArena(bank.arena());
     const uint32_t lost = free.all - free.largest;
     return lost == 0 || (lost < 512 && 10 * lost / free.largest < 2);
 }
@@ -148,7 +148,7 @@ uint32_t sizeAt(const SegmentTables& t, RecordHandle place)
 {
     const Bank& bank = t.banks[place.bank];
     return bank.state == BankState::Single ? imageStart + bank.bytes - singleOffset
-                                           : ObjArenaBlockEnd(bank.arena(), place.offset - blockHead) - place.offset;
+                                           : endOfArenaBlock(bank.arena(), place.offset - blockHead) - place.offset;
 }
 
 Result<void> moveRecord(SegmentTables& t, uint16_t handle, uint32_t size, uint16_t notIn = noBank)
@@ -276,7 +276,7 @@ Result<void> openBank(Bank& bank, BankState state)
         return Status::Damaged;
     bank.state = state;
     bank.starts = std::make_unique<BlockStarts>();
-    TRY(ObjArenaOpen(bank.arena(), bank.bytes - numberBytes));
+    TRY(openArena(bank.arena(), bank.bytes - numberBytes));
     bank.bytes = bank.arena().end() - imageStart;
     return {};
 }
@@ -409,12 +409,12 @@ uint32_t ObjSegment::bytesFrom(const void* place) const
 {
     const auto offset = uint16_t(reinterpret_cast<uintptr_t>(place));
     if (memory + offset == place)
-        return ObjArenaBytesFrom(arena(), offset, recordHead);
+        return arenaBytesFrom(arena(), offset, recordHead);
     if (!tables)
         return 0;
     for (const Bank& bank : tables->banks) {
         if (bank.state == BankState::Heap && bank.memory + offset == place)
-            return ObjArenaBytesFrom(bank.arena(), offset, blockHead);
+            return arenaBytesFrom(bank.arena(), offset, blockHead);
         const ptrdiff_t at = static_cast<const std::byte*>(place) - bank.memory,
                         behind = ptrdiff_t{imageStart} + bank.bytes;
         if (bank.state == BankState::Single && at >= singleOffset && at < behind)
@@ -545,7 +545,7 @@ Result<void> ObjSegment::copyTo(ObjSegment& target) const
         copy->banks[i] = std::move(*made);
         std::memcpy(copy->banks[i].memory + arenaStart, bank.memory + arenaStart, bank.bytes - numberBytes);
         if (bank.state == BankState::Heap)
-            TRY(ObjArenaOpen(copy->banks[i].arena(), bank.bytes - numberBytes));
+            TRY(openArena(copy->banks[i].arena(), bank.bytes - numberBytes));
     }
     target.tables = std::move(copy);
     target.hasTables = true;

@@ -80,7 +80,7 @@ template<class Enough> void purge(Enough enough)
 
 }
 
-void ObjPoolInit(BlockOwner* blockOwner, uint64_t available)
+void startPool(BlockOwner* blockOwner, uint64_t available)
 {
     owner = blockOwner;
     if (available <= 0x3FFFF)

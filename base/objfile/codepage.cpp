@@ -5,7 +5,7 @@
 #include "common/locator/file.h"
 #include "platform/codepage.h"
 
-bool ObjHasOurLetters(const char* path)
+bool hasOurLetters(const char* path)
 {
     const uint16_t page = codePageOfBook(path);
     return GetACP() == (page ? page : CodePageOfOlderBooks());

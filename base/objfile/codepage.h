@@ -6,6 +6,6 @@
 #pragma GCC visibility push(default)
 
 // Whether the texts of the book read right in this process.
-bool ObjHasOurLetters(const char* path);
+bool hasOurLetters(const char* path);
 
 #pragma GCC visibility pop

@@ -161,7 +161,7 @@ void startCache(std::span<const uint16_t> preferredClasses, uint64_t availableMe
 {
     static SegmentOwner owner;
     preferred.assign(preferredClasses.begin(), preferredClasses.end());
-    ObjPoolInit(&owner, availableMemory);
+    startPool(&owner, availableMemory);
 }
 
 Result<ObjSegment*> loadSegment(ObjFileRecord& file, SegmentSlot& slot)

@@ -45,7 +45,7 @@ Result<int> checkHeap(ObjSegment::Heap heap, OP record, uint32_t upTo, uint32_t 
     // What the segment knows of its blocks is not asked: the heap itself is checked.
     BlockStarts found;
     const ObjSegment::Heap checked{{arena.memory, found}, heap.end, heap.headBytes};
-    TRY(ObjArenaCheck(checked.arena, upTo));
+    TRY(checkArena(checked.arena, upTo));
     const uint32_t block = uint16_t(reinterpret_cast<uintptr_t>(record)) - heap.headBytes;
     if (!found.has(block) || !knowsClasses(checked, upTo, census))
         return Status::Damaged;
@@ -59,7 +59,7 @@ Result<uint32_t> ObjSegNearHeapFree(ObjFile file, OH record)
     TRY_SET(const ObjSegment* const segment, ObjSegOfOH(file, record));
     if (!segment)
         return 0;
-    TRY_SET(const uint32_t run, ObjArenaFreeRun(segment->arena()));
+    TRY_SET(const uint32_t run, longestFreeRunOfArena(segment->arena()));
     return run * 100 / arenaGrowsTo;
 }
 

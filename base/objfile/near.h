@@ -19,7 +19,7 @@ constexpr uint32_t nearRepairsSize = 1 << 16;
 
 // All of the record that a handle names, in one step; null when there is none. Good until another one is made,
 // resized or freed.
-std::span<std::byte> ObjNearHandleRecord(OP anyOfSegment, uint16_t handle);
+std::span<std::byte> recordOfNearHandle(OP anyOfSegment, uint16_t handle);
 
 // The largest room that is free in a row or could be added, in per cent of what a
 // segment can have. Only the segment's number counts.

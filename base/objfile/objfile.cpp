@@ -58,7 +58,7 @@ int ObjInit(STATUS* status, uint16_t count, const uint16_t* preferredClasses)
     static bool hasStarted;
     *status = 0;
     if (!std::exchange(hasStarted, true)) {
-        ObjNetReadSettings();
+        readStreamSettings();
         MEMORYSTATUS memory;
         GlobalMemoryStatus(&memory);
         startCache({preferredClasses, count}, std::min(memory.dwAvailVirtual, memory.dwTotalPhys));
@@ -66,7 +66,7 @@ int ObjInit(STATUS* status, uint16_t count, const uint16_t* preferredClasses)
     return 1;
 }
 
-void ObjSetStoreHooks(const ObjStoreHooks& storeHooks) { hooks = storeHooks; }
+void setStoreHooks(const ObjStoreHooks& storeHooks) { hooks = storeHooks; }
 
 Result<uint16_t> ObjGetFileState(ObjFile file)
 {
@@ -74,7 +74,7 @@ Result<uint16_t> ObjGetFileState(ObjFile file)
     return uint16_t(open->state | (open->timesOpened > 1 ? OBJ_SHARED : 0) | open->timesOpened << 8);
 }
 
-Result<uint16_t> ObjGetStateToSave(ObjFile file)
+Result<uint16_t> stateToSave(ObjFile file)
 {
     TRY_SET(ObjFileRecord* const open, fileOf(file));
     takeWhenFree(*open);
@@ -100,7 +100,7 @@ Result<int> ObjGetFileName(ObjFile file, char* buffer, int size)
     return length + 1;
 }
 
-Result<std::string> ObjGetRealPath(ObjFile file)
+Result<std::string> realPathOfBook(ObjFile file)
 {
     TRY_SET(ObjFileRecord* const open, fileOf(file));
     return open->book ? RealPathOf(open->book->file) : "";

@@ -4,7 +4,7 @@
 // A record has a handle (OH) that is good for ever, and a pointer (OP) while its
 // segment is locked. Near offsets name records within one segment.
 //
-// Functions with a status set it to 0 first; their result counts only while it
+// Functions with a status byte set it to 0 first; their result counts only while it
 // is still 0. What a book's segment looks like: segments.h; how files are
 // read and written: streams.h; the stored form: format.h.
 #pragma once
@@ -52,7 +52,7 @@ struct ObjStoreHooks {
 // Starts the layer. Segments whose principal record has one of these classes are
 // the last to leave memory. Nonzero when it has started.
 int ObjInit(STATUS* status, uint16_t count, const uint16_t* preferredClasses);
-void ObjSetStoreHooks(const ObjStoreHooks& hooks);
+void setStoreHooks(const ObjStoreHooks& hooks);
 
 // Files. The type is a number in the header; currentBookType in format.h.
 
@@ -80,13 +80,13 @@ uint32_t ObjBookVersion(STATUS* status, const char* path);
 Result<uint16_t> ObjGetFileState(ObjFile file);
 // The same for those who save, or ask whether they shall: a book that others were reading when it was opened isn't
 // read-only any more once they have gone.
-Result<uint16_t> ObjGetStateToSave(ObjFile file);
+Result<uint16_t> stateToSave(ObjFile file);
 Result<void> ObjClearFileDirty(ObjFile file);
 Result<void> ObjSetFileType(ObjFile file, uint32_t type);
 // Length + 1. Status 18 for a new file or a short buffer.
 Result<int> ObjGetFileName(ObjFile file, char* buffer, int size);
 // Where it really lies: since it was opened, its name may have become a link to another. "" in a browser.
-Result<std::string> ObjGetRealPath(ObjFile file);
+Result<std::string> realPathOfBook(ObjFile file);
 // A path, "temporary" or "none"; stays valid while the file is open.
 Result<const char*> ObjGetCacheFileName(ObjFile file);
 // The version of a book that is saved as a program.

@@ -72,7 +72,7 @@ Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
 
 void tellInterrupted(const char* path, bool waitsForOther)
 {
-    MessageBox(0, LocalizedString(waitsForOther ? 220 : 213).c_str(), path, MB_TASKMODAL | MB_ICONHAND);
+    MessageBox(0, localizedString(waitsForOther ? 220 : 213).c_str(), path, MB_TASKMODAL | MB_ICONHAND);
 }
 
 // Only slow places are worth a copy.
@@ -185,7 +185,7 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     if (flags & BOOK_SAVE_RUNS) {
         // Where somebody else has the old bytes, another save would make the damage final.
         const bool waitsForOther = flags & BOOK_OLD_ELSEWHERE || !oldIsKnown;
-        if (waitsForOther && !ObjNetOpenToRead(file->book.get()))
+        if (waitsForOther && !openStreamToRead(file->book.get()))
             return Status::OpenFailed;
         tellInterrupted(file->book->path, waitsForOther);
     }

@@ -307,7 +307,7 @@ OP ObjNearHandleToOP(OP anyOfSegment, uint16_t handle)
     return segment && handle != noNearHandle ? segment->handleAddress(handle) : nullptr;
 }
 
-std::span<std::byte> ObjNearHandleRecord(OP anyOfSegment, uint16_t handle)
+std::span<std::byte> recordOfNearHandle(OP anyOfSegment, uint16_t handle)
 {
     const ObjSegment* const segment = segmentOf(anyOfSegment);
     return segment ? segment->recordOf(handle) : std::span<std::byte>();

@@ -52,7 +52,7 @@ Result<void> ObjSegment::open(uint32_t imageBytes)
     const Arena arena = this->arena();
     if (imageBytes < numberBytes)
         return Status::Damaged;
-    TRY(ObjArenaOpen(arena, imageBytes - numberBytes));
+    TRY(openArena(arena, imageBytes - numberBytes));
     end = arena.end();
     return {};
 }

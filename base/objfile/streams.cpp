@@ -270,10 +270,10 @@ int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition)
     setReadOnly(stream, false);
     if (openRouted(stream, GENERIC_READ | GENERIC_WRITE, how))
         return 1;
-    return how == OPEN_EXISTING && !(stream->flags & STREAM_WANTS_WRITING) && ObjNetOpenToRead(stream);
+    return how == OPEN_EXISTING && !(stream->flags & STREAM_WANTS_WRITING) && openStreamToRead(stream);
 }
 
-int ObjNetOpenToRead(ObjFileStream* stream)
+int openStreamToRead(ObjFileStream* stream)
 {
     if (stream->file != INVALID_HANDLE_VALUE)
         ObjNetClose(stream);
@@ -284,7 +284,7 @@ int ObjNetOpenToRead(ObjFileStream* stream)
     return 0;
 }
 
-int ObjNetTakeForWriting(ObjFileStream* stream)
+int takeStreamForWriting(ObjFileStream* stream)
 {
     // One that is read in parts has nobody who serves it directly.
     if (!stream->serve || !TakeForWriting(stream->file))
@@ -380,7 +380,7 @@ ARG ObjNetRequest(StreamRequest code, ObjFileStream* stream)
     };
     clear();
     const AtExit clearAgain(clear);
-    if (const PLUGINDATA* data = GetTaskRemoteData()) {
+    if (const PluginData* data = GetTaskRemoteData()) {
         if (data->instance && data->useServices && IsWindow(data->window)) {
             stream->hostWindow = data->window;
         } else if (data->context.flags & pluginWindowCounts && IsWindow(data->context.notifyWindow)) {
@@ -403,9 +403,9 @@ int ObjNetGetBreakAddress(void** address)
     return *address != nullptr;
 }
 
-void ObjNetSetWaitHooks(const NetWaitHooks& hooks) { waitHooks = hooks; }
+void setWaitHooks(const NetWaitHooks& hooks) { waitHooks = hooks; }
 
-void ObjNetReadSettings()
+void readStreamSettings()
 {
     sendsWithTimeout = GetVlkIniProfileInt("Vellumia", "UseSendMessageTimeoutToVlkNet3", 0) != 0;
 }
@@ -421,7 +421,7 @@ uint32_t ObjNetComInit(HWND window)
 
 Result<void> ObjNetComReady() { return netWindow && netMessage ? Status::Ok : Status::NoFileService; }
 
-int CdbNetComInit(HWND window, NETCOMINFO* info)
+int CdbNetComInit(HWND window, NetComInfo* info)
 {
     if (!info)
         return 0;

@@ -77,7 +77,7 @@ struct ObjFileStream {
     uint32_t (*serve)(StreamRequest request, ObjFileStream* stream) = nullptr;
 };
 
-struct NETCOMINFO {
+struct NetComInfo {
     HMODULE module = 0;    // the object store's
     uint32_t message = 0;  // number of "VlkNet IO Message"
 };
@@ -101,9 +101,9 @@ int ObjStreamIsReadOnly(ObjFileStream* stream);
 // file must exist, and one that can't be written is opened for reading.
 int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition);
 // Only to be read, also when it was open for more.
-int ObjNetOpenToRead(ObjFileStream* stream);
+int openStreamToRead(ObjFileStream* stream);
 // A book that was opened to be read, since others were reading it: 1 when it can be written now.
-int ObjNetTakeForWriting(ObjFileStream* stream);
+int takeStreamForWriting(ObjFileStream* stream);
 int ObjNetClose(ObjFileStream* stream);
 
 int ObjFileExists(ObjFileStream* stream);
@@ -132,14 +132,14 @@ struct NetWaitHooks {
     void* (*save)() = nullptr;
     void (*restore)(void* saved) = nullptr;
 };
-void ObjNetSetWaitHooks(const NetWaitHooks& hooks);
+void setWaitHooks(const NetWaitHooks& hooks);
 // Reads the settings of this layer; the store calls it when it starts.
-void ObjNetReadSettings();
+void readStreamSettings();
 
 // The network window tells the store that it exists, or (0) that it is gone.
 uint32_t ObjNetComInit(HWND window);
 Result<void> ObjNetComReady();
-int CdbNetComInit(HWND window, NETCOMINFO* info);
+int CdbNetComInit(HWND window, NetComInfo* info);
 // 1 while a request waits: no message that arrives meanwhile may enter the store.
 int CdbInMsgToVlkNet3();
 

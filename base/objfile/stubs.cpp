@@ -426,8 +426,8 @@ Result<void> ExeSetVersion(CExeFile& file, uint16_t a, uint16_t b, uint16_t c, u
     return write ? version->store(file) : Result<void>();
 }
 
-Result<uint32_t> ExeWriteStub(CExeFile& file, int kind, std::span<const std::byte> icon, uint32_t bookFlags,
-                              uint16_t minorVersion)
+Result<uint32_t> writeStub(CExeFile& file, int kind, std::span<const std::byte> icon, uint32_t bookFlags,
+                           uint16_t minorVersion)
 {
     const auto stub = stubOfKind(kind);
     if (stub.empty())

@@ -59,7 +59,7 @@ Result<void> ExeSetVersion(CExeFile& file, uint16_t a, uint16_t b, uint16_t c, u
 // language library, all others the small 32-bit one. The icon may be empty. Bit
 // 15 of the book's flags goes along, and so does the last number of its version.
 // Answers where the book has to begin.
-Result<uint32_t> ExeWriteStub(CExeFile& file, int kind, std::span<const std::byte> icon, uint32_t bookFlags,
-                              uint16_t minorVersion);
+Result<uint32_t> writeStub(CExeFile& file, int kind, std::span<const std::byte> icon, uint32_t bookFlags,
+                           uint16_t minorVersion);
 
 #pragma GCC visibility pop

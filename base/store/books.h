@@ -6,7 +6,7 @@
 
 #include <optional>
 
-struct BOOKDEFAULTS;
+struct BookDefaults;
 
 namespace store {
 
@@ -45,7 +45,7 @@ std::string urlForNames(const BookEntry& book);
 
 // The entry of a book that is loaded already, or a new one. Its file is open.
 Result<HeldBook> loadBook(const CDBINSTANCE& asker, const char* name);
-Result<HeldBook> makeBook(const CDBINSTANCE& asker, const BOOKDEFAULTS* defaults);
+Result<HeldBook> makeBook(const CDBINSTANCE& asker, const BookDefaults* defaults);
 // Whoever has locked it. What isn't saved is lost.
 void closeBook(BookEntry& book);
 bool isChanged(const BookEntry& book);

@@ -36,26 +36,26 @@ VALUE CdbGetEventList(STATUS* status, ENVPACKET* packet, VALUE reference);
 Result<uint16_t> CdbClassNumberFromName(OP record, const char* uniqueName);
 Result<uint16_t> CdbClassTblFind(OP record, const char* name, const char* source, SourceKind kind);
 Result<uint16_t> CdbClassFindEntry(OP record, const CLSID& clsid, SourceKind kind);
-Result<uint16_t> CdbHighestClass(OP record);
+Result<uint16_t> highestClass(OP record);
 
 // As it was registered; made unique in this book; the file it comes from, or null.
-Result<const char*> CdbClassStoredName(OP record, ObjectClass number);
-Result<const char*> CdbClassUniqueName(OP record, ObjectClass number);
+Result<const char*> storedNameOfClass(OP record, ObjectClass number);
+Result<const char*> uniqueNameOfClass(OP record, ObjectClass number);
 Result<const char*> CdbClassSource(OP record, ObjectClass number);
 // Any for a built-in class.
 Result<SourceKind> CdbLinkedClassIndex(OP record, ObjectClass number);
 // BuiltIn for a built-in class, Any when the reference names nothing.
-Result<SourceKind> CdbSourceKindOfVALUE(VALUE reference);
+Result<SourceKind> sourceKindOf(VALUE reference);
 
 // The objects that the book has of a class.
-Result<uint32_t> CdbClassObjectCount(OP record, ObjectClass number);
+Result<uint32_t> countObjectsOfClass(OP record, ObjectClass number);
 Result<void> ClassEntryAddUse(OP record, ObjectClass number);
 Result<void> ClassEntryRelease(OP record, ObjectClass number);
 
 // Controls. Null or 0 for other classes.
-Result<const CLSID*> CdbClassClsid(OP record, ObjectClass number);
-Result<int> CdbClassClsidText(OP record, ObjectClass number, char* buffer);
-Result<const char*> CdbClassNameOfClsid(OP record, const CLSID& clsid);
+Result<const CLSID*> clsidOfClass(OP record, ObjectClass number);
+Result<int> writeClsidOfClass(OP record, ObjectClass number, char* buffer);
+Result<const char*> classNameOfClsid(OP record, const CLSID& clsid);
 
 // The tables of util/names.h, with the classes of the current book among the classes and tools.
 int CdbLookupName(int selector, uint16_t number, char* buffer, size_t size);

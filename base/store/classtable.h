@@ -70,13 +70,13 @@ Result<void> BookReloadClassTbl(ObjFile file);
 void BookUnlinkClassTbl(ObjFile file);
 
 // In the order in which they were entered.
-std::vector<CLASSENTRY*> ClassTblEntries(const CLASSTABLE* table);
+std::vector<CLASSENTRY*> classEntriesOf(const CLASSTABLE* table);
 // Null when there is none. The name is the unique one; SourceKind::Any matches all.
 CLASSENTRY* ClassEntryByNumber(const CLASSTABLE* table, ObjectClass number);
 CLASSENTRY* ClassEntryByName(const CLASSTABLE* table, const char* name);
 CLASSENTRY* ClassEntryByClsid(const CLASSTABLE* table, const CLSID& clsid, SourceKind kind);
 // By the name that it was registered with. A null source matches all.
-CLASSENTRY* ClassEntryBySource(const CLASSTABLE* table, const char* name, const char* source, SourceKind kind);
+CLASSENTRY* findClassBySource(const CLASSTABLE* table, const char* name, const char* source, SourceKind kind);
 // With its row, and with the name of its source when no other class has that.
 void CdbClassEntryRemove(CLASSTABLE* table, CLASSENTRY* entry);
 
@@ -84,14 +84,14 @@ void CdbClassEntryRemove(CLASSTABLE* table, CLASSENTRY* entry);
 uint32_t ClassInstanceDataOffset(const CLASSTABLE* table, ObjectClass number);
 
 // The files that the table is linked to.
-std::vector<std::string> ClassTblSources(const CLASSTABLE* table);
-Result<void> ClassTblAddSourceName(CLASSTABLE* table, const char* name);
-void ClassTblRemoveSourceName(CLASSTABLE* table, const char* name);
+std::vector<std::string> sourcesOfTable(const CLASSTABLE* table);
+Result<void> addSourceName(CLASSTABLE* table, const char* name);
+void removeSourceName(CLASSTABLE* table, const char* name);
 
 #pragma GCC visibility pop
 
 // First argument of StoreMessage::ClassRemoved, which comes without a record.
-struct CLASSREMOVAL {
+struct ClassRemoval {
     std::span<std::byte> ownData;
     bool isControl = false;
 };

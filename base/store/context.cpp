@@ -14,29 +14,29 @@
 
 using namespace store;
 
-STORECONTEXT storeContext;
+StoreContext storeContext;
 bool storeIsSaving;
 CDBID store::lockHolder;
 
 namespace {
 
-CONTEXTRECORD* newestSaved;
+ContextRecord* newestSaved;
 
 void forAllContexts(auto change)
 {
     change(storeContext);
-    for (CONTEXTRECORD* saved = newestSaved; saved; saved = saved->older)
+    for (ContextRecord* saved = newestSaved; saved; saved = saved->older)
         change(saved->values);
 }
 
-void clearLayer(STORECONTEXT& context)
+void clearLayer(StoreContext& context)
 {
     context.layer = nullptr;
     context.onBackground = false;
     context.page = context.background = nullptr;
 }
 
-void clearBook(STORECONTEXT& context)
+void clearBook(StoreContext& context)
 {
     context.file = 0;
     context.book = nullptr;
@@ -44,7 +44,7 @@ void clearBook(STORECONTEXT& context)
     clearLayer(context);
 }
 
-bool hasSameLayers(const STORECONTEXT& a, const STORECONTEXT& b)
+bool hasSameLayers(const StoreContext& a, const StoreContext& b)
 {
     return a.layer == b.layer && a.file == b.file && a.onBackground == b.onBackground && a.page == b.page
         && a.background == b.background && a.book == b.book;
@@ -56,7 +56,7 @@ Result<void> resumeLayer(LAYERENTRY& layer)
 {
     TRY(LayerEnsureLoaded(&layer, ForDisplay::No));
     if (!storeContext.background || (layer.isPage() && !storeContext.page))
-        CtxSetLayer(layer);
+        setContextLayer(layer);
     LayerSyncRecordFields();
     return {};
 }
@@ -67,11 +67,11 @@ Result<void> enter(CDBID handle, HandleKind kind)
     if (!thread->book)
         return {};
     TRY(BookEnsureOpen(thread->book));
-    CtxSetBook(*thread->book);
+    setContextBook(*thread->book);
     if (thread->shown == Shown::Nothing)
         return {};
     TRY(LayerEnsureLoaded(thread->page, ForDisplay::No));
-    CtxSetLayer(*thread->layer());
+    setContextLayer(*thread->layer());
     storeContext.page = thread->page->record;
     return {};
 }
@@ -110,7 +110,7 @@ int CtxEnter(STATUS* status, CDBID handle, HandleKind kind)
 
 void CtxClear() { storeContext = {}; }
 
-int CtxSave(CONTEXTRECORD* record)
+int CtxSave(ContextRecord* record)
 {
     if (storeContext.layer && storeContext.layer->isDead())
         storeContext.layer = nullptr;
@@ -120,9 +120,9 @@ int CtxSave(CONTEXTRECORD* record)
     return 1;
 }
 
-int CtxRestore(CONTEXTRECORD* record)
+int CtxRestore(ContextRecord* record)
 {
-    CONTEXTRECORD** link = &newestSaved;
+    ContextRecord** link = &newestSaved;
     while (*link != record)
         link = &(*link)->older;
     *link = record->older;
@@ -140,7 +140,7 @@ int CtxRestore(CONTEXTRECORD* record)
     return 1;
 }
 
-void CtxSetBook(const BookEntry& book)
+void setContextBook(const BookEntry& book)
 {
     if (storeContext.file != book.file)
         clearLayer(storeContext);
@@ -149,9 +149,9 @@ void CtxSetBook(const BookEntry& book)
     storeContext.classes = book.classes;
 }
 
-void CtxSetLayer(LAYERENTRY& layer)
+void setContextLayer(LAYERENTRY& layer)
 {
-    CtxSetBook(*layer.book);
+    setContextBook(*layer.book);
     storeContext.layer = &layer;
     storeContext.onBackground = !layer.isPage();
     storeContext.page = layer.isPage() ? layer.record : nullptr;
@@ -170,10 +170,10 @@ void LayerSyncRecordFields()
 
 void store::forgetInstance(const CDBINSTANCE& instance)
 {
-    for (CONTEXTRECORD* saved = newestSaved; saved; saved = saved->older)
+    for (ContextRecord* saved = newestSaved; saved; saved = saved->older)
         if (saved->values.instance == &instance && saved->values.throughInstance)
             saved->instanceIsGone = true;
-    forAllContexts([&](STORECONTEXT& context) {
+    forAllContexts([&](StoreContext& context) {
         if (context.instance == &instance) {
             context.instance = nullptr;
             context.throughInstance = false;
@@ -183,7 +183,7 @@ void store::forgetInstance(const CDBINSTANCE& instance)
 
 void store::forgetThread(const THREADREC& thread)
 {
-    forAllContexts([&](STORECONTEXT& context) {
+    forAllContexts([&](StoreContext& context) {
         if (context.thread == &thread)
             context.thread = nullptr;
         if (context.undoThread == &thread)
@@ -193,7 +193,7 @@ void store::forgetThread(const THREADREC& thread)
 
 void store::forgetBook(const BookEntry& book)
 {
-    forAllContexts([&](STORECONTEXT& context) {
+    forAllContexts([&](StoreContext& context) {
         if (context.file != book.file)
             return;
         const HeldLayer counted(&context == &storeContext ? nullptr : context.layer);
@@ -205,7 +205,7 @@ void store::forgetRecord(const LAYERENTRY& layer)
 {
     if (storeContext.layer == &layer || (storeContext.layer && storeContext.layer->background == &layer))
         storeContext.layer = nullptr;
-    forAllContexts([&](STORECONTEXT& context) {
+    forAllContexts([&](StoreContext& context) {
         if (context.page == layer.record)
             context.page = nullptr;
         if (context.background == layer.record)
@@ -216,7 +216,7 @@ void store::forgetRecord(const LAYERENTRY& layer)
 bool store::isInContext(const LAYERENTRY& layer)
 {
     bool found = false;
-    forAllContexts([&](const STORECONTEXT& context) {
+    forAllContexts([&](const StoreContext& context) {
         found = found || context.layer == &layer || context.page == layer.record || context.background == layer.record;
     });
     return found;
@@ -224,7 +224,7 @@ bool store::isInContext(const LAYERENTRY& layer)
 
 void store::replaceInContexts(const CLASSTABLE* old, CLASSTABLE* table)
 {
-    forAllContexts([&](STORECONTEXT& context) {
+    forAllContexts([&](StoreContext& context) {
         if (context.classes == old)
             context.classes = table;
     });

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-struct FILEREQUEST {
+struct FileRequest {
     enum Kind : uint16_t { Read = 1, Write, Seek };
     enum SeekFlags : uint32_t { FromCurrent = 1, FromEnd = 2 };  // neither: from the start
 

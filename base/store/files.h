@@ -7,7 +7,7 @@
 
 #include <string>
 
-struct BOOKDEFAULTS;
+struct BookDefaults;
 
 // The book of an instance or thread, or the one that a reference names.
 struct WhichBook {
@@ -32,7 +32,7 @@ struct SaveAsRequest {
     SaveOptions options = {};
 };
 
-struct MERGEREQUEST {
+struct MergeRequest {
     enum class Pages : uint16_t { All = 0, Range = 1, RangeWithoutBackground = 2 };
 
     Pages pages = Pages::All;
@@ -59,7 +59,7 @@ using SaveBookCallback = int (*)(const char* path, SaveKind kind, const char* pa
 
 // These three want an instance or thread without a book. The menu bar is the number of one of
 // the system's, or 0.
-void CdbFileNew(STATUS* status, CDBID handle, const BOOKDEFAULTS* defaults, uint16_t menuBar);
+void CdbFileNew(STATUS* status, CDBID handle, const BookDefaults* defaults, uint16_t menuBar);
 // Answers the number of the book's entry.
 uint16_t CdbFileOpen(STATUS* status, CDBID handle, const char* path);
 void CdbFileClone(STATUS* status, CDBID handle, CDBID source);
@@ -74,9 +74,9 @@ void CdbFileSaveAs(STATUS* status, WhichBook book, const SaveAsRequest& request)
 void CdbFollowCopy(STATUS* status, CDBID handle, const char* path);
 // Length + 1. Status 18 for a new book or a short buffer.
 int CdbFilePath(STATUS* status, WhichBook book, char* buffer, int size);
-int CdbFileMerge(STATUS* status, CDBID handle, const MERGEREQUEST* request);
+int CdbFileMerge(STATUS* status, CDBID handle, const MergeRequest* request);
 // The work of a merge, between the locked records of two books.
-int CdbImportPages(STATUS* status, OP book, OP sourceBook, const MERGEREQUEST* request);
+int CdbImportPages(STATUS* status, OP book, OP sourceBook, const MergeRequest* request);
 
 // Asks about each changed book; 0 when the user cancelled.
 int CdbQueryMultiSave(STATUS* status, QuerySaveCallback ask, MultiSave mode, HMODULE module, VALUE ownerBook);
@@ -86,9 +86,9 @@ int CdbMultiSave(STATUS* status, int carryOut, MultiSave mode, HWND progress, Sa
 // A new reference of the book with that path, or with null of the instance's own.
 VALUE CdbCreateBookRef(STATUS* status, CDBID handle, const char* path);
 // Of the copy of a book that was opened by its URL, without a password; else "".
-std::string UrlOfBookCopy(std::string_view path);
+std::string urlOfBookCopy(std::string_view path);
 // Where a book from afar lies: where the server has led whoever asked for it. "" for the user's own.
-std::string CdbPlaceOfRemoteBook(VALUE reference);
+std::string placeOfRemoteBook(VALUE reference);
 // Closes the books that nobody shows. Without a call-back, those that have changes stay.
 int CdbClearBookRefs(STATUS* status, SaveBookCallback ask);
 // The counts of the media engine.

@@ -7,7 +7,7 @@
 #include "platform/image.h"
 #include "platform/memory.h"
 
-GDIREGISTRY gdiRegistry;
+GdiRegistry gdiRegistry;
 
 namespace {
 
@@ -18,7 +18,7 @@ bool isStockObject(HANDLE handle)
     return std::ranges::any_of(stock, [&](int which) { return GetStockObject(which) == handle; });
 }
 
-int release(GDIREGISTRY& registry, uint16_t index, auto destroy)
+int release(GdiRegistry& registry, uint16_t index, auto destroy)
 {
     const HANDLE handle = registry.handleAt(index);
     return handle && destroy(handle) && GdiRegClear(registry, index);
@@ -26,17 +26,17 @@ int release(GDIREGISTRY& registry, uint16_t index, auto destroy)
 
 }
 
-int GdiRegInit(GDIREGISTRY& registry, uint16_t count)
+int GdiRegInit(GdiRegistry& registry, uint16_t count)
 {
     try {
-        registry = {std::vector<GDIREGISTRY::Entry>(count)};
+        registry = {std::vector<GdiRegistry::Entry>(count)};
         return 1;
     } catch (const std::bad_alloc&) {
         return 0;
     }
 }
 
-uint16_t GdiRegFindFree(GDIREGISTRY& registry)
+uint16_t GdiRegFindFree(GdiRegistry& registry)
 {
     const size_t count = registry.entries.size();
     for (size_t step = 0; step < count; step++) {
@@ -49,14 +49,14 @@ uint16_t GdiRegFindFree(GDIREGISTRY& registry)
     return 0;
 }
 
-uint16_t GdiRegAdd(GDIREGISTRY& registry, HANDLE handle, GdiKind kind)
+uint16_t GdiRegAdd(GdiRegistry& registry, HANDLE handle, GdiKind kind)
 {
     const uint16_t index = GdiRegFindFree(registry);
     GdiRegSet(registry, index, handle, kind);
     return index;
 }
 
-int GdiRegSet(GDIREGISTRY& registry, uint16_t index, HANDLE handle, GdiKind kind)
+int GdiRegSet(GdiRegistry& registry, uint16_t index, HANDLE handle, GdiKind kind)
 {
     if (index == 0 || index > registry.entries.size())
         return 0;
@@ -64,16 +64,16 @@ int GdiRegSet(GDIREGISTRY& registry, uint16_t index, HANDLE handle, GdiKind kind
     return 1;
 }
 
-int GdiRegClear(GDIREGISTRY& registry, uint16_t index) { return GdiRegSet(registry, index, 0, GdiKind::Free); }
+int GdiRegClear(GdiRegistry& registry, uint16_t index) { return GdiRegSet(registry, index, 0, GdiKind::Free); }
 
-int GdiRegDeleteObject(GDIREGISTRY& registry, uint16_t index)
+int GdiRegDeleteObject(GdiRegistry& registry, uint16_t index)
 {
     return isStockObject(registry.handleAt(index)) || release(registry, index, DeleteObject);
 }
 
-int GdiRegDeleteMetaFile(GDIREGISTRY& registry, uint16_t index) { return release(registry, index, DeleteMetaFile); }
+int GdiRegDeleteMetaFile(GdiRegistry& registry, uint16_t index) { return release(registry, index, DeleteMetaFile); }
 
-int GdiRegGlobalFree(GDIREGISTRY& registry, uint16_t index)
+int GdiRegGlobalFree(GdiRegistry& registry, uint16_t index)
 {
     return release(registry, index, [](HGLOBAL block) { return GlobalFree(block) == 0; });
 }

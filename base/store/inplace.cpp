@@ -12,7 +12,7 @@ using namespace store;
 
 namespace {
 
-Result<OLEWINDOW*> enterWindow(CDBID handle)
+Result<OleWindow*> enterWindow(CDBID handle)
 {
     TRY(enterContext(handle));
     return storeContext.instance->oleWindow;
@@ -22,7 +22,7 @@ Result<OLEWINDOW*> enterWindow(CDBID handle)
 int tellSite(STATUS* status, CDBID handle, auto tell)
 {
     return answer(status, [&]() -> Result<int> {
-        TRY_SET(const OLEWINDOW* const window, enterWindow(handle));
+        TRY_SET(const OleWindow* const window, enterWindow(handle));
         if (window && window->siteObject)
             TRY(tell(window->siteObject));
         return window != nullptr;
@@ -39,7 +39,7 @@ ARG askSite(STATUS* status, CDBID handle, StoreMessage message, Argument second)
 
 }
 
-int CdbRegisterOLE2Window(STATUS* status, CDBID handle, OLEWINDOW* window)
+int CdbRegisterOLE2Window(STATUS* status, CDBID handle, OleWindow* window)
 {
     return answerDone(status, [&] {
         TRY_SET(const THREADREC* const thread, checkHandle(handle, HandleKind::Either));
@@ -50,7 +50,7 @@ int CdbRegisterOLE2Window(STATUS* status, CDBID handle, OLEWINDOW* window)
 
 int CdbUnRegisterOLE2Window(STATUS* status, CDBID handle) { return CdbRegisterOLE2Window(status, handle, nullptr); }
 
-OLEWINDOW* CdbGetOLE2Window(STATUS* status, CDBID instance)
+OleWindow* CdbGetOLE2Window(STATUS* status, CDBID instance)
 {
     const CDBINSTANCE* const found = findInstance(instance);
     *status = STATUS(found ? Status::Ok : Status::WrongHandle);
@@ -59,7 +59,7 @@ OLEWINDOW* CdbGetOLE2Window(STATUS* status, CDBID instance)
 
 Result<OP> InstGetActiveSiteObject(CDBID handle)
 {
-    TRY_SET(const OLEWINDOW* const window, enterWindow(handle));
+    TRY_SET(const OleWindow* const window, enterWindow(handle));
     return window ? window->siteObject : nullptr;
 }
 

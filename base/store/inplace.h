@@ -7,9 +7,9 @@
 
 #pragma GCC visibility push(default)
 
-int CdbRegisterOLE2Window(STATUS* status, CDBID handle, OLEWINDOW* window);
+int CdbRegisterOLE2Window(STATUS* status, CDBID handle, OleWindow* window);
 int CdbUnRegisterOLE2Window(STATUS* status, CDBID handle);
-OLEWINDOW* CdbGetOLE2Window(STATUS* status, CDBID instance);
+OleWindow* CdbGetOLE2Window(STATUS* status, CDBID instance);
 Result<OP> InstGetActiveSiteObject(CDBID handle);
 
 // 1 when a record is registered, with or without an active control.

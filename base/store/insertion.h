@@ -13,7 +13,7 @@ constexpr size_t mostClassSources = 50;
 
 // As CdbNewObject, with this top left corner. The chosen class is linked to the book, and stays only if the object
 // can be made. CreateObjectFailed: the class has no server; TooManyExtensions.
-Result<uint32_t> CdbInsertObject(uint16_t handle, const OLEUIINSERTOBJECT* chosen, POINT corner,
+Result<uint32_t> insertOleObject(uint16_t handle, const OLEUIINSERTOBJECT* chosen, POINT corner,
                                  const OBJATTRS* attributes);
 
 #pragma GCC visibility pop

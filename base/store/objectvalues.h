@@ -70,7 +70,7 @@ uint8_t VALUEobjRefToCdbValue(ENVPACKET* packet, VALUE* value);
 
 // What a value of kind 25 names. The script of a book from a URL may have got a resource of another book, as by the
 // cursor or a system variable: none, with a script error.
-RESREF VALUEresource(ENVPACKET* packet, VALUE resource);
+RESREF resourceOfValue(ENVPACKET* packet, VALUE resource);
 // The reference of the book that holds it, without a count.
 VALUE bookOfResource(const RESREF& resource);
 

@@ -6,8 +6,8 @@
 #pragma GCC visibility push(default)
 
 // Whether the object, page or background that it names has gone. Loads nothing.
-bool CdbIsRemovedVALUE(VALUE reference);
+bool isRemovedObject(VALUE reference);
 // A new reference of the nearest group, page, background or book around it that is left.
-VALUE CdbFormerParentVALUE(STATUS* status, VALUE removed);
+VALUE formerParentOf(STATUS* status, VALUE removed);
 
 #pragma GCC visibility pop

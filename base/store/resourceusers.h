@@ -11,6 +11,6 @@ struct RESREF;
 // A new list of everything in the book that does; emptyValue when there is no room for it.
 VALUE CdbResourceUsedBy(VALUE resource, VALUE book, ENVPACKET* packet, CDBID instance);
 // Objects that only undo keeps don't count.
-bool ResourceHasUsers(const RESREF& resource);
+bool hasResourceUsers(const RESREF& resource);
 
 #pragma GCC visibility pop

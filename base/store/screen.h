@@ -7,7 +7,7 @@
 #include <array>
 #include <vector>
 
-struct STORESCREEN {
+struct StoreScreen {
     uint32_t colorDepth = 0;
     uint16_t pixelsPerInchX = 0, pixelsPerInchY = 0;
     uint16_t colorCount = 0;
@@ -27,7 +27,7 @@ struct STORESCREEN {
     COLORREF shadowColor = 0, greyTextColor = 0;
 };
 
-struct CLIPBOARDFORMATS {
+struct ClipboardFormats {
     uint16_t object = 0, pageAndBackground = 0, page = 0, text = 0, richText = 0, window = 0, hasChromaKey = 0;
 };
 
@@ -38,7 +38,7 @@ using STARTSTAMP = std::array<uint8_t, 12>;
 enum class GdiKind : uint8_t { Free = 0, GlobalBlock = 1, Pen = 3, Brush = 4, Bitmap = 5, MetaFile = 6, Window = 7 };
 
 // Entries are counted from 1. Indexes come from records: any other names nothing.
-struct GDIREGISTRY {
+struct GdiRegistry {
     struct Entry {
         GdiKind kind = GdiKind::Free;
         HANDLE handle = 0;
@@ -52,20 +52,20 @@ struct GDIREGISTRY {
 
 #pragma GCC visibility push(default)
 
-extern STORESCREEN storeScreen;
-extern CLIPBOARDFORMATS storeFormats;
+extern StoreScreen storeScreen;
+extern ClipboardFormats storeFormats;
 extern STARTSTAMP storeStartStamp;
-extern GDIREGISTRY gdiRegistry;
+extern GdiRegistry gdiRegistry;
 
-int GdiRegInit(GDIREGISTRY& registry, uint16_t count);
+int GdiRegInit(GdiRegistry& registry, uint16_t count);
 // 0: it is full, and the handle stays the caller's.
-uint16_t GdiRegFindFree(GDIREGISTRY& registry);
-uint16_t GdiRegAdd(GDIREGISTRY& registry, HANDLE handle, GdiKind kind);
-int GdiRegSet(GDIREGISTRY& registry, uint16_t index, HANDLE handle, GdiKind kind);
-int GdiRegClear(GDIREGISTRY& registry, uint16_t index);
+uint16_t GdiRegFindFree(GdiRegistry& registry);
+uint16_t GdiRegAdd(GdiRegistry& registry, HANDLE handle, GdiKind kind);
+int GdiRegSet(GdiRegistry& registry, uint16_t index, HANDLE handle, GdiKind kind);
+int GdiRegClear(GdiRegistry& registry, uint16_t index);
 // These delete the thing and free its entry. Stock pens and brushes keep theirs.
-int GdiRegDeleteObject(GDIREGISTRY& registry, uint16_t index);
-int GdiRegDeleteMetaFile(GDIREGISTRY& registry, uint16_t index);
-int GdiRegGlobalFree(GDIREGISTRY& registry, uint16_t index);
+int GdiRegDeleteObject(GdiRegistry& registry, uint16_t index);
+int GdiRegDeleteMetaFile(GdiRegistry& registry, uint16_t index);
+int GdiRegGlobalFree(GdiRegistry& registry, uint16_t index);
 
 #pragma GCC visibility pop

@@ -6,21 +6,21 @@
 #include "common/result.h"
 
 // What to link or unlink: a file, or without one a control.
-struct SOURCEDESC {
+struct SourceDescription {
     const char* file = nullptr;
     CLSID clsid = {};
     SourceKind kind = SourceKind::Library;
 };
 
-struct SOURCERECORD {
+struct SourceRecord {
     SourceKind kind = SourceKind::Library;
     std::string name;
     std::string path;  // where the file was found, or what the control is called
     CLSID clsid = {};
 };
-using SOURCELIST = std::vector<SOURCERECORD>;
+using SOURCELIST = std::vector<SourceRecord>;
 
-struct SOURCEUSE {
+struct SourceUse {
     struct Class {
         uint32_t objects = 0;
         std::string name;
@@ -37,21 +37,21 @@ enum class Unlinked : int { Done = 1, NotLinked = 2, InUse = 3, SystemBookInUse 
 #pragma GCC visibility push(default)
 
 // The forms with Notify tell the user when there was nothing to do, or it can't be done.
-Result<Linked> ClassTblLinkSource(OP record, const SOURCEDESC& source);
-Result<Linked> ClassTblLinkSourceNotify(OP record, const SOURCEDESC& source);
-Result<Unlinked> ClassTblUnlinkSource(OP record, const SOURCEDESC& source);
-Result<Unlinked> ClassTblUnlinkSourceNotify(OP record, const SOURCEDESC& source);
+Result<Linked> ClassTblLinkSource(OP record, const SourceDescription& source);
+Result<Linked> ClassTblLinkSourceNotify(OP record, const SourceDescription& source);
+Result<Unlinked> ClassTblUnlinkSource(OP record, const SourceDescription& source);
+Result<Unlinked> ClassTblUnlinkSourceNotify(OP record, const SourceDescription& source);
 // Links and unlinks until the book has just these.
 Result<void> ClassTblSetSources(OP record, const SOURCELIST& sources);
 
 Result<void> ClassTblListSources(OP record, SOURCELIST* sources);
-int ClassTblSourceUse(OP record, const SOURCERECORD& source, SOURCEUSE* use);
-Result<bool> ClassTblIsSourceLinked(OP record, const char* file);
+int ClassTblSourceUse(OP record, const SourceRecord& source, SourceUse* use);
+Result<bool> isSourceLinked(OP record, const char* file);
 // Lists of names, or emptyValue. The second has the files of controls too.
 Result<VALUE> ClassTblSourceNames(CLASSTABLE* table, ENVPACKET* packet);
 Result<VALUE> ClassTblSourceFiles(CLASSTABLE* table, ENVPACKET* packet);
 // Adds the loaded sources that the list doesn't have yet.
-int ClassTblAddLoadedSources(ENVPACKET* packet, VALUE* list, const CLASSTABLE* table);
+int addLoadedSources(ENVPACKET* packet, VALUE* list, const CLASSTABLE* table);
 
 // Find the file or the control, and let it enter its classes. Retry: the file is not
 // there, and the user did not find it either.
@@ -60,7 +60,7 @@ Result<void> LinkActiveXClass(const CLSID& clsid, SourceKind kind, ARG argument)
 // Enters the classes that the book has of a missing file as placeholders.
 Result<void> LinkPlaceholderClasses(const char* name, CLASSDESC* desc);
 // Whether the book has objects of such classes. Nobody knows what else of the book they hold.
-int ClassTblHasPlaceholderObjects(const CLASSTABLE* table);
+int hasPlaceholderObjects(const CLASSTABLE* table);
 // Beside the book, in the system's places, or beside the program. NotFound.
 Result<std::string> FindSourceFile(const char* name, ObjFile file);
 // As books know their sources: without a folder, in capitals.

@@ -23,8 +23,8 @@
 
 using namespace store;
 
-STORESCREEN storeScreen;
-CLIPBOARDFORMATS storeFormats;
+StoreScreen storeScreen;
+ClipboardFormats storeFormats;
 STARTSTAMP storeStartStamp;
 
 namespace {
@@ -74,12 +74,12 @@ Result<bool> usesSystemColors()
 Result<void> registerFormats()
 {
     constexpr uint16_t formatNames = 5;
-    constexpr std::pair<uint16_t, uint16_t CLIPBOARDFORMATS::*> formats[] = {
+    constexpr std::pair<uint16_t, uint16_t ClipboardFormats::*> formats[] = {
         // clang-format off
-        {5001, &CLIPBOARDFORMATS::object},       {5002, &CLIPBOARDFORMATS::pageAndBackground},
-        {5003, &CLIPBOARDFORMATS::page},         {5005, &CLIPBOARDFORMATS::text},
-        {5009, &CLIPBOARDFORMATS::richText},     {5004, &CLIPBOARDFORMATS::window},
-        {5015, &CLIPBOARDFORMATS::hasChromaKey},
+        {5001, &ClipboardFormats::object},       {5002, &ClipboardFormats::pageAndBackground},
+        {5003, &ClipboardFormats::page},         {5005, &ClipboardFormats::text},
+        {5009, &ClipboardFormats::richText},     {5004, &ClipboardFormats::window},
+        {5015, &ClipboardFormats::hasChromaKey},
         // clang-format on
     };
     for (const auto& [id, format] : formats) {
@@ -91,7 +91,7 @@ Result<void> registerFormats()
     return {};
 }
 
-void measurePixels(STORESCREEN& screen)
+void measurePixels(StoreScreen& screen)
 {
     screen.onePixelX = int16_t(CXTtoPXT(1));
     screen.onePixelY = int16_t(CYTtoPYT(1));
@@ -104,7 +104,7 @@ void measurePixels(STORESCREEN& screen)
     screen.scrollThumbHeight = int16_t(CYTtoPYT(GetSystemMetrics(SM_CYVTHUMB)));
 }
 
-void takeStockObjects(STORESCREEN& screen)
+void takeStockObjects(StoreScreen& screen)
 {
     screen.nullBrush = GetStockObject(NULL_BRUSH);
     screen.whiteBrush = GetStockObject(WHITE_BRUSH);
@@ -118,7 +118,7 @@ void takeStockObjects(STORESCREEN& screen)
     screen.deviceFont = GetStockObject(DEVICE_DEFAULT_FONT);
 }
 
-void chooseColors(STORESCREEN& screen)
+void chooseColors(StoreScreen& screen)
 {
     screen.shadowColor = screen.systemColors ? GetSysColor(COLOR_BTNSHADOW) : middleGrey;
     screen.greyTextColor = screen.systemColors ? GetSysColor(COLOR_GRAYTEXT) : 0x808080;
@@ -134,19 +134,19 @@ Result<void> startLayersBelow()
                                       uint16_t(WindowSegment), uint16_t(Book),      uint16_t(ResourceSegment),
                                       uint16_t(ResourceTable)};
     TRY(ask(ObjInit, uint16_t(std::size(preferred)), preferred));
-    ObjSetStoreHooks({
+    setStoreHooks({
         .send = [](STATUS* status, int slot, OP record, int number, ARG first,
                    ARG second) { return ObjSendMsgOP(status, Slot(slot), record, uint16_t(number), first, second); },
-        .compact = CdbCompactForSave,
+        .compact = compactForSave,
         .reloadClassTable = BookReloadClassTbl,
         .unlinkClassTable = BookUnlinkClassTbl,
         .memoryIsShort = HCacheOutOfGlobal,
     });
-    ObjNetSetWaitHooks({
+    setWaitHooks({
         .save = []() -> void* { return new SavedContext(); },
         .restore = [](void* saved) { delete static_cast<SavedContext*>(saved); },
     });
-    HeapCountReferences(CdbRefVALUE, CdbDerefVALUE);
+    countReferencesWith(CdbRefVALUE, CdbDerefVALUE);
     return {};
 }
 

@@ -48,12 +48,12 @@ Result<uint16_t> ObjSetNearString(OP anyOfSegment, uint16_t nearOffset, const ch
     const std::string copy = copyOf(text);
     if (copy.empty()) {
         if (nearOffset)
-            TRY(FreeNearBlock(anyOfSegment, nearOffset));
+            TRY(freeNearBlock(anyOfSegment, nearOffset));
         return uint16_t{0};
     }
     const auto size = uint32_t(copy.size() + 1);
     TRY_SET(const uint16_t block,
-            nearOffset ? ResizeNearBlock(anyOfSegment, nearOffset, size)
+            nearOffset ? resizeNearBlock(anyOfSegment, nearOffset, size)
                        : ask(ObjNewNear, anyOfSegment, textTag, size));
     std::memcpy(ObjNearToOP(anyOfSegment, block), copy.c_str(), size);
     return block;

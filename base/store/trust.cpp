@@ -10,13 +10,13 @@
 
 #include <algorithm>
 
-BOOKTRUST bookTrust;
+BookTrust bookTrust;
 
 namespace {
 
 uint32_t formatOf(const BookEntry* book, uint32_t format)
 {
-    const CLIPBOARDFORMATS& own = storeFormats;
+    const ClipboardFormats& own = storeFormats;
     const bool isRemote = book && book->isRemote;
     const bool isTrusted = bookTrust.allowsLibraries() && (!isRemote || bookTrust.trustsBooksFromAfar());
     const uint32_t withScripts[] = {own.object, own.pageAndBackground, own.page, own.window, own.text};
@@ -31,10 +31,10 @@ uint32_t formatOf(const BookEntry* book, uint32_t format)
 
 }
 
-uint32_t FormatOnClipboard(uint32_t format, VALUE book) { return formatOf(BookEntryOfVALUE(book), format); }
-uint32_t FormatOnClipboard(uint32_t format) { return formatOf(BookFindByNumber(storeContext.file), format); }
+uint32_t formatOnClipboard(uint32_t format, VALUE book) { return formatOf(bookEntryOf(book), format); }
+uint32_t formatOnClipboard(uint32_t format) { return formatOf(BookFindByNumber(storeContext.file), format); }
 
-bool AreScriptsLeftBehind(const BookEntry& from, const BookEntry& to)
+bool mustLeaveScripts(const BookEntry& from, const BookEntry& to)
 {
     return from.isRemote && !to.isRemote && !bookTrust.trustsBooksFromAfar();
 }

@@ -9,7 +9,7 @@
 
 #pragma GCC visibility push(default)
 
-struct BOOKTRUST {
+struct BookTrust {
     // Books bring libraries, whose code runs.
     bool (*allowsLibraries)() = [] { return true; };
     // The running script belongs to a book that was opened from a URL: it may use no resource of a book of this machine.
@@ -21,18 +21,18 @@ struct BOOKTRUST {
     // The user has said that books from URLs may do what others do.
     bool (*trustsBooksFromAfar)() = [] { return true; };
 };
-extern BOOKTRUST bookTrust;
+extern BookTrust bookTrust;
 
 // The number under which a book finds a format of the store's on the clipboard, or puts it there. In most formats scripts
 // come along. What a book copies that isn't trusted bears names that only this book takes: all others, which may show what
 // it must not know, get the words and pictures that lie beside it.
-uint32_t FormatOnClipboard(uint32_t format, VALUE book);
+uint32_t formatOnClipboard(uint32_t format, VALUE book);
 // For the current book.
-uint32_t FormatOnClipboard(uint32_t format);
+uint32_t formatOnClipboard(uint32_t format);
 
 // Whether pages and objects that are copied from one book into the other come without their scripts: these would have more
 // rights there.
 struct BookEntry;
-bool AreScriptsLeftBehind(const BookEntry& from, const BookEntry& to);
+bool mustLeaveScripts(const BookEntry& from, const BookEntry& to);
 
 #pragma GCC visibility pop

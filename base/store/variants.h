@@ -72,7 +72,7 @@ public:
     // A whole number or logical as it is; others as a VALUE.
     static ARG VARIANTtoReturnValue(ENVPACKET* packet, const VARIANT* variant, int mode);
 
-    // The arguments with which an object calls a script, in the form that SCRIPTREQUEST has them. Null for none.
+    // The arguments with which an object calls a script, in the form that ScriptRequest has them. Null for none.
     static const void** VARIANTARGStoVellumiaArgs(ENVPACKET* packet, uint16_t count, VARIANT* arguments, int mode,
                                                   uint16_t typeCount, const VLXARGINFO* types);
     // Without withFirst the caller sees to the first one.

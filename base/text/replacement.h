@@ -3,6 +3,6 @@
 
 #include <string_view>
 
-struct REPLACEMENT {
+struct Replacement {
     std::string_view text;  // takes the place of the selection
 };

@@ -4,7 +4,7 @@
 //     Text, RichText              get: ENVPACKET*; set: text
 //     TextRange                   get: ENVPACKET*, range; set: range, text
 //     ChunkCount                  kind of chunk, range
-//     ChunkPlace                  further chunks << 16 | the first, CHUNKFOUND* that holds the kind and the range
+//     ChunkPlace                  further chunks << 16 | the first, FoundChunk* that holds the kind and the range
 //     DeleteRange (message)       range, kind of chunk
 //     RangeFontFace, ...Size, ...Style    range, RANGEFORMAT*
 //     RangeColor                  range; set: range, colour
@@ -19,7 +19,7 @@
 //     CaretAndAnchor              caret << 16 | anchor
 //     CaretLine                   text line from 1 << 16 | bytes before the caret in it
 //     SelectionFormat, CaretFormat        as FontDescriptor in base/model/controls.h
-//     SelectionRange, SelectionState      TEXTSELECTION*
+//     SelectionRange, SelectionState      TextSelection*
 //     SelectionHotwords           std::vector<uint32_t>*, which gets their ids
 #pragma once
 
@@ -39,7 +39,7 @@ struct RANGEFORMAT {
     FDESC font = {};
 };
 
-struct TEXTSELECTION {
+struct TextSelection {
     uint16_t start = 0, end = 0;
     uint16_t firstLine = 0, lastLine = 0;  // text lines, from 1
     bool hasHotwords = false;

@@ -21,7 +21,7 @@ int StyleMapKeys(StyleMap map, uint16_t* keys)
     return int(map.size());
 }
 
-ARG StyleMapAnswerChoices(StyleMap map, uint16_t value, ARG keys, ARG present)
+ARG answerStyleChoices(StyleMap map, uint16_t value, ARG keys, ARG present)
 {
     if (present)
         *pointerIn<uint16_t>(present) = StyleMapReverseLookup(map, value);

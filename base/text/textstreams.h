@@ -13,10 +13,10 @@ enum class HotwordIds : bool { New, Kept };
 
 #pragma GCC visibility push(default)
 
-Status wwWriteTextElement(XFERSTREAM* stream, OP field, WhichText which);
+Status writeTextElement(XFERSTREAM* stream, OP field, WhichText which);
 // Reading takes two steps. First the id of the record field, or noObjectId for any other text.
-Result<uint32_t> wwReadTextOwner(XFERSTREAM* stream);
+Result<uint32_t> readTextOwner(XFERSTREAM* stream);
 // Then the rest, for a field whose text is empty.
-Status wwReadTextElement(XFERSTREAM* stream, OP field, WhichText which, HotwordIds ids);
+Status readTextElement(XFERSTREAM* stream, OP field, WhichText which, HotwordIds ids);
 
 #pragma GCC visibility pop

@@ -135,4 +135,4 @@ uint32_t AlignedSize(uint16_t slot) { return uint32_t(SlotSize(slot)); }
 
 uint16_t AlignedHandle(const void* address) { return uint16_t(AddrOf(address) >> 16); }
 
-HEAPCALLBACK HeapCallbackOf(const VALUEHEAP* heap) { return static_cast<const value::Heap*>(heap)->callback; }
+HEAPCALLBACK heapCallbackOf(const VALUEHEAP* heap) { return static_cast<const value::Heap*>(heap)->callback; }

@@ -273,7 +273,7 @@ int fromString(ENVPACKET* packet, VALUE*, VALUE text, uint16_t)
     return CDBsetPLErr(packet, SeverityValue, ScriptError::NotAnArray, text), 0;
 }
 
-int data(ENVPACKET* packet, CDATUM* out, VALUE value)
+int data(ENVPACKET* packet, CDatum* out, VALUE value)
 {
     out->record = inHeap(packet, value);
     return 1;
@@ -407,7 +407,7 @@ int VALUEnewArray(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t element
     return 1;
 }
 
-int ValueArrayInfo(ENVPACKET* packet, VALUE array, ARRAYINFO* out)
+int ValueArrayInfo(ENVPACKET* packet, VALUE array, ArrayInfo* out)
 {
     if (kindOf(array) != KindArray)
         return refuseValue(packet, array);
@@ -495,8 +495,8 @@ int ValueArrayGetValue(ENVPACKET* packet, VALUE* out, VALUE array, uint16_t inde
         return numberValue(
             packet,
             loadNumber<uint32_t>(raw)
-                ? VALUEnewFromLong(packet, out, loadNumber<int32_t>(raw + offsetof(CDATUM, either.integer)))
-                : VALUEnewFromDouble(packet, out, loadNumber<double>(raw + offsetof(CDATUM, either.real))));
+                ? VALUEnewFromLong(packet, out, loadNumber<int32_t>(raw + offsetof(CDatum, either.integer)))
+                : VALUEnewFromDouble(packet, out, loadNumber<double>(raw + offsetof(CDatum, either.real))));
     case LogicalType:
         *out = makeKeyword(LogicalType, loadNumber<uint16_t>(raw) != 0);
         return 1;

@@ -7,7 +7,7 @@
 
 #include <vector>
 
-struct ARRAYINFO {
+struct ArrayInfo {
     uint16_t dynamic = 0;
     uint16_t valueElements = 0;  // 1: the elements are VALUEs, not raw numbers
     uint16_t type = 0;
@@ -23,7 +23,7 @@ constexpr uint16_t arrayElementMustExist = 0x100;
 // Element sizes are 1, 2, 4, 8 or 16. Without sizes the array is dynamic.
 int VALUEnewArray(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t elementSize, uint16_t dimensions,
                   const uint16_t* sizes);
-int ValueArrayInfo(ENVPACKET* packet, VALUE array, ARRAYINFO* out);
+int ValueArrayInfo(ENVPACKET* packet, VALUE array, ArrayInfo* out);
 // type -1: only the number of dimensions counts; -2: all elements are as they were at first, and a dynamic array is empty.
 int ValueArrayChkDims(ENVPACKET* packet, VALUE array, int16_t type, uint16_t dimensions, const uint16_t* sizes);
 

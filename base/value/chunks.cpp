@@ -217,7 +217,7 @@ void findItemEnds(std::string_view bytes, std::vector<uint16_t>& out)
 
 namespace {
 
-void report(CHUNKFOUND* out, uint32_t found, uint32_t start, uint32_t end, uint32_t missing = 0)
+void report(FoundChunk* out, uint32_t found, uint32_t start, uint32_t end, uint32_t missing = 0)
 {
     *out = {0, uint16_t(found), uint16_t(start), uint16_t(end - start), uint16_t(missing)};
 }
@@ -256,7 +256,7 @@ private:
 };
 
 template<class Marks>
-void findBetween(const Text& text, uint32_t separator, uint32_t first, uint32_t count, CHUNKFOUND* out)
+void findBetween(const Text& text, uint32_t separator, uint32_t first, uint32_t count, FoundChunk* out)
 {
     static Remembered remembered;
     const Remembered::Chunk known = remembered.before(text, first);
@@ -273,7 +273,7 @@ void findBetween(const Text& text, uint32_t separator, uint32_t first, uint32_t 
     report(out, behind.passed < count ? behind.passed + 1 : count, start, behind.at);
 }
 
-void findWords(const Text& text, uint32_t first, uint32_t count, CHUNKFOUND* out)
+void findWords(const Text& text, uint32_t first, uint32_t count, FoundChunk* out)
 {
     static Remembered remembered;
     const Remembered::Chunk known = remembered.before(text, first);
@@ -319,7 +319,7 @@ template<class Visit> void walk(uint16_t type, const Text& text, Visit visit)
     }
 }
 
-void findDouble(uint16_t type, const Text& text, uint32_t first, uint32_t count, CHUNKFOUND* out)
+void findDouble(uint16_t type, const Text& text, uint32_t first, uint32_t count, FoundChunk* out)
 {
     uint32_t number = 0, start = text.size, end = text.size;
     walk(type, text, [&](uint32_t from, uint32_t to) {
@@ -383,7 +383,7 @@ uint16_t CdbSkipSep(uint16_t type, const char* text, uint16_t length)
     }
 }
 
-int CdbCHUNKfind(uint16_t type, uint16_t first, uint16_t extra, const char* bytes, uint16_t length, CHUNKFOUND* out)
+int CdbCHUNKfind(uint16_t type, uint16_t first, uint16_t extra, const char* bytes, uint16_t length, FoundChunk* out)
 {
     first = std::max<uint16_t>(first, 1);
     const uint32_t count = uint32_t{extra} + 1;
@@ -407,7 +407,7 @@ int CdbCHUNKfind(uint16_t type, uint16_t first, uint16_t extra, const char* byte
     return out->found >= count;
 }
 
-void CdbCHUNKlast(uint16_t type, const char* bytes, uint16_t length, CHUNKLAST* out)
+void CdbCHUNKlast(uint16_t type, const char* bytes, uint16_t length, LastChunk* out)
 {
     *out = {};
     if (type == ChunkByte) {

@@ -11,7 +11,7 @@ enum : uint16_t {
     ChunkByte = 5,
 };
 
-struct CHUNKFOUND {
+struct FoundChunk {
     uint16_t reserved = 0;
     uint16_t found = 0;  // chunks there are, from the first one wanted
     uint16_t start = 0;
@@ -19,7 +19,7 @@ struct CHUNKFOUND {
     uint16_t missing = 0;  // items and lines that the text lacks before the first one
 };
 
-struct CHUNKLAST {
+struct LastChunk {
     uint16_t reserved = 0;
     uint16_t count = 0;
     uint16_t lastStart = 0;
@@ -33,8 +33,8 @@ uint16_t CdbCHUNKend(uint16_t type, const char* text, uint16_t length);
 uint16_t CdbSkipSep(uint16_t type, const char* text, uint16_t length);
 
 // 1: all from first to first + extra are there.
-int CdbCHUNKfind(uint16_t type, uint16_t first, uint16_t extra, const char* text, uint16_t length, CHUNKFOUND* out);
-void CdbCHUNKlast(uint16_t type, const char* text, uint16_t length, CHUNKLAST* out);
+int CdbCHUNKfind(uint16_t type, uint16_t first, uint16_t extra, const char* text, uint16_t length, FoundChunk* out);
+void CdbCHUNKlast(uint16_t type, const char* text, uint16_t length, LastChunk* out);
 // What to delete so that one separator goes too: length << 16 | start.
 uint32_t CdbCHUNKremove(uint16_t type, const char* text, uint16_t length, uint16_t start, uint16_t chunkLength);
 

@@ -304,7 +304,7 @@ std::optional<int32_t> wholeOf(double number)
     return {};
 }
 
-int realTo(ENVPACKET* packet, uint16_t type, CDATUM* out, double number, int asValue)
+int realTo(ENVPACKET* packet, uint16_t type, CDatum* out, double number, int asValue)
 {
     if (asValue)
         return made(packet, VALUEnewFromDouble(packet, &out->reference, number));
@@ -325,7 +325,7 @@ int realTo(ENVPACKET* packet, uint16_t type, CDATUM* out, double number, int asV
 }
 
 // The value is what an error is about.
-int numberTo(ENVPACKET* packet, uint16_t type, CDATUM* out, double number, VALUE value, int asValue)
+int numberTo(ENVPACKET* packet, uint16_t type, CDatum* out, double number, VALUE value, int asValue)
 {
     const TypeClass* wanted = findClass(type == KindInteger || type == KindLong ? uint16_t{TypeCode::Long} : type);
     if (!wanted || wanted->also.most == 0)
@@ -363,7 +363,7 @@ int listTo(ENVPACKET* packet, const TypeClass& wanted, VALUE* out, VALUE value)
         return 1;
     }
     if (!isStack(value)) {
-        CDATUM datum;
+        CDatum datum;
         const int done = VALUEcheck(packet, wanted.also.elements, &datum, value, 1);
         *out = datum.reference;
         return done;
@@ -398,7 +398,7 @@ template<size_t count> bool numbersOf(ENVPACKET* packet, VALUE stack, int32_t (&
         return false;
     for (uint32_t i = 0; i < count; i++) {
         VALUE element;
-        CDATUM datum;
+        CDatum datum;
         if (!STACKelement(packet, &element, stack, i) || !VALUEasC(packet, TypeCode::Int, &datum, element))
             return false;
         out[i] = int32_t(datum.number);
@@ -407,7 +407,7 @@ template<size_t count> bool numbersOf(ENVPACKET* packet, VALUE stack, int32_t (&
 }
 
 // The value itself, or its C form.
-int give(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValue)
+int give(ENVPACKET* packet, uint16_t type, CDatum* out, VALUE value, int asValue)
 {
     if (asValue) {
         out->reference = value;
@@ -449,7 +449,7 @@ VALUE held(ENVPACKET* packet, VALUE value)
     return HeapValueToCdbValue(packet->heap, value, &reference) ? reference : noValue;
 }
 
-int check(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValue)
+int check(ENVPACKET* packet, uint16_t type, CDatum* out, VALUE value, int asValue)
 {
     if (isNumberType(type)) {
         if (kindOf(value) == KindPropEnum && !PROPENUMtoINTEGER(packet, &value, value))
@@ -474,7 +474,7 @@ int check(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValu
     if (wanted->also.elements)
         return listTo(packet, *wanted, &value, value) && give(packet, type, out, value, asValue);
     if (type == TypeCode::Pointer) {
-        CDATUM datum;
+        CDatum datum;
         if (!takes(*wanted, value) || !VALUEvalue(packet, &datum, value))
             return refuse(packet, type, value);
         const auto x = int16_t(datum.point.x), y = int16_t(datum.point.y);
@@ -507,7 +507,7 @@ bool lacksNumbers(ENVPACKET* packet, const TypeClass& wanted, std::string_view t
     return false;
 }
 
-int textTo(ENVPACKET* packet, const TypeClass& wanted, CDATUM* out, VALUE text, VALUE value, int asValue)
+int textTo(ENVPACKET* packet, const TypeClass& wanted, CDatum* out, VALUE text, VALUE value, int asValue)
 {
     if (wanted.kinds[0] == KindInteger) {
         // All kinds of numbers come from the same texts.
@@ -530,7 +530,7 @@ int textTo(ENVPACKET* packet, const TypeClass& wanted, CDATUM* out, VALUE text, 
     return refuse(packet, aboutNumbers ? uint16_t{TypeCode::Real} : wanted.type, value);
 }
 
-int throughText(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValue)
+int throughText(ENVPACKET* packet, uint16_t type, CDatum* out, VALUE value, int asValue)
 {
     const HeapSection section(packet->heap);
     VALUE text;
@@ -548,7 +548,7 @@ int throughText(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int 
 
 constexpr bool isColor(uint16_t kind) { return kind == KindColor || kind == KindRgbColor; }
 
-int convert(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDATUM* out, VALUE value, int asValue)
+int convert(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDatum* out, VALUE value, int asValue)
 {
     if (isStack(value) && (type == KindPoint || type == KindRect)) {
         int32_t n[4] = {};
@@ -613,7 +613,7 @@ template<class Work> int explained(ENVPACKET* packet, uint16_t type, VALUE value
     return done;
 }
 
-int convertExplained(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDATUM* out, VALUE value, int asValue)
+int convertExplained(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDatum* out, VALUE value, int asValue)
 {
     return explained(packet, type, value, [&] { return convert(packet, type, object, out, value, asValue); });
 }
@@ -650,7 +650,7 @@ int VALUEasEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, VALUE* o
         *out = value;
         return 1;
     }
-    CDATUM datum;
+    CDatum datum;
     if (isNumber(value) && isNumberType(type)) {
         const int done = check(packet, type, &datum, value, 1);
         *out = done ? datum.reference : noValue;
@@ -672,7 +672,7 @@ int VALUEas(ENVPACKET* packet, uint16_t type, VALUE* out, VALUE value)
     return VALUEasEx(packet, type, objectFor(packet, type, value), out, value);
 }
 
-int VALUEasCEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDATUM* out, VALUE value)
+int VALUEasCEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDatum* out, VALUE value)
 {
     if (isIntegerFor(type, value)) {
         out->number = integerOf(value);
@@ -691,14 +691,14 @@ int VALUEasCEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDATUM*
     return VALUEconvertToCEx(packet, type, object, out, value);
 }
 
-int VALUEasC(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value)
+int VALUEasC(ENVPACKET* packet, uint16_t type, CDatum* out, VALUE value)
 {
     return VALUEasCEx(packet, type, objectFor(packet, type, value), out, value);
 }
 
 int VALUEconvertEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, VALUE* out, VALUE value)
 {
-    CDATUM datum;
+    CDatum datum;
     int done;
     if (isNumber(value) && isNumberType(type))
         done = check(packet, type, &datum, value, 1);
@@ -714,19 +714,19 @@ int VALUEconvert(ENVPACKET* packet, uint16_t type, VALUE* out, VALUE value)
     return VALUEconvertEx(packet, type, objectFor(packet, type, value), out, value);
 }
 
-int VALUEconvertToCEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDATUM* out, VALUE value)
+int VALUEconvertToCEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDatum* out, VALUE value)
 {
     if (isNumber(value) && isNumberType(type))
         return check(packet, type, out, value, 0);
     return convertExplained(packet, type, object, out, value, 0);
 }
 
-int VALUEconvertToC(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value)
+int VALUEconvertToC(ENVPACKET* packet, uint16_t type, CDatum* out, VALUE value)
 {
     return VALUEconvertToCEx(packet, type, objectFor(packet, type, value), out, value);
 }
 
-int VALUEcheck(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValue)
+int VALUEcheck(ENVPACKET* packet, uint16_t type, CDatum* out, VALUE value, int asValue)
 {
     const int done = check(packet, type, out, value, asValue);
     if (!done && asValue)

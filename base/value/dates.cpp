@@ -226,7 +226,7 @@ bool write(std::string& out, ENVPACKET* packet, const Moment& moment, std::strin
 // Reads a text by a picture.
 class Reader {
 public:
-    Reader(const INTLPACKET& intl, std::string_view text, Which which) : intl_(intl), text_(text), which_(which) {}
+    Reader(const IntlPacket& intl, std::string_view text, Which which) : intl_(intl), text_(text), which_(which) {}
 
     bool read(std::string_view picture, Moment& out)
     {
@@ -338,7 +338,7 @@ private:
 
     enum class Half : uint8_t { None, Morning, Afternoon };
 
-    const INTLPACKET& intl_;
+    const IntlPacket& intl_;
     std::string_view text_;
     Which which_;
     Half half_ = Half::None;
@@ -361,15 +361,15 @@ bool read(ENVPACKET* packet, Moment& out, std::string_view text, std::string_vie
 
 template<class Record> struct Form;
 
-template<> struct Form<DATEREC> {
+template<> struct Form<DateRecord> {
     static constexpr KIND kind = KindDate;
     static constexpr Which which = Which::Date;
     static constexpr ScriptError unreadable = ScriptError::NotADate;
     static constexpr VALUE ENVPACKET::*picture = &ENVPACKET::dateFormat;
 
-    static DATEREC& in(CDATUM& datum) { return datum.date; }
-    static Moment momentOf(const DATEREC& d) { return {d.year, d.month, d.day, d.hour, d.minute, d.second}; }
-    static DATEREC recordOf(const Moment& m)
+    static DateRecord& in(CDatum& datum) { return datum.date; }
+    static Moment momentOf(const DateRecord& d) { return {d.year, d.month, d.day, d.hour, d.minute, d.second}; }
+    static DateRecord recordOf(const Moment& m)
     {
         return {uint16_t(m.year),
                 uint8_t(m.month),
@@ -385,15 +385,15 @@ template<> struct Form<DATEREC> {
     }
 };
 
-template<> struct Form<TIMEREC> {
+template<> struct Form<TimeRecord> {
     static constexpr KIND kind = KindTime;
     static constexpr Which which = Which::Time;
     static constexpr ScriptError unreadable = ScriptError::NotATime;
     static constexpr VALUE ENVPACKET::*picture = &ENVPACKET::timeFormat;
 
-    static TIMEREC& in(CDATUM& datum) { return datum.time; }
-    static Moment momentOf(const TIMEREC& t) { return {0, 0, 0, t.hour, t.minute, t.second}; }
-    static TIMEREC recordOf(const Moment& m) { return {uint8_t(m.hour), uint8_t(m.minute), uint8_t(m.second)}; }
+    static TimeRecord& in(CDatum& datum) { return datum.time; }
+    static Moment momentOf(const TimeRecord& t) { return {0, 0, 0, t.hour, t.minute, t.second}; }
+    static TimeRecord recordOf(const Moment& m) { return {uint8_t(m.hour), uint8_t(m.minute), uint8_t(m.second)}; }
     static int refuse(ENVPACKET* packet, VALUE time)
     {
         return CDBsetPLErr(packet, SeverityValue, ScriptError::CannotFormatTime, time), 0;
@@ -446,7 +446,7 @@ template<class Record> int toString(ENVPACKET* packet, VALUE* out, VALUE value)
     return writeValue<Record>(packet, out, value, usualPicture<Record>(packet));
 }
 
-template<class Record> int toC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
+template<class Record> int toC(ENVPACKET* packet, CDatum* out, VALUE text, uint16_t)
 {
     if (text == emptyValue)
         return CDBsetPLErr(packet, SeverityValue, Form<Record>::unreadable, text), 0;
@@ -455,11 +455,11 @@ template<class Record> int toC(ENVPACKET* packet, CDATUM* out, VALUE text, uint1
 
 template<class Record> int fromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
 {
-    CDATUM datum;
+    CDatum datum;
     return toC<Record>(packet, &datum, text, 0) && newRecord(packet, out, packet->frame, Form<Record>::in(datum));
 }
 
-template<class Record> int data(ENVPACKET* packet, CDATUM* out, VALUE value)
+template<class Record> int data(ENVPACKET* packet, CDatum* out, VALUE value)
 {
     Form<Record>::in(*out) = recordOf<Record>(packet, value);
     return 1;
@@ -482,51 +482,51 @@ template<class Record> constexpr Kind row = {.toString = toString<Record>,
 
 }
 
-const Kind date = row<DATEREC>;
-const Kind time = row<TIMEREC>;
+const Kind date = row<DateRecord>;
+const Kind time = row<TimeRecord>;
 
 }
 
 using namespace value;
 
-int VALUEnewDATE(ENVPACKET* packet, VALUE* out, const DATEREC* date)
+int VALUEnewDATE(ENVPACKET* packet, VALUE* out, const DateRecord* date)
 {
     return newRecord(packet, out, packet->frame, *date);
 }
 
-int VALUEnewTIME(ENVPACKET* packet, VALUE* out, const TIMEREC* time)
+int VALUEnewTIME(ENVPACKET* packet, VALUE* out, const TimeRecord* time)
 {
     return newRecord(packet, out, packet->frame, *time);
 }
 
 int STRINGfromDATEwithFmt(ENVPACKET* packet, VALUE* out, VALUE date, const char* format)
 {
-    return writeValue<DATEREC>(packet, out, date, format);
+    return writeValue<DateRecord>(packet, out, date, format);
 }
 
 int STRINGfromTIMEwithFmt(ENVPACKET* packet, VALUE* out, VALUE time, const char* format)
 {
-    return writeValue<TIMEREC>(packet, out, time, format);
+    return writeValue<TimeRecord>(packet, out, time, format);
 }
 
-int PSTRtoDATEwithFmt(ENVPACKET* packet, DATEREC* out, const char* text, const char* format)
+int PSTRtoDATEwithFmt(ENVPACKET* packet, DateRecord* out, const char* text, const char* format)
 {
     return readText(packet, out, text, format);
 }
 
-int PSTRtoTIMEwithFmt(ENVPACKET* packet, TIMEREC* out, const char* text, const char* format)
+int PSTRtoTIMEwithFmt(ENVPACKET* packet, TimeRecord* out, const char* text, const char* format)
 {
     return readText(packet, out, text, format);
 }
 
 int VALUEcompareDATE(ENVPACKET* packet, VALUE a, VALUE b)
 {
-    const DATEREC x = recordOf<DATEREC>(packet, a), y = recordOf<DATEREC>(packet, b);
+    const DateRecord x = recordOf<DateRecord>(packet, a), y = recordOf<DateRecord>(packet, b);
     return x.year != y.year ? x.year - y.year : x.month != y.month ? x.month - y.month : x.day - y.day;
 }
 
 int VALUEcompareTIME(ENVPACKET* packet, VALUE a, VALUE b)
 {
-    const TIMEREC x = recordOf<TIMEREC>(packet, a), y = recordOf<TIMEREC>(packet, b);
+    const TimeRecord x = recordOf<TimeRecord>(packet, a), y = recordOf<TimeRecord>(packet, b);
     return x.hour != y.hour ? x.hour - y.hour : x.minute != y.minute ? x.minute - y.minute : x.second - y.second;
 }

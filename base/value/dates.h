@@ -8,12 +8,12 @@ struct MSGPACKET;
 
 #pragma GCC visibility push(default)
 
-int VALUEnewDATE(ENVPACKET* packet, VALUE* out, const DATEREC* date);
-int VALUEnewTIME(ENVPACKET* packet, VALUE* out, const TIMEREC* time);
+int VALUEnewDATE(ENVPACKET* packet, VALUE* out, const DateRecord* date);
+int VALUEnewTIME(ENVPACKET* packet, VALUE* out, const TimeRecord* time);
 int STRINGfromDATEwithFmt(ENVPACKET* packet, VALUE* out, VALUE date, const char* format);
 int STRINGfromTIMEwithFmt(ENVPACKET* packet, VALUE* out, VALUE time, const char* format);
-int PSTRtoDATEwithFmt(ENVPACKET* packet, DATEREC* out, const char* text, const char* format);
-int PSTRtoTIMEwithFmt(ENVPACKET* packet, TIMEREC* out, const char* text, const char* format);
+int PSTRtoDATEwithFmt(ENVPACKET* packet, DateRecord* out, const char* text, const char* format);
+int PSTRtoTIMEwithFmt(ENVPACKET* packet, TimeRecord* out, const char* text, const char* format);
 
 // Below 0, 0 or above 0.
 int VALUEcompareDATE(ENVPACKET* packet, VALUE a, VALUE b);
@@ -29,7 +29,7 @@ int MathErrFloat();
 // First place of the pattern, without regard to case; null: none.
 const char* VALUEstrstri(const char* text, const char* pattern);
 // By the same letters; otherwise in the order of their bytes.
-int VALUEstrcmpi(const char* a, const char* b);
+int compareStringValues(const char* a, const char* b);
 // Without the blanks at both ends. A length of 0 means up to the NUL.
 char* VALUEcleanSTRING(char* out, uint32_t size, const char* text, uint32_t length);
 int32_t VALUEatol(const char* text);

@@ -53,7 +53,7 @@ std::string format(ENVPACKET* packet, uint16_t message, std::span<const ErrorArg
         }
         list.emplace_back(texts[i]);
     }
-    return FormatList(MessageText(message).substr(0, longestTemplate), list);
+    return FormatList(messageText(message).substr(0, longestTemplate), list);
 }
 
 }
@@ -96,7 +96,7 @@ int CDBresetPLErr(ENVPACKET* packet)
 
 VALUE CDBformatPLErr(ENVPACKET* packet, ErrorCode message, std::initializer_list<ErrorArgument> arguments)
 {
-    if (MessageText(message.number).empty())
+    if (messageText(message.number).empty())
         return {};
     VALUE text;
     const std::string formatted = format(packet, message.number, arguments);

@@ -8,7 +8,7 @@
 #include <initializer_list>
 
 struct VALUEHEAP;
-struct INTLPACKET;
+struct IntlPacket;
 
 constexpr VALUE noValue{0x4000000};     // nothing was assigned, or a function failed
 constexpr VALUE emptyValue{0x4000001};  // the empty text
@@ -72,7 +72,7 @@ struct ENVPACKET {
     uint16_t fpStatus = 0;  // floating-point status saved for MathError
     VALUE dateFormat = noValue;
     VALUE timeFormat = noValue;
-    const INTLPACKET* intl = nullptr;  // VALUELoadIntlPkt
+    const IntlPacket* intl = nullptr;  // VALUELoadIntlPkt
 
     // The machine's stack, set by the machine. C values (kinds 6 to 8) tell
     // their distance below its top.

@@ -20,7 +20,7 @@ public:
     virtual int validate(ENVPACKET* packet, VALUE value);
     virtual const void* data(VALUEHEAP* heap, VALUE value);
     virtual int convert(ENVPACKET* packet, uint16_t type, ExtendedObject* object, VALUE* out, VALUE value);
-    virtual int convertToC(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDATUM* out, VALUE value);
+    virtual int convertToC(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDatum* out, VALUE value);
     virtual uint16_t subType();
     // Properties by name; 0 when it has no such one.
     virtual int getProperty(ENVPACKET*, const char* /*name*/, VALUE* /*out*/) { return 0; }

@@ -454,9 +454,9 @@ int VLHeapFree(VALUEHEAP* clientHeap, void* data)
     return 0;
 }
 
-void HeapOnMissingObject(void (*endRun)()) { endDamagedRun = endRun; }
+void onMissingObject(void (*endRun)()) { endDamagedRun = endRun; }
 
-void* HeapMissingObject()
+void* missingObjectOfHeap()
 {
     if (endDamagedRun)
         endDamagedRun();
@@ -540,12 +540,12 @@ void HeapLeaveCritSect(VALUEHEAP* heap, uint32_t count)
         heap->noCollectDepth--;
 }
 
-void VLHeapSaveCritSect(const VALUEHEAP* heap, HEAPSECTION* saved)
+void VLHeapSaveCritSect(const VALUEHEAP* heap, HeapSectionRecord* saved)
 {
     *saved = {heap->noCollectDepth, heap->protectedCount};
 }
 
-void VLHeapRestoreCritSect(VALUEHEAP* heap, const HEAPSECTION* saved)
+void VLHeapRestoreCritSect(VALUEHEAP* heap, const HeapSectionRecord* saved)
 {
     heap->noCollectDepth = saved->depth;
     if (saved->depth == 0 || saved->count > heap->protectedCount)
@@ -590,7 +590,7 @@ int HeapMarkPointer(VALUEHEAP* clientHeap, uint16_t frame, Addr32 address)
     return 0;
 }
 
-std::vector<std::span<std::byte>> HeapMarkPointers(VALUEHEAP* clientHeap, uint16_t frame,
+std::vector<std::span<std::byte>> markHeapPointers(VALUEHEAP* clientHeap, uint16_t frame,
                                                    std::span<const Addr32> addresses)
 {
     const Heap& heap = heapOf(clientHeap);

@@ -36,7 +36,7 @@ struct VALUEHEAP {
 };
 
 // Depth and count of a heap's no-collection sections.
-struct HEAPSECTION {
+struct HeapSectionRecord {
     uint16_t depth = 0;
     uint32_t count = 0;
 };
@@ -52,7 +52,7 @@ using HEAPCALLBACK = ARG (*)(uint32_t message, ARG first, ARG second);
 
 VALUEHEAP* HeapRegister(HEAPCALLBACK callback);
 // The one that the heap was registered with; may be null.
-HEAPCALLBACK HeapCallbackOf(const VALUEHEAP* heap);
+HEAPCALLBACK heapCallbackOf(const VALUEHEAP* heap);
 int HeapDeregister(VALUEHEAP* heap);
 
 // owner is the code of the handler that runs in the frame, callerFrame the
@@ -70,36 +70,36 @@ int VLHeapFree(VALUEHEAP* heap, void* data);
 // ends. The second takes what the first answered.
 uint32_t HeapEnterCritSect(VALUEHEAP* heap);
 void HeapLeaveCritSect(VALUEHEAP* heap, uint32_t count);
-void VLHeapSaveCritSect(const VALUEHEAP* heap, HEAPSECTION* saved);
-void VLHeapRestoreCritSect(VALUEHEAP* heap, const HEAPSECTION* saved);
+void VLHeapSaveCritSect(const VALUEHEAP* heap, HeapSectionRecord* saved);
+void VLHeapRestoreCritSect(VALUEHEAP* heap, const HeapSectionRecord* saved);
 void VLHeapClearCritSect(VALUEHEAP* heap);
 
 VALUE HeapPointerToValue(const VALUEHEAP* heap, const void* data);
 // Where the value's payload leads, whatever is there.
-inline Addr32 HeapValueToAddress(const VALUEHEAP* heap, VALUE value)
+inline Addr32 addressOfHeapValue(const VALUEHEAP* heap, VALUE value)
 {
     return uint32_t{heap->pageTable[value.word >> 16 & 1023]} << 16 | (value.word & 0xFFFF);
 }
 // Damaged code makes values that lead nowhere. Whoever follows one comes here, and
 // the client ends the run with an exception. Where nothing runs, the user hears of
 // an internal error, and the answer is an object of zeros: an empty text or list.
-void* HeapMissingObject();
-void HeapOnMissingObject(void (*endRun)());
+void* missingObjectOfHeap();
+void onMissingObject(void (*endRun)());
 // The object of a heap value, or null. What is in front of it tells that it lives
 // and has the value's kind.
 __attribute__((no_sanitize("address"))) inline void* HeapFindObject(const VALUEHEAP* heap, VALUE value)
 {
-    const Addr32 address = HeapValueToAddress(heap, value);
+    const Addr32 address = addressOfHeapValue(heap, value);
     uint32_t head = 0;
     if (address >= slotBytes + 6)
         __builtin_memcpy(&head, regionBase + address - 6, sizeof head);
     return (head & 0x7FFF0001) == (value.word >> 26 << 16 | 1) ? regionBase + address : nullptr;
 }
-// ... or HeapMissingObject.
+// ... or missingObjectOfHeap.
 inline void* HeapValueToPointer(const VALUEHEAP* heap, VALUE value)
 {
     void* const object = HeapFindObject(heap, value);
-    return object ? object : HeapMissingObject();
+    return object ? object : missingObjectOfHeap();
 }
 uint16_t HeapValueToFrame(const VALUEHEAP* heap, VALUE value);
 int HeapValidateValue(const VALUEHEAP* heap, VALUE value);
@@ -109,7 +109,7 @@ void HeapMarkFrame(VALUEHEAP* heap, void* data);
 int HeapMarkPointer(VALUEHEAP* heap, uint16_t frame, Addr32 address);
 // The same for many addresses, which are sorted. The data of the objects that were
 // not marked before; what holds references to the store is left out.
-std::vector<std::span<std::byte>> HeapMarkPointers(VALUEHEAP* heap, uint16_t frame, std::span<const Addr32> addresses);
+std::vector<std::span<std::byte>> markHeapPointers(VALUEHEAP* heap, uint16_t frame, std::span<const Addr32> addresses);
 void HeapSweepFrame(VALUEHEAP* heap, uint16_t frame);
 
 // Objects of kind 34 have destructors that run when their frame closes.
@@ -127,7 +127,7 @@ int HeapMarkCdbValue(VALUEHEAP* heap, VALUE slot, uint16_t frame);
 int HeapCdbFree(VALUEHEAP* heap, VALUE slot);
 
 // Told by the store, which lies above the heap: how it counts its references.
-void HeapCountReferences(VALUE (*add)(VALUE), void (*release)(VALUE));
+void countReferencesWith(VALUE (*add)(VALUE), void (*release)(VALUE));
 
 // For all heaps.
 void HeapOutOfMemory();

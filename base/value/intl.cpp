@@ -14,18 +14,18 @@ constexpr char section[] = "intl";
 
 constexpr struct {
     const char* key;
-    uint32_t INTLPACKET::*field;
+    uint32_t IntlPacket::*field;
 } numbers[] = {
-    {"iCountry", &INTLPACKET::country},
-    {"iCurrDigits", &INTLPACKET::currencyDigits},
-    {"iCurrency", &INTLPACKET::currencyPosition},
-    {"iDate", &INTLPACKET::dateOrder},
-    {"iDigits", &INTLPACKET::digits},
-    {"iLzero", &INTLPACKET::leadingZero},
-    {"iMeasure", &INTLPACKET::measure},
-    {"iNegCurr", &INTLPACKET::negativeCurrency},
-    {"iTime", &INTLPACKET::clock24},
-    {"iTLZero", &INTLPACKET::hourLeadingZero},
+    {"iCountry", &IntlPacket::country},
+    {"iCurrDigits", &IntlPacket::currencyDigits},
+    {"iCurrency", &IntlPacket::currencyPosition},
+    {"iDate", &IntlPacket::dateOrder},
+    {"iDigits", &IntlPacket::digits},
+    {"iLzero", &IntlPacket::leadingZero},
+    {"iMeasure", &IntlPacket::measure},
+    {"iNegCurr", &IntlPacket::negativeCurrency},
+    {"iTime", &IntlPacket::clock24},
+    {"iTLZero", &IntlPacket::hourLeadingZero},
 };
 
 template<size_t size> void read(const char* key, char (&text)[size])
@@ -56,7 +56,7 @@ std::string datePicture(std::string text)
     return text;
 }
 
-std::string timePicture(const INTLPACKET& intl)
+std::string timePicture(const IntlPacket& intl)
 {
     const std::string separator = intl.timeSeparator;
     return std::string("h") + (intl.hourLeadingZero ? "h" : "") + (intl.clock24 ? "24" : "") + separator + "min"
@@ -67,7 +67,7 @@ std::string timePicture(const INTLPACKET& intl)
 
 int VALUELoadIntlPkt(ENVPACKET* packet)
 {
-    static INTLPACKET shared;
+    static IntlPacket shared;
     shared = {};
     for (const auto& [key, field] : numbers)
         shared.*field = uint32_t(GetProfileInt(section, key, int(shared.*field)));

@@ -15,10 +15,10 @@ struct Kind {
     int (*toString)(ENVPACKET*, VALUE* out, VALUE value) = nullptr;  // 0
     // keywordType says which vocabulary a word belongs to; 0 for other kinds.
     int (*fromString)(ENVPACKET*, VALUE* out, VALUE text, uint16_t keywordType) = nullptr;  // 0
-    // The value itself as C++ data: the member of CDATUM that belongs to the kind.
-    int (*data)(ENVPACKET*, CDATUM* out, VALUE value) = nullptr;  // 0
+    // The value itself as C++ data: the member of CDatum that belongs to the kind.
+    int (*data)(ENVPACKET*, CDatum* out, VALUE value) = nullptr;  // 0
     // The same from a text.
-    int (*toC)(ENVPACKET*, CDATUM* out, VALUE text, uint16_t keywordType) = nullptr;  // 0
+    int (*toC)(ENVPACKET*, CDatum* out, VALUE text, uint16_t keywordType) = nullptr;  // 0
     // A copy in that frame, which is a real one here. copyWord: the value itself.
     int (*copy)(ENVPACKET*, uint16_t frame, VALUE* out, VALUE value) = nullptr;  // 0
     int (*validate)(ENVPACKET*, VALUE value) = nullptr;                          // 0: never valid

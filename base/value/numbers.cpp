@@ -474,5 +474,5 @@ int MathError(ENVPACKET* packet)
         : fault == MathFault::Overflow                ? 5553
         : fault == MathFault::Underflow               ? 5554
                                                       : 5547;
-    return CDBsetPLErr(packet, SeverityText, ScriptError::Error, MessageText(name).c_str());
+    return CDBsetPLErr(packet, SeverityText, ScriptError::Error, messageText(name).c_str());
 }

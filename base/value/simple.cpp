@@ -44,26 +44,26 @@ int numberToString(ENVPACKET* packet, VALUE* out, VALUE value)
     return newString(packet, out, numberText(packet, value, buffer));
 }
 
-int integerData(ENVPACKET*, CDATUM* out, VALUE value)
+int integerData(ENVPACKET*, CDatum* out, VALUE value)
 {
     out->number = integerOf(value);
     return 1;
 }
 
-int longData(ENVPACKET* packet, CDATUM* out, VALUE value)
+int longData(ENVPACKET* packet, CDatum* out, VALUE value)
 {
     out->number = load<int32_t>(packet, value);
     return 1;
 }
 
-int doubleData(ENVPACKET* packet, CDATUM* out, VALUE value)
+int doubleData(ENVPACKET* packet, CDatum* out, VALUE value)
 {
     out->real = realOf(packet, value);
     return 1;
 }
 
 template<ScriptError error, int32_t least, int32_t most>
-int wholeToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
+int wholeToC(ENVPACKET* packet, CDatum* out, VALUE text, uint16_t)
 {
     const auto number = wholeNumberIn(packet, textOf(packet, text));
     if (!number || *number < least || *number > most)
@@ -80,20 +80,20 @@ constexpr auto longToC = wholeToC<ScriptError::NotALong, INT32_MIN, INT32_MAX>;
 
 int integerFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
 {
-    CDATUM datum;
+    CDatum datum;
     return integerToC(packet, &datum, text, 0) && ValuenewINTEGER(packet, out, int32_t(datum.number));
 }
 
 int longFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
 {
-    CDATUM datum;
+    CDatum datum;
     if (!longToC(packet, &datum, text, 0))
         return 0;
     const auto number = int32_t(datum.number);
     return newObject(packet, out, packet->frame, KindLong, &number, sizeof number);
 }
 
-int doubleToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
+int doubleToC(ENVPACKET* packet, CDatum* out, VALUE text, uint16_t)
 {
     return readNumber(packet, &out->real, textOf(packet, text), 0);
 }
@@ -158,13 +158,13 @@ template<size_t count> int listToString(ENVPACKET* packet, VALUE* out, VALUE val
     return newString(packet, out, join(load<std::array<int32_t, count>>(packet, value)));
 }
 
-int pointData(ENVPACKET* packet, CDATUM* out, VALUE value)
+int pointData(ENVPACKET* packet, CDatum* out, VALUE value)
 {
     out->point = load<POINT>(packet, value);
     return 1;
 }
 
-int pointToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
+int pointToC(ENVPACKET* packet, CDatum* out, VALUE text, uint16_t)
 {
     int32_t xy[2];
     if (!numbersIn(packet, textOf(packet, text), xy))
@@ -175,7 +175,7 @@ int pointToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
 
 int pointFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
 {
-    CDATUM datum;
+    CDatum datum;
     return pointToC(packet, &datum, text, 0) && VALUEnewPOINT(packet, out, datum.point.x, datum.point.y);
 }
 
@@ -184,13 +184,13 @@ int noPoint(ENVPACKET* packet, VALUE*, VALUE text, uint16_t)
     return refuse(packet, ScriptError::NotTwoNumbers, text);
 }
 
-int rectData(ENVPACKET* packet, CDATUM* out, VALUE value)
+int rectData(ENVPACKET* packet, CDatum* out, VALUE value)
 {
     out->rect = load<RECT>(packet, value);
     return 1;
 }
 
-int rectToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
+int rectToC(ENVPACKET* packet, CDatum* out, VALUE text, uint16_t)
 {
     int32_t sides[4];
     if (!numbersIn(packet, textOf(packet, text), sides))
@@ -201,7 +201,7 @@ int rectToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
 
 int rectFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
 {
-    CDATUM datum;
+    CDatum datum;
     return rectToC(packet, &datum, text, 0)
         && VALUEnewRECT(packet, out, datum.rect.left, datum.rect.top, datum.rect.right, datum.rect.bottom);
 }
@@ -222,7 +222,7 @@ int colorFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
     return read(packet, &color, text) && VALUEnewCOLOR(packet, out, color, rgb);
 }
 
-template<int (*read)(ENVPACKET*, COLORREF*, VALUE)> int colorToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
+template<int (*read)(ENVPACKET*, COLORREF*, VALUE)> int colorToC(ENVPACKET* packet, CDatum* out, VALUE text, uint16_t)
 {
     COLORREF color;
     if (!read(packet, &color, text))
@@ -231,7 +231,7 @@ template<int (*read)(ENVPACKET*, COLORREF*, VALUE)> int colorToC(ENVPACKET* pack
     return 1;
 }
 
-int colorData(ENVPACKET*, CDATUM* out, VALUE value)
+int colorData(ENVPACKET*, CDatum* out, VALUE value)
 {
     out->number = colorOf(value);
     return 1;
@@ -244,7 +244,7 @@ int colorTableToString(ENVPACKET* packet, VALUE* out, VALUE value)
     return newString(packet, out, colorTableText(load<ColorTable>(packet, value).data()));
 }
 
-int colorTableToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
+int colorTableToC(ENVPACKET* packet, CDatum* out, VALUE text, uint16_t)
 {
     return readColorTable(packet, out->colors, text);
 }
@@ -256,7 +256,7 @@ int colorTableFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
         && VALUEnewCOLORTABLE(packet, out, colors.data(), colorTableSize);
 }
 
-int objectData(ENVPACKET* packet, CDATUM* out, VALUE value)
+int objectData(ENVPACKET* packet, CDatum* out, VALUE value)
 {
     out->record = inHeap(packet, value);
     return 1;
@@ -291,7 +291,7 @@ int iconToString(ENVPACKET* packet, VALUE* out, VALUE value)
     return newString(packet, out, {text, strnlen(text, bytes.size())});
 }
 
-int iconToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
+int iconToC(ENVPACKET* packet, CDatum* out, VALUE text, uint16_t)
 {
     const std::string_view bytes = textOf(packet, text);
     const HGLOBAL block = GlobalAlloc(GMEM_MOVEABLE, bytes.size());
@@ -313,7 +313,7 @@ int copyIcon(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
 
 constexpr VALUE stackOf(VALUE propEnum) { return makeValue(KindStack, propEnum.word); }
 
-int propEnumData(ENVPACKET* packet, CDATUM* out, VALUE value) { return objectData(packet, out, stackOf(value)); }
+int propEnumData(ENVPACKET* packet, CDatum* out, VALUE value) { return objectData(packet, out, stackOf(value)); }
 
 // Callers free what they are given, so it can't be the element itself.
 int propEnumToString(ENVPACKET* packet, VALUE* out, VALUE value)

@@ -22,7 +22,7 @@ void (*releaseReference)(VALUE) = [](VALUE) {};
 // the slots is the next node's place and a mark for each slot.
 class Node {
 public:
-    Node(const Heap& heap, uint32_t place) : data_(regionBase + HeapValueToAddress(&heap, {place})) {}
+    Node(const Heap& heap, uint32_t place) : data_(regionBase + addressOfHeapValue(&heap, {place})) {}
 
     uint32_t next() const { return loadNumber<uint32_t>(data_); }
     void setNext(uint32_t place) { storeNumber<uint32_t>(data_, place); }
@@ -105,7 +105,7 @@ VALUE slotValue(VALUE held, uint32_t node, uint32_t index)
 
 int keep(Heap& heap, VALUE value, VALUE* out)
 {
-    if (heap.noCollectDepth && !protect(heap, HeapValueToAddress(&heap, value) | 1)) {
+    if (heap.noCollectDepth && !protect(heap, addressOfHeapValue(&heap, value) | 1)) {
         heap.lastError = ScriptError::NoMemory;
         return 0;
     }
@@ -185,7 +185,7 @@ void releaseSlots(Heap& heap, uint16_t frame)
 
 using namespace value;
 
-void HeapCountReferences(VALUE (*add)(VALUE), void (*release)(VALUE))
+void countReferencesWith(VALUE (*add)(VALUE), void (*release)(VALUE))
 {
     addReference = add;
     releaseReference = release;
@@ -231,7 +231,7 @@ uint16_t HeapCdbValueToFrame(const VALUEHEAP* heap, VALUE slot)
 {
     const Slot found = findFilled(heap, slot);
     if (!found.node)
-        HeapMissingObject();
+        missingObjectOfHeap();
     return found.frame;
 }
 

@@ -144,7 +144,7 @@ Place find(const Stack& stack, uint32_t index)
         index -= size(block);
     // Damaged code has written over the links.
     if (!block)
-        return {static_cast<Block*>(HeapMissingObject()), 0};
+        return {static_cast<Block*>(missingObjectOfHeap()), 0};
     return {block, fromTop ? block->end - index - 1 : block->begin + index};
 }
 
@@ -284,7 +284,7 @@ int pushStack(ENVPACKET* packet, Stack& stack, const Stack& other)
 
 int push(ENVPACKET* packet, Stack& stack, VALUE value)
 {
-    CDATUM datum;
+    CDatum datum;
     switch (kindOf(value)) {
     case KindConst:
     case KindInteger:
@@ -359,7 +359,7 @@ int fromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
     return 1;
 }
 
-int data(ENVPACKET* packet, CDATUM* out, VALUE value)
+int data(ENVPACKET* packet, CDatum* out, VALUE value)
 {
     out->record = inHeap(packet, value);
     return 1;
@@ -596,7 +596,7 @@ int VALUEstackToIntegerArray(ENVPACKET* packet, VALUE stack, void* array, uint16
         if (left == 0)
             return true;
         left--;
-        CDATUM datum;
+        CDatum datum;
         if (!VALUEasC(packet, size == 4 && !isSigned ? KindDouble : KindLong, &datum, element))
             return false;
         if (size == 1)

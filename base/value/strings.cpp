@@ -34,13 +34,13 @@ int toString(ENVPACKET*, VALUE* out, VALUE value)
     return 1;
 }
 
-int toText(ENVPACKET* packet, CDATUM* out, VALUE value, uint16_t)
+int toText(ENVPACKET* packet, CDatum* out, VALUE value, uint16_t)
 {
     out->text = VALUEstringPOINTER(packet, value);
     return 1;
 }
 
-int data(ENVPACKET* packet, CDATUM* out, VALUE value) { return toText(packet, out, value, 0); }
+int data(ENVPACKET* packet, CDatum* out, VALUE value) { return toText(packet, out, value, 0); }
 
 int copy(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
 {
@@ -91,7 +91,7 @@ int VALUEnewSTRING(ENVPACKET* packet, VALUE* out, const char* text, uint32_t len
         const size_t measured = std::strlen(text);
         length = uint32_t(std::min<size_t>(measured, 0xFFFFFFFF));
     }
-    char* const copy = VALUEreserveSTRING(packet, out, length);
+    char* const copy = reserveString(packet, out, length);
     if (!copy)
         return 0;
     if (text)
@@ -101,7 +101,7 @@ int VALUEnewSTRING(ENVPACKET* packet, VALUE* out, const char* text, uint32_t len
     return 1;
 }
 
-char* VALUEreserveSTRING(ENVPACKET* packet, VALUE* out, uint32_t length)
+char* reserveString(ENVPACKET* packet, VALUE* out, uint32_t length)
 {
     *out = noValue;
     if (length > longestString) {
@@ -117,7 +117,7 @@ char* VALUEreserveSTRING(ENVPACKET* packet, VALUE* out, uint32_t length)
     return reinterpret_cast<char*>(object) + lengthWord;
 }
 
-char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, std::string_view second, uint32_t spare)
+char* appendToString(ENVPACKET* packet, VALUE* text, std::string_view first, std::string_view second, uint32_t spare)
 {
     std::byte* object = kindOf(*text) == KindString ? inHeap(packet, *text) : nullptr;
     const std::string_view old = object

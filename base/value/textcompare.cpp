@@ -63,7 +63,7 @@ const char* VALUEstrstri(const char* text, const char* pattern)
     }
 }
 
-int VALUEstrcmpi(const char* a, const char* b)
+int compareStringValues(const char* a, const char* b)
 {
     const char* const lower = LowerLetters();
     for (;;) {

@@ -69,7 +69,7 @@ const std::byte* findConstant(const ENVPACKET* packet, VALUE value)
 const std::byte* constantOf(const ENVPACKET* packet, VALUE value)
 {
     const std::byte* const found = findConstant(packet, value);
-    return found ? found : static_cast<const std::byte*>(HeapMissingObject());
+    return found ? found : static_cast<const std::byte*>(missingObjectOfHeap());
 }
 
 int validConstantPlace(ENVPACKET* packet, VALUE value) { return findConstant(packet, value) != nullptr; }
@@ -155,19 +155,19 @@ int VALUEfromSTRINGEx(ENVPACKET* packet, uint16_t number, VALUE* out, VALUE text
     return kind && kind->fromString ? kind->fromString(packet, out, text, keywordType) : 0;
 }
 
-int VALUEtoC(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE text)
+int VALUEtoC(ENVPACKET* packet, uint16_t type, CDatum* out, VALUE text)
 {
     const Kind* const kind = kindOfType(type);
     return kind && kind->toC ? kind->toC(packet, out, text, keywordTypeOf(type)) : 0;
 }
 
-int VALUEtoCEx(ENVPACKET* packet, uint16_t number, CDATUM* out, VALUE text, uint16_t keywordType)
+int VALUEtoCEx(ENVPACKET* packet, uint16_t number, CDatum* out, VALUE text, uint16_t keywordType)
 {
     const Kind* const kind = findKind(number);
     return kind && kind->toC ? kind->toC(packet, out, text, keywordType) : 0;
 }
 
-int VALUEvalue(ENVPACKET* packet, CDATUM* out, VALUE value)
+int VALUEvalue(ENVPACKET* packet, CDatum* out, VALUE value)
 {
     const Kind* const kind = findKind(kindOf(value));
     return kind && kind->data ? kind->data(packet, out, value) : 0;

@@ -27,8 +27,8 @@ enum KIND : uint8_t {
     KindLong = 11,
     KindPoint = 12,  // two i32
     KindRect = 13,   // four i32
-    KindDate = 14,   // DATEREC
-    KindTime = 15,   // TIMEREC
+    KindDate = 14,   // DateRecord
+    KindTime = 15,   // TimeRecord
     KindStack = 16,
     KindArray = 17,
     KindColorTable = 18,  // 64 colours
@@ -61,21 +61,21 @@ constexpr bool isHeapValue(VALUE v) { return v.word >= 0x24000000 && v.word < 0x
 constexpr bool isImmediate(VALUE v) { return 0x18000000FULL >> kindOf(v) & 1; }
 constexpr int32_t integerOf(VALUE v) { return int32_t(v.word << 6) >> 6; }
 
-struct DATEREC {
+struct DateRecord {
     uint16_t year = 0;
     uint8_t month = 0, day = 0, hour = 0, minute = 0, second = 0, reserved = 0;
-    friend constexpr bool operator==(const DATEREC&, const DATEREC&) = default;
+    friend constexpr bool operator==(const DateRecord&, const DateRecord&) = default;
 };
 
-struct TIMEREC {
+struct TimeRecord {
     uint8_t hour = 0, minute = 0, second = 0;
-    friend constexpr bool operator==(const TIMEREC&, const TIMEREC&) = default;
+    friend constexpr bool operator==(const TimeRecord&, const TimeRecord&) = default;
 };
 
 // A value as C++ code sees it. Which member holds it follows from the type code
 // that the caller asked for; every whole number is in number, widened.
-union CDATUM {
-    CDATUM() : number(0) {}
+union CDatum {
+    CDatum() : number(0) {}
 
     int64_t number;       // integers, logicals, constants, keywords, colours, handles
     double real;          // 10, 102
@@ -85,8 +85,8 @@ union CDATUM {
     VALUE reference;      // 20 to 22: kinds 26 to 28
     POINT point;          // 8, 12
     RECT rect;            // 13
-    DATEREC date;         // 14
-    TIMEREC time;         // 15
+    DateRecord date;      // 14
+    TimeRecord time;      // 15
     COLORREF colors[64];  // 18, from a text
     struct {
         uint32_t isLong;
@@ -98,7 +98,7 @@ union CDATUM {
 };
 
 // Settings of the user's country, section "intl".
-struct INTLPACKET {
+struct IntlPacket {
     uint32_t country = 1;
     uint32_t currencyDigits = 2;
     uint32_t currencyPosition = 0;
@@ -147,15 +147,15 @@ int VALUEtoSTRING(ENVPACKET* packet, VALUE* out, VALUE value);
 // Types 0 to 34 are kinds, 128 to 197 keyword types.
 int VALUEfromSTRING(ENVPACKET* packet, uint16_t type, VALUE* out, VALUE text);
 int VALUEfromSTRINGEx(ENVPACKET* packet, uint16_t kind, VALUE* out, VALUE text, uint16_t keywordType);
-int VALUEtoC(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE text);
-int VALUEtoCEx(ENVPACKET* packet, uint16_t kind, CDATUM* out, VALUE text, uint16_t keywordType);
+int VALUEtoC(ENVPACKET* packet, uint16_t type, CDatum* out, VALUE text);
+int VALUEtoCEx(ENVPACKET* packet, uint16_t kind, CDatum* out, VALUE text, uint16_t keywordType);
 // The value as it is, without conversion.
-int VALUEvalue(ENVPACKET* packet, CDATUM* out, VALUE value);
+int VALUEvalue(ENVPACKET* packet, CDatum* out, VALUE value);
 
 // A length of 0 means up to the NUL. Without a text the string is NULs.
 int VALUEnewSTRING(ENVPACKET* packet, VALUE* out, const char* text, uint32_t length);
 // A string for the caller to write, ended by its NUL; null: no room for it.
-char* VALUEreserveSTRING(ENVPACKET* packet, VALUE* out, uint32_t length);
+char* reserveString(ENVPACKET* packet, VALUE* out, uint32_t length);
 int ValuenewLITSTR(ENVPACKET* packet, VALUE* out, uint16_t offset);
 int ValuenewCSTR(ENVPACKET* packet, VALUE* out, const void* onMachineStack);
 
@@ -163,8 +163,7 @@ int ValuenewCSTR(ENVPACKET* packet, VALUE* out, const void* onMachineStack);
 // it grows where it is: whoever copies the value from the variable says so first.
 // A new one gets room for so many bytes more; with 0 it is complete. The text as it
 // is then; null: no room.
-char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, std::string_view second,
-                        uint32_t spare);
+char* appendToString(ENVPACKET* packet, VALUE* text, std::string_view first, std::string_view second, uint32_t spare);
 
 // Of strings, emptyValue among them: null and 0. Only those in the heap may be written.
 char* VALUEstringPOINTER(ENVPACKET* packet, VALUE text);

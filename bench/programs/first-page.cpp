@@ -11,6 +11,6 @@ int main(int argc, char** argv)
 {
     return PlatformRun(argc, argv, [](HMODULE program, const char* commandLine, int show) {
         TestWhenIdle([] { _exit(write(1, "!", 1) == 1 ? 0 : 1); });
-        return RunStartProgram(readerProgram, program, commandLine, show);
+        return runStartProgram(readerProgram, program, commandLine, show);
     });
 }

@@ -86,7 +86,7 @@ HRESULT DllGetClassObject(const GUID& classId, const IID& wanted, void** factory
 HRESULT DllRegisterServer()
 {
     for (const Entry& entry : entries())
-        if (!SetClassesValue(entry.key, entry.text, entry.name == "@" ? nullptr : entry.name.c_str()))
+        if (!setListOfClasses(entry.key, entry.text, entry.name == "@" ? nullptr : entry.name.c_str()))
             return E_FAIL;
     return S_OK;
 }

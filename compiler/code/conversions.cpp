@@ -329,7 +329,7 @@ private:
     {
         int32_t packed = literal_.number;
         if (literal_.kind != Literal::Kind::Point) {
-            CDATUM datum;
+            CDatum datum;
             const VALUE value = converted(KindPoint);
             if (value == emptyValue || !VALUEvalue(compilation_.values(), &datum, value))
                 fail(KindPoint);
@@ -401,7 +401,7 @@ VALUE nativeCellText(ENVPACKET* packet, int type, const std::byte* cell)
 VALUE shownText(ENVPACKET* packet, VALUE value)
 {
     VALUE text = emptyValue;
-    ARRAYINFO array;
+    ArrayInfo array;
     if (kindOf(value) != KindArray)
         return VALUEtoSTRING(packet, &text, value) ? text : emptyValue;
     if (!ValueArrayInfo(packet, value, &array))

@@ -399,7 +399,7 @@ void checkPoints(Compilation& compilation, const DrawStatement& statement, unsig
     // Made by hand: the store may be looking at another book, which doesn't know the class.
     const VALUE shape = ::makeValue(KindKeyword, uint32_t{136} << 16 | statement.shape);
     const auto is = [&](uint16_t type) {
-        CDATUM datum;
+        CDatum datum;
         const bool converted = VALUEasC(packet, type, &datum, shape);
         CDBresetPLErr(packet);
         return converted;

@@ -121,7 +121,7 @@ std::optional<POINT> screenPointOf(const char* position)
     const std::string expression =
         Format("PageUnitsToScreen(\"%d,%d\",this window)", std::clamp(point.x, INT16_MIN, INT16_MAX),
                std::clamp(point.y, INT16_MIN, INT16_MAX));
-    if (const auto converted = EvaluateInRuntime(FindRuntimeWindows().main, expression))
+    if (const auto converted = evaluateInRuntime(findRuntimeWindows().main, expression))
         PointFromString(&point, converted->c_str());
     return point;
 }
@@ -129,7 +129,7 @@ std::optional<POINT> screenPointOf(const char* position)
 // Of the viewer whose script runs. Another window may be active.
 HWND frameOfScript()
 {
-    const auto handle = EvaluateInRuntime(FindRuntimeWindows().main, "windowHandle of this window");
+    const auto handle = evaluateInRuntime(findRuntimeWindows().main, "windowHandle of this window");
     return handle ? HWND(std::strtoul(handle->c_str(), nullptr, 10)) : GetActiveWindow();
 }
 
@@ -231,7 +231,7 @@ OSSTRING32 PopTextGetBounds(const char* title, const char* text, const char* pos
         return codeResult(-1);
     const auto [left, top, right, bottom] = note->onScreen;
     const std::string expression = Format("ScreenToPageUnits(\"%d,%d,%d,%d\",this window)", left, top, right, bottom);
-    return textResult(EvaluateInRuntime(FindRuntimeWindows().main, expression).value_or(""));
+    return textResult(evaluateInRuntime(findRuntimeWindows().main, expression).value_or(""));
 }
 
 LRESULT PopTextProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)

@@ -68,7 +68,7 @@ int open(const std::string& setup)
         return PrintNoPrinter;
     decimalSeparator = GetProfileString("intl", "sDecimal", ".")[0];
     const bool shows = !lines[firstText].empty() || !lines[secondText].empty();
-    return beginJob(std::make_shared<TextJob>(context), lines[name], FindRuntimeWindows().main,
+    return beginJob(std::make_shared<TextJob>(context), lines[name], findRuntimeWindows().main,
                     shows ? AbortDialog::Shown : AbortDialog::Hidden);
 }
 

@@ -16,7 +16,7 @@ bool isReadersOwn(const MSG& message)
 {
     static const uint32_t ask = RegisterWindowMessage(readerKeyMessage);
     return (message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN)
-        && SendMessage(FindRuntimeWindows().main, ask, 0, reinterpret_cast<LPARAM>(&message));
+        && SendMessage(findRuntimeWindows().main, ask, 0, reinterpret_cast<LPARAM>(&message));
 }
 
 Served serveOne(Keys keys)

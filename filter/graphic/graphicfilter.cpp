@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint32_t pixelsPerInch = 96;
 
-FilterResult record(std::span<const std::byte> packed, FILTERPICTURE& picture)
+FilterResult record(std::span<const std::byte> packed, FilterPicture& picture)
 {
     const Result<DibView> dib = readDib(packed);
     if (!dib)
@@ -42,7 +42,7 @@ uint32_t GetFilterInfo(uint32_t, const char*, HGLOBAL* preferences, uint32_t* ki
     return importFilterVersion;
 }
 
-FilterResult ImportGR(HDC, const FILTERFILE* file, FILTERPICTURE* picture, HGLOBAL)
+FilterResult ImportGR(HDC, const FilterFile* file, FilterPicture* picture, HGLOBAL)
 {
     if (const GlobalBlock packed{ReadPictureFile(file->path)})
         return record(packed.bytes(), *picture);

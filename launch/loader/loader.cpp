@@ -63,7 +63,7 @@ std::optional<std::string_view> textBehind(std::string_view commandLine, std::st
 
 }
 
-int RunLoader(HMODULE instance, const char* commandLine, int show)
+int runLoader(HMODULE instance, const char* commandLine, int show)
 {
     using namespace loader;
 

@@ -8,6 +8,6 @@
 #pragma GCC visibility push(default)
 
 // Always 0: what fails is told to the user, and after "/SYS:P " to the window that "/SYS:HP32=0x" names.
-int RunLoader(HMODULE instance, const char* commandLine, int show);
+int runLoader(HMODULE instance, const char* commandLine, int show);
 
 #pragma GCC visibility pop

@@ -14,7 +14,7 @@ std::string inPageOfBook(const std::string& commandLine)
 {
     std::string book = FindBookArgument(commandLine).name;
     if (book.find("://") != book.npos)
-        book = DownloadAhead(book);
+        book = downloadAhead(book);
     uint32_t page = book.empty() ? CodePageForNewBooks() : codePageOfBook(book);
     if (!page)
         page = codePageOfBook(book + ".vlk");

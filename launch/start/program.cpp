@@ -63,7 +63,7 @@ int report(const StartProgram& program, int failure)
 {
     if (failure < NoFileName || failure > lastFailure)
         return 0;
-    const std::string text = Format(LocalizedString(uint32_t(textOf(failure))), program.library);
+    const std::string text = Format(localizedString(uint32_t(textOf(failure))), program.library);
     MessageBox(0, text.c_str(), "Vellumia", MB_OK | MB_ICONHAND);
     return failure <= NoMemory ? 1 : 2;
 }
@@ -153,7 +153,7 @@ int runLibrary(const StartProgram& program, HMODULE instance, std::string& argum
 
 }
 
-int RunStartProgram(const StartProgram& program, HMODULE instance, const char* commandLine, int show)
+int runStartProgram(const StartProgram& program, HMODULE instance, const char* commandLine, int show)
 {
     using namespace start;
 

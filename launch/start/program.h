@@ -18,6 +18,6 @@ constexpr StartProgram authorProgram = {"VL90A.INI", "VLAUTH.DLL", "VellumiaCopy
 #pragma GCC visibility push(default)
 
 // The exit code: 0 after a normal end, -1 without a configuration, else 1 or 2.
-int RunStartProgram(const StartProgram& program, HMODULE instance, const char* commandLine, int show);
+int runStartProgram(const StartProgram& program, HMODULE instance, const char* commandLine, int show);
 
 #pragma GCC visibility pop

@@ -20,7 +20,7 @@ namespace media {
 struct Application {
     std::string hardDiskPaths, cdPaths;
     uint16_t breakKey = 0;
-    MPATTENTION attention;
+    MediaAttention attention;
 };
 
 struct Request {

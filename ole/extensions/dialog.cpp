@@ -34,7 +34,7 @@ constexpr int failed = -1;  // as the dialog's end
 
 struct Details {
     std::string name;
-    SOURCEUSE use;
+    SourceUse use;
 };
 
 class List {
@@ -96,7 +96,7 @@ public:
     void begin(HWND window)
     {
         window_ = window;
-        for (const SOURCERECORD& source : sources_) {
+        for (const SourceRecord& source : sources_) {
             if (source.kind < SourceKind::Library)
                 continue;
             if (const Extension extension = describeExtension(source); enter(added(), extension) < 0)
@@ -156,10 +156,10 @@ private:
         show(available(), 0);
     }
 
-    SOURCEUSE useOf(const SOURCERECORD& source) const
+    SourceUse useOf(const SourceRecord& source) const
     {
-        SOURCEUSE use;
-        const NOTICEBLOCK block = {.second = toArg(&use)};
+        SourceUse use;
+        const NoticeBlock block = {.second = toArg(&use)};
         const CallBackRequest request = {toArg(&block), toArg(&source), uint16_t(Notice::GetClassSourceUse)};
         SendMessage(owner_, callBackMessage, WPARAM(CallBackKind::Store), toArg(&request));
         return use;
@@ -173,13 +173,13 @@ private:
         if (extension) {
             shown_ = {extension->name, useOf(extension->source)};
             uint32_t objects = 0;
-            for (const SOURCEUSE::Class& each : shown_.use.classes)
+            for (const SourceUse::Class& each : shown_.use.classes)
                 objects += each.objects;
             location = fitted(extension->file, GetDlgItem(window_, locationText));
-            type = LocalizedString(firstTypeName + uint32_t(extension->source.kind) - uint32_t(SourceKind::Library));
+            type = localizedString(firstTypeName + uint32_t(extension->source.kind) - uint32_t(SourceKind::Library));
             references = std::to_string(objects);
         }
-        SetDlgItemText(window_, propertiesGroup, (LocalizedString(propertiesOf) + shown_.name).c_str());
+        SetDlgItemText(window_, propertiesGroup, (localizedString(propertiesOf) + shown_.name).c_str());
         SetDlgItemText(window_, locationText, location.c_str());
         SetDlgItemText(window_, typeText, type.c_str());
         SetDlgItemText(window_, referencesText, references.c_str());
@@ -251,13 +251,13 @@ private:
     void accept()
     {
         const auto userWantsThem = [&] {
-            return MessageBox(window_, LocalizedString(stillSelected).c_str(),
-                              LocalizedString(stillSelectedCaption).c_str(), MB_OKCANCEL | MB_ICONEXCLAMATION)
+            return MessageBox(window_, localizedString(stillSelected).c_str(),
+                              localizedString(stillSelectedCaption).c_str(), MB_OKCANCEL | MB_ICONEXCLAMATION)
                 == IDOK;
         };
         if (added().count() == 0 && !available().selection().empty() && userWantsThem() && !addSelected(false))
             return;
-        std::erase_if(sources_, [](const SOURCERECORD& source) { return source.kind >= SourceKind::Library; });
+        std::erase_if(sources_, [](const SourceRecord& source) { return source.kind >= SourceKind::Library; });
         for (int line = 0; line < added().count(); ++line)
             sources_.push_back(all_[added().numberAt(line)].source);
         for (const Extension& extension : namesakes_)
@@ -307,9 +307,9 @@ intptr_t DetailsDialogProc(HWND window, uint32_t message, WPARAM wParam, LPARAM 
     if (message == WM_INITDIALOG) {
         const Details& details = *pointerIn<const Details>(lParam);
         const List list(window, detailsList);
-        SetWindowText(window, (LocalizedString(controlsOf) + details.name).c_str());
+        SetWindowText(window, (localizedString(controlsOf) + details.name).c_str());
         list.send(LB_SETTABSTOPS, 1, &tabStop);
-        for (const SOURCEUSE::Class& each : details.use.classes)
+        for (const SourceUse::Class& each : details.use.classes)
             list.add(Format("%s\t%lu", each.name.substr(0, longestName), each.objects), 0);
     } else if (message == WM_COMMAND && (LOWORD(wParam) == IDOK || LOWORD(wParam) == IDCANCEL)) {
         EndDialog(window, IDOK);

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <bit>
 
-std::vector<InsertableClass> ListInsertableClasses()
+std::vector<InsertableClass> listInsertableClasses()
 {
     std::vector<InsertableClass> all;
     for (const ole::Extension& extension : ole::registeredExtensions())

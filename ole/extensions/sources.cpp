@@ -62,7 +62,7 @@ std::string oldServerOf(const std::string& className)
 {
     const std::string file = classesValue(className + "\\protocol\\StdFileEditing\\server");
     if (file.empty())
-        return LocalizedString(unknownServer);
+        return localizedString(unknownServer);
     return file.size() > 1 && file[1] == ':' ? file : GetWindowsDirectory() + "\\" + file;
 }
 
@@ -101,7 +101,7 @@ std::string setting(const char* key)
 
 }
 
-Extension describeExtension(const SOURCERECORD& source)
+Extension describeExtension(const SourceRecord& source)
 {
     if (source.kind < SourceKind::OldControl)
         return {source, source.name, source.path};
@@ -152,7 +152,7 @@ Browsed browseForExtension(HWND dialog)
     const bool isRegistered = SUCCEEDED(BRIS_DllRegisterServer(file, &canRegister)) && canRegister;
     const int32_t kind = canRegister ? kindInProcess : BRIS_DetermineExtensionType(dialog, file);
     if (isRegistered)
-        MessageBox(dialog, Format(LocalizedString(registered).c_str(), longFormOf(file)).c_str(),
+        MessageBox(dialog, Format(localizedString(registered).c_str(), longFormOf(file)).c_str(),
                    ownText(productText).c_str(), MB_OK);
     else if (canRegister)
         warn(dialog, notRegistered, MB_OK, longFormOf(file));
@@ -169,8 +169,8 @@ Browsed browseForExtension(HWND dialog)
 
 int warn(HWND dialog, uint16_t text, uint32_t style, const std::string& file)
 {
-    return MessageBox(dialog, Format(LocalizedString(text).c_str(), file).c_str(),
-                      LocalizedString(warningCaption).c_str(), style);
+    return MessageBox(dialog, Format(localizedString(text).c_str(), file).c_str(),
+                      localizedString(warningCaption).c_str(), style);
 }
 
 }

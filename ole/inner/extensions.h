@@ -6,13 +6,13 @@
 namespace ole {
 
 struct Extension {
-    SOURCERECORD source;  // as books know it
+    SourceRecord source;  // as books know it
     std::string name;     // for the user; no two in the dialog have the same
     std::string file;
 };
 
 // Of one that a book has.
-Extension describeExtension(const SOURCERECORD& source);
+Extension describeExtension(const SourceRecord& source);
 // Controls and servers of the registry whose files are there.
 std::vector<Extension> registeredExtensions();
 // The libraries that the settings list, but for the known ones. The user is asked about entries that are of no use.

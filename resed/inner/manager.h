@@ -7,14 +7,14 @@
 
 #include <optional>
 
-struct FILEMGR {
+struct FileManagerState {
     HWND owner = 0;
     std::string editorName;
     uint32_t kinds = 0;
     bool isRaw = false;
     // Both while it is connected.
     HMODULE store = 0;
-    RESCLIENT* client = nullptr;
+    ResourceClient* client = nullptr;
 };
 
 namespace resed {
@@ -25,16 +25,16 @@ struct Reply {
 };
 
 // connection.cpp
-Reply request(FILEMGR& manager, const RESREF& resource, ClientRequest code, ARG first = 0, ARG second = 0);
+Reply request(FileManagerState& manager, const RESREF& resource, ClientRequest code, ARG first = 0, ARG second = 0);
 // The button. 0, with a beep: the text could not be loaded, or the window is gone.
-int showBox(const FILEMGR& manager, HWND window, const std::string& text, uint32_t style);
+int showBox(const FileManagerState& manager, HWND window, const std::string& text, uint32_t style);
 // Answers 0, as the caller will.
-int complain(const FILEMGR& manager, Text text);
+int complain(const FileManagerState& manager, Text text);
 
 // chooser.cpp
-std::string displayName(FILEMGR& manager, const RESREF& resource);
+std::string displayName(FileManagerState& manager, const RESREF& resource);
 // The id is 0 when the book has none of the editor's types. Nothing: cancelled.
-std::optional<RESREF> chooseResource(FILEMGR& manager, uint16_t book);
-std::optional<std::string> askForName(const FILEMGR& manager);
+std::optional<RESREF> chooseResource(FileManagerState& manager, uint16_t book);
+std::optional<std::string> askForName(const FileManagerState& manager);
 
 }

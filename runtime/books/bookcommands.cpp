@@ -34,7 +34,7 @@ uint32_t newBook(const CommandCall&)
 // of its own, which takes the place of this one.
 bool opensInNewReader(const std::string& book)
 {
-    if (state.launched || environment.secureMode || ObjHasOurLetters(book.c_str()))
+    if (state.launched || environment.secureMode || hasOurLetters(book.c_str()))
         return false;
     // The user's answers hold until this one ends.
     if (!ZaCdbQueryMultiSave(MultiSave::All))
@@ -49,7 +49,7 @@ std::optional<std::string> askForBook()
 {
     // A script could put a window of its own in front meanwhile, and get what he types.
     const SetForNow unheard(environment.suspendMessages, environment.secureMode ? 1u : environment.suspendMessages);
-    return OpenBookDialog();
+    return runOpenBookDialog();
 }
 
 uint32_t open(const CommandCall&)
@@ -59,7 +59,7 @@ uint32_t open(const CommandCall&)
         const OnBehalf whose(OnBehalf::OfUser, *path);
         // An error tells scripts what he has chosen.
         if (!OpenBookInMainViewer(path->c_str()) && environment.secureMode)
-            SetSystemError(emptyValue, 0);
+            setSystemError(emptyValue, 0);
     }
     ZaCdbClearBookRefs();
     return 0;
@@ -81,7 +81,7 @@ bool beginSaving(RemoteBook remote)
         raiseError(SeverityNumber, ScriptError::NotInPluginMode);
         return false;
     }
-    const bool isRemote = !IsMainBookUntitled() && CdbIsBookRemote(mainViewer().bookRef);
+    const bool isRemote = !isMainBookUntitled() && CdbIsBookRemote(mainViewer().bookRef);
     if (isRemote && (remote == RemoteBook::Refused || !isRemoteCopyWanted())) {
         raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
         return false;
@@ -93,7 +93,7 @@ bool beginSaving(RemoteBook remote)
 uint32_t save(const CommandCall&)
 {
     if (beginSaving(RemoteBook::Refused))
-        SaveViewerBook(mainViewer());
+        saveViewerBook(mainViewer());
     return 0;
 }
 
@@ -135,10 +135,10 @@ template<PageBy by> uint32_t turnPage(const CommandCall&)
 uint32_t back(const CommandCall&)
 {
     PrepareViewersForCommand();
-    return ViewerGoBack(currentViewer());
+    return goBackInViewer(currentViewer());
 }
 
-template<NewPageOn where> uint32_t newPage(const CommandCall&) { return ViewerNewPage(where, currentViewer()); }
+template<NewPageOn where> uint32_t newPage(const CommandCall&) { return newPageInViewer(where, currentViewer()); }
 
 template<bool toBackground> uint32_t switchLayer(const CommandCall&)
 {

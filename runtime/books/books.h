@@ -16,20 +16,20 @@ struct VIEWER;
 
 // Without a path: a new book. No page shows yet: the caller goes to one, which sends the
 // opening messages. False: refused or failed, with the script error recorded.
-bool PutBookIntoViewer(const char* path, VALUE book, VIEWER& viewer);
+bool putBookIntoViewer(const char* path, VALUE book, VIEWER& viewer);
 
 // The same for the main viewer, with the first page and the viewers that the book
 // shows by itself; an error is reported.
 bool OpenBookInMainViewer(const char* path);
 
 // Gives an instance without a book a new one: one page of this size, in page units.
-void StartNewBook(STATUS* status, uint16_t instance, SIZE page);
+void startNewBook(STATUS* status, uint16_t instance, SIZE page);
 
 // Takes the viewer's file name from its book, and the main frame's caption too.
-void UpdateViewerTitle(VIEWER& viewer);
+void updateViewerTitle(VIEWER& viewer);
 
 // The main viewer's book has no file yet.
-bool IsMainBookUntitled();
+bool isMainBookUntitled();
 
 // Whether a book of this machine may be opened for whoever names it now.
 bool mayBookBeNamed(const std::string& path);
@@ -40,13 +40,13 @@ bool mayFileBeRead(const std::string& path);
 void PrepareViewersForCommand();
 
 // The main viewer's book goes, and with it all others. False: somebody has refused.
-bool CloseBooksAtExit();
+bool closeBooksAtExit();
 // The same when the user has been asked before, and nobody can refuse any more.
-void CloseBooksForced();
+void closeBooksForced();
 // For a start that has failed: nobody is told or asked.
-void DropMainBook();
+void dropMainBook();
 
 // The first page shows: from now on scripts hear of everything, first of their book's opening.
-bool FinishOpening();
+bool finishOpening();
 
 #pragma GCC visibility pop

@@ -8,11 +8,11 @@
 struct RESREF;
 
 // The properties whose names begin with "mm".
-Result<VALUE> ClipGetProperty(const RESREF* clip, Property property);
-Result<void> ClipSetProperty(const RESREF* clip, Property property, VALUE value);
+Result<VALUE> getClipProperty(const RESREF* clip, Property property);
+Result<void> setClipProperty(const RESREF* clip, Property property, VALUE value);
 // The clip that the engine knows by this handle. False: none.
-bool ClipOfEngineHandle(ARG handle, RESREF* clip);
-uint32_t MediaEngineHandle();
+bool clipOfEngineHandle(ARG handle, RESREF* clip);
+uint32_t mediaEngineHandle();
 
-Result<VALUE> MediaGetSystemProperty(SystemProperty property);
-Result<void> MediaSetSystemProperty(SystemProperty property, VALUE value);
+Result<VALUE> getMediaProperty(SystemProperty property);
+Result<void> setMediaProperty(SystemProperty property, VALUE value);

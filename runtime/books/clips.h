@@ -8,10 +8,10 @@
 
 #pragma GCC visibility push(default)
 
-bool IsClipOpen(const RESREF& clip);
+bool isClipOpen(const RESREF& clip);
 // Whether it is a clip that neither scripts nor users get to see.
-bool IsHiddenClip(const RESREF& resource);
+bool isHiddenClip(const RESREF& resource);
 // Serves the media that play, and the messages that wait.
-void YieldToMedia();
+void yieldToMedia();
 
 #pragma GCC visibility pop

@@ -117,7 +117,7 @@ CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
     const bool wanted = answer == SaveAnswer::Save
         || (answer == SaveAnswer::Unchanged && standingAnswer(viewer) != SaveAnswer::Discard);
     const bool unsaved = needsSaving(viewer) || (mainBookSettled && isSavedUnasked(viewer));
-    if (wanted && unsaved && viewer.bookRef != mainViewer().bookRef && !SaveViewerBook(viewer))
+    if (wanted && unsaved && viewer.bookRef != mainViewer().bookRef && !saveViewerBook(viewer))
         answer = SaveAnswer::Cancel;
     // Changes that are neither saved nor given up stay loaded, and are asked about again.
     const Reference unsettled(answer == SaveAnswer::Cancel ? CdbRefVALUE(viewer.bookRef) : noValue);
@@ -216,7 +216,7 @@ void runtime::closeAllBesideMainBook()
     });
 }
 
-bool MayCloseViewer(VIEWER& viewer)
+bool mayCloseViewer(VIEWER& viewer)
 {
     answered = {&viewer, isSettledWithMainBook(viewer) ? SaveAnswer::Unchanged : settleChanges(viewer)};
     return answered.second != SaveAnswer::Cancel;
@@ -229,10 +229,10 @@ CloseOutcome ViewerCloseBook(VIEWER& viewer, TellWindow tell)
     return isMainViewer(viewer) ? closeMainBook() : closeOtherBook(viewer, tell);
 }
 
-bool QueryEndSession()
+bool queryEndSession()
 {
     // A script may have been stopped for it. Those that hear of the end are not.
-    ForgetBreak();
+    forgetBreak();
     if (!settleBooks(MultiSave::All)) {
         ResetScriptError();
         return false;
@@ -241,7 +241,7 @@ bool QueryEndSession()
     return true;
 }
 
-bool CloseBooksAtExit()
+bool closeBooksAtExit()
 {
     if (!mainViewer().instance)
         return true;
@@ -258,7 +258,7 @@ bool CloseBooksAtExit()
     return false;
 }
 
-void CloseBooksForced()
+void closeBooksForced()
 {
     VIEWER& viewer = mainViewer();
     if (!viewer.instance)
@@ -267,17 +267,17 @@ void CloseBooksForced()
     noteGivenUpChanges();
     // Scripts may be waiting for an answer in here.
     const Farewell farewell;
-    LimitWork();
+    limitWork();
     destroyOtherViewers();
     sendLeaveSeries(Reach::Book, viewer);
     leaveSystem();
     closeUntold(destroyOtherViewers);
     if (ZaCdbMultiSave(true, MultiSave::OfModule) && isSavedUnasked(viewer))
-        SaveViewerBook(viewer);
-    DropMainBook();
+        saveViewerBook(viewer);
+    dropMainBook();
 }
 
-void DropMainBook()
+void dropMainBook()
 {
     if (!mainViewer().instance)
         return;

@@ -65,7 +65,7 @@ bool sendViewerMessage(ScriptMessage message, VIEWER& viewer)
         return true;
     const HeapSection kept(environment.heap);
     const Reference page(CdbRefVALUE(viewer.pageRef));
-    if (VALUE commandLine; message == ScriptMessage::EnterSystem && !IsMainBookUntitled()
+    if (VALUE commandLine; message == ScriptMessage::EnterSystem && !isMainBookUntitled()
         && newString(&environment, &commandLine, state.commandLine))
         return tellObject(viewer, *page, message, {commandLine});
     return tellObject(viewer, *page, message);

@@ -84,9 +84,9 @@ ScriptError RunGraphicFilter(HMODULE library, const char* path, GRAPHICIMPORT& i
         DeleteDC(printer);
         GlobalFree(preferences);
     });
-    FILTERFILE file;
+    FilterFile file;
     CopyText(file.path, sizeof file.path, path);
-    FILTERPICTURE picture;
+    FilterPicture picture;
     switch (const FilterResult result = read(printer, &file, &picture, preferences)) {
     case FilterResult::Done:
         import = {.metafile = picture.metafile, .frame = picture.frame, .unitsPerInch = picture.unitsPerInch};

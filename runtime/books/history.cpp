@@ -64,7 +64,7 @@ void removeEntries(const auto& isToGo)
 
 bool push(VALUE page)
 {
-    CDBQUERY query;
+    ObjectFacts query;
     if (!ask(CdbQueryVALUE, page, &query))
         return raiseError(SeverityNumber, ScriptError::BadObjectReference);
     if (query.layerClass != ObjectClass::Page)
@@ -101,7 +101,7 @@ bool findPage(const Entry entry, VALUE* page)
         ZaCdbCreateBookRef(&book, entry.book.empty() ? mainViewer().instance : environment.instance, entry.book.c_str())
         && MakeLayerRefVALUE(page, *Reference(book), ObjectClass::Page, PageBy::Id, entry.pageId);
     const auto isSame = [&](const Entry& other) { return other.pageId == entry.pageId && other.isOf(entry.book); };
-    if (CDBQUERY query; found && ask(CdbQueryVALUE, *page, &query)) {
+    if (ObjectFacts query; found && ask(CdbQueryVALUE, *page, &query)) {
         for (Entry& other : entries)
             if (isSame(other))
                 other.position = query.layerIndex;
@@ -188,9 +188,9 @@ bool PageHistoryGoBack(VALUE* page)
     return raiseError(SeverityNumber, ScriptError::NothingToGoBackTo);
 }
 
-bool PageHistoryNoteReturn(VALUE page) { return push(page); }
+bool noteReturnInHistory(VALUE page) { return push(page); }
 
-void PageHistoryStay() { backPosition = std::min(backPosition + 1, entries.size()); }
+void stayInHistory() { backPosition = std::min(backPosition + 1, entries.size()); }
 
 bool PageHistoryPop(VALUE* page)
 {
@@ -227,7 +227,7 @@ bool PageHistoryFromStack(VALUE stack)
     removeEntries(isForRunningScript);
     for (uint32_t index = kindOf(stack) == KindStack ? STACKgetSize(&environment, stack) : 0; index-- > 0;) {
         VALUE element;
-        CDATUM page;
+        CDatum page;
         if (!STACKelement(&environment, &element, stack, index) || !VALUEasC(&environment, KindLayer, &page, element)
             || !pushNewest(page.reference))
             return false;
@@ -297,7 +297,7 @@ void PageHistoryRefreshBookPath(const std::string& before)
             entry.book = now;
 }
 
-void PageHistoryClear()
+void clearPageHistory()
 {
     entries.clear();
     backPosition = 0;

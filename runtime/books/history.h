@@ -17,8 +17,8 @@ bool PageHistoryNoteVisit(VALUE page);
 // The page before the last one gone to. noValue when its book can't be opened now. Then the reader
 // gets there, which counts as another visit, or he stays, and the next step back leads there again.
 bool PageHistoryGoBack(VALUE* page);
-bool PageHistoryNoteReturn(VALUE page);
-void PageHistoryStay();
+bool noteReturnInHistory(VALUE page);
+void stayInHistory();
 bool PageHistoryPop(VALUE* page);
 
 // sysHistory: the newest first.
@@ -33,6 +33,6 @@ bool PageHistoryChoose(int line);
 // The main viewer's book goes without having been saved, or has got another file.
 void PageHistoryDropBook();
 void PageHistoryRefreshBookPath(const std::string& before);
-void PageHistoryClear();
+void clearPageHistory();
 
 #pragma GCC visibility pop

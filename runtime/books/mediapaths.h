@@ -8,7 +8,7 @@
 #include <string>
 
 // The argument of Notice::QueryClipResource.
-struct CLIPRESOURCEQUERY {
+struct ClipResourceRequest {
     enum class Kind : uint16_t { GetSearchHD, SetSearchHD, GetSearchCD, SetSearchCD, GetSource, SetSource };
 
     const RESREF* clip = nullptr;
@@ -21,10 +21,10 @@ struct CLIPRESOURCEQUERY {
 #pragma GCC visibility push(default)
 
 // What a filter must know of a book to look for files.
-Result<CLIPSEARCH> BuildMediaPathBlock(uint16_t book);
+Result<ClipSearch> BuildMediaPathBlock(uint16_t book);
 // Along the media paths of the clip's book, as far as the clip asks for that.
 std::optional<std::string> FindClipSource(const RESREF& clip);
 // Adds the data that the import of a file has left in the reference, and frees them.
-Result<void> RegisterNewClip(RESREF* clip, const char* name);
+Result<void> registerNewClip(RESREF* clip, const char* name);
 
 #pragma GCC visibility pop

@@ -37,7 +37,7 @@ bool noteVisit(VALUE page, const VIEWER& viewer)
     const bool isBack = page == goingBackTo;
     if (isBack || isMainViewer(viewer))
         goingBackTo = noValue;
-    return isBack ? PageHistoryNoteReturn(page) : !isMainViewer(viewer) || PageHistoryNoteVisit(page);
+    return isBack ? noteReturnInHistory(page) : !isMainViewer(viewer) || PageHistoryNoteVisit(page);
 }
 
 bool abortSilently() { return succeeded(Status::Failed); }
@@ -61,7 +61,7 @@ bool showInStore(VALUE page, Repaint repaint, VIEWER& viewer)
     const Status status = ask(CdbViewPageVALUE, viewer.instance, page, repaint).status();
     if (status == Status::NotFound || status == Status::NoSuchLayer)
         return raiseError(SeverityNumber, ScriptError::BadObjectReference);
-    if (!succeeded(status) || !SetViewerLayer(page, viewer))
+    if (!succeeded(status) || !setViewerLayer(page, viewer))
         return false;
     ViewerSetBkgndMode(viewer, true);
     viewer.noPageYet = false;
@@ -99,7 +99,7 @@ bool goToPage(VALUE page, Made made, VIEWER& viewer)
     const DisplayHold hold(viewer, newBook && !state.starting);
     if (!showInStore(page, repaint, viewer))
         return false;
-    CloseNoteOf(viewer);
+    closeNoteOf(viewer);
     if (state.starting)
         return true;
     if (!noteVisit(page, viewer))
@@ -161,7 +161,7 @@ bool ViewerGoToObject(VALUE object, VIEWER& viewer)
     return succeeded(book.status()) && changeBook(bookPathOf(**book).c_str(), **book, viewer, showPage);
 }
 
-bool ViewerGoBack(VIEWER& viewer)
+bool goBackInViewer(VIEWER& viewer)
 {
     VALUE found;
     const bool well = PageHistoryGoBack(&found);
@@ -173,12 +173,12 @@ bool ViewerGoBack(VIEWER& viewer)
     // He has cancelled the question about his changes, say, or an error of "leavePage" has ended all this.
     const AtExit stays([] {
         if (goingBackTo != noValue)
-            PageHistoryStay();
+            stayInHistory();
     });
     return ViewerGoToObject(*page, back.isHiddenFromScripts() ? mainViewer() : viewer);
 }
 
-bool ViewerNewPage(NewPageOn where, VIEWER& viewer)
+bool newPageInViewer(NewPageOn where, VIEWER& viewer)
 {
     leaveEnteredGroup(viewer);
     const std::optional<ARG> background =
@@ -192,9 +192,9 @@ bool ShowNewPage(NewPageOn where, VIEWER& viewer)
     return navigate(PageBy::Next, 0, where == NewPageOn::NewBackground ? Made::PageAndBackground : Made::Page, viewer);
 }
 
-bool SetViewerLayer(VALUE page, VIEWER& viewer)
+bool setViewerLayer(VALUE page, VIEWER& viewer)
 {
-    CDBQUERY ofPage, ofBackground;
+    ObjectFacts ofPage, ofBackground;
     VALUE made;
     if (!succeeded(ask(CdbQueryVALUE, page, &ofPage).status()) || !ZaCdbCreateBkgndRef(&made, page))
         return false;

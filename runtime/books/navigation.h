@@ -16,15 +16,15 @@ enum class NewPageOn { SameBackground, NewBackground };
 #pragma GCC visibility push(default)
 
 // The page before this one in the history.
-bool ViewerGoBack(VIEWER& viewer);
+bool goBackInViewer(VIEWER& viewer);
 
 // Adds a page behind the one on show and goes there.
-bool ViewerNewPage(NewPageOn where, VIEWER& viewer);
+bool newPageInViewer(NewPageOn where, VIEWER& viewer);
 // The same for a page that is there already, as after pasting; it gets "Make".
 bool ShowNewPage(NewPageOn where, VIEWER& viewer);
 
 // The viewer's page, background and their numbers become those of this page, which the
 // store shows already. Nobody is told.
-bool SetViewerLayer(VALUE page, VIEWER& viewer);
+bool setViewerLayer(VALUE page, VIEWER& viewer);
 
 #pragma GCC visibility pop

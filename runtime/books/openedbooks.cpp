@@ -59,7 +59,7 @@ void noteWhoOpened(const VIEWER& viewer)
     if (leavesFolder) {
         endRunningScripts();
         closeAllBesideMainBook();
-        EndWhatScriptsHaveStarted();
+        endWhatScriptsHaveStarted();
     }
     if (OnBehalf::isUsersChoice() && !path.empty() && !isOpenedByReader(path))
         openedByReader.push_back(path);

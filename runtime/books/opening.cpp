@@ -72,7 +72,7 @@ Status attachBook(const std::string& path, VALUE book, const VIEWER& viewer, SIZ
     else if (!path.empty())
         ZaCdbFileOpen(&status, viewer.instance, path.c_str());
     else if (isMainViewer(viewer))
-        ZaCdbCallRetry(&status, StartNewBook, CallClass::NewBook, viewer.instance, newPage);
+        ZaCdbCallRetry(&status, startNewBook, CallClass::NewBook, viewer.instance, newPage);
     else
         return Status::BadArgument;
     if (status == Status::Ok && isMainViewer(viewer))
@@ -106,9 +106,9 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu)
         if (mainBookUntitled)
             storeSet(viewer.bookRef, Property::ClearChanged, 0);
         if (!state.starting)
-            BoundSystemBooksChanged(addBoundSystemBooks | reportSystemBookFailure);
+            boundSystemBooksChanged(addBoundSystemBooks | reportSystemBookFailure);
     }
-    UpdateViewerTitle(viewer);
+    updateViewerTitle(viewer);
     return true;
 }
 
@@ -198,7 +198,7 @@ bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::functio
 {
     const bool hadBook = viewer.bookRef != noValue;
     const std::string before = hadBook ? bookPathOf(viewer.bookRef) : "";
-    if (!PutBookIntoViewer(path, book, viewer))
+    if (!putBookIntoViewer(path, book, viewer))
         return false;
     return showPage() || (hadBook && viewer.noPageYet && !viewer.closed && fallBackTo(before, viewer));
 }
@@ -212,7 +212,7 @@ void startOverInMainViewer()
 
 }
 
-bool PutBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
+bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
 {
     const std::string path = name ? name : "";
     Reference wanted(CdbRefVALUE(book));
@@ -271,13 +271,13 @@ bool OpenBookInMainViewer(const char* path)
     return true;
 }
 
-void StartNewBook(STATUS* status, uint16_t instance, SIZE page)
+void startNewBook(STATUS* status, uint16_t instance, SIZE page)
 {
-    const BOOKDEFAULTS defaults{.width = int16_t(page.cx), .height = int16_t(page.cy), .font = startFont()};
+    const BookDefaults defaults{.width = int16_t(page.cx), .height = int16_t(page.cy), .font = startFont()};
     CdbFileNew(status, instance, &defaults, readersMenuBar);
 }
 
-void UpdateViewerTitle(VIEWER& viewer)
+void updateViewerTitle(VIEWER& viewer)
 {
     const std::string path = bookPathOf(viewer.bookRef);
     viewer.title = path.empty() ? runtimeText(RuntimeText::Untitled) : CharUpper(path);
@@ -288,15 +288,15 @@ void UpdateViewerTitle(VIEWER& viewer)
     SetViewerTitle(viewer, caption);
 }
 
-bool IsMainBookUntitled() { return mainBookUntitled; }
+bool isMainBookUntitled() { return mainBookUntitled; }
 
-bool FinishOpening()
+bool finishOpening()
 {
     VIEWER& viewer = mainViewer();
     state.starting = false;
     SetUpMainViewer(false);
     state.pendingShow.reset();
-    UpdateViewerTitle(viewer);
+    updateViewerTitle(viewer);
     SetGlobalMode(ViewerMode::Reader, false);
     PageHistoryNoteVisit(viewer.pageRef);
 

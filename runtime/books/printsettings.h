@@ -10,8 +10,8 @@ void LoadPrintSettings(VALUE book);
 
 // The properties whose names begin with "printer". Values are those of scripts: margins a rectangle of left,
 // right, top and bottom; words of a vocabulary their numbers. Texts and lists report their own script errors.
-Result<VALUE> PrinterGetProperty(SystemProperty property);
-Result<void> PrinterSetProperty(SystemProperty property, VALUE value);
+Result<VALUE> getPrinterProperty(SystemProperty property);
+Result<void> setPrinterProperty(SystemProperty property, VALUE value);
 
 // Header or Footer. The first answers a new string.
 Result<VALUE> GetHeaderFooterText(VALUE book, Property band);

@@ -61,7 +61,7 @@ std::string nameForUser(const std::string& path)
 SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
 {
     // A question that nobody sees must not cost him his changes.
-    if (IsMessageBoxOpen())
+    if (isMessageBoxOpen())
         return SaveAnswer::Cancel;
     const bool writable = kind == SaveKind::Writable || kind == SaveKind::OldVersion;
     const RuntimeText text = kind == SaveKind::Writable ? RuntimeText::SaveChanges
@@ -103,10 +103,10 @@ SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer)
     const SaveKind kind = CdbIsBookRemote(viewer.bookRef) ? SaveKind::Remote
         : fileStatusOf(viewer) & OBJ_READ_ONLY            ? SaveKind::ReadOnly
                                                           : SaveKind::Writable;
-    if (answer && (answer != SaveAnswer::Save || (kind == SaveKind::Writable && SaveViewerBook(viewer))))
+    if (answer && (answer != SaveAnswer::Save || (kind == SaveKind::Writable && saveViewerBook(viewer))))
         return *answer;
     answer = askUser(bookPathOf(viewer.bookRef), kind, isMainViewer(viewer));
-    return answer == SaveAnswer::Save && !SaveViewerBook(viewer) ? SaveAnswer::Cancel : *answer;
+    return answer == SaveAnswer::Save && !saveViewerBook(viewer) ? SaveAnswer::Cancel : *answer;
 }
 
 // The paths of books that the user wants to leave as they are, whatever their scripts note when they hear of the end.

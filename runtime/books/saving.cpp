@@ -38,7 +38,7 @@ struct Moving {
     bool showsBook, onPage, bookEntered;
     uint32_t page;
     std::optional<uint32_t> viewerObject;
-    FOCUSINFO focus;
+    FocusInfo focus;
     Result<ARG> caretAndAnchor;
     std::vector<MPMEDIA> clipsOnStages;
 };
@@ -60,7 +60,7 @@ std::vector<Moving> viewersOf(VALUE book)
                    viewer.focus,
                    ask(CdbGetFocusProp, viewer.instance, Property::CaretAndAnchor, ARG{0}, ARG{0}),
                    clipsOnStagesIn(viewer.hwndClient)};
-        if (CDBQUERY query; !isMainViewer(viewer) && CdbSameVALUEP(viewer.viewerRef, book, Same::Book)
+        if (ObjectFacts query; !isMainViewer(viewer) && CdbSameVALUEP(viewer.viewerRef, book, Same::Book)
             && ask(CdbQueryVALUE, viewer.viewerRef, &query))
             one.viewerObject = query.objectId;
         moving.insert(isMainViewer(viewer) ? moving.begin() : moving.end(), one);
@@ -71,7 +71,7 @@ std::vector<Moving> viewersOf(VALUE book)
 // Whoever types goes on where he was.
 void giveFocusBack(const Moving& moving)
 {
-    const FOCUSINFO& focus = moving.focus;
+    const FocusInfo& focus = moving.focus;
     const CDBID instance = moving.viewer->instance;
     const FocusMode where = focus.layerClass == ObjectClass::Background ? FocusMode::OnBackground : FocusMode::OnPage;
     if (focus.objectClass != ObjectClass::MemoryBlock
@@ -89,7 +89,7 @@ bool showPageAgain(const Moving& moving)
     if (lost && !MakeLayerRefVALUE(&found, viewer.bookRef, ObjectClass::Page, PageBy::Index, 0))
         return false;
     const Reference page(found);
-    if (!ask(CdbViewPageVALUE, viewer.instance, *page, Repaint::Yes) || !SetViewerLayer(*page, viewer))
+    if (!ask(CdbViewPageVALUE, viewer.instance, *page, Repaint::Yes) || !setViewerLayer(*page, viewer))
         return false;
     viewer.noPageYet = false;
     viewer.bookEntered = moving.bookEntered;
@@ -109,7 +109,7 @@ bool moveTo(const std::string& path, const Moving& moving)
         if (!ask(ZaCdbFileOpen, viewer.instance, path.c_str()) || !adoptBook(viewer))
             return false;
         mainBookUntitled = mainBookUntitled && !isMainViewer(viewer);
-        UpdateViewerTitle(viewer);
+        updateViewerTitle(viewer);
     }
     if (VALUE book, object; moving.viewerObject) {
         if (!ZaCdbCreateBookRef(&book, viewer.instance, path.c_str())
@@ -186,7 +186,7 @@ std::string withoutOuterBlanks(const std::string& text)
 
 }
 
-bool SaveViewerBook(VIEWER& viewer)
+bool saveViewerBook(VIEWER& viewer)
 {
     if (mainBookUntitled && viewer.bookRef == mainViewer().bookRef)
         return SaveBookCommand({}, mainViewer());

@@ -30,7 +30,7 @@ int BookQuerySave(const char* path, VALUE book, SaveKind kind);
 bool ZaCdbMultiSave(bool carryOut, MultiSave which);
 
 // The menu's Save: an untitled book asks for a name. Failures are shown.
-bool SaveViewerBook(VIEWER& viewer);
+bool saveViewerBook(VIEWER& viewer);
 
 // "save changes to": any book that is loaded.
 Result<void> SaveBookByValue(VALUE book);

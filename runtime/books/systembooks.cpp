@@ -111,7 +111,7 @@ std::optional<Names> namesGivenIn(VALUE list, const Names& givenBefore)
 // Of the user's books beside the main one first, but beside one from a URL only if he trusts it. "" when there is none.
 std::string pathOf(Whose whose, const std::string& name)
 {
-    const PLUGINDATA* const plugin = GetTaskRemoteData();
+    const PluginData* const plugin = GetTaskRemoteData();
     const VALUE main = mainViewer().bookRef;
     const bool isMainFromAfar = CdbIsBookRemote(main);
     if (whose == FromAfar || (isMainFromAfar && trustsBooksFromAfar()) || (plugin && plugin->useServices)
@@ -137,7 +137,7 @@ bool isBroughtFromAfar(const std::string& name)
         return false;
     for (const BookEntry* const book : loadedBooks())
         if (book->isRemote && book->classes)
-            ClassTblAddLoadedSources(&environment, &brought, book->classes);
+            addLoadedSources(&environment, &brought, book->classes);
     for (uint32_t index = 0; index < STACKgetSize(&environment, brought); index++)
         if (VALUE text; STACKelement(&environment, &text, brought, index) && tidied(textOfValue(text)) == name)
             return true;
@@ -178,7 +178,7 @@ void tell(const std::vector<VALUE>& books, const std::vector<VALUE>& except, Scr
         if (!isAmong(except, book))
             told.emplace_back(CdbRefVALUE(book));
     for (const Reference& book : told)
-        TellScripts(*book, message);
+        tellScripts(*book, message);
 }
 
 void install(Whose whose, Books books)
@@ -258,7 +258,7 @@ bool SetSystemBooks(VALUE list)
     return names && activate(OfUser, *given, *names);
 }
 
-void DropSystemBooksOfScripts()
+void dropSystemBooksOfScripts()
 {
     const std::optional<Names> names = withBoundBooks(givenByUser);
     if (!names || (names != activeNames && !activate(OfUser, Names(givenByUser), *names)))
@@ -266,7 +266,7 @@ void DropSystemBooksOfScripts()
     ResetScriptError();
 }
 
-VALUE SystemBooksList()
+VALUE listOfSystemBooks()
 {
     const HeapSection kept(environment.heap);
     Names names = isScriptFromAfar() ? withBoundBooks(givenFromAfar).value_or(Names()) : activeNames;
@@ -275,7 +275,7 @@ VALUE SystemBooksList()
     return listOf(names);
 }
 
-bool BoundSystemBooksChanged(uint32_t flags)
+bool boundSystemBooksChanged(uint32_t flags)
 {
     if (!(flags & addBoundSystemBooks))
         return true;

@@ -10,10 +10,10 @@
 // books are added. False: one can't be loaded, and the list stays as it was.
 bool SetSystemBooks(VALUE list);
 // Those that the user has given himself stay.
-void DropSystemBooksOfScripts();
+void dropSystemBooksOfScripts();
 
 // sysBooks: the paths as a new list, or emptyValue.
-VALUE SystemBooksList();
+VALUE listOfSystemBooks();
 
 // The dialog in which the main book's bound system books are edited.
 bool SysBooksDialogRun();

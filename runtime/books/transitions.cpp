@@ -9,11 +9,11 @@
 #include <bit>
 #include <utility>
 
-TRANSITION transition;
+Transition transition;
 
 namespace {
 
-// What FindEffect answers. With its speed it is above the numbers of the old commands.
+// What findEffect answers. With its speed it is above the numbers of the old commands.
 struct PackedEffect {
     Effect::Kind kind;
     Effect::Direction direction;
@@ -21,38 +21,38 @@ struct PackedEffect {
     uint8_t unused = 0;
 };
 
-Effect effectOf(const TRANSITION& wanted)
+Effect effectOf(const Transition& wanted)
 {
     const auto packed = std::bit_cast<PackedEffect>(wanted.effect);
     Effect effect{packed.kind, packed.direction, packed.speed};
-    if (wanted.speed != TRANSITION::Speed::OfEffect)
+    if (wanted.speed != Transition::Speed::OfEffect)
         effect.speed = Effect::Speed(wanted.speed);
-    if (wanted.direction == TRANSITION::Direction::FromPoint)
+    if (wanted.direction == Transition::Direction::FromPoint)
         effect.direction = Effect::Direction::Out;
-    else if (wanted.direction != TRANSITION::Direction::OfEffect)
+    else if (wanted.direction != Transition::Direction::OfEffect)
         effect.direction = Effect::Direction(wanted.direction);
     if (wanted.hasPosition)
         effect.center = wanted.position;
-    if (wanted.kind == TRANSITION::Kind::InPlace)
+    if (wanted.kind == Transition::Kind::InPlace)
         effect.color = wanted.color;
     return effect;
 }
 
 }
 
-uint32_t FindEffect(const char* description)
+uint32_t findEffect(const char* description)
 {
-    const std::optional<Effect> effect = ParseEffect(description);
+    const std::optional<Effect> effect = parseEffect(description);
     return effect ? std::bit_cast<uint32_t>(PackedEffect{effect->kind, effect->direction, effect->speed}) : 0;
 }
 
 ShownByTransition::ShownByTransition(HWND pageWindow)
 {
-    if (transition.kind == TRANSITION::Kind::None)
+    if (transition.kind == Transition::Kind::None)
         return;
     window_ = pageWindow;
     setNextPageEffect([effect = effectOf(std::exchange(transition, {}))](HDC window, HDC picture, SIZE size) {
-        PlayEffect(effect, window, picture, size);
+        showEffect(effect, window, picture, size);
     });
 }
 

@@ -4,9 +4,9 @@
 
 #include "common/types.h"
 
-struct TRANSITION {
+struct Transition {
     enum class Kind : uint8_t { None, ToPage, InPlace };
-    // The three of the old commands. Any other number is what FindEffect has answered.
+    // The three of the old commands. Any other number is what findEffect has answered.
     enum Effect : uint32_t { Wipe = 1, Dissolve = 2, Zoom = 3 };
     enum class Direction : uint16_t { OfEffect = 0, Left = 5, Right = 6, Top = 7, Bottom = 8, FromPoint = 9 };
     enum class Speed : uint16_t { OfEffect = 0, Slow = 72, Normal = 73, Fast = 74 };
@@ -22,10 +22,10 @@ struct TRANSITION {
 
 #pragma GCC visibility push(default)
 
-extern TRANSITION transition;
+extern Transition transition;
 
 // A description like "wipe left slow". 0: there is no such effect.
-uint32_t FindEffect(const char* description);
+uint32_t findEffect(const char* description);
 
 // Takes the transition that is set, if there is one: the next drawing of the window shows by it, at the latest
 // when this object ends.

@@ -50,7 +50,7 @@ void fill(HWND dialog)
 
     std::string notices;
     for (uint32_t id = firstNotice; id <= lastNotice; id++)
-        notices += LocalizedString(id);
+        notices += localizedString(id);
     SetDlgItemText(dialog, noticesLabel, notices.c_str());
 }
 
@@ -65,7 +65,7 @@ void moveNoticesUp(HWND dialog)
 
 }
 
-void AboutDialog(HWND owner)
+void runAboutDialog(HWND owner)
 {
     // Its icon is looked for in the module that makes the dialog.
     const HMODULE language = GetRuntimeLocalizedDLL();

@@ -27,7 +27,7 @@ constexpr uint16_t askTemplate = 724, wideAskTemplate = 786;
 constexpr int promptLabel = 3806, entryField = 3807, closeEntry = 4;
 
 struct Question {
-    const ASKARGS& arguments;
+    const AskArguments& arguments;
     std::string answer;
 };
 
@@ -35,7 +35,7 @@ struct Question {
 bool suitsPasswords(char c) { return uint8_t(c) >= 'a' || (c >= 'A' && c <= 'Z'); }
 
 // "" when the password is for nothing in particular.
-std::string subjectOf(const ASKARGS& arguments, HWND label)
+std::string subjectOf(const AskArguments& arguments, HWND label)
 {
     if (!arguments.objectText && arguments.object == noValue)
         return "";
@@ -82,7 +82,7 @@ void showPrompt(HWND dialog, const std::string& prompt)
                whole.right - whole.left, height + more, false);
 }
 
-void begin(HWND dialog, const ASKARGS& arguments)
+void begin(HWND dialog, const AskArguments& arguments)
 {
     std::string prompt = arguments.prompt ? arguments.prompt : "";
     if (arguments.isPassword) {
@@ -132,7 +132,7 @@ bool hasDoubleBytes(const char* text)
     return text && std::ranges::any_of(std::string_view(text), [](char c) { return IsDBCSLeadByte(uint8_t(c)); });
 }
 
-Result<std::string> AskPrompt(const ASKARGS& arguments)
+Result<std::string> AskPrompt(const AskArguments& arguments)
 {
     Question question{arguments, ""};
     const bool isWide = hasDoubleBytes(arguments.prompt) || hasDoubleBytes(arguments.answer);
@@ -157,7 +157,7 @@ PasswordAnswer AskPassword(PasswordKind kind, std::string_view scrambled, VALUE 
     // As in the dialog where he chooses the book.
     const SetForNow unheard(environment.suspendMessages, environment.secureMode ? 1u : environment.suspendMessages);
     const Result<std::string> typed =
-        AskPrompt(ASKARGS{.prompt = prompt.c_str(), .isPassword = true, .object = book, .objectText = bookName});
+        AskPrompt(AskArguments{.prompt = prompt.c_str(), .isPassword = true, .object = book, .objectText = bookName});
     if (typed.status() == Status::Cancelled)
         return PasswordAnswer::Cancelled;
     if (!typed) {

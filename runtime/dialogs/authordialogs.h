@@ -6,11 +6,11 @@
 // What the user has chosen in a dialog that saves a program.
 enum class ProgramChoice : uint16_t { NotOffered, Neither, Bits16, Bits32 };
 
-// Besides the messages of base/books/check.h: asks only whether the user has cancelled. SAVEPROGRESS*
+// Besides the messages of base/books/check.h: asks only whether the user has cancelled. SaveProgress*
 constexpr uint32_t SAVE_ASKS_CANCELLED = 1029;
 
 // The parameter of the dialog "Remove Extension".
-struct DEINSTALLRESULT {
+struct RemovalResult {
     uint32_t confirmed = 0;
     uint32_t callersOwn = 0;
     HWND filesToRemove = 0;  // after OK: a list box, which the caller destroys

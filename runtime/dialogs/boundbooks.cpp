@@ -68,10 +68,10 @@ void removeSelected(HWND dialog, Paths& paths)
 void browse(HWND dialog, Paths& paths)
 {
     const HelpContextKept help;
-    CxtHelpSetContext(HELPCONTEXT::ofOpenDialog, browseHelp);
+    CxtHelpSetContext(HelpContext::ofOpenDialog, browseHelp);
     const std::optional<std::string> path =
-        OpenFileDialog(runtimeText(RuntimeText::AddSystemBookTitle).c_str(), RuntimeText::SystemBookPattern,
-                       RuntimeText::SystemBookFilter);
+        runOpenFileDialog(runtimeText(RuntimeText::AddSystemBookTitle).c_str(), RuntimeText::SystemBookPattern,
+                          RuntimeText::SystemBookFilter);
     if (!path || holds(paths, *path))
         return;
     if (!ask(ObjBookVersion, path->c_str())) {
@@ -110,7 +110,7 @@ intptr_t boundBooksDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPAR
 void tellBookOfEach(StoreMessage message, const Paths& paths, const Paths& except)
 {
     for (const std::string& path : paths) {
-        SOURCEDESC source;
+        SourceDescription source;
         source.file = path.c_str();
         source.kind = SourceKind::SystemBook;
         if (!holds(except, path))

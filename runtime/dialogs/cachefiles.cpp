@@ -188,12 +188,12 @@ intptr_t OptimizedSaveStatusDialogProc(HWND dialog, uint32_t message, WPARAM wPa
         showName(dialog, typeLabel, typeNames, lParam);
         return 1;
     case SAVE_TELLS_PROGRESS:
-        showNumber(dialog, passLabel, pointerIn<SAVEPROGRESS>(lParam)->phase);
-        showNumber(dialog, passesLabel, pointerIn<SAVEPROGRESS>(lParam)->phases);
-        showNumber(dialog, percentLabel, pointerIn<SAVEPROGRESS>(lParam)->percent);
+        showNumber(dialog, passLabel, pointerIn<SaveProgress>(lParam)->phase);
+        showNumber(dialog, passesLabel, pointerIn<SaveProgress>(lParam)->phases);
+        showNumber(dialog, percentLabel, pointerIn<SaveProgress>(lParam)->percent);
         [[fallthrough]];
     case SAVE_ASKS_CANCELLED:
-        pointerIn<SAVEPROGRESS>(lParam)->cancelled = uint16_t(GetWindowLong(dialog, DWL_USER));
+        pointerIn<SaveProgress>(lParam)->cancelled = uint16_t(GetWindowLong(dialog, DWL_USER));
         return 1;
     default:
         return 0;

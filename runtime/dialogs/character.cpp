@@ -58,7 +58,7 @@ bool ApplyChosenFont(const Choice& choice, const LOGFONT& chosen, int tenths)
         complain(RuntimeText::NoFontChosen);
         return false;
     }
-    CHARFORMAT format;
+    CharFormat format;
     format.keepsColors = true;  // the dialog offers none
     format.font.size = int16_t(-tenths * unitsPerTenth);
     format.font.style =
@@ -120,11 +120,11 @@ bool runFontDialog(HWND owner, CHOOSEFONT& request)
 
 using namespace runtime;
 
-void CharacterDialogFor(HWND owner, CDBID instance, VALUE target)
+void runCharacterDialogFor(HWND owner, CDBID instance, VALUE target)
 {
     if (isOpen)
         return;
-    CHARFORMAT format;
+    CharFormat format;
     if (!ScriptRequestFocusProps(&format, target)) {
         // Several objects have no one font: the dialog begins with that of new text.
         if (target != emptyValue && classOfReference(target) != ObjectClass::Group)

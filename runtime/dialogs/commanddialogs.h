@@ -12,19 +12,19 @@ enum class SearchKind : uint16_t { Find = 737, Replace = 754 };
 
 #pragma GCC visibility push(default)
 
-void AboutDialog(HWND owner);
+void runAboutDialog(HWND owner);
 // For the current viewer.
-void HistoryDialog();
+void runHistoryDialog();
 void SearchDialog(HWND owner, SearchKind kind);
 // False: cancelled or failed.
 bool ImportExportTextCommand(HWND owner, TextTransfer direction);
 
 // The printer and the settings that are chosen take the place of those before.
-void PrintSetupCommand(HWND owner);
+void runPrintSetupCommand(HWND owner);
 bool PrintCommand(VIEWER& viewer, PrintKind kind);
 
 // For an object, by its reference; with emptyValue for the text that has the focus, or else the selection.
-void CharacterDialogFor(HWND owner, CDBID instance, VALUE target);
+void runCharacterDialogFor(HWND owner, CDBID instance, VALUE target);
 void ParagraphDialogFor(HWND owner, CDBID instance, VALUE target);
 
 #pragma GCC visibility pop

@@ -39,7 +39,7 @@ std::optional<std::string> askForFile()
     constexpr TextNumber allFiles{uint16_t{1121}};
     OPENFILENAME request;
     request.Flags = OFN_FILEMUSTEXIST;
-    return RunFileDialog(BRIS_GetOpenFileName, request, runtimeText(allFiles) + "|*.*|", "*.*");
+    return runFileDialog(BRIS_GetOpenFileName, request, runtimeText(allFiles) + "|*.*|", "*.*");
 }
 
 // Without CreateNew it has a file, but no class yet.
@@ -47,7 +47,7 @@ std::optional<OLEUIINSERTOBJECT> askForObject(HWND owner)
 {
     const HelpContextKept help;
     CxtHelpDialogDll(insertHelp);
-    const std::vector<InsertableClass> classes = ListInsertableClasses();
+    const std::vector<InsertableClass> classes = listInsertableClasses();
     std::vector<std::string> names;
     for (const InsertableClass& each : classes)
         names.push_back(each.name);
@@ -90,13 +90,13 @@ bool insert(VIEWER& viewer, OLEUIINSERTOBJECT chosen)
         return false;
     const POINT corner = {viewer.scrollX * storeScreen.onePixelX, viewer.scrollY * storeScreen.onePixelY};
     const OBJATTRS attributes = newObjectAttributes();
-    const Result<uint32_t> made = CdbInsertObject(viewer.instance, &chosen, corner, &attributes);
+    const Result<uint32_t> made = insertOleObject(viewer.instance, &chosen, corner, &attributes);
     return made ? SendToSelection(ScriptMessage::Make) : refuse(made.status());
 }
 
 }
 
-uint16_t PasteSpecialDialog(HWND owner, std::span<const PasteOffer> offers)
+uint16_t runPasteSpecialDialog(HWND owner, std::span<const PasteOffer> offers)
 {
     std::vector<uint16_t> formats;
     std::vector<std::string> names;
@@ -112,7 +112,7 @@ uint16_t PasteSpecialDialog(HWND owner, std::span<const PasteOffer> offers)
     return line < 0 ? 0 : formats[size_t(line)];
 }
 
-bool InsertObjectDialog(VIEWER& viewer)
+bool runInsertObjectDialog(VIEWER& viewer)
 {
     // Scripts may close the viewer while the dialog is open.
     const std::optional<OLEUIINSERTOBJECT> chosen = askForObject(viewer.hwndFrame);

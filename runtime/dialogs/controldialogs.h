@@ -16,11 +16,11 @@ struct PasteOffer {
 #pragma GCC visibility push(default)
 
 // Lists those of the formats that the clipboard has, in this order. 0: the user has chosen none.
-uint16_t PasteSpecialDialog(HWND owner, std::span<const PasteOffer> offers);
+uint16_t runPasteSpecialDialog(HWND owner, std::span<const PasteOffer> offers);
 
 // Lets the user choose a class, links it to the viewer's book, and makes an object of it on the page. False: he has
 // chosen none, or see the script error.
-bool InsertObjectDialog(VIEWER& viewer);
+bool runInsertObjectDialog(VIEWER& viewer);
 // The same without asking: the object shows this file.
 bool InsertObjectFromFile(VIEWER& viewer, const char* path);
 

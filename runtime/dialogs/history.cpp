@@ -28,7 +28,7 @@ void goToLine(HWND dialog, int line)
 
 }
 
-void HistoryDialog()
+void runHistoryDialog()
 {
     int shownLine = LB_ERR;
     runtime::runDialog(currentViewer().hwndFrame, HistoryDialogProc, runtime::historyTemplate, &shownLine);

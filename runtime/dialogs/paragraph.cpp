@@ -2,7 +2,7 @@
 
 #include "runtime/dialogs/commanddialogs.h"
 
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 #include "base/tables/classkinds.h"
 #include "base/text/fieldtype.h"
 #include "common/guards.h"
@@ -79,7 +79,7 @@ bool ReadParagraphFormat(Paragraph& p)
 bool writeFormat(const Paragraph& p)
 {
     const PARAGRAPHFORMAT& f = p.format;
-    const SELECTIONINFO& selection = currentViewer().selection;
+    const SelectionInfo& selection = currentViewer().selection;
     Status status = Status::Ok;
     if (p.target != emptyValue) {
         if (storeSet(p.target, Property::ParagraphFormat, &f))

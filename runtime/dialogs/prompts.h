@@ -8,12 +8,12 @@
 #include <string>
 
 // Texts may be null.
-struct REQUESTARGS {
+struct RequestArguments {
     const char* prompt = nullptr;
     std::array<const char*, 3> buttons = {};  // without the first there is one, "OK"
 };
 
-struct ASKARGS {
+struct AskArguments {
     const char* prompt = nullptr;
     const char* answer = nullptr;  // that the field begins with
     bool isPassword = false;
@@ -27,8 +27,8 @@ struct ASKARGS {
 // Such texts get templates of their own.
 bool hasDoubleBytes(const char* text);
 // The caption of the button that was pressed. The template tells how many there are.
-Result<std::string> RequestPrompt(uint16_t templateId, const REQUESTARGS& arguments);
+Result<std::string> RequestPrompt(uint16_t templateId, const RequestArguments& arguments);
 // What was typed; a password scrambled.
-Result<std::string> AskPrompt(const ASKARGS& arguments);
+Result<std::string> AskPrompt(const AskArguments& arguments);
 
 #pragma GCC visibility pop

@@ -104,14 +104,14 @@ std::string locationOf(const std::string& name)
     return folder.substr(0, 1) + ":\\...\\" + SplitPath(folder).name;
 }
 
-void showDetails(HWND dialog, const std::string& name, const SOURCEUSE& use)
+void showDetails(HWND dialog, const std::string& name, const SourceUse& use)
 {
     SetDlgItemText(dialog, locationText, locationOf(name).c_str());
     SetDlgItemText(dialog, nameText, name.c_str());
     SendDlgItemMessage(dialog, controlList, LB_RESETCONTENT, 0, 0);
     if (!addLine(dialog, controlList, "Control                  Reference Count"))
         return;
-    for (const SOURCEUSE::Class& used : use.classes)
+    for (const SourceUse::Class& used : use.classes)
         if (!addLine(dialog, controlList, Format("%s\t%lu", used.name.substr(0, longestControlName), used.objects)))
             return;
     enableItem(dialog, viewOf(dialog) == View::Expanded ? lessButton : moreButton, true);
@@ -119,8 +119,8 @@ void showDetails(HWND dialog, const std::string& name, const SOURCEUSE& use)
 
 void showSelected(HWND dialog)
 {
-    const SOURCERECORD source{.kind = SourceKind::Library, .name = selectedFile(dialog), .path = selectedFile(dialog)};
-    SOURCEUSE use;
+    const SourceRecord source{.kind = SourceKind::Library, .name = selectedFile(dialog), .path = selectedFile(dialog)};
+    SourceUse use;
     if (source.name.empty() || !storeSend(environment.currentBook, StoreMessage::GetClassSourceUse, &source, &use))
         return;
     enableItem(dialog, removeButton, use.mayRemove);
@@ -151,7 +151,7 @@ void removeSelected(HWND dialog)
 
 intptr_t DeinstallDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
-    DEINSTALLRESULT* const result = dataOf<DEINSTALLRESULT>(dialog, message, lParam);
+    RemovalResult* const result = dataOf<RemovalResult>(dialog, message, lParam);
     if (message == WM_INITDIALOG)
         begin(dialog);
     if (message != WM_COMMAND)

@@ -125,7 +125,7 @@ std::string withoutAccessMark(std::string caption)
 
 using namespace runtime;
 
-Result<std::string> RequestPrompt(uint16_t templateId, const REQUESTARGS& arguments)
+Result<std::string> RequestPrompt(uint16_t templateId, const RequestArguments& arguments)
 {
     Request request;
     request.prompt = std::string_view(arguments.prompt ? arguments.prompt : "").substr(0, longestPrompt);

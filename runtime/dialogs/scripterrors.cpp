@@ -55,13 +55,13 @@ intptr_t ExpandedErrorProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM 
 
 using namespace runtime;
 
-void ExpandedErrorDialog(const std::string& why, const std::string& where)
+void runExpandedErrorDialog(const std::string& why, const std::string& where)
 {
     ExpandedError error{why, where};
     runDialog(GetDialogOwnerWindow(), ExpandedErrorProc, expandedErrorTemplate, &error);
 }
 
-bool DeadScriptDialog(const std::string& why)
+bool runDeadScriptDialog(const std::string& why)
 {
     std::string text = why;
     return runDialog(GetDialogOwnerWindow(), HandleRemoveScriptProc, deadScriptTemplate, &text) == removeButton;

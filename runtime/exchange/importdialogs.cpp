@@ -37,7 +37,7 @@ struct Choices {
     bool withBackground = true;
 } choices;
 
-struct FileChoice : FILEDIALOGDATA {
+struct FileChoice : FileDialogData {
     explicit FileChoice(TextTransfer way) : direction(way) {}
 
     OPENFILENAME request;
@@ -113,7 +113,7 @@ std::optional<std::string> askForFile(FileChoice& choice)
         .lpfnHook = AsciiFileDlgHookProc,
         .lpTemplateName = imports ? "RAZ_FILEIMPORT" : "RAZ_FILEEXPORT",
     };
-    return RunFileDialog(imports ? BRIS_GetOpenFileName : BRIS_GetSaveFileName, choice.request,
+    return runFileDialog(imports ? BRIS_GetOpenFileName : BRIS_GetSaveFileName, choice.request,
                          runtimeText(imports ? RuntimeText::ImportFilter : RuntimeText::TextFilter), "");
 }
 
@@ -219,7 +219,7 @@ intptr_t AsciiFileDlgHookProc(HWND dialog, uint32_t message, WPARAM wParam, LPAR
 {
     const OPENFILENAME* const request = dataOf<OPENFILENAME>(dialog, message, lParam);
     if (message == WM_INITDIALOG)
-        GrayMissingHelp(dialog);
+        grayMissingHelp(dialog);
     if (message != WM_COMMAND || !request)
         return message == WM_INITDIALOG;
     FileChoice& choice = *pointerIn<FileChoice>(request->lCustData);

@@ -43,7 +43,7 @@ Status ConvertImportToResource(const GRAPHICIMPORT& picture, RESREF& resource, c
     GlobalBlock data{HGLOBAL(block)};
     if (as == ImportAs::Replacement)
         return ask(ResMgrReplaceData, &resource, data.handle()).status();
-    const RESDATASOURCE source{.block = data.handle()};
+    const ResourceDataSource source{.block = data.handle()};
     return ask(ResMgrImport, &resource, resource.book, ResourceType::Bitmap, name, ResourceSource::BlockOrFile,
                toArg(&source))
         .status();

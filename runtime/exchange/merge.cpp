@@ -16,7 +16,7 @@ bool MergeBookFile(VALUE book, MergeOption option, uint16_t firstPage, uint16_t 
     const std::string path = bookPathOf(storeReference(book));
     const WaitCursor wait;
     const VIEWER& viewer = currentViewer();
-    const MERGEREQUEST request{MERGEREQUEST::Pages(option), path.c_str(), uint16_t(viewer.pageIndex + 1), firstPage,
+    const MergeRequest request{MergeRequest::Pages(option), path.c_str(), uint16_t(viewer.pageIndex + 1), firstPage,
                                lastPage};
     const Status merged = ask(CdbFileMerge, viewer.instance, &request).status();
     if (merged != Status::Ok)

@@ -315,7 +315,7 @@ std::optional<int64_t> seekFile(FileRecord record, SeekOrigin origin, int64_t of
 using namespace runtime;
 
 // What scripts have written to files that they left open isn't lost.
-void CloseFilesOfScripts()
+void closeFilesOfScripts()
 {
     for (TextFile& file : files) {
         file.flush();

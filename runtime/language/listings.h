@@ -3,13 +3,13 @@
 
 #include "common/types.h"
 
-struct BOOKENUM;
+struct BookEnumeration;
 struct RESREF;
 
 #pragma GCC visibility push(default)
 
 // The list is a std::vector<RESREF>.
 int ResourceListEnum(const RESREF* resource, void* list, VALUE book);
-int EnumWinsForBook(BOOKENUM* found, uint32_t viewerId);
+int EnumWinsForBook(BookEnumeration* found, uint32_t viewerId);
 
 #pragma GCC visibility pop

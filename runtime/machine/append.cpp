@@ -128,7 +128,7 @@ public:
         };
         if (start + 2 < instructions_.size() && instructions_[start + 2].op == OP_TEXT_OF_STRING) {
             const size_t put = findTaker(start + 3, OP_CHUNK_TARGET);
-            return put && instructions_[put].value == 2 && change(put, sizeof(CHUNKRECORD) / 4);
+            return put && instructions_[put].value == 2 && change(put, sizeof(ChunkRecord) / 4);
         }
         const size_t first = findTaker(start + 2, OP_JOIN_TEXTS);
         size_t last = first;
@@ -293,7 +293,7 @@ uint32_t* append(uint32_t* sp, Instruction i, VALUE* variable)
         return sp + i.b() + i.c();
     }
     const auto add = [&] {
-        return VALUEappendSTRING(&env, variable, first, second, VALUEstringLENGTHex(&env, *variable) + 2 * spareOfJoin);
+        return appendToString(&env, variable, first, second, VALUEstringLENGTHex(&env, *variable) + 2 * spareOfJoin);
     };
     bool done;
     if (isString(*variable) || *variable == emptyValue) {

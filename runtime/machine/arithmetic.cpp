@@ -22,7 +22,7 @@ void raiseMathError(ArithmeticFault fault)
     constexpr int firstName = 5550;
     // The processor remembers it, and would give its name to the next one.
     TakeMathFault();
-    raiseError(SeverityText, ScriptError::Error, MessageText(firstName + int(fault)).c_str());
+    raiseError(SeverityText, ScriptError::Error, messageText(firstName + int(fault)).c_str());
 }
 
 double checked(double result)

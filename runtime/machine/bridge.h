@@ -10,7 +10,7 @@
 #include <span>
 
 enum class ScriptMessage : uint16_t;
-struct SCRIPTREQUEST;
+struct ScriptRequest;
 struct VIEWER;
 
 // Who has a text run. The box of a script error asks.
@@ -32,15 +32,15 @@ enum class DeferredQueue : uint16_t {
 
 // When an error has ended the scripts, it has been shown and the severity is 1: the caller gives up
 // what he was about to do, and calls ResetScriptError.
-VALUE SendScriptMessage(VALUE object, ScriptMessage message, std::span<const VALUE> arguments = {},
+VALUE sendScriptMessage(VALUE object, ScriptMessage message, std::span<const VALUE> arguments = {},
                         MessageCategory category = MessageHandle);
-VALUE SendScriptMessageByName(VALUE object, const char* name, std::span<const VALUE> arguments = {},
+VALUE sendScriptMessageByName(VALUE object, const char* name, std::span<const VALUE> arguments = {},
                               MessageCategory category = MessageHandle);
 // The same, and no error is pending afterwards. False: there was one.
-bool TellScripts(VALUE object, ScriptMessage message, std::span<const VALUE> arguments = {});
+bool tellScripts(VALUE object, ScriptMessage message, std::span<const VALUE> arguments = {});
 
 // What an extension asks for. The viewer, which may be null, is current meanwhile.
-ARG RunScriptRequest(const SCRIPTREQUEST* request, VIEWER* viewer);
+ARG RunScriptRequest(const ScriptRequest* request, VIEWER* viewer);
 
 // Texts. They are compiled for the current book, and run with the current page as self and target.
 
@@ -54,14 +54,14 @@ void FreeCompiledScript(HGLOBAL block);
 int CompileAndRunText(const char* text, SpecialRun run, VALUE it);
 // 1: no error is pending afterwards.
 int RunScriptText(const char* text, SpecialRun run, VALUE it);
-SpecialRun CurrentSpecialRun();
+SpecialRun currentSpecialRun();
 
 // The scripts of objects. noValue stands for the selection. Failures are script errors.
 
 // Without a text the script is removed. 1: stored.
 int CompileAndSetScript(VALUE object, const char* text);
 ScriptStored SetObjectScriptData(VALUE object, SCRIPTDATA* script);
-// The caller frees it (CdbFreeScriptData).
+// The caller frees it (freeScriptData).
 int ReadObjectScriptData(VALUE object, SCRIPTDATA* script);
 // A new string. 1: there is no compiled code.
 int GetObjectScriptText(VALUE* out, VALUE object);
@@ -78,9 +78,9 @@ int CheckScriptAccess(VALUE object, int alsoToSave);
 // Keeps one; queue 1 to 3.
 int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE target, const VALUE* arguments);
 // How many wait.
-size_t DeferredCalls(DeferredQueue queue);
+size_t deferredCalls(DeferredQueue queue);
 // Sends the oldest. 0: an error ended it, which has been reset.
-int RunOneDeferred(DeferredQueue queue);
+int runOneDeferred(DeferredQueue queue);
 // The viewer is about to go.
 void ForgetDeferredViewer(const VIEWER* viewer);
 void FreeDeferredCalls();
@@ -97,12 +97,12 @@ VALUE HandlerArgsToList(Addr32 frame);
 
 #pragma GCC visibility pop
 
-inline VALUE SendScriptMessage(VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments)
+inline VALUE sendScriptMessage(VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments)
 {
-    return SendScriptMessage(object, message, std::span(arguments.begin(), arguments.size()));
+    return sendScriptMessage(object, message, std::span(arguments.begin(), arguments.size()));
 }
 
-inline bool TellScripts(VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments)
+inline bool tellScripts(VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments)
 {
-    return TellScripts(object, message, std::span(arguments.begin(), arguments.size()));
+    return tellScripts(object, message, std::span(arguments.begin(), arguments.size()));
 }

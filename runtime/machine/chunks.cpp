@@ -1,6 +1,6 @@
 // Instructions for parts of texts: characters, words, items, lines.
 //
-// A text is on the stack as a CHUNKRECORD: where it lies, and which part of it
+// A text is on the stack as a ChunkRecord: where it lies, and which part of it
 // is meant. Each instruction narrows the part. The text may be that of a field;
 // the runtime looks it up then.
 
@@ -15,16 +15,16 @@ bool singleBytes = true;
 
 namespace {
 
-constexpr unsigned recordWords = sizeof(CHUNKRECORD) / 4;
+constexpr unsigned recordWords = sizeof(ChunkRecord) / 4;
 
-CHUNKRECORD recordAt(const uint32_t* sp)
+ChunkRecord recordAt(const uint32_t* sp)
 {
-    CHUNKRECORD record;
+    ChunkRecord record;
     std::memcpy(static_cast<void*>(&record), sp, sizeof record);
     return record;
 }
 
-uint32_t* putRecord(uint32_t* sp, const CHUNKRECORD& record)
+uint32_t* putRecord(uint32_t* sp, const ChunkRecord& record)
 {
     std::memcpy(sp, &record, sizeof record);
     return sp;
@@ -33,22 +33,22 @@ uint32_t* putRecord(uint32_t* sp, const CHUNKRECORD& record)
 std::string_view textAt(Addr32 address) { return TextAt(address, slotBytes).value_or(std::string_view()); }
 
 // Further separators that the text lacks. What is missing around them comes first.
-void lack(CHUNKRECORD& record, uint16_t type, uint16_t count)
+void lack(ChunkRecord& record, uint16_t type, uint16_t count)
 {
-    const std::string before = record.isLacking() ? MissingSeparators(record) : "";
-    record.type = type | CHUNKRECORD::lacking;
+    const std::string before = record.isLacking() ? missingSeparators(record) : "";
+    record.type = type | ChunkRecord::lacking;
     record.context = count;
     if (before.empty())
         return;
     // Too many of them fit no text; whoever writes there hears of it.
-    const std::string all = (before + MissingSeparators(record)).substr(0, value::longestString);
+    const std::string all = (before + missingSeparators(record)).substr(0, value::longestString);
     VALUE text;
     if (newString(&environment, &text, all))
         record.context = AddrOf(textOf(&environment, text).data());
 }
 
 // A part of one that the text doesn't have. False: the text has it.
-bool findInMissing(CHUNKRECORD& record, uint16_t type, uint16_t number)
+bool findInMissing(ChunkRecord& record, uint16_t type, uint16_t number)
 {
     if (record.isLacking() && isOrdinal(number) && number > 1 && (type == ChunkItem || type == ChunkLine))
         lack(record, type, uint16_t(number - 1));
@@ -56,7 +56,7 @@ bool findInMissing(CHUNKRECORD& record, uint16_t type, uint16_t number)
 }
 
 // From a part to one in it, which was found there.
-void enter(CHUNKRECORD& record, uint16_t type, const CHUNKFOUND& found)
+void enter(ChunkRecord& record, uint16_t type, const FoundChunk& found)
 {
     record.context = uint32_t{record.length} << 16 | record.start;
     record.type = type;
@@ -67,12 +67,12 @@ void enter(CHUNKRECORD& record, uint16_t type, const CHUNKFOUND& found)
         lack(record, type, found.missing);
 }
 
-bool narrow(CHUNKRECORD& record, uint16_t type, int first, int last)
+bool narrow(ChunkRecord& record, uint16_t type, int first, int last)
 {
     if (findInMissing(record, type, uint16_t(std::min(first, last))))
         return !environment.severity;
     const std::string_view part = partOf(record);
-    CHUNKFOUND found;
+    FoundChunk found;
     CdbCHUNKfind(type, uint16_t(std::min(first, last)), uint16_t(std::abs(first - last)), part.data(),
                  uint16_t(part.size()), &found);
     found.start = uint16_t(found.start + record.start);
@@ -92,7 +92,7 @@ LastChunk lastChunks[ChunkWord + 1];
 constexpr bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
 // An item or word near the beginning of the text. False: the search for longer ones has to tell.
-bool findNear(uint16_t type, std::string_view text, uint16_t number, CHUNKFOUND* found)
+bool findNear(uint16_t type, std::string_view text, uint16_t number, FoundChunk* found)
 {
     constexpr size_t nearBytes = 48, nearChunks = 4;
     if ((type != ChunkItem && type != ChunkWord) || number > nearChunks || text.empty())
@@ -133,12 +133,12 @@ bool isPlace(uint16_t ordinal)
 // To all chunks from the first to the last, in a text or in a list.
 uint32_t* narrowTo(uint32_t* place, uint16_t type, uint16_t first, uint16_t last)
 {
-    const CHUNKRECORD whole = recordAt(place);
-    CHUNKRECORD record = whole;
+    const ChunkRecord whole = recordAt(place);
+    ChunkRecord record = whole;
     if (whole.isOfList() && whole.found == 0 && type == ChunkItem)
-        return isPlace(first) && isPlace(last) && ListItemLocate(first, last, &record) ? putRecord(place, record)
+        return isPlace(first) && isPlace(last) && locateListItem(first, last, &record) ? putRecord(place, record)
                                                                                        : nullptr;
-    if (!ChunkAsText(&record))
+    if (!chunkAsText(&record))
         return nullptr;
     const std::string_view part = partOf(record);
     // The last one of an empty text is number 0, and empty.
@@ -149,7 +149,7 @@ uint32_t* narrowTo(uint32_t* place, uint16_t type, uint16_t first, uint16_t last
     if (environment.severity || !narrow(record, type, first, last))
         return nullptr;
     if (whole.isOfList() && whole.found) {
-        record.type |= CHUNKRECORD::ofList;
+        record.type |= ChunkRecord::ofList;
         record.found = whole.found;
         record.source = whole.source;
     }
@@ -158,7 +158,7 @@ uint32_t* narrowTo(uint32_t* place, uint16_t type, uint16_t first, uint16_t last
 
 }
 
-void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number, uint32_t around)
+void findChunk(ChunkRecord* record, uint16_t type, uint16_t number, uint32_t around)
 {
     LastChunk& last = lastChunks[type];
     const uint32_t reuses = environment.heap->reuses;
@@ -166,12 +166,12 @@ void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number, uint32_t aro
         && reuses == last.reuses && last.start < record->length;
     const uint16_t skipped = isKnown ? last.start : uint16_t{0};
     const std::string_view part = partOf(*record).substr(skipped);
-    CHUNKFOUND found;
+    FoundChunk found;
     const auto wanted = uint16_t(isKnown ? number - last.number + 1 : number);
     if (!findNear(type, part, wanted, &found))
         CdbCHUNKfind(type, wanted, 0, part.data(), uint16_t(part.size()), &found);
     const bool isWhole = record->start == 0;
-    record->type = found.missing ? type | CHUNKRECORD::lacking : type;
+    record->type = found.missing ? type | ChunkRecord::lacking : type;
     record->start = uint16_t(record->start + skipped + found.start);
     record->length = found.length;
     record->context = found.missing ? found.missing : around;
@@ -185,26 +185,26 @@ uint32_t* chunk(uint32_t* sp, Instruction i)
     const auto operand = uint16_t(i.value);
     switch (i.op) {
     case OP_TEXT_OF_STRING: {
-        CHUNKRECORD record;
+        ChunkRecord record;
         record.source = *sp;
         record.length = uint16_t(std::min<size_t>(textAt(*sp).size(), 0xFFFF));
         return putRecord(sp + 1 - recordWords, record);
     }
     case OP_TEXT_OF_OBJECT: {
-        CHUNKRECORD record;
+        ChunkRecord record;
         record.source = *sp;
-        record.length = FieldTextLength({*sp});
+        record.length = lengthOfFieldText({*sp});
         return environment.severity ? nullptr : putRecord(sp + 1 - recordWords, record);
     }
     case OP_SELECTION_TEXT: {
-        CHUNKRECORD record;
+        ChunkRecord record;
         SelectionChunkGet(&record);
         return environment.severity ? nullptr : putRecord(sp - recordWords, record);
     }
     case OP_STRING_OF_TEXT: {
         VALUE text;
-        CHUNKRECORD record = recordAt(sp);
-        if (!ChunkAsText(&record))
+        ChunkRecord record = recordAt(sp);
+        if (!chunkAsText(&record))
             return nullptr;
         newString(&environment, &text, partOf(record));
         sp += recordWords - 1;
@@ -212,7 +212,7 @@ uint32_t* chunk(uint32_t* sp, Instruction i)
         return environment.severity ? nullptr : sp;
     }
     case OP_STRING_OF_OBJECT_TEXT: {
-        const CHUNKRECORD record = recordAt(sp);
+        const ChunkRecord record = recordAt(sp);
         const VALUE text = record.length ? FieldChunkTextGet(&record) : emptyValue;
         sp += recordWords - 1;
         *sp = text.word;
@@ -223,7 +223,7 @@ uint32_t* chunk(uint32_t* sp, Instruction i)
             // That of a system variable ends when a function gives it another one, before the item is written.
             VALUE list;
             return VALUEcopy(&environment, &list, environment.frame, {*sp}) ? putRecord(
-                       sp + 1 - recordWords, {.type = CHUNKRECORD::ofList, .length = UINT16_MAX, .source = list.word})
+                       sp + 1 - recordWords, {.type = ChunkRecord::ofList, .length = UINT16_MAX, .source = list.word})
                                                                             : nullptr;
         }
         sp = toNative(sp, KindString);
@@ -237,11 +237,11 @@ uint32_t* chunk(uint32_t* sp, Instruction i)
         const bool isRange = i.op == OP_CHUNK_RANGE_B;
         uint32_t* const top = sp + (isRange ? 2 : 1);
         const auto first = uint16_t(isRange ? sp[1] : sp[0]), last = uint16_t(sp[0]);
-        CHUNKRECORD record = recordAt(top);
+        ChunkRecord record = recordAt(top);
         if (!isPlace(first) || !isPlace(last))
             return nullptr;
         if (!findInMissing(record, operand, std::min(first, last))) {
-            CHUNKFOUND found{.reserved = operand, .start = record.start, .length = record.length};
+            FoundChunk found{.reserved = operand, .start = record.start, .length = record.length};
             FieldChunkLocate(first, last, {record.source}, &found);
             enter(record, operand, found);
         }
@@ -250,7 +250,7 @@ uint32_t* chunk(uint32_t* sp, Instruction i)
     default: {
         // Puts a text into, before or behind the part.
         const std::string_view text = textAt(*sp);
-        const CHUNKRECORD record = recordAt(sp + 1);
+        const ChunkRecord record = recordAt(sp + 1);
         sp += recordWords + 1;
         if (i.op == OP_CHUNK_TARGET)
             *--sp = StringChunkPut(operand, text.data() ? text.data() : "", &record).word;

@@ -66,7 +66,7 @@ public:
             const std::vector<Addr32> addresses = std::exchange(addresses_, {});
             for (uint16_t frame = first_; frame < heap_->frameCount; frame++) {
                 const Replaced own(environment.frame, frame);
-                for (const std::span<std::byte> object : HeapMarkPointers(heap_, frame, addresses))
+                for (const std::span<std::byte> object : markHeapPointers(heap_, frame, addresses))
                     follow(object);
             }
         }

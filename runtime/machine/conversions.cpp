@@ -185,7 +185,7 @@ uint32_t* toNative(uint32_t* sp, int32_t wanted)
         *sp = AddrOf(VALUEstringPOINTER(&environment, text));
         return sp;
     }
-    CDATUM datum;
+    CDatum datum;
     if (!VALUEasC(&environment, type, &datum, value))
         return nullptr;
     sp += 1 - size.stack / 4;

@@ -46,6 +46,6 @@ int ForwardMsgBySymbol(uint16_t category, ScriptMessage symbol, MSGPACKET* packe
 // For a message that objects of the page want to hear of. 1 while there is more to do for it.
 int NotifyStep(const VALUE* arguments, uint16_t argumentBytes, NotificationRecord* record);
 // Ends the notifications of messages that were sent during the call.
-void ReleaseEventRecords(SCRIPTCALLREC* record);
+void releaseEventRecords(SCRIPTCALLREC* record);
 
 #pragma GCC visibility pop

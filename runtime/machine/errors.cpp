@@ -37,7 +37,7 @@ void show()
         return;
     errorBoxesShown++;
     const std::string text(textOf(&environment, environment.sysError));
-    MessageBox(0, text.c_str(), TitleOfErrorBox().c_str(), MB_TASKMODAL | MB_ICONASTERISK);
+    MessageBox(0, text.c_str(), titleOfErrorBox().c_str(), MB_TASKMODAL | MB_ICONASTERISK);
 }
 
 void report(bool showNow)
@@ -73,7 +73,7 @@ void report(bool showNow)
         break;
     case ErrorOutcome::ShowAndUnwind: {
         ScriptFrame frame;
-        if (env.frame <= 1 && CurrentSpecialRun() == SpecialRun::Request) {
+        if (env.frame <= 1 && currentSpecialRun() == SpecialRun::Request) {
             // A mistake in the text that another program has sent is that program's to tell.
             recordError();
         } else if (ScriptFrameInfoNearest(env.frame, &frame)) {
@@ -83,7 +83,7 @@ void report(bool showNow)
             ReleaseCapture();
             show();
             if (!errorsStayHidden && GetAsyncKeyState(VK_CONTROL) < 0)
-                ExpandedErrorDialog(std::string(textOf(&env, env.sysError)), placeOf(frame).words);
+                runExpandedErrorDialog(std::string(textOf(&env, env.sysError)), placeOf(frame).words);
         } else {
             show();
         }
@@ -161,7 +161,7 @@ void raiseMathError(MathFaultKind kind, const char* function, double first, doub
 {
     constexpr int firstName = 5550;
     Environment& env = environment;
-    const std::string name = MessageText(firstName + int(kind));
+    const std::string name = messageText(firstName + int(kind));
     const VALUE text = CDBformatPLErr(&env, ScriptError::MathInFunction, {name.c_str(), function, first, second});
     raiseError(SeverityText, ScriptError::AnyText, std::string(textOf(&env, text)).c_str());
     VALUEfree(&env, text);
@@ -200,13 +200,13 @@ void AbortToCurrentRecord()
 void EndOutermostRun()
 {
     environment.errorPending = false;
-    EndAbandonedPrintJob();
+    endAbandonedPrintJob();
     // The error that has ended the run is still to be told to whoever began it.
     if (!environment.severity)
         ZaCdbClearBookRefs();
 }
 
-void ReleaseEventRecords(SCRIPTCALLREC* record)
+void releaseEventRecords(SCRIPTCALLREC* record)
 {
     while (NotificationRecord* const event = record->events) {
         record->events = event->link;

@@ -6,9 +6,9 @@
 #pragma GCC visibility push(default)
 
 // noValue: see the script error.
-VALUE FontStyleList(uint8_t style);
+VALUE listOfFontStyle(uint8_t style);
 // Bits that have no word stay. False: see the script error.
-bool FontStyleFromList(uint8_t* style, VALUE list);
+bool fontStyleFromList(uint8_t* style, VALUE list);
 
 // More don't fit into a font's 16 bits.
 constexpr uint16_t mostPoints = 1638;

@@ -371,7 +371,7 @@ private:
             const bool isJoin = i.op == OP_JOIN_TEXTS, grows = isJoin ? i.a == 0 : i.value == after;
             const Instruction* const store = at_ == 1 && grows ? take(OP_STORE_SYSVAR) : nullptr;
             if (require(store))
-                end({OP_APPEND_TO_SYSTEM, int16_t(isJoin ? 1 : sizeof(CHUNKRECORD) / 4), store->value});
+                end({OP_APPEND_TO_SYSTEM, int16_t(isJoin ? 1 : sizeof(ChunkRecord) / 4), store->value});
             return;
         }
         case OP_STORE_SYSVAR:

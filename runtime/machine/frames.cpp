@@ -112,7 +112,7 @@ bool ScriptFrameInfoNearest(uint16_t level, ScriptFrame* out)
     return level != 0;
 }
 
-bool IsRunningScriptOf(VALUE object)
+bool isRunningScriptOf(VALUE object)
 {
     ScriptFrame frame;
     return ScriptFrameInfo(environment.frame, &frame) && storeReference(frame.object) == storeReference(object);

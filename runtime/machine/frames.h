@@ -33,4 +33,4 @@ bool ScriptFrameInfo(uint16_t level, runtime::ScriptFrame* out);
 // The same, or the nearest one that called it.
 bool ScriptFrameInfoNearest(uint16_t level, runtime::ScriptFrame* out);
 // Whether the newest one belongs to this object.
-bool IsRunningScriptOf(VALUE object);
+bool isRunningScriptOf(VALUE object);

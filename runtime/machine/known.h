@@ -29,7 +29,7 @@ __attribute__((no_sanitize("address"))) inline VALUE heldBy(const VALUEHEAP* hea
 {
     if (!isSlot(value))
         return value;
-    const Addr32 address = HeapValueToAddress(heap, value);
+    const Addr32 address = addressOfHeapValue(heap, value);
     VALUE held;
     if (address >= slotBytes)
         __builtin_memcpy(&held.word, regionBase + address, sizeof held.word);

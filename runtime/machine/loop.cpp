@@ -164,7 +164,7 @@ inline uint32_t indexesAt(const uint32_t* count)
 }
 
 // Whether nothing comes behind a part of a text, and nothing is missing in front of it.
-inline bool isAtEnd(const CHUNKRECORD& part)
+inline bool isAtEnd(const ChunkRecord& part)
 {
     return !part.isOfList() && !part.isLacking() && part.source >= slotBytes
         && *charactersAt(part.source + part.start + part.length) == 0;
@@ -852,7 +852,7 @@ L_OP_CALL_NATIVE32 : {
     code->isFromAfar = topCall->code->isFromAfar;
     SAVE();
     LinkedCall call{.stack = sp};
-    if (!CallLinkedFunction(uint32_t(ip->value), &call)) {
+    if (!callLinkedFunction(uint32_t(ip->value), &call)) {
         raiseError(SeverityNumber, ScriptError::Internal);
         goto failed;
     }

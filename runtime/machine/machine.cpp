@@ -38,7 +38,7 @@ bool startMachine()
         stopMachine();
         return false;
     }
-    HeapOnMissingObject(endDamagedRun);
+    onMissingObject(endDamagedRun);
     singleBytes = true;
     for (unsigned byte = 0x80; byte < 0x100; byte++)
         singleBytes = singleBytes && !IsDBCSLeadByte(uint8_t(byte));
@@ -51,11 +51,11 @@ bool startMachine()
 
 void stopMachine()
 {
-    NamedValueFree(&environment.systemVariables);
-    NamedValueFree(&environment.variablesFromAfar);
+    freeNamedValue(&environment.systemVariables);
+    freeNamedValue(&environment.variablesFromAfar);
     forgetCodes();
     forgetSharedSlots(0);
-    HeapOnMissingObject(nullptr);
+    onMissingObject(nullptr);
     if (stackSlot)
         SlotFree(stackSlot);
     stackSlot = 0;

@@ -7,8 +7,8 @@ namespace runtime {
 
 // What the tool's window gets in lParam. Names: the unique one, and the one for
 // messages to the user; null when there is none.
-struct MONITORRECORD {
-    uint16_t size = sizeof(MONITORRECORD);
+struct MonitorRecord {
+    uint16_t size = sizeof(MonitorRecord);
     uint16_t argCount = 0;
     ScriptMessage symbol{};
     const char* name = nullptr;

@@ -8,8 +8,8 @@ struct VIEWER;
 // A new list; emptyValue when nothing is selected.
 VALUE SelectionAsStack(VIEWER& viewer);
 // An object, a viewer or one of the runtime's bars: its top left corner goes there.
-void MoveTargetTo(VALUE target, POINT position);
+void moveTargetTo(VALUE target, POINT position);
 
 // The text of a shared script as a new string, and compiling another into its place.
-VALUE ResourceScriptText(VALUE resource);
-void SetResourceScript(VALUE resource, const char* text);
+VALUE resourceScriptText(VALUE resource);
+void setResourceScript(VALUE resource, const char* text);

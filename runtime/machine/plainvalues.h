@@ -26,7 +26,7 @@ VALUE scriptValue(VALUE reference);
 VALUE resourceValue(const RESREF& resource);
 
 // Nothing: it can't be converted, and the script error says so.
-std::optional<CDATUM> datumOf(TypeCode type, VALUE value);
+std::optional<CDatum> datumOf(TypeCode type, VALUE value);
 std::optional<std::string> asText(VALUE value);
 std::optional<std::vector<VALUE>> elementsOf(VALUE list);
 

@@ -47,8 +47,8 @@ void PropSetColor(Property property, VALUE value, VALUE objects);
 
 // What the object belongs to; emptyValue for a book. One that has removed itself while its script runs still has what
 // was above it.
-VALUE ObjectParent(VALUE object);
-bool HasRemovedItself(VALUE object);
+VALUE parentOfObject(VALUE object);
+bool hasRemovedItself(VALUE object);
 
 // An object, the text that names one, or a list of one of these.
 enum class ResolvedObject { Failed = 0, Object = 1, SharedScript = 2 };

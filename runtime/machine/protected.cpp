@@ -30,7 +30,7 @@ public:
     {
         Environment& env = environment;
         VLHeapSaveCritSect(env.heap, &section_);
-        const HEAPSECTION none{0, section_.count};
+        const HeapSectionRecord none{0, section_.count};
         VLHeapRestoreCritSect(env.heap, &none);
         countChangeOfValue();  // the store may be in the middle of one
         record.level = env.frame;
@@ -74,7 +74,7 @@ public:
         runningCode = code_;
         giveTurnTo(turn_);
         if (record_.events)
-            ReleaseEventRecords(&record_);
+            releaseEventRecords(&record_);
     }
 
     // After an error has ended the run: the heap's frames are gone already.
@@ -98,7 +98,7 @@ private:
     Call* caller_;
     Code* code_;
     const bool turn_ = isTurnOfVisit;
-    HEAPSECTION section_;
+    HeapSectionRecord section_;
     const Replaced<bool> anyChange_{bookChanges.onlyValues, false};
     bool fits_ = false;
     bool restored_ = false;
@@ -328,4 +328,4 @@ void PcodeRelocate(Addr32 from, Addr32 to, uint32_t length)
     relocateCodes(from, to, length);
 }
 
-uint32_t ScriptRunsEnded() { return runsEnded; }
+uint32_t scriptRunsEnded() { return runsEnded; }

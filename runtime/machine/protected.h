@@ -35,7 +35,7 @@ VALUE ScriptSendNested(VALUE object, const VALUE* arguments, uint16_t count, uin
                        SCRIPTCALLREC* record);
 
 // Counts the outermost runs in which a script had a part.
-uint32_t ScriptRunsEnded();
+uint32_t scriptRunsEnded();
 
 // The code that runs when no script answers a system message (0 to 318).
 Addr32 BuiltinMsgSnippet(ScriptMessage message);

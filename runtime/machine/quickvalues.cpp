@@ -74,7 +74,7 @@ bool findPart(VALUE value, uint16_t type, int32_t number, Digits& buffer, std::s
     }
     if (!findCharacters(value, &text))
         return type == ChunkItem && findWhole(findItem(value, number), buffer, part);
-    CHUNKRECORD record{.length = uint16_t(text.size()), .source = AddrOf(text.data())};
+    ChunkRecord record{.length = uint16_t(text.size()), .source = AddrOf(text.data())};
     findChunk(&record, type, uint16_t(number), 0);
     *part = partOf(record);
     return true;
@@ -257,7 +257,7 @@ int32_t countParts(VALUE value, uint16_t type)
         return 0;
     if (type == ChunkCharacter && singleBytes)
         return int32_t(strnlen(text.data(), text.size()));
-    CHUNKLAST last;
+    LastChunk last;
     CdbCHUNKlast(type, text.data(), uint16_t(text.size()), &last);
     return last.count;
 }

@@ -27,7 +27,7 @@ bool InitScriptRuntime()
 
 void ShutdownScriptRuntime()
 {
-    CloseFilesOfScripts();
+    closeFilesOfScripts();
     AnimationExtensionUnload();
     stopMachine();
     if (environment.heap)

@@ -4,9 +4,9 @@
 #include "common/types.h"
 
 enum class ResourceType : uint16_t;
-struct FILEREQUEST;
+struct FileRequest;
 
-struct CLIPQUERY {
+struct ClipQuery {
     enum class Kind : uint16_t { Count, List };
 
     Kind kind = Kind::Count;
@@ -18,8 +18,8 @@ struct CLIPQUERY {
 #pragma GCC visibility push(default)
 
 // Reads, writes or seeks in a file that a script has opened.
-ARG FileServiceRequest(FILEREQUEST* request);
+ARG FileServiceRequest(FileRequest* request);
 // How many clips there are, or the list of their sources in lower case.
-ARG ClipQueryForWindows(const CLIPQUERY* query);
+ARG ClipQueryForWindows(const ClipQuery* query);
 
 #pragma GCC visibility pop

@@ -297,7 +297,7 @@ void NamedValueClear(NamedValues* table)
     table->generation = uint16_t((table->generation + 1) % 0xFFFF);
 }
 
-void NamedValueFree(NamedValues** table)
+void freeNamedValue(NamedValues** table)
 {
     NamedValueClear(*table);
     delete std::exchange(*table, nullptr);

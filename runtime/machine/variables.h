@@ -23,7 +23,7 @@ bool NamedValueSetByKey(runtime::NamedValues** table, const void* key, VALUE val
 
 // All variables are as if never named.
 void NamedValueClear(runtime::NamedValues* table);
-void NamedValueFree(runtime::NamedValues** table);
+void freeNamedValue(runtime::NamedValues** table);
 
 // For the collection of frame 0.
 void NamedValueMark(const runtime::NamedValues* table);

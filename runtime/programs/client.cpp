@@ -301,7 +301,7 @@ void DdeKeepConversation(const DdeAddress& server)
         client->keep = Client::Keep::Kept;
 }
 
-void DdeCloseIdleConversations()
+void closeIdleConversations()
 {
     if (someWentIdle)
         DdeCloseConversations({}, DdeClose::Named);

@@ -119,7 +119,7 @@ uint16_t flagsOf(HGLOBAL block) { return headOf(block).flags; }
 
 }
 
-bool RegisterDdeClass()
+bool registerDdeClass()
 {
     const WNDCLASS description{
         .lpfnWndProc = ddeWndProc, .hInstance = runtime::state.module, .lpszClassName = runtime::ddeClass};

@@ -38,7 +38,7 @@ enum class DdeClose : bool { Named, All };
 
 #pragma GCC visibility push(default)
 
-bool RegisterDdeClass();
+bool registerDdeClass();
 
 // A conversation that is open already is used again.
 DdeStatus DdeExecute(const DdeAddress& server, const std::string& command);

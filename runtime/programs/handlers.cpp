@@ -78,7 +78,7 @@ LRESULT resultOf(VALUE value, uint8_t kind)
             VALUEtoSTRING(&environment, &text, value) ? textOf(&environment, text).data() : nullptr;
         return bytes ? AddrOf(bytes) : 0;
     }
-    const std::optional<CDATUM> datum = numberResultOf(value, ResultKind(kind));
+    const std::optional<CDatum> datum = numberResultOf(value, ResultKind(kind));
     return datum ? int32_t(datum->number) : 0;
 }
 
@@ -151,7 +151,7 @@ std::optional<LRESULT> runHandler(const Translation& translation, Generation gen
     // The handler may change its own translation.
     const Translation asked = translation;
     const Reference target = asked.target ? asked.target : Reference(CdbRefVALUE(currentViewer().pageRef));
-    CDBQUERY query;
+    ObjectFacts query;
     if (ask(CdbQueryVALUE, *target, &query).status() != Status::Ok || !reachesHandler(asked, window))
         return std::nullopt;
     const HeapSection section(environment.heap);
@@ -164,7 +164,7 @@ std::optional<LRESULT> runHandler(const Translation& translation, Generation gen
     LRESULT result = 0;
     if (!environment.severity) {
         const OnBehalf whose(asked.whose);
-        const VALUE value = SendScriptMessageByName(*target, asked.handler.c_str(), arguments,
+        const VALUE value = sendScriptMessageByName(*target, asked.handler.c_str(), arguments,
                                                     asked.resultKind == noResult ? MessageHandle : MessageGet);
         // Nobody has such a handler.
         if (asked.resultKind != noResult && !environment.severity && value == emptyValue)

@@ -85,7 +85,7 @@ void tellPageFromOutside(ScriptMessage message, std::initializer_list<const char
         }
     // An error ends the scripts up to here, and no further: an outside library lies between.
     const Replaced idle(environment.idleLevel, uint16_t{environment.frame});
-    TellScripts(*Reference(CdbRefVALUE(environment.currentPage)), message, arguments);
+    tellScripts(*Reference(CdbRefVALUE(environment.currentPage)), message, arguments);
 }
 
 VALUE evaluateFromOutside(const std::string& expression)

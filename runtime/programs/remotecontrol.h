@@ -17,6 +17,6 @@ std::string OleRemoteGetCallback(const char* text);
 void OleRemoteSetCallback(const char* name, const char* value);
 
 // The same three as RemoteCommand, RemoteGet and RemoteSet.
-DdeCallbacks RemoteMessageCallbacks();
+DdeCallbacks remoteMessageCallbacks();
 
 #pragma GCC visibility pop

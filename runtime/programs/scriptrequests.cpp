@@ -62,7 +62,7 @@ bool writeResult(VALUE value, const EVALREQUEST& request)
             CopyText(static_cast<char*>(request.result), request.size, textOf(&environment, text));
         return true;
     }
-    const std::optional<CDATUM> datum = numberResultOf(value, request.kind);
+    const std::optional<CDatum> datum = numberResultOf(value, request.kind);
     if (datum)
         std::memcpy(request.result, &*datum, resultForms[size_t(request.kind)].bytesInProcess);
     return datum.has_value();
@@ -112,7 +112,7 @@ int RunExecuteRequest(uint32_t quiet, const char* text)
     return finishRequest(RunScriptText(text, SpecialRun::Request, emptyValue));
 }
 
-TimerTurn RunTimerRequest(const char* text)
+TimerTurn runTimerRequest(const char* text)
 {
     const bool isFromAfar = text && std::strstr(text, markOfTextFromAfar);
     const AtExit giveBack([turn = isTurnOfVisit] { giveTurnTo(turn); });
@@ -143,10 +143,10 @@ int RunEvaluateRequest(uint32_t quiet, const EVALREQUEST* request)
     return 0;
 }
 
-std::optional<CDATUM> numberResultOf(VALUE value, ResultKind kind)
+std::optional<CDatum> numberResultOf(VALUE value, ResultKind kind)
 {
     const ResultForm& form = resultForms[size_t(kind)];
-    CDATUM datum;
+    CDatum datum;
     if (!VALUEasC(&environment, form.type, &datum, value))
         return std::nullopt;
     if (form.most != 0 && (datum.number < form.least || datum.number > form.most)) {

@@ -9,6 +9,6 @@
 
 // A script's result as native code wants it; the kind is no text. A point is one number, x in its upper half.
 // Nothing: a script error.
-std::optional<CDATUM> numberResultOf(VALUE value, ResultKind kind);
+std::optional<CDatum> numberResultOf(VALUE value, ResultKind kind);
 
 #pragma GCC visibility pop

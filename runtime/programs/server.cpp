@@ -133,7 +133,7 @@ bool matches(ATOM wanted, const std::string& name) { return wanted == 0 || wante
 
 std::vector<std::string> topics()
 {
-    const std::string mainPath = IsMainBookUntitled() ? "" : bookPathOf(mainViewer().bookRef);
+    const std::string mainPath = isMainBookUntitled() ? "" : bookPathOf(mainViewer().bookRef);
     return {mainPath.empty() ? runtimeText(RuntimeText::Untitled)
                              : CharUpper(std::string_view(SplitPath(mainPath).name)),
             bookPathOf(currentViewer().bookRef), "System"};
@@ -155,7 +155,7 @@ void DdeOnInitiate(HWND client, ATOM application, ATOM topic)
         return;
     for (const std::string& name : topics())
         if (!name.empty() && matches(topic, name))
-            DdeAcceptConversation(client, {applicationName, name}, RemoteMessageCallbacks());
+            DdeAcceptConversation(client, {applicationName, name}, remoteMessageCallbacks());
 }
 
 void DdeAcceptConversation(HWND client, const DdeAddress& names, const DdeCallbacks& callbacks)

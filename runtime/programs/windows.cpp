@@ -298,7 +298,7 @@ LRESULT xdllTransWinProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lP
     return translate(Generation::Classic, {window, message, wParam, lParam, 0, {}});
 }
 
-LRESULT RunTranslatedMessage(uint32_t request, const MSG& message)
+LRESULT runTranslatedMessage(uint32_t request, const MSG& message)
 {
     const Generation generation = request == ShellTranslated ? Generation::Classic : Generation::Wide;
     const std::shared_ptr<TakenWindow> window = windowsOf(generation).find(message.hwnd);

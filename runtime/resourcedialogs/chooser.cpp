@@ -35,7 +35,7 @@ constexpr WPARAM longestName = 32;
 using Command = Status (*)(HWND dialog, RESREF& resource);
 constexpr std::pair<int, Command> commands[] = {
     {importButton, ImportResource}, {removeButton, RemoveResource},       {replaceButton, ReplaceResource},
-    {exportButton, ExportResource}, {duplicateButton, DuplicateResource},
+    {exportButton, ExportResource}, {duplicateButton, duplicateResource},
 };
 
 ResourceType lastType = ResourceType::Bitmap;
@@ -103,7 +103,7 @@ void Chooser::takeSelection()
 {
     const LRESULT line = toList(LB_GETCURSEL);
     choice.id = line == LB_ERR ? 0 : LOWORD(toList(LB_GETITEMDATA, line));
-    RESTYPEQUERY filter;
+    ResourceTypeQuery filter;
     const bool hasFilter = ask(ResMgrQueryInfo, choice.type, &filter) && filter.hasFilter;
     const bool isResource = hasFilter && choice.id != 0;
     const Result<uint32_t> uses = ask(ResMgrGetRefCnt, choice.type, choice.id, choice.book);
@@ -177,7 +177,7 @@ void Chooser::onCommand(int item, int notice)
 
 uint16_t numberOfBook(VALUE book)
 {
-    const BookEntry* const entry = BookEntryOfVALUE(storeReference(book));
+    const BookEntry* const entry = bookEntryOf(storeReference(book));
     if (!entry)
         raiseError(SeverityValue, ScriptError::NotABook, book);
     return entry ? entry->number : 0;
@@ -216,7 +216,7 @@ std::optional<RESREF> runtime::runChooser(HWND owner, ChooserKind kind, const RE
     return result == 1 ? std::optional(chooser.choice) : std::nullopt;
 }
 
-bool ChooseGraphicOfFocus(HWND owner, VALUE book)
+bool chooseGraphicOfFocus(HWND owner, VALUE book)
 {
     using enum ResourceType;
     const CDBID instance = currentViewer().instance;

@@ -107,7 +107,7 @@ std::vector<uint16_t> listedResources(ResourceType type, uint16_t book)
         return 1;
     };
     (void)ask(ResMgrEnum, type, book, add, &ids, 0);
-    std::erase_if(ids, [&](uint16_t id) { return IsHiddenClip({type, id, book}); });
+    std::erase_if(ids, [&](uint16_t id) { return isHiddenClip({type, id, book}); });
     return ids;
 }
 

@@ -66,7 +66,7 @@ Result<ChosenFile> chooseFile(HWND dialog, ResourceType type, RuntimeText title)
     CxtHelpSetContext(importHelp, resourceHelp);
     const std::string caption = runtimeText(title);
     const bool saves = title == RuntimeText::ExportResourceTitle;
-    RESFILECHOICE choice{dialog, type, caption.c_str(), saves, saves, state.gifInterlaced};
+    ResourceFileChoice choice{dialog, type, caption.c_str(), saves, saves, state.gifInterlaced};
     TRY_SET(const int chosen, ask(ResMgrChooseFile, &choice));
     return chosen ? Result(ChosenFile{choice.path, choice.interlaced}) : Status::Cancelled;
 }
@@ -82,7 +82,7 @@ Status withResourceOfBook(HWND dialog, const std::string& path, ResourceType typ
         return complainOfScriptError(), Status::Cancelled;
     const Reference book(opened);
     const std::optional<RESREF> chosen =
-        runChooser(dialog, ChooserKind::OfOtherBook, {type, 0, BookEntryOfVALUE(*book)->number}, {type});
+        runChooser(dialog, ChooserKind::OfOtherBook, {type, 0, bookEntryOf(*book)->number}, {type});
     return chosen && chosen->id != 0 ? use(*chosen) : Status::Cancelled;
 }
 
@@ -106,11 +106,11 @@ Status importFile(RESREF& resource, const std::string& path)
     const WaitCursor wait;
     if (const std::optional<Status> imported = importPicture(resource, path, ImportAs::New))
         return *imported;
-    const RESDATASOURCE source{.path = path.c_str(), .packet = &environment};
+    const ResourceDataSource source{.path = path.c_str(), .packet = &environment};
     TRY(afterComplaint(
         ask(ResMgrImport, &resource, resource.book, resource.type, nullptr, ResourceSource::BlockOrFile, toArg(&source))
             .status()));
-    return resource.type == ResourceType::Clip ? RegisterNewClip(&resource, nullptr).status() : Status::Ok;
+    return resource.type == ResourceType::Clip ? registerNewClip(&resource, nullptr).status() : Status::Ok;
 }
 
 }
@@ -120,7 +120,7 @@ Status ImportResource(HWND dialog, RESREF& resource)
     resource.id = 0;
     if (resource.type == ResourceType::Font) {
         TRY_SET(const GlobalBlock font, chooseFont(dialog, resource.book));
-        const RESDATASOURCE source{.block = font.handle()};
+        const ResourceDataSource source{.block = font.handle()};
         return ask(ResMgrImport, &resource, resource.book, resource.type, nullptr, ResourceSource::BlockOrFile,
                    toArg(&source))
             .status();
@@ -138,14 +138,14 @@ Status ImportResource(HWND dialog, RESREF& resource)
     return importFile(resource, path);
 }
 
-Status DuplicateResource(HWND, RESREF& resource)
+Status duplicateResource(HWND, RESREF& resource)
 {
     return sendRequest(requestAbout(resource, ResourceRequest::Duplicate, toArg(&resource))).status();
 }
 
 Status ReplaceResource(HWND dialog, RESREF& resource)
 {
-    if (resource.type == ResourceType::Clip && IsClipOpen(resource))
+    if (resource.type == ResourceType::Clip && isClipOpen(resource))
         return Status::MediaAlreadyOpen;
     if (resource.type == ResourceType::Font) {
         TRY_SET(const GlobalBlock font, chooseFont(dialog, resource.book));
@@ -172,7 +172,7 @@ Status ReplaceResource(HWND dialog, RESREF& resource)
     const WaitCursor wait;
     if (const std::optional<Status> imported = importPicture(resource, path, ImportAs::Replacement))
         return *imported;
-    const RESDATASOURCE source{.path = path.c_str(), .packet = &environment};
+    const ResourceDataSource source{.path = path.c_str(), .packet = &environment};
     return afterComplaint(replace(ResourceRequest::Replace, &source));
 }
 
@@ -183,7 +183,7 @@ Status ExportResource(HWND dialog, RESREF& resource)
     if (const auto own = offerToFilter(dialog, resource, ResourceRequest::OwnExport))
         return own->status();
     TRY_SET(const ChosenFile choice, chooseFile(dialog, resource.type, RuntimeText::ExportResourceTitle));
-    const RESEXPORT file{.path = choice.path.c_str(), .interlaced = choice.interlaced};
+    const ResourceExport file{.path = choice.path.c_str(), .interlaced = choice.interlaced};
     return ask(ResMgrExport, &resource, nameOfResource(resource).c_str(), &file).status();
 }
 

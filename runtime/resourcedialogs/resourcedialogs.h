@@ -6,7 +6,7 @@
 #pragma GCC visibility push(default)
 
 // The picture that he chooses takes the place of the selection in the text that has the focus.
-bool ChooseGraphicOfFocus(HWND owner, VALUE book);
+bool chooseGraphicOfFocus(HWND owner, VALUE book);
 // Among those of a list of types. A new value; emptyValue when he chooses none.
 VALUE ChooseResource(HWND owner, VALUE book, VALUE types);
 // Of both.

@@ -38,7 +38,7 @@ bool isFieldFocused() { return isField(currentViewer().focus.objectClass); }
 bool mayEditFocus()
 {
     const VIEWER& viewer = currentViewer();
-    const FOCUSINFO& focus = viewer.focus;
+    const FocusInfo& focus = viewer.focus;
     return !focus.textLocked
         && !(focus.objectClass == ObjectClass::Field && focus.layerClass == ObjectClass::Background && viewer.onPage);
 }
@@ -214,7 +214,7 @@ void Search::replace() const
     if (!isFieldFocused())
         return complain(ScriptError::BadSearchFocus);
     lastReplacement = GetWindowText(item(replaceText));
-    const REPLACEMENT replacement{lastReplacement};
+    const Replacement replacement{lastReplacement};
     const CDBID instance = currentViewer().instance;
     STATUS status;
     ZaCdbCallRetry(&status, CdbSendFocus, CallClass::General, instance, FocusCommand::ReplaceMatch, toArg(&replacement),
@@ -224,7 +224,7 @@ void Search::replace() const
     if (status != Status::Ok)
         return complain(Status(status));
     if (const Result<ARG> selection = ask(CdbGetFocusProp, instance, Property::CaretAndAnchor, ARG{0}, ARG{0}))
-        SearchContinueAt(HIWORD(*selection));
+        continueSearchAt(HIWORD(*selection));
     showChanges();
 }
 

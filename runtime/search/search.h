@@ -8,7 +8,7 @@
 #include <vector>
 
 // What is looked for. The engine keeps its place in the book to itself.
-struct SEARCHSTATE {
+struct SearchState {
     bool noRepeat = true;  // nothing to repeat yet, or a new search is being defined
     bool withBackground = true, recordsOnly = false, thisPageOnly = false;
     bool wholeWord = false, matchCase = false;
@@ -23,7 +23,7 @@ enum class SearchResult { Found = 0, NotFound = 1, Failed = 3, Stopped = 4 };
 #pragma GCC visibility push(default)
 
 namespace runtime {
-extern SEARCHSTATE searchState;
+extern SearchState searchState;
 }
 
 // The next run starts from the current viewer's page and focus.
@@ -31,6 +31,6 @@ void SearchBegin();
 // With a dialog, the user is asked before the search goes on at the book's beginning.
 SearchResult SearchRun(HWND dialog, bool select);
 // The text of the last match has changed: the search goes on at this offset of it.
-void SearchContinueAt(uint16_t offset);
+void continueSearchAt(uint16_t offset);
 
 #pragma GCC visibility pop

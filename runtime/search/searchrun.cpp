@@ -51,7 +51,7 @@ bool hasField(const Position& position) { return position.field.objectClass != O
 
 PageSearch::Place focusedField(const VIEWER& viewer)
 {
-    const FOCUSINFO& focus = viewer.focus;
+    const FocusInfo& focus = viewer.focus;
     if (!isField(focus.objectClass))
         return {};
     return {focus.objectClass, focus.id, focus.layerClass == ObjectClass::Background};
@@ -128,7 +128,7 @@ private:
     std::optional<int> StepPage(PageBy by, Argument key) const
     {
         const Reference page = pageBy(by, key);
-        if (CDBQUERY query; page && ask(CdbQueryVALUE, *page, &query))
+        if (ObjectFacts query; page && ask(CdbQueryVALUE, *page, &query))
             return query.layerIndex;
         ResetScriptError();
         return std::nullopt;
@@ -234,7 +234,7 @@ SearchResult SearchRun(HWND dialog, bool select)
     return SearchResult::Found;
 }
 
-void SearchContinueAt(uint16_t offset)
+void continueSearchAt(uint16_t offset)
 {
     Position &origin = progress.origin, &next = progress.next;
     // The place where the search ends moves with the text before it.

@@ -2,4 +2,4 @@
 
 #include "runtime/search/search.h"
 
-SEARCHSTATE runtime::searchState;
+SearchState runtime::searchState;

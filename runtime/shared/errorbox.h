@@ -29,11 +29,11 @@ struct ScriptPlace {
 #pragma GCC visibility push(default)
 
 // Before the first window shows, it says whose error it is.
-std::string TitleOfErrorBox();
+std::string titleOfErrorBox();
 
 // Of the handlers that are running: the one that has failed, or waits for the user, and behind it those that have
 // called it.
-std::vector<ScriptPlace> PlacesOfScripts();
+std::vector<ScriptPlace> placesOfScripts();
 
 #pragma GCC visibility pop
 

@@ -50,12 +50,12 @@ enum class BoxOf { Runtime, Script };
 int showBox(TextNumber number, uint32_t flags, BoxOf whose, TextArguments arguments)
 {
     // The arguments may be texts of the error that is reset here.
-    const std::optional<std::string> text = boxIsOpen ? std::nullopt : FormatRuntimeString(number, arguments);
+    const std::optional<std::string> text = boxIsOpen ? std::nullopt : formatRuntimeString(number, arguments);
     ResetScriptError();
     if (boxIsOpen)
         return IDNO;
     const Replaced open(boxIsOpen, true);
-    const std::optional<std::string> title = whose == BoxOf::Script ? TitleOfErrorBox() : bookTitle();
+    const std::optional<std::string> title = whose == BoxOf::Script ? titleOfErrorBox() : bookTitle();
     if (!text || !title)
         return 0;
 
@@ -73,13 +73,13 @@ int showBox(TextNumber number, uint32_t flags, BoxOf whose, TextArguments argume
 
 std::optional<std::string> LoadRuntimeString(TextNumber number)
 {
-    if (std::string text = MessageText(number.value); !text.empty())
+    if (std::string text = messageText(number.value); !text.empty())
         return text;
     ReportMissingString(number);
     return std::nullopt;
 }
 
-std::optional<std::string> FormatRuntimeString(TextNumber number, TextArguments arguments)
+std::optional<std::string> formatRuntimeString(TextNumber number, TextArguments arguments)
 {
     const std::optional<std::string> format = LoadRuntimeString(number);
     return format ? std::optional(FormatList(*format, arguments)) : std::nullopt;
@@ -87,7 +87,7 @@ std::optional<std::string> FormatRuntimeString(TextNumber number, TextArguments 
 
 void ReportMissingString(TextNumber number)
 {
-    const std::string text = Format(MessageText(int(RuntimeText::MissingText)), number.value);
+    const std::string text = Format(messageText(int(RuntimeText::MissingText)), number.value);
     MessageBox(prepareOwner(), text.c_str(), nullptr, MB_TASKMODAL);
 }
 
@@ -103,7 +103,7 @@ int ScriptMessageBox(TextNumber number, uint32_t flags, InScript inScript, TextA
     return showBox(number, flags, BoxOf::Script, arguments);
 }
 
-std::string runtime::TitleOfErrorBox()
+std::string runtime::titleOfErrorBox()
 {
     return mainViewer().hwndFrame ? runtimeText(RuntimeText::ErrorTitle) : bookTitle().value_or("");
 }
@@ -116,4 +116,4 @@ void complainOfScriptError()
     ResetScriptError();
 }
 
-bool IsMessageBoxOpen() { return boxIsOpen; }
+bool isMessageBoxOpen() { return boxIsOpen; }

@@ -213,7 +213,7 @@ enum class InScript : bool { Hide, Show };
 
 // Nothing: the text is missing, which the user has been told.
 std::optional<std::string> LoadRuntimeString(TextNumber number);
-std::optional<std::string> FormatRuntimeString(TextNumber number, TextArguments arguments);
+std::optional<std::string> formatRuntimeString(TextNumber number, TextArguments arguments);
 void ReportMissingString(TextNumber number);
 
 // Both reset the script error first. They answer the button, IDNO when no box was shown,
@@ -225,12 +225,12 @@ int ScriptMessageBox(TextNumber number, uint32_t flags, InScript inScript, TextA
 // Shows the pending script error, and goes on as if there had been none.
 void complainOfScriptError();
 
-bool IsMessageBoxOpen();
+bool isMessageBoxOpen();
 
 #pragma GCC visibility pop
 
 // "" for a text that is missing.
 inline std::string runtimeText(TextNumber number, TextArguments arguments = {})
 {
-    return (arguments.size() ? FormatRuntimeString(number, arguments) : LoadRuntimeString(number)).value_or("");
+    return (arguments.size() ? formatRuntimeString(number, arguments) : LoadRuntimeString(number)).value_or("");
 }

@@ -5,11 +5,11 @@
 #include "runtime/shared/environment.h"
 
 enum class SaveKind : uint16_t;
-struct CHUNKFOUND;
+struct FoundChunk;
 struct VIEWER;
 
 // A part of a text, as scripts hold it on the stack.
-struct CHUNKRECORD {
+struct ChunkRecord {
     uint16_t type = 0;
     uint16_t found = 0;
     uint16_t start = 0;
@@ -43,19 +43,19 @@ enum class PasswordCheck : uint16_t {
 VALUE PropFallbackGetArgs(VALUE object, const char* name, uint16_t count, const VALUE* arguments);
 int PropFallbackSetArgs(VALUE object, const char* name, VALUE value, uint16_t count, const VALUE* arguments);
 // Those that only the object itself has; noValue: it has none of this name.
-VALUE GetUserProperty(VALUE object, const char* name);
-void SetUserProperty(VALUE object, const char* name, VALUE value);
+VALUE getUserProperty(VALUE object, const char* name);
+void setUserProperty(VALUE object, const char* name, VALUE value);
 
 // Errors.
 void ReportPendingScriptError();
 void ResetScriptError();
 // For sysError, which gets a copy.
-void SetSystemError(VALUE error, uint16_t number);
+void setSystemError(VALUE error, uint16_t number);
 
 // Viewers. 0: not open, or refused, with the error recorded.
 int SetCurrentViewerByVALUE(VALUE viewer);
 // The one that was current before; the main viewer when that has been closed since.
-int ReturnToViewer(VALUE viewer);
+int returnToViewer(VALUE viewer);
 // The name of its book, in at most so many characters; may be empty.
 std::string GetViewerTitleText(const VIEWER& viewer, size_t limit);
 
@@ -66,28 +66,28 @@ bool CheckPassword(VALUE book, PasswordCheck check);
 
 // Dialogs about scripts that have failed. No error may be pending while they are open.
 // "Expanded Error Information": the error's text, and its place, which is shortened to fit.
-void ExpandedErrorDialog(const std::string& why, const std::string& where);
+void runExpandedErrorDialog(const std::string& why, const std::string& where);
 // "Dead Script Detected": a script is too old to run, and has no text to be compiled from. True: it is to go.
-bool DeadScriptDialog(const std::string& why);
+bool runDeadScriptDialog(const std::string& why);
 
 // What scripts have left open: a print job when they end, files when the reader does.
-void EndAbandonedPrintJob();
-void CloseFilesOfScripts();
+void endAbandonedPrintJob();
+void closeFilesOfScripts();
 
 // Parts of texts.
 uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, uint16_t length);
 // The part of a list as that of a text which was just made. 0: a script error was recorded.
-int ChunkAsText(CHUNKRECORD* chunk);
+int chunkAsText(ChunkRecord* chunk);
 // From the whole list to an item, or to several as one.
-int ListItemLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk);
-VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk);
+int locateListItem(uint16_t first, uint16_t last, ChunkRecord* chunk);
+VALUE StringChunkPut(uint16_t preposition, const char* text, const ChunkRecord* chunk);
 // What a text lacks in front of a part that is behind its end.
-std::string MissingSeparators(const CHUNKRECORD& chunk);
+std::string missingSeparators(const ChunkRecord& chunk);
 // Comes with the kind and the part of the field's text in which to look.
-int FieldChunkLocate(uint16_t first, uint16_t last, VALUE field, CHUNKFOUND* chunk);
-VALUE FieldChunkTextGet(const CHUNKRECORD* chunk);
-int FieldChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk);
-void SelectionChunkGet(CHUNKRECORD* chunk);
-uint16_t FieldTextLength(VALUE field);
+int FieldChunkLocate(uint16_t first, uint16_t last, VALUE field, FoundChunk* chunk);
+VALUE FieldChunkTextGet(const ChunkRecord* chunk);
+int FieldChunkPut(uint16_t preposition, const char* text, const ChunkRecord* chunk);
+void SelectionChunkGet(ChunkRecord* chunk);
+uint16_t lengthOfFieldText(VALUE field);
 
 #pragma GCC visibility pop

@@ -28,7 +28,7 @@ VALUE ViewerFocusVALUE(VIEWER& viewer)
     if (viewer.focusCached)
         return viewer.focusRef;
     CdbDerefVALUE(std::exchange(viewer.focusRef, noValue));
-    const FOCUSINFO& focus = viewer.focus;
+    const FocusInfo& focus = viewer.focus;
     // A record field lies on the background, but stands for the text of the page.
     const bool onPage = focus.objectClass == ObjectClass::RecordField || focus.layerClass == ObjectClass::Page;
     VALUE object;

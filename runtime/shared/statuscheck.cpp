@@ -65,7 +65,7 @@ Status asSeenBy(CallClass kind, Status status)
 void tellScript(Status reason)
 {
     if (scriptRuns())
-        SetSystemError(CDBformatPLErr(&runtime::environment, reason, {}), uint16_t(reason));
+        setSystemError(CDBformatPLErr(&runtime::environment, reason, {}), uint16_t(reason));
 }
 
 void showReason(Status reason)

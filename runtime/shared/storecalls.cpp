@@ -132,7 +132,7 @@ int ZaCdbClearBookRefs()
 {
     STATUS status = 0;
     // No second box can be shown, and its silence would count as a no.
-    const SaveBookCallback question = !state.quitting || IsMessageBoxOpen() ? nullptr : ZaCdbSaveBook;
+    const SaveBookCallback question = !state.quitting || isMessageBoxOpen() ? nullptr : ZaCdbSaveBook;
     ZaCdbCallRetry(&status, CdbClearBookRefs, CallClass::General, question);
     return succeeded(status);
 }

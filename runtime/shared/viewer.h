@@ -121,10 +121,10 @@ struct VIEWER {
     std::string title;                          // the book's file name
 
     // As the store told them last.
-    FOCUSINFO focus;
+    FocusInfo focus;
     bool focusCached = false;  // focusRef names the object of `focus`; see ViewerFocusVALUE
     VALUE focusRef = noValue;
-    SELECTIONINFO selection;
+    SelectionInfo selection;
     OBJATTRS selectionDetail;
 
     // Settings of the Viewer object.

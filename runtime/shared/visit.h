@@ -20,7 +20,7 @@
 
 // In language/system/: what scripts have set or started beyond their books ends, as far as later ones would meet it. In secure
 // mode all of them belong to a visit.
-void EndWhatScriptsHaveStarted();
+void endWhatScriptsHaveStarted();
 
 namespace runtime {
 

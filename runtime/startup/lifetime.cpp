@@ -98,7 +98,7 @@ bool OpenInitialBook()
     const std::string book = named.empty() ? startBook() : named;
     const OnBehalf whose(OnBehalf::OfUser, book);
     mainViewer().title = book;  // what boxes on the way are about
-    if (!book.empty() && PutBookIntoViewer(book.c_str(), noValue, mainViewer())) {
+    if (!book.empty() && putBookIntoViewer(book.c_str(), noValue, mainViewer())) {
         if (state.launched)
             PluginSetLaunchBook(bookPathOf(mainViewer().bookRef).c_str());
         return true;
@@ -108,14 +108,14 @@ bool OpenInitialBook()
     ReportPendingScriptError();
     ResetScriptError();
     state.openOnStart = true;
-    return mainViewer().bookRef != noValue || PutBookIntoViewer(nullptr, noValue, mainViewer());
+    return mainViewer().bookRef != noValue || putBookIntoViewer(nullptr, noValue, mainViewer());
 }
 
 // A desktop starts readers anywhere. Names count from the book's folder, as after File, Open.
 void enterFolderOfBook()
 {
     const VALUE book = mainViewer().bookRef;
-    if (!IsMainBookUntitled() && !CdbIsBookRemote(book))
+    if (!isMainBookUntitled() && !CdbIsBookRemote(book))
         SetCurrentDirectory(SplitPath(bookPathOf(book)).folder);
 }
 
@@ -179,7 +179,7 @@ void releaseScriptRuntime()
     endVisit();
     SetSystemBooks(emptyValue);
     ReleasePasswordCache();
-    PageHistoryClear();
+    clearPageHistory();
     HCachePurge();
     ShutdownScriptRuntime();
 }
@@ -190,7 +190,7 @@ void AbortStartup(bool tellUser)
     if (tellUser)
         RuntimeMessageBox(isDiskFull ? TextNumber(Status::DiskFull) : RuntimeText::StartFailed, MB_ICONEXCLAMATION);
     state.quitting = true;
-    DropMainBook();
+    dropMainBook();
     if (IsWindow(state.mainFrame))
         DestroyWindow(state.mainFrame);
     releaseScriptRuntime();
@@ -199,7 +199,7 @@ void AbortStartup(bool tellUser)
 bool InitRuntime(HMODULE module, char* commandLine, int show)
 {
     const std::optional<Switches> switches = ParseSystemSwitches(commandLine);
-    if (MessageText(int(RuntimeText::MissingText)).empty() || !switches)
+    if (messageText(int(RuntimeText::MissingText)).empty() || !switches)
         return false;
     if (!switches->launched && isShownByOtherReader(bookNameIn(switches->rest)))
         return false;
@@ -228,7 +228,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
         AbortStartup(!toldAlready);
         return false;
     }
-    if (!FinishOpening()) {
+    if (!finishOpening()) {
         AbortStartup(true);
         return false;
     }
@@ -299,11 +299,11 @@ bool QueryExitRuntime(bool ask, ExitReason reason)
         return true;
     }
     if (reason == ExitReason::EndOfSession) {
-        CloseBooksForced();
+        closeBooksForced();
         state.exitRequested = true;
         // Ends dialogs too, and with them the scripts that wait for an answer.
         PostQuitMessage(0);
-    } else if (!CloseBooksAtExit()) {
+    } else if (!closeBooksAtExit()) {
         state.quitting = false;
         return false;
     }

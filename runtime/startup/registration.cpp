@@ -114,7 +114,7 @@ bool registerWindowMessages()
 bool InitFirstInstance()
 {
     state.defaultIcon = LoadIcon(GetRuntimeLocalizedDLL(), productIcon);
-    return readDisplayMetrics() && registerClasses() && RegisterDdeClass() && registerClipboardFormats()
+    return readDisplayMetrics() && registerClasses() && registerDdeClass() && registerClipboardFormats()
         && ask(ZaCdbInit);
 }
 

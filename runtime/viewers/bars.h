@@ -34,4 +34,4 @@ void GetBarProp(uint16_t bar);
 bool CheckBarPosition(uint16_t bar);
 
 // The caption of the viewer's status bar, which is made when there is none.
-void SetStatusBarCaption(VIEWER& viewer, std::string_view text);
+void setStatusBarCaption(VIEWER& viewer, std::string_view text);

@@ -5,7 +5,7 @@
 #include "base/model/fonts.h"
 #include "base/value/errors.h"
 
-struct CHARFORMAT {
+struct CharFormat {
     FDESC font;
     COLORREF color = 0;
     bool keepsColors = false;  // when it is written: the text stays in those that it has
@@ -14,7 +14,7 @@ struct CHARFORMAT {
 #pragma GCC visibility push(default)
 
 // The object may be emptyValue. False: see the script error.
-bool ScriptRequestFocusProps(CHARFORMAT* out, VALUE object);
-bool WriteCharFormat(const CHARFORMAT& format, VALUE object);
+bool ScriptRequestFocusProps(CharFormat* out, VALUE object);
+bool WriteCharFormat(const CharFormat& format, VALUE object);
 
 #pragma GCC visibility pop

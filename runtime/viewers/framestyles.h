@@ -25,7 +25,7 @@ constexpr RECT shadowedBorders{2, 2, 14, 14};
 #pragma GCC visibility push(default)
 
 // After any change of its size or style: beside the two ends of a shadow there is no window.
-void ShapeFrame(const VIEWER& viewer);
+void shapeFrame(const VIEWER& viewer);
 void PaintShadowFrame(HWND window);
 void ShadowFrameNcCalcSize(RECT* rect);
 

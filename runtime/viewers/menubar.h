@@ -75,21 +75,21 @@ std::string MakeMenuItemName(std::string_view caption);
 
 // These two make the record of an item or pop-up that is about to be put into the menu.
 // 0 and false: the bar has no room for more.
-uint16_t AddMenuItemRec(MENUBAR& bar, std::string name, std::string help);
+uint16_t addMenuItem(MENUBAR& bar, std::string name, std::string help);
 bool AddPopupEntry(MENUBAR& bar, HMENU popup, std::string name, std::string help);
 // With its records and keys, and all that hangs below it.
-void DeleteMenuEntry(MENUBAR& bar, MenuPlace place);
+void deleteMenuEntry(MENUBAR& bar, MenuPlace place);
 // Null when it has none.
-MENUITEMREC* FindMenuItemRec(MENUBAR& bar, MenuPlace place);
+MENUITEMREC* findMenuItemRecord(MENUBAR& bar, MenuPlace place);
 bool hasHelpMenu(const MENUBAR& bar);
 
 // By the name of its command, else by its caption. Items are found at any depth, pop-ups in that menu only.
-std::optional<MenuPlace> FindMenuItem(MENUBAR& bar, HMENU menu, std::string_view name);
-std::optional<MenuPlace> FindPopup(MENUBAR& bar, HMENU menu, std::string_view name);
+std::optional<MenuPlace> findMenuItem(MENUBAR& bar, HMENU menu, std::string_view name);
+std::optional<MenuPlace> findPopup(MENUBAR& bar, HMENU menu, std::string_view name);
 // At any depth.
-std::optional<MenuPlace> FindMenuItemOfCommand(MENUBAR& bar, ScriptMessage command);
-std::optional<MenuPlace> FindMenuItemById(HMENU menu, uint16_t id);
-std::optional<MenuPlace> FindPlaceOfPopup(HMENU menu, HMENU popup);
+std::optional<MenuPlace> findMenuItemOfCommand(MENUBAR& bar, ScriptMessage command);
+std::optional<MenuPlace> findMenuItemById(HMENU menu, uint16_t id);
+std::optional<MenuPlace> findPlaceOfPopup(HMENU menu, HMENU popup);
 
 // Grays, checks and labels an item of one of the system's commands for the current viewer as it is now.
 void UpdateMenuItemState(MENUBAR& bar, MenuPlace item);

@@ -47,9 +47,9 @@ void deferMenuBar(MENUBAR* bar);
 void ApplyDeferredMenuBar(VIEWER& viewer);
 
 // The keys for editing, then those of the main viewer's bar. True: the key has been used.
-bool TranslateMainAccelerators(const MSG& key);
+bool translateMainAccelerators(const MSG& key);
 // For a window without menus, which takes the keys for editing only.
-std::optional<ScriptMessage> EditCommandOfKey(const MSG& key);
+std::optional<ScriptMessage> editCommandOfKey(const MSG& key);
 // A command works on the viewer whose menu it comes from, which is the current one. Those that change a text work on the
 // viewer whose text the user is in, perhaps one within the menu's: that one becomes current.
 void setViewerOfCommand(ScriptMessage command);

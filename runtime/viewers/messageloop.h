@@ -13,6 +13,6 @@ struct MSG;
 // instead is a key that an object active in place has passed back.
 int PumpMessage(const MSG* given = nullptr);
 // Carries out what the menus have put on a key. False: it means something else.
-bool TakeReaderKey(const MSG& key);
+bool takeReaderKey(const MSG& key);
 
 #pragma GCC visibility pop

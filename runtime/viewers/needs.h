@@ -14,7 +14,7 @@ struct MSG;
 }
 
 enum class PageListChange : uint16_t;
-struct CLIPRESOURCEQUERY;
+struct ClipResourceRequest;
 struct GRAPHICIMPORT;
 struct VIEWER;
 
@@ -22,7 +22,7 @@ enum class CloseOutcome { Closed, Cancelled, Failed };
 // Whether the viewer's own object hears "CloseWindow".
 enum class TellWindow : bool { No, Yes };
 
-// Flags of BoundSystemBooksChanged
+// Flags of boundSystemBooksChanged
 constexpr uint32_t addBoundSystemBooks = 1, reportSystemBookFailure = 2;
 
 // Why the runtime is asked to end.
@@ -52,7 +52,7 @@ bool ViewerNavigate(PageBy by, Argument key, VIEWER& viewer);
 bool ViewerGoToObject(VALUE object, VIEWER& viewer);
 
 // Before a viewer other than the main one closes: asks about changes that would be lost. False: it is to stay.
-bool MayCloseViewer(VIEWER& viewer);
+bool mayCloseViewer(VIEWER& viewer);
 // Asks about changes, sends the leave messages and closes the viewer's book.
 CloseOutcome ViewerCloseBook(VIEWER& viewer, TellWindow tell);
 // Asks about each changed book. False: the user has cancelled.
@@ -64,31 +64,31 @@ void PageHistoryForgetPage(uint32_t position);
 void pageHistoryFollow(PageListChange change, uint32_t parameter);
 
 // The store has changed a book's bound system books. Whether it may go on.
-bool BoundSystemBooksChanged(uint32_t flags);
+bool boundSystemBooksChanged(uint32_t flags);
 // 0 when the record was filled, else the number of a script error or a filter's own code.
 int LoadGraphicFile(const char* path, GRAPHICIMPORT* import);
 // A flag, or a new string in lower case. It goes by the clip's own book, which no viewer need show.
-ARG ClipResourceQuery(CLIPRESOURCEQUERY* query);
+ARG ClipResourceQuery(ClipResourceRequest* query);
 
 // "VLM_EXECUTE" and "VLM_EVALUATE": 1 when the text ran without an error. No error is
 // pending afterwards. quiet is wParam: the user isn't asked about changes.
 int RunExecuteRequest(uint32_t quiet, const char* text);
 int RunEvaluateRequest(uint32_t, const EVALREQUEST* request);
 // The same for the text of a timer, which has to know more.
-TimerTurn RunTimerRequest(const char* text);
+TimerTurn runTimerRequest(const char* text);
 // The same requests as copied bytes, the only form for another process; the sender is wParam of
 // WM_COPYDATA. In secure mode other processes are refused.
 int HandleExecuteCopyData(HWND receiver, const COPYDATASTRUCT& data);
 int HandleEvaluateCopyData(HWND receiver, HWND sender, const COPYDATASTRUCT& data);
 // ShellTranslated and ShellTranslated32: runs the handler for the message, and answers what the window is to answer.
-LRESULT RunTranslatedMessage(uint32_t request, const MSG& message);
+LRESULT runTranslatedMessage(uint32_t request, const MSG& message);
 // WM_DDE_INITIATE of the main frame.
 void DdeOnInitiate(HWND client, ATOM application, ATOM topic);
 // After each message of the main loop: ends what scripts have used and not kept.
-void DdeCloseIdleConversations();
+void closeIdleConversations();
 
 // WM_QUERYENDSESSION of the main frame: asks about every changed book.
-bool QueryEndSession();
+bool queryEndSession();
 // Closes the books. False: the user or a book has refused, and the reader goes on.
 bool QueryExitRuntime(bool ask, ExitReason reason);
 

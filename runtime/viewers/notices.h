@@ -7,11 +7,11 @@
 #include <functional>
 
 enum class PageListChange : uint16_t;
-struct NOTICEBLOCK;
+struct NoticeBlock;
 struct VIEWER;
 
 // The argument of Notice::SetObjectBounds: an object of the current page or background.
-struct OBJECTBOUNDS {
+struct ObjectBounds {
     RECT bounds;
     ObjectClass objectClass;
     uint32_t id;
@@ -22,7 +22,7 @@ using PageEffect = std::function<void(HDC window, HDC picture, SIZE size)>;
 
 #pragma GCC visibility push(default)
 
-ARG ZarandNotifyProc(Notice code, ARG argument, const NOTICEBLOCK* block);
+ARG ZarandNotifyProc(Notice code, ARG argument, const NoticeBlock* block);
 
 // Where a page lies after Notice::PageListChanged, unless it is the one that was deleted.
 uint16_t pageIndexAfter(uint16_t index, PageListChange change, uint32_t where);

@@ -4,7 +4,7 @@
 #include "base/model/client.h"
 
 // What the user has switched on in the preview; its menus show it.
-struct PREVIEWSTATE {
+struct PreviewState {
     bool draft = false, zoomed = false, border = false, clipText = false;
     bool adjustsMargins = false;
     bool marginsFixed = false;  // the layout has none that could be adjusted
@@ -14,14 +14,14 @@ struct PREVIEWSTATE {
 
 #pragma GCC visibility push(default)
 
-inline PREVIEWSTATE PrintPreviewState;
+inline PreviewState PrintPreviewState;
 
 // Nothing: the frame answers as it always does.
 std::optional<LRESULT> PreviewFrameMessage(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 LRESULT PreviewClientWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 
 // The call-backs of their instances of the store.
-ARG PreviewNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block);
-ARG HeaderNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block);
+ARG PreviewNotifyProc(Notice notice, ARG argument, const NoticeBlock* block);
+ARG HeaderNotifyProc(Notice notice, ARG argument, const NoticeBlock* block);
 
 #pragma GCC visibility pop

@@ -20,14 +20,14 @@ enum class ScreenLock { ByScript, Temporary };
 // *out, which may be null: the frame, or the new object's word.
 bool ViewerSend(ARG* out, VALUE viewer, ViewerOperation operation);
 // A setting of the Viewer object has changed.
-void ViewerSettingChanged(VIEWER& viewer, ViewerChange change, ARG value);
+void viewerSettingChanged(VIEWER& viewer, ViewerChange change, ARG value);
 
 // False: not a property of the window, or see the script error.
 bool ViewerGetProp(ARG* result, VALUE viewer, Property property, uint32_t size = 0, void* buffer = nullptr);
 bool ViewerSetProp(HWND* frame, VALUE viewer, Property property, ARG value, ARG flags = 0);
 
 // sysOpenWindows; noValue: see the script error.
-VALUE OpenViewerList();
+VALUE openViewerList();
 
 void SetViewerTitle(VIEWER& viewer, std::string_view text);
 // In its parent's page window, or on the screen.
@@ -40,7 +40,7 @@ bool SetViewerState(VIEWER& viewer, ViewerState state, bool deferrable);
 bool ViewerLockScreen(VIEWER& viewer, ScreenLock kind);
 void ViewerUnlockScreen(VIEWER& viewer, bool noRedraw = false);
 // Those of scripts, once none runs any more.
-void EndScriptLocks();
+void endScriptLocks();
 // ViewerUnlockScreen is carrying out what was noted.
 bool isEndingScreenLock();
 void ApplyDeferredGeometry(VIEWER& viewer);

@@ -8,7 +8,7 @@
 #include <span>
 
 enum class ScriptMessage : uint16_t;
-struct BOOKENUM;
+struct BookEnumeration;
 
 enum class Capture {
     Take,
@@ -29,13 +29,13 @@ void SetUpMainViewer(bool keepMenu);
 HWND OpenViewer(VALUE viewerObject, VIEWER& parent);
 // Shows the viewers of the main viewer's book that have autoShow and aren't for authors alone.
 void RegisterOpenBookEnum();
-int EnumWinsForOpen(BOOKENUM*, uint32_t id);
+int EnumWinsForOpen(BookEnumeration*, uint32_t id);
 void CloseBookViewers(VALUE book, VIEWER& keep);
 
 void ViewerShowActivate(VIEWER& viewer, ShowFrame how);
 void HideViewersOnDeactivate(bool activated);
 // A note that a script has shown belongs to the page, and nobody may be there to click it away.
-void CloseNoteOf(const VIEWER& viewer);
+void closeNoteOf(const VIEWER& viewer);
 
 void ViewerCapture(VIEWER& viewer, Capture operation);
 

@@ -9,10 +9,10 @@
 #pragma GCC visibility push(default)
 
 // Makes the record and registers it with the instance.
-Result<ZAOLEINPLACE*> MakeWindowLink(CDBID instance, ZAOLEINPLACE::NotifyProc notify);
+Result<ZAOLEINPLACE*> makeWindowLink(CDBID instance, ZAOLEINPLACE::NotifyProc notify);
 // Null when the instance has none.
-ZAOLEINPLACE* WindowLinkOf(CDBID instance);
-void SetWindowLinkBorder(ZAOLEINPLACE& link, const RECT& widths);
-void ReleaseWindowLink(CDBID instance);
+ZAOLEINPLACE* windowLinkOf(CDBID instance);
+void setWindowLinkBorder(ZAOLEINPLACE& link, const RECT& widths);
+void releaseWindowLink(CDBID instance);
 
 #pragma GCC visibility pop

@@ -43,7 +43,7 @@ struct GaugeBook : TestBook {
         };
         must(ask(CdbRegisterInstWindow, instance, window, noValue));
         setAuthor(true);
-        const SOURCEDESC source = {.clsid = std::bit_cast<CLSID>(gaugeClass), .kind = SourceKind::Control};
+        const SourceDescription source = {.clsid = std::bit_cast<CLSID>(gaugeClass), .kind = SourceKind::Control};
         send(*book(), StoreMessage::LinkClassSource, &source);
         const auto gauge = ObjectClass(send(*book(), StoreMessage::ClassOfName, "gauge"));
         const POINT corners[] = {{150, 150}, {1650, 450}};
@@ -62,7 +62,7 @@ struct GaugeBook : TestBook {
     {
         must(ask(CdbDisplayState, instance, uint16_t((on ? DISPLAY_SET : DISPLAY_CLEAR) | DISPLAY_AUTHOR_MODE), 0));
     }
-    OP record() const { return LayerFindObject(enter().page, id); }
+    OP record() const { return findObjectOfLayer(enter().page, id); }
     ComPtr<Site> site() const { return Site::find(findControlSite(record())); }
     void setLevel(int value) const
     {
@@ -301,7 +301,7 @@ TEST_CASE("an object of another program is inserted anew, as an icon or from a f
     const OBJATTRS attributes = book.plainAttributes();
     const auto insert = [&](uint32_t flags, std::string file = {}) {
         const OLEUIINSERTOBJECT chosen = {flags, chartClass, file};
-        const Result<uint32_t> id = CdbInsertObject(book.instance, &chosen, POINT{0, 1500}, &attributes);
+        const Result<uint32_t> id = insertOleObject(book.instance, &chosen, POINT{0, 1500}, &attributes);
         return id ? book.id = *id, Status::Ok : id.status();
     };
     const auto barColour = [&] {
@@ -343,7 +343,7 @@ TEST_CASE("an object of another program is inserted anew, as an icon or from a f
         enterClassKey(key + "\\ProgID", "Test.Chart" + std::to_string(classes));
         enterClassKey(key + "\\LocalServer32", "CHART.EXE");
         enterClassKey(key + "\\TreatAs", StringFromCLSID(chartClass));
-        CHECK(CdbInsertObject(book.instance, &chosen, POINT(), &attributes).status()
+        CHECK(insertOleObject(book.instance, &chosen, POINT(), &attributes).status()
               == (classes < mostClassSources ? Status::Ok : Status::TooManyExtensions));
     }
     const ComPtr<IDataObject> offered = new OfferedGauge;
@@ -363,7 +363,7 @@ TEST_CASE("a control's members are reached with script values too")
     };
     book.setAuthor(false);
     const OP object = book.record();
-    OCXSITE* const site = findControlSite(object);
+    OcxSite* const site = findControlSite(object);
     const auto listOf = [&](const char* item) {
         VALUE list;
         REQUIRE((VALUEnewSTACK(&heap.packet, &list, 0) && STACKpush(&heap.packet, list, heap.string(item))));

@@ -72,7 +72,7 @@ public:
     // A new book.
     TestBook()
     {
-        const BOOKDEFAULTS defaults{.width = pageWidth, .height = pageHeight, .font = plainFont()};
+        const BookDefaults defaults{.width = pageWidth, .height = pageHeight, .font = plainFont()};
         must(ask(CdbFileNew, instance, &defaults, 0));
         show(0);
     }
@@ -175,7 +175,7 @@ public:
     static FDESC plainFont() { return {.faceName = "Sans", .size = -200}; }
 
     // For tests that work on records: makes the instance current.
-    const STORECONTEXT& enter() const
+    const StoreContext& enter() const
     {
         must(enterContext(instance));
         return storeContext;
@@ -199,7 +199,7 @@ private:
         return made;
     }
 
-    static ARG receive(Notice notice, ARG first, const NOTICEBLOCK* block)
+    static ARG receive(Notice notice, ARG first, const NoticeBlock* block)
     {
         for (TestBook* const book : all_)
             if (findInstance(book->instance) && findInstance(book->instance)->window == block->window) {

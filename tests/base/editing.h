@@ -18,7 +18,7 @@ struct EditedBook : TestBook {
     OP layer() const { return enter().layer->record; }
     OP at(uint32_t id) const
     {
-        const OP object = LayerFindObject(layer(), id);
+        const OP object = findObjectOfLayer(layer(), id);
         REQUIRE(object);
         return object;
     }
@@ -48,7 +48,7 @@ struct EditedBook : TestBook {
             enter().classes->rows[size_t(objectClass)].handlers = {message, get, GraphicSetProp};
     }
     uint32_t draw(ObjectClass objectClass) const { return draw(objectClass, {{0, 0}, {900, 300}}); }
-    uint32_t recordsOf(ObjectClass objectClass) const { return must(CdbClassObjectCount(layer(), objectClass)); }
+    uint32_t recordsOf(ObjectClass objectClass) const { return must(countObjectsOfClass(layer(), objectClass)); }
 
     Result<ARG> command(SelectCommand what, Argument first = {}, Argument second = {}) const
     {
@@ -64,7 +64,7 @@ struct EditedBook : TestBook {
     std::vector<uint32_t> selected() const
     {
         std::vector<uint32_t> ids;
-        for (const OP object : SelObjects(&thread()))
+        for (const OP object : selectedObjects(&thread()))
             ids.push_back(scriptedOf(object).id);
         return ids;
     }
@@ -104,7 +104,7 @@ private:
     static std::string listed(OP container, std::string (*details)(OP))
     {
         std::string text;
-        for (const OP object : must(ContainerObjects(container))) {
+        for (const OP object : must(objectsOfContainer(container))) {
             CHECK(ownerOf(object) == container);
             text += (text.empty() ? "" : " ") + std::to_string(scriptedOf(object).id) + details(object);
             if (isGroup(object))

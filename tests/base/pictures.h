@@ -49,7 +49,7 @@ inline Result<uint32_t> tryPlacePicture(const TestBook& book, const GRAPHICIMPOR
 {
     const OBJATTRS attributes = TestBook::plainAttributes();
     TRY(ask(CdbSendSelect, book.instance, SelectCommand::PlacePicture, toArg(&source), toArg(&attributes)));
-    return scriptedOf(SelObjects(&book.thread()).front()).id.get();
+    return scriptedOf(selectedObjects(&book.thread()).front()).id.get();
 }
 
 inline Result<uint32_t> tryPlaceBitmap(const TestBook& book, std::span<const std::byte> dib)

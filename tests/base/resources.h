@@ -53,14 +53,14 @@ struct ResourceBook : TestBook {
 
     Result<RESREF> add(ResourceType type, const GlobalBlock& data, const char* name = nullptr) const
     {
-        const RESDATASOURCE source{.block = data.handle()};
+        const ResourceDataSource source{.block = data.handle()};
         RESREF added;
         TRY(ask(ResMgrImport, &added, number(), type, name, ResourceSource::BlockOrFile, toArg(&source)));
         return added;
     }
     Result<RESREF> import(ResourceType type, const std::string& file) const
     {
-        return ResMgrImportFile(number(), type, nullptr, file.c_str());
+        return importResourceFile(number(), type, nullptr, file.c_str());
     }
     std::vector<uint16_t> ids(ResourceType type) const
     {

@@ -1,9 +1,9 @@
 #include "scripts.h"
 
+#include "base/books/widgetlists.h"
 #include "base/model/graphic.h"
 #include "base/model/layer.h"
 #include "base/model/selection.h"
-#include "base/model/widgetlists.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 #include "base/value/pathnames.h"
@@ -87,13 +87,13 @@ TEST_CASE("a script is kept over a save, and still answers when its source is dr
     const OP record = CdbObjectOfVALUE(*button);
     CHECK(must(CdbGetObjScriptSize(record, ScriptPlace{scriptedOf(record).script}))
           == read.compiledSize + read.sourceSize + 4);
-    CdbFreeScriptData(&read);
+    freeScriptData(&read);
 
     book.send(*button, StoreMessage::DropScriptSource);
     book.reopen();
     book.get(*button, Property::Script, &read);
     CHECK((read.compiledSize == script.compiledSize && read.source == 0));
-    CdbFreeScriptData(&read);
+    freeScriptData(&read);
     CHECK(Search(*button, "mouseEnter").found);
     CHECK(checkBook(book.file()) == "");
 }
@@ -123,7 +123,7 @@ TEST_CASE("a script for which its page has no room lies in two resources, until 
     SCRIPTDATA read;
     book.get(*button, Property::Script, &read);
     CHECK((read.storage == ScriptStorage::Records && read.source == 0));
-    CdbFreeScriptData(&read);
+    freeScriptData(&read);
     CHECK(Search(*button, "mouseEnter").found);
 
     setScript(book, *button, ping);

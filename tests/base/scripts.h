@@ -41,7 +41,7 @@ struct Script : SCRIPTDATA {
         REQUIRE(CompilerCompileText(&context, object, text.c_str(), compiler::COMPILE_BLOCK));
         static_cast<SCRIPTDATA&>(*this) = {{}, context.block, context.blockSize, context.source, context.sourceSize};
     }
-    ~Script() { CdbFreeScriptData(this); }
+    ~Script() { freeScriptData(this); }
 };
 
 inline void setScript(const TestBook& book, VALUE object, const std::string& text)

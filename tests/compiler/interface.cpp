@@ -36,7 +36,7 @@ struct Compiled : COMPILECTX {
     std::span<const std::byte> bytes() const { return {static_cast<const std::byte*>(GlobalLock(block)), blockSize}; }
     std::string text() const
     {
-        EXPANDEDTEXT expanded;
+        ExpandedText expanded;
         if (!source || !CompilerExpandText(&expanded, GlobalLock(source)))
             return "";
         std::string all(static_cast<const char*>(GlobalLock(expanded.text)), expanded.size - 1u);
@@ -150,7 +150,7 @@ TEST_CASE("a text can be stored without compiling it")
             continue;
         }
         CHECK(GlobalSize(context.source) == context.sourceSize);
-        EXPANDEDTEXT expanded;
+        ExpandedText expanded;
         REQUIRE(CompilerExpandText(&expanded, GlobalLock(context.source)));
         CHECK(static_cast<const char*>(GlobalLock(expanded.text)) == text);
         CHECK(expanded.size == text.size() + 1);
@@ -164,7 +164,7 @@ TEST_CASE("a stored text without an end is not read beyond its block")
 {
     const GlobalBlock letters(GlobalAlloc(0, 5));
     std::ranges::fill(letters.bytes(), std::byte{'a'});
-    EXPANDEDTEXT expanded;
+    ExpandedText expanded;
     CHECK(!CompilerExpandText(&expanded, letters.bytes().data()));
 }
 
@@ -179,7 +179,7 @@ TEST_CASE("a property's number tells its name and its type")
     };
     for (const auto& [number, name, type] : cases) {
         CAPTURE(number);
-        PROPERTYINFO info;
+        PropertyInfo info;
         CHECK(CompilerPropInfoFromIndex(number, &info) == !name.empty());
         CHECK(info.name == name);
         CHECK(info.type == type);

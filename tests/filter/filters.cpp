@@ -40,7 +40,7 @@ std::string fileWith(const std::string& contents)
     return path;
 }
 
-std::string exported(const RESREF& resource, const std::string& name = "out", RESEXPORT how = {})
+std::string exported(const RESREF& resource, const std::string& name = "out", ResourceExport how = {})
 {
     const std::string path = pathInHome(name);
     how.path = path.c_str();
@@ -50,7 +50,7 @@ std::string exported(const RESREF& resource, const std::string& name = "out", RE
 
 uint32_t answerTo(const RESREF& resource, ResourceQuestion question)
 {
-    return must(ResMgrAsk(&resource, question, std::span<char>()));
+    return must(askResource(&resource, question, std::span<char>()));
 }
 
 // A resource drawn over the ground.
@@ -153,7 +153,7 @@ TEST_CASE("a large GIF keeps 256 colours exactly and more of them nearly, or tak
     };
     const auto slope = [](int x, int y) { return RGB(x, y, 0); };
     ResourceBook book;
-    const auto throughGif = [&](auto colorAt, RESEXPORT how) {
+    const auto throughGif = [&](auto colorAt, ResourceExport how) {
         return must(book.import(Bitmap, exported(must(book.add(Bitmap, bitmapData(size, colorAt))), "out.gif", how)));
     };
     CHECK(Drawn(throughGif(noise, {}), size).worstDeviation(size, noise) == 0);
@@ -168,7 +168,7 @@ TEST_CASE("a large GIF keeps 256 colours exactly and more of them nearly, or tak
     CHECK(Drawn(must(book.import(Bitmap, fileWith(file))), size).worstDeviation(size, onWhite) == 0);
 
     const PALETTEENTRY two[] = {{0, 0, 0}, {200, 90, 0}};
-    const RESCONVERSION from{.source = CreatePalette(two), .form = PictureForm::Handle};
+    const ResourceConversion from{.source = CreatePalette(two), .form = PictureForm::Handle};
     RESREF palette;
     must(ask(ResMgrImport, &palette, book.number(), Palette, nullptr, ResourceSource::Converted, toArg(&from)));
     DeleteObject(from.source);
@@ -230,7 +230,7 @@ TEST_CASE("a font is scrambled in the book, tells its names, and is installed wh
     resource.book = book.number();
     CHECK(FontIsEmbedded(&description));
     char name[64];
-    must(ResMgrAsk(&resource, ResourceQuestion::FontFullName, std::span<char>(name)));
+    must(askResource(&resource, ResourceQuestion::FontFullName, std::span<char>(name)));
     CHECK(std::string(name) == "Viberation Mono Bold");
     CHECK(contentsOf(exported(resource)) == font);
 }
@@ -275,19 +275,19 @@ TEST_CASE("a clip from a file is not yet in the book, and its source is found al
     const RESREF loose = must(book.import(Clip, "photo.jpg"));
     SetCurrentDirectory(before);
     CHECK(book.ids(Clip).size() == 1);
-    const RESDATASOURCE data{.block = loose.data};
+    const ResourceDataSource data{.block = loose.data};
     must(ResMgrReplace(&clip, &data));
 
     char source[16] = "";
-    must(ResMgrAsk(&clip, ResourceQuestion::ClipSourceName, std::span<char>(source)));
+    must(askResource(&clip, ResourceQuestion::ClipSourceName, std::span<char>(source)));
     CHECK(std::string(source) == "photo.jpg");
 
-    const auto isFound = [&](CLIPSEARCH& search) {
+    const auto isFound = [&](ClipSearch& search) {
         return must(sendRequest(
                    requestAbout(clip, ResourceRequest::Ask, toArg(ResourceQuestion::ClipSource), toArg(&search))))
             == 0;
     };
-    CLIPSEARCH search{"C:\\nowhere;<BookPath>\\files", "", GetFullPathName("C:" TEST_FOLDER), ""};
+    ClipSearch search{"C:\\nowhere;<BookPath>\\files", "", GetFullPathName("C:" TEST_FOLDER), ""};
     CHECK(isFound(search));
     CHECK(SameFile(search.found, sample("photo.jpg")));
     search.bookFolder = pathInHome("");
@@ -301,7 +301,7 @@ TEST_CASE("pictures in memory become resources")
         return Drawn(bitmap, squaresSize).worstDeviation(squaresSize, squareAt) == 0;
     };
     const auto converted = [&](HANDLE source, PictureForm form) {
-        const RESCONVERSION from{.source = source, .form = form};
+        const ResourceConversion from{.source = source, .form = form};
         RESREF made;
         must(ask(ResMgrImport, &made, book.number(), Bitmap, nullptr, ResourceSource::Converted, toArg(&from)));
         return made;
@@ -358,7 +358,7 @@ TEST_CASE("an export that fails leaves the old file")
     const RESREF bitmap = must(book.import(Bitmap, sample("plain.bmp")));
     const std::string path = fileWith("old");
     const auto exportTo = [&](const std::string& file) {
-        const RESEXPORT to{.path = file.c_str()};
+        const ResourceExport to{.path = file.c_str()};
         return ask(ResMgrExport, &bitmap, nullptr, &to).status();
     };
     TestFullDisk(100);

@@ -213,7 +213,7 @@ void checkBook()
 {
     std::string problems;
     if (const THREADREC* const thread = findThread(mainViewer().instance); thread && thread->book)
-        (void)ObjListProblems(thread->book->file, &problems);
+        (void)findProblems(thread->book->file, &problems);
     if (tellsSteps)
         std::cerr << problems;
 }

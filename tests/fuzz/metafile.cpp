@@ -12,7 +12,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     if (!metafile)
         return 0;
     MetaGetPaletteInfo(metafile, WhichPalette::Last);
-    MetaPlainBitmapSize(metafile);
+    plainBitmapSizeOfMetafile(metafile);
 
     constexpr int side = 48;
     const HDC hdc = CreateCompatibleDC(0);

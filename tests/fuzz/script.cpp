@@ -16,7 +16,7 @@ void expect(bool good)
 
 std::string expanded(HGLOBAL source)
 {
-    EXPANDEDTEXT result;
+    ExpandedText result;
     expect(CompilerExpandText(&result, GlobalLock(source)));
     std::string text(static_cast<const char*>(GlobalLock(result.text)));
     GlobalFree(result.text);

@@ -188,7 +188,7 @@ TEST_CASE("every effect is half done in the middle of its time, and whole at the
             };
             look();
             TestWhenIdle(look);
-            PlayEffect(ParseEffect(kind + way + " fast").value(), screen, picture, size);
+            showEffect(parseEffect(kind + way + " fast").value(), screen, picture, size);
             TestWhenIdle(nullptr);
             CHECK((halfWay >= 20 && halfWay <= 80));
             CHECK(percentNew() == 100);

@@ -116,7 +116,7 @@ int startReader(HMODULE instance, const char*, int show)
     TestAnswer(onQuestion);
     TestWhenIdle(onIdle);
     thenDo([] { SetActiveWindow(mainFrame()); });
-    const int code = RunStartProgram(readerProgram, instance, Format("D:\\%s", bookName).c_str(), show);
+    const int code = runStartProgram(readerProgram, instance, Format("D:\\%s", bookName).c_str(), show);
     TestWhenIdle(nullptr);
     if (now.event < now.sitting->firstEvent)
         fail("the reader has ended before the first event");

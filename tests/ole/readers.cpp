@@ -242,11 +242,11 @@ TEST_CASE("a number from another process is never taken for an address")
 
 TEST_CASE("a reader drives another by automation")
 {
-    SetClassesValue("Vellumia.Application", "mine");
-    SetClassesValue("Vellumia.Application\\CurVer", "old");
+    setListOfClasses("Vellumia.Application", "mine");
+    setListOfClasses("Vellumia.Application\\CurVer", "old");
     const Reader a("a.vlk"), b("b.vlk");
-    CHECK(ClassesValue("Vellumia.Application") == "mine");
-    CHECK(ClassesValue("Vellumia.Application\\CurVer") == "Vellumia.Application.2");
+    CHECK(listOfClasses("Vellumia.Application") == "mine");
+    CHECK(listOfClasses("Vellumia.Application\\CurVer") == "Vellumia.Application.2");
 
     const std::string longText(1000, 'x');
     CHECK(a.outcome("system other; other = createAutoObject(\"Vellumia.Application\");"

@@ -19,7 +19,7 @@ Result<void> saveForEver()
     TRY(ask(CdbInit));
     TRY_SET(const CDBID instance,
             ask(
-                CdbCreateInstance, [](Notice, ARG, const NOTICEBLOCK*) -> ARG { return 0; }, 1, 2));
+                CdbCreateInstance, [](Notice, ARG, const NoticeBlock*) -> ARG { return 0; }, 1, 2));
     TRY(ask(CdbFileOpen, instance, source));
     TRY_SET(const Reference book, askReference(CdbCreateBookRef, instance, nullptr));
     TRY_SET(const Reference page, askReference(CdbCreatePageRef, *book, PageBy::Index, 0));

@@ -37,7 +37,7 @@ private:
     std::deque<Step> steps_;
 };
 
-std::string captionOf(FILEMGR* manager, const BOOKARGS& place)
+std::string captionOf(FileManagerState* manager, const BookArguments& place)
 {
     char caption[captionNameSize];
     GetCaptionName(manager, place.type, &place, caption);
@@ -54,8 +54,8 @@ TEST_CASE("a resource goes from a book to a file, and changed back into the book
     book.save();
     book.close();
     const std::string file = pathInHome("edited.bmp");
-    FILEMGR* const manager = CreateFileMgr(0, "Editor", EDITS_BITMAPS | EDITS_ICONS, 0);
-    BOOKARGS place;
+    FileManagerState* const manager = CreateFileMgr(0, "Editor", EDITS_BITMAPS | EDITS_ICONS, 0);
+    BookArguments place;
     TestAnswers before = TestAnswer([](const TestQuestion&) { return IDYES; });
     const User user{
         User::types(IDC_FILENAME, book.path),
@@ -93,7 +93,7 @@ TEST_CASE("a resource goes from a book to a file, and changed back into the book
 
 TEST_CASE("changes count as saved only when they were")
 {
-    FILEMGR* const manager = CreateFileMgr(0, "Editor", EDITS_ICONS, 1);
+    FileManagerState* const manager = CreateFileMgr(0, "Editor", EDITS_ICONS, 1);
     const GlobalBlock block(GlobalAlloc(GHND, 4));
     const struct {
         int button;
@@ -102,7 +102,7 @@ TEST_CASE("changes count as saved only when they were")
     } cases[] = {{IDNO, "a.ico", IDNO}, {IDYES, "none\\a.ico", IDCANCEL}, {IDYES, "a.ico", IDYES}};
     for (const auto& c : cases) {
         CAPTURE(c.answer);
-        BOOKARGS place;
+        BookArguments place;
         CopyText(place.path, sizeof place.path, pathInHome(c.file));
         TestAnswers before = TestAnswer([&](const TestQuestion&) { return c.button; });
         CHECK(DoSaveChanges(manager, &place, 0, block.handle(), nullptr) == c.answer);
@@ -119,7 +119,7 @@ TEST_CASE("the dialog for saving refuses a file that is read-only")
     SetFileAttributes(locked, FILE_ATTRIBUTE_READONLY);
     TestAnswers before = TestAnswer([](const TestQuestion&) { return IDYES; });
     const User user{User::types(IDC_FILENAME, locked), User::types(IDC_FILENAME, pathInHome("free.ico"))};
-    char folder[sizeof BOOKARGS::path] = "", name[sizeof BOOKARGS::path] = "";
+    char folder[sizeof BookArguments::path] = "", name[sizeof BookArguments::path] = "";
     CHECK(DoSaveAsFileDB(0, "ico", "Icons|*.ico|", folder, name, nullptr, nullptr));
     CHECK(std::string(name) == "free.ico");
     TestAnswer(std::move(before));
@@ -127,7 +127,7 @@ TEST_CASE("the dialog for saving refuses a file that is read-only")
 
 TEST_CASE("a command line names a resource of a book, or changes nothing")
 {
-    BOOKARGS place;
+    BookArguments place;
     REQUIRE(GetVLCmdLineArgs("x -VL300C:\\BOOKS\\A.VLK,3,2,17 more", &place));
     const std::string tooLong = "-VL300" + std::string(262, 'a') + ",1,1,1";
     for (const char* const line : {"A.VLK,1,1,1", "-VL300B.VLK,1,1", "-VL300B.VLK,70000,1,1", tooLong.c_str()})
@@ -142,7 +142,7 @@ TEST_CASE("the status bar shows its text until the pointer comes, and the splash
     RegisterClass(&description);
     const HWND frame = CreateWindowEx(0, "Editor", "", WS_POPUP | WS_VISIBLE, 0, 0, 200, 100, 0, 0, 0, nullptr);
     const RECT place{0, 76, 200, 100};
-    MENUSTATUSBAR* const bar = CreateMenuStatusBar(frame, &place, 0, 1);
+    MenuStatusBar* const bar = CreateMenuStatusBar(frame, &place, 0, 1);
     REQUIRE(bar);
     const auto shownAfter = [&](uint32_t message, const char* text) {
         SendMessage(bar->window, message, 0, toArg(text));

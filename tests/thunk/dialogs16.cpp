@@ -12,15 +12,15 @@ namespace {
 
 std::string heard;
 
-void listen(CALLBACK16& shared)
+void listen(Callback16& shared)
 {
     const std::string name = shared.text.substr(shared.text.rfind('\\') + 1);
     heard += Format("%d%s%s ", shared.subCode, shared.helpPressed ? "?" : "", name);
     if (name == "a.txt")
-        shared.answer = CALLBACK16::Answer::Stay;
+        shared.answer = Callback16::Answer::Stay;
 }
 
-DIALOG16 recordOf(const Folder& folder, DialogFunction function, HookKind kind, const char* templateName = "")
+Dialog16 recordOf(const Folder& folder, DialogFunction function, HookKind kind, const char* templateName = "")
 {
     heard.clear();
     return {.function = function,
@@ -40,27 +40,27 @@ DIALOG16 recordOf(const Folder& folder, DialogFunction function, HookKind kind, 
 TEST_CASE("a caller hears of the buttons of his template, and gets its check box with the path")
 {
     const Folder folder;
-    DIALOG16 record = recordOf(folder, DialogFunction::ExplorerSave, HookKind::Optimize, "RAZ_COMMON_OPENSAVE_EXE");
+    Dialog16 record = recordOf(folder, DialogFunction::ExplorerSave, HookKind::Optimize, "RAZ_COMMON_OPENSAVE_EXE");
     const User user{alt('C'),       alt('O'),     alt('C'),     alt('H'),
                     alt('T'),       key(VK_DOWN), alt('N'),     type("\\\\a b\\c\\d"),
                     key(VK_RETURN), alt('N'),     type(" new"), key(VK_RETURN)};
-    REQUIRE(RunFileDialog16(&record));
+    REQUIRE(runFileDialog16(&record));
     CHECK(heard == "2 0? ");
     CHECK(record.path == folder.path + "\\new.bmp");
-    CHECK((record.shared.flag && record.shared.answer == CALLBACK16::Answer::Program));
+    CHECK((record.shared.flag && record.shared.answer == Callback16::Answer::Program));
     CHECK(GetSaveAsDlgFilterIndex32(folder.owner) == 2);
 
     record.templateName = "NONE";
-    CHECK_FALSE(RunFileDialog16(&record));
+    CHECK_FALSE(runFileDialog16(&record));
     CHECK(record.result == FILE_BAD_REQUEST);
 }
 
 TEST_CASE("a caller previews what is selected, and may refuse it")
 {
     const Folder folder;
-    DIALOG16 record = recordOf(folder, DialogFunction::Open, HookKind::Preview);
+    Dialog16 record = recordOf(folder, DialogFunction::Open, HookKind::Preview);
     const User user{key(VK_TAB), key(VK_DOWN), key(VK_RETURN), alt('N'), type("b"), key(VK_RETURN)};
-    REQUIRE(RunFileDialog16(&record));
+    REQUIRE(runFileDialog16(&record));
     CHECK(heard == "5a.txt 7a.txt 7b.txt ");
     CHECK(record.path == folder.path + "\\b.txt");
 }
@@ -68,10 +68,10 @@ TEST_CASE("a caller previews what is selected, and may refuse it")
 TEST_CASE("a dialog without its files answers the folder on show")
 {
     const Folder folder;
-    DIALOG16 record = recordOf(folder, DialogFunction::Open, HookKind::Folder);
+    Dialog16 record = recordOf(folder, DialogFunction::Open, HookKind::Folder);
     const User user{key(VK_DOWN), key(VK_RETURN), key(VK_TAB), key(VK_TAB), key(VK_RETURN)};
-    REQUIRE(RunFileDialog16(&record));
+    REQUIRE(runFileDialog16(&record));
     CHECK(record.path == folder.path + "\\inner");
-    CHECK_FALSE(RunFileDialog16(&record));
+    CHECK_FALSE(runFileDialog16(&record));
     CHECK(record.result == FILE_CANCELLED);
 }

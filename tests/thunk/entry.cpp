@@ -29,7 +29,7 @@ template<class Record> Record called(F function, std::string name, std::function
 
 TEST_CASE("an unknown function leaves its record alone")
 {
-    F32RECORD record{F(1), 7};
+    F32Record record{F(1), 7};
     CHECK(F32EntryAPI(&record) == 0);
     CHECK(record.result == 7);
 }

@@ -58,7 +58,7 @@ TEST_CASE("a library's kind is told without running it, and its classes once it 
     REQUIRE(BRIS_DllRegisterServer(counter.c_str(), &found) == S_OK);
     CHECK((BRIS_CLSIDFromString("TEST.counter", &id) == S_OK && id == counterClass));
     CHECK(BRIS_DetermineGUIDType(id) == kindInProcess);
-    std::vector<SERVEDCLASS> classes;
+    std::vector<ServedClass> classes;
     REQUIRE(BRIS_GetOleClsidsFromOleFile(counter.c_str(), &classes));
     CHECK((classes.size() == 1 && classes[0].id == counterClass && classes[0].kind == kindInProcess));
 

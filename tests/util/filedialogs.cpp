@@ -44,7 +44,7 @@ TEST_CASE("a script's open dialog answers the path, and its window remembers the
     CHECK(GetSaveAsDlgFilterIndex32(folder.owner) == noFilterIndex);
 
     for (HWND other = 60001; other <= 60010; other++)
-        RememberFilterIndex(other, FileDialogKind::Open, 1);
+        rememberFilterIndex(other, FileDialogKind::Open, 1);
     CHECK(GetOpenFileDlgFilterIndex32(folder.owner) == noFilterIndex);
     CHECK(GetOpenFileDlgFilterIndex32(60001) == 1);
 }
@@ -52,7 +52,7 @@ TEST_CASE("a script's open dialog answers the path, and its window remembers the
 TEST_CASE("a save request with a template tells of its check box, and replaces no file unasked")
 {
     const Folder folder;
-    FILEDIALOGREQUEST request{.version = FILEDIALOGREQUEST::explorerSave,
+    FileDialogRequest request{.version = FileDialogRequest::explorerSave,
                               .initialFolder = folder.path + "\\",
                               .withHook = true,
                               .flags = OFN_OVERWRITEPROMPT,
@@ -82,7 +82,7 @@ TEST_CASE("a save request with a template tells of its check box, and replaces n
 TEST_CASE("the dialog for graphics takes a URL as it is typed")
 {
     const Folder folder;
-    FILEDIALOGREQUEST request{
+    FileDialogRequest request{
         .withHook = true, .data = {.variant = FileDialogVariant::ImportGraphic}, .flags = OFN_FILEMUSTEXIST};
     const User user{type(" HTTP://host/a.gif?b "), key(VK_RETURN)};
     CHECK(OpenFileDlg32Ex(&request));

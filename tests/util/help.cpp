@@ -13,7 +13,7 @@
 // The viewer is looked for once in a process, so nothing may ask for help before this.
 TEST_CASE("a viewer that the registry names is started once, and gets topics and keywords")
 {
-    SetClassesValue("CLSID\\{ADB880A6-D8FF-11CF-9377-00AA003B7A11}\\InprocServer32", "VLTESTMODULE.DLL");
+    setListOfClasses("CLSID\\{ADB880A6-D8FF-11CF-9377-00AA003B7A11}\\InprocServer32", "VLTESTMODULE.DLL");
     STATUS status = 0;
     InitConfig(&status, 0, GetTempPath().c_str(), 0, nullptr, nullptr);
     const HMODULE viewer = LoadLibrary("VLTESTMODULE.DLL");
@@ -40,7 +40,7 @@ TEST_CASE("the help file is the usual one unless the settings name another, and 
 
     CxtHelpSetContext(4, 5);
     CHECK(!CxtHelpShowContextHelp(0, 6, 7));
-    HELPCONTEXT after;
+    HelpContext after;
     CxtHelpGetContext(&after);
     CHECK(after.word == 5);
 

@@ -31,8 +31,8 @@ TEST_SUITE("own process" * doctest::skip())
     TEST_CASE("everything comes from the chosen language")
     {
         chooseLanguage("DEU");
-        CHECK(MessageText(8000) == "Interner Fehler: unbekannter Code");
-        CHECK(LocalizedString(281) == "Datei");
+        CHECK(messageText(8000) == "Interner Fehler: unbekannter Code");
+        CHECK(localizedString(281) == "Datei");
         STATUS status = 0;
         const HGLOBAL months = LoadLocalizedResource(&status, 1001, RT_RCDATA);
         REQUIRE(months != 0);
@@ -46,7 +46,7 @@ TEST_SUITE("own process" * doctest::skip())
     TEST_CASE("a language that isn't installed is passed over")
     {
         chooseLanguage("fra");
-        CHECK(MessageText(8000) == "Internal error: Unknown PL error code");
+        CHECK(messageText(8000) == "Internal error: Unknown PL error code");
         CHECK(GetLanguageId() == 1033);
     }
 

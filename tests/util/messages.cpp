@@ -27,7 +27,7 @@ TEST_CASE("a message number leads to its table")
     };
     for (const auto& c : cases) {
         CAPTURE(c.number);
-        CHECK(MessageText(c.number) == c.text);
+        CHECK(messageText(c.number) == c.text);
     }
 }
 
@@ -47,10 +47,10 @@ TEST_CASE("texts stay right while others push them out of the cache")
 {
     for (int round = 0; round < 3; round++) {
         for (int number = 8000; number < 8437; number++) {
-            MessageText(number);
-            CHECK(MessageText(8000) == "Internal error: Unknown PL error code");
+            messageText(number);
+            CHECK(messageText(8000) == "Internal error: Unknown PL error code");
         }
-        CHECK(MessageText(8011) == "Cannot find page number %ld.");
+        CHECK(messageText(8011) == "Cannot find page number %ld.");
     }
 }
 

@@ -129,14 +129,14 @@ TEST_CASE("a table of its own finds what was added until it is removed")
     const uint16_t size = SymFinishTable(table);
     CHECK(size <= GlobalSize(GlobalHandle(table)));
     for (const auto& [name, number] : names)
-        REQUIRE(SymLookupNumberIn(table, name.c_str()) == (SYM_FOUND | number));
+        REQUIRE(findSymbolNumberIn(table, name.c_str()) == (SYM_FOUND | number));
     CHECK(SymGetName(table, uint16_t(names.size())) == nullptr);
 
     // Full: the table stays as it was.
     const std::string longest(32767, 'x');
     CHECK(SymAppendTable(&table, 0, longest.c_str(), 1) == 2);
     CHECK(SymFinishTable(table) == size);
-    CHECK(SymLookupNumberIn(table, names.begin()->first.c_str()) != SYM_MISSING);
+    CHECK(findSymbolNumberIn(table, names.begin()->first.c_str()) != SYM_MISSING);
     CHECK(GlobalFree(GlobalHandle(table)) == 0);
 }
 

@@ -41,7 +41,7 @@ TEST_CASE("no library is taken that a stranger has left beside the book")
     for (const char* const name : {"book.vlk", "tool.so"})
         std::ofstream(folder + name) << name;
     const std::string book = "C:" + folder + "book.vlk";
-    const auto isFound = [&] { return !FindLibraryFile("tool.so", book).empty(); };
+    const auto isFound = [&] { return !findLibraryFile("tool.so", book).empty(); };
     constexpr uid_t stranger = 65534;
     CHECK(isFound());
     REQUIRE(chown((folder + "tool.so").c_str(), stranger, stranger) == 0);

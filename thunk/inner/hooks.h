@@ -1,4 +1,4 @@
-// Hooks of the file dialogs. The request's custom data is the caller's DIALOG16.
+// Hooks of the file dialogs. The request's custom data is the caller's Dialog16.
 #pragma once
 
 #include "thunk/dialogs16.h"

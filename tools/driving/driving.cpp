@@ -41,10 +41,10 @@ Result<void> writeEmptyBooks(HMODULE program, std::initializer_list<const char*>
         StopVlkNet3Thread();
         ShutdownConfig();
     });
-    const CDBCLIENTPROC agreesToAll = [](Notice, ARG, const NOTICEBLOCK*) -> ARG { return 1; };
+    const CDBCLIENTPROC agreesToAll = [](Notice, ARG, const NoticeBlock*) -> ARG { return 1; };
     TRY(ask(CdbInit));
     TRY_SET(const CDBID instance, ask(CdbCreateInstance, agreesToAll, 1, 2));
-    TRY(ask(StartNewBook, instance, runtime::state.newPageSize));
+    TRY(ask(startNewBook, instance, runtime::state.newPageSize));
     for (const char* name : paths)
         TRY(ask(CdbFileSaveAs, instance, SaveAsRequest{.path = name, .overwrite = true}));
     TRY(ask(CdbFileClose, instance, 1));
@@ -87,7 +87,7 @@ std::string lastErrorText()
     VALUE words = emptyValue;
     VALUEtoSTRING(&runtime::environment, &words, runtime::environment.sysError);
     const std::string_view told = textOf(&runtime::environment, words);
-    const std::string text = toUtf8(told.empty() ? MessageText(lastError()) : told);
+    const std::string text = toUtf8(told.empty() ? messageText(lastError()) : told);
     return "error " + std::to_string(lastError()) + (text.empty() ? "" : " (" + text + ")");
 }
 

@@ -77,7 +77,7 @@ std::vector<std::pair<fs::path, Source>> scripts;
 std::string runningHandlers()
 {
     std::string all;
-    for (const runtime::ScriptPlace& place : runtime::PlacesOfScripts()) {
+    for (const runtime::ScriptPlace& place : runtime::placesOfScripts()) {
         all += "\n    " + toUtf8(place.words);
         for (const auto& [path, script] : scripts | std::views::reverse)
             if (place.line <= script.lines.size() && fromUtf8(script.joined()) == place.script + "\r\n") {

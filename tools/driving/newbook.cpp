@@ -43,7 +43,7 @@ int runReader(HMODULE program, const char*, int show)
         }
         endReader();
     });
-    return RunStartProgram(readerProgram, program, ('"' + newBook + '"').c_str(), show);
+    return runStartProgram(readerProgram, program, ('"' + newBook + '"').c_str(), show);
 }
 
 // The store starts once in a process, and so do the settings. The work gets the file as its command line.

@@ -72,7 +72,7 @@ std::optional<int> answerBox(const TestQuestion& question)
     if (driver.errorExpected && question.title == "Error")
         return IDOK;
     std::string places;
-    for (const runtime::ScriptPlace& place : runtime::PlacesOfScripts())
+    for (const runtime::ScriptPlace& place : runtime::placesOfScripts())
         places += "\n    " + toUtf8(place.words);
     fail("a box that nobody expected: " + toUtf8(question.title) + ": " + text + places);
 }
@@ -136,7 +136,7 @@ int startReader(HMODULE instance, const char*, int show)
     TestWhenIdle(onIdle);
     sendMouse(WM_MOUSEMOVE, {GetSystemMetrics(SM_CXSCREEN) - 1, GetSystemMetrics(SM_CYSCREEN) - 1});
     const std::string commandLine = fromUtf8('"' + driver.run->book + '"' + driver.run->switches);
-    const int code = RunStartProgram(readerProgram, instance, commandLine.c_str(), show);
+    const int code = runStartProgram(readerProgram, instance, commandLine.c_str(), show);
     TestWhenIdle(nullptr);
 
     // A step may end the reader itself, when no other follows or the next one starts it anew.

@@ -338,7 +338,7 @@ void type(const Step& step)
 bool isNamed(HMENU menu, int position, const std::string& name)
 {
     const MenuPlace place{menu, uint32_t(position)};
-    const MENUITEMREC* const record = FindMenuItemRec(*GetMenuBar(mainViewer()), place);
+    const MENUITEMREC* const record = findMenuItemRecord(*GetMenuBar(mainViewer()), place);
     return record && (lstrcmpi(record->name, name) == 0 || lstrcmpi(MakeMenuItemName(place.caption()), name) == 0);
 }
 

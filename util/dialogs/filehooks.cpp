@@ -18,7 +18,7 @@ int dialogsOpen = 0;
 
 enum class Urls { Refused, Taken };
 
-void showHelp(const FILEDIALOGDATA& data)
+void showHelp(const FileDialogData& data)
 {
     if (data.helpPressed)
         CxtHelpShowHelp(data.helpWindow);
@@ -27,7 +27,7 @@ void showHelp(const FILEDIALOGDATA& data)
 bool runCounted(bool (*dialog)(OPENFILENAME*), OPENFILENAME& request)
 {
     if (request.lCustData)
-        reinterpret_cast<FILEDIALOGDATA*>(request.lCustData)->help = showHelp;
+        reinterpret_cast<FileDialogData*>(request.lCustData)->help = showHelp;
     if ((request.Flags & (OFN_EXPLORER | OFN_ENABLETEMPLATE)) == OFN_EXPLORER)
         request.Flags |= OFN_ENABLESIZING;
     dialogsOpen++;
@@ -40,9 +40,9 @@ void followOptimizeBox(HWND dialog)
     EnableWindow(GetDlgItem(dialog, cacheOptionsButton), IsDlgButtonChecked(dialog, optimizeBox));
 }
 
-void begin(HWND dialog, const FILEDIALOGDATA& data)
+void begin(HWND dialog, const FileDialogData& data)
 {
-    GrayMissingHelp(dialog);
+    grayMissingHelp(dialog);
     CheckDlgButton(dialog, optimizeBox, data.optimize);
     followOptimizeBox(dialog);
     CheckDlgButton(dialog, interlaceBox, data.interlace);
@@ -50,7 +50,7 @@ void begin(HWND dialog, const FILEDIALOGDATA& data)
         ShowWindow(GetDlgItem(dialog, interlaceBox), SW_HIDE);
 }
 
-void askForHelp(HWND dialog, FILEDIALOGDATA& data)
+void askForHelp(HWND dialog, FileDialogData& data)
 {
     data.helpPressed = true;
     if (!data.helpWindow)
@@ -67,7 +67,7 @@ bool isWebAddress(std::string_view name)
 }
 
 // Whether that has ended the dialog.
-bool workOk(HWND dialog, OPENFILENAME& request, FILEDIALOGDATA& data, Urls urls)
+bool workOk(HWND dialog, OPENFILENAME& request, FileDialogData& data, Urls urls)
 {
     std::string name = GetDlgItemText(dialog, IDC_FILENAME);
     name.erase(name.find_last_not_of(' ') + 1);
@@ -96,8 +96,8 @@ intptr_t hook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam, Urls 
     auto* const request = reinterpret_cast<OPENFILENAME*>(GetWindowLong(dialog, DWL_USER));
     if (!request)
         return 0;
-    FILEDIALOGDATA none{.help = showHelp};
-    FILEDIALOGDATA& data = request->lCustData ? *reinterpret_cast<FILEDIALOGDATA*>(request->lCustData) : none;
+    FileDialogData none{.help = showHelp};
+    FileDialogData& data = request->lCustData ? *reinterpret_cast<FileDialogData*>(request->lCustData) : none;
     if (message == WM_INITDIALOG)
         begin(dialog, data);
     if (message != WM_COMMAND)
@@ -158,7 +158,7 @@ int CommonOpenFileNameSTR(HWND owner, char* file, uint32_t size, const char* tit
 {
     std::string pairs = std::string(filter ? filter : "") + '|';
     std::ranges::replace(pairs, '|', '\0');
-    FILEDIALOGDATA data{.variant = FileDialogVariant::Books};
+    FileDialogData data{.variant = FileDialogVariant::Books};
     OPENFILENAME request{.hwndOwner = owner,
                          .hInstance = GetRuntimeLocalizedDLL(),
                          .lpstrFilter = pairs.c_str(),
@@ -176,6 +176,6 @@ int CommonOpenFileNameSTR(HWND owner, char* file, uint32_t size, const char* tit
 
 int CommonOpenFileNameID(HWND owner, char* file, uint32_t size, int title, int filter, int extension)
 {
-    return CommonOpenFileNameSTR(owner, file, size, MessageText(title).c_str(), MessageText(filter).c_str(),
-                                 MessageText(extension).c_str());
+    return CommonOpenFileNameSTR(owner, file, size, messageText(title).c_str(), messageText(filter).c_str(),
+                                 messageText(extension).c_str());
 }

@@ -58,7 +58,7 @@ std::string firstFolder(const std::string& given)
     return folder;
 }
 
-void chooseLayout(OPENFILENAME& dialog, const FILEDIALOGREQUEST& request)
+void chooseLayout(OPENFILENAME& dialog, const FileDialogRequest& request)
 {
     const bool named = request.withHook && !request.templateName.empty();
     dialog.hInstance = GetRuntimeLocalizedDLL();
@@ -71,7 +71,7 @@ void chooseLayout(OPENFILENAME& dialog, const FILEDIALOGREQUEST& request)
         dialog.Flags &= ~OFN_ENABLETEMPLATE;
 }
 
-bool runRequest(FILEDIALOGREQUEST& request, FileDialogKind kind)
+bool runRequest(FileDialogRequest& request, FileDialogKind kind)
 {
     char path[longestText + 1], fileTitle[longestText + 1] = "";
     CopyText(path, sizeof path, request.initialName);
@@ -100,12 +100,12 @@ bool runRequest(FILEDIALOGREQUEST& request, FileDialogKind kind)
 
     if (!(kind == FileDialogKind::Open ? BRIS_GetOpenFileName : BRIS_GetSaveFileName)(&dialog)) {
         request.dialogError = CommDlgExtendedError();
-        request.status = FileCodeOfDialogError(request.dialogError);
+        request.status = fileCodeOfDialogError(request.dialogError);
         return false;
     }
     request.path = path;
     if (request.owner)
-        RememberFilterIndex(request.owner, kind, uint16_t(dialog.nFilterIndex));
+        rememberFilterIndex(request.owner, kind, uint16_t(dialog.nFilterIndex));
     if (request.withHook) {
         request.filterIndex = uint16_t(dialog.nFilterIndex);
         request.nameOffset = dialog.nFileOffset;
@@ -115,7 +115,7 @@ bool runRequest(FILEDIALOGREQUEST& request, FileDialogKind kind)
     if (const std::string folder = tidyFolder(std::string(folderOf(path)));
         !isUrl(path) && GetFileAttributes(folder) != INVALID_FILE_ATTRIBUTES)
         request.folder = folder;
-    request.status = kind == FileDialogKind::Save ? CheckPathToSave(path) : FILE_DONE;
+    request.status = kind == FileDialogKind::Save ? checkPathToSave(path) : FILE_DONE;
     return true;
 }
 
@@ -123,7 +123,7 @@ OSSTRING32 runForScript(FileDialogKind kind, const char* title, const char* name
                         const char* filter, uint16_t filterIndex)
 {
     const auto text = [](const char* given) { return std::string(given ? given : ""); };
-    FILEDIALOGREQUEST request;
+    FileDialogRequest request;
     request.version = kind == FileDialogKind::Open ? request.explorerOpen : request.explorerSave;
     request.owner = GetActiveWindow();
     request.filterIndex = filterIndex;
@@ -157,15 +157,15 @@ OSSTRING32 SaveAsDlg32(const char* title, const char* name, const char* folder, 
     return runForScript(FileDialogKind::Save, title, name, folder, filter, filterIndex);
 }
 
-int OpenFileDlg32Ex(FILEDIALOGREQUEST* request) { return runRequest(*request, FileDialogKind::Open); }
+int OpenFileDlg32Ex(FileDialogRequest* request) { return runRequest(*request, FileDialogKind::Open); }
 
-int SaveAsDlg32Ex(FILEDIALOGREQUEST* request) { return runRequest(*request, FileDialogKind::Save); }
+int SaveAsDlg32Ex(FileDialogRequest* request) { return runRequest(*request, FileDialogKind::Save); }
 
 uint16_t GetOpenFileDlgFilterIndex32(HWND owner) { return rememberedIndex(owner, FileDialogKind::Open); }
 
 uint16_t GetSaveAsDlgFilterIndex32(HWND owner) { return rememberedIndex(owner, FileDialogKind::Save); }
 
-void RememberFilterIndex(HWND owner, FileDialogKind kind, uint16_t index)
+void rememberFilterIndex(HWND owner, FileDialogKind kind, uint16_t index)
 {
     if (ChosenFilter* const filter = findFilter(owner, kind)) {
         filter->index = index;
@@ -176,7 +176,7 @@ void RememberFilterIndex(HWND owner, FileDialogKind kind, uint16_t index)
     chosenFilters.push_back({owner, kind, index});
 }
 
-FileCode FileCodeOfDialogError(uint32_t error)
+FileCode fileCodeOfDialogError(uint32_t error)
 {
     switch (error) {
     case 0:
@@ -195,7 +195,7 @@ FileCode FileCodeOfDialogError(uint32_t error)
     return FILE_GENERAL;
 }
 
-FileCode CheckPathToSave(std::string_view path)
+FileCode checkPathToSave(std::string_view path)
 {
     if (path.starts_with("\\\\"))
         return FILE_DONE;

@@ -47,7 +47,7 @@ std::string foundOnPath(const std::string& name)
     return !name.empty() && FileInWinPath(name.c_str(), nullptr, path) ? path : "";
 }
 
-void addClassesOf(const std::string& file, const std::vector<GUID>& ids, std::vector<SERVEDCLASS>& classes)
+void addClassesOf(const std::string& file, const std::vector<GUID>& ids, std::vector<ServedClass>& classes)
 {
     const auto isFile = [&](const std::string& server) { return !server.empty() && lstrcmpi(server, file) == 0; };
     for (const GUID& id : ids) {
@@ -155,7 +155,7 @@ int BRIS_ConvertToTreatAs(GUID* id)
     return 1;
 }
 
-bool BRIS_GetOleClsidsFromOleFile(const char* file, std::vector<SERVEDCLASS>* classes)
+bool BRIS_GetOleClsidsFromOleFile(const char* file, std::vector<ServedClass>* classes)
 {
     classes->clear();
     const auto ids = registeredClasses();

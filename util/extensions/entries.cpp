@@ -57,13 +57,13 @@ template<class Field, class Value> int getField(const ZAOLEINPLACE* record, Fiel
 
 }
 
-void* VlxLinkSlot(int slot)
+void* linkSlot(int slot)
 {
     void* const* const table = callEntry<void* const*>(Entry::Store_GetVlxLinkPtr, [] { return nullptr; });
     return table ? table[slot] : nullptr;
 }
 
-int VLVALUEtoC(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, ARG)
+int VLVALUEtoC(ENVPACKET* packet, uint16_t type, CDatum* out, VALUE value, ARG)
 {
     return VLVALUEtoCEx(packet, type, nullptr, out, value, 0);
 }
@@ -76,8 +76,8 @@ int VLCtoVALUE(ENVPACKET* packet, VALUE* out, uint16_t type, const void* data, A
 int VLExecScriptVariant(STATUS* status, OP object, uint16_t instance, uint16_t message, uint16_t count,
                         VARIANT* arguments, ARG)
 {
-    const VLXVARIANTREQUEST request = {count, instance, message};
-    return Link<ExecScriptVariant, int(STATUS*, OP, const VLXVARIANTREQUEST*, VARIANT*)>::call(status, object, &request,
+    const VlxVariantRequest request = {count, instance, message};
+    return Link<ExecScriptVariant, int(STATUS*, OP, const VlxVariantRequest*, VARIANT*)>::call(status, object, &request,
                                                                                                arguments);
 }
 
@@ -97,12 +97,12 @@ int VLAutoExecScriptVariant(STATUS* status, VALUE target, uint16_t instance, con
     return enter(status, instance) && Send::call(status, target, count, withName.data());
 }
 
-void* VLGetNearDataSendProc() { return VlxLinkSlot(DefSend); }
-void* VLGetNearDataGetProc() { return VlxLinkSlot(DefGet); }
-void* VLGetNearDataSetProc() { return VlxLinkSlot(DefSet); }
-void* VLGetNearSendProc() { return VlxLinkSlot(NearSend); }
-void* VLGetNearGetProc() { return VlxLinkSlot(NearGet); }
-void* VLGetNearSetProc() { return VlxLinkSlot(NearSet); }
+void* VLGetNearDataSendProc() { return linkSlot(DefSend); }
+void* VLGetNearDataGetProc() { return linkSlot(DefGet); }
+void* VLGetNearDataSetProc() { return linkSlot(DefSet); }
+void* VLGetNearSendProc() { return linkSlot(NearSend); }
+void* VLGetNearGetProc() { return linkSlot(NearGet); }
+void* VLGetNearSetProc() { return linkSlot(NearSet); }
 
 ARG VLNearSend(STATUS* status, ARG, ARG, ARG, ARG) { return refuseObsolete(status, 759); }
 ARG VLNearSet(STATUS* status, ARG, ARG, ARG, ARG) { return refuseObsolete(status, 785); }

@@ -71,14 +71,14 @@ int SetCurrentDirectory32(const char* name)
 
 OSSTRING32 GetDriveKind32(const char* drive)
 {
-    const int kind = DriveKindOf(drive);
+    const int kind = driveKindOf(drive);
     if (kind < 0)
         return codeResult(kind);
     const std::string name = LoadString(ownModule(), uint32_t(kind));
     return name.empty() ? codeResult(FILE_GENERAL) : textResult(name);
 }
 
-int DriveKindOf(const char* drive)
+int driveKindOf(const char* drive)
 {
     constexpr std::pair<uint32_t, DriveKind> kinds[] = {
         {DRIVE_UNKNOWN, DriveKind::Unknown}, {DRIVE_REMOVABLE, DriveKind::Removable}, {DRIVE_FIXED, DriveKind::Fixed},

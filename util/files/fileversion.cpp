@@ -21,9 +21,9 @@ constexpr const char* keysBehindLanguage[] = {"InternalName",     "ProductName",
 
 std::string folderOfBookOnShow()
 {
-    const RuntimeWindows windows = FindRuntimeWindows();
+    const RuntimeWindows windows = findRuntimeWindows();
     const std::string book =
-        EvaluateInRuntime(windows.main ? windows.main : windows.firstUnowned, "name of (parent of targetWindow)")
+        evaluateInRuntime(windows.main ? windows.main : windows.firstUnowned, "name of (parent of targetWindow)")
             .value_or("");
     return book.substr(0, FindLastSeparator(book) + 1);
 }

@@ -231,4 +231,4 @@ OSSTRING32 GetDirectoryOnlyList32(const char* pattern, const char* order)
     return listed({.pattern = orEmpty(pattern), .kind = FileListRequest::FoldersOnly}, order);
 }
 
-FileCode FileCodeOfLastError() { return lastFileCode(); }
+FileCode fileCodeOfLastError() { return lastFileCode(); }

@@ -69,7 +69,7 @@ int FileInWinPath(const char* name, const char* basePath, char* buffer)
     return 1;
 }
 
-std::string FindLibraryFile(const std::string& name, const std::string& basePath)
+std::string findLibraryFile(const std::string& name, const std::string& basePath)
 {
     const std::string folder = basePath.substr(0, FindLastSeparator(basePath) + 1);
     const bool isBare = FindLastSeparator(name) == name.npos;

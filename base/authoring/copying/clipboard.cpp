@@ -36,14 +36,14 @@ constexpr size_t quickPaste = 8192;
 Result<HeldLayer> openPage(const THREADREC& thread, uint32_t id)
 {
     TRY_SET(const ARG handle, sendMessage(thread.book->record, StoreMessage::FindPage, PageBy::Id, id));
-    TRY_SET(LAYERENTRY* const page, LayerOpen(thread.book, OH(handle), ForDisplay::No));
+    TRY_SET(LAYERENTRY* const page, openLayer(thread.book, OH(handle), ForDisplay::No));
     return HeldLayer(page);
 }
 
 Result<GlobalBlock> streamOfPage(LAYERENTRY& page, PageAlone alone)
 {
     const SavedContext saved;
-    CtxSetLayer(page);
+    setContextLayer(page);
     return failingAs(Status::CopyFailed, XferWritePage(alone));
 }
 
@@ -60,7 +60,7 @@ Result<std::vector<OP>> selectedViewers(const THREADREC& thread)
 {
     std::vector<OP> viewers;
     for (const uint16_t offset : thread.selection.objects) {
-        TRY_SET(VIEWERREC* const viewer, storedNear<VIEWERREC>(thread.book->viewers, offset));
+        TRY_SET(ViewerRecord* const viewer, storedNear<ViewerRecord>(thread.book->viewers, offset));
         if (classOf(viewer) != ObjectClass::Viewer)
             return Status::NotFound;
         viewers.push_back(viewer);
@@ -81,26 +81,26 @@ Status deleteViewers(THREADREC& thread)
 Status SelDeleteObjects(THREADREC& thread, UndoType type)
 {
     const Replaced<const THREADREC*> stepping(authoring::steppingThread, &thread);
-    TRY_SET(auto order, UndoSaveOrder(&thread, nullptr));
+    TRY_SET(auto order, saveOrderForUndo(&thread, nullptr));
     const bool isKept = order != nullptr;
     const OP layer = ViewLayerOfSelection(&thread);
-    const std::vector<OP> objects = SelObjects(&thread);
+    const std::vector<OP> objects = selectedObjects(&thread);
     thread.selection = {};
     Status removed = Status::Ok;
     for (const OP object : objects) {
         removed = sendMessage(layer, StoreMessage::RemoveObject, nearOffsetOf(object)).status();
         if (removed != Status::Ok)
             break;
-        isKept ? ObjectRemoveContents(object) : XferDiscardObject(object);
+        isKept ? removeContentsOfObject(object) : discardStreamedObject(object);
     }
-    UndoRecordOrder(&thread, type, std::move(order));
-    TRY(SelSyncScreens(&thread));
+    recordOrderForUndo(&thread, type, std::move(order));
+    TRY(syncScreensOfSelection(&thread));
     return removed;
 }
 
 Status SelCopyObjects(THREADREC& thread, ClipData& holder)
 {
-    const std::vector<OP> objects = SelObjects(&thread);
+    const std::vector<OP> objects = selectedObjects(&thread);
     TRY(holder.put(storeFormats.object, failingAs(Status::CopyFailed, XferWriteSelection(objects))));
     if (objects.size() == 1)
         (void)sendMessage(objects.front(), StoreMessage::AddClipboardFormats, &holder);
@@ -112,15 +112,15 @@ Status SelInsertNewObjects(
     THREADREC& thread, Newcomers& newcomers, int offset,
     const std::function<Status()>& lastStep = [] { return Status::Ok; })
 {
-    const OP group = SelEnteredGroup(&thread);
-    TRY_SET(auto order, UndoSaveOrder(&thread, group ? group : ViewLayerOfSelection(&thread)));
+    const OP group = enteredGroup(&thread);
+    TRY_SET(auto order, saveOrderForUndo(&thread, group ? group : ViewLayerOfSelection(&thread)));
     TRY(newcomers.place(offset));
     TRY(lastStep());
-    UndoRecordOrder(&thread, UndoType::Paste, std::move(order));
+    recordOrderForUndo(&thread, UndoType::Paste, std::move(order));
     thread.selection = {};
     for (const OP object : newcomers.keep())
         thread.selection.objects.push_back(nearOffsetOf(object));
-    return SelSyncScreens(&thread);
+    return syncScreensOfSelection(&thread);
 }
 
 Status insertFromStream(THREADREC& thread, HGLOBAL block, int offset)
@@ -148,9 +148,9 @@ void unlinkNewClasses(OP layer, const SOURCELIST& before)
 {
     SOURCELIST now;
     (void)ClassTblListSources(layer, &now);
-    for (const SOURCERECORD& source : now)
-        if (!std::ranges::count(before, source.clsid, &SOURCERECORD::clsid))
-            (void)ClassTblUnlinkSource(layer, SOURCEDESC{.clsid = source.clsid, .kind = source.kind});
+    for (const SourceRecord& source : now)
+        if (!std::ranges::count(before, source.clsid, &SourceRecord::clsid))
+            (void)ClassTblUnlinkSource(layer, SourceDescription{.clsid = source.clsid, .kind = source.kind});
 }
 
 // Whatever is selected
@@ -175,7 +175,7 @@ Status checkMayDelete(THREADREC& thread, uint32_t pageId)
 {
     if (thread.selection.layerItself) {
         // Any page may be the last of the field's background.
-        if (wwIsInMidChange(nullptr))
+        if (isTextInMidChange(nullptr))
             return Status::Protected;
         TRY_SET(const HeldLayer page, openPage(thread, pageId));
         return PageInAnyView(page.get()) ? Status::InUseElsewhere : Status::Ok;
@@ -237,7 +237,7 @@ Result<void> paste(THREADREC& thread, SelectCommand command, PASTEINFO& request,
         inserted = insert(Attempt::Second);
     if (inserted != Status::Ok && isEmbedded) {
         unlinkNewClasses(thread.layer()->record, linked);
-        (void)SelSyncScreens(&thread);  // it may have shown itself before it failed
+        (void)syncScreensOfSelection(&thread);  // it may have shown itself before it failed
     }
     return inserted;
 }
@@ -266,11 +266,11 @@ Result<void> SelCmdPaste(THREADREC* thread, SelectCommand command, ARG request, 
 
 Result<void> SelCmdDuplicate(THREADREC* thread, ARG request)
 {
-    const std::vector<OP> objects = SelObjects(thread);
+    const std::vector<OP> objects = selectedObjects(thread);
     if (objects.empty())
         return {};
     TRY_SET(const GlobalBlock block, failingAs(Status::NoMemory, XferWriteSelection(objects)));
-    return insertFromStream(*thread, block.handle(), pointerIn<const DUPLICATEINFO>(request)->offset);
+    return insertFromStream(*thread, block.handle(), pointerIn<const DuplicateInfo>(request)->offset);
 }
 
 Result<void> SelCmdDuplicatePage(THREADREC* thread, uint32_t pageId)
@@ -282,12 +282,12 @@ Result<void> SelCmdDuplicatePage(THREADREC* thread, uint32_t pageId)
 
 Result<int> SelCanDelete(THREADREC* thread)
 {
-    const std::vector<OP> objects = SelObjects(thread);
+    const std::vector<OP> objects = selectedObjects(thread);
     if (objects.empty())
         return 1;
     if (!groupCanSpare(objects.front(), objects.size()))
         return Status::BadGrouping;
-    if (std::ranges::any_of(objects, wwIsInMidChange))
+    if (std::ranges::any_of(objects, isTextInMidChange))
         return Status::Protected;
     TRY_SET(const ARG allowed, sendMessage(objects.front(), StoreMessage::CanDelete));
     return allowed != 0;

@@ -27,7 +27,7 @@ Result<OH> makePicture(OP layer, ClipData& holder, uint16_t format)
 {
     TRY_SET(const HANDLE data, holder.GetFormatData(format));
     if (format == CF_BITMAP)
-        return NewPaintObjectFromBitmap(layer, data);
+        return newPaintObjectFromBitmap(layer, data);
     if (format == CF_DIB)
         return NewPaintObject(layer, data);
     const LockedGlobal block(data);
@@ -43,7 +43,7 @@ Result<OH> OleObjectFromDescriptor(OP layer, const GUID& classId, POINT16 positi
     TRY(ClassTblListSources(layer, &sources));
     if (sources.size() >= mostClassSources)
         return Status::TooManyExtensions;
-    SOURCEDESC source{.clsid = std::bit_cast<CLSID>(classId)};
+    SourceDescription source{.clsid = std::bit_cast<CLSID>(classId)};
     source.kind = SourceKind(BRIS_DetermineGUIDType(classId));
     if (source.kind == SourceKind::OldControl && attempt == Attempt::Second)
         source.kind = SourceKind::Control;
@@ -57,7 +57,7 @@ Result<OH> OleObjectFromDescriptor(OP layer, const GUID& classId, POINT16 positi
 
     TRY_SET(const uint16_t offset, ask(ObjNewNear, layer, number, row->constants.instanceSize));
     GraphicRecord& record = graphicOf(ObjNearToOP(layer, offset));
-    XferBlankParts(record);
+    blankStreamedParts(record);
     record.rareData = noNearHandle;
     const auto left = int16_t(std::min(position.x + embeddedSize, INT16_MAX) - embeddedSize);
     const auto top = int16_t(std::min(position.y + embeddedSize, INT16_MAX) - embeddedSize);

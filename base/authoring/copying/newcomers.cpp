@@ -44,7 +44,7 @@ void dropWhatUndoKeeps(const LAYERENTRY& layer)
 
 }
 
-Newcomers::~Newcomers() { std::ranges::for_each(objects_, XferDiscardObject); }
+Newcomers::~Newcomers() { std::ranges::for_each(objects_, discardStreamedObject); }
 
 Status Newcomers::read(HGLOBAL block, Arrival arrival)
 {
@@ -85,7 +85,7 @@ Status prepareIn(LAYERENTRY& layer, OP object)
 bool groupCanSpare(OP object, size_t count)
 {
     const OP group = findGroupOf(object);
-    return !group || GroupMembers(group).size() >= count + 2;
+    return !group || membersOfGroup(group).size() >= count + 2;
 }
 
 // By its number, as the book finds the page that it deletes: a damaged one may have given it twice.

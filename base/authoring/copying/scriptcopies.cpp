@@ -5,6 +5,7 @@
 
 #include "base/authoring/inner/elements.h"
 #include "base/authoring/inner/newcomers.h"
+#include "base/books/widgetlists.h"
 #include "base/display/damage.h"
 #include "base/display/paint.h"
 #include "base/model/classes.h"
@@ -17,9 +18,8 @@
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
 #include "base/model/prepare.h"
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 #include "base/model/viewer.h"
-#include "base/model/widgetlists.h"
 #include "base/store/trust.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
@@ -40,8 +40,8 @@ class [[nodiscard]] Entered {
 public:
     explicit Entered(VALUE reference)
         : record_(CdbObjectOfVALUEex(reference)),
-          book_(record_ ? BookEntryOfVALUE(reference) : nullptr),
-          layer_(holdLayer(record_ ? LayerEntryOfVALUE(reference) : nullptr))
+          book_(record_ ? bookEntryOf(reference) : nullptr),
+          layer_(holdLayer(record_ ? layerEntryOf(reference) : nullptr))
     {
         storeContext.thread = nullptr;
         if (auto lock = record_ ? lockNear(record_, nearOffsetOf(record_)) : Status::NotFound)
@@ -51,7 +51,7 @@ public:
     Status status() const { return lock_ ? Status::Ok : Status::NotFound; }
     OP record() const { return record_; }
     // In whose segment it lies: a record field may be named as that of a page.
-    LAYERENTRY& layer() const { return *LayerEntryOfRecord(record_); }
+    LAYERENTRY& layer() const { return *layerEntryOfRecord(record_); }
 
     // When that fails the damage stays, and the change is made all the same.
     void repaint() const
@@ -87,9 +87,9 @@ bool isDrawn(VALUE reference)
 
 Result<GlobalBlock> streamOf(VALUE reference, VALUE destination)
 {
-    const BookEntry* const from = BookEntryOfVALUE(reference);
-    const BookEntry* const to = BookEntryOfVALUE(destination);
-    const Replaced left(areScriptsLeftBehind, from && to && AreScriptsLeftBehind(*from, *to));
+    const BookEntry* const from = bookEntryOf(reference);
+    const BookEntry* const to = bookEntryOf(destination);
+    const Replaced left(areScriptsLeftBehind, from && to && mustLeaveScripts(*from, *to));
     const Entered source(reference);
     TRY(source.status());
     const OP records[] = {source.record()};
@@ -144,10 +144,10 @@ bool mayCopy(VALUE object, VALUE target)
 // The book tells its clients.
 Result<int> deletePage(VALUE page, CDBID instance)
 {
-    if (wwIsInMidChange(nullptr))
+    if (isTextInMidChange(nullptr))
         return Status::Protected;
     TRY_SET(const ARG number, getProperty(0, page, Property::IdNumber));
-    if (PageInAnyView(LayerEntryOfVALUE(page)))
+    if (PageInAnyView(layerEntryOf(page)))
         return 0;
     TRY_SET(const Reference book, askReference(CdbBookOfVALUE, page));
     const SavedContext saved;
@@ -162,12 +162,12 @@ Result<int> deleteObject(VALUE reference, CDBID instance)
 {
     // One that was deleted before is no error; one that can't be reached is.
     const Status reached = getProperty(0, reference, Property::IdNumber).status();
-    if (reached == Status::NotFound && BookEntryOfVALUE(reference))
+    if (reached == Status::NotFound && bookEntryOf(reference))
         return 0;
     TRY(reached);
     const Entered object(reference);
     TRY(object.status());
-    if (wwIsInMidChange(object.record()))
+    if (isTextInMidChange(object.record()))
         return Status::Protected;
     if (!groupCanSpare(object.record(), 1))
         return 0;
@@ -175,7 +175,7 @@ Result<int> deleteObject(VALUE reference, CDBID instance)
     const bool wasSelected = thread && thread->layer() == &object.layer() && !thread->selection.viewers
         && SelRemove(thread, nearOffsetOf(object.record()));
     TRY(sendMessage(object.layer().record, StoreMessage::RemoveObject, nearOffsetOf(object.record())));
-    XferDiscardObject(object.record());
+    discardStreamedObject(object.record());
     object.repaint();
     if (THREADREC* const still = wasSelected ? findThread(instance) : nullptr)
         SelNotifyChanged(still);
@@ -186,8 +186,8 @@ Result<int> deleteObject(VALUE reference, CDBID instance)
 void exchangeContents(OP one, OP other)
 {
     const uint16_t first = nearOffsetOf(one), second = nearOffsetOf(other);
-    for (const IdEntry& entry : IdTableEntries(LayerIdTable(principalOf(one)))) {
-        const OP object = ScriptedObjectAt(one, entry.object);
+    for (const IdEntry& entry : idTableEntries(idTableOfLayer(principalOf(one)))) {
+        const OP object = scriptedObjectAt(one, entry.object);
         if (!object || classOf(object) == ObjectClass::RecordHotword)
             continue;
         Stored<uint16_t>& owner = scriptedOf(object).owner;
@@ -210,14 +210,14 @@ Status XferReadObjectProps(LAYERENTRY& layer, OP target, HGLOBAL block)
     const OP copy = stand.objects().front();
     if (classOf(copy) != classOf(target))
         return Status::Failed;
-    TRY_SET(const int depth, GroupDepth(copy));
-    if (GroupsAround(target) + depth > deepestGroup)
+    TRY_SET(const int depth, depthOfGroup(copy));
+    if (groupsAround(target) + depth > deepestGroup)
         return Status::GroupsTooDeep;
     TRY(CdbRemoveFromWidgetLists(target));
 
-    FocusResetForObject(target);
+    resetFocusOfObject(target);
     InvalidateObject(target);
-    ObjReleaseLoaded(target, RELEASE_ALL);
+    releaseLoadedObjects(target, RELEASE_ALL);
     exchangeContents(target, copy);
     touch(target);
     HCachePurge();
@@ -232,14 +232,14 @@ Status XferReadObjectProps(LAYERENTRY& layer, OP target, HGLOBAL block)
 
 Result<int> copyProperties(VALUE source, VALUE destination)
 {
-    if (!LayerEntryOfVALUE(destination))
+    if (!layerEntryOf(destination))
         return Status::NoSuchPage;
     if (!isDrawn(destination))
         return Status::CannotDetach;
     TRY_SET(const GlobalBlock block, streamOf(source, destination));
     const Entered target(destination);
     TRY(target.status());
-    if (wwIsInMidChange(target.record()))
+    if (isTextInMidChange(target.record()))
         return Status::Protected;
     TRY(XferReadObjectProps(target.layer(), target.record(), block.handle()));
     target.repaint();

@@ -38,7 +38,7 @@ ARG LinkNotifyInstance74(STATUS* status, CDBID instance, ARG argument)
     constexpr ARG changeByExtension = 16;
     if (!CtxEnter(status, instance, HandleKind::Instance))
         return 0;
-    return InstNotifyClient(storeContext.instance, Notice::ViewerSettingChanged, changeByExtension, argument);
+    return InstNotifyClient(storeContext.instance, Notice::viewerSettingChanged, changeByExtension, argument);
 }
 
 int LinkNotifyBookViewers(Notice notice, ARG first, ARG second)
@@ -47,7 +47,7 @@ int LinkNotifyBookViewers(Notice notice, ARG first, ARG second)
     return 0;
 }
 
-ARG LinkNotifyWindowInstance(VLXWINDOW* record, Notice notice, ARG first, ARG second)
+ARG LinkNotifyWindowInstance(VlxWindow* record, Notice notice, ARG first, ARG second)
 {
     constexpr uint32_t askForInstance = 1236;
     return LinkSendInst(CDBID(SendMessage(record->window, askForInstance, 0, toArg(record))), notice, first, second);
@@ -79,7 +79,7 @@ int LinkGetBookPath(char* buffer, int size)
     return CdbFilePath(&ignored, instance, buffer, size);
 }
 
-int LinkContextHelp(CDBID, ARG, HelpRequest kind, VLXHELP* request)
+int LinkContextHelp(CDBID, ARG, HelpRequest kind, VlxHelp* request)
 {
     constexpr uint16_t helpIsThere = 6, popUpCommand = 15;
     switch (kind) {

@@ -36,7 +36,7 @@ constexpr uint32_t systemBookVersions[] = {currentBookType, 0x8900001, 0x8500001
 
 bool isListed(const CLASSTABLE& table, const char* name)
 {
-    return std::ranges::any_of(ClassTblSources(&table),
+    return std::ranges::any_of(sourcesOfTable(&table),
                                [&](const std::string& listed) { return isSameName(listed.c_str(), name); });
 }
 
@@ -60,8 +60,8 @@ Result<std::string> askUserFor(const std::string& name, SourceKind kind)
         return Status::Retry;
     const Replaced asking(isAsking, true);
     const SavedContext saved;
-    const std::string text = Format(LocalizedString(question).c_str(), name.c_str());
-    if (MessageBox(window, text.c_str(), LocalizedString(caption).c_str(), MB_YESNO) != IDYES)
+    const std::string text = Format(localizedString(question).c_str(), name.c_str());
+    if (MessageBox(window, text.c_str(), localizedString(caption).c_str(), MB_YESNO) != IDYES)
         return Status::Retry;
     // The texts of the dialog: its title, then the default extension, then the filter.
     const int title = kind == SourceKind::Library ? 1152 : 1336;
@@ -75,14 +75,14 @@ Result<std::string> askUserFor(const std::string& name, SourceKind kind)
 // before stay, since its objects need their numbers.
 class [[nodiscard]] NewClasses {
 public:
-    explicit NewClasses(CLASSTABLE& table) : table_(table), entries_(ClassTblEntries(&table))
+    explicit NewClasses(CLASSTABLE& table) : table_(table), entries_(classEntriesOf(&table))
     {
         for (const CLASSROW& row : table.rows)
             wasInUse_.push_back(row.inUse);
     }
     ~NewClasses()
     {
-        for (CLASSENTRY* const entry : kept_ ? std::vector<CLASSENTRY*>() : ClassTblEntries(&table_)) {
+        for (CLASSENTRY* const entry : kept_ ? std::vector<CLASSENTRY*>() : classEntriesOf(&table_)) {
             const auto number = size_t(entry->number.get());
             if (!std::ranges::count(entries_, entry)) {
                 CdbClassEntryRemove(&table_, entry);
@@ -153,11 +153,11 @@ Status linkSourceFile(CLASSTABLE& table, const std::string& given, SourceKind ki
 
     AtExit listAsBefore([&] {
         if (wasListed)
-            (void)ClassTblAddSourceName(&table, name.c_str());
+            (void)addSourceName(&table, name.c_str());
         else
-            ClassTblRemoveSourceName(&table, name.c_str());
+            removeSourceName(&table, name.c_str());
     });
-    TRY(ClassTblAddSourceName(&table, name.c_str()));
+    TRY(addSourceName(&table, name.c_str()));
     CLASSDESC desc{.table = &table, .sourceName = name.c_str(), .iconEnabled = true, .sourceKind = kind};
     TRY(linkFile(desc, *path, wasListed));
     listAsBefore.cancel();
@@ -223,9 +223,9 @@ Result<std::string> FindSourceFile(const char* name, ObjFile file)
     char book[MAX_PATH];
     std::string found;
     if (!isOurs && ObjGetFileName(file, book, int(sizeof book)))
-        found = FindLibraryFile(name, book);
+        found = findLibraryFile(name, book);
     if (found.empty())
-        found = FindLibraryFile(isOurs ? fileName : name, GetModuleFileName(0));
+        found = findLibraryFile(isOurs ? fileName : name, GetModuleFileName(0));
     return found.empty() ? Result<std::string>(Status::NotFound) : found;
 }
 

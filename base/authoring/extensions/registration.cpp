@@ -30,7 +30,7 @@ Result<uint16_t> instanceSizeOf(const CLASSTABLE& table, const CLASSINFO& info)
 {
     uint32_t size = info.extraBytes;
     if (info.parentName) {
-        const CLASSENTRY* const parent = ClassEntryBySource(&table, info.parentName, nullptr, SourceKind::Any);
+        const CLASSENTRY* const parent = findClassBySource(&table, info.parentName, nullptr, SourceKind::Any);
         if (!parent) {
             internalError(10565);
             return Status::Failed;
@@ -42,7 +42,7 @@ Result<uint16_t> instanceSizeOf(const CLASSTABLE& table, const CLASSINFO& info)
     return uint16_t(size);
 }
 
-Status registerClass(ARG linkArgument, VLXCLASSINFO info)
+Status registerClass(ARG linkArgument, VlxClassInfo info)
 {
     if (!info.desc || !info.desc->table || !info.name)
         return Status::BadArgument;
@@ -67,7 +67,7 @@ const CLASSTABLE* tableOfObjectOrBook(OP object) { return object ? ClassTblOfObj
 
 }
 
-int LinkRegisterClass(ARG linkArgument, VLXCLASSINFO* info)
+int LinkRegisterClass(ARG linkArgument, VlxClassInfo* info)
 {
     STATUS own;
     return answerDone(info->status ? info->status : &own, [&] { return registerClass(linkArgument, *info); });
@@ -76,7 +76,7 @@ int LinkRegisterClass(ARG linkArgument, VLXCLASSINFO* info)
 Result<void> LinkPlaceholderClasses(const char* name, CLASSDESC* desc)
 {
     desc->iconEnabled = false;
-    auto entries = ClassTblEntries(desc->table);
+    auto entries = classEntriesOf(desc->table);
     std::ranges::sort(entries, {}, [](const CLASSENTRY* entry) { return entry->number.get(); });
     for (const CLASSENTRY* const entry : entries) {
         const bool isOfControl = !desc->clsid.isNull() && entry->findClsid() && *entry->findClsid() == desc->clsid;
@@ -85,7 +85,7 @@ Result<void> LinkPlaceholderClasses(const char* name, CLASSDESC* desc)
         // Its own data stay in the book for the day when the library is back.
         const auto* const data = reinterpret_cast<const std::byte*>(entry->text(entry->ownData));
         const std::vector<std::byte> ownData(data, data + (data ? entry->ownDataSize.get() : 0));
-        VLXCLASSINFO info{{.version = entry->classVersion,
+        VlxClassInfo info{{.version = entry->classVersion,
                            .extraBytes = uint16_t(entry->extraBytes),
                            .name = entry->text(entry->name),
                            .parentName = placeholderBaseName,
@@ -99,7 +99,7 @@ Result<void> LinkPlaceholderClasses(const char* name, CLASSDESC* desc)
     return Status::Ok;
 }
 
-int ClassTblHasPlaceholderObjects(const CLASSTABLE* table)
+int hasPlaceholderObjects(const CLASSTABLE* table)
 {
     return std::ranges::any_of(table->rows, [](const CLASSROW& row) {
         return row.linked && row.handlers.message == LinkDefSend && row.entry->objectCount != 0;

@@ -35,7 +35,7 @@ Result<CDBINSTANCE*> instanceFor(OP object)
     return Status::NoInstance;
 }
 
-Result<int> tellClient(CDBINSTANCE* instance, SCRIPTREQUEST request)
+Result<int> tellClient(CDBINSTANCE* instance, ScriptRequest request)
 {
     STATUS status = 0;
     request.status = &status;
@@ -45,7 +45,7 @@ Result<int> tellClient(CDBINSTANCE* instance, SCRIPTREQUEST request)
 }
 
 // The script may close the book or turn the page.
-Result<int> sendTo(CDBINSTANCE* instance, OP object, SCRIPTREQUEST request)
+Result<int> sendTo(CDBINSTANCE* instance, OP object, ScriptRequest request)
 {
     if (!ClassRowFlagOfObject(object))
         return Status::UnknownClass;
@@ -130,7 +130,7 @@ int LinkExecScriptDynamic(STATUS* status, CDBID instance, OP object, const char*
     });
 }
 
-int LinkExecScriptVariant(STATUS* status, OP object, const VLXVARIANTREQUEST* request, VARIANT* variants)
+int LinkExecScriptVariant(STATUS* status, OP object, const VlxVariantRequest* request, VARIANT* variants)
 {
     return answer(status, [&]() -> Result<int> {
         const SavedContext saved;

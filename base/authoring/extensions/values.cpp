@@ -29,7 +29,7 @@ int LinkCtoVALUEEx(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t subTyp
     case KindRgbColor:
         return VALUEnewCOLOR(packet, out, loadNumber<COLORREF>(data), 1);
     case KindPropEnum: {
-        const auto& named = *static_cast<const VLXPROPENUM*>(data);
+        const auto& named = *static_cast<const VlxPropertyChoice*>(data);
         return VALUEnewPROPENUM(packet, out, named.number, named.name);
     }
     case KindExtended:
@@ -93,7 +93,7 @@ int LinkShowEnvironmentPacketError(ENVPACKET* packet, int show, int alwaysClear)
     if (packet->severity == 0 || packet->code < firstOfExtensions || packet->code > lastOfExtensions)
         return 1;
     if (!packet->quiet && show)
-        MessageBox(0, std::string(textOf(packet, packet->text)).c_str(), LocalizedString(caption).c_str(),
+        MessageBox(0, std::string(textOf(packet, packet->text)).c_str(), localizedString(caption).c_str(),
                    MB_TASKMODAL | MB_ICONASTERISK);
     if (!packet->quiet || alwaysClear)
         CDBresetPLErr(packet);

@@ -20,18 +20,18 @@ using namespace store;
 
 namespace {
 
-using Pages = MERGEREQUEST::Pages;
+using Pages = MergeRequest::Pages;
 
-Result<std::vector<LISTENTRY>> entriesOf(OP book, LayerList list, uint32_t first, uint32_t count)
+Result<std::vector<ListEntry>> entriesOf(OP book, LayerList list, uint32_t first, uint32_t count)
 {
-    std::vector<LISTENTRY> entries(count);
+    std::vector<ListEntry> entries(count);
     for (uint32_t i = 0; i < count; i++)
         TRY(BookListEntryAt(book, list, &entries[i], uint16_t(first + i)));
     return entries;
 }
 
 // Beyond these the book's own check calls it damaged.
-Status checkRoom(const BOOKREC& book, size_t pages, size_t backgrounds)
+Status checkRoom(const BookRecord& book, size_t pages, size_t backgrounds)
 {
     constexpr size_t mostBackgrounds = 32766, mostLayers = 0xFFFE, highestNumber = 0xFFFF0000;
     const size_t allBackgrounds = book.backgrounds.count + backgrounds;
@@ -51,7 +51,7 @@ Status listRecordFields(OP container, std::vector<NamedField>& fields)
 {
     const GroupNesting nesting;
     TRY(nesting.status());
-    TRY_SET(const std::vector<OP> members, ContainerObjects(container));
+    TRY_SET(const std::vector<OP> members, objectsOfContainer(container));
     for (const OP member : members) {
         if (isGroup(member))
             TRY(listRecordFields(member, fields));
@@ -89,14 +89,14 @@ Status attachRecordTexts(OP page, OP oldBackground, OP background)
 {
     TRY_SET(const auto newIds, matchRecordFields(oldBackground, background));
     std::vector<std::pair<uint32_t, uint16_t>> texts;
-    for (const uint16_t offset : PageRecordTexts(page)) {
+    for (const uint16_t offset : recordTextsOfPage(page)) {
         TRY_SET(RecordTextBlock* const text, storedNear<RecordTextBlock>(page, offset));
         const auto found = newIds.find(text->recordFieldId);
         text->recordFieldId = found != newIds.end() ? found->second : noObjectId;
         texts.emplace_back(text->recordFieldId, offset);
     }
     std::ranges::sort(texts);
-    std::ranges::copy(texts | std::views::values, PageRecordTexts(page).begin());
+    std::ranges::copy(texts | std::views::values, recordTextsOfPage(page).begin());
     layerOf(page).recordFieldChanges = layerOf(background).recordFieldChanges - 1;
     return Status::Ok;
 }
@@ -106,24 +106,24 @@ public:
     PageImport(BookEntry& source, BookEntry& target) : import_(source, target), book_(target.record) {}
 
     // Without backgrounds of their own, the pages get that one.
-    Status run(std::span<const LISTENTRY> backgrounds, std::span<const LISTENTRY> pages, OH onBackground,
+    Status run(std::span<const ListEntry> backgrounds, std::span<const ListEntry> pages, OH onBackground,
                uint16_t position, bool withViewers)
     {
         uint32_t number = bookOf(book_).backgrounds.nextNumber;
-        for (const LISTENTRY& background : backgrounds)
+        for (const ListEntry& background : backgrounds)
             TRY(copyBackground(background.layer, number++));
         number = bookOf(book_).pages.nextNumber;
-        for (const LISTENTRY& page : pages)
+        for (const ListEntry& page : pages)
             TRY(copyPage(page, number++, onBackground));
-        for (const LAYERCREATION& background : newBackgrounds_)
+        for (const LayerCreation& background : newBackgrounds_)
             TRY(enlist(background, LayerList::Backgrounds, bookOf(book_).backgrounds.count));
-        for (const LAYERCREATION& page : newPages_)
+        for (const LayerCreation& page : newPages_)
             TRY(enlist(page, LayerList::Pages, position++));
         if (withViewers)
             TRY(import_.copyViewers());
-        for (const LAYERCREATION& background : newBackgrounds_)
+        for (const LayerCreation& background : newBackgrounds_)
             TRY(settleReferences(background.background));
-        for (const LAYERCREATION& page : newPages_)
+        for (const LayerCreation& page : newPages_)
             TRY(settleReferences(page.page));
         import_.keep();
         return Status::Ok;
@@ -152,7 +152,7 @@ private:
         return Status::Ok;
     }
 
-    Status copyPage(const LISTENTRY& original, uint32_t number, OH onBackground)
+    Status copyPage(const ListEntry& original, uint32_t number, OH onBackground)
     {
         const ObjFile sourceFile = import_.source.file;
         TRY_SET(const RecordLock oldPage, lockRecord(sourceFile, original.layer, ObjectClass::Page));
@@ -181,7 +181,7 @@ private:
         return Status::Ok;
     }
 
-    Status enlist(const LAYERCREATION& layer, LayerList list, uint16_t position)
+    Status enlist(const LayerCreation& layer, LayerList list, uint16_t position)
     {
         const bool isPage = list == LayerList::Pages;
         const OH handle = isPage ? layer.page : layer.background;
@@ -209,12 +209,12 @@ private:
     Import import_;
     const OP book_;
     std::map<OH, OH> copyOfBackground_;
-    std::vector<LAYERCREATION> newBackgrounds_, newPages_;
+    std::vector<LayerCreation> newBackgrounds_, newPages_;
 };
 
-Status importPages(BookEntry& target, BookEntry& source, const MERGEREQUEST& request)
+Status importPages(BookEntry& target, BookEntry& source, const MergeRequest& request)
 {
-    const BOOKREC& offered = bookOf(source.record);
+    const BookRecord& offered = bookOf(source.record);
     const bool isAll = request.pages == Pages::All, keepsBackgrounds = request.pages != Pages::RangeWithoutBackground;
     const uint32_t first = isAll ? 1 : request.firstPage, last = isAll ? offered.pages.count.get() : request.lastPage;
     if (first < 1 || first > last || last > offered.pages.count)
@@ -229,13 +229,13 @@ Status importPages(BookEntry& target, BookEntry& source, const MERGEREQUEST& req
 
     const SavedContext saved;
     TRY(LinkAllSourcesFrom(source.record, target.record));
-    CtxSetBook(target);
+    setContextBook(target);
     TRY_SET(const auto pages, entriesOf(source.record, LayerList::Pages, first - 1, count));
     TRY_SET(auto backgrounds, entriesOf(source.record, LayerList::Backgrounds, 0, backgroundCount));
     if (!isAll)
-        std::erase_if(backgrounds, [&](const LISTENTRY& background) {
+        std::erase_if(backgrounds, [&](const ListEntry& background) {
             return std::ranges::none_of(pages,
-                                        [&](const LISTENTRY& page) { return page.background == background.number; });
+                                        [&](const ListEntry& page) { return page.background == background.number; });
         });
     const uint16_t position = std::min<uint16_t>(request.insertAt, bookOf(target.record).pages.count);
     TRY(PageImport(source, target).run(backgrounds, pages, onBackground, position, isAll));
@@ -247,7 +247,7 @@ Status importPages(BookEntry& target, BookEntry& source, const MERGEREQUEST& req
 
 }
 
-int CdbImportPages(STATUS* status, OP book, OP sourceBook, const MERGEREQUEST* request)
+int CdbImportPages(STATUS* status, OP book, OP sourceBook, const MergeRequest* request)
 {
     return answerDone(status, [&] {
         BookEntry* const target = BookFindByNumber(fileOfRecord(book));

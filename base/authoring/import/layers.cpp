@@ -86,7 +86,7 @@ Stored<uint16_t>* fontOf(OP object)
 Import::Import(BookEntry& from, BookEntry& to) : source(from), target(to)
 {
     std::vector<std::pair<CLASSENTRY*, uint32_t>> counts;
-    for (CLASSENTRY* const entry : ClassTblEntries(target.classes))
+    for (CLASSENTRY* const entry : classEntriesOf(target.classes))
         counts.emplace_back(entry, entry->objectCount);
     onFailure([counts] {
         for (const auto& [entry, count] : counts)
@@ -96,7 +96,7 @@ Import::Import(BookEntry& from, BookEntry& to) : source(from), target(to)
 
 Import::~Import()
 {
-    CtxSetBook(target);
+    setContextBook(target);
     for (; !undo_.empty(); undo_.pop_back())
         undo_.back()();
 }
@@ -123,14 +123,14 @@ Result<OH> Import::copyLayer(OH layer, OH background)
 
     TRY(copyScript(original, copy, layerOf(copy).script, layerOf(copy).scriptForm));
     TRY(copyResources(resourcesOfLayer(copy)));
-    for (size_t i = 0; i < IdTableEntries(LayerIdTable(copy)).size(); i++) {
-        const uint16_t offset = IdTableEntries(LayerIdTable(copy))[i].object;
-        if (!ScriptedObjectAt(original, offset) || !ScriptedObjectAt(copy, offset))
+    for (size_t i = 0; i < idTableEntries(idTableOfLayer(copy)).size(); i++) {
+        const uint16_t offset = idTableEntries(idTableOfLayer(copy))[i].object;
+        if (!scriptedObjectAt(original, offset) || !scriptedObjectAt(copy, offset))
             return Status::Damaged;
         TRY(copyWhatObjectUses(ObjNearToOP(original, offset), ObjNearToOP(copy, offset)));
     }
-    for (size_t i = 0; background && i < PageRecordTexts(copy).size(); i++) {
-        const OP text = ObjNearToOP(copy, PageRecordTexts(copy)[i]);
+    for (size_t i = 0; background && i < recordTextsOfPage(copy).size(); i++) {
+        const OP text = ObjNearToOP(copy, recordTextsOfPage(copy)[i]);
         TRY(copyResources(resourcesOfText(text)));
         TRY(copyFontsOfText(text));
     }
@@ -145,11 +145,11 @@ void Import::noteCopy(ObjectClass objectClass, uint32_t number, uint32_t numberO
 
 void Import::settle(OP owner, Stored<uint16_t>& userProperties, const BookEntry& holder) const
 {
-    UserPropEditReferences(owner, userProperties, [&](StoredReference& reference) {
-        const std::string book = BookPathFrom(holder, reference.book);
+    editReferencesInUserProperties(owner, userProperties, [&](StoredReference& reference) {
+        const std::string book = bookPathFrom(holder, reference.book);
         const auto copy =
             reference.owner && lstrcmpi(book, source.path) == 0 ? copies_.find(*reference.owner) : copies_.end();
-        reference.book = copy != copies_.end() ? "" : BookNameIn(target, book);
+        reference.book = copy != copies_.end() ? "" : bookNameIn(target, book);
         if (copy != copies_.end())
             reference.owner->id = copy->second;
     });
@@ -158,7 +158,7 @@ void Import::settle(OP owner, Stored<uint16_t>& userProperties, const BookEntry&
 void Import::settleReferences(OP layer)
 {
     settle(layer, layerOf(layer).userProperties, source);
-    for (const OP object : ScriptedObjectsOf(layer))
+    for (const OP object : scriptedObjectsOf(layer))
         settle(object, scriptedOf(object).userProperties, source);
 }
 
@@ -187,9 +187,9 @@ Status Import::copyResources(const ResourcePlaces& places)
 Status Import::copyFont(Stored<uint16_t>& font)
 {
     FDESC description;
-    CtxSetBook(source);
+    setContextBook(source);
     BookFontGetDesc(font, &description);
-    CtxSetBook(target);
+    setContextBook(target);
     TRY_SET(const FontId copy, ask(BookFontAddRef, &description));
     onFailure([copy] { BookFontRelease(copy); });
     font = copy;

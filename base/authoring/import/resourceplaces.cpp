@@ -74,7 +74,7 @@ ResourcePlaces resourcesOfText(OP block)
 ResourcePlaces resourcesOfViewer(OP viewer)
 {
     ResourcePlaces places;
-    VIEWERREC& record = viewerOf(viewer);
+    ViewerRecord& record = viewerOf(viewer);
     add(places, ResourceType::Icon, record.icon);
     add(places, ResourceType::Menu, record.menuBar);
     addSharedScript(places, viewer, record.sharedScript);

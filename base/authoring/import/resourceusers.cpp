@@ -31,8 +31,8 @@ public:
         for (const LayerList list : {LayerList::Pages, LayerList::Backgrounds})
             TRY(forEachLayer(list, [&](OP layer) { return searchLayer(layer); }));
         const OP viewers = ObjNearToOP(book_.viewers, windowSegmentOf(book_.viewers).idTable);
-        for (const IdEntry& entry : IdTableEntries(viewers)) {
-            TRY_SET(VIEWERREC* const viewer, storedNear<VIEWERREC>(viewers, entry.object));
+        for (const IdEntry& entry : idTableEntries(viewers)) {
+            TRY_SET(ViewerRecord* const viewer, storedNear<ViewerRecord>(viewers, entry.object));
             TRY(addIf(resourcesOfViewer(viewer), viewer));
         }
         return addIf(resourcesOfBook(book_.record), book_.record);
@@ -42,7 +42,7 @@ private:
     Status forEachLayer(LayerList list, const std::function<Status(OP)>& visit) const
     {
         for (uint16_t position = 0; position < bookOf(book_.record).list(list).count; position++) {
-            LISTENTRY entry;
+            ListEntry entry;
             TRY(BookListEntryAt(book_.record, list, &entry, position));
             const ObjectClass layerClass = list == LayerList::Pages ? ObjectClass::Page : ObjectClass::Background;
             TRY_SET(const RecordLock layer, lockRecord(book_.file, entry.layer, layerClass));
@@ -56,7 +56,7 @@ private:
         TRY(addIf(resourcesOfLayer(layer), layer));
         TRY(searchMembers(layer));
         // Of both kinds, which no container lists.
-        for (const OP object : ScriptedObjectsOf(layer))
+        for (const OP object : scriptedObjectsOf(layer))
             if (isHotword(classOf(object)))
                 TRY(addIf(resourcesOfObject(object), object));
         return Status::Ok;
@@ -66,7 +66,7 @@ private:
     {
         const GroupNesting nesting;
         TRY(nesting.status());
-        TRY_SET(const std::vector<OP> members, ContainerObjects(container));
+        TRY_SET(const std::vector<OP> members, objectsOfContainer(container));
         for (const OP object : members) {
             const ResourcePlaces own = resourcesOfObject(object);
             TRY(addIf(own, object));
@@ -89,7 +89,7 @@ private:
             const auto text = storedNear<RecordTextBlock>(page, offset);
             return text && (*text)->recordFieldId == id && isAmong(resourcesOfText(*text));
         };
-        if (std::ranges::none_of(PageRecordTexts(page), hasIt))
+        if (std::ranges::none_of(recordTextsOfPage(page), hasIt))
             return Status::Ok;
         TRY_SET(const Reference ofPage, referenceTo(page));
         TRY_SET(const Reference field,
@@ -127,7 +127,7 @@ Status forEachUser(const RESREF& resource, BookEntry& book, std::function<Status
 {
     const SavedContext saved;
     const BookLock open(&book);
-    CtxSetBook(book);
+    setContextBook(book);
     STATUS status;
     answer(&status, [&]() -> Result<void> { return UserSearch(resource, book, std::move(visit)).run(); });
     return Status(status);
@@ -141,9 +141,9 @@ VALUE CdbResourceUsedBy(VALUE resource, VALUE bookValue, ENVPACKET* packet, CDBI
     VALUE list;
     if (!VALUEnewSTACK(packet, &list, 0))
         return emptyValue;
-    const RESREF wanted = VALUEresource(packet, resource);
+    const RESREF wanted = resourceOfValue(packet, resource);
     BookEntry* const book = BookFindByNumber(fileOfRecord(CdbObjectOfHeapVALUE(packet, bookValue)));
-    if (!book || BookEntryOfVALUE(bookOfResource(wanted)) != book)
+    if (!book || bookEntryOf(bookOfResource(wanted)) != book)
         return list;
     // Those that were found before a failure are the answer.
     (void)forEachUser(wanted, *book, [&](VALUE user) {
@@ -154,8 +154,8 @@ VALUE CdbResourceUsedBy(VALUE resource, VALUE bookValue, ENVPACKET* packet, CDBI
     return list;
 }
 
-bool ResourceHasUsers(const RESREF& resource)
+bool hasResourceUsers(const RESREF& resource)
 {
-    BookEntry* const book = BookEntryOfVALUE(bookOfResource(resource));
+    BookEntry* const book = bookEntryOf(bookOfResource(resource));
     return book && forEachUser(resource, *book, [](VALUE) { return Status::ResourceInUse; }) != Status::Ok;
 }

@@ -21,33 +21,34 @@ namespace store {
 
 namespace {
 
-Result<std::vector<VIEWERREC*>> viewersOf(const BookEntry& book)
+Result<std::vector<ViewerRecord*>> viewersOf(const BookEntry& book)
 {
-    std::vector<VIEWERREC*> viewers;
-    for (const IdEntry& entry : IdTableEntries(ObjNearToOP(book.viewers, windowSegmentOf(book.viewers).idTable))) {
-        TRY_SET(viewers.emplace_back(), storedNear<VIEWERREC>(book.viewers, entry.object));
+    std::vector<ViewerRecord*> viewers;
+    for (const IdEntry& entry : idTableEntries(ObjNearToOP(book.viewers, windowSegmentOf(book.viewers).idTable))) {
+        TRY_SET(viewers.emplace_back(), storedNear<ViewerRecord>(book.viewers, entry.object));
     }
     return viewers;
 }
 
-std::string nameOf(const VIEWERREC& viewer)
+std::string nameOf(const ViewerRecord& viewer)
 {
     return CharLower({viewer.name, strnlen(viewer.name, sizeof viewer.name)});
 }
 
 // All that leads nowhere else.
-void takeSettings(VIEWERREC& copy, const VIEWERREC& original)
+void takeSettings(ViewerRecord& copy, const ViewerRecord& original)
 {
-    const VIEWERREC own = copy;
+    const ViewerRecord own = copy;
     copy = original;
-    for (const auto field : {&VIEWERREC::caption, &VIEWERREC::userProperties, &VIEWERREC::defaultPage,
-                             &VIEWERREC::sharedScript, &VIEWERREC::icon, &VIEWERREC::menuBar, &VIEWERREC::script})
+    for (const auto field :
+         {&ViewerRecord::caption, &ViewerRecord::userProperties, &ViewerRecord::defaultPage,
+          &ViewerRecord::sharedScript, &ViewerRecord::icon, &ViewerRecord::menuBar, &ViewerRecord::script})
         copy.*field = own.*field;
     copy.id = own.id;
     copy.scriptForm = own.scriptForm;
 }
 
-Status copyUserProperties(VIEWERREC& copy, VIEWERREC& original)
+Status copyUserProperties(ViewerRecord& copy, ViewerRecord& original)
 {
     XFERSTREAM stream{.memory = GlobalAlloc(GHND, 1)};
     if (!stream.memory)
@@ -67,25 +68,25 @@ Status Import::copyViewers()
 {
     TRY_SET(const auto present, viewersOf(target));
     TRY_SET(const auto offered, viewersOf(source));
-    for (VIEWERREC* const viewer : offered) {
+    for (ViewerRecord* const viewer : offered) {
         const std::string name = nameOf(*viewer);
-        const auto isNamesake = [&](const VIEWERREC* other) { return !name.empty() && nameOf(*other) == name; };
+        const auto isNamesake = [&](const ViewerRecord* other) { return !name.empty() && nameOf(*other) == name; };
         if (viewer->id != bookOf(source.record).mainViewer && std::ranges::none_of(present, isNamesake))
             TRY(copyViewer(viewer));
     }
     TRY_SET(const auto viewers, viewersOf(target));
-    for (VIEWERREC* const viewer : viewers)
-        if (std::ranges::none_of(present, [&](const VIEWERREC* old) { return old->id == viewer->id; }))
+    for (ViewerRecord* const viewer : viewers)
+        if (std::ranges::none_of(present, [&](const ViewerRecord* old) { return old->id == viewer->id; }))
             settle(viewer, viewer->userProperties, target);
     return Status::Ok;
 }
 
 Status Import::copyViewer(OP viewer)
 {
-    VIEWERREC& original = viewerOf(viewer);
+    ViewerRecord& original = viewerOf(viewer);
     TRY_SET(const ARG id, sendMessage(target.record, StoreMessage::NewViewer, ObjectClass::Viewer, 0));
     const OH handle = IdTableLookup(ObjNearToOP(target.viewers, windowSegmentOf(target.viewers).idTable), uint32_t(id));
-    TRY_SET(VIEWERREC* const copy, storedNear<VIEWERREC>(target.viewers, LOWORD(handle)));
+    TRY_SET(ViewerRecord* const copy, storedNear<ViewerRecord>(target.viewers, LOWORD(handle)));
     onFailure([segment = target.viewers, copy] {
         (void)sendMessage(segment, StoreMessage::RemoveObject, nearOffsetOf(copy));
     });
@@ -95,12 +96,12 @@ Status Import::copyViewer(OP viewer)
     TRY_SET(const std::string_view caption, storedText(ObjNearToOP(viewer, original.caption)));
     TRY_SET(copy->caption, ObjSetNearString(copy, copy->caption, caption.data()));
     TRY_SET(const std::string_view stored, storedText(ObjNearToOP(viewer, original.defaultPage)));
-    std::string page = PageTextFrom(source, stored, OwnBook::LeftOut);
+    std::string page = pageTextFrom(source, stored, OwnBook::LeftOut);
     // Most name their page by its id.
     const auto isPage = [&](const auto& made) { return lstrcmpi(made.first.text(), page) == 0; };
     if (const auto made = std::ranges::find_if(copies_, isPage); made != copies_.end())
         page = StoredReference::Part{made->first.word, made->second}.text();
-    TRY_SET(copy->defaultPage, ObjSetNearString(copy, copy->defaultPage, PageNameIn(target, page).c_str()));
+    TRY_SET(copy->defaultPage, ObjSetNearString(copy, copy->defaultPage, pageNameIn(target, page).c_str()));
     TRY(copyUserProperties(*copy, original));
     noteCopy(ObjectClass::Viewer, original.id, copy->id);
     if (original.script != 0 && !leavesScripts_) {

@@ -48,7 +48,7 @@ private:
 
     void settle(OP owner, Stored<uint16_t>& userProperties, const BookEntry& holder) const;
 
-    const bool leavesScripts_ = AreScriptsLeftBehind(source, target);
+    const bool leavesScripts_ = mustLeaveScripts(source, target);
     std::map<StoredReference::Part, uint32_t> copies_;
     std::vector<std::function<void()>> undo_;
     RESREMAP resources_;

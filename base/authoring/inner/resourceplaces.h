@@ -1,8 +1,8 @@
 // Where layers, objects and texts keep the resources that they use.
 #pragma once
 
-#include "base/model/records.h"
 #include "base/model/resources.h"
+#include "base/model/textrecords.h"
 
 #include <vector>
 

@@ -22,7 +22,7 @@ void keepOriginal(const BookEntry* book, StoredReference& reference)
         return;
     reference.near = Near::Elsewhere;
     if (book)
-        reference.book = BookNameIn(*book, reference.book);
+        reference.book = bookNameIn(*book, reference.book);
 }
 
 void nameCopy(StoredReference& reference, OP layer)
@@ -43,21 +43,21 @@ void settleReferences(OP layer, OP otherCopy)
                                                          : nullptr;
         copy ? nameCopy(reference, copy) : keepOriginal(book, reference);
     };
-    UserPropEditReferences(layer, layerOf(layer).userProperties, edit);
-    for (const OP object : ScriptedObjectsOf(layer))
-        UserPropEditReferences(object, scriptedOf(object).userProperties, edit);
+    editReferencesInUserProperties(layer, layerOf(layer).userProperties, edit);
+    for (const OP object : scriptedObjectsOf(layer))
+        editReferencesInUserProperties(object, scriptedOf(object).userProperties, edit);
 }
 
 }
 
 using namespace graphics;
 
-void XferSettleReferences(const XFERSTREAM& stream, const std::vector<OP>& objects)
+void settleStreamedReferences(const XFERSTREAM& stream, const std::vector<OP>& objects)
 {
     const auto settle = [&](OP object) {
         const OP layer = principalOf(object);
         const BookEntry* const book = BookFindByNumber(fileOfRecord(object));
-        UserPropEditReferences(object, scriptedOf(object).userProperties, [&](StoredReference& reference) {
+        editReferencesInUserProperties(object, scriptedOf(object).userProperties, [&](StoredReference& reference) {
             const auto copy = reference.object && reference.near == Near::OwnLayer
                 ? stream.objectIds.find(reference.object->id)
                 : stream.objectIds.end();

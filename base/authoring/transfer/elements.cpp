@@ -35,7 +35,7 @@ constexpr RareResource rareResources[] = {
 
 Status writeRare(XFERSTREAM* stream, OP object)
 {
-    const RareData* const stored = GraphicRare(object);
+    const RareData* const stored = rareDataOf(object);
     if (!stored)
         return Status::Damaged;
     RareData rare{};
@@ -59,8 +59,8 @@ Status readRare(XFERSTREAM* stream, OP object)
     rare->allowDrop = given.allowDrop;
     for (const auto [type, storedId] : rareResources) {
         TRY_SET(const uint16_t own, readHeldResource(stream, ResourceType((given.*type).get()), given.*storedId));
-        GraphicRare(object)->*type = given.*type;
-        GraphicRare(object)->*storedId = own;
+        rareDataOf(object)->*type = given.*type;
+        rareDataOf(object)->*storedId = own;
     }
     return Status::Ok;
 }
@@ -217,9 +217,9 @@ template<class Record> Status readScriptAndProperties(XFERSTREAM* stream, Record
 }
 
 template Status writeScriptAndProperties(XFERSTREAM*, LAYERREC&);
-template Status writeScriptAndProperties(XFERSTREAM*, VIEWERREC&);
+template Status writeScriptAndProperties(XFERSTREAM*, ViewerRecord&);
 template Status readScriptAndProperties(XFERSTREAM*, LAYERREC&);
-template Status readScriptAndProperties(XFERSTREAM*, VIEWERREC&);
+template Status readScriptAndProperties(XFERSTREAM*, ViewerRecord&);
 
 Status readExtraData(XFERSTREAM* stream, OP record)
 {
@@ -230,14 +230,14 @@ Status readExtraData(XFERSTREAM* stream, OP record)
 
 }
 
-void XferBlankParts(ScriptedRecord& copy)
+void blankStreamedParts(ScriptedRecord& copy)
 {
     copy.name = copy.userProperties = noNearHandle;
     copy.script = 0;
     copy.scriptForm = 0;
 }
 
-Status XferWriteParts(XFERSTREAM* stream, OP object)
+Status writeStreamedParts(XFERSTREAM* stream, OP object)
 {
     ScriptedRecord& record = scriptedOf(object);
     TRY_SET(const std::string_view name, storedText(ObjNearHandleToOP(object, record.name)));
@@ -246,7 +246,7 @@ Status XferWriteParts(XFERSTREAM* stream, OP object)
     return record.rareData != noNearHandle ? writeRare(stream, object) : Status::Ok;
 }
 
-Status XferReadParts(XFERSTREAM* stream, OP object, const ScriptedRecord& stored)
+Status readStreamedParts(XFERSTREAM* stream, OP object, const ScriptedRecord& stored)
 {
     ScriptedRecord& record = scriptedOf(object);
     TRY_SET(const std::string name, readString(stream));

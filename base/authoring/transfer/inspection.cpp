@@ -44,7 +44,7 @@ Status graphics::inspect(OP object)
     if (inspector.foundDamage)
         return Status::Damaged;
     if (isGroup(object))
-        for (const GroupMember& member : GroupMembers(object))
-            TRY(inspect(ObjectAt(object, member.object)));
+        for (const GroupMember& member : membersOfGroup(object))
+            TRY(inspect(objectAt(object, member.object)));
     return Status::Ok;
 }

@@ -13,8 +13,8 @@
 #include "base/model/group.h"
 #include "base/model/hostedcontrol.h"
 #include "base/model/picture.h"
-#include "base/model/records.h"
 #include "base/model/root.h"
+#include "base/model/textrecords.h"
 #include "base/store/classfacts.h"
 #include "base/store/classmap.h"
 #include "base/tables/classkinds.h"
@@ -46,7 +46,7 @@ Result<ClassConstants> layoutOf(OP anyOfBook, ObjectClass kind)
 // Leaves what tells the reader which elements follow.
 void blankReferences(OP copy, ObjectClass kind, const ClassConstants& layout)
 {
-    XferBlankParts(scriptedOf(copy));
+    blankStreamedParts(scriptedOf(copy));
     scriptedOf(copy).owner = 0;
     if (ShapePen* const pen = partAt<ShapePen>(copy, layout.penStyle))
         pen->index = 0;
@@ -77,7 +77,7 @@ Status XferWriteRecord(XFERSTREAM* stream, OP object, const ClassConstants& layo
     RecordBytes copy(stored.begin(), stored.end());
     blankReferences(copy.data(), classOf(object), layout);
     TRY(written(XferWriteBlock(stream, copy.data(), layout.instanceSize)));
-    TRY(XferWriteParts(stream, object));
+    TRY(writeStreamedParts(stream, object));
     if (const VertexList* const list = vertexListOf(object); list && list->count != 0) {
         TRY_SET(const auto points, storedArray<Stored<POINT16>>(ObjNearToOP(object, list->block), list->count));
         TRY(written(XferWriteBlock(stream, points.data(), uint32_t(points.size_bytes()))));
@@ -103,18 +103,18 @@ Status writeTexts(XFERSTREAM* stream, OP field)
 {
     TRY(writeFont(stream, fieldOf(field).font));
     if (classOf(field) != ObjectClass::RecordField)
-        TRY(wwWriteTextElement(stream, field, WhichText::Own));
-    return classOf(field) == ObjectClass::ComboBox ? wwWriteTextElement(stream, field, WhichText::Items) : Status::Ok;
+        TRY(writeTextElement(stream, field, WhichText::Own));
+    return classOf(field) == ObjectClass::ComboBox ? writeTextElement(stream, field, WhichText::Items) : Status::Ok;
 }
 
 Status writeMembers(XFERSTREAM* stream, OP group)
 {
     const GroupNesting nesting;
     TRY(nesting.status());
-    if (GroupMembers(group).size() != groupOf(group).memberCount)
+    if (membersOfGroup(group).size() != groupOf(group).memberCount)
         return Status::Damaged;
-    for (const GroupMember& member : GroupMembers(group)) {
-        const OP object = ObjectAt(group, member.object);
+    for (const GroupMember& member : membersOfGroup(group)) {
+        const OP object = objectAt(group, member.object);
         if (!object)
             return Status::Damaged;
         TRY(writeBytes(stream, &member.bounds, sizeof member.bounds));
@@ -140,10 +140,10 @@ public:
             return Status::Damaged;
 
         TRY_SET(const OP object, makeRecord(kind, layout, stored));
-        AtExit giveUp([&] { XferDiscardObject(object); });
+        AtExit giveUp([&] { discardStreamedObject(object); });
         if (kind != ObjectClass::Group)
             TRY(giveId(object, stored, groupsAround));
-        TRY(XferReadParts(stream_, object, scriptedOf(stored.data())));
+        TRY(readStreamedParts(stream_, object, scriptedOf(stored.data())));
         if (VertexList* const list = vertexListOf(object))
             TRY(readVertices(object, *list, partAt<VertexList>(stored.data(), layout.vertices)->count));
         TRY(readExtraData(stream_, object));
@@ -238,7 +238,7 @@ private:
         if (field.dropDown != (storedKind == ObjectClass::ComboBox))
             return Status::Damaged;
         TRY_SET(field.font, readFont(stream_));
-        wwFitDistances(object);
+        fitDistances(object);
         field.layoutStale = true;
         field.layoutComplete = false;
         // As with one that is drawn there, readers don't type into what all pages share.
@@ -252,9 +252,9 @@ private:
 
     Status readText(OP field, WhichText which) const
     {
-        TRY(wwReadTextOwner(stream_));
-        return wwReadTextElement(stream_, field, which,
-                                 arrival_ == Arrival::WithLayer ? HotwordIds::Kept : HotwordIds::New);
+        TRY(readTextOwner(stream_));
+        return readTextElement(stream_, field, which,
+                               arrival_ == Arrival::WithLayer ? HotwordIds::Kept : HotwordIds::New);
     }
 
     Status readMembers(OP group, uint16_t count, int groupsAround)
@@ -267,10 +267,10 @@ private:
             if (!XferRead(stream_, &member.bounds, sizeof member.bounds))
                 return Status::EndOfStream;
             TRY_SET(const OP object, read(groupsAround));
-            AtExit giveUp([&] { XferDiscardObject(object); });
+            AtExit giveUp([&] { discardStreamedObject(object); });
             member.object = nearOffsetOf(object);
             TRY(checkIdIsFree(object));
-            TRY(GroupSetMembers(group, members));
+            TRY(setMembersOfGroup(group, members));
             giveUp.cancel();
             scriptedOf(object).owner = nearOffsetOf(group);
             TRY(ask(IdTableInsert, member.object, scriptedOf(object).id, layer_, nullptr, 1));
@@ -310,7 +310,7 @@ Status graphics::checkIdIsFree(OP object)
 {
     const OP layer = principalOf(object);
     const uint32_t id = scriptedOf(object).id;
-    return id < LayerObjectTable(layer)->nextId && !LayerFindObject(layer, id) ? Status::Ok : Status::Damaged;
+    return id < objectTableOfLayer(layer)->nextId && !findObjectOfLayer(layer, id) ? Status::Ok : Status::Damaged;
 }
 
 Result<GlobalBlock> XferWriteSelection(std::span<const OP> objects)
@@ -326,7 +326,7 @@ Result<GlobalBlock> XferWriteSelection(std::span<const OP> objects)
 Result<std::vector<OP>> XferReadObjects(OP layer, HGLOBAL block, Arrival arrival)
 {
     std::vector<OP> objects;
-    AtExit giveUp([&] { std::ranges::for_each(objects, XferDiscardObject); });
+    AtExit giveUp([&] { std::ranges::for_each(objects, discardStreamedObject); });
     TRY(readStream(block, [&](XFERSTREAM* stream) {
         TRY_SET(const uint16_t count, XferReadWord(stream));
         objects.reserve(count);
@@ -334,18 +334,18 @@ Result<std::vector<OP>> XferReadObjects(OP layer, HGLOBAL block, Arrival arrival
             TRY_SET(const OP object, XferReadObject(stream, layer, arrival));
             objects.push_back(object);
         }
-        XferSettleReferences(*stream, objects);
+        settleStreamedReferences(*stream, objects);
         return Status::Ok;
     }));
     giveUp.cancel();
     return objects;
 }
 
-void XferDiscardObject(OP object)
+void discardStreamedObject(OP object)
 {
     const OP layer = principalOf(object);
-    if (LayerFindObject(layer, scriptedOf(object).id) == object)
+    if (findObjectOfLayer(layer, scriptedOf(object).id) == object)
         (void)sendMessage(layer, StoreMessage::RemoveObject, nearOffsetOf(object));
-    ObjectRemoveContents(object);
+    removeContentsOfObject(object);
     (void)ask(ObjFreeNear, layer, nearOffsetOf(object));
 }

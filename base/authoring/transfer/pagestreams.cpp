@@ -11,7 +11,7 @@
 #include "base/model/context.h"
 #include "base/model/loaded.h"
 #include "base/model/pagerequests.h"
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 #include "base/tables/storemessage.h"
 #include "base/text/textstreams.h"
 #include "common/guards.h"
@@ -90,10 +90,10 @@ template<class Record> Status writeLayer(XFERSTREAM* stream, Record& layer)
     const Record bare = withoutParts(layer);
     TRY(written(XferWriteBlock(stream, &bare, sizeof bare)));
     TRY(writeScriptAndProperties<LAYERREC>(stream, layer));
-    const OBJTABLE* const table = LayerObjectTable(&layer);
+    const OBJTABLE* const table = objectTableOfLayer(&layer);
     if (!table)
         return Status::Damaged;
-    TRY_SET(const auto objects, ContainerObjects(&layer));
+    TRY_SET(const auto objects, objectsOfContainer(&layer));
     TRY(written(XferWriteWord(stream, uint16_t(objects.size())) && XferWriteLong(stream, table->nextId)));
     for (const OP object : objects)
         TRY(XferWriteObject(stream, object));
@@ -106,14 +106,14 @@ template<class Record> Status writeLayer(XFERSTREAM* stream, Record& layer)
 // Of the current background; null when it has none with that id.
 OP findRecordField(uint32_t id)
 {
-    const OP object = LayerFindObject(storeContext.background, id);
+    const OP object = findObjectOfLayer(storeContext.background, id);
     return object && classOf(object) == ObjectClass::RecordField ? object : nullptr;
 }
 
 Status writeRecordTexts(XFERSTREAM* stream, PageAlone alone)
 {
     std::vector<RecordFieldName> fields;
-    for (const uint16_t offset : PageRecordTexts(storeContext.page)) {
+    for (const uint16_t offset : recordTextsOfPage(storeContext.page)) {
         TRY_SET(const RecordTextBlock* const text, storedNear<RecordTextBlock>(storeContext.page, offset));
         if (const OP field = findRecordField(text->recordFieldId)) {
             TRY_SET(const std::string_view name, storedText(ObjNearHandleToOP(field, scriptedOf(field).name)));
@@ -125,8 +125,7 @@ Status writeRecordTexts(XFERSTREAM* stream, PageAlone alone)
         TRY(written(XferWriteBlock(stream, fields.data(), uint32_t(std::span(fields).size_bytes()))));
     TRY(written(XferWriteWord(stream, uint16_t(fields.size()))));
     for (const RecordFieldName& field : fields)
-        TRY(writeWithEnd(stream,
-                         [&] { return wwWriteTextElement(stream, findRecordField(field.id), WhichText::Own); }));
+        TRY(writeWithEnd(stream, [&] { return writeTextElement(stream, findRecordField(field.id), WhichText::Own); }));
     return Status::Ok;
 }
 
@@ -146,10 +145,10 @@ void keepTies(BackgroundRecord& copy, const BackgroundRecord& made)
 Status readObjectTable(XFERSTREAM* stream, OP layer)
 {
     TRY_SET(const uint16_t count, XferReadWord(stream));
-    TRY_SET(LayerObjectTable(layer)->nextId, XferReadLong(stream));
+    TRY_SET(objectTableOfLayer(layer)->nextId, XferReadLong(stream));
     for (int i = 0; i < count; i++) {
         TRY_SET(const OP object, XferReadObject(stream, layer, Arrival::WithLayer));
-        AtExit giveUp([&] { XferDiscardObject(object); });
+        AtExit giveUp([&] { discardStreamedObject(object); });
         TRY(checkIdIsFree(object));
         TRY(sendMessage(layer, StoreMessage::AddObject, inFrontOfAll, nearOffsetOf(object)));
         TRY(inspect(object));
@@ -223,7 +222,7 @@ Result<std::vector<OP>> matchRecordFields(XFERSTREAM* stream)
         const auto handle = name.empty()
             ? Result<ARG>(Status::NotFound)
             : sendMessage(background, StoreMessage::FindMember, FindBy::Name, name.c_str());
-        const OP named = handle ? ObjectAt(background, LOWORD(*handle)) : nullptr;
+        const OP named = handle ? objectAt(background, LOWORD(*handle)) : nullptr;
         byName.push_back(named ? findRecordField(scriptedOf(named).id) : nullptr);
         byId.push_back(findRecordField(field.id));
         const auto id = sendMessage(background, StoreMessage::GetRecordFieldId, byPlace.size());
@@ -242,11 +241,11 @@ Status readRecordTexts(XFERSTREAM* stream, PageAlone alone)
     TRY_SET(const uint16_t count, XferReadWord(stream));
     for (size_t i = 0; i < count; i++) {
         TRY_SET(const uint32_t end, XferReadLong(stream));
-        TRY_SET(const uint32_t id, wwReadTextOwner(stream));
+        TRY_SET(const uint32_t id, readTextOwner(stream));
         const OP field = i < matched.size() ? matched[i] : findRecordField(id);
         if (field && std::ranges::count(filled, field) == 0) {
             filled.push_back(field);
-            TRY(wwReadTextElement(stream, field, WhichText::Own, HotwordIds::Kept));
+            TRY(readTextElement(stream, field, WhichText::Own, HotwordIds::Kept));
         }
         TRY(skipTo(stream, end));
     }
@@ -261,7 +260,7 @@ OH findBackground(ObjFile file, uint32_t number)
     return page ? pageOf(page->op()).background.get() : 0;
 }
 
-Status readBackground(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste, bool& isNew)
+Status readBackground(XFERSTREAM* stream, LayerCreation& made, PASTEINFO* paste, bool& isNew)
 {
     TRY_SET(const bool sameBook, comesFrom(stream, *BookFindByNumber(made.file)));
     TRY_SET(const uint32_t number, XferReadLong(stream));
@@ -271,7 +270,7 @@ Status readBackground(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste,
         made.backgroundNumber = number;
         return skipTo(stream, end);
     }
-    TRY(BackgroundNewRecord(made));
+    TRY(newBackgroundRecord(made));
     TRY_SET(const RecordLock background, lockRecord(made.file, made.background));
     if (paste)
         paste->madeBackground = true;
@@ -279,7 +278,7 @@ Status readBackground(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste,
     return readLayer(stream, backgroundOf(background.op()));
 }
 
-Result<int> readPage(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste)
+Result<int> readPage(XFERSTREAM* stream, LayerCreation& made, PASTEINFO* paste)
 {
     TRY_SET(const uint16_t flag, XferReadWord(stream));
     const PageAlone alone{flag != 0};
@@ -295,7 +294,7 @@ Result<int> readPage(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste)
         return Status::NoSuchLayer;
     }
     TRY_SET(const RecordLock background, lockRecord(made.file, made.background, ObjectClass::Background));
-    TRY(PageNewRecord(made));
+    TRY(newPageRecord(made));
     TRY_SET(const RecordLock page, lockRecord(made.file, made.page));
     TRY(readLayer(stream, pageOf(page.op())));
     made.skipped = pageOf(page.op()).skipNavigation;
@@ -331,7 +330,7 @@ Result<GlobalBlock> XferWritePage(PageAlone alone)
     });
 }
 
-Result<int> XferReadPageHeader(XFERSTREAM* stream, LAYERCREATION* layers, PASTEINFO* paste)
+Result<int> XferReadPageHeader(XFERSTREAM* stream, LayerCreation* layers, PASTEINFO* paste)
 {
     return readPage(stream, *layers, paste);
 }
@@ -339,7 +338,7 @@ Result<int> XferReadPageHeader(XFERSTREAM* stream, LAYERCREATION* layers, PASTEI
 Result<uint32_t> PageInsertFromBlock(OP page, HGLOBAL block, PASTEINFO* paste)
 {
     TRY_SET(const ARG position, sendMessage(page, StoreMessage::PageNumber));
-    PAGEPLACE place{.pagePosition = uint16_t(position + 1), .paste = paste};
+    PagePlace place{.pagePosition = uint16_t(position + 1), .paste = paste};
     TRY(readStream(block, [&](XFERSTREAM* stream) {
         return sendMessage(storeContext.book, StoreMessage::InsertTransferredPage, stream, &place).status();
     }));

@@ -42,10 +42,10 @@ void blankPicture(OP copy, ObjectClass kind)
 Status writePicture(XFERSTREAM* stream, OP picture)
 {
     const PictureRecord& record = pictureOf(picture);
-    TRY(writeCounted(stream, PictureHeaderBlock(picture)));
+    TRY(writeCounted(stream, headerBlockOfPicture(picture)));
     if (record.kind == PictureKind::None)
         return writeCounted(stream, {});
-    TRY_SET(const std::vector<std::byte> data, PictureLoadStoredData(picture));
+    TRY_SET(const std::vector<std::byte> data, loadStoredPictureData(picture));
     return writeCounted(stream, data);
 }
 

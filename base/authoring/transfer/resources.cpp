@@ -106,7 +106,7 @@ Result<RESREF> XferReadResource(XFERSTREAM* stream, ResourceType type, uint16_t 
     if (equal.status() != Status::NotFound)
         return equal.status();
 
-    TRY_SET(const uint16_t storedId, ResMgrRemapBlock(book.file, stream->remap, type, oldStoredId, data.handle()));
+    TRY_SET(const uint16_t storedId, remapResourceBlock(book.file, stream->remap, type, oldStoredId, data.handle()));
     const RESREF made{type, uint16_t(storedId - 1), book.number};
     if (const auto named = name.empty() ? Result<void>() : ask(ResMgrSetName, name.c_str(), type, made.id, made.book);
         !named) {

@@ -17,7 +17,7 @@ using namespace graphics;
 
 namespace {
 
-VIEWERREC withoutParts(VIEWERREC viewer)
+ViewerRecord withoutParts(ViewerRecord viewer)
 {
     viewer.caption = viewer.defaultPage = viewer.script = 0;
     viewer.userProperties = noNearHandle;
@@ -25,14 +25,14 @@ VIEWERREC withoutParts(VIEWERREC viewer)
     return viewer;
 }
 
-Status writeViewer(XFERSTREAM* stream, VIEWERREC& viewer)
+Status writeViewer(XFERSTREAM* stream, ViewerRecord& viewer)
 {
     TRY(ViewerUpgrade(&viewer));
-    const VIEWERREC bare = withoutParts(viewer);
+    const ViewerRecord bare = withoutParts(viewer);
     TRY(written(XferWriteWord(stream, uint16_t(ObjectClass::Viewer)) && XferWriteBlock(stream, &bare, sizeof bare)));
     TRY(writeNearString(stream, &viewer, viewer.caption));
     TRY_SET(const std::string_view page, storedText(ObjNearToOP(&viewer, viewer.defaultPage)));
-    TRY(writeString(stream, PageTextFrom(*BookFindByNumber(fileOfRecord(&viewer)), page, OwnBook::Named)));
+    TRY(writeString(stream, pageTextFrom(*BookFindByNumber(fileOfRecord(&viewer)), page, OwnBook::Named)));
     TRY(writeScriptAndProperties(stream, viewer));
     TRY(writeHeldResource(stream, ResourceType::Icon, viewer.icon));
     TRY(writeHeldResource(stream, ResourceType::Menu, viewer.menuBar));
@@ -43,21 +43,21 @@ Status writeViewer(XFERSTREAM* stream, VIEWERREC& viewer)
 
 Result<OP> readViewer(XFERSTREAM* stream, const BookEntry& book)
 {
-    VIEWERREC stored;
+    ViewerRecord stored;
     TRY_SET(const uint16_t kind, XferReadWord(stream));
     TRY(readBlock(stream, &stored, sizeof stored));
-    if (ObjectClass(kind) != ObjectClass::Viewer || stored.version != VIEWERREC::currentVersion)
+    if (ObjectClass(kind) != ObjectClass::Viewer || stored.version != ViewerRecord::currentVersion)
         return Status::Damaged;
 
     TRY_SET(const uint16_t offset, ask(ObjNewNear, book.viewers, kind, sizeof stored));
-    VIEWERREC& viewer = viewerOf(ObjNearToOP(book.viewers, offset)) = withoutParts(stored);
+    ViewerRecord& viewer = viewerOf(ObjNearToOP(book.viewers, offset)) = withoutParts(stored);
     viewer.icon = viewer.menuBar = viewer.sharedScript = 0;
     (void)RootAddClassUse(&viewer);
     AtExit giveUp([&] { (void)ask(ObjFreeNear, book.viewers, offset); });
 
     TRY(readNearString(stream, &viewer, viewer.caption));
     TRY_SET(const std::string page, readString(stream));
-    TRY_SET(viewer.defaultPage, ObjSetNearString(&viewer, 0, PageNameIn(book, page).c_str()));
+    TRY_SET(viewer.defaultPage, ObjSetNearString(&viewer, 0, pageNameIn(book, page).c_str()));
     TRY(readScriptAndProperties(stream, viewer));
     TRY_SET(viewer.icon, readHeldResource(stream, ResourceType::Icon, stored.icon));
     TRY_SET(viewer.menuBar, readHeldResource(stream, ResourceType::Menu, stored.menuBar));

@@ -42,15 +42,15 @@ Answer changePages(OP book, StoreMessage message, ARG first, ARG second)
     case StoreMessage::MovePage:
         return movePage(book, LOWORD(first), LOWORD(second));
     case StoreMessage::DeletePage: {
-        PAGEPLACE unwanted;
-        return deletePage(book, uint32_t(first), second ? *pointerIn<PAGEPLACE>(second) : unwanted);
+        PagePlace unwanted;
+        return deletePage(book, uint32_t(first), second ? *pointerIn<PagePlace>(second) : unwanted);
     }
     case StoreMessage::ReorderPages:
-        return reorderPages(book, *pointerIn<const PAGEORDER>(second));
+        return reorderPages(book, *pointerIn<const PageOrder>(second));
     case StoreMessage::InsertTransferredPage:
-        return insertTransferredPage(book, pointerIn<XFERSTREAM>(first), *pointerIn<PAGEPLACE>(second));
+        return insertTransferredPage(book, pointerIn<XFERSTREAM>(first), *pointerIn<PagePlace>(second));
     default:
-        return ask(CdbImportPages, book, pointerIn<void>(first), pointerIn<const MERGEREQUEST>(second)).status();
+        return ask(CdbImportPages, book, pointerIn<void>(first), pointerIn<const MergeRequest>(second)).status();
     }
 }
 
@@ -146,15 +146,15 @@ Answer askClassTable(OP book, StoreMessage message, ARG first, ARG second)
 {
     switch (message) {
     case StoreMessage::ClassNameOfClsid:
-        return CdbClassNameOfClsid(book, *pointerIn<const CLSID>(first));
+        return classNameOfClsid(book, *pointerIn<const CLSID>(first));
     case StoreMessage::LinkClassSource:
-        return ClassTblLinkSourceNotify(book, *pointerIn<const SOURCEDESC>(first));
+        return ClassTblLinkSourceNotify(book, *pointerIn<const SourceDescription>(first));
     case StoreMessage::UnlinkClassSource:
-        return ClassTblUnlinkSourceNotify(book, *pointerIn<const SOURCEDESC>(first));
+        return ClassTblUnlinkSourceNotify(book, *pointerIn<const SourceDescription>(first));
     case StoreMessage::GetClassSourceUse:
-        return ClassTblSourceUse(book, *pointerIn<const SOURCERECORD>(first), pointerIn<SOURCEUSE>(second));
+        return ClassTblSourceUse(book, *pointerIn<const SourceRecord>(first), pointerIn<SourceUse>(second));
     case StoreMessage::IsClassSourceLinked:
-        return ClassTblIsSourceLinked(book, pointerIn<const char>(first));
+        return isSourceLinked(book, pointerIn<const char>(first));
     case StoreMessage::ListClassSources:
         return ClassTblListSources(book, pointerIn<SOURCELIST>(first));
     case StoreMessage::SetClassSources:
@@ -162,15 +162,15 @@ Answer askClassTable(OP book, StoreMessage message, ARG first, ARG second)
     case StoreMessage::SourceKindOfClass:
         return CdbLinkedClassIndex(book, ObjectClass(first));
     case StoreMessage::SourceKindOfObject:
-        return CdbSourceKindOfVALUE(valueIn(second));
+        return sourceKindOf(valueIn(second));
     case StoreMessage::ClsidOfObject:
-        return CdbClassClsid(book, classOfReference(valueIn(second)));
+        return clsidOfClass(book, classOfReference(valueIn(second)));
     case StoreMessage::ClassOfName: {
         const auto number = CdbClassNumberFromName(book, pointerIn<const char>(first));
         return number.status() == Status::UnknownClass ? Answer(0) : number;
     }
     case StoreMessage::ClsidTextOfClass:
-        return CdbClassClsidText(book, ObjectClass(first), pointerIn<char>(second));
+        return writeClsidOfClass(book, ObjectClass(first), pointerIn<char>(second));
     default:
         return relay(RootMsgProc, book, message, first, second);
     }
@@ -178,7 +178,7 @@ Answer askClassTable(OP book, StoreMessage message, ARG first, ARG second)
 
 Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
 {
-    TRY_SET(BOOKREC* const book, storedAt<BOOKREC>(record));
+    TRY_SET(BookRecord* const book, storedAt<BookRecord>(record));
     switch (message) {
     case StoreMessage::Free:
         BookFontUnlockAll(record);
@@ -186,7 +186,7 @@ Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
     case StoreMessage::Loaded:
         return upgradeBook(record);
     case StoreMessage::Initialise:
-        return initialiseBook(record, *pointerIn<const BOOKCREATION>(first));
+        return initialiseBook(record, *pointerIn<const BookCreation>(first));
     case StoreMessage::AboutToSave:
         return 1;
 
@@ -231,7 +231,8 @@ Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
     case StoreMessage::EnumBackgrounds:
     case StoreMessage::EnumResources:
     case StoreMessage::EnumClips:
-        return enumerate(record, message, reinterpret_cast<BookEnumCallback>(first), pointerIn<BOOKENUM>(second));
+        return enumerate(record, message, reinterpret_cast<BookEnumCallback>(first),
+                         pointerIn<BookEnumeration>(second));
 
     case StoreMessage::EnumHandlers:
         return CdbEnumObjHandlers(record, pointerIn<const HandlerVisitor>(first));

@@ -57,14 +57,14 @@ BookFlags headerBitsOf(Property property)
                                                 : BOOK_OPEN_READ_ONLY;
 }
 
-Result<Stored<uint16_t>*> passwordOf(BOOKREC& book, uint16_t kind)
+Result<Stored<uint16_t>*> passwordOf(BookRecord& book, uint16_t kind)
 {
     if (kind < uint16_t(PasswordKind::Author) || kind > uint16_t(PasswordKind::Open))
         return Status::BadValue;
     return &book.passwords[kind - uint16_t(PasswordKind::Author)];
 }
 
-Stored<uint16_t>& printBlockOf(BOOKREC& book, Property property)
+Stored<uint16_t>& printBlockOf(BookRecord& book, Property property)
 {
     return book.printBlocks[uint16_t(property) - uint16_t(Property::PrintSettings)];
 }
@@ -77,7 +77,7 @@ Answer askMainViewer(OP book, Slot slot, Property property, ARG first, ARG secon
     return relay(ObjSendMsgOP, slot, viewer.op(), uint16_t(property), first, second);
 }
 
-Answer getCustomColors(const BOOKREC& book, COLORREF* out)
+Answer getCustomColors(const BookRecord& book, COLORREF* out)
 {
     std::fill_n(out, std::tuple_size_v<CustomColors>, 0);
     if (book.customColors != 0) {
@@ -87,14 +87,14 @@ Answer getCustomColors(const BOOKREC& book, COLORREF* out)
     return out;
 }
 
-Answer getPassword(BOOKREC& book, uint16_t kind, char* buffer, uint16_t size)
+Answer getPassword(BookRecord& book, uint16_t kind, char* buffer, uint16_t size)
 {
     TRY_SET(const auto* const field, passwordOf(book, kind));
     TRY_SET(const std::string_view text, storedText(ObjNearToOP(&book, *field)));
     return relay(StrCopyToBuffer, buffer, text.data(), size);
 }
 
-Status getPrintBlock(OP book, uint16_t nearOffset, PRINTBLOCK& out)
+Status getPrintBlock(OP book, uint16_t nearOffset, PrintBlock& out)
 {
     out = {};
     if (nearOffset == 0)
@@ -141,7 +141,7 @@ Result<VALUE> getUrl(ObjFile file, ENVPACKET* packet)
     if (!entry)
         return Status::Failed;
     // Only a browser knows the book by another name than the one that it was asked for by.
-    if (const PLUGINDATA* const host = GetTaskRemoteData(); !host || !host->instance || entry->source.empty())
+    if (const PluginData* const host = GetTaskRemoteData(); !host || !host->instance || entry->source.empty())
         return StrToVALUE(packet, entry->source.c_str());
     for (std::string url(step, 0);; url.resize(url.size() + step)) {
         const auto got = ask(PluginGetFileUrl, entry->source.c_str(), url.data(), uint32_t(url.size()));
@@ -157,7 +157,7 @@ Answer getObjectCount(OP book, const char* className)
     const auto number = CdbClassNumberFromName(book, className);
     if (!number)
         return {noSuchClass, number.status() == Status::UnknownClass ? Status::Ok : number.status()};
-    return CdbClassObjectCount(book, ObjectClass(*number));
+    return countObjectsOfClass(book, ObjectClass(*number));
 }
 
 ControlStyle styleOfThisSystem()
@@ -228,9 +228,9 @@ Answer getFromFile(OP book, Property property, ARG first, ARG second)
     case Property::ClassSourceFiles:
         return ClassTblSourceFiles(ClassTblOfObject(book), packet);
     case Property::NameOfClass:
-        return CdbClassStoredName(book, ObjectClass(first));
+        return storedNameOfClass(book, ObjectClass(first));
     case Property::HighestClass:
-        return CdbHighestClass(book);
+        return highestClass(book);
     case Property::ClassObjectCount:
         return getObjectCount(book, pointerIn<const char>(first));
     default:
@@ -240,8 +240,8 @@ Answer getFromFile(OP book, Property property, ARG first, ARG second)
 
 Answer get(OP record, Property property, ARG first, ARG second)
 {
-    TRY(storedAt<BOOKREC>(record));
-    BOOKREC& book = bookOf(record);
+    TRY(storedAt<BookRecord>(record));
+    BookRecord& book = bookOf(record);
     ENVPACKET* const packet = pointerIn<ENVPACKET>(first);
     switch (property) {
     case Property::ClassNumber:
@@ -251,9 +251,9 @@ Answer get(OP record, Property property, ARG first, ARG second)
     case Property::BackgroundCount:
         return book.backgrounds.count;
     case Property::Pages:
-        return BookListLayerRange(record, packet, LayerList::Pages, pointerIn<const LAYERRANGE>(second));
+        return listLayerRange(record, packet, LayerList::Pages, pointerIn<const LayerRange>(second));
     case Property::Backgrounds:
-        return BookListLayerRange(record, packet, LayerList::Backgrounds, pointerIn<const LAYERRANGE>(second));
+        return listLayerRange(record, packet, LayerList::Backgrounds, pointerIn<const LayerRange>(second));
     case Property::HasHiddenPage:
         return book.hiddenPage != 0;
 
@@ -304,7 +304,7 @@ Answer get(OP record, Property property, ARG first, ARG second)
     case Property::PrintSettings:
     case Property::PrintCondition:
     case Property::ReportFields:
-        return getPrintBlock(record, printBlockOf(book, property), *pointerIn<PRINTBLOCK>(second));
+        return getPrintBlock(record, printBlockOf(book, property), *pointerIn<PrintBlock>(second));
 
     case Property::HDMediaPath:
     case Property::CDMediaPath:
@@ -368,7 +368,7 @@ BookEntry* markPaletteChanged(OP book)
 }
 
 // A script's colours lie in its heap, where nothing is aligned.
-Status setCustomColors(BOOKREC& book, const Stored<COLORREF>* colors)
+Status setCustomColors(BookRecord& book, const Stored<COLORREF>* colors)
 {
     if (book.customColors == 0) {
         TRY_SET(book.customColors, ask(ObjNewNear, &book, uint16_t(ObjectClass::MemoryBlock), sizeof(CustomColors)));
@@ -384,7 +384,7 @@ Status setCustomColors(BOOKREC& book, const Stored<COLORREF>* colors)
     return Status::Ok;
 }
 
-Status setSize(BOOKREC& book, int16_t width, int16_t height)
+Status setSize(BookRecord& book, int16_t width, int16_t height)
 {
     if (book.width == width && book.height == height)
         return Status::Ok;
@@ -406,12 +406,12 @@ Status setPrintBlock(OP book, Stored<uint16_t>& nearOffset, const std::byte* byt
         std::copy_n(bytes, length, reinterpret_cast<std::byte*>(block + 1));
     }
     if (const uint16_t old = std::exchange(nearOffset, made))
-        (void)FreeNearBlock(book, old);
+        (void)freeNearBlock(book, old);
     touch(book);
     return Status::Ok;
 }
 
-Status setHotwordLook(BOOKREC& book, uint8_t style, COLORREF color)
+Status setHotwordLook(BookRecord& book, uint8_t style, COLORREF color)
 {
     if (book.hotwordStyle == style && book.hotwordColor == color)
         return Status::Ok;
@@ -421,7 +421,7 @@ Status setHotwordLook(BOOKREC& book, uint8_t style, COLORREF color)
     return redrawViews(&book, LayerNotice::HotwordsShown);
 }
 
-Status setWordWrapUnits(BOOKREC& book, uint32_t units)
+Status setWordWrapUnits(BookRecord& book, uint32_t units)
 {
     if (units == MAKELONG(book.wordWrapUnitsLow, book.wordWrapUnits))
         return Status::Ok;
@@ -429,7 +429,7 @@ Status setWordWrapUnits(BOOKREC& book, uint32_t units)
     book.wordWrapUnits = HIWORD(units);
     touch(&book);
     FontTableRebuildForScreen(&book);
-    ViewsTextsChanged(BookFindByNumber(fileOfRecord(&book)));
+    textsOfViewsChanged(BookFindByNumber(fileOfRecord(&book)));
     return redrawViews(&book, LayerNotice::LayoutStale);
 }
 
@@ -475,7 +475,7 @@ Answer setInExtra(OP book, Property property, ARG value)
     return property == Property::ControlStyle || property == Property::WidgetStamp;
 }
 
-Answer setRecorded(BOOKREC& book, Property property, ARG first, ARG second)
+Answer setRecorded(BookRecord& book, Property property, ARG first, ARG second)
 {
     constexpr uint8_t bookDefaultStyle = 0, colouredStyle = 3;
     constexpr uint32_t lastCacheChoice = 2;
@@ -567,7 +567,7 @@ Answer setRecorded(BOOKREC& book, Property property, ARG first, ARG second)
 
 Answer set(OP record, Property property, ARG first, ARG second)
 {
-    TRY_SET(BOOKREC* const book, storedAt<BOOKREC>(record));
+    TRY_SET(BookRecord* const book, storedAt<BookRecord>(record));
     if (property == Property::ChangedBits || property == Property::SaveOptionA || property == Property::SaveOptionB)
         return setInExtra(record, property, first);
     if (property == Property::BookURL)

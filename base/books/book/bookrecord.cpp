@@ -61,7 +61,7 @@ void freeParts(OP book)
         storeContext.book = nullptr;
 }
 
-Status fillNewBook(OP record, const BOOKCREATION& creation)
+Status fillNewBook(OP record, const BookCreation& creation)
 {
     constexpr uint8_t colouredHotwords = 3;
     constexpr COLORREF red = 0x0000FF;
@@ -69,7 +69,7 @@ Status fillNewBook(OP record, const BOOKCREATION& creation)
     TRY(sendMessage(record, StoreMessage::Initialise, &creation));
     AtExit undo([&] { freeParts(record); });
     TRY(sendMessage(record, StoreMessage::NewPage, 0, 0));
-    BOOKREC& book = bookOf(record);
+    BookRecord& book = bookOf(record);
     book.width = creation.defaults->width;
     book.height = creation.defaults->height;
     book.hotwordStyle = colouredHotwords;
@@ -93,9 +93,9 @@ Result<uint16_t> copyOldExtra(OP book, uint16_t nearOffset)
 
 }
 
-Status classes::initialiseBook(OP record, const BOOKCREATION& creation)
+Status classes::initialiseBook(OP record, const BookCreation& creation)
 {
-    BOOKREC& book = bookOf(record) = {};
+    BookRecord& book = bookOf(record) = {};
     book.userProperties = book.extra = noNearHandle;
     AtExit undo([&] { freeParts(record); });
     for (const LayerList list : bothLists) {
@@ -122,14 +122,14 @@ Status classes::upgradeBook(OP record)
 {
     if (hasHandleTable(record))
         return Status::Ok;
-    BOOKREC& book = bookOf(record);
+    BookRecord& book = bookOf(record);
     const uint16_t oldExtra = book.extra;
     TRY(giveHandleTable(record));
     TRY_SET(const uint16_t extra, copyOldExtra(record, oldExtra));
     TRY(upgradeUserProperties(record, book.userProperties));
     book.extra = extra;
     if (extra != noNearHandle)
-        TRY(FreeNearBlock(record, oldExtra));
+        TRY(freeNearBlock(record, oldExtra));
     return Status::Ok;
 }
 
@@ -167,14 +167,14 @@ void classes::tellClients(OP book, Notice notice, Argument first, Argument secon
     // Nobody shows a book that is still being made.
     if (const BookEntry* const entry = BookFindByNumber(fileOfRecord(book))) {
         const SavedContext saved;
-        CtxSetBook(*entry);
+        setContextBook(*entry);
         InstNotifyCurBookViewers(notice, first, second);
     }
 }
 
-Result<OH> BookNewRecord(ObjFile file, const BOOKDEFAULTS* defaults)
+Result<OH> BookNewRecord(ObjFile file, const BookDefaults* defaults)
 {
-    TRY_SET(const OH book, ask(ObjNewSeg, file, uint16_t(ObjectClass::Book), sizeof(BOOKREC)));
+    TRY_SET(const OH book, ask(ObjNewSeg, file, uint16_t(ObjectClass::Book), sizeof(BookRecord)));
     AtExit undo([&] { (void)ask(ObjFreeSeg, file, book); });
     TRY_SET(const RecordLock lock, lockRecord(file, book));
     TRY(fillNewBook(lock.op(), {file, book, defaults}));
@@ -195,7 +195,7 @@ Result<uint32_t> BookExtraSize(const void* extra)
 
 Result<BookExtra*> BookExtraEnsure(OP record)
 {
-    BOOKREC& book = bookOf(record);
+    BookRecord& book = bookOf(record);
     const OP old = ObjNearHandleToOP(record, book.extra);
     const auto oldSize = BookExtraSize(old);
     if (oldSize && storedBytesFrom(old) < *oldSize)
@@ -223,6 +223,6 @@ Result<void> BookBumpCounter(OP book)
     const auto next = uint32_t(stamp + 1);
     TRY(setProperty(book, Property::WidgetStamp, next));
     if (BookEntry* const entry = BookFindByNumber(fileOfRecord(book)))
-        TRY(LayerTableCheckWidgetLists(entry, next));
+        TRY(checkWidgetListsOfLayers(entry, next));
     return {};
 }

@@ -20,7 +20,7 @@ Status walkList(const Walk& walk, const LayerListHead& list)
     return walkNameIndex(walk, list.nameIndex);
 }
 
-Status walkReferences(const Walk& walk, BOOKREC& book)
+Status walkReferences(const Walk& walk, BookRecord& book)
 {
     TRY(walk.child(book.hiddenPage));
     TRY(walk.child(book.windowSegment));
@@ -30,7 +30,7 @@ Status walkReferences(const Walk& walk, BOOKREC& book)
     return walk.userProperties(book.userProperties);
 }
 
-Status checkExtra(const Walk& walk, BOOKREC& book)
+Status checkExtra(const Walk& walk, BookRecord& book)
 {
     constexpr size_t firstVersionSize = 4;
     constexpr uint16_t lastControlStyle = 2;
@@ -58,7 +58,7 @@ Status checkPrintBlock(const Walk& walk, uint16_t nearOffset)
     return walk.block(length, sizeof *length + *length);
 }
 
-Status checkMainViewer(const Walk& walk, const BOOKREC& book)
+Status checkMainViewer(const Walk& walk, const BookRecord& book)
 {
     if (fileOfRecord(&book) == 0)
         return walk.fail(WalkFinding::NoOwner);
@@ -67,7 +67,7 @@ Status checkMainViewer(const Walk& walk, const BOOKREC& book)
     return walk.require(viewer && LOWORD(*viewer) != 0);
 }
 
-Status check(const Walk& walk, BOOKREC& book)
+Status check(const Walk& walk, BookRecord& book)
 {
     constexpr uint8_t lastHotwordStyle = 5;
     for (const uint16_t password : book.passwords)
@@ -81,7 +81,7 @@ Status check(const Walk& walk, BOOKREC& book)
     TRY(checkExtra(walk.in("ExtraBookStruct"), book));
     TRY(walk.requireOrMend(book.hotwordStyle <= lastHotwordStyle, [&] { book.hotwordStyle = 0; }));
     TRY(walk.userProperties(book.userProperties));
-    TRY(BookFontCheckTable(&book, walk.mode(), &walk.context()));
+    TRY(checkFontTable(&book, walk.mode(), &walk.context()));
     if (book.customColors != 0)
         TRY(walk.near<CustomColors>(book.customColors));
     TRY(book.windowSegment != 0 ? walk.child(book.windowSegment) : walk.fail(WalkFinding::BadHandle));
@@ -99,6 +99,6 @@ Status classes::walkBook(const Walk& walk)
     TRY_SET(const bool isFirstVisit, walk.enter());
     if (!isFirstVisit)
         return Status::Ok;
-    TRY_SET(auto* const book, walk.record<BOOKREC>());
+    TRY_SET(auto* const book, walk.record<BookRecord>());
     return walk.checks() ? check(walk, *book) : walkReferences(walk, *book);
 }

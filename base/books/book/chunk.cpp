@@ -18,7 +18,7 @@ using namespace classes;
 
 namespace {
 
-constexpr uint32_t chunkBytes(size_t capacity) { return uint32_t(sizeof(ChunkHead) + capacity * sizeof(LISTENTRY)); }
+constexpr uint32_t chunkBytes(size_t capacity) { return uint32_t(sizeof(ChunkHead) + capacity * sizeof(ListEntry)); }
 
 Status initialise(OP record, LayerList list)
 {
@@ -30,7 +30,7 @@ Status initialise(OP record, LayerList list)
 Result<size_t> indexWhere(const Chunk& chunk, auto field, uint32_t key)
 {
     const auto entries = chunk.entries();
-    const auto found = std::ranges::find_if(entries, [&](const LISTENTRY& entry) { return entry.*field == key; });
+    const auto found = std::ranges::find_if(entries, [&](const ListEntry& entry) { return entry.*field == key; });
     if (found == entries.end())
         return Status::NotFound;
     return size_t(found - entries.begin());
@@ -41,7 +41,7 @@ Result<OH> findPage(const Chunk& chunk, PageBy by, uint32_t key)
 {
     size_t index = key;
     if (by == PageBy::Id || by == PageBy::BackgroundId) {
-        TRY_SET(index, indexWhere(chunk, by == PageBy::Id ? &LISTENTRY::number : &LISTENTRY::background, key));
+        TRY_SET(index, indexWhere(chunk, by == PageBy::Id ? &ListEntry::number : &ListEntry::background, key));
     } else if (by != PageBy::Index) {
         VellumiaFatal(nullptr, 852, 1);
         return Status::NotFound;
@@ -51,19 +51,19 @@ Result<OH> findPage(const Chunk& chunk, PageBy by, uint32_t key)
     return noteLookup(chunk.entries()[index], uint16_t(lastLookup.index + index));
 }
 
-OH insertLayer(const Chunk& chunk, uint16_t index, const LAYERCREATION& layer)
+OH insertLayer(const Chunk& chunk, uint16_t index, const LayerCreation& layer)
 {
     if (chunk.isFull()) {
         VellumiaFatal(nullptr, 722, 1);
         return 0;
     }
     const bool holdsPages = static_cast<const ChunkHead*>(chunk.op())->holdsPages;
-    const LISTENTRY entry = listEntryOf(layer, holdsPages ? LayerList::Pages : LayerList::Backgrounds);
+    const ListEntry entry = listEntryOf(layer, holdsPages ? LayerList::Pages : LayerList::Backgrounds);
     chunk.insert(std::min<size_t>(index, chunk.entries().size()), entry);
     return entry.layer;
 }
 
-Status accessEntry(const Chunk& chunk, uint16_t index, bool writes, LISTENTRY& buffer)
+Status accessEntry(const Chunk& chunk, uint16_t index, bool writes, ListEntry& buffer)
 {
     if (index >= chunk.entries().size())
         return Status::NotFound;
@@ -74,10 +74,10 @@ Status accessEntry(const Chunk& chunk, uint16_t index, bool writes, LISTENTRY& b
     return Status::Ok;
 }
 
-bool collectReferences(const Chunk& chunk, LAYERCOLLECTION& request)
+bool collectReferences(const Chunk& chunk, LayerCollection& request)
 {
     const bool wantsPages = request.layerClass == ObjectClass::Page;
-    for (const LISTENTRY& entry : chunk.entries()) {
+    for (const ListEntry& entry : chunk.entries()) {
         if (request.toAdd == 0)
             break;
         if (wantsPages && request.background != noLayerNumber && entry.background != request.background)
@@ -98,8 +98,8 @@ bool collectReferences(const Chunk& chunk, LAYERCOLLECTION& request)
 
 Result<int> setSkipped(const Chunk& chunk, uint32_t number, bool skipped)
 {
-    TRY_SET(const size_t index, indexWhere(chunk, &LISTENTRY::number, number));
-    LISTENTRY entry = chunk.entries()[index];
+    TRY_SET(const size_t index, indexWhere(chunk, &ListEntry::number, number));
+    ListEntry entry = chunk.entries()[index];
     entry.skipped = skipped;
     chunk.write(index, entry);
     return 1;
@@ -113,13 +113,13 @@ Status walkChunk(const Walk& walk)
     TRY_SET(auto* const head, walk.record<ChunkHead>());
     TRY(walk.require(head->capacity >= head->count && head->capacity <= ChunkHead::capacityLimit));
     TRY(walk.block(head, chunkBytes(head->capacity)));
-    const std::span entries(reinterpret_cast<LISTENTRY*>(head + 1), head->count);
+    const std::span entries(reinterpret_cast<ListEntry*>(head + 1), head->count);
     if (walk.checks()) {
         TRY(walk.require(head->isChunk));
         TRY(walk.require(head->holdsPages
                          || std::ranges::all_of(entries, [](auto& entry) { return entry.background == 0; })));
     }
-    for (LISTENTRY& entry : entries)
+    for (ListEntry& entry : entries)
         TRY(entry.layer != 0 ? walk.child(entry.layer) : walk.fail(WalkFinding::BadHandle));
     return Status::Ok;
 }
@@ -135,17 +135,17 @@ Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
     case StoreMessage::FindPage:
         return findPage(*chunk, PageBy(first), uint32_t(second));
     case StoreMessage::InsertListEntry:
-        return insertLayer(*chunk, uint16_t(first), *pointerIn<const LAYERCREATION>(second));
+        return insertLayer(*chunk, uint16_t(first), *pointerIn<const LayerCreation>(second));
     case StoreMessage::FindLayerPosition:
-        return indexWhere(*chunk, &LISTENTRY::layer, OH(second));
+        return indexWhere(*chunk, &ListEntry::layer, OH(second));
     case StoreMessage::RemoveListEntry:
         if (const size_t count = chunk->entries().size())
             chunk->remove(std::min<size_t>(uint16_t(first), count - 1));
         return 0;
     case StoreMessage::AccessListEntry:
-        return accessEntry(*chunk, LOWORD(first), HIWORD(first) != 0, *pointerIn<LISTENTRY>(second));
+        return accessEntry(*chunk, LOWORD(first), HIWORD(first) != 0, *pointerIn<ListEntry>(second));
     case StoreMessage::CollectLayerReferences:
-        return collectReferences(*chunk, *pointerIn<LAYERCOLLECTION>(first));
+        return collectReferences(*chunk, *pointerIn<LayerCollection>(first));
     case StoreMessage::SetPageSkipped:
         return setSkipped(*chunk, uint32_t(first), second & 1);
     default:
@@ -158,7 +158,7 @@ Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
 Result<Chunk> Chunk::of(OP record)
 {
     TRY_SET(auto* const head, storedAt<ChunkHead>(record));
-    TRY(storedBehind<LISTENTRY>(head, head->capacity));
+    TRY(storedBehind<ListEntry>(head, head->capacity));
     if (head->count > head->capacity)
         return Status::Damaged;
     return Chunk(head);
@@ -175,7 +175,7 @@ Result<OH> Chunk::make(ObjFile file, LayerList list)
     return chunk;
 }
 
-void Chunk::insert(size_t index, const LISTENTRY& entry) const
+void Chunk::insert(size_t index, const ListEntry& entry) const
 {
     assert(!isFull() && index <= head_->count);
     ++head_->count;
@@ -191,20 +191,20 @@ void Chunk::remove(size_t index, size_t count) const
     touchQuietly(head_);
 }
 
-void Chunk::write(size_t index, const LISTENTRY& entry) const
+void Chunk::write(size_t index, const ListEntry& entry) const
 {
     entries()[index] = entry;
     touchQuietly(head_);
 }
 
-LISTENTRY classes::listEntryOf(const LAYERCREATION& layer, LayerList list)
+ListEntry classes::listEntryOf(const LayerCreation& layer, LayerList list)
 {
     if (list == LayerList::Pages)
         return {layer.backgroundNumber, layer.pageNumber, layer.page, layer.skipped};
     return {0, layer.backgroundNumber, layer.background, layer.skipped};
 }
 
-OH classes::noteLookup(const LISTENTRY& entry, uint16_t position)
+OH classes::noteLookup(const ListEntry& entry, uint16_t position)
 {
     lastLookup = {entry.layer, entry.number, position, entry.background, entry.skipped != 0};
     return entry.layer;
@@ -223,7 +223,7 @@ ARG PTableGetProp(STATUS* status, OP record, Property property, ARG, ARG second)
         return 0;
     return answer(status, [&]() -> Result<ARG> {
         TRY_SET(const Chunk chunk, Chunk::of(record));
-        return std::ranges::count_if(chunk.entries(), [background = uint32_t(second)](const LISTENTRY& entry) {
+        return std::ranges::count_if(chunk.entries(), [background = uint32_t(second)](const ListEntry& entry) {
             return background == noLayerNumber || entry.background == background;
         });
     });

@@ -22,7 +22,7 @@ uint32_t countedWindows = 0;
 
 struct Listener {
     BookEnumCallback callback;
-    BOOKENUM* record;
+    BookEnumeration* record;
 
     bool wantsName() const { return record && record->wantsName && record->name && record->nameSize > 0; }
 
@@ -46,10 +46,10 @@ struct Listener {
     }
 };
 
-Result<std::pair<LISTENTRY, uint16_t>> nextLayer(OP book, LayerList which, uint32_t background, uint32_t from)
+Result<std::pair<ListEntry, uint16_t>> nextLayer(OP book, LayerList which, uint32_t background, uint32_t from)
 {
     TRY_SET(const PageList list, PageList::of(book, which));
-    const auto wanted = [&](const LISTENTRY& entry) {
+    const auto wanted = [&](const ListEntry& entry) {
         return background == noLayerNumber || entry.background == background;
     };
     TRY_SET(const ListPlace place, list.find(wanted, from));
@@ -76,7 +76,7 @@ Status enumerateViewers(OP book, const Listener& listener)
     std::vector<uint32_t> ids;
     TRY_SET(const RecordLock segment, lockRecord(file, bookOf(book).windowSegment, ObjectClass::WindowSegment));
     TRY(forEachObject(segment.op(), {}, [&](OP viewer) {
-        if (storedAt<VIEWERREC>(viewer))
+        if (storedAt<ViewerRecord>(viewer))
             ids.push_back(viewerOf(viewer).id);
         return false;
     }));
@@ -117,7 +117,7 @@ Status enumerateResources(OP book, std::initializer_list<ResourceType> types, co
 
 }
 
-Status classes::enumerate(OP book, StoreMessage which, BookEnumCallback callback, BOOKENUM* record)
+Status classes::enumerate(OP book, StoreMessage which, BookEnumCallback callback, BookEnumeration* record)
 {
     using enum ResourceType;
     const Listener listener{callback, record};

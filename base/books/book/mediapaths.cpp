@@ -113,7 +113,7 @@ Result<std::string> loadText(OP book, const char* name)
 Status storeText(OP book, const char* name, const std::string& text)
 {
     const auto request = USERPROPREQ::ofBytes(name, text.c_str(), text.size() + 1);
-    return ask(UserPropAnswerSet, book, bookOf(book).userProperties, toArg(&request)).status();
+    return ask(answerUserPropertySet, book, bookOf(book).userProperties, toArg(&request)).status();
 }
 
 }
@@ -148,7 +148,7 @@ Result<VALUE> classes::getMediaPath(OP book, Property which, ENVPACKET* packet)
         TRY_SET(const std::string folder, folderOfBook(book, 775));
         TRY_SET(paths, runtimeForm(paths, folder, mediaPathSize));
     }
-    if (!(InternalTestState() & keepsPathsAsStored))
+    if (!(internalTestState() & keepsPathsAsStored))
         paths = LongPathList(paths);
     return StrToVALUE(packet, paths.c_str());
 }

@@ -63,7 +63,7 @@ Status insertInto(OP anyOfSegment, Stored<uint16_t>& nearOffset, Stored<uint16_t
     const auto bytes = uint32_t((count + 1) * sizeof(E));
     TRY_SET(nearOffset,
             nearOffset == 0 ? ask(ObjNewNear, anyOfSegment, uint16_t(ObjectClass::MemoryBlock), bytes)
-                            : ResizeNearBlock(anyOfSegment, nearOffset, bytes));
+                            : resizeNearBlock(anyOfSegment, nearOffset, bytes));
     E* const elements = static_cast<E*>(ObjNearToOP(anyOfSegment, nearOffset));
     std::copy_backward(elements + index, elements + count, elements + count + 1);
     elements[index] = element;
@@ -78,7 +78,7 @@ template<class E> void removeFrom(OP anyOfSegment, Stored<uint16_t>& nearOffset,
     E* const elements = static_cast<E*>(ObjNearToOP(anyOfSegment, nearOffset));
     std::copy(elements + index + 1, elements + count, elements + index);
     --count;
-    if (const auto smaller = ResizeNearBlock(anyOfSegment, nearOffset, uint32_t(count * sizeof(E))))
+    if (const auto smaller = resizeNearBlock(anyOfSegment, nearOffset, uint32_t(count * sizeof(E))))
         nearOffset = *smaller;
     touchQuietly(anyOfSegment);
 }
@@ -149,8 +149,8 @@ Result<FoundName> findName(const Bucket& bucket, const char* name)
 void freeName(NAMEREC* record)
 {
     if (record->layers != 0)
-        (void)FreeNearBlock(record, record->layers);
-    (void)FreeNearBlock(record, nearOffsetOf(record));
+        (void)freeNearBlock(record, record->layers);
+    (void)freeNearBlock(record, nearOffsetOf(record));
 }
 
 Status addToBucket(OP book, OH bucketHandle, const char* name, OH layer)

@@ -6,12 +6,12 @@
 #include "base/model/resources.h"
 #include "base/model/viewer.h"
 
-Status BookGiveMenuBar(OP book, uint16_t bookEntry, uint16_t stockNumber)
+Status giveMenuBar(OP book, uint16_t bookEntry, uint16_t stockNumber)
 {
     RESREF bar;
     TRY(ask(ResMgrAddResource, &bar, bookEntry, ResourceType::Menu, nullptr, ResourceSource::Stock, stockNumber));
     TRY_SET(const RecordLock lock, classes::lockMainViewer(book));
-    VIEWERREC& viewer = viewerOf(lock.op());
+    ViewerRecord& viewer = viewerOf(lock.op());
     TRY_SET(viewer.menuBar, ViewerSetResourceRef(&viewer, ResourceType::Menu, uint16_t{0}, &bar, 0));
     touch(&viewer);
     return Status::Ok;

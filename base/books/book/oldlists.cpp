@@ -27,9 +27,9 @@ Result<bool> isOld(OP book, LayerList which)
     return !head->isChunk;
 }
 
-Result<std::vector<LISTENTRY>> readEntries(OP book, LayerList which)
+Result<std::vector<ListEntry>> readEntries(OP book, LayerList which)
 {
-    std::vector<LISTENTRY> entries;
+    std::vector<ListEntry> entries;
     TRY_SET(const PageList list, PageList::of(book, which));
     for (const DirectoryEntry& listed : list.directory()) {
         TRY_SET(const RecordLock chunk, lockRecord(fileOfRecord(book), listed.chunk, ObjectClass::PageList));
@@ -51,7 +51,7 @@ void freeList(OP book, uint16_t directory)
     STATUS ignored;
     for (const DirectoryEntry& listed : std::span(reinterpret_cast<DirectoryEntry*>(*head + 1), (*head)->count))
         ObjFreeSeg(&ignored, fileOfRecord(book), listed.chunk);
-    (void)FreeNearBlock(book, directory);
+    (void)freeNearBlock(book, directory);
 }
 
 // The bit had another meaning then.
@@ -67,13 +67,13 @@ Status clearSkipFlag(ObjFile file, OH page)
 // The old list goes when the new one is complete.
 Status rebuild(OP book, LayerList which)
 {
-    TRY_SET(const std::vector<LISTENTRY> entries, readEntries(book, which));
+    TRY_SET(const std::vector<ListEntry> entries, readEntries(book, which));
     Stored<uint16_t>& directory = bookOf(book).list(which).directory;
     const uint16_t old = std::exchange(directory, uint16_t{0});
     AtExit undo([&] { freeList(book, std::exchange(directory, old)); });
     TRY(PageList::make(book, which));
     TRY_SET(PageList list, PageList::of(book, which));
-    for (const LISTENTRY& entry : entries) {
+    for (const ListEntry& entry : entries) {
         if (which == LayerList::Pages)
             TRY(clearSkipFlag(fileOfRecord(book), entry.layer));
         TRY(list.insert(list.size(), entry));
@@ -86,7 +86,7 @@ Status rebuild(OP book, LayerList which)
 
 }
 
-Result<int> BookListsUpgrade(OP book)
+Result<int> upgradeBookLists(OP book)
 {
     for (const LayerList which : {LayerList::Pages, LayerList::Backgrounds}) {
         TRY_SET(const bool mustRebuild, isOld(book, which));

@@ -24,7 +24,7 @@ using namespace classes;
 namespace {
 
 // Beyond these the book's own check calls it damaged.
-Status checkRoom(const BOOKREC& book, bool withBackground)
+Status checkRoom(const BookRecord& book, bool withBackground)
 {
     constexpr uint32_t layerLimit = 0xFFFE, backgroundLimit = 0x7FFF, numberLimit = 0xFFFF0000;
     const uint32_t backgrounds = book.backgrounds.count + withBackground;
@@ -33,7 +33,7 @@ Status checkRoom(const BOOKREC& book, bool withBackground)
     return fits ? Status::Ok : Status::TooLarge;
 }
 
-LAYERCREATION nextLayers(OP book)
+LayerCreation nextLayers(OP book)
 {
     return {.file = fileOfRecord(book),
             .book = handleOfRecord(book),
@@ -57,7 +57,7 @@ void dropPageUse(OP background)
 }
 
 // Of layers that are in no list.
-void discard(const LAYERCREATION& made, bool withBackground)
+void discard(const LayerCreation& made, bool withBackground)
 {
     if (made.page)
         freeLayer(made.file, made.page);
@@ -68,12 +68,12 @@ void discard(const LAYERCREATION& made, bool withBackground)
             dropPageUse(background->op());
 }
 
-Status makeLayers(LAYERCREATION& made)
+Status makeLayers(LayerCreation& made)
 {
     if (made.background == 0) {
-        TRY_SET(made.background, BackgroundNewRecord(made));
+        TRY_SET(made.background, newBackgroundRecord(made));
     }
-    TRY_SET(made.page, PageNewRecord(made));
+    TRY_SET(made.page, newPageRecord(made));
     return Status::Ok;
 }
 
@@ -103,9 +103,9 @@ struct ListedLayer {
 };
 
 // Answers the position that it has got.
-Result<uint16_t> enlist(OP book, const LAYERCREATION& made, LayerList which, uint16_t position)
+Result<uint16_t> enlist(OP book, const LayerCreation& made, LayerList which, uint16_t position)
 {
-    const LISTENTRY entry = listEntryOf(made, which);
+    const ListEntry entry = listEntryOf(made, which);
     TRY_SET(const RecordLock layer, lockRecord(made.file, entry.layer));
     TRY_SET(PageList list, PageList::of(book, which));
     position = uint16_t(std::min<uint32_t>(position, list.size()));
@@ -135,7 +135,7 @@ void countIn(OP book, LayerList which, uint16_t position)
 }
 
 // The place tells where they are to go, and then where they are.
-Status enlistPage(OP book, const LAYERCREATION& made, bool withBackground, PAGEPLACE& place)
+Status enlistPage(OP book, const LayerCreation& made, bool withBackground, PagePlace& place)
 {
     TRY(checkRoom(bookOf(book), withBackground));
     if (withBackground) {
@@ -174,7 +174,7 @@ Result<ListedLayer> findBackgroundOf(OP book, OP page)
 {
     const OH handle = pageOf(page).background;
     TRY_SET(const PageList list, PageList::of(book, LayerList::Backgrounds));
-    auto place = list.find([&](const LISTENTRY& entry) { return entry.layer == handle; });
+    auto place = list.find([&](const ListEntry& entry) { return entry.layer == handle; });
     if (place.status() == Status::NotFound) {
         VellumiaFatal(nullptr, 6015, 1);
         return Status::Damaged;
@@ -198,14 +198,14 @@ bool isPermutation(std::span<const uint16_t> order)
 
 Result<OH> classes::addPage(OP book, OH background, uint16_t position)
 {
-    LAYERCREATION made = nextLayers(book);
+    LayerCreation made = nextLayers(book);
     if (background) {
         TRY_SET(const RecordLock lock, lockRecord(made.file, background, ObjectClass::Background));
         TRY_SET(const auto* const record, lock.as<BackgroundRecord>());
         made.background = background;
         made.backgroundNumber = record->id;
     }
-    PAGEPLACE place{.pagePosition = position};
+    PagePlace place{.pagePosition = position};
     AtExit undo([&] { discard(made, background == 0); });
     TRY(makeLayers(made));
     TRY(enlistPage(book, made, background == 0, place));
@@ -214,9 +214,9 @@ Result<OH> classes::addPage(OP book, OH background, uint16_t position)
     return made.page;
 }
 
-Result<int> classes::insertTransferredPage(OP book, XFERSTREAM* stream, PAGEPLACE& place)
+Result<int> classes::insertTransferredPage(OP book, XFERSTREAM* stream, PagePlace& place)
 {
-    LAYERCREATION made = nextLayers(book);
+    LayerCreation made = nextLayers(book);
     const auto withBackground = [&] { return made.backgroundNumber == bookOf(book).backgrounds.nextNumber; };
     AtExit undo([&] { discard(made, withBackground()); });
     TRY(XferReadPageHeader(stream, &made, place.paste));
@@ -226,7 +226,7 @@ Result<int> classes::insertTransferredPage(OP book, XFERSTREAM* stream, PAGEPLAC
     return 1;
 }
 
-Result<int> classes::deletePage(OP book, uint32_t number, PAGEPLACE& place)
+Result<int> classes::deletePage(OP book, uint32_t number, PagePlace& place)
 {
     if (bookOf(book).pages.count <= 1)
         return Status::OnlyPage;
@@ -240,7 +240,7 @@ Result<int> classes::deletePage(OP book, uint32_t number, PAGEPLACE& place)
 
         // Asked of the list when it seems to be the last: a count that is too low must not cost other pages their background.
         if (backgroundOf(background.record.op()).pageCount <= 1) {
-            TRY_SET(const uint32_t users, BookCountPagesOf(book, place.page.background));
+            TRY_SET(const uint32_t users, countPagesOf(book, place.page.background));
             withBackground = users == 1;
         }
         TRY(BackgroundSyncRecordFields(background.record.op(), page.record.op(), HIWORD(place.page.layer), 1));
@@ -264,17 +264,17 @@ Status classes::movePage(OP book, uint16_t from, uint16_t to)
         TRY_SET(PageList pages, PageList::of(book, LayerList::Pages));
         // Held, so that the chunk is still in memory when the old entry is to go.
         TRY_SET(const ListPlace before, pages.at(from));
-        TRY(pages.insert(to > from ? to + 1 : to, LISTENTRY(before.entry())));
+        TRY(pages.insert(to > from ? to + 1 : to, ListEntry(before.entry())));
         TRY_SET(const ListPlace old, pages.at(to < from ? from + 1 : from));
         pages.remove(old);
     }
-    LayerTableMovePage(fileOfRecord(book), from, to);
+    movePageInTable(fileOfRecord(book), from, to);
     const auto recorded = UndoRecordChange(nullptr, nullptr, UndoType::MovePage, to, from);
     tellClients(book, Notice::PageListChanged, MAKELONG(from, to), PageListChange::Moved);
     return recorded.status();
 }
 
-Status classes::reorderPages(OP book, const PAGEORDER& request)
+Status classes::reorderPages(OP book, const PageOrder& request)
 {
     const auto& [positions, order] = request;
     if (order.size() != positions.size() || !isPermutation(order)
@@ -287,7 +287,7 @@ Status classes::reorderPages(OP book, const PAGEORDER& request)
         TRY_SET(const PageList pages, PageList::of(book, LayerList::Pages));
         std::vector<RecordLock> locks;
         std::vector<std::pair<Chunk, uint16_t>> places;
-        std::vector<LISTENTRY> entries;
+        std::vector<ListEntry> entries;
         for (const uint16_t position : positions) {
             TRY_SET(ListPlace place, pages.at(position));
             places.emplace_back(place.chunk, place.index);
@@ -299,7 +299,7 @@ Status classes::reorderPages(OP book, const PAGEORDER& request)
             places[k].first.write(places[k].second, entries[order[k]]);
     }
     touch(book);
-    LayerTableReorderPages(fileOfRecord(book), positions, order);
+    reorderPagesInTable(fileOfRecord(book), positions, order);
     tellClients(book, Notice::PageListChanged, MAKELONG(0, bookOf(book).pages.count - 1), PageListChange::Reordered);
     return Status::Ok;
 }
@@ -307,7 +307,7 @@ Status classes::reorderPages(OP book, const PAGEORDER& request)
 Result<OH> classes::ensureHiddenPage(OP book)
 {
     if (bookOf(book).hiddenPage == 0) {
-        LAYERCREATION made = nextLayers(book);
+        LayerCreation made = nextLayers(book);
         made.pageNumber = made.backgroundNumber = noLayerNumber;
         AtExit undo([&] { discard(made, true); });
         TRY(makeLayers(made));

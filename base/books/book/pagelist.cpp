@@ -50,12 +50,12 @@ Status askChunks(OP book, LayerList which, auto send, auto take)
     }
 }
 
-Result<VALUE> listLayers(OP book, ENVPACKET* packet, LayerList list, uint32_t background, LAYERRANGE range = {})
+Result<VALUE> listLayers(OP book, ENVPACKET* packet, LayerList list, uint32_t background, LayerRange range = {})
 {
     BookEntry* const entry = BookFindByNumber(fileOfRecord(book));
     if (!entry)
         return emptyValue;
-    LAYERCOLLECTION request{
+    LayerCollection request{
         shapeOf(list).layerClass, BookNewRefVALUE(entry), noValue, packet, range.start, range.count, background};
     const Reference counted(request.book);
     if (!VALUEnewSTACK(packet, &request.stack, 0))
@@ -158,7 +158,7 @@ template<auto column> Result<ListPlace> PageList::findInChunk(size_t chunkIndex,
         return Status::NotFound;
     TRY_SET(ListPlace place, openChunk(chunkIndex));
     const auto entries = place.chunk.entries();
-    const auto found = std::ranges::find_if(entries, [&](const LISTENTRY& entry) { return entry.*column == key; });
+    const auto found = std::ranges::find_if(entries, [&](const ListEntry& entry) { return entry.*column == key; });
     if (found == entries.end())
         return Status::NotFound;
     place.index = uint16_t(found - entries.begin());
@@ -176,7 +176,7 @@ template<auto column> Result<ListPlace> PageList::findByKey(uint32_t key, uint32
     for (size_t i = 0; i < directory().size(); i++) {
         TRY_SET(const ListPlace first, openChunk(i));
         bool isHere = false;
-        for (const LISTENTRY& entry : first.chunk.entries()) {
+        for (const ListEntry& entry : first.chunk.entries()) {
             chunkHint<column>(file, entry.*column) = uint16_t(i + 1);
             isHere |= entry.*column == key;
         }
@@ -187,9 +187,9 @@ template<auto column> Result<ListPlace> PageList::findByKey(uint32_t key, uint32
 }
 
 // Most pages of most books are still where they were made.
-Result<ListPlace> PageList::findNumber(uint32_t number) const { return findByKey<&LISTENTRY::number>(number, number); }
+Result<ListPlace> PageList::findNumber(uint32_t number) const { return findByKey<&ListEntry::number>(number, number); }
 
-Result<ListPlace> PageList::findLayer(OH layer) const { return findByKey<&LISTENTRY::layer>(layer, 0); }
+Result<ListPlace> PageList::findLayer(OH layer) const { return findByKey<&ListEntry::layer>(layer, 0); }
 
 Status PageList::addChunk(size_t chunkIndex)
 {
@@ -198,7 +198,7 @@ Status PageList::addChunk(size_t chunkIndex)
         if (capacity >= DirectoryHead::capacityLimit)
             return Status::TooLarge;
         auto& offset = bookOf(book_).list(list_).directory;
-        TRY_SET(offset, ResizeNearBlock(book_, offset, directoryBytes(capacity)));
+        TRY_SET(offset, resizeNearBlock(book_, offset, directoryBytes(capacity)));
         head_ = static_cast<DirectoryHead*>(ObjNearToOP(book_, offset));
         head_->capacity = uint16_t(capacity);
     }
@@ -218,7 +218,7 @@ Status PageList::moveEntries(size_t fromChunk, size_t first, size_t count, size_
     const auto& room = *static_cast<const ChunkHead*>(to.chunk.op());
     if (from.chunk.op() == to.chunk.op() || room.count + count > room.capacity)
         return Status::Damaged;
-    for (const LISTENTRY& entry : from.chunk.entries().subspan(first, count))
+    for (const ListEntry& entry : from.chunk.entries().subspan(first, count))
         to.chunk.insert(place++, entry);
     from.chunk.remove(first, count);
     directory()[fromChunk].count -= int64_t(count);
@@ -240,7 +240,7 @@ Status PageList::makeRoom(size_t chunkIndex)
     return moveEntries(chunkIndex, count / 2, count - count / 2, chunkIndex + 1, 0);
 }
 
-Status PageList::insert(uint32_t position, const LISTENTRY& entry)
+Status PageList::insert(uint32_t position, const ListEntry& entry)
 {
     position = std::min(position, size());
     // Each round that makes room changes which chunk the position falls into.
@@ -289,7 +289,7 @@ Status classes::walkDirectory(const Walk& whole, uint16_t nearOffset)
     return Status::Ok;
 }
 
-Result<int> BookListInsert(OP book, const LAYERCREATION* layer, LayerList which, uint16_t position)
+Result<int> BookListInsert(OP book, const LayerCreation* layer, LayerList which, uint16_t position)
 {
     TRY_SET(PageList list, PageList::of(book, which));
     TRY(list.insert(position, listEntryOf(*layer, which)));
@@ -307,7 +307,7 @@ Result<int> BookListRemove(OP book, LayerList which, uint16_t position)
     return 1;
 }
 
-Result<int> BookListEntryAt(OP book, LayerList which, LISTENTRY* out, uint16_t position)
+Result<int> BookListEntryAt(OP book, LayerList which, ListEntry* out, uint16_t position)
 {
     TRY_SET(const PageList list, PageList::of(book, which));
     if (position >= list.size())
@@ -317,17 +317,17 @@ Result<int> BookListEntryAt(OP book, LayerList which, LISTENTRY* out, uint16_t p
     return 1;
 }
 
-Result<VALUE> BookListLayers(OP book, ENVPACKET* packet, LayerList list, uint32_t background)
+Result<VALUE> listBookLayers(OP book, ENVPACKET* packet, LayerList list, uint32_t background)
 {
     return listLayers(book, packet, list, background);
 }
 
-Result<VALUE> BookListLayerRange(OP book, ENVPACKET* packet, LayerList list, const LAYERRANGE* range)
+Result<VALUE> listLayerRange(OP book, ENVPACKET* packet, LayerList list, const LayerRange* range)
 {
-    return listLayers(book, packet, list, noLayerNumber, range ? *range : LAYERRANGE());
+    return listLayers(book, packet, list, noLayerNumber, range ? *range : LayerRange());
 }
 
-Result<uint32_t> BookCountPagesOf(OP book, uint32_t background)
+Result<uint32_t> countPagesOf(OP book, uint32_t background)
 {
     uint32_t pages = 0;
     TRY(askChunks(

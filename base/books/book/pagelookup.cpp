@@ -20,7 +20,7 @@ Result<OH> noted(const Result<ListPlace>& place)
 
 auto hasBackground(uint32_t number)
 {
-    return [number](const LISTENTRY& entry) { return entry.background == number; };
+    return [number](const ListEntry& entry) { return entry.background == number; };
 }
 
 Result<ListPlace> pageAt(OP book, const PageList& pages, uint32_t position, int internalError)
@@ -41,7 +41,7 @@ Result<ListPlace> neighbourOfBackground(OP book, const PageList& pages, uint32_t
     return pages.find(hasBackground(start.entry().background), next, direction);
 }
 
-Result<ListPlace> namedInBackground(OP book, const PageList& pages, const PAGEOFBACKGROUND& wanted)
+Result<ListPlace> namedInBackground(OP book, const PageList& pages, const PageOfBackground& wanted)
 {
     for (uint32_t from = 0;;) {
         TRY_SET(ListPlace place, pages.find(hasBackground(wanted.background), from));
@@ -68,12 +68,12 @@ Result<ListPlace> findInList(OP book, PageBy by, ARG key)
     case PageBy::PreviousOfBackground:
         return neighbourOfBackground(book, pages, uint32_t(key), Direction::Backward);
     case PageBy::IndexInBackground: {
-        PAGEOFBACKGROUND wanted = *pointerIn<const PAGEOFBACKGROUND>(key);
+        PageOfBackground wanted = *pointerIn<const PageOfBackground>(key);
         return pages.find(
-            [&](const LISTENTRY& entry) { return entry.background == wanted.background && wanted.index-- == 0; });
+            [&](const ListEntry& entry) { return entry.background == wanted.background && wanted.index-- == 0; });
     }
     case PageBy::NameInBackground:
-        return namedInBackground(book, pages, *pointerIn<const PAGEOFBACKGROUND>(key));
+        return namedInBackground(book, pages, *pointerIn<const PageOfBackground>(key));
     default:
         VellumiaFatal(nullptr, 288, 1);
         return Status::BadValue;
@@ -127,7 +127,7 @@ Result<OH> classes::BookPageNavigate(OP book, PageBy by, uint16_t start, uint16_
         return Status::NotFound;
     TRY_SET(const PageList pages, PageList::of(book, LayerList::Pages));
     const bool forward = by == PageBy::FirstUnskipped || by == PageBy::NextUnskipped;
-    const auto isShown = [](const LISTENTRY& entry) { return !entry.skipped; };
+    const auto isShown = [](const ListEntry& entry) { return !entry.skipped; };
     for (const uint32_t from : {uint32_t{start}, forward ? 0 : pages.size() - 1}) {
         const auto place = pages.find(isShown, from, forward ? Direction::Forward : Direction::Backward);
         if (place.status() != Status::NotFound)
@@ -149,7 +149,7 @@ Result<int> classes::setPageSkipped(OP book, uint32_t number, bool skipped)
 {
     TRY_SET(const PageList pages, PageList::of(book, LayerList::Pages));
     TRY_SET(const ListPlace place, pages.findNumber(number));
-    LISTENTRY entry = place.entry();
+    ListEntry entry = place.entry();
     entry.skipped = skipped;
     place.chunk.write(place.index, entry);
     return 1;

@@ -39,7 +39,7 @@ public:
             if (checked_[number])
                 continue;
             TRY(checkSegment(number, 0));
-            TRY(progress.tell(SAVEPROGRESS::Scan, checkedCount_, contents.segments.size(), 100));
+            TRY(progress.tell(SaveProgress::Scan, checkedCount_, contents.segments.size(), 100));
         }
         return hasFailed_ ? Status::Damaged : Status::Ok;
     }
@@ -161,7 +161,7 @@ Result<int> ObjCheckBook(ObjFile file, HWND progressWindow, int level)
     return 1;
 }
 
-Result<int> ObjListProblems(ObjFile file, std::string* lines)
+Result<int> findProblems(ObjFile file, std::string* lines)
 {
     TRY_SET(ObjFileRecord* const open, fileOf(file));
     Progress unseen(0);

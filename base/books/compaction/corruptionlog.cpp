@@ -45,7 +45,7 @@ constexpr Text findingTexts[] = {Text::InternalError, Text::Unreadable,  Text::B
 
 Result<std::string> load(Text id)
 {
-    std::string text = LocalizedString(uint32_t(id));
+    std::string text = localizedString(uint32_t(id));
     if (text.empty())
         return Status::TextMissing;
     return text;

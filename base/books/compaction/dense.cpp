@@ -155,9 +155,9 @@ public:
         }
         // Free space has always begun this far behind the data.
         TRY(addZeros(NewBook::freeListBytes));
-        TRY(progress_.tell(SAVEPROGRESS::Finish, 0, 1));
+        TRY(progress_.tell(SaveProgress::Finish, 0, 1));
         TRY(writeLists());
-        return progress_.tell(SAVEPROGRESS::Finish, 1, 1);
+        return progress_.tell(SaveProgress::Finish, 1, 1);
     }
 
 private:
@@ -233,7 +233,7 @@ private:
 
     Status tellCopied()
     {
-        return progress_.tell(SAVEPROGRESS::Copy, ++copied_, plan_.segments.size() + plan_.newHugeIds.size());
+        return progress_.tell(SaveProgress::Copy, ++copied_, plan_.segments.size() + plan_.newHugeIds.size());
     }
 
     ObjFileRecord& file_;

@@ -16,7 +16,7 @@ namespace {
 uint32_t bytesWhenCompacted(const ObjSegment& segment)
 {
     constexpr uint32_t worthCompacting = 50;
-    const ArenaFree free = ObjArenaFreeBytes(segment.arena());
+    const ArenaFree free = freeBytesOfArena(segment.arena());
     const uint32_t slack = free.all - free.largest;
     return sizeOf(segment).bytes - (slack >= worthCompacting ? slack : 0);
 }

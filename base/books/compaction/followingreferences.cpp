@@ -48,7 +48,7 @@ public:
     Result<uint32_t> reportReference(ObjectClass reporterClass, OH reporter, WalkReference kind,
                                      uint32_t value) override
     {
-        TRY(progress_.tell(SAVEPROGRESS::References, order_.size(), contents_.segments.size()));
+        TRY(progress_.tell(SaveProgress::References, order_.size(), contents_.segments.size()));
         if (!contents_.hasSegment[HIWORD(reporter)])
             return Status::Damaged;
         const bool isOfResources =

@@ -55,8 +55,7 @@ Result<void> NewBook::begin(const CopyRequest& request)
     header.setNumber(HDR_FLAGS, header.number(HDR_FLAGS) & ~BOOK_SAVE_MARKS);
     header.setNumber(HDR_SAVED_AT, GetTickCount());
     header.freeSize = freeListBytes;
-    const auto stubEnd =
-        ExeWriteStub(out, request.stubKind, request.icon, header.number(HDR_FLAGS), source_.version[3]);
+    const auto stubEnd = writeStub(out, request.stubKind, request.icon, header.number(HDR_FLAGS), source_.version[3]);
     // A stub that never reached the disk reads back as no program: the failed write knows the reason.
     if (!stubEnd)
         TRY(out.flush());

@@ -37,7 +37,7 @@ Result<bool> packArena(ObjSegment& segment)
     });
     Packing packing(segment, static_cast<std::byte*>(SlotAddress(slot)));
     TRY(packing.copy(packing.principal()));
-    TRY(CdbCopySegmentRecords(packing));
+    TRY(copySegmentRecords(packing));
     return packing.finish();
 }
 
@@ -64,7 +64,7 @@ Result<OP> Packing::copy(OP record)
     const ptrdiff_t offset = static_cast<std::byte*>(record) - segment_.memory;
     if (offset < 0 || offset >= segment_.end || !segment_.hasRecord(uint32_t(offset)))
         return Status::Damaged;
-    const uint32_t bytes = recordHead + ObjArenaBytesFrom(segment_.arena(), uint32_t(offset), recordHead);
+    const uint32_t bytes = recordHead + arenaBytesFrom(segment_.arena(), uint32_t(offset), recordHead);
     std::memcpy(memory_ + end_, segment_.memory + offset - recordHead, bytes);
     lastBlock_ = end_;
     end_ += bytes;
@@ -108,7 +108,7 @@ bool Packing::finish()
         return false;
     std::memcpy(segment_.memory + firstBlock, memory_ + firstBlock, end_ - firstBlock);
     std::memset(segment_.memory + end_, 0, segment_.end - end_);
-    ObjArenaSetFull(arena, end_, lastBlock_);
+    setArenaFull(arena, end_, lastBlock_);
     [[maybe_unused]] const auto opened = segment_.open(end_ - imageStart);
     assert(opened);
     for (const auto& [place, value] : changesInBanks_)
@@ -117,7 +117,7 @@ bool Packing::finish()
     return true;
 }
 
-bool ObjCompactSegment(ObjSegment* segment, SavedTo target)
+bool compactSegment(ObjSegment* segment, SavedTo target)
 {
     const bool banksNeedIt = segment->needsCompaction();
     if (segment->mainClass() == 0 || !(banksNeedIt || isWorthIt(segment->arena(), target)))

@@ -43,7 +43,7 @@ Result<uint32_t> scanBlock(Directory& directory, int level, uint16_t index, Cont
     if (segments != block.segments || (block.isFull ? !mayBeFull : room == 0))
         return Status::Damaged;
     if (isLeaf)
-        TRY(progress.tell(SAVEPROGRESS::Scan, found.segments.size(), directory.block(0, 0).segments));
+        TRY(progress.tell(SaveProgress::Scan, found.segments.size(), directory.block(0, 0).segments));
     return segments;
 }
 
@@ -57,7 +57,7 @@ Status Progress::begin(const ObjFileRecord& file, const char* path)
     return send(SAVE_TELLS_CACHE_TYPE, LPARAM(cacheTypeOf(file.header)));
 }
 
-Status Progress::tell(SAVEPROGRESS::Phase phase, size_t done, size_t all, int percentBefore)
+Status Progress::tell(SaveProgress::Phase phase, size_t done, size_t all, int percentBefore)
 {
     record_.phase = phase;
     record_.percent = uint16_t(size_t(percentBefore) + (done < all ? 100 * done / all : 100));

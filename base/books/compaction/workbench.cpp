@@ -24,7 +24,7 @@ Result<ObjSegment*> Workbench::take(uint16_t number)
     TRY_SET(copy_, ObjCopySeg(source_.number, principalOfSegment(number), file_));
     TRY_SET(lock_, lockRecord(file_, copy_));
     ObjSegment* const segment = segmentOf(lock_.op());
-    ObjCompactSegment(segment, SavedTo::OtherFile);
+    compactSegment(segment, SavedTo::OtherFile);
     return segment;
 }
 

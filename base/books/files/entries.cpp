@@ -75,7 +75,7 @@ bool carriesFonts(const BookEntry& book)
 void releaseFile(BookEntry& book)
 {
     if (book.viewers)
-        ObjReleaseLoaded(book.viewers, RELEASE_ALL);
+        releaseLoadedObjects(book.viewers, RELEASE_ALL);
     forgetBook(book);
     const RecordLock viewers(std::exchange(book.viewers, nullptr)), record(std::exchange(book.record, nullptr));
     ClassTblDelete(std::exchange(book.classes, nullptr));
@@ -84,7 +84,7 @@ void releaseFile(BookEntry& book)
 void closeFile(BookEntry& book)
 {
     releaseFile(book);
-    wwForgetFieldViews(book);
+    forgetFieldViews(book);
     STATUS ignored;  // nothing is written
     ObjFileClose(&ignored, std::exchange(book.file, 0), 1);
     // Whoever needs the book again fetches it again.
@@ -117,7 +117,7 @@ Result<void> openFile(BookEntry& book)
 Result<void> loadClasses(BookEntry& book)
 {
     TRY_SET(book.classes, ClassTblLoad(book.file, book.isSystemBook ? Extensions::Refused : Extensions::Allowed));
-    CtxSetBook(book);
+    setContextBook(book);
     return {};
 }
 
@@ -127,11 +127,11 @@ Result<void> lockRecords(BookEntry& book)
     if (book.handle == 0)
         return Status::NotABook;
     TRY_SET(RecordLock record, lockRecord(book.file, book.handle, ObjectClass::Book));
-    TRY(record.as<BOOKREC>());
+    TRY(record.as<BookRecord>());
     book.record = record.release();
-    CtxSetBook(book);
+    setContextBook(book);
     TRY_SET(RecordLock viewers, lockRecord(book.file, bookOf(book.record).windowSegment, ObjectClass::WindowSegment));
-    TRY(viewers.as<WINDOWSEGREC>());
+    TRY(viewers.as<WindowSegmentRecord>());
     TRY(ObjUpgradeLoaded(nullptr, viewers.op(), PREPARE_FIRST_LOAD));
     book.viewers = viewers.release();
     takeStamps(book);
@@ -152,7 +152,7 @@ Result<void> checkPlace(BookEntry& book)
 {
     if (bookTrust.allowsLibraries() || book.isRemote)
         return {};
-    TRY_SET(const std::string place, ObjGetRealPath(book.file));
+    TRY_SET(const std::string place, realPathOfBook(book.file));
     if (!place.empty() && (book.place.empty() ? !mayBookLieAt(place) : place != book.place))
         return Status::BadArgument;
     book.place = place;
@@ -169,7 +169,7 @@ Result<void> open(BookEntry& book)
         const KeepUnchanged unchanged(book.file);
         TRY(loadClasses(book));
         TRY(lockRecords(book));
-        TRY(BookListsUpgrade(book.record));
+        TRY(upgradeBookLists(book.record));
         TRY(BookFontLockAll(&book, book.record));
         if (carriesFonts(book))
             (void)InstallBookFonts(book.number);  // else texts are shown in other fonts
@@ -272,7 +272,7 @@ Result<HeldBook> store::loadBook(const CDBINSTANCE& asker, const char* name)
     return book;
 }
 
-Result<HeldBook> store::makeBook(const CDBINSTANCE& asker, const BOOKDEFAULTS* defaults)
+Result<HeldBook> store::makeBook(const CDBINSTANCE& asker, const BookDefaults* defaults)
 {
     TRY_SET(HeldBook book, makeEntry(asker));
     TRY_SET(book->file, ObjFileNewTemp(currentBookType));
@@ -306,7 +306,7 @@ void store::closeBook(BookEntry& book)
     }
     revertLayers(book);
     (void)withOwnContext([&]() -> Result<void> {
-        CtxSetBook(book);
+        setContextBook(book);
         BookFontUnlockAll(book.record);
         return carriesFonts(book) ? RemoveBookFonts(book.number).status() : Status::Ok;
     });
@@ -318,7 +318,7 @@ bool store::isChanged(const BookEntry& book) { return book.file && ObjGetFileSta
 
 void store::takeStamps(BookEntry& book)
 {
-    const BOOKREC& record = bookOf(book.record);
+    const BookRecord& record = bookOf(book.record);
     book.changesDropped = false;
     book.stamps = {record.pages.nextNumber, record.backgrounds.nextNumber, windowSegmentOf(book.viewers).nextId};
     for (const HeldLayer& layer : holdLayers(&book))

@@ -33,7 +33,7 @@ Result<void> attachAndEnter(CDBID handle, BookEntry& book, Attached how)
 {
     TRY_SET(THREADREC* const thread, enterWithoutBook(handle));
     attachBook(*thread, book, how);
-    CtxSetBook(book);
+    setContextBook(book);
     return {};
 }
 
@@ -48,11 +48,11 @@ bool hasRoomFor(const std::string& path)
     return room < 0 || GetFileSize(file) + spareBytes <= room;
 }
 
-Result<void> merge(CDBID handle, const MERGEREQUEST& request)
+Result<void> merge(CDBID handle, const MergeRequest& request)
 {
     TRY_SET(BookEntry* const book, enterBook(handle));
     const BookLock lock(book);
-    if (request.pages == MERGEREQUEST::Pages::All && request.path && !hasRoomFor(request.path))
+    if (request.pages == MergeRequest::Pages::All && request.path && !hasRoomFor(request.path))
         return Status::NoRoomToMerge;
     TRY_SET(const HeldBook source, loadBook(*storeContext.instance, request.path));
     if (source.get() == book)
@@ -73,7 +73,7 @@ Result<void> merge(CDBID handle, const MERGEREQUEST& request)
 
 Result<BookEntry*> store::enterBook(WhichBook which)
 {
-    BookEntry* book = BookEntryOfVALUE(which.reference);
+    BookEntry* book = bookEntryOf(which.reference);
     if (which.reference == noValue) {
         TRY_SET(const THREADREC* const thread, enterThread(which.instance));
         if (!(book = thread->book))
@@ -84,18 +84,18 @@ Result<BookEntry*> store::enterBook(WhichBook which)
         return Status::NotFound;
     }
     TRY(BookEnsureOpen(book));
-    CtxSetBook(*book);
+    setContextBook(*book);
     return book;
 }
 
-void CdbFileNew(STATUS* status, CDBID handle, const BOOKDEFAULTS* defaults, uint16_t menuBar)
+void CdbFileNew(STATUS* status, CDBID handle, const BookDefaults* defaults, uint16_t menuBar)
 {
     answer(status, [&]() -> Result<void> {
         TRY_SET(const THREADREC* const thread, enterWithoutBook(handle));
         TRY_SET(const HeldBook book, makeBook(*thread->owner, defaults));
         AtExit close([&] { closeBook(*book); });
-        CtxSetBook(*book);
-        TRY(menuBar ? BookGiveMenuBar(book->record, book->number, menuBar) : Status::Ok);
+        setContextBook(*book);
+        TRY(menuBar ? giveMenuBar(book->record, book->number, menuBar) : Status::Ok);
         TRY(attachAndEnter(handle, *book, Attached::NewBook));
         close.cancel();
         return {};
@@ -153,7 +153,7 @@ int CdbFilePath(STATUS* status, WhichBook which, char* buffer, int size)
     });
 }
 
-int CdbFileMerge(STATUS* status, CDBID handle, const MERGEREQUEST* request)
+int CdbFileMerge(STATUS* status, CDBID handle, const MergeRequest* request)
 {
     return answerDone(status, [&] { return merge(handle, *request); });
 }
@@ -173,7 +173,7 @@ VALUE CdbCreateBookRef(STATUS* status, CDBID handle, const char* path)
 
 int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table)
 {
-    const auto add = [&](const CLASSTABLE* from) { return !from || ClassTblAddLoadedSources(packet, list, from); };
+    const auto add = [&](const CLASSTABLE* from) { return !from || addLoadedSources(packet, list, from); };
     // Not those of a book that is open only because a call or a reference has opened it.
     const auto addOf = [&](const BookEntry* book) { return book->users == 0 || add(book->classes); };
     return add(table) && std::ranges::all_of(loadedBooks(), addOf);

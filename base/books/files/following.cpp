@@ -38,7 +38,7 @@ HeldLayer findCopy(BookEntry& copy, const LAYERENTRY& layer)
 Result<void> follow(BookEntry& book, BookEntry& copy)
 {
     const BookLock open(&copy);
-    CtxSetBook(copy);
+    setContextBook(copy);
     Layers copies;
     const auto layers = holdLayers(&book);  // to the end: some are known by their numbers only
     for (const HeldLayer& layer : layers)

@@ -118,7 +118,7 @@ Result<Location> locate(const char* name)
 {
     if (!name || !*name)
         return Status::BadArgument;
-    const PLUGINDATA* const process = GetTaskRemoteData();
+    const PluginData* const process = GetTaskRemoteData();
     if (process && process->instance)
         return locateInBrowser(name, process->context);
     if (PathIsURL(name))
@@ -143,7 +143,7 @@ Result<Location> locate(const char* name)
 
 Result<std::string> store::download(const std::string& url)
 {
-    const PLUGINDATA* const process = GetTaskRemoteData();
+    const PluginData* const process = GetTaskRemoteData();
     const DOWNLOADCONTEXT context = process ? process->context : DOWNLOADCONTEXT();
     char copy[localPathSize];
     const SavedContext saved;
@@ -188,15 +188,15 @@ void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)
     });
 }
 
-std::string UrlOfBookCopy(std::string_view path)
+std::string urlOfBookCopy(std::string_view path)
 {
     const auto copy = sourcesOfCopies.find(AsciiLower(path));
     return copy == sourcesOfCopies.end() ? "" : withoutLogin(copy->second.url);
 }
 
-std::string CdbPlaceOfRemoteBook(VALUE reference)
+std::string placeOfRemoteBook(VALUE reference)
 {
-    const BookEntry* const book = BookEntryOfVALUE(reference);
+    const BookEntry* const book = bookEntryOf(reference);
     if (!book || !book->isRemote)
         return "";
     const std::string url = urlForNames(*book);

@@ -50,17 +50,17 @@ Result<void> applyOptions(const BookEntry& book, SaveOptions options)
 
 Result<void> prepareSave(BookEntry& book, SaveOptions options, bool toOtherFile)
 {
-    CtxSetBook(book);
+    setContextBook(book);
     TRY(applyOptions(book, options));
     TRY(sendMessage(book.record, StoreMessage::AboutToSave, toOtherFile));
-    return LayerTableAboutToSave(&book, toOtherFile).status();
+    return tellLayersAboutToSave(&book, toOtherFile).status();
 }
 
 void noteSaved(BookEntry& book)
 {
     book.fileType = currentBookType;
     takeStamps(book);
-    CtxSetBook(book);
+    setContextBook(book);
     InstNotifyCurBookViewers(Notice::ViewChanged);
 }
 
@@ -101,7 +101,7 @@ Result<void> saveAs(BookEntry& book, const SaveAsRequest& request)
     TRY(prepareSave(book, request.options, toOtherFile));
     TRY_SET(const auto icon, request.stubKind ? iconOf(book) : std::vector<std::byte>());
     // Objects whose library is missing can't be told new numbers, and would lose their huge data.
-    const bool compact = request.compact && !(toOtherFile && ClassTblHasPlaceholderObjects(book.classes));
+    const bool compact = request.compact && !(toOtherFile && hasPlaceholderObjects(book.classes));
     {
         const Replaced saving(storeIsSaving, true);
         TRY(ObjFileSaveAs(book.file, path.c_str(), request.overwrite, compact, currentBookType, 0, request.checkLevel,
@@ -112,7 +112,7 @@ Result<void> saveAs(BookEntry& book, const SaveAsRequest& request)
         return {};
     }
     noteControlsSavedAs(book, path);
-    wwNoteFieldsSavedAs(book, path);
+    noteFieldsSavedAs(book, path);
     if (target && !target->file)
         for (const HeldLayer& layer : holdLayers(target.get()))
             killLayer(*layer);  // they were those of the book that has been replaced

@@ -23,9 +23,9 @@ bool wasQueried;
 
 SaveKind saveKindOf(const BookEntry& book)
 {
-    return book.isRemote                                          ? SaveKind::Remote
-        : ObjGetStateToSave(book.file).valueOr(0) & OBJ_READ_ONLY ? SaveKind::ReadOnly
-                                                                  : SaveKind::Writable;
+    return book.isRemote                                    ? SaveKind::Remote
+        : stateToSave(book.file).valueOr(0) & OBJ_READ_ONLY ? SaveKind::ReadOnly
+                                                            : SaveKind::Writable;
 }
 
 bool isMeant(const BookEntry& book, MultiSave mode, HMODULE module, VALUE ownerBook)
@@ -61,7 +61,7 @@ std::optional<SaveAnswer> askAbout(BookEntry& book, QuerySaveCallback query)
         return isChanged(book) ? SaveAnswer::Save : SaveAnswer::Unchanged;
     if (button != IDNO)
         return {};
-    CtxSetBook(book);
+    setContextBook(book);
     InstNotifyCurBookViewers(Notice::ChangesDiscarded);
     return SaveAnswer::Discard;
 }

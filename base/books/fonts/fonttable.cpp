@@ -85,7 +85,7 @@ FontRecord* findFont(FontId id) { return isListed(storeContext.book, id) ? recor
 
 Result<FontTable*> ensureTable(OP book, uint16_t moreIds)
 {
-    BOOKREC& record = bookOf(book);
+    BookRecord& record = bookOf(book);
     if (!record.fontTable) {
         TRY_SET(record.fontTable, ask(ObjNewNear, book, plainBlock, FontTable::sizeFor(moreIds)));
         touch(book);
@@ -93,7 +93,7 @@ Result<FontTable*> ensureTable(OP book, uint16_t moreIds)
     TRY_SET(const FontIds ids, checkedIdsOf(book));
     const uint32_t needed = uint32_t(ids.size()) + moreIds;
     if (storedBytesFrom(ObjNearToOP(book, record.fontTable)) < FontTable::sizeFor(needed)) {
-        TRY_SET(record.fontTable, ResizeNearBlock(book, record.fontTable, FontTable::sizeFor(needed)));
+        TRY_SET(record.fontTable, resizeNearBlock(book, record.fontTable, FontTable::sizeFor(needed)));
     }
     TRY_SET(FontTable* const table, storedNear<FontTable>(book, record.fontTable));
     table->capacity = uint16_t(std::max<uint32_t>(table->capacity, needed));
@@ -125,7 +125,7 @@ void removeFont(OP book, FontId id)
     const FontIds ids = idsOf(book);
     const auto removed = std::ranges::remove_if(ids, [&](FontId listed) { return listed == id; });
     static_cast<FontTable*>(ObjNearToOP(book, bookOf(book).fontTable))->count -= std::ssize(removed);
-    (void)FreeNearBlock(book, id);
+    (void)freeNearBlock(book, id);
     touch(book);
 }
 
@@ -290,12 +290,12 @@ Result<int> BookFontCheckRef(OP record, FontId id, uint32_t mode, WALKCTX* conte
     // The book under check need not be an open one of the store.
     TRY_SET(const OH handle, ask(ObjGetHdrLong, context->file, HDR_BOOK));
     TRY_SET(const RecordLock book, lockRecord(context->file, handle, ObjectClass::Book));
-    if (book.as<BOOKREC>() && isListed(book.op(), id) && recordAt(book.op(), id))
+    if (book.as<BookRecord>() && isListed(book.op(), id) && recordAt(book.op(), id))
         return 1;
     return Walk(record, mode, *context).in("FDESC").fail(WalkFinding::Unreadable, id);
 }
 
-Result<int> BookFontCheckTable(OP book, uint32_t mode, WALKCTX* context)
+Result<int> checkFontTable(OP book, uint32_t mode, WALKCTX* context)
 {
     if (const uint16_t table = bookOf(book).fontTable)
         TRY(checkTable(Walk(book, mode, *context).in("FDescTab"), table));

@@ -12,7 +12,7 @@ namespace classes {
 
 // bookrecord.cpp
 
-Status initialiseBook(OP book, const BOOKCREATION& creation);
+Status initialiseBook(OP book, const BookCreation& creation);
 // The answer to Loaded.
 Status upgradeBook(OP book);
 // A segment that has once had a near handle keeps its table of them, which tells it from those of old books.
@@ -32,11 +32,11 @@ Status walkBook(const Walk& walk);
 
 // Without a background it gets a new one.
 Result<OH> addPage(OP book, OH background, uint16_t position);
-Result<int> insertTransferredPage(OP book, XFERSTREAM* stream, PAGEPLACE& place);
+Result<int> insertTransferredPage(OP book, XFERSTREAM* stream, PagePlace& place);
 // 1: its background has gone too.
-Result<int> deletePage(OP book, uint32_t number, PAGEPLACE& place);
+Result<int> deletePage(OP book, uint32_t number, PagePlace& place);
 Status movePage(OP book, uint16_t from, uint16_t to);
-Status reorderPages(OP book, const PAGEORDER& request);
+Status reorderPages(OP book, const PageOrder& request);
 Result<OH> ensureHiddenPage(OP book);
 
 // nametable.cpp
@@ -48,7 +48,7 @@ Status walkNameIndex(const Walk& walk, uint16_t nearOffset);
 
 // enumerations.cpp
 
-Status enumerate(OP book, StoreMessage which, BookEnumCallback callback, BOOKENUM* record);
+Status enumerate(OP book, StoreMessage which, BookEnumCallback callback, BookEnumeration* record);
 Result<uint32_t> BookCountWindows(OP book);
 
 // mediapaths.cpp. The property is one of the four media paths.

@@ -61,12 +61,12 @@ public:
 
     OP op() const { return head_; }
     bool isFull() const { return head_->count == head_->capacity; }
-    std::span<LISTENTRY> entries() const { return {reinterpret_cast<LISTENTRY*>(head_ + 1), head_->count}; }
+    std::span<ListEntry> entries() const { return {reinterpret_cast<ListEntry*>(head_ + 1), head_->count}; }
 
     // All three touch it.
-    void insert(size_t index, const LISTENTRY& entry) const;
+    void insert(size_t index, const ListEntry& entry) const;
     void remove(size_t index, size_t count = 1) const;
-    void write(size_t index, const LISTENTRY& entry) const;
+    void write(size_t index, const ListEntry& entry) const;
 
 private:
     explicit Chunk(ChunkHead* head) : head_(head) {}
@@ -74,9 +74,9 @@ private:
     ChunkHead* head_;
 };
 
-LISTENTRY listEntryOf(const LAYERCREATION& layer, LayerList list);
+ListEntry listEntryOf(const LayerCreation& layer, LayerList list);
 // Leaves it in lastLookup, and answers its handle.
-OH noteLookup(const LISTENTRY& entry, uint16_t position);
+OH noteLookup(const ListEntry& entry, uint16_t position);
 
 // An entry of a list. Its chunk stays in memory; the entry is there until the list changes.
 struct ListPlace {
@@ -86,7 +86,7 @@ struct ListPlace {
     uint16_t index;  // in the chunk
     uint16_t position;
 
-    const LISTENTRY& entry() const { return chunk.entries()[index]; }
+    const ListEntry& entry() const { return chunk.entries()[index]; }
 };
 
 enum class Direction { Forward, Backward };
@@ -95,7 +95,7 @@ enum class Direction { Forward, Backward };
 // while others may change the list. What isn't there is NotFound.
 class PageList {
 public:
-    using Wanted = std::function<bool(const LISTENTRY&)>;
+    using Wanted = std::function<bool(const ListEntry&)>;
 
     static Result<PageList> of(OP book, LayerList list);
     // Gives a new book the directory and one empty chunk.
@@ -111,7 +111,7 @@ public:
     Result<ListPlace> findLayer(OH layer) const;
 
     // Behind the end is at the end. After a failure the order is as it was.
-    Status insert(uint32_t position, const LISTENTRY& entry);
+    Status insert(uint32_t position, const ListEntry& entry);
     void remove(const ListPlace& place) const;
 
 private:

@@ -7,6 +7,6 @@ namespace classes {
 
 bool isViewerBorder(ARG style);
 // Decided from the style, and kept, when an old viewer is first asked.
-CaptionBar decideCaptionBar(VIEWERREC& viewer);
+CaptionBar decideCaptionBar(ViewerRecord& viewer);
 
 }

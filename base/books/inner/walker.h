@@ -25,12 +25,12 @@ public:
 
     // The path may be null.
     Status begin(const ObjFileRecord& file, const char* path);
-    Status tell(SAVEPROGRESS::Phase phase, size_t done, size_t all, int percentBefore = 0);
+    Status tell(SaveProgress::Phase phase, size_t done, size_t all, int percentBefore = 0);
 
 private:
     Status send(SaveProgressMessage message, LPARAM argument);
 
-    SAVEPROGRESS record_;
+    SaveProgress record_;
 };
 
 // What the directory and the pages of huge data list.

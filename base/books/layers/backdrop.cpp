@@ -40,7 +40,7 @@ Status loadPicture(OP background, ResourceType type, uint16_t storedId)
     auto slot = std::make_unique<RESSLOT>();
     slot->type = type;
     slot->storedId = storedId;
-    const RESHOLDER holder{.owner = background};
+    const ResourceHolder holder{.owner = background};
     TRY(ResMgrLockObjectGDI(fileOfRecord(background), slot.get(), &holder, 1));
     dropPicture(background);
     loadedPictures[nameOf(background)] = std::move(slot);
@@ -113,7 +113,7 @@ Result<ARG> setBackdropStyle(OP background, uint16_t style)
 
 bool backdropShows(OP background, ResourceType type, uint16_t storedId)
 {
-    const RESSLOT* const slot = LayerBackdropSlot(background);
+    const RESSLOT* const slot = backdropSlotOf(background);
     return slot && slot->type == type && slot->storedId == storedId;
 }
 
@@ -134,7 +134,7 @@ void LayerUnloadBackdrop(OP background, uint16_t options)
         dropPicture(background);
 }
 
-const RESSLOT* LayerBackdropSlot(OP background)
+const RESSLOT* backdropSlotOf(OP background)
 {
     const auto found = loadedPictures.find(nameOf(background));
     return found == loadedPictures.end() ? nullptr : found->second.get();

@@ -11,7 +11,7 @@
 #include "base/model/handlers.h"
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "base/value/pathnames.h"
@@ -52,15 +52,15 @@ template<class E> void moveElement(std::span<E> list, size_t from, size_t to)
 
 Result<ARG> moveMember(OP container, uint16_t object, size_t place)
 {
-    const auto members = ContainerOffsets(container);
+    const auto members = offsetsOfContainer(container);
     const auto from = indexOf(members, object);
     if (!from)
         return Status::NotAMember;
     const size_t to = std::min(place, members.size() - 1);
     if (isGroup(container))
-        moveElement(GroupMembers(container), *from, to);
+        moveElement(membersOfGroup(container), *from, to);
     else
-        moveElement(LayerMembers(container), *from, to);
+        moveElement(membersOfLayer(container), *from, to);
     touch(container);
     TRY(ObjectRedrawInViews(container, object));
     return 0;
@@ -69,7 +69,7 @@ Result<ARG> moveMember(OP container, uint16_t object, size_t place)
 // A member never passes the stop member. Without a direction, the stop is the place itself.
 Result<ARG> reorderMember(OP container, uint16_t object, uint16_t stop, Reorder direction)
 {
-    const auto members = ContainerOffsets(container);
+    const auto members = offsetsOfContainer(container);
     const auto from = indexOf(members, object);
     if (!from)
         return 0;
@@ -92,7 +92,7 @@ Result<ARG> reorderMember(OP container, uint16_t object, uint16_t stop, Reorder 
 // Only a group looks at the class.
 Result<ARG> reorderById(OP container, ObjectClass objectClass, uint32_t id, Reorder direction)
 {
-    TRY_SET(const auto members, ContainerObjects(container));
+    TRY_SET(const auto members, objectsOfContainer(container));
     const auto found = std::ranges::find_if(members, [&](OP member) {
         return scriptedOf(member).id == id && (isLayer(container) || classOf(member) == objectClass);
     });
@@ -101,13 +101,13 @@ Result<ARG> reorderById(OP container, ObjectClass objectClass, uint32_t id, Reor
     TRY(UndoRecordChange(nullptr, *found, UndoType::Property, found - members.begin(), ARG(Property::Layer)));
     TRY(reorderMember(container, nearOffsetOf(*found), 0, direction));
     if (storeContext.instance)
-        TRY(SelSyncScreens(storeContext.instance->thread));
+        TRY(syncScreensOfSelection(storeContext.instance->thread));
     return 0;
 }
 
 Result<ARG> comesBefore(OP container, uint16_t a, uint16_t b)
 {
-    for (const uint16_t member : ContainerOffsets(container))
+    for (const uint16_t member : offsetsOfContainer(container))
         if (member == a || member == b)
             return member == a;
     return Status::BadValue;
@@ -117,12 +117,12 @@ Result<ARG> findMember(OP container, FindBy by, ARG key)
 {
     const auto handleOf = [&](uint16_t offset) { return MAKELONG(offset, HIWORD(handleOfRecord(container))); };
     if (by == FindBy::Position) {
-        const auto members = ContainerOffsets(container);
+        const auto members = offsetsOfContainer(container);
         return handleOf(members.empty() ? 0 : members[std::min<size_t>(uint16_t(key), members.size() - 1)]);
     }
     if (by != FindBy::Id && by != FindBy::Name)
         return 0;
-    TRY_SET(const auto members, ContainerObjects(container));
+    TRY_SET(const auto members, objectsOfContainer(container));
     const auto found = std::ranges::find_if(members, [&](OP member) {
         if (by == FindBy::Id)
             return scriptedOf(member).id == uint32_t(key);
@@ -136,18 +136,18 @@ Result<ARG> findMember(OP container, FindBy by, ARG key)
 Result<ARG> enumerate(OP container, const ObjectEnumeration& how, void* context)
 {
     using Descent = ObjectEnumeration::Descent;
-    auto members = ContainerOffsets(container);
+    auto members = offsetsOfContainer(container);
     if (how.backwards)
         std::ranges::reverse(members);
 
     const auto descend = [&](uint16_t offset) -> Result<ARG> {
-        const OP member = ObjectAt(container, offset);
+        const OP member = objectAt(container, offset);
         const bool hasContents =
             isGroup(member) || (member && classOf(member) == ObjectClass::Field && !how.skipHotwords);
         return hasContents ? sendMessage(member, StoreMessage::EnumObjects, &how, context) : 0;
     };
     for (const uint16_t offset : members) {
-        const OP member = ObjectAt(container, offset);
+        const OP member = objectAt(container, offset);
         if (!member)
             return Status::Damaged;
         if (how.visit(member, context))
@@ -180,8 +180,8 @@ Result<ARG> listClass(OP container, uint16_t wanted, std::span<ListedObject> roo
 
 Result<ARG> listMembers(OP container, MemberCallback callback, MemberListing& listing)
 {
-    for (const uint16_t offset : ContainerOffsets(container)) {
-        const OP member = ObjectAt(container, offset);
+    for (const uint16_t offset : offsetsOfContainer(container)) {
+        const OP member = objectAt(container, offset);
         if (!member)
             return Status::Damaged;
         listing.id = scriptedOf(member).id;
@@ -206,13 +206,13 @@ OP ownTextOf(OP object)
 
 }
 
-OP ObjectAt(const void* anyOfSegment, uint16_t nearOffset)
+OP objectAt(const void* anyOfSegment, uint16_t nearOffset)
 {
-    const OP object = ScriptedObjectAt(anyOfSegment, nearOffset);
+    const OP object = scriptedObjectAt(anyOfSegment, nearOffset);
     return object && !isHotword(classOf(object)) ? object : nullptr;
 }
 
-OP ScriptedObjectAt(const void* anyOfSegment, uint16_t nearOffset)
+OP scriptedObjectAt(const void* anyOfSegment, uint16_t nearOffset)
 {
     const auto lock = lockNear(anyOfSegment, nearOffset);
     const size_t least = lock ? leastSize(classOf(lock->op())) : 0;
@@ -224,76 +224,76 @@ OP ScriptedObjectAt(const void* anyOfSegment, uint16_t nearOffset)
     return storedBytesFrom(lock->op()) >= needed ? lock->op() : nullptr;
 }
 
-OP ContainerOf(OP object)
+OP containerOf(OP object)
 {
     const OP layer = principalOf(object);
     if (scriptedOf(object).owner == nearOffsetOf(layer))
         return isLayer(layer) ? layer : nullptr;
-    const OP owner = ObjectAt(object, scriptedOf(object).owner);
+    const OP owner = objectAt(object, scriptedOf(object).owner);
     return isGroup(owner) ? owner : nullptr;
 }
 
-std::vector<OP> ScriptedObjectsOf(OP layer)
+std::vector<OP> scriptedObjectsOf(OP layer)
 {
     std::vector<OP> objects;
-    for (const IdEntry& entry : IdTableEntries(LayerIdTable(layer)))
-        if (const OP object = LayerFindObject(layer, entry.id))
+    for (const IdEntry& entry : idTableEntries(idTableOfLayer(layer)))
+        if (const OP object = findObjectOfLayer(layer, entry.id))
             objects.push_back(object);
     return objects;
 }
 
-std::vector<uint16_t> ContainerOffsets(OP container)
+std::vector<uint16_t> offsetsOfContainer(OP container)
 {
     std::vector<uint16_t> offsets;
     if (isGroup(container)) {
-        for (const GroupMember& member : GroupMembers(container))
+        for (const GroupMember& member : membersOfGroup(container))
             offsets.push_back(member.object);
     } else if (isLayer(container)) {
-        const auto members = LayerMembers(container);
+        const auto members = membersOfLayer(container);
         offsets.assign(members.begin(), members.end());
     }
     return offsets;
 }
 
-Result<std::vector<OP>> ContainerObjects(OP container)
+Result<std::vector<OP>> objectsOfContainer(OP container)
 {
     std::vector<OP> objects;
-    for (const uint16_t offset : ContainerOffsets(container)) {
-        objects.push_back(ObjectAt(container, offset));
+    for (const uint16_t offset : offsetsOfContainer(container)) {
+        objects.push_back(objectAt(container, offset));
         if (!objects.back())
             return Status::Damaged;
     }
     return objects;
 }
 
-Status ContainerSetMembers(OP container, std::span<const uint16_t> members)
+Status setMembersOfContainer(OP container, std::span<const uint16_t> members)
 {
     if (isLayer(container))
-        return LayerSetMembers(container, members, members.size());
+        return setMembersOfLayer(container, members, members.size());
     std::vector<GroupMember> entries;
     for (const uint16_t offset : members) {
-        const OP member = ObjectAt(container, offset);
+        const OP member = objectAt(container, offset);
         if (!member)
             return Status::Damaged;
         entries.push_back({offset, graphicOf(member).bounds});
     }
-    return GroupSetMembers(container, entries);
+    return setMembersOfGroup(container, entries);
 }
 
-void ContainerAdopt(OP container)
+void adoptMember(OP container)
 {
-    for (const uint16_t member : ContainerOffsets(container))
-        if (const OP object = ObjectAt(container, member))
+    for (const uint16_t member : offsetsOfContainer(container))
+        if (const OP object = objectAt(container, member))
             scriptedOf(object).owner = nearOffsetOf(container);
     if (isGroup(container))
-        GroupRecomputeBounds(container);
+        recomputeGroupBounds(container);
 }
 
-std::optional<Result<ARG>> ContainerMessage(OP container, StoreMessage message, ARG first, ARG second)
+std::optional<Result<ARG>> answerAsContainer(OP container, StoreMessage message, ARG first, ARG second)
 {
     switch (message) {
     case StoreMessage::CountMembers:
-        return ARG(isGroup(container) ? GroupMembers(container).size() : LayerMembers(container).size());
+        return ARG(isGroup(container) ? membersOfGroup(container).size() : membersOfLayer(container).size());
     case StoreMessage::FindMember:
         return findMember(container, FindBy(first), second);
     case StoreMessage::ComesBefore:
@@ -303,7 +303,7 @@ std::optional<Result<ARG>> ContainerMessage(OP container, StoreMessage message, 
     case StoreMessage::ReorderById:
         return reorderById(container, ObjectClass(HIWORD(first)), uint32_t(second), Reorder(LOWORD(first)));
     case StoreMessage::GetMemberPosition:
-        if (const auto index = indexOf(ContainerOffsets(container), uint16_t(first)))
+        if (const auto index = indexOf(offsetsOfContainer(container), uint16_t(first)))
             return ARG(*index);
         return Result<ARG>(Status::NotAMember);
     case StoreMessage::SetMemberPosition:
@@ -319,9 +319,9 @@ std::optional<Result<ARG>> ContainerMessage(OP container, StoreMessage message, 
     }
 }
 
-ARG ContainerGetObjects(STATUS* status, OP container, ListedObject* objects, size_t room)
+ARG copyListOfObjects(STATUS* status, OP container, ListedObject* objects, size_t room)
 {
-    const auto members = ContainerObjects(container);
+    const auto members = objectsOfContainer(container);
     *status = STATUS(members.status());
     if (!members)
         return 0;
@@ -334,57 +334,57 @@ ARG ContainerGetObjects(STATUS* status, OP container, ListedObject* objects, siz
     return ARG(members->size());
 }
 
-int GroupsAround(OP object)
+int groupsAround(OP object)
 {
     int count = 0;
-    while (count <= deepestGroup && isGroup(object = ContainerOf(object)))
+    while (count <= deepestGroup && isGroup(object = containerOf(object)))
         count++;
     return count;
 }
 
-Result<int> GroupDepth(OP object)
+Result<int> depthOfGroup(OP object)
 {
     if (!isGroup(object))
         return 0;
     const GroupNesting nesting;
     TRY(nesting.status());
-    TRY_SET(const auto members, ContainerObjects(object));
+    TRY_SET(const auto members, objectsOfContainer(object));
     int deepest = 0;
     for (const OP member : members) {
-        TRY_SET(const int depth, GroupDepth(member));
+        TRY_SET(const int depth, depthOfGroup(member));
         deepest = std::max(deepest, depth);
     }
     return deepest + 1;
 }
 
-Status ObjectEnterContents(OP object)
+Status enterContentsOfObject(OP object)
 {
     if (const OP text = ownTextOf(object))
         return wwRegisterHotwords(text, 1).status();
     const GroupNesting nesting;
     TRY(nesting.status());
-    TRY_SET(const auto members, ContainerObjects(object));
+    TRY_SET(const auto members, objectsOfContainer(object));
     for (const OP member : members) {
         TRY(ask(IdTableInsert, nearOffsetOf(member), scriptedOf(member).id, principalOf(object), nullptr, 0));
-        TRY(ObjectEnterContents(member));
+        TRY(enterContentsOfObject(member));
     }
     return Status::Ok;
 }
 
-void ObjectRemoveContents(OP object)
+void removeContentsOfObject(OP object)
 {
     if (const OP text = ownTextOf(object))
         (void)wwRegisterHotwords(text, 0);
     const GroupNesting nesting;
     const OP layer = principalOf(object);
-    for (const uint16_t offset : ContainerOffsets(object)) {
+    for (const uint16_t offset : offsetsOfContainer(object)) {
         // What has left the table has been seen to, also in a group that contains itself.
-        const OP member = ObjectAt(object, offset);
-        if (!member || nesting.status() != Status::Ok || LayerFindObject(layer, scriptedOf(member).id) != member)
+        const OP member = objectAt(object, offset);
+        if (!member || nesting.status() != Status::Ok || findObjectOfLayer(layer, scriptedOf(member).id) != member)
             continue;
         IdTableRemove(scriptedOf(member).id, layer, nullptr);
         ViewsInvalidateLayer(layer, offset, 0);
-        ObjectRemoveContents(member);
+        removeContentsOfObject(member);
     }
 }
 
@@ -398,7 +398,7 @@ Status GroupNesting::status() const
     return groupsEntered <= 4 * (deepestGroup + 1) ? Status::Ok : Status::Damaged;
 }
 
-Result<bool> EnumerateObjects(OP container, const ObjectEnumeration& how, void* context)
+Result<bool> enumerateObjects(OP container, const ObjectEnumeration& how, void* context)
 {
     TRY_SET(const ARG stopped, sendMessage(container, StoreMessage::EnumObjects, &how, context));
     return stopped != 0;

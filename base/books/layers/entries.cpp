@@ -271,7 +271,7 @@ void store::killLayer(LAYERENTRY& layer)
 
 uint32_t store::nextObjectId(OP layer)
 {
-    const OBJTABLE* const table = LayerObjectTable(layer);
+    const OBJTABLE* const table = objectTableOfLayer(layer);
     return table ? table->nextId.get() : 0;
 }
 
@@ -290,7 +290,7 @@ void store::passNumber(LAYERENTRY& from, LAYERENTRY& to)
     std::swap(from.named, to.named);
 }
 
-LAYERENTRY* LayerEntryOfVALUE(VALUE reference)
+LAYERENTRY* layerEntryOf(VALUE reference)
 {
     if (kindOf(reference) == KindCdbLayer)
         return layerOfNumber.find(LOWORD(reference.word));
@@ -298,14 +298,14 @@ LAYERENTRY* LayerEntryOfVALUE(VALUE reference)
     return object ? object->layer : nullptr;
 }
 
-LAYERENTRY* LayerEntryOfRecord(const void* record)
+LAYERENTRY* layerEntryOfRecord(const void* record)
 {
     const BookEntry* const book = BookFindByNumber(fileOfRecord(record));
     const OH handle = handleOfRecord(record);
     return book && handle ? findLayer(*book, handle) : nullptr;
 }
 
-Result<LAYERENTRY*> LayerOpen(BookEntry* book, OH layer, ForDisplay display)
+Result<LAYERENTRY*> openLayer(BookEntry* book, OH layer, ForDisplay display)
 {
     TRY_SET(HeldLayer open, openAs({}, *book, layer, {}, display));
     return open.release();
@@ -351,7 +351,7 @@ void LayerReleaseRef(LAYERENTRY* layer)
     layerOfNumber.erase(layer->number);
 }
 
-void LayerEnumerate(const BookEntry* book, const std::function<bool(LAYERENTRY&)>& visit)
+void enumerateLayers(const BookEntry* book, const std::function<bool(LAYERENTRY&)>& visit)
 {
     for (const HeldLayer& layer : holdLayers(book))
         if (!layer->isDead() && !visit(*layer))

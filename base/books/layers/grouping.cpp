@@ -25,14 +25,14 @@ bool contains(std::span<const uint16_t> list, uint16_t object) { return std::ran
 
 Status checkNesting(OP layer, const Offsets& members)
 {
-    const int around = GroupsAround(ObjectAt(layer, members.front()));
+    const int around = groupsAround(objectAt(layer, members.front()));
     if (around + 1 >= deepestGroup)
         return Status::GroupsTooDeep;
     for (const uint16_t offset : members) {
-        const OP member = ObjectAt(layer, offset);
+        const OP member = objectAt(layer, offset);
         if (!member)
             return Status::Damaged;
-        TRY_SET(const int depth, GroupDepth(member));
+        TRY_SET(const int depth, depthOfGroup(member));
         if (around + 1 + depth > deepestGroup)
             return Status::GroupsTooDeep;
     }
@@ -46,7 +46,7 @@ Result<OP> makeGroup(OP container, const Offsets& members)
     TRY_SET(const uint32_t id, takeObjectId(layer));
     TRY_SET(const OH handle, GraphicNewRecord(container, ObjectClass::Group, uint16_t(sizeof(GroupRecord))));
     const OP group = ObjNearToOP(layer, LOWORD(handle));
-    AtExit discard([&] { GroupFreeAlone(group); });
+    AtExit discard([&] { freeGroupAlone(group); });
 
     const SELECTIONLIST list{members};
     RECT bounds;
@@ -58,7 +58,7 @@ Result<OP> makeGroup(OP container, const Offsets& members)
     record.drawDirect =
         std::ranges::all_of(members, [&](uint16_t member) { return graphicOf(ObjNearToOP(layer, member)).drawDirect; });
     TRY(sendMessage(group, StoreMessage::Initialise, &list));
-    TRY(ContainerSetMembers(group, members));
+    TRY(setMembersOfContainer(group, members));
     TRY(ask(IdTableInsert, nearOffsetOf(group), id, layer, nullptr, 1));
     discard.cancel();
     return group;
@@ -75,7 +75,7 @@ void replaceInSelections(OP layer, THREADREC* asking, const Offsets& old, const 
         if (std::erase_if(thread->selection.objects, [&](uint16_t object) { return contains(old, object); }) == 0)
             continue;
         for (const uint16_t object : fresh)
-            SelSortIn(thread, object);
+            sortIntoSelection(thread, object);
         selectionDisturbed(thread);
     }
     if (THREADREC* const thread = findThread(own))
@@ -84,7 +84,7 @@ void replaceInSelections(OP layer, THREADREC* asking, const Offsets& old, const 
 
 Result<std::unique_ptr<UndoData>> saveOrder(THREADREC* thread, OP container)
 {
-    return thread ? UndoSaveOrder(thread, container) : std::unique_ptr<UndoData>();
+    return thread ? saveOrderForUndo(thread, container) : std::unique_ptr<UndoData>();
 }
 
 }
@@ -93,13 +93,13 @@ namespace layers {
 
 Status groupObjects(OP layer, std::span<const uint16_t> objects, THREADREC* thread)
 {
-    const OP firstObject = objects.size() > 1 ? ObjectAt(layer, objects.front()) : nullptr;
+    const OP firstObject = objects.size() > 1 ? objectAt(layer, objects.front()) : nullptr;
     if (!firstObject)
         return Status::BadValue;
     if (ViewLayerOfSelection(thread) != layer)
         thread = nullptr;
-    const OP container = ContainerOf(firstObject);
-    Offsets order = ContainerOffsets(container), members;
+    const OP container = containerOf(firstObject);
+    Offsets order = offsetsOfContainer(container), members;
     std::ranges::copy_if(order, std::back_inserter(members),
                          [&](uint16_t member) { return contains(objects, member); });
     if (members.size() != objects.size() || (isGroup(container) && members.size() == order.size()))
@@ -110,18 +110,18 @@ Status groupObjects(OP layer, std::span<const uint16_t> objects, THREADREC* thre
     TRY_SET(const OP group, makeGroup(container, members));
     std::ranges::replace(order, members.back(), nearOffsetOf(group));
     std::erase_if(order, [&](uint16_t member) { return contains(members, member); });
-    if (const Status listed = ContainerSetMembers(container, order); listed != Status::Ok) {
+    if (const Status listed = setMembersOfContainer(container, order); listed != Status::Ok) {
         IdTableRemove(scriptedOf(group).id, layer, nullptr);
-        GroupFreeAlone(group);
+        freeGroupAlone(group);
         return listed;
     }
 
-    ContainerAdopt(group);
-    ContainerAdopt(container);
+    adoptMember(group);
+    adoptMember(container);
     InvalidateObject(group);
     replaceInSelections(layer, thread, members, {nearOffsetOf(group)});
-    UndoRecordOrder(thread, UndoType::Group, std::move(undo));
-    return ViewsRestackWindows(layer);
+    recordOrderForUndo(thread, UndoType::Group, std::move(undo));
+    return restackWindowsOfViews(layer);
 }
 
 Status ungroup(OP layer, std::span<const uint16_t> objects, THREADREC* thread)
@@ -129,34 +129,34 @@ Status ungroup(OP layer, std::span<const uint16_t> objects, THREADREC* thread)
     if (objects.size() != 1)
         return Status::BadValue;
     const uint16_t offset = objects.front();
-    const OP group = ObjectAt(layer, offset);
+    const OP group = objectAt(layer, offset);
     if (!isGroup(group))
         return Status::NothingSelected;
     if (ViewLayerOfSelection(thread) != layer)
         thread = nullptr;
-    TRY(ContainerObjects(group));
-    const OP container = ContainerOf(group);
-    const Offsets members = ContainerOffsets(group);
-    Offsets order = ContainerOffsets(container);
+    TRY(objectsOfContainer(group));
+    const OP container = containerOf(group);
+    const Offsets members = offsetsOfContainer(group);
+    Offsets order = offsetsOfContainer(container);
     const auto place = std::ranges::find(order, offset);
     if (place == order.end())
         return Status::NotAMember;
 
     TRY_SET(auto undo, saveOrder(thread, container));
     order.insert(order.erase(place), members.begin(), members.end());
-    TRY(ContainerSetMembers(container, order));
+    TRY(setMembersOfContainer(container, order));
 
     // The members of a hidden group show from now on.
     InvalidateObject(group);
-    ContainerAdopt(container);
+    adoptMember(container);
     for (const uint16_t member : members)
-        TellShownChanged(ObjectAt(layer, member));
+        tellShownChanged(objectAt(layer, member));
     IdTableRemove(scriptedOf(group).id, layer, nullptr);
     replaceInSelections(layer, thread, {offset}, members);
     if (undo)
-        UndoRecordOrder(thread, UndoType::Ungroup, std::move(undo));
+        recordOrderForUndo(thread, UndoType::Ungroup, std::move(undo));
     else
-        GroupFreeAlone(group);
+        freeGroupAlone(group);
     return Status::Ok;
 }
 
@@ -166,7 +166,7 @@ void ObjectsBoundingRect(OP layer, const SELECTIONLIST* objects, RECT* bounds)
 {
     std::optional<RECT> all;
     for (const uint16_t offset : objects->objects) {
-        const OP object = ObjectAt(layer, offset);
+        const OP object = objectAt(layer, offset);
         if (!object)
             continue;
         const RECT own = widened(graphicOf(object).bounds), before = all.value_or(own);

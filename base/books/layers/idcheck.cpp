@@ -33,10 +33,10 @@ Result<Ids> idsOf(const Walk& walk, OP owner)
 {
     if (!owner)
         return walk.fail(WalkFinding::NoOwner);
-    if (isLayer(owner) && LayerIdTable(owner) && LayerObjectTable(owner))
-        return Ids{LayerIdTable(owner), &LayerObjectTable(owner)->nextId};
+    if (isLayer(owner) && idTableOfLayer(owner) && objectTableOfLayer(owner))
+        return Ids{idTableOfLayer(owner), &objectTableOfLayer(owner)->nextId};
     if (isWindowSegment(owner)) {
-        TRY_SET(WINDOWSEGREC * segment, walk.at<WINDOWSEGREC>(owner));
+        TRY_SET(WindowSegmentRecord * segment, walk.at<WindowSegmentRecord>(owner));
         if (const OP table = tableAt<IDTABLE>(owner, segment->idTable, ObjectClass::IdTable))
             return Ids{table, &segment->nextId};
     }
@@ -64,7 +64,7 @@ public:
     }
 
 private:
-    std::span<IdEntry> entries() const { return IdTableEntries(&table_); }
+    std::span<IdEntry> entries() const { return idTableEntries(&table_); }
     OP recordOf(const IdEntry& entry) const { return listedRecordAt(&table_, entry.object); }
 
     void clear(IdEntry& entry) const
@@ -200,9 +200,10 @@ OP listedRecordAt(OP table, uint16_t nearOffset)
 {
     const OP owner = principalOf(table);
     if (!owner || !isWindowSegment(owner))
-        return ScriptedObjectAt(table, nearOffset);
+        return scriptedObjectAt(table, nearOffset);
     const auto viewer = lockNear(table, nearOffset);
-    return viewer && classOf(viewer->op()) == ObjectClass::Viewer && viewer->as<VIEWERREC>() ? viewer->op() : nullptr;
+    return viewer && classOf(viewer->op()) == ObjectClass::Viewer && viewer->as<ViewerRecord>() ? viewer->op()
+                                                                                                : nullptr;
 }
 
 Status walkIdTable(const Walk& walk)
@@ -224,8 +225,8 @@ Status walkIdTable(const Walk& walk)
         TRY_SET(const Ids ids, idsOf(walk, owner));
         return IdCheck(walk, *table, *ids.next).run();
     }
-    for (size_t i = 0; i < IdTableEntries(table).size(); i++) {
-        const IdEntry entry = IdTableEntries(table)[i];
+    for (size_t i = 0; i < idTableEntries(table).size(); i++) {
+        const IdEntry entry = idTableEntries(table)[i];
         if (!listedRecordAt(table, entry.object))
             return walk.fail(WalkFinding::Unreadable, entry.id);
         TRY(walk.visitNear(entry.object));
@@ -246,7 +247,7 @@ Result<int> WalkIdOfHandle(OP owner, uint16_t object, uint32_t mode, WALKCTX* co
 {
     const Walk walk(owner, mode, *context);
     TRY_SET(const Ids ids, idsOf(walk, principalOf(owner)));
-    for (const IdEntry& entry : IdTableEntries(ids.table)) {
+    for (const IdEntry& entry : idTableEntries(ids.table)) {
         if (object != 0 && entry.object == object) {
             *id = entry.id;
             return 1;

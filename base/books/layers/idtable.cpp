@@ -8,13 +8,13 @@
 
 #include "base/books/layers.h"
 
+#include "base/books/widgetlists.h"
 #include "base/model/builtins.h"
 #include "base/model/handlercache.h"
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
-#include "base/model/records.h"
 #include "base/model/root.h"
-#include "base/model/widgetlists.h"
+#include "base/model/textrecords.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
@@ -33,7 +33,7 @@ IDTABLE& tableOf(OP table) { return *static_cast<IDTABLE*>(table); }
 
 Result<OP> chosenTable(OP layer, OP table)
 {
-    if (const OP chosen = table ? table : LayerIdTable(layer))
+    if (const OP chosen = table ? table : idTableOfLayer(layer))
         return chosen;
     return Status::Damaged;
 }
@@ -53,7 +53,7 @@ Status setCapacity(OP table, size_t capacity)
 
 void eraseEntry(OP table, size_t index)
 {
-    const auto entries = IdTableEntries(table);
+    const auto entries = idTableEntries(table);
     std::shift_left(entries.begin() + ptrdiff_t(index), entries.end(), 1);
     IDTABLE& head = tableOf(table);
     --head.count;
@@ -66,7 +66,7 @@ void eraseEntry(OP table, size_t index)
 Result<bool> insertEntry(OP table, uint16_t object, uint32_t id)
 {
     IDTABLE& head = tableOf(table);
-    const auto before = IdTableEntries(table);
+    const auto before = idTableEntries(table);
     if (before.size() != head.count)
         return Status::Damaged;
     const size_t index = firstNotBelow(before, id);
@@ -85,7 +85,7 @@ Result<bool> insertEntry(OP table, uint16_t object, uint32_t id)
     ++head.count;
     touchQuietly(table);
 
-    if (const OP record = ScriptedObjectAt(table, object)) {
+    if (const OP record = scriptedObjectAt(table, object)) {
         if (const auto listed = CdbAddToWidgetLists(record); !listed) {
             eraseEntry(table, index);
             return listed.status();
@@ -122,7 +122,7 @@ void objectLeaves(OP layer, OP object)
 std::vector<OP> listedRecords(OP table)
 {
     std::vector<OP> records;
-    for (const IdEntry& entry : IdTableEntries(table))
+    for (const IdEntry& entry : idTableEntries(table))
         if (const OP record = listedRecordAt(table, entry.object))
             records.push_back(record);
     return records;
@@ -180,21 +180,21 @@ Result<ARG> idTableMessage(OP table, StoreMessage message, ARG first, ARG second
 
 }
 
-std::span<IdEntry> IdTableEntries(OP table)
+std::span<IdEntry> idTableEntries(OP table)
 {
     if (!storedAt<IDTABLE>(table))
         return {};
     return arrayOf<IdEntry>(table, tableOf(table).entries, tableOf(table).count);
 }
 
-IDTABLE* LayerIdTable(OP layer) { return tableAt<IDTABLE>(layer, layerOf(layer).idTable, ObjectClass::IdTable); }
+IDTABLE* idTableOfLayer(OP layer) { return tableAt<IDTABLE>(layer, layerOf(layer).idTable, ObjectClass::IdTable); }
 
-OP LayerFindObject(OP layer, uint32_t id)
+OP findObjectOfLayer(OP layer, uint32_t id)
 {
-    return ScriptedObjectAt(layer, uint16_t(IdTableLookup(LayerIdTable(layer), id)));
+    return scriptedObjectAt(layer, uint16_t(IdTableLookup(idTableOfLayer(layer), id)));
 }
 
-Result<uint16_t> IdTableNew(OP owner)
+Result<uint16_t> newIdTable(OP owner)
 {
     TRY_SET(const uint16_t offset, ask(ObjNewNear, owner, uint16_t(ObjectClass::IdTable), uint32_t(sizeof(IDTABLE))));
     const OP table = ObjNearToOP(owner, offset);
@@ -208,7 +208,7 @@ void IdTableInsert(STATUS* status, uint16_t object, uint32_t id, OP layer, OP ta
     answer(status, [&]() -> Result<void> {
         TRY_SET(const OP chosen, chosenTable(layer, table));
         TRY_SET(const bool added, insertEntry(chosen, object, id));
-        const OP record = table ? nullptr : ScriptedObjectAt(layer, object);
+        const OP record = table ? nullptr : scriptedObjectAt(layer, object);
         if (record && added)
             countRecordField(layer, record, 1);
         if (record && !quiet)
@@ -225,9 +225,9 @@ void IdTableRemove(uint32_t id, OP layer, OP table)
         return;
 
     // While the object is still all there: it is told, and drawn without the focus.
-    const OP object = ScriptedObjectAt(*chosen, offset);
+    const OP object = scriptedObjectAt(*chosen, offset);
     if (object)
-        FocusResetForObject(object);
+        resetFocusOfObject(object);
     const int index = IdTableSearch(*chosen, id);
     if (index < 0)
         return;
@@ -241,17 +241,17 @@ void IdTableRemove(uint32_t id, OP layer, OP table)
 OH IdTableLookup(OP table, uint32_t id)
 {
     const int index = IdTableSearch(table, id);
-    return MAKELONG(index < 0 ? 0 : IdTableEntries(table)[size_t(index)].object.get(), HIWORD(handleOfRecord(table)));
+    return MAKELONG(index < 0 ? 0 : idTableEntries(table)[size_t(index)].object.get(), HIWORD(handleOfRecord(table)));
 }
 
 int IdTableSearch(OP table, uint32_t id)
 {
-    const auto entries = IdTableEntries(table);
+    const auto entries = idTableEntries(table);
     const size_t index = firstNotBelow(entries, id);
     return index < entries.size() && entries[index].id == id ? int(index) : -1;
 }
 
-uint16_t IdTableCount(OP layer) { return uint16_t(IdTableEntries(LayerIdTable(layer)).size()); }
+uint16_t IdTableCount(OP layer) { return uint16_t(idTableEntries(idTableOfLayer(layer)).size()); }
 
 Result<void> IdTableReserve(OP layer, uint16_t more)
 {

@@ -3,9 +3,9 @@
 
 #include "base/books/layers.h"
 
+#include "base/books/widgetlists.h"
 #include "base/display/storedimages.h"
 #include "base/model/pagerequests.h"
-#include "base/model/widgetlists.h"
 #include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
@@ -77,7 +77,7 @@ Status layers::walkLayer(const Walk& plain)
     TRY(visitTable<OBJTABLE>(walk, record.objectTable, ObjectClass::ObjectTable));
     TRY(visitTable<IDTABLE>(walk, record.idTable, ObjectClass::IdTable));
     TRY(walk.userProperties(record.userProperties));
-    TRY(ImageListWalk(walk));
+    TRY(walkImageList(walk));
     if (walk.checks()) {
         TRY(checkExtra(walk));
         TRY(walk.sharedScript(record.sharedScript));

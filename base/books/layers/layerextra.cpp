@@ -5,8 +5,8 @@
 
 #include "base/books/layers.h"
 
+#include "base/books/widgetlists.h"
 #include "base/model/blocks.h"
-#include "base/model/widgetlists.h"
 
 using namespace layers;
 
@@ -63,7 +63,7 @@ Result<LayerExtra*> ensureExtra(OP layer)
     const uint32_t stamp = first ? first->widgetStamp.get() : 0, size = sizeof(LayerExtra);
     LAYERREC& record = layerOf(layer);
     TRY_SET(record.extra,
-            first ? ResizeNearBlock(layer, record.extra, size)
+            first ? resizeNearBlock(layer, record.extra, size)
                   : ask(ObjNewNear, layer, uint16_t(ObjectClass::MemoryBlock), size));
     auto* const extra = static_cast<LayerExtra*>(ObjNearToOP(layer, record.extra));
     *extra = {};

@@ -59,7 +59,7 @@ CDBINSTANCE* viewWithFocus(OP layer) { return InstFindByViewer(GetFocus(), fileO
 
 void reportEvent(OP page, ScriptMessage message, ARG first, ARG second)
 {
-    OBJECTEVENT event{.message = uint16_t(message), .object = noValue, .first = first, .second = second};
+    ObjectEvent event{.message = uint16_t(message), .object = noValue, .first = first, .second = second};
     InstNotifyClient(viewWithFocus(page), Notice::ObjectEvent, page, &event);
 }
 
@@ -68,7 +68,7 @@ Status groupByIds(OP layer, std::span<const uint32_t> ids)
 {
     std::vector<uint16_t> objects;
     for (const uint32_t id : ids) {
-        const OP object = LayerFindObject(layer, id);
+        const OP object = findObjectOfLayer(layer, id);
         if (!object)
             return Status::Ok;
         objects.push_back(nearOffsetOf(object));
@@ -95,9 +95,9 @@ Result<ARG> layerMessage(OP layer, StoreMessage message, ARG first, ARG second)
 {
     const LAYERREC& record = layerOf(layer);
     if (message == StoreMessage::CountOfClass || (message == StoreMessage::FindMember && FindBy(first) == FindBy::Id))
-        return toTable(LayerIdTable(layer), message, first, second);
+        return toTable(idTableOfLayer(layer), message, first, second);
     if (std::ranges::count(forObjectTable, message))
-        return toTable(LayerObjectTable(layer), message, first, second);
+        return toTable(objectTableOfLayer(layer), message, first, second);
 
     switch (message) {
     case StoreMessage::Free:
@@ -105,7 +105,7 @@ Result<ARG> layerMessage(OP layer, StoreMessage message, ARG first, ARG second)
     case StoreMessage::Loaded:
         return answering(0, layerLoaded(layer));
     case StoreMessage::Initialise:
-        return answering(0, initialiseLayer(layer, *pointerIn<const LAYERCREATION>(first)));
+        return answering(0, initialiseLayer(layer, *pointerIn<const LayerCreation>(first)));
     case StoreMessage::RebindToBook:
         return answering(0, rebindLayer(layer, *pointerIn<const RebindRequest>(first)));
     case StoreMessage::PageNumber:
@@ -148,7 +148,7 @@ Result<ARG> backgroundMessage(OP layer, StoreMessage message, ARG first, ARG sec
         return 0;
     case StoreMessage::CountRecordFields:
     case StoreMessage::GetRecordFieldId:
-        return toTable(LayerObjectTable(layer), message, first, second);
+        return toTable(objectTableOfLayer(layer), message, first, second);
     case StoreMessage::Release:
         if (first != paletteChange && background.patternBrush != 0)
             UnlockPattern(background.pattern, std::exchange(background.patternBrush, 0));

@@ -14,6 +14,7 @@
 #include "base/books/layers.h"
 
 #include "base/books/inner/scriptproperties.h"
+#include "base/books/widgetlists.h"
 #include "base/display/damage.h"
 #include "base/display/pens.h"
 #include "base/display/storedimages.h"
@@ -23,7 +24,6 @@
 #include "base/model/context.h"
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
-#include "base/model/widgetlists.h"
 #include "base/objfile/near.h"
 #include "base/tables/notice.h"
 #include "base/tables/storemessage.h"
@@ -57,7 +57,7 @@ Result<ARG> imageInvalid(OP layer, OP background)
     if (layerOf(layer).userProperties == noNearHandle)
         return 1;
     TRY_SET(const ARG size, shownSize(background));
-    return ImageListCheck(layer, PXTtoCXT(LOWORD(size)), PYTtoCYT(HIWORD(size)), ImageStamp(background))
+    return ImageListCheck(layer, PXTtoCXT(LOWORD(size)), PYTtoCYT(HIWORD(size)), imageStamp(background))
         != StoredImage::Usable;
 }
 
@@ -96,7 +96,7 @@ Answer getOfLayer(OP layer, Property property, ARG first, ARG second)
     case Property::Name:
         return relay(StrCopyToBuffer, pointerIn<char>(first), std::string(record.name()).c_str(), uint32_t(second));
     case Property::Objects:
-        return relay(ContainerGetObjects, layer, pointerIn<ListedObject>(first), size_t(second));
+        return relay(copyListOfObjects, layer, pointerIn<ListedObject>(first), size_t(second));
     case Property::StoreImage:
         return record.storeImage;
     case Property::SkipNavigation:
@@ -162,11 +162,11 @@ Answer getOfBackground(OP layer, Property property, ARG first, ARG second)
         return record.pageCount.get();
     case Property::Pages: {
         TRY_SET(const RecordLock book, lockBookOf(layer));
-        return BookListLayers(book.op(), pointerIn<ENVPACKET>(first), LayerList::Pages, record.id);
+        return listBookLayers(book.op(), pointerIn<ENVPACKET>(first), LayerList::Pages, record.id);
     }
     case Property::CountedPages:
         if (const auto book = lockBookOf(layer))
-            return BookCountPagesOf(book->op(), record.id);
+            return countPagesOf(book->op(), record.id);
         return Status::Failed;
     default:
         return getOfLayer(layer, property, first, second);

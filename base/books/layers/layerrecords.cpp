@@ -7,6 +7,7 @@
 #include "base/books/layers.h"
 
 #include "base/books/sharedscript.h"
+#include "base/books/widgetlists.h"
 #include "base/display/pens.h"
 #include "base/display/storedimages.h"
 #include "base/display/view.h"
@@ -16,7 +17,6 @@
 #include "base/model/root.h"
 #include "base/model/scripts.h"
 #include "base/model/userproperties.h"
-#include "base/model/widgetlists.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
 
@@ -32,7 +32,7 @@ constexpr uint32_t foreignStamp = 0xCECECECE;
 bool isPage(OP layer) { return classOf(layer) == ObjectClass::Page; }
 
 // The handle is there before the record hears of its creation.
-Result<OH> newLayer(ObjectClass layerClass, uint32_t size, LAYERCREATION& creation, OH& handle)
+Result<OH> newLayer(ObjectClass layerClass, uint32_t size, LayerCreation& creation, OH& handle)
 {
     TRY_SET(handle, ask(ObjNewSeg, creation.file, uint16_t(layerClass), size));
     AtExit discard([&] {
@@ -50,7 +50,7 @@ Result<OH> newLayer(ObjectClass layerClass, uint32_t size, LAYERCREATION& creati
 Status convertOldForm(OP layer)
 {
     LAYERREC& record = layerOf(layer);
-    const OP objects = LayerObjectTable(layer), ids = LayerIdTable(layer);
+    const OP objects = objectTableOfLayer(layer), ids = idTableOfLayer(layer);
     if (!objects || !ids)
         return Status::Damaged;
     TRY_SET(const uint16_t properties, UserPropListToHandle(layer, record.userProperties));
@@ -92,7 +92,7 @@ void freeTable(OP layer, OP table, Stored<uint16_t>& field)
 
 namespace layers {
 
-Status initialiseLayer(OP layer, const LAYERCREATION& creation)
+Status initialiseLayer(OP layer, const LayerCreation& creation)
 {
     LAYERREC& record = layerOf(layer);
     record.version = LAYERREC::currentVersion;
@@ -109,7 +109,7 @@ Status initialiseLayer(OP layer, const LAYERCREATION& creation)
     }
     TRY(RootAddClassUse(layer));
     TRY_SET(record.objectTable, newObjectTable(layer));
-    TRY_SET(record.idTable, IdTableNew(layer));
+    TRY_SET(record.idTable, newIdTable(layer));
     if (isPage(layer)) {
         TRY_SET(pageOf(layer).recordTexts, newRecordTextList(layer));
     }
@@ -127,7 +127,7 @@ Status layerLoaded(OP layer)
         TRY(convertOldForm(layer));
     forgetRunState(layer);
     // The objects look at the version to know their own form.
-    if (const OP ids = LayerIdTable(layer))
+    if (const OP ids = idTableOfLayer(layer))
         TRY(sendMessage(ids, StoreMessage::Loaded));
     if (record.version < LAYERREC::currentVersion) {
         record.extraBits = allBitsUnset;
@@ -151,9 +151,9 @@ Status freeLayer(OP layer)
             UnlockPattern(background.pattern, std::exchange(background.patternBrush, 0));
     }
     // Fields take their hotwords out of the ID table as they go.
-    freeTable(layer, LayerObjectTable(layer), record.objectTable);
-    freeTable(layer, LayerIdTable(layer), record.idTable);
-    CdbFreeWidgetLists(layer);
+    freeTable(layer, objectTableOfLayer(layer), record.objectTable);
+    freeTable(layer, idTableOfLayer(layer), record.idTable);
+    freeWidgetLists(layer);
 
     if (record.script != 0)
         CdbRemoveObjScript(layer, ScriptPlace::of(std::exchange(record.script, 0), record.scriptForm));
@@ -168,7 +168,7 @@ Status freeLayer(OP layer)
 // The copy was made of a loaded layer, and so has the present form.
 Status rebindLayer(OP layer, const RebindRequest& rebind)
 {
-    const OP objects = LayerObjectTable(layer), ids = LayerIdTable(layer);
+    const OP objects = objectTableOfLayer(layer), ids = idTableOfLayer(layer);
     if (!objects || !ids)
         return Status::Failed;
     TRY(RootRebindClass(layer, &rebind));
@@ -196,12 +196,12 @@ Result<RecordLock> lockBackgroundOf(OP page)
 
 }
 
-Result<OH> BackgroundNewRecord(LAYERCREATION& creation)
+Result<OH> newBackgroundRecord(LayerCreation& creation)
 {
     return newLayer(ObjectClass::Background, sizeof(BackgroundRecord), creation, creation.background);
 }
 
-Result<OH> PageNewRecord(LAYERCREATION& creation)
+Result<OH> newPageRecord(LayerCreation& creation)
 {
     return newLayer(ObjectClass::Page, sizeof(PageRecord), creation, creation.page);
 }

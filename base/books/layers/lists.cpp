@@ -18,7 +18,7 @@ namespace {
 
 Result<uint16_t> startIndex(const BookEntry& book, ARG key, LAYERENTRY* shown)
 {
-    LAYERENTRY* const start = key ? LayerEntryOfVALUE(valueIn(key)) : shown;
+    LAYERENTRY* const start = key ? layerEntryOf(valueIn(key)) : shown;
     if (!start || !start->isPage() || start->book != &book || start->isDead())
         return Status::NotFound;
     if (start->mustAskIndex)
@@ -65,7 +65,7 @@ Result<void> tellLoadedLayers(BookEntry* book, StoreMessage message, ARG argumen
     const SavedContext saved;
     for (const HeldLayer& layer : holdLayers(book))
         if (layer->record) {
-            CtxSetLayer(*layer);
+            setContextLayer(*layer);
             TRY(sendMessage(book->file, layer->handle, message, argument));
         }
     return Status::Ok;
@@ -108,7 +108,7 @@ void LayerTableShiftPositions(ObjFile file, ObjectClass list, uint16_t first, in
     changeIndexes(file, list, [&](int index) { return index >= first ? index + delta : index; });
 }
 
-void LayerTableMovePage(ObjFile file, uint16_t from, uint16_t to)
+void movePageInTable(ObjFile file, uint16_t from, uint16_t to)
 {
     changeIndexes(file, ObjectClass::Page, [&](int index) {
         const int without = index - (index > from);
@@ -116,7 +116,7 @@ void LayerTableMovePage(ObjFile file, uint16_t from, uint16_t to)
     });
 }
 
-void LayerTableReorderPages(ObjFile file, std::span<const uint16_t> positions, std::span<const uint16_t> order)
+void reorderPagesInTable(ObjFile file, std::span<const uint16_t> positions, std::span<const uint16_t> order)
 {
     std::vector<uint16_t> newPositions(positions.size());
     for (size_t i = 0; i < order.size(); i++)
@@ -143,12 +143,12 @@ void BookPurgeLayers(ObjFile file, ObjectClass list, uint16_t index)
     LayerTableShiftPositions(file, list, uint16_t(index + 1), -1);
 }
 
-Result<void> LayerTableAboutToSave(BookEntry* book, ARG toOtherFile)
+Result<void> tellLayersAboutToSave(BookEntry* book, ARG toOtherFile)
 {
     return tellLoadedLayers(book, StoreMessage::AboutToSave, toOtherFile);
 }
 
-Result<void> LayerTableCheckWidgetLists(BookEntry* book, ARG stamp)
+Result<void> checkWidgetListsOfLayers(BookEntry* book, ARG stamp)
 {
     return tellLoadedLayers(book, StoreMessage::CheckWidgetLists, stamp);
 }
@@ -156,13 +156,13 @@ Result<void> LayerTableCheckWidgetLists(BookEntry* book, ARG stamp)
 VALUE CdbCreatePageRef(STATUS* status, VALUE book, PageBy by, ARG key)
 {
     return answerOr(status, noValue, [&]() -> Result<VALUE> {
-        BookEntry* const entry = BookEntryOfVALUE(book);
+        BookEntry* const entry = bookEntryOf(book);
         if (!entry)
             return Status::NotFound;
         const BookLock lock(entry);
         TRY(BookEnsureOpen(entry));
         LAYERENTRY* const shown = storeContext.thread ? storeContext.thread->page : storeContext.layer;
-        CtxSetBook(*entry);
+        setContextBook(*entry);
         TRY_SET(const HeldLayer page, findPage(*entry, by, key, shown, ForDisplay::No));
         return LayerNewRefVALUE(page.get());
     });
@@ -171,7 +171,7 @@ VALUE CdbCreatePageRef(STATUS* status, VALUE book, PageBy by, ARG key)
 VALUE CdbCreateBkgndRef(STATUS* status, VALUE page)
 {
     return answerOr(status, noValue, [&]() -> Result<VALUE> {
-        LAYERENTRY* const layer = LayerEntryOfVALUE(page);
+        LAYERENTRY* const layer = layerEntryOf(page);
         if (!layer || layer->isDead())
             return Status::NotFound;
         return LayerNewRefVALUE(layer->isPage() ? layer->background : layer);

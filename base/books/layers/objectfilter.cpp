@@ -38,7 +38,7 @@ Result<int> takeAll(OP container, ENVPACKET* packet, const ObjectFilter& filter)
                       [&](OP object) { return (taken = take(object, packet, filter)) != Status::Ok; }));
     TRY(taken);
     if (wantsHotwords && classOf(container) == ObjectClass::Page)
-        for (const OP object : ScriptedObjectsOf(container))
+        for (const OP object : scriptedObjectsOf(container))
             if (classOf(object) == ObjectClass::RecordHotword)
                 TRY(take(object, packet, filter));
     return 1;

@@ -50,8 +50,8 @@ Status setCapacity(OBJTABLE& table, size_t capacity)
 
 Status freeMembers(OP layer, OBJTABLE& table)
 {
-    for (const uint16_t member : ContainerOffsets(layer))
-        if (ObjectAt(layer, member))
+    for (const uint16_t member : offsetsOfContainer(layer))
+        if (objectAt(layer, member))
             (void)ask(ObjFreeNear, layer, member);
     table.count = 0;
     return setCapacity(table, 0);
@@ -60,7 +60,7 @@ Status freeMembers(OP layer, OBJTABLE& table)
 // While the members of a group are being edited, new objects join them.
 Status addObject(OP layer, uint16_t offset, uint16_t position)
 {
-    const OP object = ObjectAt(layer, offset);
+    const OP object = objectAt(layer, offset);
     if (!object)
         return Status::BadValue;
     const uint32_t id = scriptedOf(object).id;
@@ -68,7 +68,7 @@ Status addObject(OP layer, uint16_t offset, uint16_t position)
     AtExit takeBack([&] { IdTableRemove(id, layer, nullptr); });
 
     THREADREC* const thread = storeContext.thread;
-    if (const OP group = ViewLayerOfSelection(thread) == layer ? SelEnteredGroup(thread) : nullptr)
+    if (const OP group = ViewLayerOfSelection(thread) == layer ? enteredGroup(thread) : nullptr)
         TRY(sendMessage(group, StoreMessage::AddMember, 0, offset));
     else
         TRY(ObjectInsertInContainer(object, layer, position));
@@ -79,7 +79,7 @@ Status addObject(OP layer, uint16_t offset, uint16_t position)
 // The record stays, and still tells where it was.
 Status removeObject(OP layer, uint16_t offset)
 {
-    const OP object = ObjectAt(layer, offset);
+    const OP object = objectAt(layer, offset);
     if (!object)
         return Status::BadValue;
     if (ClassRowOfObject(object).has(Behaviour::PlacesWindow))
@@ -89,7 +89,7 @@ Status removeObject(OP layer, uint16_t offset)
     const uint16_t owner = scriptedOf(object).owner;
     TRY(ObjectUnlinkFromParent(object));
     scriptedOf(object).owner = owner;
-    if (LayerFindObject(layer, scriptedOf(object).id) == object)
+    if (findObjectOfLayer(layer, scriptedOf(object).id) == object)
         IdTableRemove(scriptedOf(object).id, layer, nullptr);
     ViewsInvalidateLayer(layer, offset, 0);
     InvalidateObject(object);
@@ -102,8 +102,8 @@ Result<ARG> findMemberId(OP layer, FindBy by, ARG key)
 {
     if (by != FindBy::Position && by != FindBy::Name)
         return Status::BadValue;
-    TRY_SET(const ARG handle, *ContainerMessage(layer, StoreMessage::FindMember, ARG(by), key));
-    const OP member = ObjectAt(layer, LOWORD(handle));
+    TRY_SET(const ARG handle, *answerAsContainer(layer, StoreMessage::FindMember, ARG(by), key));
+    const OP member = objectAt(layer, LOWORD(handle));
     if (!member)
         return Status::NotFound;
     return scriptedOf(member).id.get();
@@ -111,7 +111,7 @@ Result<ARG> findMemberId(OP layer, FindBy by, ARG key)
 
 Result<ARG> saveOrder(OP layer, const OBJTABLE& table)
 {
-    const auto members = LayerMembers(layer);
+    const auto members = membersOfLayer(layer);
     const HGLOBAL block = CdbGlobalAlloc(GMEM_MOVEABLE, uint32_t(sizeof(SavedOrder) + members.size_bytes()));
     if (!block)
         return Status::NoMemory;
@@ -129,12 +129,12 @@ Status restoreOrder(OP layer, HGLOBAL block)
         return Status::BadValue;
     const AtExit unlock([&] { GlobalUnlock(block); });
     const auto* const first = reinterpret_cast<const Member*>(saved + 1);
-    const std::vector<uint16_t> before = ContainerOffsets(layer), after(first, first + saved->count);
-    TRY(LayerSetMembers(layer, after, saved->capacity));
+    const std::vector<uint16_t> before = offsetsOfContainer(layer), after(first, first + saved->count);
+    TRY(setMembersOfLayer(layer, after, saved->capacity));
 
     const auto damageThoseOnlyIn = [&](const std::vector<uint16_t>& list, const std::vector<uint16_t>& other) {
         for (const uint16_t offset : list)
-            if (const OP object = ObjectAt(layer, offset); object && std::ranges::count(other, offset) == 0)
+            if (const OP object = objectAt(layer, offset); object && std::ranges::count(other, offset) == 0)
                 InvalidateObject(object);
     };
     damageThoseOnlyIn(before, after);
@@ -275,9 +275,9 @@ std::optional<Status> command(OP layer, OBJTABLE& table, StoreMessage message, A
 Result<ARG> objectTableMessage(OP table, StoreMessage message, ARG first, ARG second)
 {
     const OP layer = principalOf(table);
-    if (!isLayer(layer) || LayerObjectTable(layer) != table)
+    if (!isLayer(layer) || objectTableOfLayer(layer) != table)
         return Status::Damaged;
-    if (const auto answered = ContainerMessage(layer, message, first, second))
+    if (const auto answered = answerAsContainer(layer, message, first, second))
         return *answered;
     if (const auto done = command(layer, tableOf(table), message, first, second)) {
         TRY(*done);
@@ -337,7 +337,7 @@ Result<uint16_t> newObjectTable(OP layer)
 
 Result<uint32_t> takeObjectId(OP layer)
 {
-    OBJTABLE* const table = LayerObjectTable(layer);
+    OBJTABLE* const table = objectTableOfLayer(layer);
     if (!table)
         return Status::Damaged;
     const uint32_t id = table->nextId;
@@ -350,21 +350,21 @@ Result<uint32_t> takeObjectId(OP layer)
 
 }
 
-std::span<Member> LayerMembers(OP layer)
+std::span<Member> membersOfLayer(OP layer)
 {
-    OBJTABLE* const table = LayerObjectTable(layer);
+    OBJTABLE* const table = objectTableOfLayer(layer);
     return table ? arrayOf<Member>(table, table->members, table->count) : std::span<Member>();
 }
 
-OBJTABLE* LayerObjectTable(OP layer)
+OBJTABLE* objectTableOfLayer(OP layer)
 {
     return tableAt<OBJTABLE>(layer, layerOf(layer).objectTable, ObjectClass::ObjectTable);
 }
 
-Status LayerSetMembers(OP layer, std::span<const uint16_t> members, size_t capacity)
+Status setMembersOfLayer(OP layer, std::span<const uint16_t> members, size_t capacity)
 {
-    OBJTABLE* const table = LayerObjectTable(layer);
-    if (!table || LayerMembers(layer).size() != table->count)
+    OBJTABLE* const table = objectTableOfLayer(layer);
+    if (!table || membersOfLayer(layer).size() != table->count)
         return Status::Damaged;
     TRY(setCapacity(*table, std::max(capacity, members.size())));
     TRY_SET(const auto array, storedArray<Member>(ObjNearHandleToOP(table, table->members), members.size()));
@@ -398,7 +398,7 @@ ARG ObjTableMsgProc(STATUS* status, OP table, StoreMessage message, ARG first, A
 ARG ObjTableGetProp(STATUS* status, OP table, Property property, ARG first, ARG second)
 {
     if (property == Property::Objects)
-        return ContainerGetObjects(status, principalOf(table), pointerIn<ListedObject>(first), size_t(second));
+        return copyListOfObjects(status, principalOf(table), pointerIn<ListedObject>(first), size_t(second));
     return RootDefaultGetProp(status, table, property, first, second);
 }
 
@@ -407,7 +407,7 @@ ARG ObjTableSetProp(STATUS* status, OP table, Property property, ARG first, ARG 
     if (property != Property::Visible)
         return RootDefaultSetProp(status, table, property, first, second);
     return answer(status, [&]() -> Result<ARG> {
-        TRY_SET(const auto members, ContainerObjects(principalOf(table)));
+        TRY_SET(const auto members, objectsOfContainer(principalOf(table)));
         for (const OP member : members)
             TRY(setProperty(member, property, first, second));
         return 0;

@@ -14,8 +14,8 @@
 #include "base/model/group.h"
 #include "base/model/instance.h"
 #include "base/model/layer.h"
-#include "base/model/records.h"
 #include "base/model/resources.h"
+#include "base/model/textrecords.h"
 #include "base/model/viewer.h"
 #include "base/store/books.h"
 #include "base/store/core.h"
@@ -46,7 +46,7 @@ Result<void> collect(OP anyOfSegment, uint16_t nearOffset, int depth, Objects& o
         return Status::Damaged;
     objects.push_back(object.op());
     if (classOf(object.op()) == ObjectClass::Group)
-        for (const GroupMember& member : GroupMembers(object.op()))
+        for (const GroupMember& member : membersOfGroup(object.op()))
             TRY(collect(anyOfSegment, member.object, depth + 1, objects));
     return {};
 }
@@ -55,11 +55,11 @@ Result<void> collect(OP anyOfSegment, uint16_t nearOffset, int depth, Objects& o
 Result<void> collectAll(OP record, Objects& objects)
 {
     if (isLayer(record)) {
-        for (const uint16_t member : LayerMembers(record) | std::views::reverse)
+        for (const uint16_t member : membersOfLayer(record) | std::views::reverse)
             TRY(collect(record, member, 0, objects));
     } else if (classOf(record) == ObjectClass::WindowSegment) {
         for (const IdEntry& viewer :
-             IdTableEntries(ObjNearToOP(record, windowSegmentOf(record).idTable)) | std::views::reverse)
+             idTableEntries(ObjNearToOP(record, windowSegmentOf(record).idTable)) | std::views::reverse)
             TRY(collect(record, viewer.object, 0, objects));
     } else {
         TRY(collect(record, nearOffsetOf(record), 0, objects));
@@ -150,7 +150,7 @@ void releaseObjects(std::span<const OP> objects, uint16_t options)
 
 Result<void> prepareObjects(const Objects& objects, LAYERENTRY* layer, uint16_t options)
 {
-    const PREPAREREQUEST request{objects.empty() ? ObjFile{0} : fileOfRecord(objects.front()), layer};
+    const PrepareRequest request{objects.empty() ? ObjFile{0} : fileOfRecord(objects.front()), layer};
     for (size_t i = 0; i < objects.size(); i++) {
         Status prepared = prepareTools(objects[i], options).status();
         if (prepared == Status::Ok)
@@ -166,8 +166,8 @@ Result<void> prepareObjects(const Objects& objects, LAYERENTRY* layer, uint16_t 
 
 void forRecordTexts(OP page, auto visit)
 {
-    for (size_t i = 0; i < PageRecordTexts(page).size(); i++)
-        if (const OP block = ObjNearToOP(page, PageRecordTexts(page)[i]))
+    for (size_t i = 0; i < recordTextsOfPage(page).size(); i++)
+        if (const OP block = ObjNearToOP(page, recordTextsOfPage(page)[i]))
             visit(block);
 }
 
@@ -206,7 +206,7 @@ template<class Work> auto inLayer(LAYERENTRY* layer, Work work)
 {
     const SavedContext saved;
     if (layer)
-        CtxSetLayer(*layer);
+        setContextLayer(*layer);
     return work();
 }
 
@@ -283,7 +283,7 @@ Result<void> LayerUpgradeLoaded(OP record, LAYERENTRY* layer, uint16_t options)
 
 void LayerPurge(OP record, LAYERENTRY* layer) { releaseLayer(record, layer, RELEASE_ALL); }
 
-void ObjReleaseLoaded(OP record, uint16_t options)
+void releaseLoadedObjects(OP record, uint16_t options)
 {
     Objects objects;
     if (!collectAll(record, objects))
@@ -317,7 +317,7 @@ void ViewRefreshAll(BookEntry* book)
             (void)LayerUpgradeLoaded(layer->record, layer.get(), options);
     for (const auto& [layer, options] : layers)
         if (layer->record) {
-            CtxSetLayer(*layer);
+            setContextLayer(*layer);
             showAgain(*layer);
         }
 }

@@ -9,7 +9,7 @@
 #include "base/books/layers.h"
 
 #include "base/model/blocks.h"
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 #include "base/model/undo.h"
 
 #include <algorithm>
@@ -37,7 +37,7 @@ RecordTextBlock* textAt(OP page, uint16_t offset)
 
 std::vector<uint16_t> textsOf(OP page)
 {
-    const auto texts = PageRecordTexts(page);
+    const auto texts = recordTextsOfPage(page);
     return {texts.begin(), texts.end()};
 }
 
@@ -45,7 +45,7 @@ Status setTexts(OP page, const std::vector<uint16_t>& texts)
 {
     PageRecord& record = pageOf(page);
     const auto size = uint32_t(sizeof(TextList) + texts.size() * sizeof(TextOffset));
-    TRY_SET(record.recordTexts, ResizeNearBlock(page, record.recordTexts, size));
+    TRY_SET(record.recordTexts, resizeNearBlock(page, record.recordTexts, size));
     auto* const list = static_cast<TextList*>(ObjNearToOP(page, record.recordTexts));
     list->countWord = uint16_t(TextList::presentFormat | texts.size());
     std::ranges::copy(texts, reinterpret_cast<TextOffset*>(list + 1));
@@ -63,7 +63,7 @@ struct KeptForUndo {
 
 OP findRecordField(OP background, uint32_t id)
 {
-    const OP object = LayerFindObject(background, id);
+    const OP object = findObjectOfLayer(background, id);
     return object && classOf(object) == ObjectClass::RecordField ? object : nullptr;
 }
 
@@ -72,8 +72,8 @@ void takeTextsAway(OP background)
     backgroundOf(background).heldPage = BackgroundRecord::noPage;
     if (backgroundOf(background).recordFieldCount == 0)
         return;
-    for (const IdEntry& entry : IdTableEntries(LayerIdTable(background))) {
-        if (const OP object = ObjectAt(background, entry.object);
+    for (const IdEntry& entry : idTableEntries(idTableOfLayer(background))) {
+        if (const OP object = objectAt(background, entry.object);
             object && classOf(object) == ObjectClass::RecordField) {
             fieldOf(object).text = 0;
             fieldOf(object).layoutStale = true;
@@ -90,7 +90,7 @@ void giveText(OP recordField, RecordTextBlock& text)
     if (!runs)
         return;
     for (const TextRun& run : *runs)
-        if (const OP hotword = ScriptedObjectAt(&text, run.hotword); hotword && !ObjectAt(&text, run.hotword))
+        if (const OP hotword = scriptedObjectAt(&text, run.hotword); hotword && !objectAt(&text, run.hotword))
             scriptedOf(hotword).owner = nearOffsetOf(recordField);
 }
 
@@ -136,7 +136,7 @@ void freeRecordTexts(OP page)
         (void)wwFreeTextBlock(page, offset);
     if (const auto list = lockNear(page, pageOf(page).recordTexts);
         list && classOf(list->op()) == ObjectClass::MemoryBlock)
-        (void)FreeNearBlock(page, pageOf(page).recordTexts);
+        (void)freeNearBlock(page, pageOf(page).recordTexts);
     pageOf(page).recordTexts = 0;
 }
 
@@ -169,7 +169,7 @@ Status walkRecordTexts(const Walk& walk)
 
 }
 
-std::span<TextOffset> PageRecordTexts(OP page)
+std::span<TextOffset> recordTextsOfPage(OP page)
 {
     const auto list = storedNear<TextList>(page, pageOf(page).recordTexts);
     const auto texts = list ? storedBehind<TextOffset>(*list, (*list)->count()) : list.status();
@@ -190,11 +190,11 @@ Result<void> BackgroundSyncRecordFields(OP background, OP page, uint16_t pageSeg
         return {};
 
     takeTextsAway(background);
-    if (!sameFields && UndoMayBringBack(background))
+    if (!sameFields && mayUndoBringBack(background))
         keptForUndo = now;
     else if (!sameFields)
         TRY(dropOrphanedTexts(background, page));
-    for (const uint16_t offset : PageRecordTexts(page))
+    for (const uint16_t offset : recordTextsOfPage(page))
         if (RecordTextBlock* const text = textAt(page, offset))
             if (const OP recordField = findRecordField(background, text->recordFieldId))
                 giveText(recordField, *text);

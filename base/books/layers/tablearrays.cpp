@@ -37,7 +37,7 @@ Status arrayToHandle(OP table, Stored<uint16_t>& field, size_t bytes)
         if (bytes != 0) {
             TRY_SET(handle, ObjCopyNearToHandle(table, offset, uint32_t(bytes)));
         }
-        (void)FreeNearBlock(table, offset);
+        (void)freeNearBlock(table, offset);
     }
     field = handle;
     touchQuietly(table);

@@ -75,7 +75,7 @@ Result<THREADREC*> leave(CDBID handle, const BookEntry& book, const LAYERENTRY* 
     TRY_SET(THREADREC* const thread, enterThread(handle));
     if (thread->book != &book)
         return Status::WrongState;
-    CtxSetBook(book);
+    setContextBook(book);
     return thread;
 }
 
@@ -116,7 +116,7 @@ Result<void> show(CDBID handle, HeldLayer page, Shown shown, Repaint how)
     WindowOrder order{.allLayers = thread->background != page->background};
     ViewSetup setup = ViewSetup::SameSize;
     if (instance) {
-        CtxSetLayer(*layer);
+        setContextLayer(*layer);
         TRY_SET(setup, ViewSetupLevels(instance, book.file, layer->handle, page->background->handle));
     }
     setLayers(*thread, std::move(page), shown);
@@ -160,7 +160,7 @@ void CdbViewPageVALUE(STATUS* status, CDBID handle, VALUE page, Repaint repaint)
 {
     answer(status, [&]() -> Result<void> {
         TRY_SET(const BookEntry* const book, enterBook(handle));
-        HeldLayer layer = holdLayer(classOfReference(page) == ObjectClass::Page ? LayerEntryOfVALUE(page) : nullptr);
+        HeldLayer layer = holdLayer(classOfReference(page) == ObjectClass::Page ? layerEntryOf(page) : nullptr);
         if (!layer || layer->book != book)
             return Status::BadArgument;
         TRY(LayerEnsureLoaded(layer.get(), ForDisplay::Yes));

@@ -109,7 +109,7 @@ Status placeWindows(OP layer, WindowOrder& order, CDBID instance)
 
 Result<void> ObjectRedrawInViews(OP table, uint16_t offset)
 {
-    const OP layer = principalOf(table), object = ObjectAt(table, offset);
+    const OP layer = principalOf(table), object = objectAt(table, offset);
     if (!object)
         return Status::Damaged;
     damageLayer(layer, DAMAGE_ORDER);
@@ -117,16 +117,16 @@ Result<void> ObjectRedrawInViews(OP table, uint16_t offset)
 
     for (const CDBTHREAD handle : threadsSelectingIn(layer)) {
         THREADREC* const thread = findThread(handle);
-        if (!thread || thread->selection.objects.size() < 2 || !SelContains(thread, offset))
+        if (!thread || thread->selection.objects.size() < 2 || !isSelected(thread, offset))
             continue;
-        SelSortIn(thread, offset);
+        sortIntoSelection(thread, offset);
         if (thread != storeContext.thread)
             selectionDisturbed(thread);
     }
-    return ViewsRestackWindows(layer);
+    return restackWindowsOfViews(layer);
 }
 
-Status ViewsRestackWindows(OP layer)
+Status restackWindowsOfViews(OP layer)
 {
     for (const CDBID instance : instancesShowing(layer)) {
         WindowOrder order;

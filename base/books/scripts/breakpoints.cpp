@@ -97,7 +97,7 @@ Result<Breakpoints*> make(Script script, uint16_t sourceStart)
         return Status::TableFull;
     TRY_SET(std::vector<std::byte> handler, loadHandler(script, sourceStart));
     TRY_SET(GlobalBlock copy, copyToGlobal(handler));
-    TRY_SET(const Addr32 code, runnableCode(handler, BookEntryOfVALUE(*script.owner)));
+    TRY_SET(const Addr32 code, runnableCode(handler, bookEntryOf(*script.owner)));
     Breakpoints& made = all().emplace_back(std::move(script), sourceStart, std::move(handler), std::move(copy));
     HeapHandlerMoved(code - handlerHeaderBytes, uint16_t(made.handler.size()), made.address());
     HCachePurge();
@@ -113,7 +113,7 @@ void removeIf(auto goes)
     for (const Breakpoints& each : gone) {
         each.lift();
         // Without a place the heap's client finds one.
-        const Result<Addr32> code = runnableCode(each.handler, BookEntryOfVALUE(*each.script.owner));
+        const Result<Addr32> code = runnableCode(each.handler, bookEntryOf(*each.script.owner));
         HeapHandlerMoved(each.address(), uint16_t(each.handler.size()), code ? *code - handlerHeaderBytes : 0);
         HCachePurge();
     }
@@ -162,7 +162,7 @@ void forgetBreaksOfSharedScript(const RESREF& script)
 void forgetBreaksOfBook(ObjFile file)
 {
     removeIf([&](const Breakpoints& each) {
-        const BookEntry* const book = BookEntryOfVALUE(*each.script.owner);
+        const BookEntry* const book = bookEntryOf(*each.script.owner);
         return !book || !book->file || book->file == file;
     });
 }

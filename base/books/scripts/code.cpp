@@ -82,7 +82,7 @@ Result<Addr32> runnableCode(Bytes handler, const BookEntry* book)
 
 }
 
-bool IsCodeFromAfar(Addr32 code)
+bool isCodeFromAfar(Addr32 code)
 {
     const auto side = value::sides.find(code);
     return side != value::sides.end() && side->second;

@@ -91,7 +91,7 @@ void tell(const Answer& answer, MSGPACKET& packet)
 // Whether a message that was sent to this object passes a page on its way up.
 bool liesOnPage(VALUE object)
 {
-    const LAYERENTRY* const layer = LayerEntryOfVALUE(object);
+    const LAYERENTRY* const layer = layerEntryOf(object);
     return layer && layer->isPage();
 }
 
@@ -185,7 +185,7 @@ private:
         answer_.kind = packet_.ownScript ? HandlerInHierarchy : HandlerInSharedScript;
         answer_.levelClass = classOf(record);
         answer_.levelRecord = handleOfRecord(record);
-        if (const LAYERENTRY* const layer = LayerEntryOfVALUE(*owner)) {
+        if (const LAYERENTRY* const layer = layerEntryOf(*owner)) {
             answer_.layerClass = layer->layerClass();
             answer_.layerId = layer->id;
         }
@@ -248,7 +248,7 @@ int CdbScriptSearch(STATUS* status, uint16_t, MSGPACKET* packet)
     return answer(status, [&] { return search(*packet); });
 }
 
-Result<int> CdbGetScriptHandler(MSGPACKET* packet, std::span<const std::byte> block)
+Result<int> findScriptHandler(MSGPACKET* packet, std::span<const std::byte> block)
 {
     Answer found;
     return tellIfFound(answerFromBlock(block, storeContext.file, *packet, found), found, *packet);

@@ -93,10 +93,10 @@ Result<ScriptPlace> storeNear(OP record, ScriptPlace old, Bytes compiled, Bytes 
     if (hasBlock && old.handle >= scriptsEnd)
         return Status::TooLarge;
     TRY_SET(const uint16_t offset,
-            hasBlock ? ResizeNearBlock(record, old.handle, size)
+            hasBlock ? resizeNearBlock(record, old.handle, size)
                      : ask(ObjNewNear, record, uint16_t(ObjectClass::MemoryBlock), size));
     if (!hasBlock && offset >= scriptsEnd) {
-        TRY(FreeNearBlock(record, offset));
+        TRY(freeNearBlock(record, offset));
         return Status::TooLarge;
     }
     std::ranges::copy(writer.out, static_cast<std::byte*>(ObjNearToOP(record, offset)));
@@ -135,7 +135,7 @@ void freeStorage(OP record, ScriptPlace place)
     if (!place.handle)
         return;
     if (place.storage == ScriptStorage::Near) {
-        (void)FreeNearBlock(record, place.handle);
+        (void)freeNearBlock(record, place.handle);
     } else if (place.storage == ScriptStorage::Records) {
         const ObjFile file = fileOfRecord(record);
         if (const Result<uint16_t> source = sourceRecordOf(file, place.handle))
@@ -318,7 +318,7 @@ Result<void> CdbDropObjScriptSource(OP record, ScriptPlace place)
         // Its size too. What is freed stays in the file, where the text could still be read.
         std::byte* const source = const_cast<std::byte*>(script.source.data()) - sizeBytes;
         std::fill_n(source, sizeBytes + script.source.size(), std::byte{});
-        TRY(ResizeNearBlock(record, place.handle, uint32_t(script.compiled.size() + 2 * sizeBytes)));
+        TRY(resizeNearBlock(record, place.handle, uint32_t(script.compiled.size() + 2 * sizeBytes)));
     }
     touch(record);
     return {};
@@ -327,12 +327,12 @@ Result<void> CdbDropObjScriptSource(OP record, ScriptPlace place)
 Result<ScriptPlace> CdbCopyObjScript(OP target, OP source, ScriptPlace place)
 {
     SCRIPTDATA copy;
-    const AtExit freeCopy([&] { CdbFreeScriptData(&copy); });
+    const AtExit freeCopy([&] { freeScriptData(&copy); });
     TRY(CdbGetObjScript(source, place, &copy));
     return CdbSetObjScript(target, {}, &copy);
 }
 
-void CdbFreeScriptData(SCRIPTDATA* script)
+void freeScriptData(SCRIPTDATA* script)
 {
     for (const HGLOBAL block : {script->compiled, script->source})
         if (block)

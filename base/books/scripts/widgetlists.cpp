@@ -3,7 +3,7 @@
 //
 // No list is empty, and none has an object twice.
 
-#include "base/model/widgetlists.h"
+#include "base/books/widgetlists.h"
 
 #include "base/books/inner/scripts.h"
 #include "base/books/packing.h"
@@ -83,7 +83,7 @@ template<class Head> struct Table {
         if (!table.head || count == table.head->capacity) {
             const auto size = uint32_t(sizeof(Head) + (count + growth) * sizeof(Entry));
             TRY_SET(offset,
-                    table.head ? ResizeNearBlock(layer, offset, size)
+                    table.head ? resizeNearBlock(layer, offset, size)
                                : ask(ObjNewNear, layer, uint16_t(ObjectClass::MemoryBlock), size));
             TRY_SET(table.head, storedNear<Head>(layer, offset));
             table.head->capacity = uint16_t(count + growth);
@@ -141,7 +141,7 @@ Result<Index::Entry*> findMessage(OP layer, uint16_t category, uint16_t hash, co
 void freeBlock(OP layer, uint16_t offset)
 {
     if (offset)
-        (void)FreeNearBlock(layer, offset);
+        (void)freeNearBlock(layer, offset);
 }
 
 void freeList(OP layer, uint16_t offset)
@@ -258,7 +258,7 @@ Status checkIndex(const Walk& walk, uint16_t offset)
     for (const Index::Entry& entry : index.entries) {
         TRY_SET(auto list, checkTable<NameList>(walk, entry.list));
         TRY(walk.nearText(list.head->name));
-        const auto isGone = [&](const NameList::Entry& object) { return !LayerFindObject(walk.op(), object.id); };
+        const auto isGone = [&](const NameList::Entry& object) { return !findObjectOfLayer(walk.op(), object.id); };
         if (const auto gone = std::ranges::find_if(list.entries, isGone); gone != list.entries.end())
             TRY(walk.about(gone->id).requireOrMend(false, [&] { list.removeIf(isGone); }));
     }
@@ -270,7 +270,7 @@ Status addListeners(NotificationRecord& record, OP layer, uint16_t category, uin
     TRY_SET(const Index::Entry* const entry, findMessage(layer, category, hash, record.message.c_str()));
     TRY_SET(const auto list, Table<NameList>::at(layer, entry ? entry->list.get() : 0));
     for (const NameList::Entry& listed : list.entries)
-        if (const OP object = LayerFindObject(layer, listed.id))
+        if (const OP object = findObjectOfLayer(layer, listed.id))
             record.listeners.push_back({listed.id, classOf(object), classOf(layer)});
     return Status::Ok;
 }
@@ -280,7 +280,7 @@ Status addListeners(NotificationRecord& record, OP layer, uint16_t category, uin
 Result<std::unique_ptr<NotificationRecord>> findListeners(VALUE layer, const MSGPACKET& message)
 {
     std::vector<OP> layers;
-    for (const LAYERENTRY* entry = LayerEntryOfVALUE(layer); entry && entry->record; entry = entry->background)
+    for (const LAYERENTRY* entry = layerEntryOf(layer); entry && entry->record; entry = entry->background)
         if (indexOf(entry->record, MessageNotifyBefore) || indexOf(entry->record, MessageNotifyAfter))
             layers.push_back(entry->record);
     if (layers.empty())
@@ -337,7 +337,7 @@ Result<int> CdbRebuildWidgetLists(OP layer)
     return 1;
 }
 
-void CdbFreeWidgetLists(OP layer)
+void freeWidgetLists(OP layer)
 {
     for (Stored<uint16_t>& index : layerOf(layer).widgetLists)
         freeIndex(layer, std::exchange(index, 0));
@@ -374,7 +374,7 @@ Result<void> CdbCheckWidgetList(OP layer, uint16_t list, uint32_t mode, WALKCTX*
     return runWalk(layer, mode, *context, [&](const Walk& walk) { return checkIndex(walk.in("WidgetList"), list); });
 }
 
-Status CdbCopyWidgetLists(Packing& packing, OP layer)
+Status copyWidgetLists(Packing& packing, OP layer)
 {
     for (Stored<uint16_t>& place : layerOf(layer).widgetLists) {
         TRY(packing.follow(place));

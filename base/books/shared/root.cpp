@@ -36,7 +36,7 @@ Answer askByName(OP object, Property question, ENVPACKET* packet, const char* na
     }
 }
 
-Answer checkValue(OP object, ENVPACKET* packet, const PROPVALUECHECK& check)
+Answer checkValue(OP object, ENVPACKET* packet, const PropertyValueCheck& check)
 {
     const auto pairs = CdbClassPropEnumPairs(object, packet, check.property);
     if (!pairs)
@@ -49,7 +49,7 @@ Answer checkValue(OP object, ENVPACKET* packet, const PROPVALUECHECK& check)
 
 Answer className(OP object, ENVPACKET* packet)
 {
-    const auto name = CdbClassStoredName(object, classOf(object));
+    const auto name = storedNameOfClass(object, classOf(object));
     return name ? StrToVALUE(packet, *name) : Answer(emptyValue, name.status());
 }
 
@@ -77,7 +77,7 @@ Answer get(OP object, Property property, ARG first, ARG second)
     case Property::SourceOfClass:
         return CdbClassSource(object, ObjectClass(first));
     case Property::CheckedValue:
-        return checkValue(object, packet, *pointerIn<const PROPVALUECHECK>(second));
+        return checkValue(object, packet, *pointerIn<const PropertyValueCheck>(second));
     case Property::NameOfProperty:
         return CdbClassPropNameVALUE(object, packet, ownClass, Property(second));
     default:
@@ -88,7 +88,7 @@ Answer get(OP object, Property property, ARG first, ARG second)
 Result<void> rebind(OP object, OP copy)
 {
     const ObjectClass own = classOf(object);
-    TRY_SET(const char* const name, CdbClassStoredName(object, own));
+    TRY_SET(const char* const name, storedNameOfClass(object, own));
     TRY_SET(const char* const source, CdbClassSource(object, own));
     TRY_SET(const SourceKind kind, CdbLinkedClassIndex(object, own));
     TRY_SET(const uint16_t number, CdbClassTblFind(copy, name, source, kind));

@@ -36,5 +36,5 @@ Status freeSharedScript(OP record, Stored<uint16_t>& block)
     TRY_SET(auto* const held, storedNear<StoredResourceRef>(record, block));
     if (held->type == ResourceType::SharedScript && held->storedId != 0)
         TRY(ask(ResMgrReleaseRef, fileOfRecord(record), held->type, held->storedId, 0));
-    return FreeNearBlock(record, std::exchange(block, 0)).status();
+    return freeNearBlock(record, std::exchange(block, 0)).status();
 }

@@ -25,7 +25,7 @@ Result<uint16_t> newNear(OP anyOfSegment, uint16_t classNumber, uint32_t size)
     return ask(ObjNewNear, anyOfSegment, classNumber, size);
 }
 
-constexpr Form nearForm = {0, ObjNearToOP, newNear, FreeNearBlock};
+constexpr Form nearForm = {0, ObjNearToOP, newNear, freeNearBlock};
 constexpr Form handleForm = {noNearHandle, ObjNearHandleToOP, ObjNewNearHandle, ObjFreeNearHandle};
 
 std::span<std::byte> blockAt(OP owner, const Form& form, uint16_t block)

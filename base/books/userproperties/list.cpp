@@ -188,7 +188,7 @@ Result<bool> set(OP owner, uint16_t& list, const USERPROPREQ& request)
 
 Result<std::span<std::byte>> nearBytes(OP owner, const UserPropEntry& entry)
 {
-    TRY_SET(const auto block, userPropBlock(entry.kind, ObjNearHandleRecord(owner, entry.value)));
+    TRY_SET(const auto block, userPropBlock(entry.kind, recordOfNearHandle(owner, entry.value)));
     return block.subspan(lengthBytes);
 }
 
@@ -289,12 +289,12 @@ Result<std::span<UserPropEntry>> classes::userPropEntriesIn(std::span<std::byte>
 
 Result<std::span<UserPropEntry>> classes::userPropEntries(OP owner, uint16_t list)
 {
-    return list == noNearHandle ? std::span<UserPropEntry>() : userPropEntriesIn(ObjNearHandleRecord(owner, list));
+    return list == noNearHandle ? std::span<UserPropEntry>() : userPropEntriesIn(recordOfNearHandle(owner, list));
 }
 
 Result<std::string_view> classes::userPropName(OP owner, const UserPropEntry& entry)
 {
-    const auto block = ObjNearHandleRecord(owner, entry.name);
+    const auto block = recordOfNearHandle(owner, entry.name);
     if (!block.data())
         return std::string_view("");
     const std::string_view text(reinterpret_cast<const char*>(block.data()), block.size());
@@ -361,7 +361,7 @@ Status classes::storeUserProp(OP owner, uint16_t& list, const char* name, uint16
     return Status::Ok;
 }
 
-ARG UserPropAnswerGet(STATUS* status, OP owner, uint16_t list, Property property, ARG first)
+ARG answerUserPropertyGet(STATUS* status, OP owner, uint16_t list, Property property, ARG first)
 {
     if (property == Property::UserProperties)
         return deliver(status, [&] { return listNames(pointerIn<ENVPACKET>(first), owner, list); });
@@ -370,7 +370,7 @@ ARG UserPropAnswerGet(STATUS* status, OP owner, uint16_t list, Property property
     return answer(status, [&] { return UserPropGet(owner, list, pointerIn<USERPROPREQ>(first)); });
 }
 
-ARG UserPropAnswerSet(STATUS* status, OP owner, Stored<uint16_t>& list, ARG first)
+ARG answerUserPropertySet(STATUS* status, OP owner, Stored<uint16_t>& list, ARG first)
 {
     uint16_t handle = list;
     const bool hasChanged = answer(status, [&] { return set(owner, handle, *pointerIn<const USERPROPREQ>(first)); });

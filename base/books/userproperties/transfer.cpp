@@ -35,7 +35,7 @@ void nameFromOutside(OP owner, StoredReference& reference)
     if (!book)
         return;
     const bool isOwnBook = reference.book.empty();
-    reference.book = BookPathFrom(*book, reference.book);
+    reference.book = bookPathFrom(*book, reference.book);
     const OP layer = principalOf(owner);
     if (!isOwnBook || !isLayer(layer))
         return;
@@ -53,7 +53,7 @@ void nameFromOutside(OP owner, StoredReference& reference)
 void nameFromInside(const BookEntry* book, StoredReference& reference)
 {
     if (book && reference.near == StoredReference::Near::Elsewhere)
-        reference.book = BookNameIn(*book, reference.book);
+        reference.book = bookNameIn(*book, reference.book);
 }
 
 Bytes edited(std::string_view name, const Bytes& value, const EditReference& edit)
@@ -73,7 +73,7 @@ Result<void> write(XFERSTREAM* stream, OP owner, uint16_t list)
     for (const UserPropEntry& entry : entries) {
         TRY_SET(const std::string_view name, userPropName(owner, entry));
         TRY(writeBlock(stream, name.data(), name.size() + 1));
-        TRY_SET(const auto block, userPropBlock(entry.kind, ObjNearHandleRecord(owner, entry.value)));
+        TRY_SET(const auto block, userPropBlock(entry.kind, recordOfNearHandle(owner, entry.value)));
         Bytes head(block.begin(), block.end());
         TRY_SET(const Bytes stored, loadUserProp(owner, entry));
         Bytes value = edited(name, stored, [&](StoredReference& reference) { nameFromOutside(owner, reference); });
@@ -169,7 +169,7 @@ int UserPropWriteStream(XFERSTREAM* stream, OP owner, uint16_t list)
     return status == Status::Ok;
 }
 
-void UserPropEditReferences(OP owner, Stored<uint16_t>& list, const EditReference& edit)
+void editReferencesInUserProperties(OP owner, Stored<uint16_t>& list, const EditReference& edit)
 {
     for (size_t i = 0;; i++) {
         const auto entries = userPropEntries(owner, list);

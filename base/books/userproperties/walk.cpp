@@ -34,7 +34,7 @@ Status walkEntry(const Walk& walk, UserPropEntry& entry)
         TRY_SET(auto* const huge, walk.byHandle<UserPropHuge>(entry.value));
         return walk.hugeData(huge->id, huge->size);
     }
-    if (walk.checks() && !userPropBlock(entry.kind, ObjNearHandleRecord(walk.op(), entry.value)))
+    if (walk.checks() && !userPropBlock(entry.kind, recordOfNearHandle(walk.op(), entry.value)))
         return walk.fail(WalkFinding::Unreadable);
     return Status::Ok;
 }

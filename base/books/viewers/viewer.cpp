@@ -34,15 +34,15 @@ constexpr PropertyListEntry ownProperties[] = {borderStyle};
 
 POINT16 metrics(int across, int down) { return {int16_t(GetSystemMetrics(across)), int16_t(GetSystemMetrics(down))}; }
 
-void initialise(VIEWERREC& viewer, uint32_t id)
+void initialise(ViewerRecord& viewer, uint32_t id)
 {
-    viewer = VIEWERREC();
+    viewer = ViewerRecord();
     viewer.id = id;
     viewer.maximumSize = metrics(SM_CXSCREEN, SM_CYSCREEN);
     viewer.minimumSize = metrics(SM_CXMINTRACK, SM_CYMINTRACK);
 }
 
-Status upgradeOneStep(VIEWERREC& viewer)
+Status upgradeOneStep(ViewerRecord& viewer)
 {
     switch (viewer.version) {
     case 512:
@@ -68,15 +68,15 @@ Status upgradeOneStep(VIEWERREC& viewer)
     return Status::Ok;
 }
 
-Status upgrade(VIEWERREC& viewer)
+Status upgrade(ViewerRecord& viewer)
 {
-    while (viewer.version != VIEWERREC::currentVersion)
+    while (viewer.version != ViewerRecord::currentVersion)
         TRY(upgradeOneStep(viewer));
     return Status::Ok;
 }
 
 // What can't be given back is lost room or a use too many, and no reason to keep the viewer.
-void freeContents(VIEWERREC& viewer)
+void freeContents(ViewerRecord& viewer)
 {
     const ObjFile file = fileOfRecord(&viewer);
     CdbRemoveObjScript(&viewer, ScriptPlace::of(std::exchange(viewer.script, 0), viewer.scriptForm));
@@ -92,14 +92,14 @@ void freeContents(VIEWERREC& viewer)
     }
 }
 
-Result<HANDLE> makeIcon(VIEWERREC& viewer)
+Result<HANDLE> makeIcon(ViewerRecord& viewer)
 {
     RESREF icon;
     const int hasOne = ResMgrMakeRef(fileOfRecord(&viewer), ResourceType::Icon, viewer.icon, &icon);
     return hasOne ? ask(ResMgrExtractGDI, icon.type, icon.id, icon.book) : HANDLE{};
 }
 
-Status fillSettings(VIEWERREC& viewer, VIEWERSETTINGS& out)
+Status fillSettings(ViewerRecord& viewer, ViewerSettings& out)
 {
     TRY(upgrade(viewer));
     out = {.defaultType = viewer.defaultType,
@@ -134,13 +134,13 @@ Status fillSettings(VIEWERREC& viewer, VIEWERSETTINGS& out)
     return Status::Ok;
 }
 
-VIEWERLIMITS limitsOf(const VIEWERREC& viewer)
+ViewerLimits limitsOf(const ViewerRecord& viewer)
 {
     return {viewer.minimumSizeKind, viewer.minimumSize->x, viewer.minimumSize->y,
             viewer.maximumSizeKind, viewer.maximumSize->x, viewer.maximumSize->y};
 }
 
-Status checkSettings(const Walk& walk, VIEWERREC& viewer)
+Status checkSettings(const Walk& walk, ViewerRecord& viewer)
 {
     constexpr uint16_t allStyles = 63;
     uint32_t listedId = 0;
@@ -160,7 +160,7 @@ Status checkSettings(const Walk& walk, VIEWERREC& viewer)
 
 Status walkViewer(const Walk& whole)
 {
-    TRY_SET(auto* const viewer, whole.record<VIEWERREC>());
+    TRY_SET(auto* const viewer, whole.record<ViewerRecord>());
     const Walk walk = whole.about(viewer->id);
     TRY(walk.require(upgrade(*viewer) == Status::Ok));
     if (walk.checks())
@@ -173,8 +173,8 @@ Status walkViewer(const Walk& whole)
 
 Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
 {
-    TRY(storedAt<VIEWERREC>(record));
-    VIEWERREC& viewer = viewerOf(record);
+    TRY(storedAt<ViewerRecord>(record));
+    ViewerRecord& viewer = viewerOf(record);
     switch (message) {
     case StoreMessage::Free:
         freeContents(viewer);
@@ -189,9 +189,9 @@ Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
     case StoreMessage::GetIconHandle:
         return makeIcon(viewer);
     case StoreMessage::GetWindowSettings:
-        return fillSettings(viewer, *pointerIn<VIEWERSETTINGS>(first));
+        return fillSettings(viewer, *pointerIn<ViewerSettings>(first));
     case StoreMessage::GetSizeLimits:
-        *pointerIn<VIEWERLIMITS>(first) = limitsOf(viewer);
+        *pointerIn<ViewerLimits>(first) = limitsOf(viewer);
         return 0;
     case StoreMessage::EnumHandlers:
         return CdbEnumObjHandlers(record, pointerIn<const HandlerVisitor>(first));
@@ -207,7 +207,7 @@ Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
 
 bool classes::isViewerBorder(ARG style) { return std::ranges::count(borders, style, &StdPropEnum::value) != 0; }
 
-CaptionBar classes::decideCaptionBar(VIEWERREC& viewer)
+CaptionBar classes::decideCaptionBar(ViewerRecord& viewer)
 {
     constexpr uint16_t oldCaptionStyle = 1, oldThinCaptionStyle = 0x20;
     if (viewer.captionBar == CaptionBar::Undecided)
@@ -228,7 +228,7 @@ Result<uint16_t> ViewerNewRecord(OP segment, uint32_t id, ObjectClass viewerClas
 {
     if (viewerClass != ObjectClass::Viewer)
         return Status::WrongKind;
-    TRY_SET(const uint16_t viewer, ask(ObjNewNear, segment, uint16_t(viewerClass), sizeof(VIEWERREC)));
+    TRY_SET(const uint16_t viewer, ask(ObjNewNear, segment, uint16_t(viewerClass), sizeof(ViewerRecord)));
     if (const auto done = sendMessage(segment, viewer, StoreMessage::Initialise, id); !done) {
         // It isn't counted among its class, and holds nothing yet.
         ObjSetNearTag(ObjNearToOP(segment, viewer), uint16_t(ObjectClass::MemoryBlock));

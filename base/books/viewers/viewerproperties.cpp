@@ -27,8 +27,8 @@ enum class Tell : uint8_t { Never, Always, WhenChanged };
 // A property that is one field of the record, and takes as many bits of a value as that has.
 struct Field {
     Property property;
-    uint32_t (*get)(const VIEWERREC& viewer);
-    void (*set)(VIEWERREC& viewer, uint32_t value);
+    uint32_t (*get)(const ViewerRecord& viewer);
+    void (*set)(ViewerRecord& viewer, uint32_t value);
     Tell tell = Tell::Never;
     ViewerChange change = {};
 };
@@ -47,8 +47,8 @@ uint32_t numberOf(Stored<POINT16> field) { return uint32_t(packPoint(field)); }
 
 // Bit fields have no pointers to members.
 #define FIELD(member) \
-    [](const VIEWERREC& viewer) { return numberOf(viewer.member); }, \
-        [](VIEWERREC& viewer, uint32_t value) { viewer.member = narrowed(viewer.member, value); }
+    [](const ViewerRecord& viewer) { return numberOf(viewer.member); }, \
+        [](ViewerRecord& viewer, uint32_t value) { viewer.member = narrowed(viewer.member, value); }
 
 constexpr Field fields[] = {
     {Property::BorderStyle, FIELD(borderStyle), Tell::Always, ViewerChange::Frame},
@@ -99,24 +99,24 @@ bool needsCurrentVersion(Property property)
     return std::ranges::count(moved, property) != 0;
 }
 
-Result<VIEWERREC*> openFor(OP record, Property property)
+Result<ViewerRecord*> openFor(OP record, Property property)
 {
-    auto viewer = storedAt<VIEWERREC>(record);
+    auto viewer = storedAt<ViewerRecord>(record);
     if (viewer && needsCurrentVersion(property))
         TRY(ViewerUpgrade(record));
     return viewer;
 }
 
-const BookEntry& holderOf(const VIEWERREC& viewer) { return *BookFindByNumber(fileOfRecord(&viewer)); }
+const BookEntry& holderOf(const ViewerRecord& viewer) { return *BookFindByNumber(fileOfRecord(&viewer)); }
 
-Answer textValue(VIEWERREC& viewer, uint16_t nearOffset, ENVPACKET* packet)
+Answer textValue(ViewerRecord& viewer, uint16_t nearOffset, ENVPACKET* packet)
 {
     TRY_SET(const std::string_view text, storedText(ObjNearToOP(&viewer, nearOffset)));
     return StrToVALUE(packet, text.data());
 }
 
 // The main viewer is the program's own window: it can't hide or close by itself.
-Answer listProperties(VIEWERREC& viewer, ARG packet, const Property* except)
+Answer listProperties(ViewerRecord& viewer, ARG packet, const Property* except)
 {
     std::vector<Property> leftOut;
     for (; except && *except != Property{}; except++)
@@ -132,7 +132,7 @@ Answer listProperties(VIEWERREC& viewer, ARG packet, const Property* except)
 Answer get(OP record, Property property, ARG first, ARG second)
 {
     TRY(openFor(record, property));
-    VIEWERREC& viewer = viewerOf(record);
+    ViewerRecord& viewer = viewerOf(record);
     ENVPACKET* const packet = pointerIn<ENVPACKET>(first);
     switch (property) {
     case Property::IdNumber:
@@ -155,7 +155,7 @@ Answer get(OP record, Property property, ARG first, ARG second)
     }
     case Property::DefaultPage: {
         TRY_SET(const std::string_view page, storedText(ObjNearToOP(record, viewer.defaultPage)));
-        return StrToVALUE(packet, PageTextFrom(holderOf(viewer), page, OwnBook::LeftOut).c_str());
+        return StrToVALUE(packet, pageTextFrom(holderOf(viewer), page, OwnBook::LeftOut).c_str());
     }
     case Property::Icon:
         return ResMgrMakeRef(fileOfRecord(record), ResourceType::Icon, viewer.icon, pointerIn<RESREF>(first));
@@ -169,12 +169,12 @@ Answer get(OP record, Property property, ARG first, ARG second)
     }
 }
 
-void tellWindows(VIEWERREC& viewer, ViewerChange change, Argument value)
+void tellWindows(ViewerRecord& viewer, ViewerChange change, Argument value)
 {
-    InstNotifyObjectViewers(&viewer, Notice::ViewerSettingChanged, change, value);
+    InstNotifyObjectViewers(&viewer, Notice::viewerSettingChanged, change, value);
 }
 
-Status setField(VIEWERREC& viewer, const Field& field, uint32_t value)
+Status setField(ViewerRecord& viewer, const Field& field, uint32_t value)
 {
     const uint32_t before = field.get(viewer);
     field.set(viewer, value);
@@ -187,7 +187,7 @@ Status setField(VIEWERREC& viewer, const Field& field, uint32_t value)
 }
 
 // The other limit gives way.
-Status setLimit(VIEWERREC& viewer, ViewerChange which, POINT16 size)
+Status setLimit(ViewerRecord& viewer, ViewerChange which, POINT16 size)
 {
     const bool isMinimum = which == ViewerChange::MinimumSize;
     (isMinimum ? viewer.minimumSize : viewer.maximumSize) = size;
@@ -199,14 +199,14 @@ Status setLimit(VIEWERREC& viewer, ViewerChange which, POINT16 size)
     return Status::Ok;
 }
 
-Status setText(VIEWERREC& viewer, Stored<uint16_t>& nearOffset, const char* text)
+Status setText(ViewerRecord& viewer, Stored<uint16_t>& nearOffset, const char* text)
 {
     TRY_SET(nearOffset, ObjSetNearString(&viewer, nearOffset, text));
     touch(&viewer);
     return Status::Ok;
 }
 
-Status setResource(VIEWERREC& viewer, ResourceType type, Stored<uint16_t>& storedId, ARG forceCopy, ARG resource)
+Status setResource(ViewerRecord& viewer, ResourceType type, Stored<uint16_t>& storedId, ARG forceCopy, ARG resource)
 {
     TRY_SET(storedId, ViewerSetResourceRef(&viewer, type, storedId, pointerIn<const RESREF>(resource), int(forceCopy)));
     touch(&viewer);
@@ -219,7 +219,7 @@ Answer set(OP record, Property property, ARG first, ARG second)
     constexpr uint32_t mostImageBuffers = 2;
     TRY(openFor(record, property));
     TRY(UndoRecordProperty(record, classOf(record), property, first));
-    VIEWERREC& viewer = viewerOf(record);
+    ViewerRecord& viewer = viewerOf(record);
     const char* const text = pointerIn<const char>(first);
     switch (property) {
     case Property::Name: {
@@ -234,7 +234,7 @@ Answer set(OP record, Property property, ARG first, ARG second)
         tellWindows(viewer, ViewerChange::Caption, text);
         return 0;
     case Property::DefaultPage:
-        return setText(viewer, viewer.defaultPage, text ? PageNameIn(holderOf(viewer), text).c_str() : nullptr);
+        return setText(viewer, viewer.defaultPage, text ? pageNameIn(holderOf(viewer), text).c_str() : nullptr);
     case Property::Icon:
         return setResource(viewer, ResourceType::Icon, viewer.icon, first, second);
     case Property::MenuBar:

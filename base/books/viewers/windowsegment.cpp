@@ -21,16 +21,16 @@ namespace {
 
 constexpr uint32_t idLimit = 0xFFFF0000;
 
-Status initialise(WINDOWSEGREC& segment, OP book)
+Status initialise(WindowSegmentRecord& segment, OP book)
 {
     segment = {};
     segment.userProperties = noNearHandle;
     segment.book = handleOfRecord(book);
-    TRY_SET(segment.idTable, IdTableNew(&segment));
+    TRY_SET(segment.idTable, newIdTable(&segment));
     return giveHandleTable(&segment);
 }
 
-Status freeContents(WINDOWSEGREC& segment)
+Status freeContents(WindowSegmentRecord& segment)
 {
     if (const uint16_t table = std::exchange(segment.idTable, 0))
         TRY(ask(ObjFreeNear, &segment, table));
@@ -38,7 +38,7 @@ Status freeContents(WINDOWSEGREC& segment)
 }
 
 // The list of old stays until the table has been converted too.
-Status convertToHandles(WINDOWSEGREC& segment)
+Status convertToHandles(WindowSegmentRecord& segment)
 {
     const uint16_t oldList = segment.userProperties == noNearHandle ? 0 : segment.userProperties.get();
     TRY(giveHandleTable(&segment));
@@ -54,20 +54,20 @@ Status convertToHandles(WINDOWSEGREC& segment)
     return Status::Ok;
 }
 
-Result<ARG> askTable(WINDOWSEGREC& segment, StoreMessage message, ARG first, ARG second)
+Result<ARG> askTable(WindowSegmentRecord& segment, StoreMessage message, ARG first, ARG second)
 {
     return segment.idTable != 0 ? sendMessage(&segment, segment.idTable, message, first, second) : 0;
 }
 
-Result<VIEWERREC*> viewerAt(WINDOWSEGREC& segment, uint16_t nearOffset)
+Result<ViewerRecord*> viewerAt(WindowSegmentRecord& segment, uint16_t nearOffset)
 {
     TRY_SET(const RecordLock lock, lockNear(&segment, nearOffset));
     if (classOf(lock.op()) != ObjectClass::Viewer)
         return Status::WrongKind;
-    return lock.as<VIEWERREC>();
+    return lock.as<ViewerRecord>();
 }
 
-Result<uint32_t> addViewer(WINDOWSEGREC& segment, ObjectClass viewerClass, uint16_t existing)
+Result<uint32_t> addViewer(WindowSegmentRecord& segment, ObjectClass viewerClass, uint16_t existing)
 {
     TRY_SET(auto* const table, storedNear<IDTABLE>(&segment, segment.idTable));
     const uint32_t id = segment.nextId;
@@ -75,7 +75,7 @@ Result<uint32_t> addViewer(WINDOWSEGREC& segment, ObjectClass viewerClass, uint1
         return Status::NoMoreIds;
     uint16_t viewer = existing;
     if (existing) {
-        TRY_SET(VIEWERREC* const record, viewerAt(segment, existing));
+        TRY_SET(ViewerRecord* const record, viewerAt(segment, existing));
         record->id = id;
     } else {
         TRY_SET(viewer, ViewerNewRecord(&segment, id, viewerClass));
@@ -90,10 +90,10 @@ Result<uint32_t> addViewer(WINDOWSEGREC& segment, ObjectClass viewerClass, uint1
     return id;
 }
 
-Status removeViewer(WINDOWSEGREC& segment, uint16_t nearOffset)
+Status removeViewer(WindowSegmentRecord& segment, uint16_t nearOffset)
 {
     TRY_SET(auto* const table, storedNear<IDTABLE>(&segment, segment.idTable));
-    TRY_SET(const VIEWERREC* const viewer, viewerAt(segment, nearOffset));
+    TRY_SET(const ViewerRecord* const viewer, viewerAt(segment, nearOffset));
     IdTableRemove(viewer->id, &segment, table);
     touch(&segment);
     return ask(ObjFreeNear, &segment, nearOffset).status();
@@ -104,7 +104,7 @@ Status walkSegment(const Walk& walk)
     TRY_SET(const bool isFirstVisit, walk.enter());
     if (!isFirstVisit)
         return Status::Ok;
-    TRY_SET(auto* const segment, walk.record<WINDOWSEGREC>());
+    TRY_SET(auto* const segment, walk.record<WindowSegmentRecord>());
     TRY(walk.require(!walk.checks() || segment->reserved == 0));
     TRY(walk.link(segment->book));
     TRY(walk.userProperties(segment->userProperties));
@@ -115,8 +115,8 @@ Status walkSegment(const Walk& walk)
 
 Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
 {
-    TRY(storedAt<WINDOWSEGREC>(record));
-    WINDOWSEGREC& segment = windowSegmentOf(record);
+    TRY(storedAt<WindowSegmentRecord>(record));
+    WindowSegmentRecord& segment = windowSegmentOf(record);
     switch (message) {
     case StoreMessage::Free:
         return freeContents(segment);
@@ -169,7 +169,7 @@ ARG WindowSegSetProp(STATUS* status, OP segment, Property property, ARG first, A
 
 Result<OH> WindowSegNew(ObjFile file, OP book)
 {
-    TRY_SET(const OH segment, ask(ObjNewSeg, file, uint16_t(ObjectClass::WindowSegment), sizeof(WINDOWSEGREC)));
+    TRY_SET(const OH segment, ask(ObjNewSeg, file, uint16_t(ObjectClass::WindowSegment), sizeof(WindowSegmentRecord)));
     AtExit undo([&] { (void)ask(ObjFreeSeg, file, segment); });
     TRY(sendMessage(file, segment, StoreMessage::Initialise, book));
     undo.cancel();

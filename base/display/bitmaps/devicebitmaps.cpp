@@ -74,7 +74,7 @@ Status BitmapClearMasked(HBITMAP mask, HBITMAP image)
     return drawn(BitBlt(to.hdc(), 0, 0, size.cx, size.cy, from.hdc(), 0, 0, SRCAND));
 }
 
-Result<MaskedBitmap> DIBToMaskedBitmap(const DibView& dib, SIZE size, std::optional<COLORREF> chromaKey)
+Result<MaskedBitmap> makeMaskedBitmap(const DibView& dib, SIZE size, std::optional<COLORREF> chromaKey)
 {
     MaskedBitmap made;
     AtExit undo([&] { deleteBitmaps(made); });
@@ -87,7 +87,7 @@ Result<MaskedBitmap> DIBToMaskedBitmap(const DibView& dib, SIZE size, std::optio
     return made;
 }
 
-Status DrawMaskedBitmap(HDC hdc, const RECT& to, const MaskedBitmap& picture, SIZE part, uint32_t imageOperation)
+Status drawMaskedBitmap(HDC hdc, const RECT& to, const MaskedBitmap& picture, SIZE part, uint32_t imageOperation)
 {
     const COLORREF backBefore = SetBkColor(hdc, white), textBefore = SetTextColor(hdc, black);
     const int modeBefore = SetStretchBltMode(hdc, COLORONCOLOR);

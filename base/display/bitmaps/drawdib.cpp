@@ -61,7 +61,7 @@ Result<void> DrawDIBTransparent(HDC hdc, const void* header, const void* bits, S
     const auto [to, part] = place(dib.size, stretch, size, *rect);
     if (part.cx <= 0 || part.cy <= 0 || isEmpty(to))
         return {};
-    TRY_SET(const MaskedBitmap picture, DIBToMaskedBitmap(dib, dib.size, colour));
+    TRY_SET(const MaskedBitmap picture, makeMaskedBitmap(dib, dib.size, colour));
     const AtExit free([&] { deleteBitmaps(picture); });
-    return DrawMaskedBitmap(hdc, to, picture, part);
+    return drawMaskedBitmap(hdc, to, picture, part);
 }

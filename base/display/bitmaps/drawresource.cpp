@@ -34,7 +34,7 @@ void drawBitmap(HDC hdc, const LockedPicture& picture, const RECT& rect, Stretch
     const MaskedBitmap bitmaps{picture.image, picture.mask};
     const SIZE own = picture.sizeTwips;
     if (stretch == Stretch::Yes && SIZE{rect.right - rect.left, rect.bottom - rect.top} != own) {
-        DrawMaskedBitmap(hdc, toPixels(rect), bitmaps, picture.pixels);
+        drawMaskedBitmap(hdc, toPixels(rect), bitmaps, picture.pixels);
         return;
     }
     // Cut to the rectangle. On the screen a pixel stays a pixel; on paper it has more dots.
@@ -45,14 +45,14 @@ void drawBitmap(HDC hdc, const LockedPicture& picture, const RECT& rect, Stretch
     const SIZE dots{whole.right - whole.left, whole.bottom - whole.top};
     const SIZE part{MulDiv(shown.right - shown.left, picture.pixels.cx, dots.cx),
                     MulDiv(shown.bottom - shown.top, picture.pixels.cy, dots.cy)};
-    DrawMaskedBitmap(hdc, shown, bitmaps, part);
+    drawMaskedBitmap(hdc, shown, bitmaps, part);
 }
 
 }
 
 void DrawResource(HDC hdc, const RESSLOT* slot, const RECT* rect, Stretch stretch, const DRAWPASS* pass)
 {
-    const LockedPicture* const picture = ResMgrLockedPicture(slot);
+    const LockedPicture* const picture = lockedPicture(slot);
     if (picture && slot->type == ResourceType::Bitmap)
         drawBitmap(hdc, *picture, *rect, stretch);
     else if (picture && slot->type <= ResourceType::Icon)

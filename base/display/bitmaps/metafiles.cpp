@@ -53,7 +53,7 @@ LONG narrow(int64_t value) { return LONG(std::clamp<int64_t>(value, -INT32_MAX, 
 
 SIZE MetaPictExtentToPage(int mapMode, SIZE extent)
 {
-    const STORESCREEN& screen = storeScreen;
+    const StoreScreen& screen = storeScreen;
     if (mapMode == MM_TEXT)
         return {narrow(int64_t{extent.cx} * screen.onePixelX), narrow(int64_t{extent.cy} * screen.onePixelY)};
     if (mapMode != MM_ISOTROPIC && mapMode != MM_ANISOTROPIC)
@@ -73,7 +73,7 @@ SIZE MetaPictExtentToPage(int mapMode, SIZE extent)
     return {inTwips(x, screen.onePixelX * screen.pixelsPerInchX), inTwips(y, screen.onePixelY * screen.pixelsPerInchY)};
 }
 
-SIZE MetaPictHiMetricSize(int mapMode, SIZE extent)
+SIZE hiMetricSizeOfPicture(int mapMode, SIZE extent)
 {
     if (mapMode == MM_ANISOTROPIC)
         return extent;
@@ -125,7 +125,7 @@ bool MetaHasBitmaps(HMETAFILE metafile)
     return found;
 }
 
-std::optional<SIZE> MetaPlainBitmapSize(HMETAFILE metafile)
+std::optional<SIZE> plainBitmapSizeOfMetafile(HMETAFILE metafile)
 {
     std::optional<SIZE> size;
     return EnumMetaFile(0, metafile, GetBitmapInfoEnumMetaProc, toArg(&size)) ? size : std::nullopt;

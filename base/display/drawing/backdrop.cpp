@@ -100,7 +100,7 @@ public:
     Block(const Block&) = delete;
     Block& operator=(const Block&) = delete;
 
-    void draw(HDC hdc, const RECT& pixels) const { (void)DrawMaskedBitmap(hdc, pixels, bitmaps_, size); }
+    void draw(HDC hdc, const RECT& pixels) const { (void)drawMaskedBitmap(hdc, pixels, bitmaps_, size); }
 
     const SIZE size;
 
@@ -151,9 +151,9 @@ bool hasTinyTiles(const RESSLOT& picture, const LockedPicture& locked)
 
 void drawPicture(const DRAWLISTS& lists, OP background, HRGN region, HDC hdc)
 {
-    const RESSLOT* picture = LayerBackdropSlot(background);
+    const RESSLOT* picture = backdropSlotOf(background);
     const auto extra = storedNear<LayerExtra>(background, layerOf(background).extra);
-    const LockedPicture* locked = picture ? ResMgrLockedPicture(picture) : nullptr;
+    const LockedPicture* locked = picture ? lockedPicture(picture) : nullptr;
     if (!locked || !extra)
         return;
     const auto style = BackdropStyle((*extra)->backdropStyle.get());

@@ -60,7 +60,7 @@ int playAndLook(HDC hdc, HANDLETABLE* objects, METARECORD* record, int objectCou
 HBITMAP makeImage(const PictureRecord& picture, HMETAFILE metafile, const RECT& pixels)
 {
     const SIZE size{pixels.right - pixels.left, pixels.bottom - pixels.top};
-    if (!MetaPlainBitmapSize(metafile) || !PicturesHaveRoomFor(size))
+    if (!plainBitmapSizeOfMetafile(metafile) || !havePicturesRoomFor(size))
         return 0;
     const HBITMAP image = CreateBitmap(size.cx, size.cy, 1, 32, nullptr);
     AtExit undo([&] { DeleteObject(image); });
@@ -85,7 +85,7 @@ HBITMAP imageOfMetafile(const PictureRecord& picture, HMETAFILE metafile, const 
     const SIZE size{pixels.right - pixels.left, pixels.bottom - pixels.top};
     if (const auto found = images.find(metafile); found != images.end() && found->second.size == size)
         return gdiRegistry.handleAt(found->second.index);
-    ForgetMetafileImage(metafile);
+    forgetMetafileImage(metafile);
     const HBITMAP made = makeImage(picture, metafile, pixels);
     const uint16_t index = made ? GdiRegAdd(gdiRegistry, made, GdiKind::Bitmap) : uint16_t{0};
     if (made && index == 0)
@@ -96,14 +96,14 @@ HBITMAP imageOfMetafile(const PictureRecord& picture, HMETAFILE metafile, const 
 
 }
 
-void ForgetMetafileImage(HMETAFILE metafile)
+void forgetMetafileImage(HMETAFILE metafile)
 {
     if (const auto image = display::images.extract(metafile); image && image.mapped().index != 0)
         GdiRegDeleteObject(gdiRegistry, image.mapped().index);
 }
 
-void ForgetMetafileImages()
+void forgetMetafileImages()
 {
     while (!display::images.empty())
-        ForgetMetafileImage(display::images.begin()->first);
+        forgetMetafileImage(display::images.begin()->first);
 }

@@ -44,9 +44,9 @@ RECT DrawFrameRect(DRAWCTX* ctx, const RECT& rect, Shadow shadow)
 void DrawLineEnd(DRAWPASS* pass, OP object, LineEnd end, POINT from, POINT tip)
 {
     POINT vector;
-    if (!IsLineEndKind(end.kind) || !ArrowVector(end.size, from, tip, &vector))
+    if (!isLineEndKind(end.kind) || !ArrowVector(end.size, from, tip, &vector))
         return;
-    const POINT point = PageToClientPoint(tip);
+    const POINT point = pageToClientPoint(tip);
     const Arrowhead head =
         ArrowPoints({point.x - FmPXTtoCXT(vector.x), point.y - FmPYTtoCYT(vector.y)}, point, end.kind);
 

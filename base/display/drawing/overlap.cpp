@@ -11,7 +11,7 @@
 #include "base/display/pens.h"
 #include "base/model/engine.h"
 #include "base/model/layer.h"
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 #include "base/tables/classkinds.h"
 
 namespace display {
@@ -19,7 +19,7 @@ namespace {
 
 RECT lessOnePixel(const RECT& rect)
 {
-    const SIZE pixel = PixelInPageUnits();
+    const SIZE pixel = pixelInPageUnits();
     return {rect.left, rect.top, rect.right - pixel.cx, rect.bottom - pixel.cy};
 }
 
@@ -42,7 +42,7 @@ RECT textAreaOf(OP field)
 {
     RECT area;
     wwGetTextRect(field, &area);
-    const SIZE pixel = PixelInPageUnits();
+    const SIZE pixel = pixelInPageUnits();
     return grown(area, pixel.cx, pixel.cy);
 }
 

@@ -80,7 +80,7 @@ SharedObjects pens(GdiKind::Pen), brushes(GdiKind::Brush);
 uint16_t indexOfStockBrush(HBRUSH brush)
 {
     const auto& entries = gdiRegistry.entries;
-    const auto found = std::ranges::find(entries, brush, &GDIREGISTRY::Entry::handle);
+    const auto found = std::ranges::find(entries, brush, &GdiRegistry::Entry::handle);
     return found == entries.end() ? 0 : uint16_t(found - entries.begin() + 1);
 }
 
@@ -130,7 +130,7 @@ void releasePattern(uint16_t index) { brushes.unlock(index); }
 
 COLORREF forOutput(COLORREF colour)
 {
-    return (PrintMode() & (PRINT_ON | PRINT_COLOURS)) == PRINT_ON ? GammaGreyColor(colour) : colour;
+    return (modeOfPrinting() & (PRINT_ON | PRINT_COLOURS)) == PRINT_ON ? GammaGreyColor(colour) : colour;
 }
 
 }
@@ -187,14 +187,14 @@ void UnlockPattern(int pattern, uint16_t index)
 int PenStyleWidth(int style)
 {
     if (IsValidPenStyle(style))
-        return std::max(1, PenDisplayWidth(style));
+        return std::max(1, displayWidthOfPen(style));
     report(Fault::BadStyleForWidth);
     return 0;
 }
 
 int PenStyleClientWidth(int style)
 {
-    return FmPXTtoCXT(GetGDIScale() * storeScreen.onePixelX * PenDisplayWidth(style) / 100);
+    return FmPXTtoCXT(GetGDIScale() * storeScreen.onePixelX * displayWidthOfPen(style) / 100);
 }
 
 bool GetPatternBits(int pattern, std::array<uint8_t, 16>* rows)

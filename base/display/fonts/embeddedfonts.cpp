@@ -207,7 +207,7 @@ public:
     ~FontChanges()
     {
         if (forThisProcess)
-            ViewsFontsChanged();
+            fontsOfViewsChanged();
         if (any)
             SendMessage(HWND_BROADCAST, WM_FONTCHANGE, 0, 0);
     }
@@ -357,7 +357,7 @@ Result<void> InstallFontResource(const RESREF* font, std::span<const std::byte> 
     return install(*font, data, request, changes);
 }
 
-Result<std::vector<std::byte>> FontFileInResource(std::span<const std::byte> data)
+Result<std::vector<std::byte>> fontFileInResource(std::span<const std::byte> data)
 {
     TRY_SET(const FontResource resource, readResource(data));
     return fileOf(resource);

@@ -190,7 +190,7 @@ void FontTableRebuildForScreen(OP book)
             measureAtPageResolution(entry);
 }
 
-void FontTableMeasureAnew()
+void measureFontsAnew()
 {
     for (FONTENTRY& entry : tables.screen) {
         FONTENTRY unmeasured;

@@ -160,7 +160,7 @@ void takeMetrics(FONTENTRY& entry, const TEXTMETRIC& metrics, int size, int reso
 // In pixels per inch. Settings that can't be page units to the pixel are put right on the way.
 int pageResolution(OP book, int screenResolution)
 {
-    BOOKREC& record = bookOf(book);
+    BookRecord& record = bookOf(book);
     const int setting = record.wordWrapUnits;
     for (Stored<uint16_t>* const units : {&record.wordWrapUnits, &record.wordWrapUnitsLow}) {
         if (*units > coarsestPixel) {

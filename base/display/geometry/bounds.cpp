@@ -23,7 +23,7 @@ constexpr Overhang overhangOfPen(int width) { return {width / 2, width - width /
 
 Overhang overhangOfPen(OP object)
 {
-    return overhangOfPen(PenDisplayWidth(penStyleOf(object, ClassRowOfObject(object))));
+    return overhangOfPen(displayWidthOfPen(penStyleOf(object, ClassRowOfObject(object))));
 }
 
 Overhang overhangOf(OP object)
@@ -40,7 +40,7 @@ RECT boundsWith(OP object, Overhang overhang)
     const RECT bounds = widened(graphicOf(object).bounds);
     if (bounds.left == bounds.right && bounds.top == bounds.bottom)
         return bounds;
-    const SIZE pixel = PixelInPageUnits();
+    const SIZE pixel = pixelInPageUnits();
     return {bounds.left - overhang.before * pixel.cx, bounds.top - overhang.before * pixel.cy,
             bounds.right + overhang.behind * pixel.cx, bounds.bottom + overhang.behind * pixel.cy};
 }
@@ -49,17 +49,17 @@ RECT boundsWith(OP object, Overhang overhang)
 
 RECT toPixels(const RECT& twips)
 {
-    const POINT first = PageToClientPoint({twips.left, twips.top});
-    const POINT last = PageToClientPoint({twips.right, twips.bottom});
+    const POINT first = pageToClientPoint({twips.left, twips.top});
+    const POINT last = pageToClientPoint({twips.right, twips.bottom});
     return {first.x, first.y, last.x, last.y};
 }
 
 RECT toTwips(const RECT& pixels)
 {
-    if (PrintMode())
+    if (modeOfPrinting())
         return {PPXTtoPXT(pixels.left), PPYTtoPYT(pixels.top), PPXTtoPXT(pixels.right), PPYTtoPYT(pixels.bottom)};
     // Not CXTtoPXT, which ends at 16 bits: a page may be wider.
-    const SIZE pixel = PixelInPageUnits();
+    const SIZE pixel = pixelInPageUnits();
     return {pixels.left * pixel.cx, pixels.top * pixel.cy, pixels.right * pixel.cx, pixels.bottom * pixel.cy};
 }
 
@@ -69,12 +69,12 @@ using namespace display;
 
 void PageToClientPoints(POINT* pixels, const POINT* points, size_t count)
 {
-    std::transform(points, points + count, pixels, PageToClientPoint);
+    std::transform(points, points + count, pixels, pageToClientPoint);
 }
 
-POINT PageToClientPoint(POINT point)
+POINT pageToClientPoint(POINT point)
 {
-    if (PrintMode())
+    if (modeOfPrinting())
         return {PXTtoPPXT(point.x), PYTtoPPYT(point.y)};
     return {PXTtoCXT(point.x), PYTtoCYT(point.y)};
 }
@@ -87,7 +87,7 @@ RECT PageRectToClient(const RECT& rect)
 
 RECT PageRect16ToClient(RECT16 rect) { return PageRectToClient(widened(rect)); }
 
-SIZE PixelInPageUnits() { return {storeScreen.onePixelX, storeScreen.onePixelY}; }
+SIZE pixelInPageUnits() { return {storeScreen.onePixelX, storeScreen.onePixelY}; }
 
 RECT GraphicGetBounds(OP object) { return boundsWith(object, overhangOf(object)); }
 

@@ -58,7 +58,7 @@ void addBow(std::vector<POINT>& line, POINT start, POINT control, POINT end, int
 
 using namespace display;
 
-std::vector<POINT> FlattenCurve(std::span<const POINT> points)
+std::vector<POINT> flattenCurve(std::span<const POINT> points)
 {
     if (points.size() < 2)
         return {};

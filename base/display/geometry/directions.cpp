@@ -72,7 +72,7 @@ bool ArrowVector(uint8_t size, POINT from, POINT tip, POINT* vector)
 
 Arrowhead ArrowPoints(POINT base, POINT tip, int kind)
 {
-    if (!IsLineEndKind(kind))
+    if (!isLineEndKind(kind))
         return {};
     POINT along{tip.x - base.x, tip.y - base.y};
     if (kind == LINEEND_FILLED_TAIL || kind == LINEEND_OPEN_TAIL || kind == LINEEND_SOLID_TAIL) {

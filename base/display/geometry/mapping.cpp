@@ -37,10 +37,10 @@ std::span<const Stored<POINT16>> storedList(OP object, const VertexList& list)
 std::vector<PlacedLineEnd> placed(OP object, POINT beforeStart, POINT start, POINT beforeEnd, POINT end)
 {
     std::vector<PlacedLineEnd> result;
-    const LINENDINFO* ends = GraphicLineEnds(object);
-    if (ends && ends->present && IsLineEndKind(ends->start.kind))
+    const LINENDINFO* ends = lineEndsOf(object);
+    if (ends && ends->present && isLineEndKind(ends->start.kind))
         result.push_back({ends->start, beforeStart, start});
-    if (ends && ends->present && IsLineEndKind(ends->end.kind))
+    if (ends && ends->present && isLineEndKind(ends->end.kind))
         result.push_back({ends->end, beforeEnd, end});
     return result;
 }
@@ -157,7 +157,7 @@ std::vector<PlacedLineEnd> lineEndsOn(OP object, const Sweep& sweep)
 RECT LineEndMargins(OP object)
 {
     RECT margins;
-    if (const LINENDINFO* ends = GraphicLineEnds(object); !ends || !ends->present)
+    if (const LINENDINFO* ends = lineEndsOf(object); !ends || !ends->present)
         return margins;
     const RECT16 frame = GraphicVertexFrame(object);
     for (const auto& [end, from, tip] : storedLineEnds(object)) {

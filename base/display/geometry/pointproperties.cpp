@@ -41,15 +41,15 @@ Result<ARG> getLineEnds(const LINENDINFO& ends, Property property, ARG first, AR
     ENVPACKET* const packet = pointerIn<ENVPACKET>(first);
     const uint16_t kinds[] = {ends.start.kind, ends.end.kind}, sizes[] = {ends.start.size, ends.end.size};
     TRY_SET(const VALUE stack,
-            property == Property::LineEndStyle ? NewStackOfKeywords(packet, TypeCode::LineEndStyle, std::span(kinds))
-                                               : NewStackOfWords(packet, std::span(sizes)));
+            property == Property::LineEndStyle ? listOfKeywords(packet, TypeCode::LineEndStyle, std::span(kinds))
+                                               : listOfWords(packet, std::span(sizes)));
     return toArg(stack);
 }
 
 Result<uint8_t> byteOfStack(ENVPACKET* packet, VALUE stack, uint32_t index, TypeCode type)
 {
     VALUE element;
-    CDATUM datum;
+    CDatum datum;
     if (!STACKelement(packet, &element, stack, index) || !VALUEasC(packet, type, &datum, element))
         return Status::Failed;
     if (datum.number != uint8_t(datum.number))
@@ -77,14 +77,14 @@ Result<LINENDINFO> changedLineEnds(LINENDINFO ends, Property property, ARG first
 
 bool hasKnownKinds(const LINENDINFO& ends)
 {
-    const auto known = [](LineEnd end) { return end.kind == LINEEND_NONE || IsLineEndKind(end.kind); };
+    const auto known = [](LineEnd end) { return end.kind == LINEEND_NONE || isLineEndKind(end.kind); };
     return known(ends.start) && known(ends.end);
 }
 
 // The line stays where it is; the bounds make room.
 Result<void> setLineEnds(OP object, Property property, ARG first, ARG second)
 {
-    LINENDINFO* const ends = GraphicLineEnds(object);
+    LINENDINFO* const ends = lineEndsOf(object);
     if (!ends)
         return Status::NotSupported;
     TRY_SET(const LINENDINFO changed, changedLineEnds(*ends, property, first, second));
@@ -121,7 +121,7 @@ Result<ARG> getProp(OP object, Property property, ARG first, ARG second)
 {
     switch (property) {
     case Property::Vertices: {
-        TRY_SET(const VALUE stack, NewStackOfPoints(pointerIn<ENVPACKET>(first), GraphicMapVertices(object)));
+        TRY_SET(const VALUE stack, listOfPoints(pointerIn<ENVPACKET>(first), GraphicMapVertices(object)));
         return toArg(stack);
     }
     case Property::Vertex:
@@ -131,7 +131,7 @@ Result<ARG> getProp(OP object, Property property, ARG first, ARG second)
     case Property::LineEnds:
     case Property::LineEndStyle:
     case Property::LineEndSize:
-        if (const LINENDINFO* ends = GraphicLineEnds(object))
+        if (const LINENDINFO* ends = lineEndsOf(object))
             return getLineEnds(*ends, property, first, second);
         return Status::NotSupported;
     default:
@@ -186,30 +186,27 @@ ARG GraphicVertexSetProp(STATUS* status, OP object, Property property, ARG first
     return answer(status, [&] { return setProp(object, property, first, second); });
 }
 
-LINENDINFO* GraphicLineEnds(OP object)
-{
-    return partAt<LINENDINFO>(object, ClassRowOfObject(object).constants.lineEnds);
-}
+LINENDINFO* lineEndsOf(OP object) { return partAt<LINENDINFO>(object, ClassRowOfObject(object).constants.lineEnds); }
 
 Status CheckLineEndInfo(const Walk& walk, const LINENDINFO& ends)
 {
     return walk.in("LINENDINFO").require(!ends.present || hasKnownKinds(ends));
 }
 
-Result<VALUE> NewStackOfPoints(ENVPACKET* packet, std::span<const POINT> points)
+Result<VALUE> listOfPoints(ENVPACKET* packet, std::span<const POINT> points)
 {
     return newStack(packet, 2 * points.size(), [&](size_t i, VALUE* out) {
         return VALUEnewFromLong(packet, out, i % 2 == 0 ? points[i / 2].x : points[i / 2].y);
     });
 }
 
-Result<VALUE> NewStackOfWords(ENVPACKET* packet, std::span<const uint16_t> words)
+Result<VALUE> listOfWords(ENVPACKET* packet, std::span<const uint16_t> words)
 {
     return newStack(packet, words.size(),
                     [&](size_t i, VALUE* out) { return VALUEnewFromLong(packet, out, words[i]); });
 }
 
-Result<VALUE> NewStackOfKeywords(ENVPACKET* packet, TypeCode type, std::span<const uint16_t> keywords)
+Result<VALUE> listOfKeywords(ENVPACKET* packet, TypeCode type, std::span<const uint16_t> keywords)
 {
     return newStack(packet, keywords.size(),
                     [&](size_t i, VALUE* out) { return VALUEnewKEYWORD(packet, out, type, keywords[i]); });

@@ -41,7 +41,7 @@ void setDirection(OP object)
 void swapEnds(OP arcOrPie)
 {
     std::swap(sweepOf(arcOrPie).points[0], sweepOf(arcOrPie).points[1]);
-    if (LINENDINFO* ends = GraphicLineEnds(arcOrPie))
+    if (LINENDINFO* ends = lineEndsOf(arcOrPie))
         std::swap(ends->start, ends->end);
 }
 
@@ -278,7 +278,7 @@ void GraphicRecalcBounds(OP object)
 
 Result<void> GraphicReshapeVertices(OP object, int index, int x, int y) { return moveVertex(object, index, {x, y}); }
 
-Result<void> GraphicRestoreSweep(OP arcOrPie, const SweepRecord& copy, const LINENDINFO& ends)
+Result<void> restoreSweep(OP arcOrPie, const SweepRecord& copy, const LINENDINFO& ends)
 {
     TRY(UndoRecordShape(nullptr, arcOrPie));
     SweepRecord& arc = sweepOf(arcOrPie);
@@ -291,7 +291,7 @@ Result<void> GraphicRestoreSweep(OP arcOrPie, const SweepRecord& copy, const LIN
     arc.reversed = copy.reversed;
     arc.direction = copy.direction;
     arc.bounds = copy.bounds;
-    if (LINENDINFO* const own = GraphicLineEnds(arcOrPie))
+    if (LINENDINFO* const own = lineEndsOf(arcOrPie))
         *own = ends;
     NotifyParentGroupBounds(arcOrPie);
     if (arc.visible)
@@ -307,7 +307,7 @@ Result<void> GraphicSetVertexList(OP object, std::span<const POINT> points)
         return Status::OutOfRange;
     const auto size = uint32_t(points.size() * sizeof(POINT16));
     TRY_SET(list->block,
-            list->block ? ResizeNearBlock(object, list->block, size)
+            list->block ? resizeNearBlock(object, list->block, size)
                         : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
     list->count = uint16_t(points.size());
     storeVertices(object, points);

@@ -12,7 +12,7 @@
 #include "base/model/engine.h"
 #include "base/model/hitrules.h"
 #include "base/model/loaded.h"
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "util/units.h"
@@ -35,7 +35,7 @@ void describeButton(HITINFO& hit, OP object)
 }
 
 // A hotword at the point becomes what is hit.
-void describeField(HITINFO& hit, OP object, const VIEW& view)
+void describeField(HITINFO& hit, OP object, const View& view)
 {
     const FieldRecord& field = fieldOf(object);
     hit.activated = field.activated;
@@ -46,7 +46,7 @@ void describeField(HITINFO& hit, OP object, const VIEW& view)
     hit.hasFocus = FocusIsObject(object);
     hit.enabled = !field.disabled;
 
-    if (RECT area; wwHasRuns(object) && holdsWithEdges(*wwGetTextRect(object, &area), hit.point)) {
+    if (RECT area; hasRuns(object) && holdsWithEdges(*wwGetTextRect(object, &area), hit.point)) {
         wwHitTestPoint(object, hit.point.x, hit.point.y, &hit);
         hit.innerClass = classOf(object);
         hit.innerId = field.id;
@@ -86,7 +86,7 @@ OP describe(HITINFO& hit, OP object, Level level, const CDBINSTANCE& view)
     hit.detailsFilled = true;
     hit.visible = graphicOf(object).visible;
     hit.bounds = widened(graphicOf(object).bounds);
-    hit.selected = isPageLevel(level) != view.view->backgroundOnly() && SelContains(view.thread, nearOffsetOf(object));
+    hit.selected = isPageLevel(level) != view.view->backgroundOnly() && isSelected(view.thread, nearOffsetOf(object));
     return object;
 }
 
@@ -132,7 +132,7 @@ Result<uint16_t> hitTest(OP layer, CDBID handle, HITINFO& hit)
 
     const Probe probe{hit.point, {FmCXTtoPXT(tolerancePixels), FmCYTtoPYT(tolerancePixels)}};
     // Most objects lie far from the point, whatever their pen: their bounds alone tell.
-    const int reach = FmCXTtoPXT(tolerancePixels + PenDisplayWidth(PEN_WIDEST));
+    const int reach = FmCXTtoPXT(tolerancePixels + displayWidthOfPen(PEN_WIDEST));
     const RECT nearPoint = grown({hit.point.x, hit.point.y, hit.point.x, hit.point.y}, reach, reach);
     for (const Level level : std::views::reverse(allLevels)) {
         for (const uint16_t offset : std::views::reverse(lists->of(level))) {

@@ -93,7 +93,7 @@ bool isOnSweep(const Sweep& sweep, const Probe& probe, double depth)
 
 bool HitEllipse(OP object, const Probe& probe)
 {
-    return PointInEllipse(PageToClientPoint(probe.point), PageRect16ToClient(graphicOf(object).bounds));
+    return PointInEllipse(pageToClientPoint(probe.point), PageRect16ToClient(graphicOf(object).bounds));
 }
 
 bool HitRoundRect(OP object, const Probe& probe)
@@ -106,7 +106,7 @@ bool HitRoundRect(OP object, const Probe& probe)
 
     const RECT frame = PageRectToClient(bounds);
     const int width = FmPXTtoCXT(rounded.cornerWidth), height = FmPYTtoCYT(rounded.cornerHeight);
-    const POINT pixel = PageToClientPoint(probe.point);
+    const POINT pixel = pageToClientPoint(probe.point);
     for (const int left : {frame.left, frame.right - width}) {
         for (const int top : {frame.top, frame.bottom - height}) {
             if (width > 0 && height > 0 && PointInEllipse(pixel, {left, top, left + width, top + height}))
@@ -128,7 +128,7 @@ bool HitPolyline(OP object, const Probe& probe)
 {
     const std::vector<POINT> vertices = GraphicMapVertices(object);
     const int width = penWidthTwips(object) + probe.tolerance.cx;
-    return isOnPolyline(classOf(object) == ObjectClass::Curve ? FlattenCurve(vertices) : vertices, probe.point, width)
+    return isOnPolyline(classOf(object) == ObjectClass::Curve ? flattenCurve(vertices) : vertices, probe.point, width)
         || isOnLineEnd(lineEndsOn(object, vertices), probe.point, width);
 }
 

@@ -58,7 +58,7 @@ void prepareImages(CDBINSTANCE& view, OP background, OP page);
 // Whether they show the view's layers with nothing left to draw.
 bool imagesAreCurrent(const CDBINSTANCE& view);
 // The one that is copied to the view's window, and the one that level 0 is drawn into. Null without images.
-LevelImage* imageToShow(const VIEW& view);
+LevelImage* imageToShow(const View& view);
 LevelImage* imageOfBackground(const LEVELIMAGES& images);
 LevelImage* imageOfIndex(const LEVELIMAGES& images, int index);
 

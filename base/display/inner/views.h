@@ -39,7 +39,7 @@ void undefer(DAMAGE& damage);
 void propagate(const DAMAGE& from, DAMAGE& to);
 
 // Of the window: all that the next pass will paint, in pixels.
-RECT ViewDamageClientBox(const VIEW& view);
+RECT ViewDamageClientBox(const View& view);
 // Asks the client to have the damage painted, if there is any. Without a device context it takes its window's.
 void ViewRepaint(CDBINSTANCE& view, HDC hdc);
 // Marks are cleared by whoever draws an object first: no other view may wait for them.

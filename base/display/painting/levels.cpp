@@ -29,8 +29,8 @@ Result<void> DrawLevelObjects(DRAWPASS pass, const ShownLayers& layers, OP backd
         LevelMarkFieldsUnderDamage(pass.view, pass.level);
 
     // Most objects lie far from the damage, whatever their pen: their bounds alone tell.
-    const SIZE pixel = PixelInPageUnits();
-    const int reach = PenDisplayWidth(PEN_WIDEST);
+    const SIZE pixel = pixelInPageUnits();
+    const int reach = displayWidthOfPen(PEN_WIDEST);
     const RECT nearDamage = grown(toTwips(damage.accumulated.box()), reach * pixel.cx, reach * pixel.cy);
     const OP layer = layers.of(pass.column);
     for (size_t i = 0; i < lists->of(pass.column).size() && !lists->stale; i++) {

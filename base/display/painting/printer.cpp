@@ -42,7 +42,7 @@ void measureScreenAgain()
 
 Result<void> print(CDBINSTANCE& instance, HDC printer)
 {
-    VIEW& view = *instance.view;
+    View& view = *instance.view;
     TRY_SET(const ShownLayers layers, prepareLayers(instance));
     undeferOtherViews(nullptr, *view.lists);
 
@@ -77,7 +77,7 @@ void IMPrintDrawLevels(PAINTREC* record, const RECT*, uint32_t)
     });
 }
 
-uint16_t& PrintMode() { return printMode; }
+uint16_t& modeOfPrinting() { return printMode; }
 
 uint16_t PrinterProbe(uint16_t mode, HDC printer)
 {

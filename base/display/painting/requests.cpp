@@ -25,7 +25,7 @@ void ViewNotifyPaint(CDBINSTANCE& view, HDC hdc, PAINTPROC callback, PaintReques
                     .callback = callback,
                     .data = &request,
                     .upperLevels = lists.has(Level::BackgroundDirect) || lists.has(Level::PageDirect),
-                    .printing = PrintMode() != 0};
+                    .printing = modeOfPrinting() != 0};
     InstNotifyClient(&view, Notice::Paint, &record);
 }
 
@@ -64,7 +64,7 @@ bool copySuffices(const CDBINSTANCE& view)
 
 void paintWindow(CDBINSTANCE& instance, const RECT& twips, HDC hdc, HRGN region)
 {
-    VIEW& view = *instance.view;
+    View& view = *instance.view;
     if (copySuffices(instance)) {
         copyImageToWindow(instance, hdc, imageToShow(view) == view.images->composed.get() ? 0 : 1, toPixels(twips));
         return;
@@ -89,7 +89,7 @@ Result<void> paintClient(CDBID handle, const RECT& rect, HDC hdc, uint16_t print
 {
     const SavedContext saved;
     TRY_SET(CDBINSTANCE* const view, enterView(handle));
-    const Replaced mode(PrintMode(), printMode ? PrinterProbe(printMode, hdc) : printMode);
+    const Replaced mode(modeOfPrinting(), printMode ? PrinterProbe(printMode, hdc) : printMode);
     const RECT page = rectOfSize(view->view->lists->sizeTwips);
     if (printMode)
         ViewNotifyPaint(*view, hdc, IMPrintDrawLevels, {.view = handle}, toPixels(page));
@@ -107,7 +107,7 @@ void fillCurrentImage(int index, uint32_t operation)
 
 }
 
-RECT ViewDamageClientBox(const VIEW& view)
+RECT ViewDamageClientBox(const View& view)
 {
     if (view.refreshAll)
         return rectOfSize(view.lists->sizePixels);
@@ -198,7 +198,7 @@ void IMDraw()
         CdbSyncScreens(&unheard, handle);
 }
 
-ScrollBarStrip& CachedScrollBarStrip()
+ScrollBarStrip& cachedScrollBarStrip()
 {
     static ScrollBarStrip strip;
     return strip;
@@ -206,7 +206,7 @@ ScrollBarStrip& CachedScrollBarStrip()
 
 int IMDeleteCachedSBBitmap()
 {
-    ScrollBarStrip& strip = CachedScrollBarStrip();
+    ScrollBarStrip& strip = cachedScrollBarStrip();
     if (strip.hdc) {
         SelectObject(strip.hdc, strip.bitmapBefore);
         DeleteDC(strip.hdc);

@@ -143,7 +143,7 @@ private:
     }
 
     CDBINSTANCE& instance_;
-    VIEW& view_;
+    View& view_;
     LEVELIMAGES& images_;
     const ShownLayers& layers_;
     BorrowedDevice window_;
@@ -157,7 +157,7 @@ Result<void> repair(CDBINSTANCE& view, HDC hdc, const RECT* wanted)
 }
 
 // The user hears of it once, not at every attempt.
-void showLackOfMemory(VIEW& view, const PAINTREC& record)
+void showLackOfMemory(View& view, const PAINTREC& record)
 {
     view.unpainted = around(view.unpainted, record.rect);
     FillRect(record.hdc, &record.rect, GetStockObject(DKGRAY_BRUSH));

@@ -36,7 +36,7 @@ Result<SourceData> given(HGLOBAL block)
     return SourceData{{}, block};
 }
 
-Result<SourceData> dataFrom(ResourceType type, const RESDATASOURCE& source)
+Result<SourceData> dataFrom(ResourceType type, const ResourceDataSource& source)
 {
     if (!source.path)
         return given(source.block);
@@ -47,7 +47,7 @@ Result<SourceData> dataFrom(ResourceType type, const RESDATASOURCE& source)
         {.type = type, .message = FilterMessage::Import, .data = toArg(source.path), .second = toArg(source.packet)});
 }
 
-Result<SourceData> dataFrom(ResourceType type, const RESCONVERSION& source)
+Result<SourceData> dataFrom(ResourceType type, const ResourceConversion& source)
 {
     if (source.form == PictureForm::Finished)
         return given(source.source);
@@ -70,11 +70,11 @@ Result<SourceData> dataFrom(ResourceType type, ResourceSource kind, ARG source)
 {
     switch (kind) {
     case ResourceSource::BlockOrFile:
-        return dataFrom(type, *pointerIn<const RESDATASOURCE>(source));
+        return dataFrom(type, *pointerIn<const ResourceDataSource>(source));
     case ResourceSource::Stock:
         return madeByFilter({.type = type, .message = FilterMessage::FromStock, .data = source});
     case ResourceSource::Converted:
-        return dataFrom(type, *pointerIn<const RESCONVERSION>(source));
+        return dataFrom(type, *pointerIn<const ResourceConversion>(source));
     case ResourceSource::Empty:
         return emptyData(type);
     default:
@@ -117,7 +117,7 @@ void resmgr::tellViewers(const Place& place)
 {
     if (const BookEntry* const book = BookFindByNumber(place.file)) {
         const SavedContext saved;
-        CtxSetBook(*book);
+        setContextBook(*book);
         InstNotifyCurBookViewers(Notice::ResourceChanged, place.type, place.id);
     }
 }
@@ -170,9 +170,9 @@ int ResMgrImport(STATUS* status, RESREF* out, uint16_t book, ResourceType type, 
     });
 }
 
-Result<RESREF> ResMgrImportFile(uint16_t book, ResourceType type, const char* name, const char* path)
+Result<RESREF> importResourceFile(uint16_t book, ResourceType type, const char* name, const char* path)
 {
-    const RESDATASOURCE file{.path = path};
+    const ResourceDataSource file{.path = path};
     RESREF added;
     TRY(ask(ResMgrImport, &added, book, type, name, ResourceSource::BlockOrFile, toArg(&file)));
     return added;
@@ -188,7 +188,7 @@ void ResMgrReplaceData(STATUS* status, const RESREF* resource, HGLOBAL data)
     answer(status, [&]() -> Result<void> { return replaceData(*resource, data); });
 }
 
-Result<void> ResMgrReplace(const RESREF* resource, const RESDATASOURCE* source)
+Result<void> ResMgrReplace(const RESREF* resource, const ResourceDataSource* source)
 {
     const GlobalBlock taken(source->block);
     TRY_SET(const SourceData data, dataFrom(resource->type, *source));
@@ -203,7 +203,7 @@ void ResMgrDelete(STATUS* status, const RESREF* resource)
         auto removed = remove();
         // The only ones that use it may be deleted objects, which undo keeps.
         if (const OP book = BookRecordOfFile(place.file);
-            book && removed.status() == Status::ResourceInUse && !ResourceHasUsers(*resource)) {
+            book && removed.status() == Status::ResourceInUse && !hasResourceUsers(*resource)) {
             TRY(sendMessage(book, StoreMessage::DiscardUndoLogs));
             removed = remove();
         }

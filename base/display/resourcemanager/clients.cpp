@@ -13,7 +13,7 @@
 
 using namespace resmgr;
 
-struct RESCLIENT {
+struct ResourceClient {
     CDBID instance = 0;
     VALUEHEAP* heap = nullptr;
 };
@@ -46,7 +46,7 @@ FilterError codeOf(auto work)
 
 ARG add(STATUS* status, const RESMSG& request)
 {
-    const RESDATASOURCE source{.block = HGLOBAL(request.first)};
+    const ResourceDataSource source{.block = HGLOBAL(request.first)};
     RESREF added;
     ResMgrImport(status, &added, request.book, request.type, pointerIn<const char>(request.second),
                  ResourceSource::BlockOrFile, toArg(&source));
@@ -62,7 +62,7 @@ ARG serve(STATUS* status, RESMSG& request)
     case ClientRequest::Extract:
         return ResMgrExtract(status, request.type, request.id, request.book);
     case ClientRequest::Replace:
-        answer(status, [&] { return ResMgrReplace(&resource, pointerIn<const RESDATASOURCE>(request.first)); });
+        answer(status, [&] { return ResMgrReplace(&resource, pointerIn<const ResourceDataSource>(request.first)); });
         return *status == 0;
     case ClientRequest::Enumerate:
         return ResMgrEnum(status, request.type, request.book, reinterpret_cast<ResMgrEnumCallback>(request.first),
@@ -84,12 +84,12 @@ ARG serve(STATUS* status, RESMSG& request)
 
 }
 
-FilterError ResMgrConnect(RESCLIENT** client)
+FilterError ResMgrConnect(ResourceClient** client)
 {
     *client = nullptr;
     return codeOf([&]() -> Result<void> {
         TRY(ask(CdbInit));
-        auto made = std::make_unique<RESCLIENT>();
+        auto made = std::make_unique<ResourceClient>();
         TRY_SET(made->instance, ask(CdbCreateInstance, ResMgrClientProc, 0, withoutImages));
         made->heap = HeapRegister(markNothing);
         if (!made->heap) {
@@ -101,19 +101,19 @@ FilterError ResMgrConnect(RESCLIENT** client)
     });
 }
 
-FilterError ResMgrDisconnect(RESCLIENT* client)
+FilterError ResMgrDisconnect(ResourceClient* client)
 {
-    const std::unique_ptr<RESCLIENT> ending(client);
+    const std::unique_ptr<ResourceClient> ending(client);
     const AtExit deregister([&] { HeapDeregister(client->heap); });
     return codeOf([&] { return ask(CdbDestroyInstance, client->instance); });
 }
 
-FilterError ResMgrOpenBook(RESCLIENT* client, const char* path, uint16_t* book)
+FilterError ResMgrOpenBook(ResourceClient* client, const char* path, uint16_t* book)
 {
     *book = 0;
     return codeOf([&]() -> Result<void> {
         TRY_SET(const VALUE reference, ask(CdbCreateBookRef, client->instance, path));
-        *book = BookEntryOfVALUE(reference)->number;
+        *book = bookEntryOf(reference)->number;
         return {};
     });
 }

@@ -38,7 +38,7 @@ bool destroy(const LockedPicture& picture)
     return DeleteObject(picture.image) && maskGone;
 }
 
-Status makeBitmaps(LockedPicture& picture, Bytes data, const RESHOLDER* holder)
+Status makeBitmaps(LockedPicture& picture, Bytes data, const ResourceHolder* holder)
 {
     TRY_SET(const BitmapData bitmap, readBitmapData(data));
     const int pixelX = storeScreen.onePixelX, pixelY = storeScreen.onePixelY;
@@ -47,13 +47,13 @@ Status makeBitmaps(LockedPicture& picture, Bytes data, const RESHOLDER* holder)
                       holder && holder->height > 0 ? std::max(1, MulDiv(holder->height, 1, pixelY)) : own.cy};
     picture.sizeTwips = {picture.pixels.cx * pixelX, picture.pixels.cy * pixelY};
     TRY_SET(const MaskedBitmap made,
-            DIBToMaskedBitmap(bitmap.dib, picture.pixels, holder ? bitmap.keyColor() : std::nullopt));
+            makeMaskedBitmap(bitmap.dib, picture.pixels, holder ? bitmap.keyColor() : std::nullopt));
     picture.image = made.image;
     picture.mask = made.mask;
     return Status::Ok;
 }
 
-Result<uint32_t> ensureEntry(const Place& place, const RESHOLDER* holder)
+Result<uint32_t> ensureEntry(const Place& place, const ResourceHolder* holder)
 {
     for (const auto& [number, entry] : cache)
         if (!entry.isStale && entry.file == place.file && entry.resource.type == place.type
@@ -85,7 +85,7 @@ CacheEntry* findEntry(const RESSLOT& slot)
 
 }
 
-Result<int> ResMgrLockObjectGDI(ObjFile file, RESSLOT* slot, const RESHOLDER* holder, int measure)
+Result<int> ResMgrLockObjectGDI(ObjFile file, RESSLOT* slot, const ResourceHolder* holder, int measure)
 {
     slot->held = 0;
     if (slot->storedId == 0 || !isPicture(slot->type))
@@ -111,7 +111,7 @@ Result<void> ResMgrUnlockObjectGDI(ObjFile file, RESSLOT* slot)
     return destroy(cache.extract(number).mapped()) ? Status::Ok : Status::NoPenOrPattern;
 }
 
-const LockedPicture* ResMgrLockedPicture(const RESSLOT* slot) { return findEntry(*slot); }
+const LockedPicture* lockedPicture(const RESSLOT* slot) { return findEntry(*slot); }
 
 void ResMgrFlushGDICache(ObjFile file, std::optional<ResourceType> type, uint16_t storedId)
 {

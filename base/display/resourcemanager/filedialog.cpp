@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint32_t commonFlags = OFN_EXPLORER | OFN_ENABLETEMPLATE | OFN_ENABLEHOOK | OFN_SHOWHELP | OFN_HIDEREADONLY;
 
-bool offersInterlace(const RESFILECHOICE& choice)
+bool offersInterlace(const ResourceFileChoice& choice)
 {
     return choice.offersInterlace && choice.type <= ResourceType::Icon;
 }
@@ -33,7 +33,7 @@ std::string fileKindsFor(const RESTYPEINFO& filter, bool forSaving)
 
 }
 
-int ResMgrChooseFile(STATUS* status, RESFILECHOICE* choice)
+int ResMgrChooseFile(STATUS* status, ResourceFileChoice* choice)
 {
     choice->path.clear();
     return answer(status, [&]() -> Result<int> {
@@ -41,7 +41,7 @@ int ResMgrChooseFile(STATUS* status, RESFILECHOICE* choice)
         const std::string kinds = fileKindsFor(*filter, choice->forSaving);
         char path[MAX_PATH + 1];
         CopyText(path, sizeof path, filter->pattern);
-        FILEDIALOGDATA data{.variant =
+        FileDialogData data{.variant =
                                 offersInterlace(*choice) ? FileDialogVariant::ExportGraphic : FileDialogVariant::Plain,
                             .interlace = choice->interlaced};
         OPENFILENAME dialog{

@@ -80,7 +80,7 @@ Result<HANDLE> resmgr::makeObject(ResourceType type, Bytes data)
 
 Result<const RESTYPEINFO*> ResMgrGetTypeInfo(ResourceType type) { return filterOf(type); }
 
-int ResMgrQueryInfo(STATUS* status, ResourceType type, RESTYPEQUERY* out)
+int ResMgrQueryInfo(STATUS* status, ResourceType type, ResourceTypeQuery* out)
 {
     *status = 0;
     *out = {};

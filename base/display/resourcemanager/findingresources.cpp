@@ -70,7 +70,7 @@ Result<GlobalBlock> extract(const RESREF& resource)
 
 Result<BookEntry*> resmgr::bookEntryOf(uint16_t book)
 {
-    if (BookEntry* const entry = BookEntryOfVALUE(bookOfResource({.book = book})))
+    if (BookEntry* const entry = bookEntryOf(bookOfResource({.book = book})))
         return entry;
     return Status::NotFound;
 }
@@ -108,7 +108,7 @@ Result<HeldData> resmgr::holdData(const Place& place)
 {
     HeldData data;
     TRY_SET(data.lock, lockResource(place));
-    TRY_SET(data.bytes, IconResNearData(data.lock.op()));
+    TRY_SET(data.bytes, nearDataOfIcon(data.lock.op()));
     if (data.bytes.empty()) {
         TRY_SET(data.copy, copyOf(data.lock));
         data.bytes = data.copy.bytes();
@@ -125,7 +125,7 @@ Result<GlobalBlock> resmgr::copyData(const Place& place)
 Result<GlobalBlock> resmgr::copyDataFor(uint16_t book, const Place& place)
 {
     TRY_SET(const BookEntry* const target, bookEntryOf(book));
-    if (place.type == ResourceType::SharedScript && AreScriptsLeftBehind(*BookFindByNumber(place.file), *target))
+    if (place.type == ResourceType::SharedScript && mustLeaveScripts(*BookFindByNumber(place.file), *target))
         return Status::Protected;
     return copyData(place);
 }
@@ -176,7 +176,7 @@ Result<int> ResMgrAssignRef(ObjFile file, StoredResourceRef* held, ResourceType 
 Result<OP> ResMgrLockRecord(ObjFile file, ResourceType type, uint16_t storedId)
 {
     TRY_SET(RecordLock lock, lockResource(Place::stored(file, type, storedId)));
-    TRY_SET(const std::span<std::byte> data, IconResNearData(lock.op()));
+    TRY_SET(const std::span<std::byte> data, nearDataOfIcon(lock.op()));
     if (data.empty())
         return OP();
     lock.release();

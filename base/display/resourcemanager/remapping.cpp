@@ -64,8 +64,8 @@ uint16_t ResMgrRemapRef(STATUS* status, ObjFile target, RESREMAP* table, const R
     });
 }
 
-Result<uint16_t> ResMgrRemapBlock(ObjFile target, RESREMAP* table, ResourceType type, uint16_t oldStoredId,
-                                  HGLOBAL data)
+Result<uint16_t> remapResourceBlock(ObjFile target, RESREMAP* table, ResourceType type, uint16_t oldStoredId,
+                                    HGLOBAL data)
 {
     return remap(target, table, type, oldStoredId,
                  [&] { return storedIdOf(addData(target, type, nullptr, LockedGlobal(data).bytes())); });

@@ -130,7 +130,7 @@ Result<ARG> askScript(const RESMSG& request)
         return toArg(CdbGetScriptHandlerList(pointerIn<ENVPACKET>(request.third), script.compiled,
                                              pointerIn<const HandlerSelection>(request.second)));
     case ScriptQuestion::Handler: {
-        TRY_SET(const int found, CdbGetScriptHandler(pointerIn<MSGPACKET>(request.second), script.compiled));
+        TRY_SET(const int found, findScriptHandler(pointerIn<MSGPACKET>(request.second), script.compiled));
         return found;
     }
     }
@@ -164,7 +164,7 @@ Result<ARG> serve(RESMSG& request)
     case R::Duplicate:
         return duplicate(*subject);
     case R::Replace:
-        return done(ResMgrReplace(subject, pointerIn<const RESDATASOURCE>(request.second)).status());
+        return done(ResMgrReplace(subject, pointerIn<const ResourceDataSource>(request.second)).status());
     case R::ReplaceByOther:
         return done(replaceByOther(*subject, *pointerIn<const RESREF>(request.second)));
     case R::ReplaceByBlock:
@@ -184,7 +184,7 @@ Result<ARG> serve(RESMSG& request)
     }
 }
 
-Result<int> exportData(HGLOBAL data, ResourceType type, const RESEXPORT& file, ARG extra)
+Result<int> exportData(HGLOBAL data, ResourceType type, const ResourceExport& file, ARG extra)
 {
     TRY(sendRequest(requestAbout({.type = type}, R::Export, data, toArg(&file), extra)));
     return 1;
@@ -210,7 +210,7 @@ ARG ResMgrSendMessage(STATUS* status, RESMSG* request)
     });
 }
 
-int ResMgrExport(STATUS* status, const RESREF* resource, const char* name, const RESEXPORT* file)
+int ResMgrExport(STATUS* status, const RESREF* resource, const char* name, const ResourceExport* file)
 {
     return answer(status, [&]() -> Result<int> {
         TRY_SET(const Place place, placeOf(*resource));
@@ -225,7 +225,7 @@ int ResMgrExport(STATUS* status, const RESREF* resource, const char* name, const
     });
 }
 
-int ResMgrExportByHandle(STATUS* status, HGLOBAL data, ResourceType type, const char* name, const RESEXPORT* file)
+int ResMgrExportByHandle(STATUS* status, HGLOBAL data, ResourceType type, const char* name, const ResourceExport* file)
 {
     return answer(status, [&] { return exportData(data, type, *file, type == ResourceType::Clip ? toArg(name) : 0); });
 }
@@ -236,26 +236,26 @@ int ResMgrInstall(STATUS* status, const RESREF* font, FontRequest request)
     return *status == 0;
 }
 
-Result<void> ResMgrDropScriptSource(const RESREF* script)
+Result<void> dropScriptSource(const RESREF* script)
 {
     return sendRequest(requestAbout(*script, R::DropSource, 0, 0, 1)).status();
 }
 
-Result<uint32_t> ResMgrAsk(const RESREF* resource, ResourceQuestion question, std::span<char> buffer)
+Result<uint32_t> askResource(const RESREF* resource, ResourceQuestion question, std::span<char> buffer)
 {
     TRY_SET(const ARG answer, sendRequest(requestAbout(*resource, R::Ask, toArg(question), toArg(&buffer))));
     return uint32_t(answer);
 }
 
-Result<SIZE> ResMgrPictureSize(const RESREF* resource)
+Result<SIZE> sizeOfPictureResource(const RESREF* resource)
 {
-    TRY_SET(const uint32_t size, ResMgrAsk(resource, ResourceQuestion::Size, {}));
+    TRY_SET(const uint32_t size, askResource(resource, ResourceQuestion::Size, {}));
     return SIZE{LOWORD(size), HIWORD(size)};
 }
 
-Result<uint16_t> ResMgrChangeCount(const RESREF* resource)
+Result<uint16_t> changeCountOfResource(const RESREF* resource)
 {
-    TRY_SET(const uint32_t count, ResMgrAsk(resource, ResourceQuestion::ChangeCount, {}));
+    TRY_SET(const uint32_t count, askResource(resource, ResourceQuestion::ChangeCount, {}));
     return uint16_t(count);
 }
 

@@ -88,7 +88,7 @@ void ResMgrSetProperty(STATUS* status, ENVPACKET* packet, const RESREF* resource
     answer(status, [&]() -> Result<ARG> {
         if (property != Property::ChangedBits)
             return Status::NotSupported;
-        CDATUM bits;
+        CDatum bits;
         if (!VALUEconvertToC(packet, uint16_t(TypeCode::Long), &bits, value))
             return Status::BadValue;
         TRY_SET(const RecordLock lock, lockOf(*resource));

@@ -112,7 +112,7 @@ const Entry* entryForScreen(OP layer)
 Status setList(OP layer, std::span<const std::byte> list)
 {
     const USERPROPREQ request = USERPROPREQ::ofBytes(listName, list.data(), list.size());
-    return ask(UserPropAnswerSet, layer, layerOf(layer).userProperties, toArg(&request)).status();
+    return ask(answerUserPropertySet, layer, layerOf(layer).userProperties, toArg(&request)).status();
 }
 
 Result<RecordLock> lockBackgroundOf(OP layer)
@@ -245,18 +245,18 @@ Result<bool> LevelImageFromStored(HDC image, OP layer, SIZE pixels)
     TRY_SET(const RecordLock background, lockBackgroundOf(layer));
     if (const Entry* const entry = entryForScreen(layer); entry && SIZE{entry->width, entry->height} != pixels)
         ImageListDiscard(layer, 0);
-    if (ImageListCheck(layer, pixels.cx, pixels.cy, ImageStamp(background.op())) != StoredImage::Usable)
+    if (ImageListCheck(layer, pixels.cx, pixels.cy, imageStamp(background.op())) != StoredImage::Usable)
         return false;
     TRY_SET(const std::vector<std::byte> bits, loadBits(fileOfRecord(layer), Entry(*entryForScreen(layer))));
     const HBITMAP bitmap = CreateBitmap(pixels.cx, pixels.cy, 1, uint32_t(screenBitsPerPixel()), bits.data());
     if (!bitmap)
         return Status::NoMemory;
     const AtExit free([&] { DeleteObject(bitmap); });
-    TRY(DrawMaskedBitmap(image, {0, 0, pixels.cx, pixels.cy}, {bitmap}, pixels));
+    TRY(drawMaskedBitmap(image, {0, 0, pixels.cx, pixels.cy}, {bitmap}, pixels));
     return true;
 }
 
-uint32_t ImageStamp(OP background)
+uint32_t imageStamp(OP background)
 {
     // Each thing has an odd factor of its own, so that no change makes up for another. A new book's looks count 0:
     // images that were stored while only backgrounds counted stay good.
@@ -328,7 +328,7 @@ Result<int> ImageListCopy(OP layer, HGLOBAL* block)
     return int(images.size());
 }
 
-Status ImageListWalk(const Walk& whole)
+Status walkImageList(const Walk& whole)
 {
     const Walk walk = whole.in("ImageList");
     if (const std::span<std::byte> list = listOf(walk.op()); walk.checks() && !list.empty()) {

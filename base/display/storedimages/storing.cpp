@@ -26,7 +26,7 @@ struct Progress {
 // Up to that level; what is drawn straight into the window is no part of it.
 Result<std::vector<std::byte>> render(CDBINSTANCE& instance, const ShownLayers& layers, Level top)
 {
-    VIEW& view = *instance.view;
+    View& view = *instance.view;
     const SIZE pixels = view.lists->sizePixels;
     const std::unique_ptr<LevelImage> image = LevelImage::make(pixels);
     if (!image)
@@ -58,9 +58,9 @@ Result<void> storeLevel(CDBID handle, Level top, Progress progress)
     settleChanges(layer, background);
     const DRAWLISTS& lists = *view->view->lists;
     const SIZE pixels = lists.sizePixels;
-    const uint32_t stamp = ImageStamp(background);
+    const uint32_t stamp = imageStamp(background);
     const bool hasObjects = lists.has(Level::Background) || lists.has(top);
-    if (!hasObjects || ViewRequestedModel(*view) == uint8_t(ImageModel::NoImage)) {
+    if (!hasObjects || requestedImageModel(*view) == uint8_t(ImageModel::NoImage)) {
         if (ImageListCheck(layer, pixels.cx, pixels.cy, stamp) == StoredImage::OutOfDate)
             ImageListDiscard(layer, 0);
         return {};
@@ -83,7 +83,7 @@ Result<void> storeLevel(CDBID handle, Level top, Progress progress)
 // For a view that shows only the background.
 Result<void> storePageThroughClone(CDBID handle, uint32_t pageId, Progress progress)
 {
-    const auto deaf = [](Notice, ARG, const NOTICEBLOCK*) -> ARG { return 1; };
+    const auto deaf = [](Notice, ARG, const NoticeBlock*) -> ARG { return 1; };
     TRY_SET(const CDBID clone, ask(CdbCloneInstance, handle, +deaf));
     const AtExit destroy([&] {
         (void)ask(CdbViewNone, clone);

@@ -55,9 +55,9 @@ void SelectLevelClip(HDC hdc, HRGN region)
         SelectClipRgn(hdc, region);
         if (region && corner != POINT{})
             OffsetClipRgn(hdc, corner.x, corner.y);
-    } else if (PrintMode() & PRINT_CLIPS_REGIONS) {
+    } else if (modeOfPrinting() & PRINT_CLIPS_REGIONS) {
         SelectClipRgn(hdc, region);
-    } else if (PrintMode() & PRINT_CLIPS_RECTS) {
+    } else if (modeOfPrinting() & PRINT_CLIPS_RECTS) {
         SelectClipRgn(hdc, 0);
         if (RECT box; region && GetRgnBox(region, &box))
             IntersectClipRect(hdc, box.left, box.top, box.right, box.bottom);

@@ -84,7 +84,7 @@ DAMAGE* ViewGetDamage(CDBINSTANCE* instance, Level level)
 {
     if (!instance)
         return nullptr;
-    VIEW& view = *instance->view;
+    View& view = *instance->view;
     if (view.paperDamage)
         return view.paperDamage;
     if (isImageLevel(level))
@@ -148,7 +148,7 @@ bool ObjectNeedsDraw(CDBINSTANCE* view, Level level, OP object)
     if (!view)
         return true;
     const RECT bounds = GraphicGetBounds(object);
-    const SIZE pixel = PixelInPageUnits();
+    const SIZE pixel = pixelInPageUnits();
     if (bounds.right - bounds.left < pixel.cx || bounds.bottom - bounds.top < pixel.cy)
         return false;
     const DAMAGE& damage = *ViewGetDamage(view, level);

@@ -57,24 +57,24 @@ void allocate(LEVELIMAGES& images)
     images.model = images.backgroundAlone ? ImageModel::TwoImages
         : images.composed                 ? ImageModel::OneImage
                                           : ImageModel::NoImage;
-    int& tallest = CachedScrollBarStrip().tallestPagePixels;
+    int& tallest = cachedScrollBarStrip().tallestPagePixels;
     tallest = std::max(tallest, size.cy);
 }
 
-bool holdsBackground(const LEVELIMAGES& images, const VIEW& view)
+bool holdsBackground(const LEVELIMAGES& images, const View& view)
 {
     return images.held.file == view.lists->file && images.held.background == view.lists->background
         && images.held.authorMode == view.authorMode;
 }
 
 // With two images a background that is shown alone leaves the page's image to others.
-bool usesComposedImage(const VIEW& view)
+bool usesComposedImage(const View& view)
 {
     return !view.backgroundOnly() || view.images->model != ImageModel::TwoImages;
 }
 
 // Authors see objects that stored images leave out, and scaled screens show more pixels than those have.
-bool restore(const VIEW& view, OP layer, const LevelImage& image)
+bool restore(const View& view, OP layer, const LevelImage& image)
 {
     if (view.authorMode || ScreenScale() > 1 || !layerOf(layer).storeImage || layerOf(layer).imagesOutOfDate)
         return false;
@@ -83,14 +83,14 @@ bool restore(const VIEW& view, OP layer, const LevelImage& image)
 }
 
 // The background's own image is not drawn until something on the page changes.
-bool showsRestoredPage(const LEVELIMAGES& images, const VIEW& view)
+bool showsRestoredPage(const LEVELIMAGES& images, const View& view)
 {
     return images.held.file == view.lists->file && images.held.page == view.lists->page && !images.held.background
         && !view.authorMode && !images.held.authorMode && images.backgroundDamage.accumulated.empty()
         && images.pageDamage.accumulated.empty();
 }
 
-void takeBackground(LEVELIMAGES& images, const VIEW& view, OP background, OH textsOf)
+void takeBackground(LEVELIMAGES& images, const View& view, OP background, OH textsOf)
 {
     const DRAWLISTS& lists = *view.lists;
     images.held = {lists.file, lists.background, 0, textsOf, view.authorMode};
@@ -126,7 +126,7 @@ ImageModel modelOfNumber(unsigned number)
 
 void prepareImages(CDBINSTANCE& instance, OP background, OP page)
 {
-    const VIEW& view = *instance.view;
+    const View& view = *instance.view;
     const DRAWLISTS& lists = *view.lists;
     LEVELIMAGES& images = *view.images;
     if (needsAllocation(images, lists))
@@ -159,7 +159,7 @@ void prepareImages(CDBINSTANCE& instance, OP background, OP page)
 
 bool imagesAreCurrent(const CDBINSTANCE& instance)
 {
-    const VIEW& view = *instance.view;
+    const View& view = *instance.view;
     const LEVELIMAGES& images = *view.images;
     if (!images.composed || view.lists->stale || !holdsBackground(images, view)
         || !images.backgroundDamage.accumulated.empty())
@@ -169,7 +169,7 @@ bool imagesAreCurrent(const CDBINSTANCE& instance)
     return images.held.page == view.lists->page && images.pageDamage.accumulated.empty();
 }
 
-LevelImage* imageToShow(const VIEW& view)
+LevelImage* imageToShow(const View& view)
 {
     return usesComposedImage(view) ? view.images->composed.get() : view.images->backgroundAlone.get();
 }

@@ -52,7 +52,7 @@ void freeInstance(CDBINSTANCE& instance)
 {
     releaseLockOf(instance.handle);
     if (instance.view)
-        ViewDestroy(instance);
+        destroyView(instance);
     if (instance.thread)
         freeThread(*instance.thread);
     forgetInstance(instance);
@@ -71,7 +71,7 @@ Result<CDBINSTANCE*> makeInstance(CDBCLIENTPROC client, CDBINSTANCE* shareImages
     instance.client = client;
     AtExit undo([&] { freeInstance(instance); });
     TRY_SET(instance.thread, makeThread(instance));
-    TRY(ViewCreate(instance, shareImagesWith, imageModel));
+    TRY(createView(instance, shareImagesWith, imageModel));
     undo.cancel();
     ensureGreyPen();
     return instances.emplace_back(&instance);
@@ -110,7 +110,7 @@ CDBID CdbCloneInstance(STATUS* status, CDBID instance, CDBCLIENTPROC client)
     return answer(status, [&]() -> Result<CDBID> {
         TRY_SET(const THREADREC* const thread, enterWithBook(instance));
         const CDBINSTANCE& source = *thread->owner;
-        TRY_SET(CDBINSTANCE* const clone, makeInstance(client, nullptr, ViewRequestedModel(source)));
+        TRY_SET(CDBINSTANCE* const clone, makeInstance(client, nullptr, requestedImageModel(source)));
         attachBook(*clone->thread, *thread->book, thread->attached);
         clone->window = source.window;
         clone->object = source.object;

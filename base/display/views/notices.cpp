@@ -68,7 +68,7 @@ ARG callClient(const CDBINSTANCE* instance, Notice notice, ARG first, ARG second
 {
     if (!instance || !instance->client)
         return 0;
-    const NOTICEBLOCK block{second, instance->window};
+    const NoticeBlock block{second, instance->window};
     // The client may do anything, and may read what is half changed.
     const Replaced anything(bookChanges.onlyValues, false);
     countChangeOfStructure();
@@ -92,7 +92,7 @@ void showChangedResource(CDBID instance, ResourceType type, ARG id)
     CdbSyncScreens(&ignored, instance);
 }
 
-ARG tellObjectEvent(const CDBINSTANCE& instance, OP object, OBJECTEVENT& event)
+ARG tellObjectEvent(const CDBINSTANCE& instance, OP object, ObjectEvent& event)
 {
     if (instance.objectEventsHeld || !CdbRefOfObject(object, &event.object))
         return 0;
@@ -145,7 +145,7 @@ ARG InstNotifyClientRaw(CDBINSTANCE* instance, Notice notice, Argument first, Ar
         SetFocus(HWND(first.word));
         return 0;
     case Notice::ObjectEvent:
-        return tellObjectEvent(*instance, pointerIn<void>(first.word), *pointerIn<OBJECTEVENT>(second.word));
+        return tellObjectEvent(*instance, pointerIn<void>(first.word), *pointerIn<ObjectEvent>(second.word));
     case Notice::GetInstanceWindow:
         return instance->window;
     case Notice::GetInstanceValue:
@@ -227,4 +227,4 @@ CDBINSTANCE* InstFindByViewer(HWND window, ObjFile file, OP record)
                       [](OH page) { return !storeContext.onBackground && page == handleOfRecord(storeContext.page); });
 }
 
-ARG ResMgrClientProc(Notice notice, ARG, const NOTICEBLOCK*) { return notice == Notice::MayChangeClassTable; }
+ARG ResMgrClientProc(Notice notice, ARG, const NoticeBlock*) { return notice == Notice::MayChangeClassTable; }

@@ -5,7 +5,7 @@
 #include "base/model/containers.h"
 #include "base/model/group.h"
 #include "base/model/layer.h"
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 
 namespace display {
 namespace {
@@ -35,7 +35,7 @@ public:
 
     void addMembers(OP group, bool shows, int depth)
     {
-        for (const GroupMember& member : GroupMembers(group))
+        for (const GroupMember& member : membersOfGroup(group))
             add(member.object, shows, depth);
     }
 
@@ -51,7 +51,7 @@ private:
 std::vector<PlacedObject> objectsOfLayer(OP layer)
 {
     Gatherer gatherer(layer);
-    for (const uint16_t member : LayerMembers(layer))
+    for (const uint16_t member : membersOfLayer(layer))
         gatherer.add(member, true, 0);
     return std::move(gatherer.found);
 }
@@ -67,7 +67,7 @@ OP outermostGroup(OP object)
 {
     OP outermost = nullptr;
     for (int depth = 0; depth <= deepestGroup; depth++) {
-        object = ContainerOf(object);
+        object = containerOf(object);
         if (!isGroup(object))
             break;
         outermost = object;

@@ -101,7 +101,7 @@ bool damageWhatDiffers(CDBINSTANCE& view, const DRAWLISTS& left)
 
 Result<ViewSetup> setUp(CDBINSTANCE& instance, ObjFile file, OH page, OH background)
 {
-    VIEW& view = *instance.view;
+    View& view = *instance.view;
     TRY_SET(std::shared_ptr<DRAWLISTS> lists, acquireLists(file, page, background));
     const std::shared_ptr<DRAWLISTS> left = std::exchange(view.lists, std::move(lists));
     if (left != view.lists && !(left && damageWhatDiffers(instance, *left))) {
@@ -139,9 +139,9 @@ Result<void> resizeViews(ObjFile file, OH background, SIZE size)
 
 using namespace display;
 
-Result<void> ViewCreate(CDBINSTANCE& instance, CDBINSTANCE* shareImagesWith, uint8_t model)
+Result<void> createView(CDBINSTANCE& instance, CDBINSTANCE* shareImagesWith, uint8_t model)
 {
-    auto view = std::make_unique<VIEW>();
+    auto view = std::make_unique<View>();
     if (shareImagesWith) {
         view->images = shareImagesWith->view->images;
     } else {
@@ -152,14 +152,14 @@ Result<void> ViewCreate(CDBINSTANCE& instance, CDBINSTANCE* shareImagesWith, uin
     return Status::Ok;
 }
 
-void ViewDestroy(CDBINSTANCE& instance)
+void destroyView(CDBINSTANCE& instance)
 {
     if (instance.view)
         ViewReleaseLevels(&instance);
     delete std::exchange(instance.view, nullptr);
 }
 
-uint8_t ViewRequestedModel(const CDBINSTANCE& instance) { return uint8_t(instance.view->images->requested); }
+uint8_t requestedImageModel(const CDBINSTANCE& instance) { return uint8_t(instance.view->images->requested); }
 
 void ReleaseDisplayObjects()
 {
@@ -176,7 +176,7 @@ void ViewReleaseLevels(CDBINSTANCE* instance)
 {
     if (!showsSomething(instance))
         return;
-    VIEW& view = *instance->view;
+    View& view = *instance->view;
     view.lists = nullptr;
     clear(view.evenDamage);
     clear(view.oddDamage);

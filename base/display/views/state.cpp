@@ -17,16 +17,16 @@ namespace {
 
 constexpr struct {
     DisplayStateBits bit;
-    bool VIEW::*flag;
+    bool View::*flag;
 } switches[] = {
     // clang-format off
-    {DISPLAY_HOTWORDS_SHOWN, &VIEW::hotwordsShown},   {DISPLAY_PAINTING_HELD, &VIEW::paintingHeld},
-    {DISPLAY_AUTHOR_MODE, &VIEW::authorMode},         {DISPLAY_NO_SCROLL_BY_COPY, &VIEW::noScrollByCopy},
-    {DISPLAY_FOCUS_INVISIBLE, &VIEW::focusInvisible},
+    {DISPLAY_HOTWORDS_SHOWN, &View::hotwordsShown},   {DISPLAY_PAINTING_HELD, &View::paintingHeld},
+    {DISPLAY_AUTHOR_MODE, &View::authorMode},         {DISPLAY_NO_SCROLL_BY_COPY, &View::noScrollByCopy},
+    {DISPLAY_FOCUS_INVISIBLE, &View::focusInvisible},
     // clang-format on
 };
 
-uint32_t stateOf(const VIEW& view)
+uint32_t stateOf(const View& view)
 {
     uint32_t state = 0;
     for (const auto& [bit, flag] : switches)
@@ -45,7 +45,7 @@ Result<uint32_t> displayState(CDBID handle, uint16_t request, uint32_t argument)
     const SavedContext saved;
     TRY(enterContext(handle));
     CDBINSTANCE* const instance = storeContext.instance;
-    VIEW& view = *instance->view;
+    View& view = *instance->view;
 
     // The screen shows all colours: no layer has a palette.
     if (request & DISPLAY_GET_PALETTE)
@@ -98,13 +98,13 @@ void LayerNotifyObjects(CDBINSTANCE* view, OP layer, LayerNotice notice)
 
 // A book may be opening or closing just now, so nothing is loaded, let go or painted here:
 // the windows ask for that later.
-void ViewsTextsChanged(const BookEntry* book)
+void textsOfViewsChanged(const BookEntry* book)
 {
     const SavedContext saved;
-    LayerEnumerate(book, [](LAYERENTRY& layer) {
+    enumerateLayers(book, [](LAYERENTRY& layer) {
         if (!layer.record)
             return true;
-        CtxSetLayer(layer);
+        setContextLayer(layer);
         for (const auto& [object, row, shows] : objectsOfLayer(layer.record))
             if (row->has(Behaviour::Text))
                 FieldOnLayerNotify(object, LayerNotice::LayoutStale);
@@ -117,10 +117,10 @@ void ViewsTextsChanged(const BookEntry* book)
         }
 }
 
-void ViewsFontsChanged()
+void fontsOfViewsChanged()
 {
-    FontTableMeasureAnew();
-    ViewsTextsChanged(nullptr);
+    measureFontsAnew();
+    textsOfViewsChanged(nullptr);
 }
 
 uint32_t CdbDisplayState(STATUS* status, uint16_t instance, uint16_t request, uint32_t argument)

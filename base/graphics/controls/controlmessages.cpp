@@ -87,7 +87,7 @@ void gainFocus(const Control& control, CDBID view)
     if (const OP other = activeObjectIn(view); other && other != control.object)
         control.call()->DoCmdSetActive(0, findControlSite(other), 0);
     const CDBINSTANCE* const instance = findInstance(view);
-    const OP owner = ContainerOf(control.object);
+    const OP owner = containerOf(control.object);
     if (!(instance && instance->view->focusInvisible && owner && ClassRowOfObject(owner).has(Behaviour::ClipsToView)))
         control.call()->GainFocus(control.status, control.site());
     tellView(view, Notice::WantTicks, 1);
@@ -235,7 +235,7 @@ std::optional<ARG> viewMessage(const Control& control, StoreMessage message, ARG
         drawControl(control, *pointerIn<DRAWPASS>(first), uint16_t(second));
         return 0;
     case MappingChanged: {
-        const VIEWMAPPING& mapping = *pointerIn<const VIEWMAPPING>(first);
+        const ViewMapping& mapping = *pointerIn<const ViewMapping>(first);
         return control.livesIn(CDBID(second)) && control.site()
             && control.call()->DoCmdUpdateScrollAndMagnification(status, CDBID(second), mapping.magnification,
                                                                  mapping.scrollX, mapping.scrollY, control.site());
@@ -314,7 +314,7 @@ ARG controlMessage(const Control& control, StoreMessage message, ARG first, ARG 
         return *answered;
 
     STATUS* const status = control.status;
-    OCXSITE* const site = control.site();
+    OcxSite* const site = control.site();
     const char* const name = pointerIn<const char>(first);
     using enum StoreMessage;
     switch (message) {
@@ -347,7 +347,7 @@ ARG controlMessage(const Control& control, StoreMessage message, ARG first, ARG 
     case SetControlParameter:
         return setParameter(control, pointerIn<ENVPACKET>(first), valueIn(second));
     case LoadControlPicture:
-        return toArg(loadPicture(control, pointerIn<ENVPACKET>(first), pointerIn<const OCXPICTURE>(second)));
+        return toArg(loadPicture(control, pointerIn<ENVPACKET>(first), pointerIn<const OcxPicture>(second)));
     case GetDispatchObject:
         return toArg(dispatchObject(control, pointerIn<ENVPACKET>(first)));
     default:
@@ -364,7 +364,7 @@ ARG OCXObjMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, AR
                            controlMessage);
     if (message != StoreMessage::ClassRemoved)
         return 0;
-    if (const std::span<std::byte> own = pointerIn<const CLASSREMOVAL>(first)->ownData; own.size() >= sizeof(uint32_t))
+    if (const std::span<std::byte> own = pointerIn<const ClassRemoval>(first)->ownData; own.size() >= sizeof(uint32_t))
         OcxInterface::DoCmdUnloadClass(status, loadNumber<uint32_t>(own.data()));
     return 1;
 }

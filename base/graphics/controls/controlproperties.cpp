@@ -73,7 +73,7 @@ ARG setOwn(const Control& control, Property property, ARG argument)
 ARG get(const Control& control, Property property, ARG first, ARG second)
 {
     STATUS* const status = control.status;
-    OCXSITE* const site = control.site();
+    OcxSite* const site = control.site();
     using enum Property;
     switch (property) {
     case Enabled:

@@ -98,14 +98,14 @@ ARG setIndexedProperty(const Control& control, const char* name, VALUE list)
 ARG setParameter(const Control& control, ENVPACKET* packet, VALUE list)
 {
     VALUE first;
-    CDATUM position;
+    CDatum position;
     VariantList value(1);
     return sizeOf(packet, list) == 2 && STACKelement(packet, &first, list, 0)
         && VALUEasC(packet, KindLong, &position, first) && convert(control, packet, list, 1, Passed::AsItIs, value)
         && control.call()->DoCmdSendOcxSetParam(control.status, int(position.number), value.data(), control.site());
 }
 
-VALUE loadPicture(const Control& control, ENVPACKET* packet, const OCXPICTURE* source)
+VALUE loadPicture(const Control& control, ENVPACKET* packet, const OcxPicture* source)
 {
     OwnedVariant picture;
     control.call()->DoCmdOcxLoadPictureVariant(control.status, source, &picture, control.site());

@@ -25,13 +25,13 @@ using namespace graphics;
 namespace {
 
 using Key = std::pair<ObjFile, OH>;
-std::map<Key, CONTROLSTATE> states;
+std::map<Key, ControlState> states;
 
 Key keyOf(OP object) { return {fileOfRecord(object), handleOfRecord(object)}; }
 
-const CONTROLSTATE& stateOf(OP object)
+const ControlState& stateOf(OP object)
 {
-    static const CONTROLSTATE none;
+    static const ControlState none;
     const auto found = states.find(keyOf(object));
     return found != states.end() ? found->second : none;
 }
@@ -42,7 +42,7 @@ void unlistView(const Control& control, CDBID view)
         std::erase(found->second.views, view);
 }
 
-VIEWMAPPING mappingOf(CDBID view)
+ViewMapping mappingOf(CDBID view)
 {
     POINT scroll;
     uint16_t magnification = 1;
@@ -57,7 +57,7 @@ HWND loadInto(const Control& control, CDBID view, HWND above)
         return 0;
     }
     listView(control, view);
-    const VIEWMAPPING mapping = mappingOf(view);
+    const ViewMapping mapping = mappingOf(view);
     return control.call()->DoCmdILoad(control.status, above, view, isAuthorView(view), mapping.magnification,
                                       mapping.scrollX, mapping.scrollY, control.site());
 }
@@ -124,9 +124,9 @@ bool drawItself(const Control& control, const DRAWPASS& pass)
 
 }
 
-CONTROLSTATE& ensureControlState(OP object) { return states[keyOf(object)]; }
+ControlState& ensureControlState(OP object) { return states[keyOf(object)]; }
 
-OCXSITE* findControlSite(OP object) { return stateOf(object).site; }
+OcxSite* findControlSite(OP object) { return stateOf(object).site; }
 
 Status askShownControls(BookEntry& book, SaveOccasion occasion)
 {
@@ -142,7 +142,7 @@ Status askShownControls(BookEntry& book, SaveOccasion occasion)
         key = next->first;
         if (next->second.views.empty() || !next->second.site)
             continue;
-        CtxSetBook(book);
+        setContextBook(book);
         TRY(sendMessage(key.first, key.second, StoreMessage::AboutToSave, occasion));
     }
 }

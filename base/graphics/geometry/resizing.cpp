@@ -55,14 +55,14 @@ ResizeHandle handleAt(int sideX, int sideY)
 int GraphicPenWidth(OP object)
 {
     const ShapePen* const pen = penOf(object);
-    return pen && factsOf(classOf(object)).pen & PenPlace::InBounds ? PenDisplayWidth(pen->style) : 0;
+    return pen && factsOf(classOf(object)).pen & PenPlace::InBounds ? displayWidthOfPen(pen->style) : 0;
 }
 
 ResizeHandle ResizeByHandle(OP object, ResizeHandle handle, int dx, int dy, RECT16* bounds, int penWidth)
 {
     RECT rect = widened(*bounds);
     const int outline = 2 * std::max(penWidth - 1, 0);
-    const SIZE pixel = PixelInPageUnits();
+    const SIZE pixel = pixelInPageUnits();
     const RECT ends = LineEndMargins(object);
     const int roomAcross = rect.right - rect.left - outline * pixel.cx - (ends.right - ends.left);
     const int roomDown = rect.bottom - rect.top - outline * pixel.cy - (ends.bottom - ends.top);

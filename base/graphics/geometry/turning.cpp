@@ -131,7 +131,7 @@ Result<int> TransformArcEnds(OP object, TransformKind kind)
     // An arc always runs against the clock, so that its mirror image begins at the other end.
     if (steps.mirrors()) {
         std::swap(arc.points[0], arc.points[1]);
-        if (LINENDINFO* const lineEnds = GraphicLineEnds(object))
+        if (LINENDINFO* const lineEnds = lineEndsOf(object))
             std::swap(lineEnds->start, lineEnds->end);
     }
     GraphicRecalcBounds(object);
@@ -144,7 +144,7 @@ Result<int> TransformGroupMembers(OP group, TransformKind kind)
     const GroupNesting nesting;
     TRY(nesting.status());
     const RECT bounds = widened(graphicOf(group).bounds);
-    TRY_SET(const std::vector<OP> members, ContainerObjects(group));
+    TRY_SET(const std::vector<OP> members, objectsOfContainer(group));
     std::vector<POINT> places;
     for (const OP member : members) {
         const RECT place = placeInGroup(widened(graphicOf(member).bounds), bounds, stepsOf(kind));

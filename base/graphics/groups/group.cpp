@@ -30,7 +30,7 @@ bool arranging = false;
 
 Status toMembers(OP group, StoreMessage message, ARG first, ARG second)
 {
-    TRY_SET(const auto members, ContainerObjects(group));
+    TRY_SET(const auto members, objectsOfContainer(group));
     for (const OP member : members)
         TRY(sendMessage(member, message, first, second));
     return Status::Ok;
@@ -39,7 +39,7 @@ Status toMembers(OP group, StoreMessage message, ARG first, ARG second)
 // A member needn't have the property.
 Status setOnMembers(OP group, Property property, ARG first, ARG second)
 {
-    TRY_SET(const auto members, ContainerObjects(group));
+    TRY_SET(const auto members, objectsOfContainer(group));
     for (const OP member : members)
         if (const auto set = setProperty(member, property, first, second); set.status() != Status::NotSupported)
             TRY(set);
@@ -51,12 +51,12 @@ Status scaleMembers(OP group, RECT16 bounds)
 {
     const Replaced busy(arranging, true);
     const ChangeRecorded ofTheGroup;
-    const auto table = GroupMembers(group);
+    const auto table = membersOfGroup(group);
     for (const GroupMember& member : std::vector(table.begin(), table.end())) {
-        const OP object = ObjectAt(group, member.object);
+        const OP object = objectAt(group, member.object);
         if (!object)
             return Status::Damaged;
-        const RECT16 place = GroupPlaceOfMember(group, member, bounds);
+        const RECT16 place = placeOfMember(group, member, bounds);
         TRY(setProperty(object, Property::PlainBounds, packPoint(place.left, place.top),
                         packPoint(place.right, place.bottom)));
         // Also where its class would rather have it another size: the group must enclose it.
@@ -104,17 +104,17 @@ Status endDrag(OP group, StoreMessage message, ARG first, ARG second)
         const Replaced busy(arranging, true);
         TRY(toMembers(group, message, first, second));
     }
-    GroupRecomputeBounds(group);
+    recomputeGroupBounds(group);
     return Status::Ok;
 }
 
 Status freeGroup(OP group)
 {
     // Taken from the list first: in a damaged book it may be among them itself.
-    const auto members = ContainerOffsets(group);
-    (void)GroupSetMembers(group, {});
+    const auto members = offsetsOfContainer(group);
+    (void)setMembersOfGroup(group, {});
     for (const uint16_t offset : members)
-        if (const OP member = ObjectAt(group, offset);
+        if (const OP member = objectAt(group, offset);
             member && member != group && scriptedOf(member).owner == nearOffsetOf(group)) {
             scriptedOf(member).owner = 0;
             (void)ask(ObjFreeNear, group, offset);
@@ -125,7 +125,7 @@ Status freeGroup(OP group)
 
 Result<ARG> unlinkMember(OP group, uint16_t offset)
 {
-    const OP member = ObjectAt(group, offset);
+    const OP member = objectAt(group, offset);
     if (!member || scriptedOf(member).owner != nearOffsetOf(group))
         return 0;
     TRY_SET(const int wasListed, ObjectUnlinkFromParent(member));
@@ -134,7 +134,7 @@ Result<ARG> unlinkMember(OP group, uint16_t offset)
 
 Status addMember(OP group, uint16_t offset, bool atTheBack)
 {
-    const OP object = ObjectAt(group, offset);
+    const OP object = objectAt(group, offset);
     if (!object)
         return Status::BadValue;
     TRY(ObjectMoveToContainer(object, group));
@@ -145,7 +145,7 @@ Status addMember(OP group, uint16_t offset, bool atTheBack)
 // A count of 16 bits, then the table.
 Result<ARG> saveMembers(OP group)
 {
-    const auto members = GroupMembers(group);
+    const auto members = membersOfGroup(group);
     const HGLOBAL block = CdbGlobalAlloc(GMEM_MOVEABLE, uint32_t(sizeof(uint16_t) + members.size_bytes()));
     if (!block)
         return Status::NoMemory;
@@ -159,7 +159,7 @@ Result<ARG> saveMembers(OP group)
 void setOwners(OP group, std::span<const uint16_t> members, uint16_t owner)
 {
     for (const uint16_t offset : members)
-        if (const OP member = ObjectAt(group, offset))
+        if (const OP member = objectAt(group, offset))
             scriptedOf(member).owner = owner;
 }
 
@@ -169,12 +169,12 @@ Status restoreMembers(OP group, HGLOBAL block)
     if (!count)
         return Status::BadValue;
     const AtExit unlock([&] { GlobalUnlock(block); });
-    const auto before = ContainerOffsets(group);
+    const auto before = offsetsOfContainer(group);
     InvalidateObject(group);
-    TRY(GroupSetMembers(group, {reinterpret_cast<const GroupMember*>(count + 1), count->get()}));
+    TRY(setMembersOfGroup(group, {reinterpret_cast<const GroupMember*>(count + 1), count->get()}));
     setOwners(group, before, 0);
-    setOwners(group, ContainerOffsets(group), nearOffsetOf(group));
-    GroupRecomputeBounds(group);
+    setOwners(group, offsetsOfContainer(group), nearOffsetOf(group));
+    recomputeGroupBounds(group);
     InvalidateObject(group);
     return Status::Ok;
 }
@@ -184,7 +184,7 @@ Result<ARG> checkRadioButton(OP group, OP clicked)
     if (!groupOf(group).autoRadioButtons)
         return 0;
     TRY(setProperty(clicked, Property::CheckedAlone, 1));
-    TRY_SET(const auto members, ContainerObjects(group));
+    TRY_SET(const auto members, objectsOfContainer(group));
     for (const OP member : members) {
         if (member == clicked || classOf(member) != ObjectClass::Button)
             continue;
@@ -197,7 +197,7 @@ Result<ARG> checkRadioButton(OP group, OP clicked)
 
 Status toMembersWithWindows(OP group, StoreMessage message, ARG first, CDBID instance)
 {
-    TRY_SET(const auto members, ContainerObjects(group));
+    TRY_SET(const auto members, objectsOfContainer(group));
     for (const OP member : members) {
         if (!ClassRowOfObject(member).has(Behaviour::PlacesWindow))
             continue;
@@ -224,12 +224,12 @@ Status walkGroup(const Walk& plain)
         TRY(group->members ? walk.require(size <= UINT16_MAX) : walk.fail(WalkFinding::Unreadable));
         TRY(walk.block(ObjNearToOP(walk.op(), group->members), size));
     }
-    for (const GroupMember& member : GroupMembers(walk.op())) {
-        const OP object = ObjectAt(group, member.object);
-        if (!object || LayerFindObject(principalOf(group), scriptedOf(object).id) != object)
+    for (const GroupMember& member : membersOfGroup(walk.op())) {
+        const OP object = objectAt(group, member.object);
+        if (!object || findObjectOfLayer(principalOf(group), scriptedOf(object).id) != object)
             return walk.fail(WalkFinding::Unreadable);
     }
-    TRY(walk.require(GroupDepth(walk.op()).status() == Status::Ok));
+    TRY(walk.require(depthOfGroup(walk.op()).status() == Status::Ok));
     return walk.require(group->frame->left <= group->frame->right && group->frame->top <= group->frame->bottom);
 }
 
@@ -249,7 +249,7 @@ std::optional<Status> command(OP group, StoreMessage message, ARG first, ARG sec
         return ask(GraphicMsgProc, group, message, first, second).status();
     case StoreMessage::MemberBoundsChanged:
         if (!arranging)
-            GroupRecomputeBounds(group);
+            recomputeGroupBounds(group);
         return Status::Ok;
     case StoreMessage::AddMember:
         return addMember(group, uint16_t(second), first != 0);
@@ -269,7 +269,7 @@ Result<ARG> groupMessage(OP group, StoreMessage message, ARG first, ARG second)
 {
     const GroupNesting nesting;
     TRY(nesting.status());
-    if (const auto answered = ContainerMessage(group, message, first, second))
+    if (const auto answered = answerAsContainer(group, message, first, second))
         return *answered;
     if (const auto done = command(group, message, first, second)) {
         TRY(*done);
@@ -288,7 +288,7 @@ Result<ARG> groupMessage(OP group, StoreMessage message, ARG first, ARG second)
     case StoreMessage::Transform: {
         const Replaced busy(arranging, true);
         const auto turned = TransformGroupMembers(group, TransformKind(first));
-        GroupRecomputeBounds(group);
+        recomputeGroupBounds(group);
         TRY(turned);
         touch(group);
         return *turned;
@@ -407,11 +407,11 @@ ARG GroupGetProp(STATUS* status, OP group, Property property, ARG first, ARG sec
         *status = STATUS(Status::NotSupported);
         return 0;
     case Property::Objects:
-        return ContainerGetObjects(status, group, pointerIn<ListedObject>(first), size_t(second));
+        return copyListOfObjects(status, group, pointerIn<ListedObject>(first), size_t(second));
     case Property::AutoRadioButtons:
         return groupOf(group).autoRadioButtons;
     case Property::MemberCount:
-        return ARG(GroupMembers(group).size());
+        return ARG(membersOfGroup(group).size());
     case Property::ReaderVisible:
         // Only its members keep that.
         return answer(status, [&] {

@@ -24,14 +24,14 @@ constexpr int unlinkFromOther = 326, insertIntoOther = 528, ownerIsOther = 1441,
 
 std::vector<GroupMember> copyOfMembers(OP group)
 {
-    const auto members = GroupMembers(group);
+    const auto members = membersOfGroup(group);
     return {members.begin(), members.end()};
 }
 
 // False: they were right already.
 bool fitBounds(OP group)
 {
-    const SELECTIONLIST members{ContainerOffsets(group)};
+    const SELECTIONLIST members{offsetsOfContainer(group)};
     if (members.objects.empty())
         return false;
     RECT all;
@@ -41,9 +41,9 @@ bool fitBounds(OP group)
 
 bool standAsNoted(OP group)
 {
-    return std::ranges::all_of(GroupMembers(group), [&](const GroupMember& member) {
-        const OP object = ObjectAt(group, member.object);
-        return object && graphicOf(object).bounds == GroupPlaceOfMember(group, member, graphicOf(group).bounds);
+    return std::ranges::all_of(membersOfGroup(group), [&](const GroupMember& member) {
+        const OP object = objectAt(group, member.object);
+        return object && graphicOf(object).bounds == placeOfMember(group, member, graphicOf(group).bounds);
     });
 }
 
@@ -55,8 +55,8 @@ Status noteWhereMembersStand(OP group)
     const bool areKept = standAsNoted(group);
     if (!areKept)
         groupOf(group).frame = graphicOf(group).bounds;
-    for (GroupMember& member : GroupMembers(group)) {
-        const OP object = ObjectAt(group, member.object);
+    for (GroupMember& member : membersOfGroup(group)) {
+        const OP object = objectAt(group, member.object);
         if (object && !areKept)
             member.bounds = graphicOf(object).bounds;
         if (isGroup(object))
@@ -70,15 +70,15 @@ Status removeAt(OP container, size_t index)
     if (isGroup(container)) {
         auto members = copyOfMembers(container);
         members.erase(members.begin() + ptrdiff_t(index));
-        TRY(GroupSetMembers(container, members));
-        GroupRecomputeBounds(container);
+        TRY(setMembersOfGroup(container, members));
+        recomputeGroupBounds(container);
         return Status::Ok;
     }
-    auto members = ContainerOffsets(container);
+    auto members = offsetsOfContainer(container);
     members.erase(members.begin() + ptrdiff_t(index));
-    const size_t capacity = LayerObjectTable(container)->capacity;
-    return LayerSetMembers(container, members,
-                           capacity > members.size() + tableGrowthStep ? capacity - tableGrowthStep : capacity);
+    const size_t capacity = objectTableOfLayer(container)->capacity;
+    return setMembersOfLayer(container, members,
+                             capacity > members.size() + tableGrowthStep ? capacity - tableGrowthStep : capacity);
 }
 
 Status insertAt(OP container, size_t index, OP object)
@@ -87,15 +87,15 @@ Status insertAt(OP container, size_t index, OP object)
         auto members = copyOfMembers(container);
         members.insert(members.begin() + ptrdiff_t(std::min(index, members.size())),
                        {nearOffsetOf(object), graphicOf(object).bounds});
-        return GroupSetMembers(container, members);
+        return setMembersOfGroup(container, members);
     }
-    const OBJTABLE* const table = LayerObjectTable(container);
+    const OBJTABLE* const table = objectTableOfLayer(container);
     if (!table)
         return Status::Damaged;
-    auto members = ContainerOffsets(container);
+    auto members = offsetsOfContainer(container);
     members.insert(members.begin() + ptrdiff_t(std::min(index, members.size())), nearOffsetOf(object));
-    return LayerSetMembers(container, members,
-                           table->capacity + (members.size() > table->capacity ? tableGrowthStep : 0));
+    return setMembersOfLayer(container, members,
+                             table->capacity + (members.size() > table->capacity ? tableGrowthStep : 0));
 }
 
 Status checkMayHold(OP container, OP object)
@@ -103,16 +103,16 @@ Status checkMayHold(OP container, OP object)
     if (principalOf(container) != principalOf(object))
         return Status::OutsideGroup;
     int around = 0;
-    for (OP group = container; isGroup(group) && around <= deepestGroup; group = ContainerOf(group), around++)
+    for (OP group = container; isGroup(group) && around <= deepestGroup; group = containerOf(group), around++)
         if (group == object)
             return Status::BadGrouping;
-    TRY_SET(const int depth, GroupDepth(object));
+    TRY_SET(const int depth, depthOfGroup(object));
     return around + depth > deepestGroup ? Status::GroupsTooDeep : Status::Ok;
 }
 
 }
 
-std::span<GroupMember> GroupMembers(OP group)
+std::span<GroupMember> membersOfGroup(OP group)
 {
     const auto record = storedAt<GroupRecord>(group);
     const auto members = record
@@ -121,33 +121,33 @@ std::span<GroupMember> GroupMembers(OP group)
     return members ? *members : std::span<GroupMember>();
 }
 
-Status GroupSetMembers(OP group, std::span<const GroupMember> members)
+Status setMembersOfGroup(OP group, std::span<const GroupMember> members)
 {
     TRY_SET(GroupRecord* const record, storedAt<GroupRecord>(group));
     const auto size = uint32_t(members.size_bytes());
     if (record->members != 0) {
         // What is resized or freed must be a table, and not another record.
         TRY_SET(const RecordLock table, lockNear(group, record->members));
-        if (ScriptedObjectAt(group, record->members) || isLayer(table.op()))
+        if (scriptedObjectAt(group, record->members) || isLayer(table.op()))
             return Status::Damaged;
         ObjSetNearTag(table.op(), uint16_t(ObjectClass::MemoryBlock));
     }
     if (record->members == 0 && size != 0) {
         TRY_SET(record->members, ask(ObjNewNear, group, uint16_t(ObjectClass::MemoryBlock), size));
     } else if (size != 0) {
-        TRY_SET(record->members, ResizeNearBlock(group, record->members, size));
+        TRY_SET(record->members, resizeNearBlock(group, record->members, size));
     } else if (record->members != 0) {
-        TRY(FreeNearBlock(group, record->members));
+        TRY(freeNearBlock(group, record->members));
         record->members = 0;
     }
     record->memberCount = uint16_t(members.size());
-    std::ranges::copy(members, GroupMembers(group).begin());
+    std::ranges::copy(members, membersOfGroup(group).begin());
     touch(group);
     ViewsMarkListsStale(fileOfRecord(group), handleOfRecord(principalOf(group)));
     return Status::Ok;
 }
 
-RECT16 GroupPlaceOfMember(OP group, const GroupMember& member, RECT16 bounds)
+RECT16 placeOfMember(OP group, const GroupMember& member, RECT16 bounds)
 {
     const POINT16 corners[] = {{member.bounds->left, member.bounds->top},
                                {member.bounds->right, member.bounds->bottom}};
@@ -156,17 +156,17 @@ RECT16 GroupPlaceOfMember(OP group, const GroupMember& member, RECT16 bounds)
     return *OrientRect16(&place);
 }
 
-void GroupFreeAlone(OP group)
+void freeGroupAlone(OP group)
 {
-    if (GroupSetMembers(group, {}) == Status::Ok)
+    if (setMembersOfGroup(group, {}) == Status::Ok)
         (void)ask(ObjFreeNear, group, nearOffsetOf(group));
 }
 
-void GroupRecomputeBounds(OP group)
+void recomputeGroupBounds(OP group)
 {
     // Upwards, as far as bounds change.
     for (int level = 1; fitBounds(group); level++) {
-        const OP container = ContainerOf(group);
+        const OP container = containerOf(group);
         if (!container && scriptedOf(group).owner != 0)
             VellumiaFatal(nullptr, ownerIsOther, 1);
         if (!isGroup(container))
@@ -183,21 +183,21 @@ void GroupRecomputeBounds(OP group)
 
 int ObjectIndexInParent(OP object)
 {
-    const auto members = ContainerOffsets(ContainerOf(object));
+    const auto members = offsetsOfContainer(containerOf(object));
     const auto found = std::ranges::find(members, nearOffsetOf(object));
     return found == members.end() ? -1 : int(found - members.begin());
 }
 
 Result<int> ObjectUnlinkFromParent(OP object)
 {
-    if (scriptedOf(object).owner != 0 && !ContainerOf(object)) {
+    if (scriptedOf(object).owner != 0 && !containerOf(object)) {
         VellumiaFatal(nullptr, unlinkFromOther, 1);
         return Status::Damaged;
     }
     const int index = ObjectIndexInParent(object);
     if (index < 0)
         return 0;
-    TRY(removeAt(ContainerOf(object), size_t(index)));
+    TRY(removeAt(containerOf(object), size_t(index)));
     scriptedOf(object).owner = 0;
     return 1;
 }
@@ -215,7 +215,7 @@ Result<int> ObjectInsertInContainer(OP object, OP container, uint16_t index)
 
 Result<int> ObjectMoveToContainer(OP object, OP container)
 {
-    const OP old = ContainerOf(object);
+    const OP old = containerOf(object);
     const int oldIndex = ObjectIndexInParent(object);
     if (old == container && oldIndex >= 0)
         return 1;
@@ -223,12 +223,12 @@ Result<int> ObjectMoveToContainer(OP object, OP container)
     TRY(ObjectUnlinkFromParent(object));
     if (const auto inserted = ObjectInsertInContainer(object, container, inFrontOfAll); !inserted) {
         if (oldIndex >= 0 && ObjectInsertInContainer(object, old, uint16_t(oldIndex)) && isGroup(old))
-            GroupRecomputeBounds(old);
+            recomputeGroupBounds(old);
         return inserted;
     }
     if (isGroup(container))
-        GroupRecomputeBounds(container);
+        recomputeGroupBounds(container);
     TRY(ObjectRedrawInViews(container, nearOffsetOf(object)));
-    TellShownChanged(object);
+    tellShownChanged(object);
     return 1;
 }

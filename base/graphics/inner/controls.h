@@ -34,7 +34,7 @@ public:
     // While its layer is loaded or let go. Whoever does that sees to the book, which may be half open.
     Call callInPassing() const { return {*this, nullptr}; }
 
-    OCXSITE* site() const { return findControlSite(object); }
+    OcxSite* site() const { return findControlSite(object); }
     OCXOBJDATA& data() const { return controlDataOf(object); }
     bool isServer() const { return kind == SourceKind::OldEmbedded || kind == SourceKind::Embedded; }
     // As the conversions of VARIANTs want it.
@@ -90,7 +90,7 @@ VALUE callMethod(const Control& control, const char* name, VALUE arguments);
 VALUE getIndexedProperty(const Control& control, const char* name, VALUE indexes);
 ARG setIndexedProperty(const Control& control, const char* name, VALUE valueAndIndexes);
 ARG setParameter(const Control& control, ENVPACKET* packet, VALUE positionAndValue);
-VALUE loadPicture(const Control& control, ENVPACKET* packet, const OCXPICTURE* source);
+VALUE loadPicture(const Control& control, ENVPACKET* packet, const OcxPicture* source);
 VALUE dispatchObject(const Control& control, ENVPACKET* packet);
 
 }

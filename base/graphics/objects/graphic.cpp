@@ -204,12 +204,12 @@ Result<OH> GraphicNewRecord(OP owner, ObjectClass objectClass, uint16_t size)
 
 void GraphicFreeParts(OP object)
 {
-    ScriptedObjFreeParts(object);
+    freeScriptedParts(object);
     releasePenAndPattern(object);
     if (VertexList* const vertices = vertexListOf(object)) {
         vertices->count = 0;
         if (vertices->block)
-            (void)FreeNearBlock(object, std::exchange(vertices->block, 0));
+            (void)freeNearBlock(object, std::exchange(vertices->block, 0));
     }
     (void)RootReleaseClass(object);
 }
@@ -241,7 +241,7 @@ bool GraphicIsShown(OP object)
     return true;
 }
 
-void TellShownChanged(OP object)
+void tellShownChanged(OP object)
 {
     const auto tell = [](OP one) {
         FocusRefreshForObject(one, Property::Visible);

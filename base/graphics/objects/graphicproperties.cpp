@@ -2,6 +2,7 @@
 
 #include "base/model/handlers.h"
 
+#include "base/books/widgetlists.h"
 #include "base/display/damage.h"
 #include "base/display/geometry.h"
 #include "base/display/pens.h"
@@ -14,7 +15,6 @@
 #include "base/model/transform.h"
 #include "base/model/userproperties.h"
 #include "base/model/vertices.h"
-#include "base/model/widgetlists.h"
 #include "base/tables/notice.h"
 #include "base/tables/storemessage.h"
 #include "platform/window.h"
@@ -73,7 +73,7 @@ void setVisible(OP object, bool visible)
     if (!visible)
         ViewsInvalidateLayer(principalOf(object), nearOffsetOf(object), 0);
     ObjRedrawByFlags(object, DAMAGE_LEVELS | DAMAGE_OVERLAPS | (visible ? REDRAW_OBJECT : 0));
-    TellShownChanged(object);
+    tellShownChanged(object);
 }
 
 RECT boundsFor(const RECT16& old, Property property, ARG first, ARG second)
@@ -172,7 +172,7 @@ Result<Redraw> change(OP object, Property property, ARG first, ARG second)
         return noRedraw;
     }
     case Property::UserProperty:
-        TRY(ask(UserPropAnswerSet, object, record.userProperties, first));
+        TRY(ask(answerUserPropertySet, object, record.userProperties, first));
         return noRedraw;
     default:
         return setLooks(object, property, first);
@@ -212,7 +212,7 @@ ARG GraphicGetProp(STATUS* status, OP object, Property property, ARG first, ARG 
         return answer(status, [&] { return askOwner(object, StoreMessage::GetMemberPosition); });
     case Property::Objects:
         return isGroup(object)
-            ? ContainerGetObjects(status, object, pointerIn<ListedObject>(first), first ? LOWORD(second) : 0)
+            ? copyListOfObjects(status, object, pointerIn<ListedObject>(first), first ? LOWORD(second) : 0)
             : 0;
     case Property::LayerObjects:
         return answer(status, [&] {
@@ -229,7 +229,7 @@ ARG GraphicGetProp(STATUS* status, OP object, Property property, ARG first, ARG 
         return packPoint(record.bounds->right - record.bounds->left, record.bounds->bottom - record.bounds->top);
     case Property::Vertices:
         return toArg(
-            answer(status, [&] { return NewStackOfPoints(pointerIn<ENVPACKET>(first), GraphicMapVertices(object)); }));
+            answer(status, [&] { return listOfPoints(pointerIn<ENVPACKET>(first), GraphicMapVertices(object)); }));
     case Property::Vertex:
         return vertexListOf(object) ? answer(status, [&] { return getVertex(object, LOWORD(second)); })
                                     : notSupported();
@@ -266,7 +266,7 @@ ARG GraphicGetProp(STATUS* status, OP object, Property property, ARG first, ARG 
     case Property::UserProperty:
     case Property::UserPropertyTwin:
     case Property::UserPropertySize:
-        return UserPropAnswerGet(status, object, record.userProperties, property, first);
+        return answerUserPropertyGet(status, object, record.userProperties, property, first);
     case Property::NotifyBeforeMessages:
         return toArg(answer(
             status, [&] { return CdbWidgetListToStack(object, pointerIn<ENVPACKET>(first), MessageNotifyBefore); }));

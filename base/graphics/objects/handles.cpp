@@ -14,7 +14,7 @@ namespace {
 // Five pixels wide and high, with the point in the middle one.
 RECT squareRound(POINT point)
 {
-    const STORESCREEN& screen = storeScreen;
+    const StoreScreen& screen = storeScreen;
     return {point.x - screen.twoPixelsX, point.y - screen.twoPixelsY, point.x + screen.threePixelsX,
             point.y + screen.threePixelsY};
 }

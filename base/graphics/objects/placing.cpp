@@ -24,7 +24,7 @@ void damageNewPlace(OP object)
 Result<int32_t> numberIn(ENVPACKET* packet, VALUE list, uint32_t index)
 {
     VALUE element;
-    CDATUM datum;
+    CDatum datum;
     if (!STACKelement(packet, &element, list, index) || !VALUEasC(packet, KindLong, &datum, element))
         return Status::Failed;
     return int32_t(datum.number);

@@ -32,9 +32,9 @@ RECT coveredBy(OP object)
     if (!(factsOf(classOf(object)).pen & PenPlace::WithMargin))
         return rect;
 
-    const int margin = PenDisplayWidth(penOf(object)->style) / 2;
+    const int margin = displayWidthOfPen(penOf(object)->style) / 2;
     InflateRect(&rect, margin, margin);
-    if (const LINENDINFO* const ends = GraphicLineEnds(object); ends && ends->present)
+    if (const LINENDINFO* const ends = lineEndsOf(object); ends && ends->present)
         InflateRect(&rect, margin, margin);
     return rect;
 }
@@ -62,8 +62,8 @@ void draw(DRAWPASS& pass, OP object, POINT corner, int depth)
         return GraphicDraw(&pass, object, 0);
     if (!graphicOf(object).visible || depth >= deepestGroup)
         return;
-    for (const uint16_t offset : ContainerOffsets(object))
-        if (const OP member = ObjectAt(object, offset))
+    for (const uint16_t offset : offsetsOfContainer(object))
+        if (const OP member = objectAt(object, offset))
             draw(pass, member, corner, depth + 1);
 }
 
@@ -80,7 +80,7 @@ HBITMAP makeScreenBitmap(int width, int height)
 Result<HBITMAP> renderObject(OP object, COLORREF ground, const std::vector<VALUE>* others)
 {
     const OwnedDrawCtx ctx(NewDrawCtx());
-    LAYERENTRY* const layer = LayerEntryOfRecord(object);
+    LAYERENTRY* const layer = layerEntryOfRecord(object);
     if (!ctx || (layer && !LayerEnsureLoaded(layer, ForDisplay::Yes)))
         return Status::NoDrawingMemory;
 
@@ -88,7 +88,7 @@ Result<HBITMAP> renderObject(OP object, COLORREF ground, const std::vector<VALUE
     RECT rect = coveredBy(object);
     for (const VALUE reference : others ? *others : std::vector<VALUE>()) {
         const OP other = objects.emplace_back(CdbObjectOfVALUE(reference));
-        if (!other || LayerEntryOfRecord(other) != layer)
+        if (!other || layerEntryOfRecord(other) != layer)
             return Status::BadArgument;
         const RECT covered = coveredBy(other);
         UnionRect(&rect, &rect, &covered);

@@ -3,6 +3,7 @@
 
 #include "base/model/handlers.h"
 
+#include "base/books/widgetlists.h"
 #include "base/display/damage.h"
 #include "base/display/view.h"
 #include "base/graphics/parts.h"
@@ -13,7 +14,6 @@
 #include "base/model/root.h"
 #include "base/model/scripts.h"
 #include "base/model/undo.h"
-#include "base/model/widgetlists.h"
 #include "base/tables/notice.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
@@ -44,7 +44,7 @@ RareResource resourceIn(RareData& rare, Property property)
 ARG getResource(OP object, Property property, RESREF* out)
 {
     *out = {};
-    RareData* const rare = GraphicRare(object);
+    RareData* const rare = rareDataOf(object);
     if (!rare || (property == Property::SharedScript && rare->version < RareData::currentVersion))
         return 0;
     const RareResource resource = resourceIn(*rare, property);
@@ -102,7 +102,7 @@ Status setOwnProperty(OP object, Property property, ARG first, ARG second)
         const ScriptedRecord& record = scriptedOf(object);
         SCRIPTDATA old;
         TRY(CdbGetObjScript(object, ScriptPlace::of(record.script, record.scriptForm), &old));
-        const AtExit freeOld([&] { CdbFreeScriptData(&old); });
+        const AtExit freeOld([&] { freeScriptData(&old); });
         return outsideWidgetLists(
             object, [&] { return setScript(object, pointerIn<const SCRIPTDATA>(first)); },
             [&] { return setScript(object, &old); });
@@ -172,7 +172,7 @@ ARG ScriptedObjGetProp(STATUS* status, OP object, Property property, ARG first, 
             CdbGetObjScript(object, ScriptPlace::of(record.script, record.scriptForm), pointerIn<SCRIPTDATA>(first)));
     case Property::DefaultAllowDrag:
     case Property::DefaultAllowDrop: {
-        const RareData* const rare = GraphicRare(object);
+        const RareData* const rare = rareDataOf(object);
         return rare && (property == Property::DefaultAllowDrag ? rare->allowDrag : rare->allowDrop);
     }
     case Property::DragImage:
@@ -193,7 +193,7 @@ ARG ScriptedObjSetProp(STATUS* status, OP object, Property property, ARG first, 
 
 void ScriptedObjNotifyRuntime(OP object, ScriptMessage message, ARG first, ARG second)
 {
-    OBJECTEVENT event{.message = uint16_t(message), .object = {}, .first = first, .second = second};
+    ObjectEvent event{.message = uint16_t(message), .object = {}, .first = first, .second = second};
     if (CDBINSTANCE* const instance = InstFindByViewer(GetFocus(), storeContext.file, object))
         InstNotifyClient(instance, Notice::ObjectEvent, object, &event);
 }

@@ -79,7 +79,7 @@ Status upgrade(OP object)
 
     for (const uint16_t old : {record.name, record.rareData})
         if (old)
-            (void)FreeNearBlock(object, old);
+            (void)freeNearBlock(object, old);
     if (record.userProperties)
         UserPropListFree(object, record.userProperties);
     record.name = name;
@@ -133,7 +133,7 @@ Status downgrade(OP object)
 
 void freeRareData(OP object)
 {
-    const RareData* const block = GraphicRare(object);
+    const RareData* const block = rareDataOf(object);
     if (!block)
         return;
     RareData rare{};
@@ -145,13 +145,13 @@ void freeRareData(OP object)
     for (const auto& [type, storedId] : resources)
         if (storedId)
             (void)ask(ResMgrReleaseRef, fileOfRecord(object), ResourceType(type), storedId, 0);
-    ObjSetNearTag(GraphicRare(object), plainBlock);
+    ObjSetNearTag(rareDataOf(object), plainBlock);
     freeHandle(object, scriptedOf(object).rareData);
 }
 
 }
 
-void ScriptedObjFreeParts(OP object)
+void freeScriptedParts(OP object)
 {
     ScriptedRecord& record = scriptedOf(object);
     freeHandle(object, std::exchange(record.name, noNearHandle));
@@ -182,7 +182,7 @@ Result<int> ScriptedObjDowngrade(OP object)
     return 1;
 }
 
-RareData* GraphicRare(OP object)
+RareData* rareDataOf(OP object)
 {
     const OP block = ObjNearHandleToOP(object, scriptedOf(object).rareData);
     return block && rareSizeAt(block) ? static_cast<RareData*>(block) : nullptr;

@@ -37,7 +37,7 @@ Status storeVertices(OP object, std::span<const POINT> points)
     if (!list.block) {
         TRY_SET(list.block, ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
     } else if (points.size() != list.count) {
-        TRY_SET(list.block, ResizeNearBlock(object, list.block, size));
+        TRY_SET(list.block, resizeNearBlock(object, list.block, size));
     }
 
     TRY_SET(const auto stored, storedArray<Stored<POINT16>>(ObjNearToOP(object, list.block), points.size()));

@@ -79,7 +79,7 @@ bool hasSoundDetails(OP shape)
 
 }
 
-Status ScriptedObjWalkRefs(const Walk& whole)
+Status walkScriptedReferences(const Walk& whole)
 {
     TRY_SET(const ScriptedRecord* const record, whole.record<ScriptedRecord>());
     const Walk walk = whole.about(record->id);
@@ -98,7 +98,7 @@ Status ScriptedObjWalkRefs(const Walk& whole)
 Status GraphicWalkRefs(const Walk& walk)
 {
     TRY_SET(const GraphicRecord* const record, walk.record<GraphicRecord>());
-    TRY(ScriptedObjWalkRefs(walk));
+    TRY(walkScriptedReferences(walk));
     return walk.about(record->id).require(!walk.checks() || isInOrder(record->bounds));
 }
 
@@ -117,6 +117,6 @@ Status graphics::walkShape(const Walk& whole)
     if (const VertexList* const vertices = vertexListOf(shape))
         TRY(checkVertices(walk, *vertices));
     TRY(walk.require(hasSoundDetails(shape)));
-    const LINENDINFO* const ends = GraphicLineEnds(shape);
+    const LINENDINFO* const ends = lineEndsOf(shape);
     return ends ? CheckLineEndInfo(walk, *ends) : Status::Ok;
 }

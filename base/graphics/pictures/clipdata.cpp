@@ -35,7 +35,7 @@ ClipData::~ClipData()
 
 Status ClipData::SetFormatData(uint32_t format, HANDLE data)
 {
-    const FORMATETC described = plainFormat(uint16_t(FormatOnClipboard(format)));
+    const FORMATETC described = plainFormat(uint16_t(formatOnClipboard(format)));
     STGMEDIUM medium;
     medium.tymed = described.tymed;
     medium.hGlobal = data;
@@ -57,7 +57,7 @@ Status ClipData::PutOnClipboard() const
 
 Result<HANDLE> ClipData::GetFormatData(uint32_t format)
 {
-    const FORMATETC wanted{.cfFormat = uint16_t(FormatOnClipboard(format)),
+    const FORMATETC wanted{.cfFormat = uint16_t(formatOnClipboard(format)),
                            .tymed = TYMED_HGLOBAL | mediumOfFormat(format)};
     STGMEDIUM medium;
     ComPtr<IDataObject> clipboard;

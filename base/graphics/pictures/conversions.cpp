@@ -61,7 +61,7 @@ Status becomePaintObject(OP picture)
 Result<HGLOBAL> metafileForClipboard(OP picture)
 {
     const RECT16 bounds = graphicOf(picture).bounds;
-    const SIZE extent = MetaPictHiMetricSize(MM_TWIPS, {bounds.right - bounds.left, bounds.bottom - bounds.top});
+    const SIZE extent = hiMetricSizeOfPicture(MM_TWIPS, {bounds.right - bounds.left, bounds.bottom - bounds.top});
     GlobalBlock block(GlobalAlloc(GHND | GMEM_DDESHARE, sizeof(METAFILEPICT)));
     if (!block)
         return Status::NoMemory;
@@ -102,7 +102,7 @@ Status graphics::convertToBitmap(OP picture)
     TRY(becomePaintObject(picture));
     TRY(PictureRebuildGDI(picture, wasShown ? PREPARE_DISPLAY : 0));
     ObjRedrawByFlags(picture, DAMAGE_OVERLAPS);
-    return thread ? SelSyncScreens(thread) : Status::Ok;
+    return thread ? syncScreensOfSelection(thread) : Status::Ok;
 }
 
 Result<HGLOBAL> graphics::makeBitmapData(OP picture)
@@ -117,7 +117,7 @@ Result<HGLOBAL> graphics::makeBitmapData(OP picture)
     return DIBSendToBitmapHandler(&dib, 0, 0);
 }
 
-Status PictureOfferFormats(OP picture, const PictureFormatTaker& taker)
+Status offerPictureFormats(OP picture, const PictureFormatTaker& taker)
 {
     const PictureRecord& record = pictureOf(picture);
     if (!record.gdiIndex)

@@ -44,7 +44,7 @@ Status giveHeaderAndData(OP picture, Bytes header, Bytes data, size_t colourCoun
     TRY_SET(uint16_t unused, ask(ObjNewNear, picture, uint16_t(ObjectClass::MemoryBlock), uint32_t(header.size())));
     const AtExit freeUnused([&] {
         if (unused)
-            (void)FreeNearBlock(picture, unused);
+            (void)freeNearBlock(picture, unused);
     });
     TRY(storeShowingWait(picture, data));
     std::ranges::copy(header, static_cast<std::byte*>(ObjNearToOP(picture, unused)));
@@ -128,7 +128,7 @@ bool clipboardHasWrongSizes()
 SIZE trueExtent(const METAFILEPICT& source)
 {
     if (source.mm == MM_ANISOTROPIC && source.xExt > 0 && source.yExt > 0 && clipboardHasWrongSizes())
-        if (const std::optional<SIZE> pixels = MetaPlainBitmapSize(source.hMF))
+        if (const std::optional<SIZE> pixels = plainBitmapSizeOfMetafile(source.hMF))
             return {MulDiv(pixels->cx, metricPerInch, storeScreen.pixelsPerInchX),
                     MulDiv(pixels->cy, metricPerInch, storeScreen.pixelsPerInchY)};
     return {source.xExt, source.yExt};
@@ -176,7 +176,7 @@ Result<OH> NewPaintObject(OP layer, HGLOBAL bitmap)
     return makePaintObject(layer, readDibOrFile(block.bytes()));
 }
 
-Result<OH> NewPaintObjectFromBitmap(OP layer, HBITMAP bitmap)
+Result<OH> newPaintObjectFromBitmap(OP layer, HBITMAP bitmap)
 {
     BITMAP description;
     if (GetObjectType(bitmap) == OBJ_BITMAP && GetObject(bitmap, sizeof description, &description)

@@ -35,7 +35,7 @@ void initialise(OP picture, const OBJATTRS& attributes)
 {
     PictureRecord& record = pictureOf(picture);
     const bool holdsMetafile = classOf(picture) == ObjectClass::Picture;
-    const std::span<std::byte> block = PictureHeaderBlock(picture);
+    const std::span<std::byte> block = headerBlockOfPicture(picture);
     const size_t end = sizeof(DibHeader) + size_t{attributes.colorCount} * sizeof(RGBQUAD);
     const bool isGiven = attributes.bitmapInfo && end <= block.size();
     if (const size_t start = holdsMetafile ? sizeof(DibHeader) : 0; isGiven)
@@ -55,16 +55,16 @@ void initialise(OP picture, const OBJATTRS& attributes)
 void freePicture(OP picture)
 {
     PictureFreeData(picture);
-    if (const std::span<std::byte> block = PictureHeaderBlock(picture);
+    if (const std::span<std::byte> block = headerBlockOfPicture(picture);
         !block.empty() && classOf(block.data()) == ObjectClass::MemoryBlock)
-        (void)FreeNearBlock(picture, pictureOf(picture).header);
+        (void)freeNearBlock(picture, pictureOf(picture).header);
     pictureOf(picture).header = 0;
     GraphicFreeParts(picture);
 }
 
 uint32_t collectColours(OP picture, std::span<COLORREF> colours)
 {
-    const std::span<std::byte> block = PictureHeaderBlock(picture);
+    const std::span<std::byte> block = headerBlockOfPicture(picture);
     if (block.size() < sizeof(DibHeader))
         return 0;
     const std::span<std::byte> table = block.subspan(sizeof(DibHeader));
@@ -237,7 +237,7 @@ ARG PictureMsgProc(STATUS* status, OP picture, StoreMessage message, ARG first, 
     case AddClipboardFormats:
         return succeeded(
             status,
-            PictureOfferFormats(picture, std::bind_front(&ClipData::SetFormatData, pointerIn<ClipData>(first))));
+            offerPictureFormats(picture, std::bind_front(&ClipData::SetFormatData, pointerIn<ClipData>(first))));
     case MakeBitmapData:
         return answer(status, [&] { return makeBitmapData(picture); });
     case CollectColors:

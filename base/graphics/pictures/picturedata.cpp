@@ -34,7 +34,7 @@ void freeStoredBytes(OP picture)
         (void)HugeFreeData(fileOfRecord(picture), record.data);
     else if (const auto block = storedNear<uint8_t>(picture, record.data);
              block && classOf(*block) == ObjectClass::MemoryBlock)
-        (void)FreeNearBlock(picture, record.data);
+        (void)freeNearBlock(picture, record.data);
     record.data = 0;
     record.dataIsHuge = false;
 }
@@ -64,7 +64,7 @@ SIZE imagePixels(const PictureRecord& record)
 }
 
 // What an entry of the registry holds of them.
-MaskedBitmap bitmapsIn(const GDIREGISTRY::Entry& entry)
+MaskedBitmap bitmapsIn(const GdiRegistry::Entry& entry)
 {
     if (entry.kind == GdiKind::Bitmap)
         return {entry.handle};
@@ -82,15 +82,15 @@ Status enter(PictureRecord& record, HANDLE handle, GdiKind kind)
 Status makeBitmaps(OP picture)
 {
     PictureRecord& record = pictureOf(picture);
-    if (!PicturesHaveRoomFor(imagePixels(record)))
-        ForgetMetafileImages();
+    if (!havePicturesRoomFor(imagePixels(record)))
+        forgetMetafileImages();
     // It shows as its frame then.
-    if (!PicturesHaveRoomFor(imagePixels(record)))
+    if (!havePicturesRoomFor(imagePixels(record)))
         return Status::Ok;
     TRY_SET(const LoadedDib dib, loadDib(picture));
     TRY_SET(const MaskedBitmap made,
-            DIBToMaskedBitmap(dib.view, imagePixels(record),
-                              record.useChromakey ? std::optional(record.fill()) : std::nullopt));
+            makeMaskedBitmap(dib.view, imagePixels(record),
+                             record.useChromakey ? std::optional(record.fill()) : std::nullopt));
     AtExit undo([&] { deleteBitmaps(made); });
     if (made.mask) {
         GlobalBlock both(GlobalAlloc(GHND, sizeof made));
@@ -122,8 +122,8 @@ Status makeMetafile(OP picture)
 Result<LoadedDib> graphics::loadDib(OP picture)
 {
     LoadedDib dib;
-    TRY_SET(dib.bits, PictureLoadData(picture));
-    const Result<DibView> view = readDibApart(PictureHeaderBlock(picture), dib.bits);
+    TRY_SET(dib.bits, loadPictureData(picture));
+    const Result<DibView> view = readDibApart(headerBlockOfPicture(picture), dib.bits);
     if (!view || pictureOf(picture).kind != PictureKind::Bitmap)
         return Status::WrongResourceType;
     dib.view = *view;
@@ -132,7 +132,7 @@ Result<LoadedDib> graphics::loadDib(OP picture)
 
 Result<HMETAFILE> graphics::loadMetafile(OP picture)
 {
-    TRY_SET(const std::vector<std::byte> bytes, PictureLoadData(picture));
+    TRY_SET(const std::vector<std::byte> bytes, loadPictureData(picture));
     const HMETAFILE metafile = SetMetaFileBitsEx(uint32_t(bytes.size()), bytes.data());
     if (!metafile)
         return Status::WrongResourceType;
@@ -162,10 +162,10 @@ Status PictureStoreData(OP picture, Bytes data, PackData pack)
     return Status::Ok;
 }
 
-Result<std::vector<std::byte>> PictureLoadData(OP picture)
+Result<std::vector<std::byte>> loadPictureData(OP picture)
 {
     const PictureRecord& record = pictureOf(picture);
-    TRY_SET(std::vector<std::byte> stored, PictureLoadStoredData(picture));
+    TRY_SET(std::vector<std::byte> stored, loadStoredPictureData(picture));
     if (!record.packed)
         return stored;
     auto unpacked = UnpackRunBytes(stored, record.dataSize);
@@ -174,7 +174,7 @@ Result<std::vector<std::byte>> PictureLoadData(OP picture)
     return unpacked;
 }
 
-Result<std::vector<std::byte>> PictureLoadStoredData(OP picture)
+Result<std::vector<std::byte>> loadStoredPictureData(OP picture)
 {
     const PictureRecord& record = pictureOf(picture);
     const uint32_t size = record.packed ? record.packedSize : record.dataSize;
@@ -194,7 +194,7 @@ Result<std::vector<std::byte>> PictureLoadStoredData(OP picture)
     return bytes;
 }
 
-std::span<std::byte> PictureHeaderBlock(OP picture)
+std::span<std::byte> headerBlockOfPicture(OP picture)
 {
     const OP block = ObjNearToOP(picture, pictureOf(picture).header);
     return {static_cast<std::byte*>(block), block ? storedBytesFrom(block) : 0};
@@ -247,7 +247,7 @@ void PictureReleaseGDI(OP picture)
         GdiRegDeleteObject(gdiRegistry, index);
         break;
     case GdiKind::MetaFile:
-        ForgetMetafileImage(held);
+        forgetMetafileImage(held);
         GdiRegDeleteMetaFile(gdiRegistry, index);
         break;
     default:
@@ -255,10 +255,10 @@ void PictureReleaseGDI(OP picture)
     }
 }
 
-bool PicturesHaveRoomFor(SIZE pixels)
+bool havePicturesRoomFor(SIZE pixels)
 {
     int64_t all = int64_t{pixels.cx} * pixels.cy;
-    for (const GDIREGISTRY::Entry& entry : gdiRegistry.entries) {
+    for (const GdiRegistry::Entry& entry : gdiRegistry.entries) {
         const MaskedBitmap held = bitmapsIn(entry);
         if (BITMAP image; held.image && GetObject(held.image, sizeof image, &image))
             all += int64_t{image.bmWidth} * image.bmHeight * (held.mask ? 2 : 1);

@@ -52,12 +52,12 @@ void draw(DRAWPASS& pass, OP object)
     RECT16 ellipse = graphicOf(object).bounds;
     RectInsetByLineEnds(object, &ellipse);
     const RECT rect = PageRect16ToClient(ellipse);
-    const POINT from = PageToClientPoint(widened(sweep.start)), to = PageToClientPoint(widened(sweep.end));
+    const POINT from = pageToClientPoint(widened(sweep.start)), to = pageToClientPoint(widened(sweep.end));
     const bool isPie = classOf(object) == ObjectClass::Pie;
 
     // A device would take two ends in one place for the whole ellipse.
     if (from == to && isPie) {
-        const POINT centre = PageToClientPoint(widened(sweep.centre));
+        const POINT centre = pageToClientPoint(widened(sweep.centre));
         MoveToEx(dc, centre.x, centre.y, nullptr);
         LineTo(dc, to.x, to.y);
     } else if (from == to) {

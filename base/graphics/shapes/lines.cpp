@@ -54,7 +54,7 @@ Result<ARG> dragPoint(OP line, POINT16 by, ARG heldHandle)
 void draw(DRAWPASS& pass, OP line)
 {
     const std::array<POINT, 2> points = pointsOf(line);
-    const POINT from = PageToClientPoint(points[0]), to = PageToClientPoint(points[1]);
+    const POINT from = pageToClientPoint(points[0]), to = pageToClientPoint(points[1]);
     MoveToEx(pass.ctx->hdc, from.x, from.y, nullptr);
     LineTo(pass.ctx->hdc, to.x, to.y);
     drawLineEnds(pass, line, lineEndsOn(line, points));

@@ -73,7 +73,7 @@ void drawCurve(DRAWPASS& pass, OP object)
     if (curve.pen.style == PEN_NONE)
         return;
     const std::vector<POINT> vertices = GraphicMapVertices(object);
-    const std::vector<POINT> pixels = inPixels(FlattenCurve(vertices));
+    const std::vector<POINT> pixels = inPixels(flattenCurve(vertices));
     if (curve.pen.style == PEN_DOTTED || curve.pen.style == PEN_DASHED)
         drawDashed(pass.ctx, curve, pixels);
     else

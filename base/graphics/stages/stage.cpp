@@ -302,7 +302,7 @@ ARG StageMsgProc(STATUS* status, OP stage, StoreMessage message, ARG first, ARG 
             return 0;
         break;
     case MappingChanged:
-        return succeeded(status, changeMapping(stage, CDBID(second), *pointerIn<const VIEWMAPPING>(first)));
+        return succeeded(status, changeMapping(stage, CDBID(second), *pointerIn<const ViewMapping>(first)));
     case WalkReferences:
         return answerWalk(status, stage, first, second, walkStage);
     default:
@@ -318,7 +318,7 @@ ARG StageGetProp(STATUS* status, OP object, Property property, ARG first, ARG se
     case Property::BorderStyle:
         return stage.border;
     case Property::BorderStyleChoices:
-        return StyleMapAnswerChoices(pictureBorders, stage.border, first, second);
+        return answerStyleChoices(pictureBorders, stage.border, first, second);
     case Property::LineStyle:
         return succeeded(status, Status::NotSupported);
     case Property::InnerBevelWidth:

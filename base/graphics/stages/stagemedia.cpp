@@ -32,7 +32,7 @@ constexpr uint32_t colourFormatText = 211, colourWordText = 212;
 
 struct MediaWindow {
     StageMedia playing;
-    VIEWMAPPING mapping;
+    ViewMapping mapping;
 };
 
 using Key = std::tuple<ObjFile, OH, CDBID>;
@@ -61,7 +61,7 @@ HWND clientOf(CDBID view) { return findInstance(view) ? findInstance(view)->wind
 
 void redraw(OP stage) { ObjRedrawByFlags(stage, REDRAW_OBJECT | DAMAGE_OVERLAPS); }
 
-RECT rectInView(const StageRecord& stage, const VIEWMAPPING& mapping)
+RECT rectInView(const StageRecord& stage, const ViewMapping& mapping)
 {
     const RECT16 bounds = stage.bounds;
     const int pixel = mapping.magnification;
@@ -185,7 +185,7 @@ void leaveAllViews(OP stage)
         leaveView(stage, view);
 }
 
-Status changeMapping(OP stage, CDBID view, const VIEWMAPPING& mapping)
+Status changeMapping(OP stage, CDBID view, const ViewMapping& mapping)
 {
     const Result<MediaWindow*> window = windowOf(stage, view);
     if (!window)

@@ -61,7 +61,7 @@ constexpr uint32_t arenaGrowsTo = 0xFFF0;
 // An arena of that size with one free block.
 void ObjArenaInit(const Arena& arena, uint32_t size);
 // Its blocks in use have been put one behind the other: it ends with the last of them.
-void ObjArenaSetFull(const Arena& arena, uint32_t end, uint32_t last);
+void setArenaFull(const Arena& arena, uint32_t end, uint32_t last);
 // Zeroed. The first free block that is large enough; 0 when there is none.
 uint32_t ObjArenaAlloc(const Arena& arena, uint32_t size);
 // False: no such block is in use.
@@ -78,20 +78,20 @@ Result<uint32_t> ObjArenaUsed(const Arena& arena);
 struct ArenaFree {
     uint32_t all = 0, largest = 0;
 };
-ArenaFree ObjArenaFreeBytes(const Arena& arena);
+ArenaFree freeBytesOfArena(const Arena& arena);
 
 // Bytes that are free in a row, with those by which the arena can still grow.
-Result<uint32_t> ObjArenaFreeRun(const Arena& arena);
+Result<uint32_t> longestFreeRunOfArena(const Arena& arena);
 
 // Whether all is as described above; makes `starts`. A check up to a block leaves
 // out what can only be told at the end.
 constexpr uint32_t wholeArena = 65536;
-Result<void> ObjArenaCheck(const Arena& arena, uint32_t upTo);
+Result<void> checkArena(const Arena& arena, uint32_t upTo);
 // Makes an arena that was read from a file safe to work with, or answers Damaged.
-Result<void> ObjArenaOpen(const Arena& arena, uint32_t bytesRead);
+Result<void> openArena(const Arena& arena, uint32_t bytesRead);
 // Bytes from a place to the end of the record that holds it, 0 when none does. The
 // data of records begin that many bytes behind the start of their block.
-uint32_t ObjArenaBytesFrom(const Arena& arena, uint32_t place, uint32_t headBytes);
-uint32_t ObjArenaBlockEnd(const Arena& arena, uint32_t block);
+uint32_t arenaBytesFrom(const Arena& arena, uint32_t place, uint32_t headBytes);
+uint32_t endOfArenaBlock(const Arena& arena, uint32_t block);
 
 }

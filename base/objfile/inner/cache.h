@@ -48,7 +48,7 @@ public:
 };
 
 // Sizes the cache for a machine with that much memory.
-void ObjPoolInit(BlockOwner* owner, uint64_t availableMemory);
+void startPool(BlockOwner* owner, uint64_t availableMemory);
 
 // 64 KB, zeroed; NoMemory when no room can be made.
 Result<uint16_t> ObjPoolAlloc();

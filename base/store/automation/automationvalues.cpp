@@ -126,7 +126,7 @@ int CValExtObj::convert(ENVPACKET* packet, uint16_t type, ExtendedObject* like, 
     return DefaultProperty(packet, *this).convert(type, out);
 }
 
-int CValExtObj::convertToC(ENVPACKET* packet, uint16_t type, ExtendedObject* like, CDATUM* out, VALUE value)
+int CValExtObj::convertToC(ENVPACKET* packet, uint16_t type, ExtendedObject* like, CDatum* out, VALUE value)
 {
     if (type == KindExtended && like && like->subType() == subType_) {
         out->record = companion ? companion->object : nullptr;

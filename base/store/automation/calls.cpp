@@ -179,10 +179,10 @@ SIMPLEDISPATCH* dispatchOf(ExtendedObject* object)
     return automation && automation->companion ? automation->companion->dispatch : nullptr;
 }
 
-// The question fills a DISPATCHTEXT with items between commas.
+// The question fills a DispatchText with items between commas.
 VALUE askForList(ENVPACKET* packet, ExtendedObject* object, auto question)
 {
-    DISPATCHTEXT answer;
+    DispatchText answer;
     SIMPLEDISPATCH* const dispatch = dispatchOf(object);
     if (!dispatch || !question(dispatch, &answer) || !answer.text)
         return emptyValue;

@@ -44,7 +44,7 @@ int validate(ENVPACKET* packet, VALUE value)
     return object ? object->validate(packet, value) : 0;
 }
 
-int data(ENVPACKET* packet, CDATUM* out, VALUE value)
+int data(ENVPACKET* packet, CDatum* out, VALUE value)
 {
     ExtendedObject* const object = extendedObject(packet->heap, value);
     out->record = object ? object->data(packet->heap, value) : nullptr;
@@ -95,7 +95,7 @@ int fromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t subType)
     return object && VALUEnewEXTENDED(packet, out, subType, &object);
 }
 
-int toC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t subType)
+int toC(ENVPACKET* packet, CDatum* out, VALUE text, uint16_t subType)
 {
     out->record = isAutomation(subType) ? findAutomationObject(textOf(packet, text)) : nullptr;
     return out->record != nullptr;
@@ -152,7 +152,7 @@ const void* ExtendedObject::data(VALUEHEAP*, VALUE) { return this; }
 
 int ExtendedObject::convert(ENVPACKET*, uint16_t, ExtendedObject*, VALUE*, VALUE) { return 0; }
 
-int ExtendedObject::convertToC(ENVPACKET*, uint16_t, ExtendedObject*, CDATUM*, VALUE) { return 0; }
+int ExtendedObject::convertToC(ENVPACKET*, uint16_t, ExtendedObject*, CDatum*, VALUE) { return 0; }
 
 uint16_t ExtendedObject::subType() { return 0; }
 

@@ -46,7 +46,7 @@ int putText(VARIANT* variant, const char* text)
 // The elements as texts, but for those without a value. Null after an error.
 SAFEARRAY* safeArrayOf(ENVPACKET* packet, VALUE array)
 {
-    ARRAYINFO info;
+    ArrayInfo info;
     if (!ValueArrayInfo(packet, array, &info) || info.sizes.size() != 1)
         return nullptr;
     OwnedVariant made = VariantOfPointer(VARTYPE(VT_ARRAY) | VT_VARIANT, SafeArrayCreate(0, info.sizes[0]));
@@ -163,13 +163,13 @@ int Utilities::integerValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* va
 
 int Utilities::longValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* variant, int)
 {
-    CDATUM datum;
+    CDatum datum;
     return VALUEasC(packet, KindLong, &datum, value) && put(variant, VariantOfNumber(VT_I4, datum.number));
 }
 
 int Utilities::doubleValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* variant, int)
 {
-    CDATUM datum;
+    CDatum datum;
     return VALUEasC(packet, KindDouble, &datum, value) && put(variant, VariantOfReal(datum.real));
 }
 

@@ -61,7 +61,7 @@ Result<ClassMap::Entry> readEntry(XFERSTREAM* stream)
 Result<ObjectClass> resolve(CLASSTABLE& table, const ClassMap::Entry& wanted)
 {
     const auto byName = [&] {
-        return ClassEntryBySource(&table, wanted.name.c_str(), wanted.sourceName.c_str(), wanted.kind);
+        return findClassBySource(&table, wanted.name.c_str(), wanted.sourceName.c_str(), wanted.kind);
     };
     const CLASSENTRY* found = byName();
     if (!found) {
@@ -74,7 +74,8 @@ Result<ObjectClass> resolve(CLASSTABLE& table, const ClassMap::Entry& wanted)
             return Status::TooManyExtensions;
         // The stream may come from anywhere: it names a file, never a place.
         const std::string file = SourceNameOfPath(wanted.sourceName.c_str());
-        const SOURCEDESC source = isFile ? SOURCEDESC{file.c_str()} : SOURCEDESC{nullptr, wanted.clsid, wanted.kind};
+        const SourceDescription source =
+            isFile ? SourceDescription{file.c_str()} : SourceDescription{nullptr, wanted.clsid, wanted.kind};
         TRY(ClassTblLinkSource(table.record, source));
         found = isFile ? byName() : ClassEntryByClsid(&table, wanted.clsid, wanted.kind);
     }
@@ -87,7 +88,7 @@ Result<ObjectClass> resolve(CLASSTABLE& table, const ClassMap::Entry& wanted)
 
 Result<void> ClassMapWrite(const CLASSTABLE* table, XFERSTREAM* stream)
 {
-    const auto entries = ClassTblEntries(table);
+    const auto entries = classEntriesOf(table);
     const bool written = XferWriteWord(stream, uint16_t(entries.size()))
         && std::ranges::all_of(entries, [&](const CLASSENTRY* entry) { return writeEntry(stream, *entry); });
     return written ? Status::Ok : Status::NoMemory;

@@ -78,7 +78,7 @@ Result<uint16_t> newText(OP anyOfSegment, const char* text)
 void freeBlock(OP anyOfSegment, uint16_t block)
 {
     if (block)
-        (void)FreeNearBlock(anyOfSegment, block);
+        (void)freeNearBlock(anyOfSegment, block);
 }
 
 void freeEntry(const CLASSTABLE& table, CLASSENTRY& entry)
@@ -97,7 +97,7 @@ Result<void> fillEntry(const CLASSTABLE& table, CLASSENTRY& entry, const CLASSIN
     entry.extraBytes = info.extraBytes;
     entry.sourceKind = desc.sourceKind;
     if (info.parentName)
-        if (const CLASSENTRY* const parent = ClassEntryBySource(&table, info.parentName, nullptr, SourceKind::Any))
+        if (const CLASSENTRY* const parent = findClassBySource(&table, info.parentName, nullptr, SourceKind::Any))
             entry.parent = parent->number;
     TRY_SET(entry.name, newText(table.record, info.name));
     TRY_SET(entry.sourceName, newText(table.record, desc.sourceName));
@@ -170,7 +170,7 @@ Result<void> store::setOwnData(CLASSENTRY& entry, std::span<const std::byte> dat
     return {};
 }
 
-std::vector<CLASSENTRY*> ClassTblEntries(const CLASSTABLE* table)
+std::vector<CLASSENTRY*> classEntriesOf(const CLASSTABLE* table)
 {
     std::vector<CLASSENTRY*> entries;
     findEntry(table, [&](CLASSENTRY& entry) {
@@ -199,7 +199,7 @@ CLASSENTRY* ClassEntryByClsid(const CLASSTABLE* table, const CLSID& clsid, Sourc
     });
 }
 
-CLASSENTRY* ClassEntryBySource(const CLASSTABLE* table, const char* name, const char* source, SourceKind kind)
+CLASSENTRY* findClassBySource(const CLASSTABLE* table, const char* name, const char* source, SourceKind kind)
 {
     return findEntry(table, [&](const CLASSENTRY& entry) {
         return isSameName(entry.text(entry.name), name) && (!source || isSameName(entry.text(entry.sourceName), source))
@@ -221,11 +221,11 @@ void CdbClassEntryRemove(CLASSTABLE* table, CLASSENTRY* entry)
         return isSameName(other.text(other.sourceName), source.c_str());
     };
     if (!source.empty() && !findEntry(table, hasSource))
-        ClassTblRemoveSourceName(table, source.c_str());
+        removeSourceName(table, source.c_str());
     touchQuietly(table->record);
 }
 
-std::vector<std::string> ClassTblSources(const CLASSTABLE* table)
+std::vector<std::string> sourcesOfTable(const CLASSTABLE* table)
 {
     std::vector<std::string> names;
     if (table && table->record)
@@ -234,14 +234,14 @@ std::vector<std::string> ClassTblSources(const CLASSTABLE* table)
     return names;
 }
 
-Result<void> ClassTblAddSourceName(CLASSTABLE* table, const char* name)
+Result<void> addSourceName(CLASSTABLE* table, const char* name)
 {
     if (findSourceName(*table, name))
         return Status::Ok;
     ClassTableRecord& stored = storedTable(*table);
     const auto size = uint32_t((stored.sourceCount + 1) * sizeof(uint16_t));
     TRY_SET(stored.sources,
-            stored.sources ? ResizeNearBlock(table->record, stored.sources, size)
+            stored.sources ? resizeNearBlock(table->record, stored.sources, size)
                            : ask(ObjNewNear, table->record, uint16_t(ObjectClass::MemoryBlock), size));
     TRY_SET(const uint16_t text, newText(table->record, name));
     ++stored.sourceCount;
@@ -249,7 +249,7 @@ Result<void> ClassTblAddSourceName(CLASSTABLE* table, const char* name)
     return Status::Ok;
 }
 
-void ClassTblRemoveSourceName(CLASSTABLE* table, const char* name)
+void removeSourceName(CLASSTABLE* table, const char* name)
 {
     Stored<uint16_t>* const found = findSourceName(*table, name);
     if (!found)

@@ -73,7 +73,7 @@ Result<uint16_t> CdbClassNumberFromName(OP record, const char* uniqueName)
 Result<uint16_t> CdbClassTblFind(OP record, const char* name, const char* source, SourceKind kind)
 {
     return numberOf(record, Status::UnknownClass, [&](const CLASSTABLE* table) {
-        return ClassEntryBySource(table, name, source ? source : "", kind);
+        return findClassBySource(table, name, source ? source : "", kind);
     });
 }
 
@@ -83,18 +83,18 @@ Result<uint16_t> CdbClassFindEntry(OP record, const CLSID& clsid, SourceKind kin
                     [&](const CLASSTABLE* table) { return ClassEntryByClsid(table, clsid, kind); });
 }
 
-Result<uint16_t> CdbHighestClass(OP record)
+Result<uint16_t> highestClass(OP record)
 {
     TRY_SET(const CLASSTABLE* const table, tableOf(record));
     return storedTable(*table).highestClass.get();
 }
 
-Result<const char*> CdbClassStoredName(OP record, ObjectClass number)
+Result<const char*> storedNameOfClass(OP record, ObjectClass number)
 {
     return textOfEntry(record, number, &CLASSENTRY::name);
 }
 
-Result<const char*> CdbClassUniqueName(OP record, ObjectClass number)
+Result<const char*> uniqueNameOfClass(OP record, ObjectClass number)
 {
     return textOfEntry(record, number, &CLASSENTRY::uniqueName);
 }
@@ -112,7 +112,7 @@ Result<SourceKind> CdbLinkedClassIndex(OP record, ObjectClass number)
     return entry->sourceKind.get();
 }
 
-Result<SourceKind> CdbSourceKindOfVALUE(VALUE reference)
+Result<SourceKind> sourceKindOf(VALUE reference)
 {
     ObjectClass number;
     TRY_SET(const CLASSTABLE* const table, ask(CdbClassTblOfVALUE, reference, &number));
@@ -120,7 +120,7 @@ Result<SourceKind> CdbSourceKindOfVALUE(VALUE reference)
     return !row ? SourceKind::Any : isBuiltIn(number) ? SourceKind::BuiltIn : row->entry->sourceKind.get();
 }
 
-Result<uint32_t> CdbClassObjectCount(OP record, ObjectClass number)
+Result<uint32_t> countObjectsOfClass(OP record, ObjectClass number)
 {
     TRY_SET(const CLASSENTRY* const entry, entryOf(record, number));
     return entry->objectCount.get();
@@ -144,16 +144,16 @@ Result<void> ClassEntryRelease(OP record, ObjectClass number)
     return {};
 }
 
-Result<const CLSID*> CdbClassClsid(OP record, ObjectClass number)
+Result<const CLSID*> clsidOfClass(OP record, ObjectClass number)
 {
     TRY_SET(const CLASSENTRY* const entry, entryOf(record, number));
     return entry->findClsid();
 }
 
-Result<int> CdbClassClsidText(OP record, ObjectClass number, char* buffer)
+Result<int> writeClsidOfClass(OP record, ObjectClass number, char* buffer)
 {
     *buffer = 0;
-    TRY_SET(const CLSID* const clsid, CdbClassClsid(record, number));
+    TRY_SET(const CLSID* const clsid, clsidOfClass(record, number));
     if (!clsid)
         return 0;
     const uint8_t* const b = clsid->bytes.data();
@@ -163,13 +163,13 @@ Result<int> CdbClassClsidText(OP record, ObjectClass number, char* buffer)
     return 1;
 }
 
-Result<const char*> CdbClassNameOfClsid(OP record, const CLSID& clsid)
+Result<const char*> classNameOfClsid(OP record, const CLSID& clsid)
 {
     using enum SourceKind;
     TRY_SET(const uint16_t number, numberOf(record, Status::UnknownClass, [&](const CLASSTABLE* table) {
                 return findControl(table, clsid, {Control, Embedded, OldControl, OldEmbedded});
             }));
-    return CdbClassUniqueName(record, ObjectClass(number));
+    return uniqueNameOfClass(record, ObjectClass(number));
 }
 
 int CdbLookupName(int selector, uint16_t number, char* buffer, size_t size)
@@ -197,7 +197,7 @@ CLASSTABLE* CdbClassTblOfVALUE(STATUS* status, VALUE reference, ObjectClass* obj
     *objectClass = classOfReference(reference);
     return answer(status, [&]() -> Result<CLASSTABLE*> {
         constexpr Status noTable = Status::CacheNotReplaced;  // the number serves for this too
-        BookEntry* const book = BookEntryOfVALUE(reference);
+        BookEntry* const book = bookEntryOf(reference);
         if (!book)
             return noTable;
         TRY(BookEnsureOpen(book));
@@ -212,7 +212,7 @@ const char* CdbGetClassNameVALUE(STATUS* status, VALUE reference)
     return answer(status, [&]() -> Result<const char*> {
         ObjectClass number;
         TRY_SET(const CLASSTABLE* const table, ask(CdbClassTblOfVALUE, reference, &number));
-        return CdbClassUniqueName(table->record, number == ObjectClass::RecordHotword ? ObjectClass::Hotword : number);
+        return uniqueNameOfClass(table->record, number == ObjectClass::RecordHotword ? ObjectClass::Hotword : number);
     });
 }
 

@@ -251,7 +251,7 @@ int keywordToString(ENVPACKET* packet, VALUE* out, VALUE value)
     return newString(packet, out, text);
 }
 
-int keywordToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t type)
+int keywordToC(ENVPACKET* packet, CDatum* out, VALUE text, uint16_t type)
 {
     if (!isKeywordType(type))
         return CDBsetPLErr(packet, SeverityValue, ScriptError::KeywordNotValidHere, text), 0;
@@ -271,7 +271,7 @@ int keywordToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t type)
 
 int keywordFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t type)
 {
-    CDATUM datum;
+    CDatum datum;
     if (!keywordToC(packet, &datum, text, type))
         return 0;
     *out = makeKeyword(type, uint16_t(datum.number));
@@ -280,7 +280,7 @@ int keywordFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t type)
 
 int validKeyword(ENVPACKET*, VALUE value) { return isKeyword(keywordType(value), keywordNumber(value)); }
 
-int numberData(ENVPACKET*, CDATUM* out, VALUE value)
+int numberData(ENVPACKET*, CDatum* out, VALUE value)
 {
     out->number = uint16_t(value.word);
     return 1;
@@ -301,7 +301,7 @@ int constantToString(ENVPACKET* packet, VALUE* out, VALUE value)
     return newString(packet, out, name);
 }
 
-int constantToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
+int constantToC(ENVPACKET* packet, CDatum* out, VALUE text, uint16_t)
 {
     const std::string_view name = textOf(packet, text);
     const uint32_t found = name.empty() ? SYM_FOUND | 1 : SymLookupNumber(SYM_SPECIAL, name.data());
@@ -313,7 +313,7 @@ int constantToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
 
 int constantFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
 {
-    CDATUM datum;
+    CDatum datum;
     return constantToC(packet, &datum, text, 0) && ValuenewCONST(packet, out, uint16_t(datum.number));
 }
 

@@ -19,7 +19,7 @@ CLASSENTRY* findStoredEntry(const CLASSTABLE& table, const CLASSINFO& info, cons
     if (desc.fixed)
         return ClassEntryByNumber(&table, desc.number);
     if (desc.clsid.isNull())
-        return ClassEntryBySource(&table, info.name, desc.sourceName ? desc.sourceName : "", SourceKind::Any);
+        return findClassBySource(&table, info.name, desc.sourceName ? desc.sourceName : "", SourceKind::Any);
     CLASSENTRY* entry = ClassEntryByClsid(&table, desc.clsid, desc.sourceKind);
     // A library may take over the class of a control.
     if (!entry && desc.sourceKind == SourceKind::Library
@@ -106,7 +106,7 @@ void store::tellRemoved(const CLASSROW& row)
 {
     if (!row.inUse || !row.linked || !row.handlers.message)
         return;
-    CLASSREMOVAL removal{row.ownData, row.entry->sourceKind == SourceKind::Control};
+    ClassRemoval removal{row.ownData, row.entry->sourceKind == SourceKind::Control};
     STATUS ignored = 0;
     row.handlers.message(&ignored, nullptr, StoreMessage::ClassRemoved, toArg(&removal), 0);
 }

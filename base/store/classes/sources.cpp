@@ -34,7 +34,7 @@ enum Text : uint16_t {
 int showBox(const std::string& text, Text caption, uint32_t flags)
 {
     const SavedContext saved;
-    return MessageBox(GetActiveWindow(), text.c_str(), LocalizedString(caption).c_str(), flags);
+    return MessageBox(GetActiveWindow(), text.c_str(), localizedString(caption).c_str(), flags);
 }
 
 std::string sourceNameOf(const std::string& path) { return SourceNameOfPath(path.c_str()); }
@@ -45,34 +45,34 @@ bool contains(const std::vector<std::string>& names, const std::string& name)
                                [&](const std::string& other) { return isSameName(other.c_str(), name.c_str()); });
 }
 
-SOURCEDESC describe(const SOURCERECORD& source)
+SourceDescription describe(const SourceRecord& source)
 {
     return {source.kind >= SourceKind::OldControl ? nullptr : source.name.c_str(), source.clsid, source.kind};
 }
 
-bool isSameSource(const SOURCEDESC& a, const SOURCEDESC& b)
+bool isSameSource(const SourceDescription& a, const SourceDescription& b)
 {
     return a.file && b.file ? sourceNameOf(a.file) == sourceNameOf(b.file) : !a.file && !b.file && a.clsid == b.clsid;
 }
 
-bool isLinked(const CLASSTABLE& table, const SOURCEDESC& source)
+bool isLinked(const CLASSTABLE& table, const SourceDescription& source)
 {
-    return source.file ? contains(ClassTblSources(&table), sourceNameOf(source.file))
+    return source.file ? contains(sourcesOfTable(&table), sourceNameOf(source.file))
                        : ClassEntryByClsid(&table, source.clsid, source.kind) != nullptr;
 }
 
-std::vector<CLASSENTRY*> classesOf(const CLASSTABLE& table, const SOURCEDESC& source)
+std::vector<CLASSENTRY*> classesOf(const CLASSTABLE& table, const SourceDescription& source)
 {
-    auto entries = ClassTblEntries(&table);
+    auto entries = classEntriesOf(&table);
     std::erase_if(entries, [&](const CLASSENTRY* entry) {
         const char* const file = entry->isControl() ? nullptr : entry->text(entry->sourceName);
-        const SOURCEDESC own{file, entry->findClsid() ? *entry->findClsid() : CLSID()};
+        const SourceDescription own{file, entry->findClsid() ? *entry->findClsid() : CLSID()};
         return (!own.file && !entry->isControl()) || !isSameSource(own, source);
     });
     return entries;
 }
 
-bool hasObjects(const CLASSTABLE& table, const SOURCEDESC& source)
+bool hasObjects(const CLASSTABLE& table, const SourceDescription& source)
 {
     return std::ranges::any_of(classesOf(table, source),
                                [](const CLASSENTRY* entry) { return entry->objectCount != 0; });
@@ -90,14 +90,14 @@ bool isSystemBook(const CLASSTABLE& table, const char* file)
     return file && std::ranges::any_of(table.loadedSources, isLoadedAs(file));
 }
 
-void removeSource(CLASSTABLE& table, const SOURCEDESC& source)
+void removeSource(CLASSTABLE& table, const SourceDescription& source)
 {
     for (CLASSENTRY* const entry : classesOf(table, source))
         CdbClassEntryRemove(&table, entry);
     if (!source.file)
         return;
     const std::string name = sourceNameOf(source.file);
-    ClassTblRemoveSourceName(&table, name.c_str());
+    removeSourceName(&table, name.c_str());
     std::erase_if(table.loadedSources, isLoadedAs(source.file));
     std::erase_if(table.modules, [&](HMODULE module) {
         return sourceNameOf(GetModuleFileName(module)) == name && FreeLibrary(module);
@@ -112,7 +112,7 @@ Result<void> askInstances(CLASSTABLE& table)
     return InstEnumPageViewers(agrees, &table) ? Status::Ok : Status::ExtensionNotLoaded;
 }
 
-Result<Linked> linkSource(CLASSTABLE& table, const SOURCEDESC& source)
+Result<Linked> linkSource(CLASSTABLE& table, const SourceDescription& source)
 {
     if (isLinked(table, source))
         return Linked::Already;
@@ -128,7 +128,7 @@ Result<Linked> linkSource(CLASSTABLE& table, const SOURCEDESC& source)
     return Linked::Done;
 }
 
-Result<Unlinked> unlinkSource(CLASSTABLE& table, const SOURCEDESC& source)
+Result<Unlinked> unlinkSource(CLASSTABLE& table, const SourceDescription& source)
 {
     if (!isLinked(table, source))
         return Unlinked::NotLinked;
@@ -141,8 +141,8 @@ Result<Unlinked> unlinkSource(CLASSTABLE& table, const SOURCEDESC& source)
 }
 
 // Notices may close what nobody holds.
-template<class Outcome> Result<Outcome> changeTable(OP record, const SOURCEDESC& source,
-                                                    Result<Outcome> (*change)(CLASSTABLE&, const SOURCEDESC&))
+template<class Outcome> Result<Outcome> changeTable(OP record, const SourceDescription& source,
+                                                    Result<Outcome> (*change)(CLASSTABLE&, const SourceDescription&))
 {
     TRY_SET(CLASSTABLE* const table, tableOf(record));
     const BookLock open(BookFindByNumber(table->file));
@@ -154,11 +154,11 @@ std::string findFile(const CLASSTABLE& table, const char* name) { return FindSou
 SOURCELIST listSources(const CLASSTABLE& table)
 {
     SOURCELIST sources;
-    for (const std::string& name : ClassTblSources(&table)) {
+    for (const std::string& name : sourcesOfTable(&table)) {
         const SourceKind kind = isSystemBook(table, name.c_str()) ? SourceKind::SystemBook : SourceKind::Library;
         sources.push_back({kind, name, findFile(table, name.c_str())});
     }
-    for (const CLASSENTRY* entry : ClassTblEntries(&table))
+    for (const CLASSENTRY* entry : classEntriesOf(&table))
         if (entry->isControl() && entry->findClsid()) {
             const auto textOrEmpty = [&](uint16_t field) { return field ? entry->text(field) : ""; };
             sources.push_back({entry->sourceKind, textOrEmpty(entry->controlFile), textOrEmpty(entry->uniqueName),
@@ -190,12 +190,12 @@ bool isInList(ENVPACKET* packet, VALUE list, const CLASSTABLE& table, const std:
 Result<void> store::linkAgain(CLASSTABLE& table)
 {
     std::vector<std::string> unwanted;
-    for (const std::string& name : ClassTblSources(&table)) {
+    for (const std::string& name : sourcesOfTable(&table)) {
         const Status linked = LinkSourceFile(name.c_str(), table.file, SourceKind::Library).status();
         if (linked != Status::Retry) {
             TRY(linked);
         } else if (!hasObjects(table, {name.c_str()})
-                   && showBox(Format(LocalizedString(WishToRemove).c_str(), name.c_str()), RemoveCaption, MB_YESNO)
+                   && showBox(Format(localizedString(WishToRemove).c_str(), name.c_str()), RemoveCaption, MB_YESNO)
                        == IDYES) {
             unwanted.insert(unwanted.begin(), name);
         } else {
@@ -206,7 +206,7 @@ Result<void> store::linkAgain(CLASSTABLE& table)
     for (const std::string& name : unwanted)
         removeSource(table, {name.c_str()});
     table.hasLostSources = !unwanted.empty();
-    for (const SOURCERECORD& source : listSources(table))
+    for (const SourceRecord& source : listSources(table))
         if (source.kind >= SourceKind::OldControl)
             TRY(LinkActiveXClass(source.clsid, source.kind, 0));
     return {};
@@ -215,10 +215,10 @@ Result<void> store::linkAgain(CLASSTABLE& table)
 Result<void> LinkAllSourcesFrom(OP from, OP into)
 {
     TRY_SET(const CLASSTABLE* const table, tableOf(from));
-    for (const SOURCERECORD& source : listSources(*table)) {
+    for (const SourceRecord& source : listSources(*table)) {
         // Where the one book has found it, so that it needn't lie beside the other too.
         const std::string file = source.path.empty() ? sourceNameOf(source.name) : source.path;
-        SOURCEDESC wanted = describe(source);
+        SourceDescription wanted = describe(source);
         wanted.file = wanted.file ? file.c_str() : nullptr;
         const BookEntry* const book = BookFindByNumber(table->file);
         if (book && book->isRemote && source.kind != SourceKind::SystemBook)
@@ -231,32 +231,32 @@ Result<void> LinkAllSourcesFrom(OP from, OP into)
     return Status::Ok;
 }
 
-Result<Linked> ClassTblLinkSource(OP record, const SOURCEDESC& source)
+Result<Linked> ClassTblLinkSource(OP record, const SourceDescription& source)
 {
     return changeTable(record, source, linkSource);
 }
 
-Result<Linked> ClassTblLinkSourceNotify(OP record, const SOURCEDESC& source)
+Result<Linked> ClassTblLinkSourceNotify(OP record, const SourceDescription& source)
 {
     TRY_SET(const Linked outcome, ClassTblLinkSource(record, source));
     if (outcome == Linked::Already)
-        showBox(LocalizedString(AlreadyInstalled), AddCaption, MB_OK);
+        showBox(localizedString(AlreadyInstalled), AddCaption, MB_OK);
     return outcome;
 }
 
-Result<Unlinked> ClassTblUnlinkSource(OP record, const SOURCEDESC& source)
+Result<Unlinked> ClassTblUnlinkSource(OP record, const SourceDescription& source)
 {
     return changeTable(record, source, unlinkSource);
 }
 
-Result<Unlinked> ClassTblUnlinkSourceNotify(OP record, const SOURCEDESC& source)
+Result<Unlinked> ClassTblUnlinkSourceNotify(OP record, const SourceDescription& source)
 {
     TRY_SET(const Unlinked outcome, ClassTblUnlinkSource(record, source));
     if (outcome != Unlinked::Done) {
         const Text why = outcome == Unlinked::NotLinked ? NotInstalled
             : outcome == Unlinked::InUse                ? ControlInUse
                                                         : SystemBookInUse;
-        showBox(LocalizedString(why), RemoveCaption, MB_OK);
+        showBox(localizedString(why), RemoveCaption, MB_OK);
     }
     return outcome;
 }
@@ -264,13 +264,13 @@ Result<Unlinked> ClassTblUnlinkSourceNotify(OP record, const SOURCEDESC& source)
 Result<void> ClassTblSetSources(OP record, const SOURCELIST& sources)
 {
     TRY_SET(const CLASSTABLE* const table, tableOf(record));
-    for (const SOURCERECORD& linked : listSources(*table)) {
-        const auto isIt = [&](const SOURCERECORD& wanted) { return isSameSource(describe(wanted), describe(linked)); };
+    for (const SourceRecord& linked : listSources(*table)) {
+        const auto isIt = [&](const SourceRecord& wanted) { return isSameSource(describe(wanted), describe(linked)); };
         if (std::ranges::none_of(sources, isIt))
             TRY(ClassTblUnlinkSourceNotify(record, describe(linked)));
     }
-    for (const SOURCERECORD& wanted : sources) {
-        SOURCEDESC source = describe(wanted);
+    for (const SourceRecord& wanted : sources) {
+        SourceDescription source = describe(wanted);
         if (source.file && !wanted.path.empty())
             source.file = wanted.path.c_str();
         TRY(ClassTblLinkSource(record, source));
@@ -285,7 +285,7 @@ Result<void> ClassTblListSources(OP record, SOURCELIST* sources)
     return Status::Ok;
 }
 
-int ClassTblSourceUse(OP record, const SOURCERECORD& source, SOURCEUSE* use)
+int ClassTblSourceUse(OP record, const SourceRecord& source, SourceUse* use)
 {
     *use = {};
     const CLASSTABLE* const table = ClassTblOfObject(record);
@@ -299,30 +299,30 @@ int ClassTblSourceUse(OP record, const SOURCERECORD& source, SOURCEUSE* use)
     return 1;
 }
 
-Result<bool> ClassTblIsSourceLinked(OP record, const char* file)
+Result<bool> isSourceLinked(OP record, const char* file)
 {
     TRY_SET(const CLASSTABLE* const table, tableOf(record));
     return file
-        && (isLinked(*table, {file}) || std::ranges::any_of(ClassTblEntries(table), [&](const CLASSENTRY* entry) {
+        && (isLinked(*table, {file}) || std::ranges::any_of(classEntriesOf(table), [&](const CLASSENTRY* entry) {
                 return entry->controlFile && isSameName(entry->text(entry->controlFile), file);
             }));
 }
 
 Result<VALUE> ClassTblSourceNames(CLASSTABLE* table, ENVPACKET* packet)
 {
-    return listUnlessEmpty(packet, ClassTblSources(table));
+    return listUnlessEmpty(packet, sourcesOfTable(table));
 }
 
 Result<VALUE> ClassTblSourceFiles(CLASSTABLE* table, ENVPACKET* packet)
 {
-    std::vector<std::string> names = ClassTblSources(table);
-    for (const CLASSENTRY* entry : ClassTblEntries(table))
+    std::vector<std::string> names = sourcesOfTable(table);
+    for (const CLASSENTRY* entry : classEntriesOf(table))
         if (entry->controlFile && !contains(names, entry->text(entry->controlFile)))
             names.emplace_back(entry->text(entry->controlFile));
     return listUnlessEmpty(packet, names);
 }
 
-int ClassTblAddLoadedSources(ENVPACKET* packet, VALUE* list, const CLASSTABLE* table)
+int addLoadedSources(ENVPACKET* packet, VALUE* list, const CLASSTABLE* table)
 {
     const HeapSection section(packet->heap);
     for (const CLASSTABLE::LoadedSource& loaded : table->loadedSources) {

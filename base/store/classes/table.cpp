@@ -47,7 +47,7 @@ bool hasExtensions(OP record)
 {
     CLASSTABLE stored;
     stored.record = record;
-    return std::ranges::any_of(ClassTblEntries(&stored), [](const CLASSENTRY* entry) {
+    return std::ranges::any_of(classEntriesOf(&stored), [](const CLASSENTRY* entry) {
         return entry->sourceKind.get() > SourceKind::SystemBook;
     });
 }
@@ -67,7 +67,7 @@ Result<CLASSTABLE*> ClassTblLoad(ObjFile file, Extensions extensions)
     TRY_SET(OwnedTable table, setUp(file, std::move(record)));
     TRY(linkAgain(*table));
     storeContext.classes = table.get();
-    for (const CLASSENTRY* entry : ClassTblEntries(table.get()))
+    for (const CLASSENTRY* entry : classEntriesOf(table.get()))
         if (!table->find(entry->number))
             return Status::ExtensionNotLoaded;
     return table.release();

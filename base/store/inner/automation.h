@@ -30,7 +30,7 @@ public:
     uint32_t streamSize(ENVPACKET*, VALUE) override { return sizeof(uint32_t); }
     int store(ENVPACKET*, VALUE, std::span<std::byte> stream) override;
     int convert(ENVPACKET* packet, uint16_t type, ExtendedObject* like, VALUE* out, VALUE value) override;
-    int convertToC(ENVPACKET* packet, uint16_t type, ExtendedObject* like, CDATUM* out, VALUE value) override;
+    int convertToC(ENVPACKET* packet, uint16_t type, ExtendedObject* like, CDatum* out, VALUE value) override;
     uint16_t subType() override { return subType_; }
     int getProperty(ENVPACKET* packet, const char* name, VALUE* out) override;
     int setProperty(ENVPACKET* packet, const char* name, VALUE value) override;

@@ -18,7 +18,7 @@ constexpr uint16_t nameWithoutPath = 0x100;
 // The reference that a slot holds, without a count; other values as they are.
 VALUE referenceIn(ENVPACKET* packet, VALUE value);
 
-// As VALUEresource, whoever asks.
+// As resourceOfValue, whoever asks.
 RESREF resourceIn(ENVPACKET* packet, VALUE resource);
 
 // 1, or 0 and a script error.

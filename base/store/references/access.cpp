@@ -196,13 +196,13 @@ Result<ARG> accessExtended(CDBID caller, VALUE value, Slot slot, Property proper
 // Neither the book nor the layer is loaded for this.
 Result<uint32_t> idOfReference(VALUE reference)
 {
-    if (!BookEntryOfVALUE(reference))
+    if (!bookEntryOf(reference))
         return kindOf(reference) >= KindCdbBook && kindOf(reference) <= KindCdbGraphic ? Status::NotFound
                                                                                        : Status::WrongKind;
-    if (CdbIsRemovedVALUE(reference))
+    if (isRemovedObject(reference))
         return Status::NotFound;
     const ObjectEntry* const object = findObject(reference);
-    const LAYERENTRY* const layer = LayerEntryOfVALUE(reference);
+    const LAYERENTRY* const layer = layerEntryOf(reference);
     return object ? object->id : layer ? layer->id : 0;
 }
 
@@ -218,7 +218,7 @@ Result<ARG> get(CDBID caller, VALUE reference, Property property, ARG first, ARG
         return ARG(classOfReference(reference));
     case Property::BookRecord:
         TRY(idOfReference(reference));
-        return kindOf(reference) == KindCdbLayer ? ARG(BookEntryOfVALUE(reference)->handle) : 0;
+        return kindOf(reference) == KindCdbLayer ? ARG(bookEntryOf(reference)->handle) : 0;
     case Property::Object: {
         TRY(idOfReference(reference));
         TRY_SET(const char* const name, ask(CdbGetClassNameVALUE, reference));

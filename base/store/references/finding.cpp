@@ -48,11 +48,11 @@ Complaint missingPage(PageBy by, ARG key)
     case PageBy::PreviousOfBackground:
         return {ScriptError::NoPageNumber, int64_t{key} + 1};
     case PageBy::IndexInBackground:
-        return {ScriptError::NoPageNumber, pointerIn<PAGEOFBACKGROUND>(key)->index + 1};
+        return {ScriptError::NoPageNumber, pointerIn<PageOfBackground>(key)->index + 1};
     case PageBy::Name:
         return {ScriptError::NoPageNamed, pointerIn<const char>(key)};
     case PageBy::NameInBackground:
-        return {ScriptError::NoPageNamed, pointerIn<PAGEOFBACKGROUND>(key)->name};
+        return {ScriptError::NoPageNamed, pointerIn<PageOfBackground>(key)->name};
     case PageBy::BackgroundName:
         return {ScriptError::NoBackgroundNamed, pointerIn<const char>(key)};
     case PageBy::BackgroundId:
@@ -144,7 +144,7 @@ int slotFor(ENVPACKET* packet, VALUE* out, const Reference& reference)
 // The value has only the number of the book, which is no longer the book's once its entry has gone.
 int newResource(ENVPACKET* packet, VALUE* out, uint16_t frame, const RESREF& resource)
 {
-    if (BookEntry* const book = BookEntryOfVALUE(bookOfResource(resource)); book && !book->isNamedByValues) {
+    if (BookEntry* const book = bookEntryOf(bookOfResource(resource)); book && !book->isNamedByValues) {
         book->isNamedByValues = true;
         BookNewRefVALUE(book);
     }
@@ -222,7 +222,7 @@ int VALUEnewRESOURCE(ENVPACKET* packet, VALUE* out, VALUE book, ResourceType typ
     *out = noValue;
     if (by == ResourceBy::Record)
         return newResource(packet, out, packet->frame, *pointerIn<const RESREF>(key));
-    const BookEntry* const entry = BookEntryOfVALUE(referenceIn(packet, book));
+    const BookEntry* const entry = bookEntryOf(referenceIn(packet, book));
     RESREF found;
     if (!entry || !ResMgrLookup(entry->number, &found, type, by, key))
         return refuseResource(packet, type, by, key);
@@ -250,7 +250,7 @@ VALUE bookOfResource(const RESREF& resource)
     return makeValue(KindCdbBook, uint32_t(ObjectClass::Book) << 16 | resource.book);
 }
 
-RESREF VALUEresource(ENVPACKET* packet, VALUE resource)
+RESREF resourceOfValue(ENVPACKET* packet, VALUE resource)
 {
     const RESREF held = resourceIn(packet, resource);
     if (!bookTrust.isScriptFromAfar() || CdbIsBookRemote(bookOfResource(held)))

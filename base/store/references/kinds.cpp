@@ -14,7 +14,7 @@ namespace {
 
 int validSlot(ENVPACKET* packet, VALUE value) { return HeapValidateCdbValue(packet->heap, value); }
 
-int heldReference(ENVPACKET* packet, CDATUM* out, VALUE value)
+int heldReference(ENVPACKET* packet, CDatum* out, VALUE value)
 {
     return HeapValueToCdbValue(packet->heap, value, &out->reference);
 }
@@ -66,7 +66,7 @@ int bookFromText(ENVPACKET* packet, VALUE* out, const char* text, uint16_t)
 using Parser = int (*)(ENVPACKET*, VALUE* out, const char* text, uint16_t length);
 
 // A counted reference.
-template<Parser parse, ScriptError error> int referenceFromText(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
+template<Parser parse, ScriptError error> int referenceFromText(ENVPACKET* packet, CDatum* out, VALUE text, uint16_t)
 {
     // Opening a book may run scripts, which collect the heap.
     const std::string words(textOf(packet, text));
@@ -76,7 +76,7 @@ template<Parser parse, ScriptError error> int referenceFromText(ENVPACKET* packe
 
 template<Parser parse, ScriptError error> int slotFromText(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
 {
-    CDATUM made;
+    CDatum made;
     return referenceFromText<parse, error>(packet, &made, text, 0) && slotFor(packet, out, Reference(made.reference));
 }
 
@@ -112,13 +112,13 @@ int resourceFromText(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
         && newResource(packet, out, packet->frame, found);
 }
 
-int resourceRecord(ENVPACKET* packet, CDATUM* out, VALUE value)
+int resourceRecord(ENVPACKET* packet, CDatum* out, VALUE value)
 {
     out->record = inHeap(packet, value);
     return 1;
 }
 
-int resourceRecordFromText(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
+int resourceRecordFromText(ENVPACKET* packet, CDatum* out, VALUE text, uint16_t)
 {
     VALUE made;
     return resourceFromText(packet, &made, text, 0) && resourceRecord(packet, out, made);

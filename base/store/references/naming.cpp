@@ -21,10 +21,10 @@ constexpr size_t longestName = 260;
 
 std::string quoted(std::string_view text) { return Format(" \"%s\"", text); }
 
-CDBQUERY factsOf(VALUE reference)
+ObjectFacts factsOf(VALUE reference)
 {
     STATUS ignored;
-    CDBQUERY facts;
+    ObjectFacts facts;
     CdbQueryVALUE(&ignored, reference, &facts);
     return facts;
 }
@@ -40,10 +40,10 @@ std::string bookText(VALUE anyOfBook, uint16_t form)
 {
     STATUS status = 0;
     char path[bookPathSize] = "";
-    const bool isHolder = bookOfStoredValues && BookEntryOfVALUE(anyOfBook) == bookOfStoredValues;
+    const bool isHolder = bookOfStoredValues && bookEntryOf(anyOfBook) == bookOfStoredValues;
     if (!isHolder && !(form & nameWithoutPath))
         CdbQueryFilePath(&status, anyOfBook, path);
-    const std::string name = bookOfStoredValues ? BookNameIn(*bookOfStoredValues, path) : path;
+    const std::string name = bookOfStoredValues ? bookNameIn(*bookOfStoredValues, path) : path;
     return wordOf(ReferenceWord::Book) + quoted(status ? "" : name);
 }
 

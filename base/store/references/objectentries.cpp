@@ -55,7 +55,7 @@ const void* placeOfRecord(const void* record)
     const OP principal = principalOf(record);
     if (principal && classOf(principal) == ObjectClass::WindowSegment)
         return BookFindByNumber(fileOfRecord(record));
-    return LayerEntryOfRecord(record);
+    return layerEntryOfRecord(record);
 }
 
 void leaveIndex(const ObjectEntry& object)
@@ -79,7 +79,7 @@ uint32_t idOf(OP object)
 bool isWhole(OP object)
 {
     const uint32_t size = storedBytesFrom(object);
-    return size >= sizeof(ScriptedRecord) && (classOf(object) != ObjectClass::Viewer || size >= sizeof(VIEWERREC));
+    return size >= sizeof(ScriptedRecord) && (classOf(object) != ObjectClass::Viewer || size >= sizeof(ViewerRecord));
 }
 
 // 0: it is in none.
@@ -113,7 +113,7 @@ Result<OP> findById(OP holder, ObjectClass objectClass, uint32_t id)
 {
     const OP object = classOf(holder) == ObjectClass::WindowSegment
         ? ObjNearToOP(holder, LOWORD(IdTableLookup(ObjNearToOP(holder, windowSegmentOf(holder).idTable), id)))
-        : LayerFindObject(holder, id);
+        : findObjectOfLayer(holder, id);
     if (!object)
         return Status::NotFound;
     if (!isWhole(object) || idOf(object) != id)
@@ -169,7 +169,7 @@ Result<VALUE> findInLayer(BookEntry& book, LAYERENTRY* layer, ObjectClass object
         makeCurrent({&book, layer, holder});
     auto object = search(holder, objectClass, by, key);
     if (object.status() == Status::NotFound && isHotword(objectClass) && layer && layer->isPage() && key)
-        for (const OP other : ScriptedObjectsOf(holder))
+        for (const OP other : scriptedObjectsOf(holder))
             if (!object && classOf(other) == ObjectClass::RecordHotword && isCalled(other, pointerIn<const char>(key)))
                 object = other;
     TRY(object);
@@ -285,8 +285,8 @@ void store::unresolveObjects(const BookEntry& book, const LAYERENTRY* layer, uin
 VALUE CdbCreateGraphicRef(STATUS* status, VALUE container, ObjectClass objectClass, ObjectBy by, ARG key)
 {
     return answerOr(status, noValue, [&]() -> Result<VALUE> {
-        BookEntry* const book = BookEntryOfVALUE(container);
-        LAYERENTRY* const layer = LayerEntryOfVALUE(container);
+        BookEntry* const book = bookEntryOf(container);
+        LAYERENTRY* const layer = layerEntryOf(container);
         if (book && objectClass == ObjectClass::Viewer)
             return findInLayer(*book, nullptr, objectClass, by, key);
         if (!layer || layer->isDead())

@@ -100,7 +100,7 @@ std::optional<Identity> takeIdentity(ENVPACKET* packet, Words& words)
 // The book without a name, when the client shows one.
 Reference untitledBook(CDBID handle)
 {
-    CURRENTBOOK current{.book = noValue};
+    CurrentBook current{.book = noValue};
     CDBINSTANCE* const instance = findInstance(handle);
     const bool isKnown = instance && InstNotifyClient(instance, Notice::GetCurrentBook, &current) && !current.failed;
     return Reference(isKnown ? CdbRefVALUE(current.book) : noValue);
@@ -130,7 +130,7 @@ std::optional<int32_t> pageNumberIn(ENVPACKET* packet, const std::string& name)
     const ErrorsOff off;
     const HeapSection section(packet->heap);
     VALUE text;
-    CDATUM number;
+    CDatum number;
     if (!newString(packet, &text, name) || !VALUEasC(packet, TypeCode::Long, &number, text))
         return std::nullopt;
     return int32_t(number.number);
@@ -195,7 +195,7 @@ const std::string& wordOf(ReferenceWord word)
     static std::map<ReferenceWord, std::string> loaded;
     std::string& text = loaded[word];
     if (text.empty())
-        text = MessageText(int(word));
+        text = messageText(int(word));
     return text;
 }
 
@@ -248,7 +248,7 @@ int CDBValueResourceFromString(ENVPACKET* packet, RESREF* out, const char* text,
     const Reference book = which ? takeOwningBook(packet, words, packet->currentBook, packet->instance) : Reference();
     if (!book)
         return refuse(packet, ScriptError::NotAResource, {text, length});
-    const Result<int> found = ResMgrLookup(BookEntryOfVALUE(*book)->number, out, ResourceType(LOWORD(type)),
+    const Result<int> found = ResMgrLookup(bookEntryOf(*book)->number, out, ResourceType(LOWORD(type)),
                                            which->id ? ResourceBy::Id : ResourceBy::Name, which->key());
     if (!found)
         CDBsetPLErr(packet, SeverityNumber, found.status());

@@ -23,7 +23,7 @@ Result<BookEntry*> bookOfReference(VALUE reference)
 {
     if (!isReference(reference))
         return Status::WrongKind;
-    BookEntry* const book = BookEntryOfVALUE(reference);
+    BookEntry* const book = bookEntryOf(reference);
     if (!book)
         return Status::NotFound;
     return book;
@@ -57,7 +57,7 @@ VALUE formerParentOfObject(const ObjectEntry& object)
     if (object.layer->isDead())
         return formerParentOfLayer(*object.layer);
     const OP holder = object.holder()->record;
-    if (const OP group = holder && object.formerGroup ? LayerFindObject(holder, object.formerGroup) : nullptr)
+    if (const OP group = holder && object.formerGroup ? findObjectOfLayer(holder, object.formerGroup) : nullptr)
         if (const Result<VALUE> reference = referenceOf(*object.book, object.holder(), group))
             return *reference;
     return LayerNewRefVALUE(object.layer);
@@ -83,7 +83,7 @@ bool haveSameParent(VALUE a, VALUE b)
     if (kindOf(a) != kindOf(b) || kindOf(a) == KindCdbBook || !CdbSameVALUEP(a, b, Same::Book))
         return false;
     if (kindOf(a) == KindCdbLayer)
-        return LayerEntryOfVALUE(a)->background == LayerEntryOfVALUE(b)->background;
+        return layerEntryOf(a)->background == layerEntryOf(b)->background;
     if (findObject(a)->holder() != findObject(b)->holder())
         return false;
     const auto one = resolve(a), other = resolve(b);
@@ -99,7 +99,7 @@ Result<VALUE> referenceOfRecord(OP record)
         return BookNewRefVALUE(book);
     if (classOf(record) == ObjectClass::Viewer)
         return referenceOf(*book, nullptr, record);
-    TRY_SET(LAYERENTRY * layer, LayerOpen(book, handleOfRecord(principalOf(record)), ForDisplay::No));
+    TRY_SET(LAYERENTRY * layer, openLayer(book, handleOfRecord(principalOf(record)), ForDisplay::No));
     const HeldLayer held(layer);
     if (record == layer->record)
         return LayerNewRefVALUE(layer);
@@ -110,7 +110,7 @@ Result<VALUE> referenceOfRecord(OP record)
     return referenceOf(*book, layer, record);
 }
 
-Result<Reference> layerOfDescription(const REFDESC& description)
+Result<Reference> layerOfDescription(const ReferenceDescription& description)
 {
     const bool isPage = description.layerClass == ObjectClass::Page;
     const PageBy by = description.layerId == noLayerNumber ? PageBy::Hidden
@@ -126,7 +126,7 @@ Result<Target> store::resolve(VALUE reference)
 {
     Target target;
     TRY_SET(target.book, bookOfReference(reference));
-    target.layer = LayerEntryOfVALUE(reference);
+    target.layer = layerEntryOf(reference);
     if (kindOf(reference) == KindCdbGraphic) {
         TRY_SET(target.record, resolveObject(*findObject(reference)));
     } else if (target.layer) {
@@ -142,25 +142,25 @@ Result<Target> store::resolve(VALUE reference)
 void store::makeCurrent(const Target& target)
 {
     if (!target.layer)
-        return CtxSetBook(*target.book);
-    CtxSetLayer(*target.layer);
+        return setContextBook(*target.book);
+    setContextLayer(*target.layer);
     if (target.layer->isPage() || classOf(target.record) == ObjectClass::RecordField)
         LayerSyncRecordFields();
 }
 
 bool store::namesRecord(VALUE reference, OP record)
 {
-    const BookEntry* const book = BookEntryOfVALUE(reference);
+    const BookEntry* const book = bookEntryOf(reference);
     return book && book->file == fileOfRecord(record) && CdbObjectOfVALUE(reference) == record;
 }
 
-BookEntry* BookEntryOfVALUE(VALUE reference)
+BookEntry* bookEntryOf(VALUE reference)
 {
     if (kindOf(reference) == KindCdbBook)
         return findBook(LOWORD(reference.word));
     if (const ObjectEntry* const object = findObject(reference))
         return object->book;
-    const LAYERENTRY* const layer = LayerEntryOfVALUE(reference);
+    const LAYERENTRY* const layer = layerEntryOf(reference);
     return layer ? layer->book : nullptr;
 }
 
@@ -168,9 +168,9 @@ VALUE CdbRefVALUE(VALUE reference)
 {
     switch (kindOf(reference)) {
     case KindCdbBook:
-        return BookNewRefVALUE(BookEntryOfVALUE(reference));
+        return BookNewRefVALUE(bookEntryOf(reference));
     case KindCdbLayer:
-        return LayerNewRefVALUE(LayerEntryOfVALUE(reference));
+        return LayerNewRefVALUE(layerEntryOf(reference));
     default:
         ObjectEntry* const object = findObject(reference);
         if (!object)
@@ -184,16 +184,16 @@ void CdbDerefVALUE(VALUE reference)
 {
     if (ObjectEntry* const object = findObject(reference)) {
         releaseObject(*object);
-    } else if (LAYERENTRY* const layer = LayerEntryOfVALUE(reference)) {
+    } else if (LAYERENTRY* const layer = layerEntryOf(reference)) {
         releaseNamed(*layer);
-    } else if (BookEntry* const book = BookEntryOfVALUE(reference)) {
+    } else if (BookEntry* const book = bookEntryOf(reference)) {
         releaseNamed(*book);
     }
 }
 
 void CdbLockVALUE(VALUE book, int lock)
 {
-    BookEntry* const entry = kindOf(book) == KindCdbBook ? BookEntryOfVALUE(book) : nullptr;
+    BookEntry* const entry = kindOf(book) == KindCdbBook ? bookEntryOf(book) : nullptr;
     if (!entry)
         return;
     entry->namedUsers = uint16_t(lock ? entry->namedUsers + 1 : entry->namedUsers - (entry->namedUsers != 0));
@@ -204,9 +204,9 @@ int CdbSameVALUEP(VALUE a, VALUE b, Same what)
 {
     switch (what) {
     case Same::Book:
-        return BookEntryOfVALUE(a) && BookEntryOfVALUE(a) == BookEntryOfVALUE(b);
+        return bookEntryOf(a) && bookEntryOf(a) == bookEntryOf(b);
     case Same::Layer:
-        return LayerEntryOfVALUE(a) && LayerEntryOfVALUE(a) == LayerEntryOfVALUE(b);
+        return layerEntryOf(a) && layerEntryOf(a) == layerEntryOf(b);
     case Same::Object:
         return isReference(a) && a == b;
     case Same::Parent:
@@ -222,7 +222,7 @@ VALUE CdbBookOfVALUE(STATUS* status, VALUE reference)
 
 VALUE CdbLayerOfVALUE(STATUS* status, VALUE object)
 {
-    LAYERENTRY* const layer = kindOf(object) == KindCdbGraphic ? LayerEntryOfVALUE(object) : nullptr;
+    LAYERENTRY* const layer = kindOf(object) == KindCdbGraphic ? layerEntryOf(object) : nullptr;
     *status = STATUS(layer ? Status::Ok : Status::WrongKind);
     return LayerNewRefVALUE(layer);
 }
@@ -233,7 +233,7 @@ VALUE CdbParentVALUE(STATUS* status, VALUE reference)
         TRY_SET(BookEntry* const book, bookOfReference(reference));
         if (ObjectEntry* const object = findObject(reference))
             return parentOfObject(*object);
-        const LAYERENTRY* const layer = LayerEntryOfVALUE(reference);
+        const LAYERENTRY* const layer = layerEntryOf(reference);
         if (!layer)
             return noValue;
         if (layer->isDead())
@@ -242,32 +242,32 @@ VALUE CdbParentVALUE(STATUS* status, VALUE reference)
     });
 }
 
-bool CdbIsRemovedVALUE(VALUE reference)
+bool isRemovedObject(VALUE reference)
 {
     const ObjectEntry* const object = findObject(reference);
-    const LAYERENTRY* const layer = LayerEntryOfVALUE(reference);
+    const LAYERENTRY* const layer = layerEntryOf(reference);
     return object ? object->isGone() : layer && layer->isDead();
 }
 
-VALUE CdbFormerParentVALUE(STATUS* status, VALUE removed)
+VALUE formerParentOf(STATUS* status, VALUE removed)
 {
     return answerOr(status, noValue, [&]() -> Result<VALUE> {
         if (const ObjectEntry* const object = findObject(removed))
             return formerParentOfObject(*object);
-        if (const LAYERENTRY* const layer = LayerEntryOfVALUE(removed))
+        if (const LAYERENTRY* const layer = layerEntryOf(removed))
             return formerParentOfLayer(*layer);
         return Status::NotFound;
     });
 }
 
-void CdbQueryVALUE(STATUS* status, VALUE reference, CDBQUERY* query)
+void CdbQueryVALUE(STATUS* status, VALUE reference, ObjectFacts* query)
 {
     *query = {};
     answer(status, [&]() -> Result<void> {
         TRY(bookOfReference(reference));
         query->objectClass = classOfReference(reference);
         const ObjectEntry* const object = findObject(reference);
-        LAYERENTRY* const layer = LayerEntryOfVALUE(reference);
+        LAYERENTRY* const layer = layerEntryOf(reference);
         query->objectId = object ? object->id : 0;
         if (layer) {
             query->layerId = layer->id;
@@ -288,7 +288,7 @@ void CdbQueryVALUE(STATUS* status, VALUE reference, CDBQUERY* query)
 
 void CdbQueryFilePath(STATUS* status, VALUE reference, char* buffer)
 {
-    const BookEntry* const book = BookEntryOfVALUE(reference);
+    const BookEntry* const book = bookEntryOf(reference);
     StrCopyToBuffer(status, buffer, book ? book->path.c_str() : nullptr, bookPathSize);
     if (!book)
         *status = STATUS(Status::NotFound);
@@ -296,7 +296,7 @@ void CdbQueryFilePath(STATUS* status, VALUE reference, char* buffer)
 
 int CdbIsBookRemote(VALUE reference)
 {
-    const BookEntry* const book = BookEntryOfVALUE(reference);
+    const BookEntry* const book = bookEntryOf(reference);
     return book && book->isRemote;
 }
 
@@ -336,7 +336,7 @@ int CdbObjectToVALUE(ENVPACKET* packet, VALUE* out, OP record)
     return VALUEfromCDBvalue(packet, out, *own);
 }
 
-VALUE RefDescResolve(STATUS* status, const REFDESC& description)
+VALUE RefDescResolve(STATUS* status, const ReferenceDescription& description)
 {
     return answerOr(status, noValue, [&]() -> Result<VALUE> {
         TRY_SET(Reference container,

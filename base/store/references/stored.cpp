@@ -112,7 +112,7 @@ std::string forScripts(std::string_view text, bool holderIsCurrent)
     if (!reference)
         return std::string(text);
     const bool isOfHolder = reference->book.empty();
-    reference->book = BookPathFrom(*bookOfStoredValues, reference->book);
+    reference->book = bookPathFrom(*bookOfStoredValues, reference->book);
     const std::string whole = textOf(*reference);
     const bool isResource =
         reference->owner && SymLookupNumber(SYM_RESOURCES, reference->owner->word.c_str()) != SYM_MISSING;
@@ -128,7 +128,7 @@ template<bool isList> VALUE loadReferences(ENVPACKET* packet, std::span<const st
     const std::string text(isString(stored) ? ::textOf(packet, stored) : "");
     if (!bookOfStoredValues || (text.find("\"\"") == text.npos && text.find(besideHolder) == text.npos))
         return stored;
-    const bool holderIsCurrent = BookEntryOfVALUE(referenceIn(packet, packet->currentBook)) == bookOfStoredValues;
+    const bool holderIsCurrent = bookEntryOf(referenceIn(packet, packet->currentBook)) == bookOfStoredValues;
     const std::string named =
         forItems(text, isList, [&](std::string_view item) { return forScripts(item, holderIsCurrent); });
     VALUE made;
@@ -141,7 +141,7 @@ template VALUE loadReferences<true>(ENVPACKET*, std::span<const std::byte>);
 
 using namespace value;
 
-std::string BookNameIn(const BookEntry& holder, std::string path)
+std::string bookNameIn(const BookEntry& holder, std::string path)
 {
     if (lstrcmpi(path, holder.path) == 0)
         return "";
@@ -151,7 +151,7 @@ std::string BookNameIn(const BookEntry& holder, std::string path)
     return path;
 }
 
-std::string BookPathFrom(const BookEntry& holder, std::string name)
+std::string bookPathFrom(const BookEntry& holder, std::string name)
 {
     if (name.empty())
         return holder.path;
@@ -162,15 +162,15 @@ std::string BookPathFrom(const BookEntry& holder, std::string name)
     return GetFileAttributes(moved) == INVALID_FILE_ATTRIBUTES ? name.substr(0, mark + 1) + below : moved;
 }
 
-std::string PageNameIn(const BookEntry& holder, std::string_view text)
+std::string pageNameIn(const BookEntry& holder, std::string_view text)
 {
-    return withBookOfPage(text, [&](const std::string& path) { return BookNameIn(holder, path); });
+    return withBookOfPage(text, [&](const std::string& path) { return bookNameIn(holder, path); });
 }
 
-std::string PageTextFrom(const BookEntry& holder, std::string_view name, OwnBook own)
+std::string pageTextFrom(const BookEntry& holder, std::string_view name, OwnBook own)
 {
     return withBookOfPage(name, [&](const std::string& book) {
-        return book.empty() && own == OwnBook::LeftOut ? "" : BookPathFrom(holder, book);
+        return book.empty() && own == OwnBook::LeftOut ? "" : bookPathFrom(holder, book);
     });
 }
 

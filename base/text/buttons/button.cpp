@@ -172,7 +172,7 @@ ARG ButtonMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, AR
     case StoreMessage::SearchObject:
         return SearchObjectText(record, pointerIn<SEARCHCTX>(first));
     case StoreMessage::ReplaceMatch:
-        return answer(status, [&] { return ButtonReplaceMatch(record, pointerIn<SEARCHCTX>(first)); });
+        return answer(status, [&] { return replaceMatchInButton(record, pointerIn<SEARCHCTX>(first)); });
     case StoreMessage::UsesResource:
         return usesResource(record, ResourceType(first), LOWORD(second));
     case StoreMessage::WalkReferences:

@@ -48,7 +48,7 @@ SIZE sizeOf(const RECT& rect) { return {rect.right - rect.left, rect.bottom - re
 
 RECT contentOf(const ButtonRecord& button, const RECT& face, ControlLook look)
 {
-    const SIZE pixel = PixelInPageUnits();
+    const SIZE pixel = pixelInPageUnits();
     RECT content = face;
     if (button.face() == ButtonFace::Rounded) {
         const int margin = std::min(sizeOf(face).cx / std::max(FmPXTtoCXT(roundingTwips), 1),
@@ -72,7 +72,7 @@ RECT contentOf(const ButtonRecord& button, const RECT& face, ControlLook look)
 
 SIZE pictureSize(const RESSLOT& slot)
 {
-    const SIZE pixel = PixelInPageUnits();
+    const SIZE pixel = pixelInPageUnits();
     switch (slot.type) {
     case ResourceType::Cursor:
         return {GetSystemMetrics(SM_CXCURSOR) * pixel.cx, GetSystemMetrics(SM_CYCURSOR) * pixel.cy};
@@ -100,7 +100,7 @@ SIZE fitCaption(ButtonLayout& layout, const ButtonRecord& button, std::string_vi
                 int room)
 {
     const int lineHeight = font.ascent + font.descent;
-    const int margins = button.face() == ButtonFace::Label ? labelMarginsPixels * PixelInPageUnits().cx : 0;
+    const int margins = button.face() == ButtonFace::Label ? labelMarginsPixels * pixelInPageUnits().cx : 0;
     int length = button.verticalText ? 0 : margins;
     std::string_view rest = caption;
     for (CaptionCharacter next; !(next = takeCharacter(rest)).bytes.empty();) {
@@ -162,7 +162,7 @@ ButtonLayout layOut(OP object)
 {
     const ButtonRecord& button = buttonOf(object);
     const ButtonFace face = button.face();
-    const SIZE pixel = PixelInPageUnits();
+    const SIZE pixel = pixelInPageUnits();
 
     ButtonLayout layout;
     layout.look = lookOf(object);
@@ -214,7 +214,7 @@ ButtonLayout layOut(OP object)
 // By corner and size, so that a square stays one wherever its corner is rounded to.
 RECT inPixels(const RECT& rect)
 {
-    const POINT corner = PageToClientPoint({rect.left, rect.top});
+    const POINT corner = pageToClientPoint({rect.left, rect.top});
     return {corner.x, corner.y, corner.x + FmPXTtoCXT(sizeOf(rect).cx), corner.y + FmPYTtoCYT(sizeOf(rect).cy)};
 }
 

@@ -270,7 +270,7 @@ ARG ButtonGetProp(STATUS* status, OP record, Property property, ARG first, ARG s
     case Property::BorderStyle:
         return StyleMapReverseLookup(buttonStyles, button.faceNumber);
     case Property::BorderStyleChoices:
-        return StyleMapAnswerChoices(buttonStyles, button.faceNumber, first, second);
+        return answerStyleChoices(buttonStyles, button.faceNumber, first, second);
     case Property::Caption:
         return toArg(answer(status, [&] { return StrToVALUE(pointerIn<ENVPACKET>(first), captionOf(record).data()); }));
     case Property::CaptionText:

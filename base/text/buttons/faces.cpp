@@ -360,6 +360,6 @@ COLORREF greyedOn(COLORREF fill)
     return fill == lightGrey || fill == GetSysColor(COLOR_BTNFACE) ? darkGrey : lightGrey;
 }
 
-int screenPixel() { return std::max(FmPXTtoCXT(PixelInPageUnits().cx), 1); }
+int screenPixel() { return std::max(FmPXTtoCXT(pixelInPageUnits().cx), 1); }
 
 }

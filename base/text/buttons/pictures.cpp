@@ -39,7 +39,7 @@ Result<const RESSLOT*> lockPicture(OP button, State state)
     const auto [place, isNew] = lockedPictures.try_emplace(nameOf(button, state), stored);
     RESSLOT& locked = place->second;
     if (isNew) {
-        const RESHOLDER holder{.owner = principalOf(button)};
+        const ResourceHolder holder{.owner = principalOf(button)};
         const Result<int> taken = ResMgrLockObjectGDI(fileOfRecord(button), &locked, &holder, 1);
         if (!taken) {
             lockedPictures.erase(place);
@@ -77,8 +77,8 @@ Status measure(RESSLOT& slot, ObjFile file)
 {
     RESREF resource;
     ResMgrMakeRef(file, slot.type, slot.storedId, &resource);
-    TRY_SET(const SIZE pixels, ResMgrPictureSize(&resource));
-    TRY_SET(slot.changeCount, ResMgrChangeCount(&resource));
+    TRY_SET(const SIZE pixels, sizeOfPictureResource(&resource));
+    TRY_SET(slot.changeCount, changeCountOfResource(&resource));
     slot.width = clamp16(CXTtoPXT(pixels.cx));
     slot.height = clamp16(CYTtoPYT(pixels.cy));
     return Status::Ok;
@@ -228,7 +228,7 @@ void freePictures(OP button)
         for (const RESSLOT& slot : pictures->slots)
             if (slot.storedId)
                 (void)ask(ResMgrReleaseRef, fileOfRecord(button), slot.type, slot.storedId, 0);
-        (void)FreeNearBlock(button, buttonOf(button).pictures);
+        (void)freeNearBlock(button, buttonOf(button).pictures);
     }
     buttonOf(button).pictures = 0;
 }

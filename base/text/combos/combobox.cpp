@@ -76,7 +76,7 @@ void dropList(OP box)
 Result<ARG> initialise(OP object, ARG attributes, ARG corners)
 {
     ComboBoxRecord& box = comboBoxOf(object);
-    wwFitDistances(object);
+    fitDistances(object);
     box.scrollsSideways = box.singleLine = box.layoutStale = box.overlapUnknown = true;
     box.disabled = false;
     box.lineCount = defaultLineCount;
@@ -222,7 +222,7 @@ Result<ARG> answerMessage(OP object, Message message, ARG first, ARG second)
     case MouseMove:
     case MouseUp:
         // An open list has the mouse to itself.
-        return isListOpen(object) || (box.disabled && !wwInEditState()) ? 0 : asField();
+        return isListOpen(object) || (box.disabled && !isInEditState()) ? 0 : asField();
     case Character:
     case KeyDown:
         return keyToComboBox(object, message, first, second);

@@ -28,7 +28,7 @@ bool isOnButton(OP box, POINT16 point)
 
 Result<ARG> dropByKey(OP box)
 {
-    if (isListOpen(box) || wwInEditState())
+    if (isListOpen(box) || isInEditState())
         return 1;
     if (!isListOnly(box))
         comboBoxOf(box).selectedItem = int16_t(std::max(findItem(box, lineTextOf(box)), 0));
@@ -49,7 +49,7 @@ Result<ARG> selectByInitial(OP box, char initial)
     if (isListOpen(box))
         return 1;
     // The line shows it before a script asks about it.
-    TRY(SelSyncScreens(storeContext.thread));
+    TRY(syncScreensOfSelection(storeContext.thread));
     announceItem(box, item, text);
     return 1;
 }
@@ -79,7 +79,7 @@ void showButtonPressed(OP box, bool pressed)
             scrollBarRelease(text, button.top);
     }
     if (storeContext.thread)
-        (void)SelSyncScreens(storeContext.thread);
+        (void)syncScreensOfSelection(storeContext.thread);
 }
 
 Result<ARG> pressComboBox(OP object, StoreMessage message, ARG point, ARG keys)
@@ -88,7 +88,7 @@ Result<ARG> pressComboBox(OP object, StoreMessage message, ARG point, ARG keys)
     if (isListOpen(object))
         return 0;
     destroyHiddenList(object);
-    const bool byAuthor = wwInEditState();
+    const bool byAuthor = isInEditState();
     if (box.disabled && !byAuthor)
         return 0;
     const bool onButton = isOnButton(object, unpackPoint(point));
@@ -116,7 +116,7 @@ Result<ARG> keyToComboBox(OP box, StoreMessage message, ARG code, ARG keys)
     }
     if (!isCharacter && (key == VK_DOWN || key == VK_UP))
         return key == VK_DOWN ? dropByKey(box) : 1;
-    if (isListOnly(box) && !wwInEditState())
+    if (isListOnly(box) && !isInEditState())
         return isCharacter ? selectByInitial(box, char(key)) : 1;
 
     const bool deletes = key == VK_BACK || (!isCharacter && key == VK_DELETE);
@@ -141,7 +141,7 @@ Result<ARG> changeComboBoxFocus(OP object, ARG first, ARG second)
             second = MAKELONG(uint16_t(FocusLevel::Inactive), HIWORD(second));
     }
 
-    if (!wwInEditState()) {
+    if (!isInEditState()) {
         const bool shows = kind != FocusChange::Lost && FocusLevel(LOWORD(second)) != FocusLevel::Inactive;
         if (isListOnly(object) && (box.disabled || kind != FocusChange::Refresh))
             highlightLine(object, shows && !box.disabled);

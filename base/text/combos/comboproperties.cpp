@@ -38,7 +38,7 @@ bool isOnlyOfFields(Property property)
     return std::ranges::count(inner, property) || (isLacked && !std::ranges::count(harmless, property));
 }
 
-bool hasCaret(OP box) { return !isListOnly(box) || wwInEditState(); }
+bool hasCaret(OP box) { return !isListOnly(box) || isInEditState(); }
 
 bool takesWholePress(OP box)
 {
@@ -66,7 +66,7 @@ std::optional<Result<ARG>> getOwn(OP object, Property property, ARG first, ARG s
     case P::BorderStyle:
         return StyleMapReverseLookup(comboBoxStyles, box.border);
     case P::BorderStyleChoices:
-        return StyleMapAnswerChoices(comboBoxStyles, box.border, first, second);
+        return answerStyleChoices(comboBoxStyles, box.border, first, second);
     case P::IsOutsideText:
         return takesWholePress(object) ? std::optional(Result<ARG>(1)) : std::nullopt;
     case P::Editable:

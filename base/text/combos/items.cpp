@@ -129,7 +129,7 @@ void announceItem(OP box, int item, const std::string& text)
 {
     if (!noteItem(box, item))
         return;
-    OBJECTEVENT event{uint16_t(ScriptMessage::SelectChange), {}, toArg(text.c_str()), std::ssize(text)};
+    ObjectEvent event{uint16_t(ScriptMessage::SelectChange), {}, toArg(text.c_str()), std::ssize(text)};
     InstNotifyClient(storeContext.instance, Notice::ObjectEvent, box, &event);
 }
 

@@ -45,7 +45,7 @@ BoxName nameOf(OP box) { return {fileOfRecord(box), handleOfRecord(principalOf(b
 LAYERENTRY* findLayer(const BoxName& name)
 {
     LAYERENTRY* found = nullptr;
-    LayerEnumerate(nullptr, [&](LAYERENTRY& layer) {
+    enumerateLayers(nullptr, [&](LAYERENTRY& layer) {
         if (layer.record && layer.handle == name.layer && layer.book->file == name.file)
             found = &layer;
         return !found;
@@ -67,7 +67,7 @@ RECT onScreen(const RECT& pageUnits)
 {
     const auto pointOf = [](int x, int y) {
         POINT point =
-            widened(unpackPoint(InstNotifyClient(storeContext.instance, Notice::PageToClientPoint, packPoint(x, y))));
+            widened(unpackPoint(InstNotifyClient(storeContext.instance, Notice::pageToClientPoint, packPoint(x, y))));
         ClientToScreen(storeContext.instance->window, &point);
         return point;
     };
@@ -169,7 +169,7 @@ bool dropDown(const std::shared_ptr<Popup>& popup, OP box)
 OP findComboBox(const BoxName& name)
 {
     const LAYERENTRY* const layer = findLayer(name);
-    const OP box = layer ? LayerFindObject(layer->record, name.id) : nullptr;
+    const OP box = layer ? findObjectOfLayer(layer->record, name.id) : nullptr;
     return box && classOf(box) == ObjectClass::ComboBox ? box : nullptr;
 }
 
@@ -232,7 +232,7 @@ OP PopupContext::box() const
 
 void tellScripts(OP box, ScriptMessage message)
 {
-    OBJECTEVENT event{.message = uint16_t(message), .object = {}};
+    ObjectEvent event{.message = uint16_t(message), .object = {}};
     InstNotifyClient(storeContext.instance, Notice::ObjectEvent, box, &event);
 }
 
@@ -245,7 +245,7 @@ bool openList(OP box, MouseHeld held)
     popup->box = nameOf(box);
     popup->instance = storeContext.instance->handle;
     popup->pageWindow = storeContext.instance->window;
-    popup->editsItems = wwInEditState();
+    popup->editsItems = isInEditState();
     popup->pressHeld = held == MouseHeld::Yes;
 
     const PopupContext context(*popup);

@@ -41,7 +41,7 @@ void showText(const Popup& popup, const std::string& text)
 {
     const PopupContext context(popup);
     if (context.box() && showInLine(context.box(), text) == Status::Ok)
-        (void)SelSyncScreens(storeContext.thread);
+        (void)syncScreensOfSelection(storeContext.thread);
 }
 
 void showItem(const Popup& popup, int item)

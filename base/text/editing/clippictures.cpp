@@ -53,7 +53,7 @@ HGLOBAL metafileOf(const RESREF& resource, const RESSLOT& graphic)
     return block.release();
 }
 
-Result<RESREF> importBitmap(const RESCONVERSION& source)
+Result<RESREF> importBitmap(const ResourceConversion& source)
 {
     RESREF made;
     TRY(ask(ResMgrImport, &made, BookFindByNumber(storeContext.file)->number, ResourceType::Bitmap, nullptr,
@@ -115,7 +115,7 @@ void wwSelectionPictures(ClipFormats& formats, const RESSLOT& graphic)
         formats.add(storeFormats.hasChromaKey, GlobalAlloc(GHND, 16));
 }
 
-Result<RESREF> wwImportPicture(uint32_t format, HANDLE data)
+Result<RESREF> importTextPicture(uint32_t format, HANDLE data)
 {
     if (format == CF_METAFILEPICT) {
         const LockedGlobal block(data);

@@ -26,7 +26,7 @@ uint32_t chooseFormat(uint32_t wanted)
 {
     for (const uint32_t format :
          {storeFormats.text, storeFormats.richText, CF_TEXT, CF_DIB, CF_BITMAP, CF_METAFILEPICT})
-        if ((wanted == 0 || wanted == format) && IsClipboardFormatAvailable(FormatOnClipboard(format)))
+        if ((wanted == 0 || wanted == format) && IsClipboardFormatAvailable(formatOnClipboard(format)))
             return format;
     return 0;
 }
@@ -82,7 +82,7 @@ Result<int> paste(StoredText& text, TextRange range, uint32_t format, HANDLE dat
     if (format == CF_TEXT)
         return insertPlainText(text, range, bytesOf(LockedGlobal(data)));
 
-    TRY_SET(const RESREF picture, wwImportPicture(format, data));
+    TRY_SET(const RESREF picture, importTextPicture(format, data));
     if (const Status inserted = insertGraphicAt(text, range, picture); inserted != Status::Ok) {
         (void)ask(ResMgrDelete, &picture);
         return inserted;
@@ -109,7 +109,7 @@ Status pasteCommand(CurrentText& text, const PASTEINFO* request)
         return Status::ClipboardFailed;
     const TextRange selected = selectionRange(text);
     const uint32_t format = chooseFormat(request ? request->format : 0);
-    const HANDLE data = GetClipboardData(FormatOnClipboard(format));
+    const HANDLE data = GetClipboardData(formatOnClipboard(format));
     const AtExit repaint([&] { text.damageAll(); });
     if (!data)
         return showCaretAt(text, selected.from);

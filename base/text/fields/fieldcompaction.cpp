@@ -11,23 +11,23 @@ namespace {
 Status followText(Packing& packing, Stored<uint16_t>& place)
 {
     TRY_SET(const OP block, packing.follow(place));
-    return block ? wwCopyTextRecords(packing, block) : Status::Ok;
+    return block ? copyTextRecords(packing, block) : Status::Ok;
 }
 
 Status followHotword(Packing& packing, Stored<uint16_t>& place)
 {
     if (place == 0)
         return Status::Ok;
-    const OP hotword = ScriptedObjectAt(packing.principal(), place);
-    if (!hotword || ObjectAt(hotword, place))
+    const OP hotword = scriptedObjectAt(packing.principal(), place);
+    if (!hotword || objectAt(hotword, place))
         return Status::Damaged;
-    TRY(CdbCopyObjectRecords(packing, hotword));
+    TRY(copyObjectRecords(packing, hotword));
     return packing.follow(place).status();
 }
 
 }
 
-Status wwCopyFieldRecords(Packing& packing, OP object)
+Status copyFieldRecords(Packing& packing, OP object)
 {
     FieldRecord& field = fieldOf(object);
     // The text that it has last shown lies in a page's segment.
@@ -45,7 +45,7 @@ Status wwCopyFieldRecords(Packing& packing, OP object)
     return hotwords.empty() ? Status::Damaged : Status::Ok;
 }
 
-Status wwCopyTextRecords(Packing& packing, OP block)
+Status copyTextRecords(Packing& packing, OP block)
 {
     TRY_SET(const TEXTBLOCK* const text, storedAt<TEXTBLOCK>(block));
     if (text->runs == noNearHandle)

@@ -58,7 +58,7 @@ Result<ARG> getOfFrame(OP field, Property property, ARG first)
     return 1;
 }
 
-ARG describeSelection(const CurrentText& text, TEXTSELECTION& out)
+ARG describeSelection(const CurrentText& text, TextSelection& out)
 {
     const TextRange range = selectionRange(text);
     out = {uint16_t(range.from), uint16_t(range.to), uint16_t(textLineOf(text, range.from).line),
@@ -107,7 +107,7 @@ Result<ARG> getOfText(const CurrentText& text, Property property, ARG first, ARG
     case P::ChunkCount:
         return chunkCount(text, LOWORD(first), unpackRange(text, uint32_t(second)));
     case P::ChunkPlace:
-        return chunkFind(text, uint32_t(first), *pointerIn<CHUNKFOUND>(second), wholeText(text));
+        return chunkFind(text, uint32_t(first), *pointerIn<FoundChunk>(second), wholeText(text));
     case P::RangeFontFace:
     case P::RangeFontSize:
     case P::RangeFontStyle: {
@@ -154,7 +154,7 @@ Result<ARG> getOfText(const CurrentText& text, Property property, ARG first, ARG
         return getSelectionFormat(text, pointerIn<FDESC>(first), pointerIn<COLORREF>(second));
     case P::SelectionRange:
     case P::SelectionState:
-        return describeSelection(text, *pointerIn<TEXTSELECTION>(first));
+        return describeSelection(text, *pointerIn<TextSelection>(first));
     case P::SelectionHotwords:
         return listSelectedHotwords(text, *pointerIn<std::vector<uint32_t>>(first));
     default:
@@ -203,7 +203,7 @@ std::optional<Result<ARG>> text::getFieldSetting(OP object, Property property, A
     case P::BorderStyleTwin:
         return StyleMapReverseLookup(fieldStyles, field.border);
     case P::BorderStyleChoices:
-        return StyleMapAnswerChoices(fieldStyles, field.border, first, second);
+        return answerStyleChoices(fieldStyles, field.border, first, second);
     case P::DrawTextDirect:
         return field.drawTextDirect != 0;
     case P::Enabled:

@@ -90,7 +90,7 @@ Result<ARG> initialiseField(OP object, const OBJATTRS& attributes, const POINT* 
     field.spacing = attributes.spacing & 3;
     field.tabType = attributes.decimalTabs;
     field.tabSpacing = attributes.tabSpacing;
-    wwFitDistances(object);
+    fitDistances(object);
     field.baselines = field.dropDown = false;
     field.layoutStale = field.overlapUnknown = true;
     if (classOf(object) == ObjectClass::Field)
@@ -101,7 +101,7 @@ Result<ARG> initialiseField(OP object, const OBJATTRS& attributes, const POINT* 
 void freeField(OP object)
 {
     FieldRecord& field = fieldOf(object);
-    wwFreeLineTable(object);
+    freeLineTable(object);
     const bool ownsText = ownTextBlock(object);
     if (const uint16_t block = std::exchange(field.text, 0); ownsText)
         (void)wwFreeTextBlock(principalOf(object), block);
@@ -148,7 +148,7 @@ Status releaseField(OP field)
     const OP block = ownTextBlock(field);
     if (block)
         wwFreeInlineGraphics(block);
-    wwFreeLineTable(field);
+    freeLineTable(field);
     fieldOf(field).topLine = 0;
 
     TRY(ScriptedObjDowngrade(field));
@@ -172,7 +172,7 @@ Status walkField(const Walk& whole)
 
 }
 
-void wwFitDistances(OP object)
+void fitDistances(OP object)
 {
     FieldRecord& field = fieldOf(object);
     for (Stored<int16_t>* const indent : {&field.firstIndent, &field.leftIndent, &field.rightIndent})

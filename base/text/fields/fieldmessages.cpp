@@ -66,7 +66,7 @@ Outcome followMouse(CurrentText& text, Message message, ARG first, ARG keys)
 {
     if (message == Message::MouseTick)
         return {.answer = dragScrollStep(text, DragEdge(LOWORD(first)))};
-    if (message != Message::MouseUp && text.field().disabled && !wwInEditState())
+    if (message != Message::MouseUp && text.field().disabled && !isInEditState())
         return {};
     return {.answer = mouseMessage(text, message, widened(unpackPoint(first)), unsigned(keys)),
             .keepsCaret = message == Message::MouseMove};
@@ -132,7 +132,7 @@ std::optional<TextWork> workFor(Message message, const ARG& first, const ARG& se
         };
     case ReplaceMatch:
         return [&](CurrentText& text) -> Result<Outcome> {
-            TRY_SET(const int caret, replaceMatch(text, *pointerIn<const REPLACEMENT>(first)));
+            TRY_SET(const int caret, replaceMatch(text, *pointerIn<const Replacement>(first)));
             return Outcome{.answer = caret, .textChanged = true};
         };
     case FieldInsertItem:
@@ -166,7 +166,7 @@ bool isClicked(OP field)
 
 Result<ARG> doTextWork(OP field, Message message, const TextWork& work, ARG first, ARG second)
 {
-    if (message != Message::FocusChange && message != Message::CopyText && wwIsInMidChange(field))
+    if (message != Message::FocusChange && message != Message::CopyText && isTextInMidChange(field))
         return Status::Protected;
     const bool clicked = message == Message::MouseUp && !(second & MK_LBUTTON) && isClicked(field);
     const WithLayout layout = message == Message::DeleteRange ? WithLayout::No : WithLayout::Yes;
@@ -311,8 +311,8 @@ std::optional<Result<ARG>> answerOwn(OP field, Message message, ARG first, ARG s
     case SetDateText:
     case SetTimeText:
     case SetPageNumberText:
-        return oneUnless(wwSetSpecialText(int(message) - int(FieldInsertItem),
-                                          {pointerIn<const char>(first), first ? LOWORD(second) : size_t{0}}));
+        return oneUnless(setSpecialText(int(message) - int(FieldInsertItem),
+                                        {pointerIn<const char>(first), first ? LOWORD(second) : size_t{0}}));
     default:
         return std::nullopt;
     }

@@ -50,7 +50,7 @@ void startOver(CurrentText& text)
     text.scrollToStart();
     if (text.isFocusField())
         text.selection().anchor = text.selection().caret;
-    wwFreeLineTable(&text.field());
+    freeLineTable(&text.field());
 }
 
 void setSingleLine(CurrentText& text, bool on)
@@ -234,7 +234,7 @@ Status setCaretLocation(CurrentText& text, uint16_t line, uint16_t offset)
         return Status::Ok;
     int caret = text.textLength();
     if (line != theEnd) {
-        CHUNKFOUND found;
+        FoundChunk found;
         CdbCHUNKfind(ChunkLine, line, 0, text.text().data(), uint16_t(text.textLength()), &found);
         if (offset > found.length + 1)
             return Status::OutOfRange;
@@ -305,7 +305,7 @@ bool setsSelection(Property property)
 Result<ARG> setProperty(OP field, Property property, ARG first, ARG second)
 {
     const bool ofContents = setsContents(property);
-    if (ofContents && wwIsInMidChange(field))
+    if (ofContents && isTextInMidChange(field))
         return Status::Protected;
     TRY(ObjPrepareChange(field, property));
     const ChangeRecorded recorded;

@@ -39,7 +39,7 @@ Status wwMeasureInlineGraphic(RESSLOT& graphic, ObjFile file)
 {
     RESREF resource;
     ResMgrMakeRef(file, graphic.type, graphic.storedId, &resource);
-    TRY_SET(const SIZE pixels, ResMgrPictureSize(&resource));
+    TRY_SET(const SIZE pixels, sizeOfPictureResource(&resource));
     graphic.width = clamp16(FmCXTtoPXT(pixels.cx));
     graphic.height = clamp16(FmCYTtoPYT(pixels.cy));
     return Status::Ok;
@@ -50,7 +50,7 @@ Result<const RESSLOT*> wwLoadInlinePicture(const RESSLOT& graphic)
     const auto [place, isNew] = lockedPictures.try_emplace(nameOf(graphic), graphic);
     if (isNew) {
         AtExit forget([&, place = place] { lockedPictures.erase(place); });
-        const RESHOLDER holder{.owner = principalOf(&graphic)};
+        const ResourceHolder holder{.owner = principalOf(&graphic)};
         TRY(ResMgrLockObjectGDI(fileOfRecord(&graphic), &place->second, &holder, 1));
         forget.cancel();
     }
@@ -107,7 +107,7 @@ void wwFreeInlineGraphic(OP holder, uint16_t offset)
         return;
     const RESSLOT graphic = **found;
     wwReleaseInlinePicture(**found);
-    (void)FreeNearBlock(holder, offset);
+    (void)freeNearBlock(holder, offset);
     if (graphic.storedId)
         (void)ask(ResMgrReleaseRef, fileOfRecord(holder), graphic.type, graphic.storedId, 0);
 }

@@ -124,12 +124,12 @@ Status setRangeFormat(StoredText& text, TextRange range, const RANGEFORMAT& form
 
 int chunkCount(const StoredText& text, uint16_t kind, TextRange range)
 {
-    CHUNKLAST last;
+    LastChunk last;
     CdbCHUNKlast(kind, textOf(text, range).data(), uint16_t(range.length()), &last);
     return last.count;
 }
 
-bool chunkFind(const StoredText& text, uint32_t wanted, CHUNKFOUND& chunk, TextRange within)
+bool chunkFind(const StoredText& text, uint32_t wanted, FoundChunk& chunk, TextRange within)
 {
     const uint16_t kind = chunk.reserved;
     const TextRange range = unpackRange(MAKELONG(chunk.start, chunk.length), within);

@@ -3,13 +3,13 @@
 
 #include "base/model/controls.h"
 
+#include "base/books/widgetlists.h"
 #include "base/display/damage.h"
 #include "base/model/classes.h"
 #include "base/model/handlers.h"
 #include "base/model/scripthandlers.h"
 #include "base/model/userproperties.h"
 #include "base/model/walk.h"
-#include "base/model/widgetlists.h"
 #include "base/tables/storemessage.h"
 #include "base/text/inner/field.h"
 #include "base/text/inner/hotwords.h"
@@ -79,7 +79,7 @@ Result<ARG> getOfText(OP hotword, Property property, ARG first, ARG second)
         case P::TextOffset:
             return chunkCount(text, ChunkCharacter, {0, range.from}) + 1;
         case P::ChunkPlace:
-            return chunkFind(text, uint32_t(first), *pointerIn<CHUNKFOUND>(second), range);
+            return chunkFind(text, uint32_t(first), *pointerIn<FoundChunk>(second), range);
         case P::Bounds:
             return getProperty(owner, P::HotwordRectangle, nearOffsetOf(hotword), first);
         default:
@@ -103,7 +103,7 @@ Result<ARG> setOfText(OP hotword, Property property, ARG first, ARG second)
         return 0;
     if (property != P::Text)
         return setProperty(owner, property, first, second);
-    if (wwIsInMidChange(owner))
+    if (isTextInMidChange(owner))
         return Status::Protected;
     return workOnText(owner, WithLayout::No, uint16_t(P::TextRange), [&](CurrentText& text) -> Result<Outcome> {
         TRY(replaceHotwordText(text, offset, first ? pointerIn<const char>(first) : ""));
@@ -170,7 +170,7 @@ Result<ARG> setHotwordProperty(OP object, Property property, ARG first, ARG seco
 Status walkHotword(const Walk& walk)
 {
     TRY(walk.record<HotwordRecord>());
-    return ScriptedObjWalkRefs(walk);
+    return walkScriptedReferences(walk);
 }
 
 }
@@ -179,7 +179,7 @@ ARG HotwordMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, A
 {
     switch (message) {
     case StoreMessage::Free:
-        ScriptedObjFreeParts(record);
+        freeScriptedParts(record);
         break;
     case StoreMessage::InsertGraphic:
         return answer(status, [&] { return insertGraphic(record, first, second); });

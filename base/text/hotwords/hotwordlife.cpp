@@ -25,7 +25,7 @@ std::vector<OP> losingFields;
 
 bool isRegistered(const HotwordRecord& hotword)
 {
-    return LayerFindObject(principalOf(&hotword), hotword.id) == &hotword;
+    return findObjectOfLayer(principalOf(&hotword), hotword.id) == &hotword;
 }
 
 void wwUnregisterHotword(const HotwordRecord& hotword)
@@ -41,14 +41,14 @@ OP findHotwordOwner(OP hotword)
     const uint16_t offset = scriptedOf(hotword).owner;
     if (classOf(hotword) == ObjectClass::RecordHotword) {
         const OP owner =
-            storeContext.page == principalOf(hotword) ? ObjectAt(storeContext.background, offset) : nullptr;
+            storeContext.page == principalOf(hotword) ? objectAt(storeContext.background, offset) : nullptr;
         return owner && classOf(owner) == ObjectClass::RecordField ? owner : nullptr;
     }
-    const OP owner = ObjectAt(hotword, offset);
+    const OP owner = objectAt(hotword, offset);
     return owner && (classOf(owner) == ObjectClass::Field || classOf(owner) == ObjectClass::ComboBox) ? owner : nullptr;
 }
 
-void wwAnnounceHotwordEnd(OP hotword)
+void announceHotwordEnd(OP hotword)
 {
     if (classOf(hotword) != ObjectClass::Hotword || !isRegistered(*static_cast<HotwordRecord*>(hotword)))
         return;
@@ -77,17 +77,17 @@ Result<uint16_t> HotwordCreate(OP layer, ObjectClass hotwordClass, OP owner)
     return offset;
 }
 
-void wwFreeHotword(OP hotword)
+void freeHotword(OP hotword)
 {
     wwUnregisterHotword(*static_cast<HotwordRecord*>(hotword));
     (void)wwUpdateHotwordList(hotword, false);
     (void)ask(ObjFreeNear, principalOf(hotword), nearOffsetOf(hotword));
 }
 
-void wwDestroyHotword(OP hotword)
+void destroyHotword(OP hotword)
 {
-    wwAnnounceHotwordEnd(hotword);
-    wwFreeHotword(hotword);
+    announceHotwordEnd(hotword);
+    freeHotword(hotword);
 }
 
 std::span<HotwordListEntry> hotwordListOf(OP field)
@@ -115,13 +115,13 @@ Status wwUpdateHotwordList(OP hotword, bool add)
         const auto size = uint32_t(list.size_bytes() + sizeof(HotwordListEntry));
         TRY_SET(field.hotwordList,
                 list.empty() ? ask(ObjNewNear, owner, plainBlock, size)
-                             : ResizeNearBlock(owner, field.hotwordList, size));
+                             : resizeNearBlock(owner, field.hotwordList, size));
         ++field.hotwordCount;
         hotwordListOf(owner).back() = {scriptedOf(hotword).id, nearOffsetOf(hotword)};
     } else {
         std::shift_left(listed, list.end(), 1);
         if (--field.hotwordCount == 0)
-            (void)FreeNearBlock(owner, std::exchange(field.hotwordList, 0));
+            (void)freeNearBlock(owner, std::exchange(field.hotwordList, 0));
     }
     touchQuietly(owner);
     return Status::Ok;
@@ -129,7 +129,7 @@ Status wwUpdateHotwordList(OP hotword, bool add)
 
 }
 
-bool wwIsInMidChange(OP object)
+bool isTextInMidChange(OP object)
 {
     return std::ranges::any_of(text::losingFields, [&](OP around) {
         while (around && around != object)

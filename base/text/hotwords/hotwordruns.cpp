@@ -53,7 +53,7 @@ Result<uint32_t> makeHotword(StoredText& text, TextRange range)
     const ObjectClass hotwordClass = keepsList(text) ? ObjectClass::Hotword : ObjectClass::RecordHotword;
     TRY_SET(const uint16_t offset, HotwordCreate(text.holder(), hotwordClass, &text.field()));
     HotwordRecord* const hotword = hotwordAt(text.holder(), offset);
-    AtExit giveUp([&] { wwFreeHotword(hotword); });
+    AtExit giveUp([&] { freeHotword(hotword); });
     const AtExit tidy([&] { text.mergeRuns(); });
     TRY(wwUpdateHotwordList(hotword, true));
     const std::vector<uint16_t> covered = hotwordsIn(text, range);
@@ -67,7 +67,7 @@ Result<uint32_t> makeHotword(StoredText& text, TextRange range)
     const uint32_t id = hotword->id;
     for (const uint16_t old : covered)
         if (HotwordRecord* const record = hotwordAt(text.holder(), old); record && !hotwordRange(text, old))
-            wwDestroyHotword(record);
+            destroyHotword(record);
     return id;
 }
 
@@ -77,14 +77,14 @@ Result<uint32_t> removeHotword(CurrentText& text)
     HotwordRecord* const hotword = hotwordAt(text.holder(), offset);
     if (!hotword)
         return 0u;
-    wwAnnounceHotwordEnd(hotword);
+    announceHotwordEnd(hotword);
     TRY(undoSnapshot(text, TextStep::RemoveHotword));
 
     for (TextRun& run : text.runs())
         if (run.hotword == offset)
             run.hotword = 0;
     const uint32_t id = hotword->id;
-    wwFreeHotword(hotword);
+    freeHotword(hotword);
     text.mergeRuns();
     touch(text.holder());
     forgetCaretHotword(text);

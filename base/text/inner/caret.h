@@ -112,7 +112,7 @@ private:
 };
 
 // The view is the author's: lists are plain text there.
-bool wwInEditState();
+bool isInEditState();
 
 bool wwIsWordDelimiter(uint8_t byte);
 int wordStart(const StoredText& text, int position);

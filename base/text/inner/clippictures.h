@@ -37,6 +37,6 @@ Result<RESREF> wwImportMetafile(const METAFILEPICT& picture, POINT cropTwips);
 // All that a bitmap has, or none.
 void wwSelectionPictures(ClipFormats& formats, const RESSLOT& graphic);
 // Of the open clipboard: a new bitmap resource of the current book.
-Result<RESREF> wwImportPicture(uint32_t format, HANDLE data);
+Result<RESREF> importTextPicture(uint32_t format, HANDLE data);
 
 }

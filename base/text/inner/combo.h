@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/model/arguments.h"
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 
 #include <optional>
 #include <string>

@@ -4,7 +4,7 @@
 #include "base/model/arguments.h"
 #include "base/text/inner/storage.h"
 
-struct REPLACEMENT;
+struct Replacement;
 struct SEARCHCTX;
 
 namespace text {
@@ -12,7 +12,7 @@ namespace text {
 // The answer to the message SearchField.
 ARG searchField(const StoredText& text, SEARCHCTX& search, int from);
 // The message ReplaceMatch. The new text is selected; answers its end.
-Result<int> replaceMatch(CurrentText& text, const REPLACEMENT& replacement);
+Result<int> replaceMatch(CurrentText& text, const Replacement& replacement);
 // The same for the items of a combo box.
 Result<ARG> replaceInItems(OP box, const SEARCHCTX& search);
 

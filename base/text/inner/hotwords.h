@@ -22,16 +22,16 @@ struct HotwordListEntry {
 };
 static_assert(liesInPlace<HotwordListEntry>(6));
 
-// As TEXTSELSTATE and FOCUSINFO hold it.
+// As TEXTSELSTATE and FocusInfo hold it.
 enum class HotwordState : uint16_t { None = 1, Mixed, One };
 
 // The near offset of a new one in the layer and its ID table. No run names it yet.
 Result<uint16_t> HotwordCreate(OP layer, ObjectClass hotwordClass, OP owner);
 // Null when it is gone, or is a record field of another background than the current one.
 OP findHotwordOwner(OP hotword);
-// The two halves of wwDestroyHotword. After the first the lines of its field are stale.
-void wwAnnounceHotwordEnd(OP hotword);
-void wwFreeHotword(OP hotword);
+// The two halves of destroyHotword. After the first the lines of its field are stale.
+void announceHotwordEnd(OP hotword);
+void freeHotword(OP hotword);
 // Empty when it is damaged.
 std::span<HotwordListEntry> hotwordListOf(OP field);
 

@@ -1,5 +1,5 @@
 // Pictures in a text. Each is one character with a run of its own, which names a RESSLOT.
-// Making, freeing and drawing one is declared in storage.h and painting.h; loading in base/model/records.h.
+// Making, freeing and drawing one is declared in storage.h and painting.h; loading in base/model/textrecords.h.
 #pragma once
 
 #include "base/model/resources.h"

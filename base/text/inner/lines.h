@@ -154,7 +154,7 @@ private:
 // Round a change to a part of the text: the lines of a list that stay as they are stay chosen.
 Status keepChosenLines(TextLines& text, const std::function<Status()>& change);
 // Needs no text. The record is stale afterwards.
-void wwFreeLineTable(OP record);
+void freeLineTable(OP record);
 
 // Paragraphs
 

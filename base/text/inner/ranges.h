@@ -4,7 +4,7 @@
 
 #include "base/text/inner/storage.h"
 
-struct CHUNKFOUND;
+struct FoundChunk;
 struct ENVPACKET;
 struct RANGEFORMAT;
 
@@ -37,7 +37,7 @@ Status setRangeFormat(StoredText& text, TextRange range, const RANGEFORMAT& form
 // The kinds are those of base/value/chunks.h.
 int chunkCount(const StoredText& text, uint16_t kind, TextRange range);
 // The arguments of Property::ChunkPlace.
-bool chunkFind(const StoredText& text, uint32_t wanted, CHUNKFOUND& chunk, TextRange within);
+bool chunkFind(const StoredText& text, uint32_t wanted, FoundChunk& chunk, TextRange within);
 // With one of its separators.
 Status chunkRemove(StoredText& text, uint16_t kind, TextRange range);
 

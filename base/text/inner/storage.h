@@ -8,7 +8,7 @@
 #pragma once
 
 #include "base/model/fonts.h"
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 #include "base/text/textstreams.h"
 #include "common/result.h"
 
@@ -160,7 +160,7 @@ private:
 // What the engine needs of hotwords, inline graphics and the texts that printing fills in. None needs a text.
 
 // No run names it any more: tells the clients, takes it from the ID table and its owner's list, frees it.
-void wwDestroyHotword(OP hotword);
+void destroyHotword(OP hotword);
 // Into its owner's list, or out of it. Nothing for that of a record field.
 Status wwUpdateHotwordList(OP hotword, bool add);
 // The near offset of a measured RESSLOT that counts a use of the resource.

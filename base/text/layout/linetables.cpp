@@ -151,7 +151,7 @@ void forgetChosenLines(FieldRecord& field, OP holder)
         takeChosenLines(field, pageIdOf(field, holder));
 }
 
-void wwFreeLineTable(OP record)
+void freeLineTable(OP record)
 {
     FieldRecord& field = fieldOf(record);
     // The table may be that of another page than the one whose text has gone.
@@ -181,9 +181,9 @@ void loadLines(OP record)
 
 using namespace text;
 
-void wwForgetFieldViews(const BookEntry& book) { viewsOfBooks.erase(book.serial); }
+void forgetFieldViews(const BookEntry& book) { viewsOfBooks.erase(book.serial); }
 
-void wwNoteFieldsSavedAs(const BookEntry& book, const std::string& path)
+void noteFieldsSavedAs(const BookEntry& book, const std::string& path)
 {
     FieldViews views = viewsOf(book);
     const auto note = [&](OP object) {
@@ -197,7 +197,7 @@ void wwNoteFieldsSavedAs(const BookEntry& book, const std::string& path)
             views[{field, table->second.pageId}].chosenLines = chosenLinesOf(field, table->second);
         return false;
     };
-    LayerEnumerate(&book, [&](LAYERENTRY& layer) {
+    enumerateLayers(&book, [&](LAYERENTRY& layer) {
         if (layer.record)
             (void)forEachObject(layer.record, {.skipHotwords = true}, note);
         return true;

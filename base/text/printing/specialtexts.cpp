@@ -41,7 +41,7 @@ Status insertSpecialChar(CurrentText& text, int kind, int position)
     return showCaretAt(text, range.from + 1);
 }
 
-Status wwSetSpecialText(int kind, std::string_view replacement)
+Status setSpecialText(int kind, std::string_view replacement)
 {
     assert(isKind(kind));
     replacements[size_t(kind - 1)] = replacement;

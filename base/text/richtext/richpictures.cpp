@@ -78,7 +78,7 @@ Result<FetchedPicture> copyFromBook(const RtfResource& reference, uint16_t ownBo
     const Replaced noLibraries(
         bookTrust.allowsLibraries, +[] { return false; });
     TRY_SET(const Reference other, askReference(CdbCreateBookRef, view, reference.bookName.c_str()));
-    TRY_SET(const RESREF original, lookUp(reference, BookEntryOfVALUE(*other)->number));
+    TRY_SET(const RESREF original, lookUp(reference, bookEntryOf(*other)->number));
     if (const Result<uint16_t> storedId = ResMgrFindCopy(ownBook, &original))
         return FetchedPicture{{original.type, uint16_t(*storedId - 1), ownBook}};
     FetchedPicture copy{{}, true};

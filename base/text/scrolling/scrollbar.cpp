@@ -52,7 +52,7 @@ void stepBy(CurrentText& text, BarPart part)
 
 bool wwAutoRepeatDue()
 {
-    if (!wwInEditState())
+    if (!isInEditState())
         return true;
     if (gesture.countdown-- > 0)
         return false;

@@ -26,7 +26,7 @@ Result<ARG> setWithReplacement(OP control, Property property, std::string text, 
 
 }
 
-Result<int> text::replaceMatch(CurrentText& text, const REPLACEMENT& replacement)
+Result<int> text::replaceMatch(CurrentText& text, const Replacement& replacement)
 {
     if (!text.isFocusField())
         return Status::NoFocus;
@@ -44,7 +44,7 @@ Result<ARG> text::replaceInItems(OP box, const SEARCHCTX& search)
     return setWithReplacement(box, Property::DropDownItems, itemTextOf(box), search);
 }
 
-Result<ARG> ButtonReplaceMatch(OP button, SEARCHCTX* search)
+Result<ARG> replaceMatchInButton(OP button, SEARCHCTX* search)
 {
     return setWithReplacement(button, Property::Caption, std::string(captionOf(button)), *search);
 }

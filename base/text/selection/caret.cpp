@@ -95,9 +95,9 @@ bool CurrentText::selectionShown() const
     return isFocusField() && storeContext.instance->focus.level != FocusLevel::Inactive;
 }
 
-bool wwInEditState() { return storeContext.instance && storeContext.instance->view->authorMode; }
+bool isInEditState() { return storeContext.instance && storeContext.instance->view->authorMode; }
 
-bool TextLines::actsAsList() const { return record_->selectsLines && !wwInEditState(); }
+bool TextLines::actsAsList() const { return record_->selectsLines && !isInEditState(); }
 
 Status CurrentText::setSelection(uint32_t packed)
 {
@@ -201,7 +201,7 @@ int focusChange(CurrentText& text, FocusChange kind, FocusLevel before, FocusLev
         return 1;
     if (kind != FocusChange::NewLevel)
         forgetGestures();
-    const bool refuses = text.field().disabled && (kind == FocusChange::Got || !wwInEditState());
+    const bool refuses = text.field().disabled && (kind == FocusChange::Got || !isInEditState());
     if (kind == FocusChange::Lost || refuses || !text.isFocusField()) {
         loseFocus(text, now);
         return 0;

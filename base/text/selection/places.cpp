@@ -91,7 +91,7 @@ int wordEnd(const StoredText& text, int position)
 
 }
 
-bool wwHasRuns(OP field) { return text::StoredText(field).hasRuns(); }
+bool hasRuns(OP field) { return text::StoredText(field).hasRuns(); }
 
 int wwHitTestPoint(OP field, int x, int y, HITINFO* hit)
 {
@@ -106,7 +106,7 @@ int wwHitTestPoint(OP field, int x, int y, HITINFO* hit)
     // On the right edge of the last character, that is still the one.
     const int position = std::min(text.charFromX(line, x, Boundary::Before).position, text.lineTextEnd(line) - 1);
     const HotwordRecord* const hotword = text.runHotword(text.findRun(position).run());
-    if (position < text.line(line).first || !hotword || (hotword->disabled && !wwInEditState()))
+    if (position < text.line(line).first || !hotword || (hotword->disabled && !isInEditState()))
         return 0;
     hit->objectClass = classOf(hotword);
     hit->objectId = hotword->id;

@@ -101,7 +101,7 @@ Result<TEXTBLOCK*> StoredText::newTextBlock()
     auto* const block = static_cast<TEXTBLOCK*>(ObjNearToOP(holder_, offset));
     *block = {noNearHandle, noNearHandle};
     if (const auto listed = isRecordField() ? PageAddRecordText(record_->id, holder_, offset) : 1; !listed) {
-        (void)FreeNearBlock(holder_, offset);
+        (void)freeNearBlock(holder_, offset);
         return listed.status();
     }
     blockOffset() = offset;

@@ -3,11 +3,11 @@
 
 #include "base/text/inner/runstream.h"
 
+#include "base/books/widgetlists.h"
 #include "base/model/classes.h"
 #include "base/model/layer.h"
 #include "base/model/objectstreams.h"
 #include "base/model/transfer.h"
-#include "base/model/widgetlists.h"
 #include "base/tables/storemessage.h"
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/hotwords.h"
@@ -19,7 +19,7 @@ namespace {
 
 HotwordRecord withoutParts(HotwordRecord hotword)
 {
-    XferBlankParts(hotword);
+    blankStreamedParts(hotword);
     return hotword;
 }
 
@@ -40,7 +40,7 @@ Result<HotwordRecord*> makeHotword(const StoredText& text, const HotwordRecord& 
 Status list(const StoredText& text, HotwordRecord& hotword, HotwordIds ids)
 {
     const OP holder = text.holder();
-    if (ids == HotwordIds::New || LOWORD(IdTableLookup(LayerIdTable(holder), hotword.id)) != 0) {
+    if (ids == HotwordIds::New || LOWORD(IdTableLookup(idTableOfLayer(holder), hotword.id)) != 0) {
         TRY_SET(hotword.id, sendMessage(holder, StoreMessage::NewObjectId));
     }
     TRY(ask(IdTableInsert, nearOffsetOf(&hotword), hotword.id, holder, nullptr, 0));
@@ -62,7 +62,7 @@ Status writeHotword(XFERSTREAM* stream, HotwordRecord& hotword)
     const HotwordRecord bare = withoutParts(hotword);
     if (!XferWriteWord(stream, uint16_t(ObjectClass::Hotword)) || !XferWriteBlock(stream, &bare, sizeof bare))
         return Status::NoMemory;
-    return XferWriteParts(stream, &hotword);
+    return writeStreamedParts(stream, &hotword);
 }
 
 Result<uint16_t> readHotword(const StoredText& text, XFERSTREAM* stream, HotwordIds ids, std::span<const TextRun> spare)
@@ -77,7 +77,7 @@ Result<uint16_t> readHotword(const StoredText& text, XFERSTREAM* stream, Hotword
     TRY_SET(HotwordRecord* const hotword, makeHotword(text, model));
     AtExit undo([&] {
         (void)CdbRemoveFromWidgetLists(hotword);
-        wwFreeHotword(hotword);
+        freeHotword(hotword);
     });
     // Counts it for its class, as its end does.
     TRY(sendMessage(hotword, StoreMessage::Initialise));
@@ -87,7 +87,7 @@ Result<uint16_t> readHotword(const StoredText& text, XFERSTREAM* stream, Hotword
     else
         TRY(list(text, *hotword, ids));
     stream->objectIds[model.id] = present ? present->id : hotword->id;
-    TRY(XferReadParts(stream, hotword, model));
+    TRY(readStreamedParts(stream, hotword, model));
     if (present)
         return nearOffsetOf(present);
     // It had no script when it entered the ID table.
@@ -99,7 +99,7 @@ Result<uint16_t> readHotword(const StoredText& text, XFERSTREAM* stream, Hotword
 void settleHotwords(const StoredText& text, const XFERSTREAM& stream)
 {
     const std::vector<HotwordRecord*> hotwords = listHotwords(text);
-    XferSettleReferences(stream, {hotwords.begin(), hotwords.end()});
+    settleStreamedReferences(stream, {hotwords.begin(), hotwords.end()});
 }
 
 }

@@ -18,7 +18,7 @@ struct Form {
     Result<int> (*free)(OP, uint16_t);
 };
 
-constexpr Form nearForm{0, ObjNearToOP, ObjCopyNearToHandle, FreeNearBlock};
+constexpr Form nearForm{0, ObjNearToOP, ObjCopyNearToHandle, freeNearBlock};
 constexpr Form handleForm{noNearHandle, ObjNearHandleToOP, ObjCopyHandleToNear, ObjFreeNearHandle};
 
 // Both kinds of block begin with their capacity and their count. The spare byte may be missing.

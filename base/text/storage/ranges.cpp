@@ -56,7 +56,7 @@ void releaseRuns(OP holder, std::span<const TextRun> gone, std::span<const TextR
     }
     for (const uint16_t offset : hotwords)
         if (HotwordRecord* const hotword = hotwordAt(holder, offset))
-            wwDestroyHotword(hotword);
+            destroyHotword(hotword);
 }
 
 Status StoredText::insertRuns(std::span<const TextRun> runs, int position, int count)
@@ -165,7 +165,7 @@ Result<void> wwFreeTextBlock(OP holder, uint16_t offset)
     const std::vector<TextRun> gone = runs ? std::vector(runs->begin(), runs->end()) : std::vector<TextRun>();
     const TEXTBLOCK parts = *block;
     // First, since it is refused where a damaged book names another record as a text.
-    TRY(FreeNearBlock(holder, offset));
+    TRY(freeNearBlock(holder, offset));
     for (const uint16_t handle : {parts.characters, parts.runs})
         if (handle != noNearHandle)
             (void)ObjFreeNearHandle(holder, handle);

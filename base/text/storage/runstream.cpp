@@ -139,7 +139,7 @@ private:
             const bool known = hotwords_.contains(stored);
             TRY_SET(const uint16_t hotword, readHotword(text_, stream_, known ? HotwordIds::New : ids_, spare_));
             if (known)
-                wwFreeHotword(hotwordAt(text_.holder(), hotword));
+                freeHotword(hotwordAt(text_.holder(), hotword));
             else
                 hotwords_[stored] = hotword;
         }

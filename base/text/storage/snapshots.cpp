@@ -65,7 +65,7 @@ class TakenText {
 public:
     explicit TakenText(StoredText& text) : text_(text), runs_(text_.runs().begin(), text_.runs().end())
     {
-        wwFreeLineTable(&text_.field());
+        freeLineTable(&text_.field());
         forgetChosenLines(text_.field(), text_.holder());
         touch(text_.holder());
         exchangeBlocks();

@@ -28,7 +28,7 @@ Status checkRecordField(const Walk& walk, uint32_t id)
         : Status::Damaged;
     if (!background || !background->as<BackgroundRecord>())
         return walk.fail(WalkFinding::NoOwner);
-    const OP object = LayerFindObject(background->op(), id);
+    const OP object = findObjectOfLayer(background->op(), id);
     // The text of a record field that has gone stays until its page is shown again.
     if (!object && layerOf(walk.op()).recordFieldChanges != layerOf(background->op()).recordFieldChanges)
         return Status::Ok;

@@ -59,18 +59,18 @@ Status readText(StoredText& text, XFERSTREAM* stream, HotwordIds ids)
 
 }
 
-Status wwWriteTextElement(XFERSTREAM* stream, OP field, WhichText which)
+Status writeTextElement(XFERSTREAM* stream, OP field, WhichText which)
 {
     return writeText(StoredText(field, which), stream);
 }
 
-Result<uint32_t> wwReadTextOwner(XFERSTREAM* stream)
+Result<uint32_t> readTextOwner(XFERSTREAM* stream)
 {
     TRY_SET(const uint16_t ofPage, XferReadWord(stream));
     return ofPage ? XferReadLong(stream) : noObjectId;
 }
 
-Status wwReadTextElement(XFERSTREAM* stream, OP field, WhichText which, HotwordIds ids)
+Status readTextElement(XFERSTREAM* stream, OP field, WhichText which, HotwordIds ids)
 {
     StoredText text(field, which);
     return readText(text, stream, ids);

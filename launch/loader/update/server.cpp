@@ -95,7 +95,7 @@ FtpLocation locationOf(HMODULE instance, const std::string& name)
     return parse(instance, url.value_or(""));
 }
 
-int DownloadList(HMODULE instance, const TemporaryFile& file)
+int listDownloads(HMODULE instance, const TemporaryFile& file)
 {
     const FtpLocation source = locationOf(instance, "UPDATE.INI");
     DownloadFile(instance, source, 0, file);

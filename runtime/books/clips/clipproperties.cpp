@@ -366,21 +366,21 @@ Result<VALUE> OpenMediaList()
 
 }
 
-Result<VALUE> ClipGetProperty(const RESREF* clip, Property property) { return get(*clip, property); }
+Result<VALUE> getClipProperty(const RESREF* clip, Property property) { return get(*clip, property); }
 
-Result<void> ClipSetProperty(const RESREF* clip, Property property, VALUE value) { return set(*clip, property, value); }
+Result<void> setClipProperty(const RESREF* clip, Property property, VALUE value) { return set(*clip, property, value); }
 
-Result<VALUE> MediaGetSystemProperty(SystemProperty property)
+Result<VALUE> getMediaProperty(SystemProperty property)
 {
     switch (property) {
     case SystemProperty::SysMMEngineVersion:
         return text(Format("%d.%02d", HIBYTE(mpGetVersion()), LOBYTE(mpGetVersion())));
     case SystemProperty::SysMediaBreakKey:
-        return number(mpGetBreakKey(MediaEngineHandle()));
+        return number(mpGetBreakKey(mediaEngineHandle()));
     case SystemProperty::SysOpenMedia:
         return OpenMediaList();
     case SystemProperty::SysSupportedMedia:
-        return text(mpMediaTypesSupported(MediaEngineHandle()));
+        return text(mpMediaTypesSupported(mediaEngineHandle()));
     case SystemProperty::SysSoundManager:
         return number(uint16_t(mpGetVolumeMgr()));
     default:
@@ -388,10 +388,10 @@ Result<VALUE> MediaGetSystemProperty(SystemProperty property)
     }
 }
 
-Result<void> MediaSetSystemProperty(SystemProperty property, VALUE value)
+Result<void> setMediaProperty(SystemProperty property, VALUE value)
 {
     if (property != SystemProperty::SysMediaBreakKey)
         return Status::NotSupported;
-    mpSetBreakKey(MediaEngineHandle(), uint16_t(value.word));
+    mpSetBreakKey(mediaEngineHandle(), uint16_t(value.word));
     return {};
 }

@@ -17,7 +17,7 @@
 #include "runtime/viewers/needs.h"
 
 using runtime::environment;
-using Kind = CLIPRESOURCEQUERY::Kind;
+using Kind = ClipResourceRequest::Kind;
 
 namespace {
 
@@ -29,7 +29,7 @@ Result<std::string> bookText(VALUE book, Property property)
     return textIn(valueIn(text));
 }
 
-Result<ARG> answerAboutFlag(const CLIPRESOURCEQUERY& query)
+Result<ARG> answerAboutFlag(const ClipResourceRequest& query)
 {
     const RESREF& clip = *query.clip;
     TRY_SET(const HGLOBAL block, ask(ResMgrExtract, clip.type, clip.id, clip.book));
@@ -47,9 +47,9 @@ Result<ARG> answerAboutFlag(const CLIPRESOURCEQUERY& query)
     return 0;
 }
 
-Result<ARG> answerSource(const CLIPRESOURCEQUERY& query)
+Result<ARG> answerSource(const ClipResourceRequest& query)
 {
-    const Result<VALUE> stored = ClipGetProperty(query.clip, Property::MmSource);
+    const Result<VALUE> stored = getClipProperty(query.clip, Property::MmSource);
     std::string source = stored ? textIn(*stored) : "";
     if (query.flag && source.find(':') != 1)
         source = FindClipSource(*query.clip).value_or("");
@@ -59,7 +59,7 @@ Result<ARG> answerSource(const CLIPRESOURCEQUERY& query)
     return toArg(text);
 }
 
-Result<ARG> answerQuery(const CLIPRESOURCEQUERY& query)
+Result<ARG> answerQuery(const ClipResourceRequest& query)
 {
     if (query.kind < Kind::GetSource)
         return answerAboutFlag(query);
@@ -67,13 +67,13 @@ Result<ARG> answerQuery(const CLIPRESOURCEQUERY& query)
         return answerSource(query);
     if (query.kind != Kind::SetSource)
         return Status::NotSupported;
-    TRY(ClipSetProperty(query.clip, Property::MmSource, query.source));
+    TRY(setClipProperty(query.clip, Property::MmSource, query.source));
     return 0;
 }
 
 }
 
-bool IsHiddenClip(const RESREF& resource)
+bool isHiddenClip(const RESREF& resource)
 {
     constexpr uint16_t hiddenMediaType = 13;
     const Result<HGLOBAL> block = resource.type == ResourceType::Clip
@@ -84,10 +84,10 @@ bool IsHiddenClip(const RESREF& resource)
     return clip && clip->mediaType == hiddenMediaType;
 }
 
-Result<CLIPSEARCH> BuildMediaPathBlock(uint16_t number)
+Result<ClipSearch> BuildMediaPathBlock(uint16_t number)
 {
     const VALUE book = bookOfResource({.book = number});
-    CLIPSEARCH block;
+    ClipSearch block;
     TRY_SET(block.hardDiskPaths, bookText(book, Property::HDMediaPath));
     TRY_SET(block.cdPaths, bookText(book, Property::CDMediaPath));
     TRY_SET(block.bookFolder, bookText(book, Property::BookFolder));
@@ -97,7 +97,7 @@ Result<CLIPSEARCH> BuildMediaPathBlock(uint16_t number)
 
 std::optional<std::string> FindClipSource(const RESREF& clip)
 {
-    Result<CLIPSEARCH> search = BuildMediaPathBlock(clip.book);
+    Result<ClipSearch> search = BuildMediaPathBlock(clip.book);
     if (!search)
         return std::nullopt;
     const Result<ARG> missing =
@@ -105,22 +105,22 @@ std::optional<std::string> FindClipSource(const RESREF& clip)
     return missing && !*missing ? std::optional(search->found) : std::nullopt;
 }
 
-ARG ClipResourceQuery(CLIPRESOURCEQUERY* query)
+ARG ClipResourceQuery(ClipResourceRequest* query)
 {
     const Result<ARG> result = answerQuery(*query);
     query->handled = bool(result);
     return result ? *result : 0;
 }
 
-Result<void> RegisterNewClip(RESREF* clip, const char* name)
+Result<void> registerNewClip(RESREF* clip, const char* name)
 {
     const GlobalBlock data(std::exchange(clip->data, 0));
     TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, clip->book));
     TRY_SET(clip->id, IconResNew(file, ResourceType::Clip, name, uint32_t(data.bytes().size()), data.bytes().data()));
     // Setting the source finds out what kind of media it holds.
     AtExit giveUp([&] { (void)ask(ResMgrDelete, clip); });
-    TRY_SET(const VALUE source, ClipGetProperty(clip, Property::MmSource));
-    TRY(ClipSetProperty(clip, Property::MmSource, source));
+    TRY_SET(const VALUE source, getClipProperty(clip, Property::MmSource));
+    TRY(setClipProperty(clip, Property::MmSource, source));
     giveUp.cancel();
     return {};
 }

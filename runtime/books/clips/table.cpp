@@ -28,10 +28,9 @@ std::vector<OpenClip> openClips;
 OpenClip* findOpenClip(const RESREF& clip)
 {
     // A book that was saved over one that scripts or the history know has two numbers.
-    const BookEntry* const book = BookEntryOfVALUE(bookOfResource(clip));
+    const BookEntry* const book = bookEntryOf(bookOfResource(clip));
     const auto row = std::ranges::find_if(openClips, [&](const OpenClip& open) {
-        return open.clip.type == clip.type && open.clip.id == clip.id
-            && BookEntryOfVALUE(bookOfResource(open.clip)) == book;
+        return open.clip.type == clip.type && open.clip.id == clip.id && bookEntryOf(bookOfResource(open.clip)) == book;
     });
     return row == openClips.end() ? nullptr : &*row;
 }
@@ -99,11 +98,11 @@ bool MediaShutdown()
     return mpAppCheckout(std::exchange(application, 0));
 }
 
-uint32_t MediaEngineHandle() { return application; }
+uint32_t mediaEngineHandle() { return application; }
 
-bool IsClipOpen(const RESREF& clip) { return findOpenClip(clip); }
+bool isClipOpen(const RESREF& clip) { return findOpenClip(clip); }
 
-bool ClipOfEngineHandle(ARG handle, RESREF* clip)
+bool clipOfEngineHandle(ARG handle, RESREF* clip)
 {
     const OpenClip* const row = findOpenClip(MPMEDIA(handle));
     if (row)
@@ -111,4 +110,4 @@ bool ClipOfEngineHandle(ARG handle, RESREF* clip)
     return row;
 }
 
-void YieldToMedia() { TesselYield(application); }
+void yieldToMedia() { TesselYield(application); }

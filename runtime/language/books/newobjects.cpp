@@ -47,7 +47,7 @@ void CreateObjectAndMake(ObjectClass objectClass, std::span<const POINT> points)
         SendToSelection(ScriptMessage::Make);
     } else if (VALUE field; MakeGraphicRefVALUE(&field, currentViewer().bkgndRef, objectClass, ObjectBy::Id, id)) {
         // It lies on the background, and so isn't selected while a page shows.
-        SendScriptMessage(*Reference(field), ScriptMessage::Make);
+        sendScriptMessage(*Reference(field), ScriptMessage::Make);
     }
 }
 

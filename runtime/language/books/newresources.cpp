@@ -20,7 +20,7 @@ constexpr int longestName = 32;
 
 uint16_t currentBookEntry()
 {
-    const BookEntry* const book = BookEntryOfVALUE(environment.currentBook);
+    const BookEntry* const book = bookEntryOf(environment.currentBook);
     return book ? book->number : 0;
 }
 
@@ -29,7 +29,7 @@ Result<RESREF> importHandle(HGDIOBJ handle, const char* name)
     const uint32_t kind = GetObjectType(handle);
     if (kind != OBJ_PAL && kind != OBJ_BITMAP)
         return Status::NotForThisResource;
-    const RESCONVERSION source{.source = handle, .form = PictureForm::Handle};
+    const ResourceConversion source{.source = handle, .form = PictureForm::Handle};
     RESREF resource;
     TRY(ask(ResMgrImport, &resource, currentBookEntry(), kind == OBJ_PAL ? ResourceType::Palette : ResourceType::Bitmap,
             name, ResourceSource::Converted, toArg(&source)));
@@ -39,7 +39,7 @@ Result<RESREF> importHandle(HGDIOBJ handle, const char* name)
 Result<RESREF> importFile(const char* path, const char* name)
 {
     for (const auto type : {ResourceType::Bitmap, ResourceType::Icon, ResourceType::Cursor, ResourceType::Palette}) {
-        const auto resource = ResMgrImportFile(currentBookEntry(), type, name, path);
+        const auto resource = importResourceFile(currentBookEntry(), type, name, path);
         if (resource || resource.status() != Status::BadResource)
             return resource;
     }
@@ -55,7 +55,7 @@ VALUE valueOf(const Result<RESREF>& resource)
 HGDIOBJ handleIn(VALUE value)
 {
     const ErrorsOff quietly;
-    const std::optional<CDATUM> number = datumOf(TypeCode::Dword, value);
+    const std::optional<CDatum> number = datumOf(TypeCode::Dword, value);
     const HGDIOBJ handle = number ? loadNumber<HGDIOBJ>(&*number) : 0;
     return GetObjectType(handle) ? handle : 0;
 }
@@ -108,7 +108,7 @@ VALUE replaceThumbnail(COLORREF ground, POINT size, VALUE resource, VALUE subjec
     if (kindOf(resource) != KindResource)
         return raiseError(SeverityValue, ScriptError::NotAResource, resource), emptyValue;
     const std::optional<OwnedBitmap> image = thumbnailOf(subject, size, ground);
-    return image && succeeded(replaceData(VALUEresource(&environment, resource), *image)) ? resource : emptyValue;
+    return image && succeeded(replaceData(resourceOfValue(&environment, resource), *image)) ? resource : emptyValue;
 }
 
 }

@@ -43,14 +43,14 @@ void flipAll()
 struct EffectOptions {
     uint16_t bits;
 
-    TRANSITION::Speed speed() const
+    Transition::Speed speed() const
     {
-        using enum TRANSITION::Speed;
+        using enum Transition::Speed;
         return std::array{Normal, Slow, Fast, Normal}[bits & 3];
     }
-    TRANSITION::Direction direction() const
+    Transition::Direction direction() const
     {
-        using enum TRANSITION::Direction;
+        using enum Transition::Direction;
         return std::array{Top, Bottom, Left, Right}[bits >> 4 & 3];
     }
     bool hasDestination() const { return (bits >> 2 & 3) == 3; }
@@ -58,29 +58,29 @@ struct EffectOptions {
     bool hasPosition() const { return bits & 0x40; }
 };
 
-TRANSITION at(TRANSITION effect, POINT point, EffectOptions options)
+Transition at(Transition effect, POINT point, EffectOptions options)
 {
     effect.hasPosition = options.hasPosition();
     effect.position = clientPointOf(currentViewer(), point);
     return effect;
 }
 
-void showInPlace(TRANSITION effect, COLORREF color)
+void showInPlace(Transition effect, COLORREF color)
 {
-    effect.kind = TRANSITION::Kind::InPlace;
+    effect.kind = Transition::Kind::InPlace;
     effect.color = color;
     const Replaced wanted(transition, effect);
     const ShownByTransition shown(currentViewer().hwndClient);
 }
 
-void goWith(TRANSITION effect, VALUE page)
+void goWith(Transition effect, VALUE page)
 {
-    effect.kind = TRANSITION::Kind::ToPage;
+    effect.kind = Transition::Kind::ToPage;
     const Replaced shown(transition, effect);
     ViewerGoToObject(storeReference(page), currentViewer());
 }
 
-void show(TRANSITION effect, VALUE page, EffectOptions options)
+void show(Transition effect, VALUE page, EffectOptions options)
 {
     effect.speed = options.speed();
     if (!options.hasDestination())
@@ -91,14 +91,14 @@ void show(TRANSITION effect, VALUE page, EffectOptions options)
         raiseError(SeverityValue, ScriptError::NotAPage, page);
 }
 
-template<TRANSITION::Effect effect> void showFromSide(VALUE page, uint16_t options)
+template<Transition::Effect effect> void showFromSide(VALUE page, uint16_t options)
 {
     show({.effect = effect, .direction = EffectOptions{options}.direction()}, page, {options});
 }
 
 void zoom(POINT point, VALUE page, uint16_t options)
 {
-    show(at({.effect = TRANSITION::Zoom, .direction = TRANSITION::Direction::FromPoint}, point, {options}), page,
+    show(at({.effect = Transition::Zoom, .direction = Transition::Direction::FromPoint}, point, {options}), page,
          {options});
 }
 
@@ -112,8 +112,8 @@ std::optional<VALUE> quietlyAs(TypeCode type, VALUE value)
 
 void showDescribed(POINT point, VALUE destination, uint16_t options, const char* description)
 {
-    const TRANSITION effect = at({.effect = FindEffect(description ? description : "")}, point, {options});
-    CDATUM color;
+    const Transition effect = at({.effect = findEffect(description ? description : "")}, point, {options});
+    CDatum color;
     if (!effect.effect)
         raiseError(SeverityText, ScriptError::NotASpecialEffect, description ? description : "");
     else if (!EffectOptions{options}.hasDestination())
@@ -130,8 +130,8 @@ void showDescribed(POINT point, VALUE destination, uint16_t options, const char*
 
 BUILTIN(Flip, flip)
 BUILTIN(FlipAll, flipAll)
-BUILTIN(FxDissolve, showFromSide<TRANSITION::Dissolve>)
-BUILTIN(FxWipe, showFromSide<TRANSITION::Wipe>)
+BUILTIN(FxDissolve, showFromSide<Transition::Dissolve>)
+BUILTIN(FxWipe, showFromSide<Transition::Wipe>)
 BUILTIN(FxZoom, zoom)
 BUILTIN(Transition, showDescribed)
 

@@ -49,13 +49,13 @@ VALUE pageOf(VALUE book, PageBy by, Argument key = {})
 // By its name, or without one by its index.
 VALUE pageOfBackground(VALUE background, uint16_t index, const char* name = nullptr)
 {
-    CDBQUERY query;
+    ObjectFacts query;
     if (!succeeded(ask(CdbQueryVALUE, background, &query).status()))
         return noValue;
     if (query.objectClass != ObjectClass::Background)
         return refuse(SeverityValue, ScriptError::NotABookOrBackground, background);
     const Result<Reference> book = askReference(CdbBookOfVALUE, background);
-    const PAGEOFBACKGROUND key{query.layerId, index, name};
+    const PageOfBackground key{query.layerId, index, name};
     return succeeded(book.status()) ? pageOf(**book, name ? PageBy::NameInBackground : PageBy::IndexInBackground, &key)
                                     : noValue;
 }
@@ -82,7 +82,7 @@ VALUE searchPage(const Naming& naming)
 VALUE bookByName(const char* name)
 {
     if (!name || !*name)
-        return IsMainBookUntitled() ? valueFor(mainViewer().bookRef) : refuse(SeverityText, ScriptError::NotABook, "");
+        return isMainBookUntitled() ? valueFor(mainViewer().bookRef) : refuse(SeverityText, ScriptError::NotABook, "");
     VALUE book;
     return VALUEnewBOOK(&environment, &book, name) && CheckBookScriptAccess(book) ? book : noValue;
 }

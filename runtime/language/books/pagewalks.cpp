@@ -17,7 +17,7 @@ namespace {
 // The first counts from 1.
 template<Property list> VALUE listLayers(uint16_t count, uint16_t first, VALUE book)
 {
-    const LAYERRANGE range{.count = count, .start = first ? first - 1u : 0};
+    const LayerRange range{.count = count, .start = first ? first - 1u : 0};
     return valueOr(Subject(book).get(list, &environment, &range));
 }
 
@@ -42,7 +42,7 @@ VALUE unlessSkipped(const Reference& page)
 // Nothing: see the script error.
 std::optional<uint16_t> indexOf(VALUE page)
 {
-    CDBQUERY facts;
+    ObjectFacts facts;
     return succeeded(ask(CdbQueryVALUE, page, &facts).status()) ? std::optional(facts.layerIndex) : std::nullopt;
 }
 

@@ -92,7 +92,7 @@ BUILTIN(PrintEject, printEject)
 
 }
 
-void EndAbandonedPrintJob()
+void endAbandonedPrintJob()
 {
     if (runtime::job != SpoolerState::NoJob)
         runtime::endSpooler();

@@ -35,7 +35,7 @@ std::optional<RESREF> resourceIn(VALUE value)
 {
     if (kindOf(value) != KindResource)
         return refuseArgument(value), std::nullopt;
-    return VALUEresource(&environment, value);
+    return resourceOfValue(&environment, value);
 }
 
 void installFont(uint16_t, VALUE value)
@@ -48,14 +48,14 @@ Result<VALUE> makeClip(std::string_view file)
 {
     if (AsciiLower(file).ends_with(".anx"))
         return Status::NotForThisResource;
-    const BookEntry* const book = BookEntryOfVALUE(environment.currentBook);
+    const BookEntry* const book = bookEntryOf(environment.currentBook);
     RESREF clip;
     TRY(ask(ResMgrImport, &clip, book ? book->number : 0, ResourceType::Clip, nullptr, ResourceSource::Empty, 0));
     AtExit undo([&] { (void)ask(ResMgrDelete, &clip); });
     const VALUE value = resourceValue(clip);
     if (value == emptyValue)
         return Status::Failed;
-    TRY(ClipSetProperty(&clip, Property::MmSource, textValue(file)));
+    TRY(setClipProperty(&clip, Property::MmSource, textValue(file)));
     undo.cancel();
     return value;
 }
@@ -80,7 +80,7 @@ std::optional<Subject> pictureIn(VALUE value)
     return picture;
 }
 
-Status exportImage(const Subject& picture, const RESEXPORT& file, bool overwrite)
+Status exportImage(const Subject& picture, const ResourceExport& file, bool overwrite)
 {
     if (!overwrite && isFileThere(file.path))
         return Status::TargetExists;
@@ -95,7 +95,7 @@ uint32_t exportGraphic(uint16_t ownColors, const char*, const char* path, uint16
     const auto picture = pictureIn(object);
     if (!picture)
         return 0;
-    const RESEXPORT file{path ? path : "", state.gifInterlaced, ownColors != 0};
+    const ResourceExport file{path ? path : "", state.gifInterlaced, ownColors != 0};
     const Status status = exportImage(*picture, file, overwrite);
     if (status == Status::Ok)
         return 1;
@@ -119,7 +119,7 @@ uint32_t exportGraphicShort(const char* unused, const char* path, uint16_t overw
 
 Status replaceData(const RESREF& source, const RESREF& target)
 {
-    if (source.type == ResourceType::Clip && IsClipOpen(source))
+    if (source.type == ResourceType::Clip && isClipOpen(source))
         return Status::MediaAlreadyOpen;
     if (source.type != target.type)
         return Status::ResourceTypesDiffer;
@@ -139,7 +139,7 @@ void replaceResource(VALUE from, VALUE to)
 
 BUILTIN(InstallFontResource, installFont)
 BUILTIN(NewClip, newClip)
-BUILTIN(MediaYield, YieldToMedia)
+BUILTIN(MediaYield, yieldToMedia)
 BUILTIN(ExportGraphic, exportGraphic)
 BUILTIN(ExportGraphicShort, exportGraphicShort)
 BUILTIN(ReplaceResourceByResource, replaceResource)

@@ -37,7 +37,7 @@ std::optional<Clip> readClip(const RESREF& resource)
 // None after a script error.
 std::vector<RESREF> resourcesOf(VALUE book, ResourceType type)
 {
-    const BookEntry* const entry = BookEntryOfVALUE(storeReference(book));
+    const BookEntry* const entry = bookEntryOf(storeReference(book));
     std::vector<RESREF> all;
     if (!succeeded(ask(ResMgrEnum, type, entry ? entry->number : 0, ResourceListEnum, &all, false).status()))
         all.clear();
@@ -47,7 +47,7 @@ std::vector<RESREF> resourcesOf(VALUE book, ResourceType type)
 std::vector<RESREF> resourcesForScripts(VALUE book, uint16_t type)
 {
     std::vector<RESREF> resources = resourcesOf(book, ResourceType(type));
-    std::erase_if(resources, IsHiddenClip);
+    std::erase_if(resources, isHiddenClip);
     return resources;
 }
 
@@ -83,7 +83,7 @@ HANDLE gdiHandle(VALUE value)
                                          ResourceType::Icon};
     if (kindOf(value) != KindResource)
         return raiseError(SeverityValue, ScriptError::NotAResource, value), 0;
-    const RESREF resource = VALUEresource(&environment, value);
+    const RESREF resource = resourceOfValue(&environment, value);
     if (!std::ranges::count(drawable, resource.type))
         return raiseError(SeverityNumber, Status::NotForThisResource), 0;
     const Result<HANDLE> handle = ask(ResMgrExtractGDI, resource.type, resource.id, resource.book);
@@ -107,7 +107,7 @@ BUILTIN_WITHOUT_ACTION(SystemMetrics)
 
 using namespace runtime;
 
-ARG ClipQueryForWindows(const CLIPQUERY* query)
+ARG ClipQueryForWindows(const ClipQuery* query)
 {
     const VALUE name = textValue(query->book);
     VALUE book;
@@ -120,9 +120,9 @@ ARG ClipQueryForWindows(const CLIPQUERY* query)
     for (const RESREF& resource : resourcesOf(book, query->type))
         if (const std::optional<Clip> clip = readClip(resource); clip && clip->mediaType == query->mediaType)
             sources.push_back(textValue(CharLower(clip->source)));
-    if (query->kind == CLIPQUERY::Kind::Count)
+    if (query->kind == ClipQuery::Kind::Count)
         return std::ssize(sources);
-    return query->kind == CLIPQUERY::Kind::List ? toArg(pushed(sources)) : 0;
+    return query->kind == ClipQuery::Kind::List ? toArg(pushed(sources)) : 0;
 }
 
 int ResourceListEnum(const RESREF* resource, void* list, VALUE)

@@ -23,7 +23,7 @@ constexpr int longestName = 32;
 
 uint16_t entryOf(VALUE book)
 {
-    const BookEntry* const entry = BookEntryOfVALUE(storeReference(book));
+    const BookEntry* const entry = bookEntryOf(storeReference(book));
     return entry ? entry->number : 0;
 }
 
@@ -36,7 +36,7 @@ Result<std::string> nameOf(const RESREF& resource)
 
 Status requireClosed(const RESREF& resource)
 {
-    return resource.type == ResourceType::Clip && IsClipOpen(resource) ? Status::MediaAlreadyOpen : Status::Ok;
+    return resource.type == ResourceType::Clip && isClipOpen(resource) ? Status::MediaAlreadyOpen : Status::Ok;
 }
 
 // A script can read the text of another, and "import" reads no text in secure mode either.
@@ -56,9 +56,9 @@ Status import(RESREF resource, const char* name, const char* file)
         return Status::Failed;
     if (const std::optional<Status> imported = importPicture(resource, file, name, ImportAs::New))
         return *imported;
-    const RESDATASOURCE source{.path = file, .packet = &environment};
+    const ResourceDataSource source{.path = file, .packet = &environment};
     TRY(ask(ResMgrImport, &resource, resource.book, resource.type, name, ResourceSource::BlockOrFile, toArg(&source)));
-    return resource.type == ResourceType::Clip ? RegisterNewClip(&resource, name).status() : Status::Ok;
+    return resource.type == ResourceType::Clip ? registerNewClip(&resource, name).status() : Status::Ok;
 }
 
 void importResource(const char* name, const char* file, uint16_t type)
@@ -72,22 +72,22 @@ void importResource(const char* name, const char* file, uint16_t type)
 
 void removeResource(VALUE value)
 {
-    const RESREF resource = VALUEresource(&environment, value);
+    const RESREF resource = resourceOfValue(&environment, value);
     if (succeeded(requireClosed(resource)))
         succeeded(ask(ResMgrDelete, &resource).status());
 }
 
 void copyResource(VALUE book, VALUE value)
 {
-    const RESREF resource = VALUEresource(&environment, value);
+    const RESREF resource = resourceOfValue(&environment, value);
     succeeded(ask(ResMgrCopy, entryOf(book), &resource).status());
 }
 
 void exportResource(uint16_t mode, std::string_view file, VALUE value)
 {
-    const RESREF resource = VALUEresource(&environment, value);
+    const RESREF resource = resourceOfValue(&environment, value);
     const std::string path(file);
-    const RESEXPORT to{.path = path.c_str(), .interlaced = state.gifInterlaced, .ownColors = mode != 0};
+    const ResourceExport to{.path = path.c_str(), .interlaced = state.gifInterlaced, .ownColors = mode != 0};
     if (const Result<std::string> name = nameOf(resource); succeeded(name.status()))
         succeeded(ask(ResMgrExport, &resource, name->c_str(), &to).status());
 }
@@ -103,19 +103,19 @@ Status replace(RESREF resource, const char* file)
         return Status::Failed;
     if (const std::optional<Status> imported = importPicture(resource, file, nullptr, ImportAs::Replacement))
         return *imported;
-    const RESDATASOURCE source{.path = file, .packet = &environment};
+    const ResourceDataSource source{.path = file, .packet = &environment};
     return ResMgrReplace(&resource, &source).status();
 }
 
-void replaceResource(const char* file, VALUE value) { succeeded(replace(VALUEresource(&environment, value), file)); }
+void replaceResource(const char* file, VALUE value) { succeeded(replace(resourceOfValue(&environment, value), file)); }
 
 bool removeScriptText(VALUE object)
 {
     if (kindOf(object) != KindResource)
         return storeSend(object, StoreMessage::DropScriptSource).has_value();
-    const RESREF script = VALUEresource(&environment, object);
+    const RESREF script = resourceOfValue(&environment, object);
     if (script.type == ResourceType::SharedScript)
-        return succeeded(ResMgrDropScriptSource(&script).status());
+        return succeeded(dropScriptSource(&script).status());
     raiseError(SeverityValue, ScriptError::NotAScriptResource, object);
     return false;
 }

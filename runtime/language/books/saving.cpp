@@ -23,7 +23,7 @@ namespace {
 void save(VALUE object)
 {
     const VALUE book = storeReference(object);
-    if (IsMainBookUntitled() && CdbSameVALUEP(book, mainViewer().bookRef, Same::Book))
+    if (isMainBookUntitled() && CdbSameVALUEP(book, mainViewer().bookRef, Same::Book))
         raiseError(SeverityNumber, ScriptError::BookIsUntitled);
     else if (CdbIsBookRemote(book))
         raiseError(SeverityNumber, ScriptError::NotForRemoteBook);

@@ -86,7 +86,7 @@ Key keyOf(uint16_t flags, std::string_view given)
         if (environment.dateFormat == noValue)
             VALUELoadIntlPkt(&environment);
         const std::string picture(textOf(&environment, environment.dateFormat));
-        DATEREC date;
+        DateRecord date;
         key.isValid = PSTRtoDATEwithFmt(&environment, &date, text.c_str(), picture.c_str());
         key.number = date.year << 16 | date.month << 8 | date.day;
     } else {
@@ -149,7 +149,7 @@ uint32_t apply(uint32_t number)
     if (const Sort* sort = sortOf(number); sort && !sort->order.empty()) {
         // The viewers hear of it, and may run scripts.
         const std::vector<uint16_t> positions = sort->positions, newOrder = sort->order;
-        const PAGEORDER request{positions, newOrder};
+        const PageOrder request{positions, newOrder};
         storeSend(environment.currentBook, StoreMessage::ReorderPages, 0, &request);
     }
     return number;

@@ -49,7 +49,7 @@ Result<OwnedBitmap> makeBitmap(SIZE size, const std::function<Status(HDC)>& draw
 }
 
 // The client of an instance without a window. It paints only when it is given something to paint on.
-ARG paintOffScreen(Notice notice, ARG argument, const NOTICEBLOCK* block)
+ARG paintOffScreen(Notice notice, ARG argument, const NoticeBlock* block)
 {
     if (notice != Notice::Paint)
         return ZarandNotifyProc(notice, argument, block);
@@ -71,7 +71,7 @@ Status showLayer(CDBID instance, const Subject& layer)
 {
     if (layer.objectClass() == ObjectClass::Page)
         return ask(CdbViewPageVALUE, instance, layer.reference, Repaint::No).status();
-    CDBQUERY facts;
+    ObjectFacts facts;
     TRY(ask(CdbQueryVALUE, layer.reference, &facts));
     TRY(ask(CdbViewPage, instance, PageBy::BackgroundId, facts.layerId));
     return ask(CdbViewBkgnd, instance).status();

@@ -52,7 +52,7 @@ template<Alignment alignment> uint32_t align(const CommandCall&)
 
 bool reorderOne(VALUE object, Reorder direction)
 {
-    CDBQUERY facts;
+    ObjectFacts facts;
     const Result<void> isThere = ask(CdbQueryVALUE, object, &facts);
     const Result<Reference> container = isThere ? askReference(CdbParentVALUE, object) : isThere.status();
     if (!container)
@@ -72,7 +72,7 @@ template<Reorder direction> uint32_t reorder(const CommandCall& call)
 bool transformOne(VALUE object, TransformKind kind)
 {
     return storeSend(object, StoreMessage::Transform, kind)
-        && (isReading() || (TellScripts(object, ScriptMessage::Moved) && TellScripts(object, ScriptMessage::Sized)));
+        && (isReading() || (tellScripts(object, ScriptMessage::Moved) && tellScripts(object, ScriptMessage::Sized)));
 }
 
 template<TransformKind kind> uint32_t transform(const CommandCall& call)

@@ -68,8 +68,8 @@ bool RemovePageCommand(SelectCommand command)
     const uint32_t id = viewer.pageQuery;
     const Reference page(CdbRefVALUE(viewer.pageRef));
     if (withBackground)
-        TellScripts(*Reference(CdbRefVALUE(viewer.bkgndRef)), ScriptMessage::Destroy);
-    TellScripts(*page, ScriptMessage::Destroy);
+        tellScripts(*Reference(CdbRefVALUE(viewer.bkgndRef)), ScriptMessage::Destroy);
+    tellScripts(*page, ScriptMessage::Destroy);
     if (viewer.closed || !CdbSameVALUEP(*page, viewer.bookRef, Same::Book))
         return false;
     // The store removes no page that is on show.
@@ -94,7 +94,7 @@ bool RunSelectionDelete(SelectCommand command)
         ask(CdbSendSelect, viewer.instance, SelectCommand::CountOfClass, toArg(ObjectClass::RecordField), 0);
     if (recordFields && *recordFields && !isConfirmed(RuntimeText::DeleteRecordFields, MB_YESNO))
         return false;
-    return AnnounceEndOfSelection() && RunSelectCommand(command);
+    return announceEndOfSelection() && RunSelectCommand(command);
 }
 
 // While the user works elsewhere, the clipboard is his: no script that he doesn't trust puts something else there.
@@ -139,7 +139,7 @@ uint32_t DuplicateCommand(const CommandCall& call)
         return 0;
     VIEWER& viewer = currentViewer();
     const bool ofPage = isLayerSelected(viewer.selection);
-    const DUPLICATEINFO request{duplicateOffset};
+    const DuplicateInfo request{duplicateOffset};
     if (!RunSelectCommand(SelectCommand::Duplicate, &request, viewer.pageQuery))
         return 0;
     return ofPage ? ShowNewPage(NewPageOn::SameBackground, viewer) : SendToSelection(ScriptMessage::Make);
@@ -234,7 +234,7 @@ uint16_t askForFormat()
     std::vector<PasteOffer> offers;
     for (const uint16_t format : formatsFor(IsScriptCommandContext() ? PasteInto::Text : PasteInto::Page))
         offers.push_back({format, nameOfFormat(format)});
-    return PasteSpecialDialog(currentViewer().hwndFrame, offers);
+    return runPasteSpecialDialog(currentViewer().hwndFrame, offers);
 }
 
 uint32_t PasteSpecialCommand(const CommandCall& call)

@@ -16,14 +16,14 @@ HWND ownerWindow() { return currentViewer().hwndFrame; }
 
 uint32_t about(const CommandCall&)
 {
-    AboutDialog(ownerWindow());
+    runAboutDialog(ownerWindow());
     return 1;
 }
 
 uint32_t history(const CommandCall&)
 {
     PrepareViewersForCommand();
-    HistoryDialog();
+    runHistoryDialog();
     return 0;
 }
 
@@ -42,7 +42,7 @@ template<TextTransfer direction> uint32_t transferText(const CommandCall&)
 uint32_t printSetup(const CommandCall&)
 {
     PrepareViewersForCommand();
-    PrintSetupCommand(ownerWindow());
+    runPrintSetupCommand(ownerWindow());
     return 1;
 }
 
@@ -54,7 +54,7 @@ template<PrintKind kind> uint32_t print(const CommandCall&)
 }
 
 // The dialog opens for each object that comes with the message.
-uint32_t format(const CommandCall& call, decltype(CharacterDialogFor) dialog, bool selectedTextFirst)
+uint32_t format(const CommandCall& call, decltype(runCharacterDialogFor) dialog, bool selectedTextFirst)
 {
     if (call.arguments.empty())
         dialog(ownerWindow(), currentViewer().instance, emptyValue);
@@ -73,7 +73,7 @@ uint32_t format(const CommandCall& call, decltype(CharacterDialogFor) dialog, bo
     return 1;
 }
 
-uint32_t character(const CommandCall& call) { return format(call, CharacterDialogFor, true); }
+uint32_t character(const CommandCall& call) { return format(call, runCharacterDialogFor, true); }
 uint32_t paragraph(const CommandCall& call) { return format(call, ParagraphDialogFor, false); }
 
 }

@@ -28,13 +28,13 @@ constexpr StoreMessage add = StoreMessage::LinkClassSource, remove = StoreMessag
 // In place of a file, the text names a class.
 constexpr auto classAsText = SourceKind(kindWithoutServer);
 
-bool sendSource(VALUE book, StoreMessage change, const SOURCEDESC& source)
+bool sendSource(VALUE book, StoreMessage change, const SourceDescription& source)
 {
     const VIEWER& viewer = currentViewer();
     return storeSend(book, change, &source, book == viewer.bookRef ? viewer.instance : 0).has_value();
 }
 
-bool sendClass(VALUE book, StoreMessage change, const SERVEDCLASS& served)
+bool sendClass(VALUE book, StoreMessage change, const ServedClass& served)
 {
     return sendSource(book, change, {.clsid = std::bit_cast<CLSID>(served.id), .kind = SourceKind(served.kind)});
 }
@@ -45,14 +45,14 @@ bool SendExtensionListMessage(const std::string& path, StoreMessage change, Sour
     if (kind >= SourceKind::SystemBook && kind <= SourceKind::Library)
         return sendSource(book, change, {.file = path.c_str(), .kind = kind});
     if (kind >= SourceKind::OldControl && kind <= SourceKind::Embedded) {
-        std::vector<SERVEDCLASS> classes;
+        std::vector<ServedClass> classes;
         BRIS_GetOleClsidsFromOleFile(path.c_str(), &classes);
         if (!classes.empty())
-            return std::ranges::all_of(classes, [&](const SERVEDCLASS& each) { return sendClass(book, change, each); });
+            return std::ranges::all_of(classes, [&](const ServedClass& each) { return sendClass(book, change, each); });
     }
     if (kind != classAsText)
         return raiseError(SeverityText, ScriptError::NotAnExtensionFile, path.c_str()), false;
-    SERVEDCLASS named;
+    ServedClass named;
     if (BRIS_CLSIDFromString(path.c_str(), &named.id) == 0)
         named.kind = BRIS_DetermineGUIDType(named.id);
     return named.kind != 0 && sendClass(book, change, named);
@@ -74,7 +74,7 @@ std::optional<std::string> findAnywhere(const std::string& name)
     if (name.size() > bookPathSize)
         return raiseError(SeverityText, ScriptError::BadFileName, name.c_str()), std::nullopt;
     const std::string wanted = CharUpper(name);
-    if (const std::string found = FindLibraryFile(wanted, bookPathOf(mainViewer().bookRef)); !found.empty())
+    if (const std::string found = findLibraryFile(wanted, bookPathOf(mainViewer().bookRef)); !found.empty())
         return found;
     // In the current folder lie books, but no libraries.
     const bool isBook = FileInWinPath(wanted.c_str(), nullptr, path) && ask(ObjBookVersion, path);

@@ -28,9 +28,9 @@ uint32_t MenuItemSelectedCommand(const CommandCall& call)
     const OnBehalf whose(OnBehalf::ofCommand(call.arguments));
     const Reference page(CdbRefVALUE(environment.currentPage));
     if (number != SYM_MISSING)
-        SendScriptMessage(*page, ScriptMessage(LOWORD(number)));
+        sendScriptMessage(*page, ScriptMessage(LOWORD(number)));
     else
-        SendScriptMessageByName(*page, name.c_str());
+        sendScriptMessageByName(*page, name.c_str());
     return !environment.severity;
 }
 

@@ -45,7 +45,7 @@ uint32_t SelectPageCommand(const CommandCall&)
         STATUS status = 0;
         ZaCdbSetFocus(&status, viewer.instance, FocusMode::None, 0, viewer.focus.level);
         if (!succeeded(status)) {
-            ReportFailedCommand();
+            reportFailedCommand();
             return 0;
         }
     }
@@ -95,12 +95,12 @@ uint32_t UngroupCommand(const CommandCall& call)
     const Reference group = selectArgument(call) ? selected(ObjectClass::Group) : Reference();
     if (!group || (hasScript(*group) && !isConfirmed(RuntimeText::UngroupLosesScript, MB_OKCANCEL)))
         return 0;
-    return AnnounceEndOfSelection() && RunSelectCommand(SelectCommand::Ungroup);
+    return announceEndOfSelection() && RunSelectCommand(SelectCommand::Ungroup);
 }
 
 uint32_t GroupCommand(const CommandCall& call)
 {
-    const SELECTIONINFO& selection = currentViewer().selection;
+    const SelectionInfo& selection = currentViewer().selection;
     if (selection.count < 2 || isLayerSelected(selection))
         return UngroupCommand(call);
     return RunSelectCommand(SelectCommand::Group) && SendToSelection(ScriptMessage::Make);
@@ -120,14 +120,14 @@ uint32_t DoubleClickCommand(const CommandCall& call)
     const ObjectClass objectClass = classOfReference(target);
     if (kindOf(target) != KindCdbGraphic || !isForeign(objectClass))
         return 1;
-    CDATUM click;
+    CDatum click;
     const ErrorsOff off;
     const ARG point =
         VALUEasC(&environment, KindPoint, &click, call.argument(0)) ? packPoint(click.point.x, click.point.y) : 0;
     return bool(sendMessage(environment.instance, target, StoreMessage::DoubleClick, point));
 }
 
-uint32_t InsertOleObjectCommand(const CommandCall&) { return InsertObjectDialog(currentViewer()); }
+uint32_t InsertOleObjectCommand(const CommandCall&) { return runInsertObjectDialog(currentViewer()); }
 
 // Objects are never linked to their sources, so there is nothing to list.
 uint32_t OleLinksCommand(const CommandCall&) { return 1; }

@@ -32,7 +32,7 @@ std::string proposedProgram()
 uint32_t RunProgramCommand(const CommandCall&)
 {
     PrepareViewersForCommand();
-    const std::optional<std::string> path = OpenProgramDialog(proposedProgram());
+    const std::optional<std::string> path = runOpenProgramDialog(proposedProgram());
     if (!path)
         return 0;
     // What follows a quote would be arguments for another program.

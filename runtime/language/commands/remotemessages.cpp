@@ -19,7 +19,7 @@ namespace runtime {
 
 namespace {
 
-std::string textOfMessage(ScriptError message) { return MessageText(int(message)); }
+std::string textOfMessage(ScriptError message) { return messageText(int(message)); }
 
 // Asking
 
@@ -42,7 +42,7 @@ void reportStatus(DdeStatus status)
     const std::string text = Format(textOfMessage(ScriptError::RemoteResult), outcome.substr(0, 31), bit(7), bit(6),
                                     bit(5), bit(4), bit(3), bit(2), bit(1), bit(0));
     if (VALUE error; !outcome.empty() && newString(&environment, &error, text))
-        SetSystemError(error, environment.sysErrorNumber);
+        setSystemError(error, environment.sysErrorNumber);
 }
 
 void closeRemote(std::string_view topic, std::string_view application)
@@ -111,7 +111,7 @@ DdeStatus statusOfList(VALUE list)
                 status = ddeAccepted;
             else if (lstrcmpi(word, textOfMessage(ScriptError::RemoteBusy)) == 0)
                 status = ddeRefused | ddeBusy;
-        } else if (CDATUM bit; place <= 1 + codeBits) {
+        } else if (CDatum bit; place <= 1 + codeBits) {
             if (!VALUEasC(&environment, TypeCode::Long, &bit, item))
                 return false;
             status |= DdeStatus((bit.number != 0) << (1 + codeBits - place));
@@ -185,7 +185,7 @@ COMMAND(RemoteSet, remoteSetDefault)
 
 }
 
-DdeCallbacks RemoteMessageCallbacks()
+DdeCallbacks remoteMessageCallbacks()
 {
     using runtime::sendRemoteMessage;
     return {

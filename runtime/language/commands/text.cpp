@@ -55,7 +55,7 @@ bool setStyle(StylePart part, uint8_t bit, bool on)
 
 template<StylePart part, uint8_t bit> uint32_t TextStyleCommand(const CommandCall&)
 {
-    CHARFORMAT format;
+    CharFormat format;
     // Of several objects the store tells nothing.
     if (!ScriptRequestFocusProps(&format, emptyValue))
         ResetScriptError();
@@ -91,7 +91,7 @@ uint32_t CreateHotwordCommand(const CommandCall&)
     if (!succeeded(id.status())
         || !MakeGraphicRefVALUE(&hotword, ViewerFocusVALUE(currentViewer()), ObjectClass::Hotword, ObjectBy::Id, *id))
         return 0;
-    SendScriptMessage(*Reference(hotword), ScriptMessage::Make);
+    sendScriptMessage(*Reference(hotword), ScriptMessage::Make);
     return !environment.severity;
 }
 
@@ -102,7 +102,7 @@ uint32_t GraphicCommand(const CommandCall& call)
     const VIEWER& viewer = currentViewer();
     if (!IsScriptCommandContext() || viewer.focus.textLocked)
         return 0;
-    return ChooseGraphicOfFocus(viewer.hwndFrame,
+    return chooseGraphicOfFocus(viewer.hwndFrame,
                                 call.arguments.empty() ? viewer.bookRef : storeReference(call.argument(0)));
 }
 
@@ -124,7 +124,7 @@ COMMAND(SubScript, (TextStyleCommand<StylePart::Subscript, FDESC::Subscript>))
 COMMAND(SuperScript, (TextStyleCommand<StylePart::Superscript, FDESC::Superscript>))
 COMMAND(Graphic, GraphicCommand)
 
-bool ScriptRequestFocusProps(CHARFORMAT* out, VALUE object)
+bool ScriptRequestFocusProps(CharFormat* out, VALUE object)
 {
     *out = {state.newObjectDefaults.font, state.newObjectDefaults.strokeColor};
     if (object != emptyValue)
@@ -137,7 +137,7 @@ bool ScriptRequestFocusProps(CHARFORMAT* out, VALUE object)
                          .status());
 }
 
-bool WriteCharFormat(const CHARFORMAT& format, VALUE object)
+bool WriteCharFormat(const CharFormat& format, VALUE object)
 {
     const COLORREF* const color = format.keepsColors ? nullptr : &format.color;
     if (object != emptyValue)

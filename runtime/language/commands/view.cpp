@@ -59,7 +59,7 @@ uint32_t sizeToViewer(const CommandCall&)
     // A page has the size of its background.
     if (viewer.bkgndRef == noValue || storeSet(viewer.bkgndRef, Property::Size, CXTtoPXT(room.cx), CYTtoPYT(room.cy)))
         return 1;
-    ReportFailedCommand();
+    reportFailedCommand();
     return 0;
 }
 

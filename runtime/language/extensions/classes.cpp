@@ -66,13 +66,13 @@ VALUE extensionObjectNames(VALUE book, std::string_view name)
         return raiseError(SeverityText, ScriptError::FileNotFound, file.c_str()), emptyValue;
     const std::string path = CharUpper(std::string_view(found));
     const auto kind = SourceKind(BRIS_DetermineExtensionType(currentViewer().hwndClient, path.c_str()));
-    const SOURCERECORD source = {kind == SourceKind::Any ? SourceKind::Library : kind, SourceNameOfPath(path.c_str()),
+    const SourceRecord source = {kind == SourceKind::Any ? SourceKind::Library : kind, SourceNameOfPath(path.c_str()),
                                  path};
-    SOURCEUSE use;
+    SourceUse use;
     if (!storeSend(book, StoreMessage::GetClassSourceUse, &source, &use) || use.classes.empty())
         return emptyValue;
     std::vector<VALUE> names;
-    for (const SOURCEUSE::Class& each : use.classes)
+    for (const SourceUse::Class& each : use.classes)
         names.insert(names.begin(), textValue(each.name));
     return listValue(names);
 }
@@ -97,7 +97,7 @@ VALUE ExtensionClsidList(VALUE book)
     SOURCELIST sources;
     storeSend(book, StoreMessage::ListClassSources, &sources, mainViewer().instance);
     std::string all;
-    for (const SOURCERECORD& source : sources)
+    for (const SourceRecord& source : sources)
         if (!source.clsid.isNull())
             all += (all.empty() ? "" : ",") + textOfClsid(source.clsid);
     return textValue(all);

@@ -77,16 +77,16 @@ VALUE ocxLoadPicture(VALUE source, VALUE control)
 {
     if (!IsOcxObject(control))
         return raiseError(SeverityValue, ScriptError::NotAControl, control), noValue;
-    const auto send = [&](const OCXPICTURE& picture) {
+    const auto send = [&](const OcxPicture& picture) {
         return valueOr(storeSend(control, StoreMessage::LoadControlPicture, &environment, &picture), noValue);
     };
     if (isString(source)) {
         const std::string file(textOf(&environment, source));
-        return send({OCXPICTURE::File, std::as_bytes(std::span(file.c_str(), file.size() + 1))});
+        return send({OcxPicture::File, std::as_bytes(std::span(file.c_str(), file.size() + 1))});
     }
     if (kindOf(source) != KindResource)
         return raiseError(SeverityValue, ScriptError::InvalidParameter, source), noValue;
-    const RESREF resource = VALUEresource(&environment, source);
+    const RESREF resource = resourceOfValue(&environment, source);
     const auto extracted = ask(ResMgrExtract, resource.type, resource.id, resource.book);
     const GlobalBlock data(extracted ? *extracted : 0);
     if (data.bytes().size() < sizeof(RESDATAHEADER))

@@ -108,20 +108,20 @@ void ReportFileResult(FileAction action, const char* name)
         reportOutcome(*report.outcome);
 }
 
-ARG FileServiceRequest(FILEREQUEST* request)
+ARG FileServiceRequest(FileRequest* request)
 {
     if (refusedInSecureMode())
         return 0;
     const auto file = FileRecord(request->file);
     const auto count = uint16_t(request->count);
     switch (request->kind) {
-    case FILEREQUEST::Read:
+    case FileRequest::Read:
         return ARG(readFileBytes(file, static_cast<char*>(request->bytes), count));
-    case FILEREQUEST::Write:
+    case FileRequest::Write:
         return WriteFileText(file, {static_cast<const char*>(request->bytes), count}, true, false) ? count : 0;
-    case FILEREQUEST::Seek: {
-        const SeekOrigin origin = request->flags & FILEREQUEST::FromCurrent ? SeekOrigin::Current
-            : request->flags & FILEREQUEST::FromEnd                         ? SeekOrigin::End
+    case FileRequest::Seek: {
+        const SeekOrigin origin = request->flags & FileRequest::FromCurrent ? SeekOrigin::Current
+            : request->flags & FileRequest::FromEnd                         ? SeekOrigin::End
                                                                             : SeekOrigin::Start;
         return ARG(seekFile(file, origin, request->count).value_or(0));
     }

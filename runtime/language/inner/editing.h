@@ -29,7 +29,7 @@ inline bool isConfirmed(RuntimeText question, uint32_t buttons)
 
 inline bool hasSelectedObjects()
 {
-    const SELECTIONINFO& selection = currentViewer().selection;
+    const SelectionInfo& selection = currentViewer().selection;
     return selection.count > 0 && !isLayerSelected(selection);
 }
 

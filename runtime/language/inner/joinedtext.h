@@ -14,7 +14,7 @@ inline VALUE joinedText(std::initializer_list<std::string_view> pieces)
     for (const std::string_view piece : pieces)
         length += piece.size();
     VALUE joined;
-    char* to = length ? VALUEreserveSTRING(&environment, &joined, uint32_t(length)) : nullptr;
+    char* to = length ? reserveString(&environment, &joined, uint32_t(length)) : nullptr;
     if (!to)
         return emptyValue;
     for (const std::string_view piece : pieces)

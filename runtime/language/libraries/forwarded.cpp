@@ -53,7 +53,7 @@ VALUE ExtResultToVALUE(OSSTRING32 result, const Library& library)
     if (error == notCalled)
         blame(library);
     else if (error)
-        SetSystemError(integerValue(error), uint16_t(error));
+        setSystemError(integerValue(error), uint16_t(error));
     return textValue(text);
 }
 

@@ -23,7 +23,7 @@ void report(Status status)
 template<class... Parameters> void run(Status (*command)(const ClipRequest&, Parameters...), VALUE notify, bool wait,
                                        VALUE clip, std::type_identity_t<Parameters>... arguments)
 {
-    report(kindOf(clip) == KindResource ? command({VALUEresource(&environment, clip), wait, notify}, arguments...)
+    report(kindOf(clip) == KindResource ? command({resourceOfValue(&environment, clip), wait, notify}, arguments...)
                                         : Status::WrongKind);
 }
 
@@ -62,7 +62,7 @@ void show(VALUE notify, VALUE stage, uint16_t wait, VALUE clip) { run(ClipShow, 
 
 bool tellStage(VALUE stage, StoreMessage message)
 {
-    const StageMediaRequest request{environment.instance, MediaEngineHandle()};
+    const StageMediaRequest request{environment.instance, mediaEngineHandle()};
     return uint16_t(storeSend(stage, message, &request).value_or(0));
 }
 

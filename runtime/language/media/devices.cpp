@@ -24,7 +24,7 @@ void MediaExtError(uint16_t number)
         raiseError(SeverityNumber, ErrorCode(number));
         return;
     }
-    const std::string message = MessageText(number);
+    const std::string message = messageText(number);
     const Replaced outlivingHandlers(environment.frame, decltype(environment.frame){0});
     replaceKept(environment.sysError, textValue(message.empty() ? "?" : message));
     environment.sysErrorNumber = number;

@@ -37,8 +37,8 @@ template<Entry kind> std::optional<MenuPlace> askedFor(VALUE window, VALUE path,
     if (!parent)
         return {};
     if constexpr (kind == Entry::Popup)
-        return FindPopup(parent->bar, parent->menu, name);
-    const std::optional<MenuPlace> item = FindMenuItem(parent->bar, parent->menu, name);
+        return findPopup(parent->bar, parent->menu, name);
+    const std::optional<MenuPlace> item = findMenuItem(parent->bar, parent->menu, name);
     if (item) {
         const CurrentViewerKept before;
         SetCurrentViewer(&parent->viewer);
@@ -87,7 +87,7 @@ std::string exchangeCaption(MENUBAR&, MenuPlace place, Text caption)
 
 std::string exchangeHelp(MENUBAR& bar, MenuPlace place, Text help)
 {
-    MENUITEMREC* const record = FindMenuItemRec(bar, place);
+    MENUITEMREC* const record = findMenuItemRecord(bar, place);
     return record ? std::exchange(record->help, help) : "";
 }
 

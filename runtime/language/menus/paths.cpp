@@ -33,12 +33,12 @@ MENUBAR* barAt(VIEWER& viewer, MenuLevel level)
 
 std::optional<MenuPlace> NamedMenu::item(std::string_view name) const
 {
-    return required(FindMenuItem(bar, menu, name), name, ScriptError::NotAMenuItem);
+    return required(findMenuItem(bar, menu, name), name, ScriptError::NotAMenuItem);
 }
 
 std::optional<MenuPlace> NamedMenu::popup(std::string_view name) const
 {
-    return required(FindPopup(bar, menu, name), name, ScriptError::NotAMenu);
+    return required(findPopup(bar, menu, name), name, ScriptError::NotAMenu);
 }
 
 void NamedMenu::changed() const

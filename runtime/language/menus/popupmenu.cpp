@@ -72,14 +72,14 @@ VALUE namesOf(MENUBAR& bar, MenuPlace item)
     VALUE list, caption, command;
     const bool made = VALUEnewSTACK(&environment, &list, 0)
         && newString(&environment, &caption, MakeMenuItemName(item.caption()))
-        && newString(&environment, &command, FindMenuItemRec(bar, item)->name)
+        && newString(&environment, &command, findMenuItemRecord(bar, item)->name)
         && STACKpushOne(&environment, list, command) && STACKpushOne(&environment, list, caption);
     return made ? list : emptyValue;
 }
 
 VALUE popupMenu(std::string_view name, VALUE value, POINT position)
 {
-    const RESREF resource = VALUEresource(&environment, value);
+    const RESREF resource = resourceOfValue(&environment, value);
     if (resource.type != ResourceType::Menu) {
         raiseError(SeverityValue, ScriptError::NotAResource, value);
         return emptyValue;
@@ -89,7 +89,7 @@ VALUE popupMenu(std::string_view name, VALUE value, POINT position)
     const HMENU popup = LoadMenuBarResource(bar) ? popupOf(bar, name) : 0;
     const std::optional<POINT> point = popup ? shownPoint(currentViewer(), position) : std::nullopt;
     const std::optional<uint16_t> id = point ? track(currentViewer(), popup, *point) : std::nullopt;
-    const std::optional<MenuPlace> item = id ? FindMenuItemById(popup, *id) : std::nullopt;
+    const std::optional<MenuPlace> item = id ? findMenuItemById(popup, *id) : std::nullopt;
     return item ? namesOf(bar, *item) : emptyValue;
 }
 

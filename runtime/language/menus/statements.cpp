@@ -60,7 +60,7 @@ void addMenu(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
         return fail(ScriptError::NoMemoryForMenu);
     }
     if (!AddPopupEntry(parent->bar, popup, commandOf(name, caption), std::string(help))) {
-        DeleteMenuEntry(parent->bar, place);
+        deleteMenuEntry(parent->bar, place);
         return fail(ScriptError::TooManyMenus);
     }
     parent->changed();
@@ -78,7 +78,7 @@ void addMenuItem(Text help, uint16_t level, uint16_t wanted, VALUE path, Text na
     const bool isSeparator = caption.empty();
     if (!isSeparator && (!isShortEnough(caption) || !isShortEnough(name)))
         return;
-    const uint16_t id = isSeparator ? 0 : AddMenuItemRec(parent->bar, commandOf(name, caption), std::string(help));
+    const uint16_t id = isSeparator ? 0 : addMenuItem(parent->bar, commandOf(name, caption), std::string(help));
     if (!isSeparator && !id)
         return fail(ScriptError::NoMemoryForMenu);
 
@@ -102,7 +102,7 @@ template<Finder find> void remove(uint16_t level, VALUE path, Text name)
     // It may be the one that is about to open.
     if (place->popup() && isEnteringMenu())
         return fail(ScriptError::CannotExecuteCommand);
-    DeleteMenuEntry(parent->bar, *place);
+    deleteMenuEntry(parent->bar, *place);
     parent->changed();
 }
 
@@ -114,7 +114,7 @@ void removeSeparator(uint16_t level, VALUE path, uint16_t number)
     int seen = 0;
     for (MenuPlace place{parent->menu}; int(place.position) < GetMenuItemCount(place.menu); place.position++)
         if (place.flags() & MF_SEPARATOR && ++seen == number) {
-            DeleteMenuEntry(parent->bar, place);
+            deleteMenuEntry(parent->bar, place);
             return parent->changed();
         }
     fail(ScriptError::NotFound);

@@ -30,7 +30,7 @@ Reference shownOn(const Subject& page, const Subject& recordField)
     const bool isNamedOnPage = classOfReference(**layer) == ObjectClass::Page;
     const Result<Reference> own =
         isNamedOnPage ? askReference(CdbParentVALUE, **layer) : Reference(CdbRefVALUE(**layer));
-    CDBQUERY facts;
+    ObjectFacts facts;
     if (own && CdbSameVALUEP(**own, **background, Same::Layer) && ask(CdbQueryVALUE, recordField.reference, &facts))
         if (auto shown = askReference(CdbCreateGraphicRef, page.reference, ObjectClass::RecordField, ObjectBy::Id,
                                       facts.objectId))
@@ -66,14 +66,14 @@ VALUE copyObject(VALUE destination, VALUE value)
     if (target.objectClass() == ObjectClass::Page && !bringTexts(target, object, Subject(result)))
         return noValue;
     if (!environment.severity && !object.isViewer())
-        TellScripts(*copy, ScriptMessage::Make);
+        tellScripts(*copy, ScriptMessage::Make);
     return result;
 }
 
 // A record field that was named on a page is that of the background. None: see the script error.
 Reference storedObjectOf(const Subject& object)
 {
-    CDBQUERY facts;
+    ObjectFacts facts;
     if (!succeeded(ask(CdbQueryVALUE, object.reference, &facts).status()))
         return {};
     const Result<Reference> layer = askReference(CdbLayerOfVALUE, object.reference);
@@ -99,7 +99,7 @@ bool deleteObject(VALUE value)
     if (object.isViewer() || object.isBook() || object.objectClass() == ObjectClass::Background || !object.isInStore())
         return raiseError(SeverityValue, ScriptError::NotAGraphic, value), false;
     const Reference stored = storedObjectOf(object);
-    if (!stored || !TellScripts(*stored, ScriptMessage::Destroy))
+    if (!stored || !tellScripts(*stored, ScriptMessage::Destroy))
         return false;
     return CdbDeleteObjectVALUE(&environment, environment.instance, *stored);
 }
@@ -134,7 +134,7 @@ VALUE moveObject(VALUE destination, VALUE value)
     const VALUE copy = copyObject(destination, value);
     if (copy == noValue || copy == emptyValue || environment.severity)
         return emptyValue;
-    CDBQUERY facts;
+    ObjectFacts facts;
     if (deleteObject(value) || !ask(CdbQueryVALUE, object.reference, &facts))
         return copy;
     // The page on show, or what its own script keeps: it stays, and isn't there twice.

@@ -84,7 +84,7 @@ std::optional<HandlerName> readHandlerName(WordList& words)
 
 std::optional<ARG> askSharedScript(const Subject& script, ScriptQuestion question, Argument first, Argument second = {})
 {
-    RESMSG request = requestAbout(VALUEresource(&environment, script.given), ResourceRequest::AskScript,
+    RESMSG request = requestAbout(resourceOfValue(&environment, script.given), ResourceRequest::AskScript,
                                   toArg(question), first.word, second.word);
     request.id++;  // this request takes the stored id
     const Result<ARG> answer = sendRequest(request);
@@ -123,7 +123,7 @@ std::string scriptTextOf(const Subject& owner)
 {
     VALUE text = emptyValue;
     if (owner.isResource())
-        text = ResourceScriptText(owner.given);
+        text = resourceScriptText(owner.given);
     else
         GetObjectScriptText(&text, owner.reference);
     return environment.severity ? "" : std::string(textOf(&environment, text));
@@ -143,7 +143,7 @@ VALUE GetHandlerTextByName(const Subject& owner, const HandlerName& handler)
 bool compilesAlone(const Subject& owner, const char* text)
 {
     const VALUE inBook =
-        owner.isResource() ? bookOfResource(VALUEresource(&environment, owner.given)) : owner.reference;
+        owner.isResource() ? bookOfResource(resourceOfValue(&environment, owner.given)) : owner.reference;
     const Result<Reference> book = askReference(CdbBookOfVALUE, inBook);
     const CompiledText compiled(book && *book ? **book : environment.currentBook, text, compiler::COMPILE_BLOCK);
     if (!compiled.succeeded)
@@ -163,7 +163,7 @@ VALUE SetHandlerTextByName(const Subject& owner, const HandlerName& handler, con
         return emptyValue;
     const std::string whole(textOf(&environment, replaced));
     if (owner.isResource())
-        SetResourceScript(owner.given, whole.c_str());
+        setResourceScript(owner.given, whole.c_str());
     else
         CompileAndSetScript(owner.reference, whole.c_str());
     return found && !environment.severity ? textOfHandler(script, *found) : emptyValue;

@@ -62,7 +62,7 @@ bool hasValueFor(VALUE object, const std::string& property)
     const auto number = quietlyGet(subject.reference, Property::PropertyOfName, 0, property.c_str());
     const bool isUsers = !number || *number == 0 || uint16_t(*number) == noStandardProperty;
     const VALUE value =
-        isUsers ? GetUserProperty(subject.given, property.c_str()) : getByText(textValue(property), object);
+        isUsers ? getUserProperty(subject.given, property.c_str()) : getByText(textValue(property), object);
     return value != noValue && !isEmpty(value);
 }
 
@@ -107,7 +107,7 @@ VALUE objectContainer(std::string_view classNames, VALUE value)
     if (!classes || Subject(object).isBar())
         return emptyValue;
     for (;;) {
-        object = ObjectParent(object);
+        object = parentOfObject(object);
         const auto objectClass = size_t(Subject(object).objectClass());
         if (object == emptyValue || object == noValue || (objectClass < classes->size() && (*classes)[objectClass]))
             return object;

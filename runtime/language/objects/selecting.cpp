@@ -44,9 +44,9 @@ bool refuseToSelect(VALUE objects)
 }
 
 // Nothing: it has been deleted, as the script error says.
-std::optional<CDBQUERY> query(const Subject& object)
+std::optional<ObjectFacts> query(const Subject& object)
 {
-    CDBQUERY facts;
+    ObjectFacts facts;
     if (ask(CdbQueryVALUE, object.reference, &facts))
         return facts;
     refuse(ScriptError::BadObjectReference);

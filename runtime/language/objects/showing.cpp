@@ -142,7 +142,7 @@ void MoveTarget(const Subject& target, Move how, POINT point)
     else if (!isGraphicOrViewer(target) || !moveObject(target, how, point))
         refuseTarget(target);
     else if (currentViewer().editMode != ViewerMode::Reader)
-        SendScriptMessage(target.reference, ScriptMessage::Moved);
+        sendScriptMessage(target.reference, ScriptMessage::Moved);
 }
 
 template<Move how> void move(POINT point, VALUE targets)
@@ -163,4 +163,4 @@ BUILTIN(MoveBy, move<Move::By>)
 
 }
 
-void MoveTargetTo(VALUE target, POINT position) { runtime::move<runtime::Move::To>(position, target); }
+void moveTargetTo(VALUE target, POINT position) { runtime::move<runtime::Move::To>(position, target); }

@@ -26,9 +26,9 @@ bool isWrittenAs(uint16_t type, const std::string& text, Addr32 format)
 {
     const std::string picture(TextAt(format, slotBytes).value_or(""));
     const ErrorsOff quietly;
-    if (DATEREC date; type == KindDate)
+    if (DateRecord date; type == KindDate)
         return PSTRtoDATEwithFmt(&environment, &date, text.c_str(), picture.c_str());
-    if (TIMEREC time; type == KindTime)
+    if (TimeRecord time; type == KindTime)
         return PSTRtoTIMEwithFmt(&environment, &time, text.c_str(), picture.c_str());
     double number;
     return NumberPictureParse(&number, text.c_str(), picture.c_str());
@@ -56,7 +56,7 @@ bool isObject(VALUE value)
         return false;
     // A reference outlives its object.
     const Subject object(value);
-    CDBQUERY facts;
+    ObjectFacts facts;
     return !object.isInStore() || ask(CdbQueryVALUE, object.reference, &facts);
 }
 

@@ -113,7 +113,7 @@ void setOfOne(const Subject& object, const char* name, VALUE value, std::span<co
     else if (own && arguments.size() == 1)
         askIndexed(object, *own, arguments[0], value);
     else if (const auto whole = environment.severity ? std::nullopt : indexedName(name, arguments))
-        SetUserProperty(object.given, whole->c_str(), value);
+        setUserProperty(object.given, whole->c_str(), value);
 }
 
 std::span<const VALUE> valuesAt(const uint32_t* words, uint16_t count)
@@ -149,9 +149,9 @@ VALUE PropFallbackGetArgs(VALUE object, const char* name, uint16_t count, const 
     if (own && count == 1)
         return askIndexed(subject, *own, arguments[0], {});
     if (count == 0)
-        return environment.severity ? noValue : GetUserProperty(subject.given, name);
+        return environment.severity ? noValue : getUserProperty(subject.given, name);
     const auto whole = indexedName(name, {arguments, count});
-    return whole ? GetUserProperty(subject.given, whole->c_str()) : noValue;
+    return whole ? getUserProperty(subject.given, whole->c_str()) : noValue;
 }
 
 int PropFallbackSetArgs(VALUE objects, const char* name, VALUE value, uint16_t count, const VALUE* arguments)
@@ -169,7 +169,7 @@ int PropFallbackSetArgs(VALUE objects, const char* name, VALUE value, uint16_t c
     for (const VALUE element : elementsOf(objects).value_or(std::vector<VALUE>())) {
         MSGPACKET probe;
         if (SendMsgByNameStr(MessageSet, &probe, name, {element, element}))
-            SendScriptMessageByName(element, name, message, MessageSet);
+            sendScriptMessageByName(element, name, message, MessageSet);
         else if (!environment.severity)
             PropFallbackSetArgs(element, name, value, count, arguments);
         if (environment.severity)
@@ -300,13 +300,13 @@ void setOfType(uint16_t type, Property property, VALUE value, VALUE object)
 
 }
 
-VALUE GetUserProperty(VALUE object, const char* name)
+VALUE getUserProperty(VALUE object, const char* name)
 {
     auto request = USERPROPREQ::ofValue(&environment, name);
     return Subject(object).get(Property::UserProperty, &request, {}) ? request.value : noValue;
 }
 
-void SetUserProperty(VALUE object, const char* name, VALUE value)
+void setUserProperty(VALUE object, const char* name, VALUE value)
 {
     // To the store, noValue would mean bytes in place of a value.
     auto request = USERPROPREQ::ofValue(&environment, name, value == noValue ? emptyValue : value);

@@ -26,43 +26,43 @@ constexpr struct StyleWord {
                   {1, FDESC::Bold},      {7, FDESC::Subscript}, {8, FDESC::Superscript}};
 constexpr uint16_t regularWord = 5;
 
-Subject fieldOf(const CHUNKRECORD& chunk) { return Subject({chunk.source}); }
-uint32_t rangeOf(const CHUNKRECORD& chunk) { return uint32_t{chunk.length} << 16 | chunk.start; }
+Subject fieldOf(const ChunkRecord& chunk) { return Subject({chunk.source}); }
+uint32_t rangeOf(const ChunkRecord& chunk) { return uint32_t{chunk.length} << 16 | chunk.start; }
 
-std::optional<FDESC> fontOf(const CHUNKRECORD& chunk, Property property, uint8_t wanted)
+std::optional<FDESC> fontOf(const ChunkRecord& chunk, Property property, uint8_t wanted)
 {
     RANGEFORMAT format{.given = wanted};
     return fieldOf(chunk).get(property, rangeOf(chunk), &format) ? std::optional(format.font) : std::nullopt;
 }
 
-bool setFont(const CHUNKRECORD& chunk, Property property, const RANGEFORMAT& format)
+bool setFont(const ChunkRecord& chunk, Property property, const RANGEFORMAT& format)
 {
     return fieldOf(chunk).set(property, rangeOf(chunk), &format);
 }
 
-VALUE ChunkFontFaceGet(uint16_t, CHUNKRECORD chunk)
+VALUE ChunkFontFaceGet(uint16_t, ChunkRecord chunk)
 {
     const auto font = fontOf(chunk, Property::RangeFontFace, RANGEFORMAT::Face);
     return font ? textValue(font->face()) : emptyValue;
 }
 
-uint16_t ChunkFontSizeGet(uint16_t, CHUNKRECORD chunk)
+uint16_t ChunkFontSizeGet(uint16_t, ChunkRecord chunk)
 {
     return pointsOf(fontOf(chunk, Property::RangeFontSize, RANGEFORMAT::Size).value_or(FDESC()));
 }
 
-VALUE ChunkFontStyleGet(uint16_t, CHUNKRECORD chunk)
+VALUE ChunkFontStyleGet(uint16_t, ChunkRecord chunk)
 {
     const auto font = fontOf(chunk, Property::RangeFontStyle, RANGEFORMAT::Style);
-    return font ? FontStyleList(font->style) : emptyValue;
+    return font ? listOfFontStyle(font->style) : emptyValue;
 }
 
-uint32_t ChunkRangeNumberGet(uint16_t, CHUNKRECORD chunk)
+uint32_t ChunkRangeNumberGet(uint16_t, ChunkRecord chunk)
 {
     return uint32_t(fieldOf(chunk).get(Property::RangeColor, rangeOf(chunk)).value_or(0));
 }
 
-void ChunkFontFaceSet(uint16_t, const char* face, CHUNKRECORD chunk)
+void ChunkFontFaceSet(uint16_t, const char* face, ChunkRecord chunk)
 {
     RANGEFORMAT format{.given = RANGEFORMAT::Face};
     format.font.setFace(face ? face : "");
@@ -71,7 +71,7 @@ void ChunkFontFaceSet(uint16_t, const char* face, CHUNKRECORD chunk)
         setFont(chunk, Property::RangeFontFace, format);
 }
 
-void ChunkFontSizeSet(uint16_t, uint16_t points, CHUNKRECORD chunk)
+void ChunkFontSizeSet(uint16_t, uint16_t points, ChunkRecord chunk)
 {
     constexpr uint16_t mostPoints = 1024;
     if (points < 1 || points > mostPoints)
@@ -80,20 +80,20 @@ void ChunkFontSizeSet(uint16_t, uint16_t points, CHUNKRECORD chunk)
         setFont(chunk, Property::RangeFontSize, {RANGEFORMAT::Size, {.size = fontSizeOfPoints(points)}});
 }
 
-void ChunkFontStyleSet(uint16_t, VALUE list, CHUNKRECORD chunk)
+void ChunkFontStyleSet(uint16_t, VALUE list, ChunkRecord chunk)
 {
     RANGEFORMAT format{.given = RANGEFORMAT::Style};
-    if (FontStyleFromList(&format.font.style, list) && !setFont(chunk, Property::RangeFontStyle, format))
+    if (fontStyleFromList(&format.font.style, list) && !setFont(chunk, Property::RangeFontStyle, format))
         blameFontStyle(list);
 }
 
-void ChunkRangeNumberSet(uint16_t, uint32_t color, CHUNKRECORD chunk)
+void ChunkRangeNumberSet(uint16_t, uint32_t color, ChunkRecord chunk)
 {
     fieldOf(chunk).set(Property::RangeColor, rangeOf(chunk), color);
 }
 
 // Its text when it is one character of two bytes, "" when it is one of one byte; else a script error.
-std::optional<std::string> asOneCharacter(const CHUNKRECORD& chunk)
+std::optional<std::string> asOneCharacter(const ChunkRecord& chunk)
 {
     if (chunk.length == 1)
         return "";
@@ -107,7 +107,7 @@ std::optional<std::string> asOneCharacter(const CHUNKRECORD& chunk)
     return {};
 }
 
-VALUE ChunkGraphicGet(uint16_t property, CHUNKRECORD chunk)
+VALUE ChunkGraphicGet(uint16_t property, ChunkRecord chunk)
 {
     RESREF picture;
     if (chunk.length == 0 || asOneCharacter(chunk) != "")
@@ -129,13 +129,13 @@ std::optional<RESREF> pictureFor(const Subject& field, VALUE value)
             return picture;
         return {};
     }
-    if (value != emptyValue && (picture = VALUEresource(&environment, resource)).type <= ResourceType::Icon)
+    if (value != emptyValue && (picture = resourceOfValue(&environment, resource)).type <= ResourceType::Icon)
         return picture;
     raiseError(SeverityValue, ScriptError::NotAPictureResource, value);
     return {};
 }
 
-void ChunkGraphicSet(uint16_t property, VALUE value, CHUNKRECORD chunk)
+void ChunkGraphicSet(uint16_t property, VALUE value, ChunkRecord chunk)
 {
     const Subject field = fieldOf(chunk);
     const auto wide = asOneCharacter(chunk);
@@ -151,7 +151,7 @@ void ChunkGraphicSet(uint16_t property, VALUE value, CHUNKRECORD chunk)
 
 }
 
-VALUE FontStyleList(uint8_t style)
+VALUE listOfFontStyle(uint8_t style)
 {
     std::vector<VALUE> words;
     for (const auto [word, bit] : styleWords)
@@ -164,7 +164,7 @@ VALUE FontStyleList(uint8_t style)
     return listValue(words);
 }
 
-bool FontStyleFromList(uint8_t* held, VALUE list)
+bool fontStyleFromList(uint8_t* held, VALUE list)
 {
     const auto elements = elementsOf(list);
     if (!elements)

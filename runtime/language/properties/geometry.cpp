@@ -53,7 +53,7 @@ bool isWithinLimits(const Subject& object, const RECT& r)
 void tellSized(const Subject& object)
 {
     if (currentViewer().editMode != ViewerMode::Reader)
-        SendScriptMessage(object.reference, ScriptMessage::Sized);
+        sendScriptMessage(object.reference, ScriptMessage::Sized);
 }
 
 // The bars that have a place are the author's.

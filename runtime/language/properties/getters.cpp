@@ -47,19 +47,19 @@ void refuseOfBar(const Subject& bar, Property property, std::initializer_list<Pr
 
 std::optional<ARG> getOfStage(const Subject& stage, Property property)
 {
-    const StageMediaRequest request{environment.instance, MediaEngineHandle()};
+    const StageMediaRequest request{environment.instance, mediaEngineHandle()};
     return stage.get(property, &request);
 }
 
 int64_t numberOfResource(const Subject& resource, Property property, TypeCode type)
 {
     const VALUE value = getOfResource(resource, property);
-    return environment.severity ? 0 : datumOf(type, value).value_or(CDATUM()).number;
+    return environment.severity ? 0 : datumOf(type, value).value_or(CDatum()).number;
 }
 
 uint16_t pageNumberOf(const Subject& page)
 {
-    CDBQUERY query;
+    ObjectFacts query;
     if (page.objectClass() != ObjectClass::Page || !ask(CdbQueryVALUE, page.reference, &query))
         return page.refuse(), 0;
     return uint16_t(query.layerIndex + 1);
@@ -132,7 +132,7 @@ VALUE clipOfStage(const Subject& stage)
 {
     RESREF clip;
     const ARG handle = getOfStage(stage, P::StageMedia).value_or(0);
-    return handle && ClipOfEngineHandle(handle, &clip) ? resourceValue(clip) : emptyValue;
+    return handle && clipOfEngineHandle(handle, &clip) ? resourceValue(clip) : emptyValue;
 }
 
 VALUE valueOfWindow(const Subject& viewer, Property property)
@@ -264,7 +264,7 @@ VALUE PropGetStack(Property property, VALUE object)
         return subject.isViewer() ? styleOfViewer(subject) : valueOr(subject.get(property));
     case P::FontStyle: {
         FDESC font;
-        return subject.get(property, &font) ? FontStyleList(font.style) : emptyValue;
+        return subject.get(property, &font) ? listOfFontStyle(font.style) : emptyValue;
     }
     case P::Objects:
         return objectsOf(subject);
@@ -338,10 +338,10 @@ VALUE PropGetValue(Property property, VALUE object)
         lastForwarder = subject.reference;
         const bool isShared = levels[environment.frame].runMode == AnsweredBySharedScript;
         const VALUE shared = isShared ? emptyValue : sharedScriptOf(subject.reference);
-        return shared == emptyValue ? ObjectParent(object) : shared;
+        return shared == emptyValue ? parentOfObject(object) : shared;
     }
     case P::Parent:
-        return ObjectParent(object);
+        return parentOfObject(object);
     case P::UniqueName: {
         const bool isGraphic = kindOf(subject.reference) == KindCdbGraphic;
         VALUE name;

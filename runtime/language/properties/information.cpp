@@ -251,7 +251,7 @@ ResolvedObject ObjectArgResolve(VALUE value, VALUE* out, bool sharedScriptsToo)
     if (Subject(object).isInStore())
         return ResolvedObject::Object;
     if (sharedScriptsToo && kindOf(object) == KindResource
-        && VALUEresource(&environment, object).type == ResourceType::SharedScript)
+        && resourceOfValue(&environment, object).type == ResourceType::SharedScript)
         return ResolvedObject::SharedScript;
     raiseError(SeverityText, ScriptError::InvalidParameter, asText(value).value_or("").c_str());
     return ResolvedObject::Failed;

@@ -30,7 +30,7 @@ VALUE graphicValue(VALUE container, ObjectClass objectClass, uint32_t id)
     });
 }
 
-struct ViewerIds : BOOKENUM {
+struct ViewerIds : BookEnumeration {
     std::vector<uint32_t> ids;
 };
 
@@ -38,7 +38,7 @@ struct ViewerIds : BOOKENUM {
 struct FocusText {
     VALUE object = noValue;  // none: no text has the focus
     CDBID instance = 0;
-    TEXTSELECTION selection;
+    TextSelection selection;
 
     uint32_t range() const { return uint32_t(selection.end - selection.start) << 16 | selection.start; }
     bool isEmpty() const { return selection.end == selection.start; }
@@ -77,12 +77,12 @@ VALUE selectedHotwordsOf(const FocusText& text)
 
 }
 
-bool HasRemovedItself(VALUE object) { return CdbIsRemovedVALUE(storeReference(object)) && IsRunningScriptOf(object); }
+bool hasRemovedItself(VALUE object) { return isRemovedObject(storeReference(object)) && isRunningScriptOf(object); }
 
-VALUE ObjectParent(VALUE object)
+VALUE parentOfObject(VALUE object)
 {
     const Subject subject(object);
-    auto parent = askReference(HasRemovedItself(object) ? CdbFormerParentVALUE : CdbParentVALUE, subject.reference);
+    auto parent = askReference(hasRemovedItself(object) ? formerParentOf : CdbParentVALUE, subject.reference);
     if (!parent)
         return raiseError(SeverityNumber, ScriptError::BadObjectReference), noValue;
     if (!*parent) {
@@ -92,7 +92,7 @@ VALUE ObjectParent(VALUE object)
     if (subject.objectClass() != ObjectClass::RecordHotword)
         return scriptValue(**parent);
     // The record field as it is on the hotword's own page.
-    CDBQUERY field;
+    ObjectFacts field;
     const auto page = askReference(CdbLayerOfVALUE, subject.reference);
     if (!succeeded(page.status()) || !succeeded(ask(CdbQueryVALUE, **parent, &field).status()))
         return noValue;
@@ -132,7 +132,7 @@ VALUE viewersOf(const Subject& book)
     if (!book.isBook())
         return book.refuse(), emptyValue;
     ViewerIds found;
-    storeSend(book.reference, StoreMessage::EnumViewers, &EnumWinsForBook, static_cast<BOOKENUM*>(&found));
+    storeSend(book.reference, StoreMessage::EnumViewers, &EnumWinsForBook, static_cast<BookEnumeration*>(&found));
     // Each is pushed in front of those before it.
     std::vector<VALUE> viewers;
     for (auto id = found.ids.rbegin(); id != found.ids.rend(); ++id)
@@ -160,7 +160,7 @@ VALUE textSelectionOf(const Subject& viewer, Property property)
         return emptyValue;
     if (property == Property::SelectedText)
         return valueOr(Subject(text.object).get(Property::TextRange, &environment, text.range()));
-    const TEXTSELECTION& s = text.selection;
+    const TextSelection& s = text.selection;
     const VALUE state[] = {integerValue(s.start + 1), integerValue(s.end), integerValue(s.firstLine),
                            integerValue(s.lastLine), logicalValue(s.hasHotwords)};
     return listValue(state);
@@ -177,7 +177,7 @@ void setSelectedText(const Subject& viewer, const char* text)
 
 }
 
-int EnumWinsForBook(BOOKENUM* found, uint32_t id)
+int EnumWinsForBook(BookEnumeration* found, uint32_t id)
 {
     static_cast<ViewerIds*>(found)->ids.push_back(id);
     return 1;

@@ -34,7 +34,7 @@ Result<VALUE> infoOf(VALUE resource, const RESREF& r)
     const auto add = [&](std::initializer_list<Q> questions) -> Result<void> {
         for (const Q question : questions) {
             char text[256] = "";
-            TRY_SET(const uint32_t answer, ResMgrAsk(&r, question, std::span<char>(text)));
+            TRY_SET(const uint32_t answer, askResource(&r, question, std::span<char>(text)));
             if (question == Q::Size || question == Q::HotSpot)
                 info.insert(info.end(), {integerValue(LOWORD(answer)), integerValue(HIWORD(answer))});
             else
@@ -61,11 +61,11 @@ Result<VALUE> infoOf(VALUE resource, const RESREF& r)
     case ResourceType::Clip: {
         VALUE name = emptyValue;
         OBJECTname(&environment, &name, resource, NameWithNames | NameWithPageNumber);
-        TRY_SET(const VALUE type, ClipGetProperty(&r, P::MmMediaType));
-        TRY_SET(const VALUE source, ClipGetProperty(&r, P::MmSource));
+        TRY_SET(const VALUE type, getClipProperty(&r, P::MmMediaType));
+        TRY_SET(const VALUE source, getClipProperty(&r, P::MmSource));
         info.insert(info.end(), {name, type, source});
         TRY(add({Q::ClipFirst, Q::ClipSecond}));
-        const auto format = ClipGetProperty(&r, P::MmTimeFormat);
+        const auto format = getClipProperty(&r, P::MmTimeFormat);
         info.push_back(format ? *format : integerValue(0));
         break;
     }
@@ -82,7 +82,7 @@ Result<VALUE> get(const Subject& subject, const RESREF& r, Property property)
 {
     const bool isBitmap = r.type == ResourceType::Bitmap;
     if (isOfClips(property) && (!isHandle(property) || isBitmap || r.type == ResourceType::Clip))
-        return ClipGetProperty(&r, property);
+        return getClipProperty(&r, property);
     switch (property) {
     case P::Name: {
         char name[33] = "";
@@ -92,7 +92,7 @@ Result<VALUE> get(const Subject& subject, const RESREF& r, Property property)
     case P::IdNumber:
         return integerValue(r.id);
     case P::Script:
-        return ResourceScriptText(subject.given);
+        return resourceScriptText(subject.given);
     case P::ChangedBits:
         return ask(ResMgrGetProperty, &environment, &r, property);
     case P::ResourceInfo:
@@ -122,22 +122,22 @@ Result<void> set(const Subject& subject, const RESREF& r, Property property, VAL
     case P::MmBeginPoint:
     case P::MmEndPoint:
     case P::MmVolume:
-        return ClipSetProperty(&r, property, value);
+        return setClipProperty(&r, property, value);
     case P::MmSource:
-        return pcode::mayReach(pcode::Reach::BringsIn) ? ClipSetProperty(&r, property, value) : Result<void>();
+        return pcode::mayReach(pcode::Reach::BringsIn) ? setClipProperty(&r, property, value) : Result<void>();
     case P::Name:
         if (const std::string name(textOf(&environment, value)); isGoodName(name.c_str(), subject.given))
             return ask(ResMgrSetName, name.c_str(), r.type, r.id, r.book);
         return {};
     case P::Script:
-        SetResourceScript(subject.given, std::string(textOf(&environment, value)).c_str());
+        setResourceScript(subject.given, std::string(textOf(&environment, value)).c_str());
         return {};
     case P::ChangedBits:
         return ask(ResMgrSetProperty, &environment, &r, property, value);
     case P::UseChromakey:
         return isBitmap ? ask(ResMgrSetUseChromaKey, uint16_t(value.word), &r) : Status::NotSupported;
     case P::KeyColor: {
-        const auto color = COLORREF(datumOf(TypeCode::Dword, value).value_or(CDATUM()).number);
+        const auto color = COLORREF(datumOf(TypeCode::Dword, value).value_or(CDatum()).number);
         return isBitmap ? ask(ResMgrSetChromaColor, color, &r) : Status::NotSupported;
     }
     default:
@@ -150,7 +150,7 @@ Result<void> set(const Subject& subject, const RESREF& r, Property property, VAL
 
 VALUE getOfResource(const Subject& resource, Property property)
 {
-    const auto value = get(resource, VALUEresource(&environment, resource.given), property);
+    const auto value = get(resource, resourceOfValue(&environment, resource.given), property);
     if (!value)
         raiseError(SeverityValue, value.status(), resource.given);
     return value ? *value : emptyValue;
@@ -158,7 +158,7 @@ VALUE getOfResource(const Subject& resource, Property property)
 
 void setOfResource(const Subject& resource, Property property, VALUE value)
 {
-    if (const auto done = set(resource, VALUEresource(&environment, resource.given), property, value); !done)
+    if (const auto done = set(resource, resourceOfValue(&environment, resource.given), property, value); !done)
         raiseError(SeverityValue, done.status(), resource.given);
 }
 
@@ -171,7 +171,7 @@ bool importPicture(RESREF* out, VALUE book, ResourceType type, const char* path)
 {
     if (!pcode::mayReach(pcode::Reach::BringsIn))
         return false;
-    const auto import = [&](ResourceType as) { return ResMgrImportFile(uint16_t(book.word), as, nullptr, path); };
+    const auto import = [&](ResourceType as) { return importResourceFile(uint16_t(book.word), as, nullptr, path); };
     auto imported = import(type);
     for (const ResourceType other : {ResourceType::Icon, ResourceType::Cursor})
         if (!imported && type == ResourceType::Bitmap)

@@ -56,7 +56,7 @@ template<class T> bool SetPropOfList(void (*set)(Property, T, VALUE), Property p
 
 void setActivated(const Subject& object, bool activated)
 {
-    CDBQUERY query;
+    ObjectFacts query;
     const ObjectClass objectClass = object.objectClass();
     const bool isFieldOfPage = objectClass == ObjectClass::Field && ask(CdbQueryVALUE, object.reference, &query)
         && query.layerClass != ObjectClass::Background;
@@ -76,7 +76,7 @@ void setActivated(const Subject& object, bool activated)
 
 std::optional<ARG> setOfStage(const Subject& stage, Property property, Argument value)
 {
-    const StageMediaRequest request{environment.instance, MediaEngineHandle()};
+    const StageMediaRequest request{environment.instance, mediaEngineHandle()};
     return storeSet(stage.reference, property, value, &request);
 }
 
@@ -92,7 +92,7 @@ VIEWER* openViewerOf(const Subject& viewer)
 
 void movePage(const Subject& page, uint16_t number)
 {
-    CDBQUERY query;
+    ObjectFacts query;
     if (page.objectClass() != ObjectClass::Page || !ask(CdbQueryVALUE, page.reference, &query)) {
         page.refuse();
         return;
@@ -173,7 +173,7 @@ void setResourceIn(const Subject& object, Property property, VALUE value)
     if (value == emptyValue) {
         object.set(property, 0, nullptr);
     } else if (VALUEas(&environment, KindResource, &resource, value)) {
-        const RESREF reference = VALUEresource(&environment, resource);
+        const RESREF reference = resourceOfValue(&environment, resource);
         object.set(property, 0, &reference);
     } else {
         ResetScriptError();
@@ -198,7 +198,7 @@ void setSharedScript(const Subject& object, VALUE value)
     VALUE resource = emptyValue;
     if (value != emptyValue && !VALUEas(&environment, KindResource, &resource, value))
         return;
-    if (value != emptyValue && VALUEresource(&environment, resource).type != ResourceType::SharedScript)
+    if (value != emptyValue && resourceOfValue(&environment, resource).type != ResourceType::SharedScript)
         raiseError(SeverityValue, ScriptError::NotAResource, value);
     else
         setResourceIn(object, P::SharedScript, resource);
@@ -306,7 +306,7 @@ void PropSetString(Property property, const char* text, VALUE objects)
         return setOfResource(subject, property, textValue(text ? text : ""));
     if (subject.isBar()) {
         if (property == P::Caption && subject.bar() == statusBarWord)
-            SetStatusBarCaption(currentViewer(), text ? text : "");
+            setStatusBarCaption(currentViewer(), text ? text : "");
         else
             subject.refuse();
         return;
@@ -369,7 +369,7 @@ void PropSetStack(Property property, VALUE value, VALUE objects)
             subject.refuse();
         return;
     case P::FontStyle:
-        if (FDESC font; FontStyleFromList(&font.style, value) && !subject.set(property, &font))
+        if (FDESC font; fontStyleFromList(&font.style, value) && !subject.set(property, &font))
             blameFontStyle(value);
         return;
     case P::Indents:
@@ -414,7 +414,7 @@ void PropSetPoint(Property property, POINT value, VALUE objects)
     if (subject.isResource())
         subject.refuse();
     else if (property == P::Position)
-        MoveTargetTo(objects, value);
+        moveTargetTo(objects, value);
     else if (property == P::Size)
         setSize(subject, value);
     else if (property == P::ClientSize || property == P::MousePosition || property == P::PageScroll)
@@ -439,7 +439,7 @@ void PropSetValue(Property property, VALUE value, VALUE objects)
     switch (property) {
     case P::CustomColors: {
         VALUE table;
-        CDATUM datum;
+        CDatum datum;
         if (VALUEas(&environment, KindColorTable, &table, value) && VALUEvalue(&environment, &datum, table))
             subject.set(property, datum.record);
         return;
@@ -460,7 +460,7 @@ void PropSetNumberText(Property property, VALUE value, VALUE objects)
     if (SetPropOfList(PropSetNumberText, property, value, objects))
         return;
     const Subject subject(objects);
-    const PROPVALUECHECK check{property, value};
+    const PropertyValueCheck check{property, value};
     const VALUE checked = valueOr(subject.get(P::CheckedValue, &environment, &check));
     if (checked == emptyValue || checked == noValue)
         raiseError(SeverityNumber, ScriptError::CannotSetProperty);
@@ -506,7 +506,7 @@ void PropSetRaw(Property property, VALUE value, VALUE objects) { PropSetValueSlo
 void PropSetColor(Property property, VALUE value, VALUE objects)
 {
     constexpr uint32_t isIndex = 0x80000000;
-    std::optional<CDATUM> color, index;
+    std::optional<CDatum> color, index;
     {
         const ErrorsOff quietly;
         color = datumOf(KindRgbColor, value);

@@ -41,7 +41,7 @@ std::optional<std::vector<uint32_t>> idsOfRecordFields(VALUE given)
     std::vector<uint32_t> ids;
     for (const VALUE element : *fields) {
         const Subject field(element);
-        CDBQUERY query;
+        ObjectFacts query;
         if (field.objectClass() != ObjectClass::RecordField
             || !CdbSameVALUEP(field.reference, currentViewer().pageRef, Same::Layer)
             || !ask(CdbQueryVALUE, field.reference, &query)) {

@@ -117,8 +117,8 @@ constexpr SystemAccess properties[] = {
          if (isWithin(points, 0, mostPoints))
              defaults().font.size = fontSizeOfPoints(uint16_t(points));
      }},
-    {SysFontStyle, [](S) -> ARG { return FontStyleList(defaults().font.style).word; },
-     [](S, ARG list) { FontStyleFromList(&defaults().font.style, valueIn(list)); }},
+    {SysFontStyle, [](S) -> ARG { return listOfFontStyle(defaults().font.style).word; },
+     [](S, ARG list) { fontStyleFromList(&defaults().font.style, valueIn(list)); }},
     {SysAlignment, [](S) -> ARG { return defaults().alignment; },
      [](S, ARG value) { defaults().alignment = value & 3; }},
     {SysLineSpacing, lineSpacing, setLineSpacing},

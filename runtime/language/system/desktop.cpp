@@ -22,7 +22,7 @@ bool isUrl(std::string_view name) { return name.find("://") != name.npos; }
 std::string nameFromAfar(const std::string& name)
 {
     char url[urlSize] = "";
-    if (const PLUGINDATA* const remote = GetTaskRemoteData(); remote && !isUrl(name))
+    if (const PluginData* const remote = GetTaskRemoteData(); remote && !isUrl(name))
         GetUrlFromContext(name.c_str(), &remote->context, url, sizeof url);
     return isUrl(name) ? name : url;
 }
@@ -37,7 +37,7 @@ std::string soundFile(std::string name)
         name = beside;
     if (!isUrl(name))
         return name;
-    const PLUGINDATA* remote = GetTaskRemoteData();
+    const PluginData* remote = GetTaskRemoteData();
     const HWND notify = remote ? remote->context.notifyWindow : 0;
     return BRIS_URLDownloadEx(name.c_str(), nullptr, path, sizeof path, 0, notify) == FILE_DONE ? GetFullPathName(path)
                                                                                                 : name;
@@ -51,7 +51,7 @@ bool playSound(bool wait, std::string_view given)
     const std::string file = name.empty() ? "" : soundFile(name);
     if (!file.empty() && !bookTrust.mayBeRead(file))
         return false;
-    const SoundOutcome outcome = PlaySoundFile(file, SoundWait(wait));
+    const SoundOutcome outcome = playSoundFile(file, SoundWait(wait));
     if (outcome == SoundOutcome::NoLibrary)
         raiseError(SeverityNumber, ScriptError::NoMediaLibrary);
     else if (outcome == SoundOutcome::WrongLibrary)

@@ -17,18 +17,18 @@ namespace {
 
 using enum SystemProperty;
 using S = SystemProperty;
-using I = INTLPACKET;
+using I = IntlPacket;
 
 // Scripts change what the value functions only read.
-INTLPACKET& intl()
+IntlPacket& intl()
 {
-    static INTLPACKET whenNoneLoads;
+    static IntlPacket whenNoneLoads;
     if (!environment.intl)
         VALUELoadIntlPkt(&environment);
-    return environment.intl ? const_cast<INTLPACKET&>(*environment.intl) : whenNoneLoads = {};
+    return environment.intl ? const_cast<IntlPacket&>(*environment.intl) : whenNoneLoads = {};
 }
 
-template<uint32_t INTLPACKET::*field, ARG most = UINT16_MAX> constexpr SystemAccess number(S property)
+template<uint32_t IntlPacket::*field, ARG most = UINT16_MAX> constexpr SystemAccess number(S property)
 {
     return {property, [](S) -> ARG { return intl().*field; },
             [](S, ARG value) {

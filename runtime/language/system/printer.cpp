@@ -21,13 +21,13 @@ ARG getValue(S property)
 {
     if (!mayUseSettings())
         return 0;
-    const auto value = PrinterGetProperty(property);
+    const auto value = getPrinterProperty(property);
     return succeeded(value.status()) ? value->word : 0;
 }
 
 void setValue(S property, ARG value)
 {
-    if (!environment.severity && mayUseSettings() && !PrinterSetProperty(property, valueIn(value)))
+    if (!environment.severity && mayUseSettings() && !setPrinterProperty(property, valueIn(value)))
         raiseError(SeverityNumber, ScriptError::CannotSetPrinterProperty);
 }
 

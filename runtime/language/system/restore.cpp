@@ -94,11 +94,11 @@ BUILTIN(RestoreSystem, restoreSystem)
 
 using namespace runtime;
 
-void EndWhatScriptsHaveStarted()
+void endWhatScriptsHaveStarted()
 {
     // Nor do those that hear of it start anything anew.
     const Replaced untold(environment.noScripts, true);
-    DropSystemBooksOfScripts();
+    dropSystemBooksOfScripts();
     stopOwnTimers();
     FreeDeferredCalls();
     RemoveAllTranslations(0);

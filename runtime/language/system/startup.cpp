@@ -46,7 +46,7 @@ ARG getText(S property)
 template<TypeCode::Name type, ARG otherwise> ARG getNumber(S property)
 {
     const VALUE text = valueIn(getText(property));
-    return text == emptyValue ? otherwise : datumOf(type, text).value_or(CDATUM()).number;
+    return text == emptyValue ? otherwise : datumOf(type, text).value_or(CDatum()).number;
 }
 
 ARG getList(S property)

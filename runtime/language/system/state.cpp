@@ -94,7 +94,7 @@ ARG cursor(S)
     return keywordValue(TypeCode::Cursor, uint16_t(std::get<CursorCode>(choice))).word;
 }
 
-std::optional<CDATUM> quietlyAs(TypeCode type, VALUE value)
+std::optional<CDatum> quietlyAs(TypeCode type, VALUE value)
 {
     const ErrorsOff quietly;
     return datumOf(type, value);
@@ -115,7 +115,7 @@ void setCursor(S, ARG given)
     }
     RESREF cursor;
     if (VALUE resource; VALUEas(&environment, KindResource, &resource, value)) {
-        cursor = VALUEresource(&environment, resource);
+        cursor = resourceOfValue(&environment, resource);
         if (cursor.type != ResourceType::Cursor)
             raiseError(SeverityValue, ScriptError::NotAResourceType, value);
     } else {
@@ -236,7 +236,7 @@ constexpr SystemAccess properties[] = {
     {ArgCount, argumentCount},
     {ArgList, [](S) -> ARG { return HandlerArgsToList(environment.framePointer).word; }},
     {SysHistory, history, [](S, ARG pages) { PageHistoryFromStack(valueIn(pages)); }},
-    {SysBooks, [](S) -> ARG { return SystemBooksList().word; }, setBooks},
+    {SysBooks, [](S) -> ARG { return listOfSystemBooks().word; }, setBooks},
     {SysLinkedDLLs, [](S) -> ARG { return LinkedLibraryNames().word; }},
     {SysSystemVariables, systemVariables},
 
@@ -249,7 +249,7 @@ constexpr SystemAccess properties[] = {
     {FocusWindow, [](S) { return windowOf(lastActiveViewer()); }, setFocusWindow},
     {TargetWindow, [](S) { return windowOf(&currentViewer()); }},
     {MainWindow, [](S) { return windowOf(&mainViewer()); }},
-    {SysOpenWindows, [](S) -> ARG { return OpenViewerList().word; }},
+    {SysOpenWindows, [](S) -> ARG { return openViewerList().word; }},
     {ActiveWindowHandle, activeWindow, activateWindow},
     {ActiveWindowHandle32, activeWindow, activateWindow},
     {SysWindowHandle, refuseToGet<Status::NoLongerSupported>},

@@ -53,7 +53,7 @@ ARG operatingSystem(S)
             if (name.platform == v.dwPlatformId
                 && std::pair(name.platform == 1 ? 0 : v.dwMajorVersion, v.dwMinorVersion)
                     >= std::pair(name.major, name.minor))
-                return textOrError(FormatRuntimeString(TextNumber(name.text), {v.dwMajorVersion, v.dwMinorVersion}));
+                return textOrError(formatRuntimeString(TextNumber(name.text), {v.dwMajorVersion, v.dwMinorVersion}));
     return textOrError({});
 }
 
@@ -89,7 +89,7 @@ constexpr uint32_t notifiesOfDownloads = 8;
 // Null: the process fetches nothing by itself.
 DOWNLOADCONTEXT* ownDownloads()
 {
-    PLUGINDATA* const plugin = GetTaskRemoteData();
+    PluginData* const plugin = GetTaskRemoteData();
     return plugin && !plugin->useServices ? &plugin->context : nullptr;
 }
 
@@ -121,8 +121,8 @@ ARG now(S property)
 {
     SYSTEMTIME t;
     GetLocalTime(&t);
-    const TIMEREC time{uint8_t(t.wHour), uint8_t(t.wMinute), uint8_t(t.wSecond)};
-    const DATEREC date{t.wYear, uint8_t(t.wMonth), uint8_t(t.wDay), time.hour, time.minute, time.second};
+    const TimeRecord time{uint8_t(t.wHour), uint8_t(t.wMinute), uint8_t(t.wSecond)};
+    const DateRecord date{t.wYear, uint8_t(t.wMonth), uint8_t(t.wDay), time.hour, time.minute, time.second};
     VALUE value;
     const bool made =
         property == SysDate ? VALUEnewDATE(&environment, &value, &date) : VALUEnewTIME(&environment, &value, &time);
@@ -131,7 +131,7 @@ ARG now(S property)
 
 ARG ofMedia(S property)
 {
-    const auto value = MediaGetSystemProperty(property);
+    const auto value = getMediaProperty(property);
     return succeeded(value.status()) ? value->word : 0;
 }
 
@@ -158,7 +158,7 @@ constexpr SystemAccess properties[] = {
     {SysOpenMedia, ofMedia},
     {SysSoundManager, numberOfMedia},
     {SysMediaBreakKey, numberOfMedia,
-     [](S property, ARG key) { succeeded(MediaSetSystemProperty(property, integerValue(int32_t(key))).status()); },
+     [](S property, ARG key) { succeeded(setMediaProperty(property, integerValue(int32_t(key))).status()); },
      Lies::Lent},
 };
 

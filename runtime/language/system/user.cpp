@@ -47,7 +47,7 @@ bool mayAsk()
     return !isOverOwn;
 }
 
-VALUE askFor(const ASKARGS& question) { return mayAsk() ? answerOf(AskPrompt(question), emptyValue) : emptyValue; }
+VALUE askFor(const AskArguments& question) { return mayAsk() ? answerOf(AskPrompt(question), emptyValue) : emptyValue; }
 
 VALUE askText(const char* preset, const char* prompt) { return askFor({.prompt = prompt, .answer = preset}); }
 
@@ -61,7 +61,7 @@ VALUE request(const char* third, const char* second, const char* first, const ch
     const int moreButtons = !first || !second ? 0 : !third ? 1 : 2;
     const bool isWide = std::ranges::any_of(std::array{prompt, first, second, third}, hasDoubleBytes);
     const auto dialog = uint16_t(oneButton + moreButtons + (isWide ? forDoubleBytes : 0));
-    return answerOf(RequestPrompt(dialog, REQUESTARGS{prompt, {first, second, third}}), valueOf(Outcome::Cancel));
+    return answerOf(RequestPrompt(dialog, RequestArguments{prompt, {first, second, third}}), valueOf(Outcome::Cancel));
 }
 
 void beep(uint16_t times)

@@ -72,7 +72,7 @@ uint16_t countIn(VALUE field, uint16_t type, uint32_t range)
         const std::string_view part = partIn(text, range);
         if (type == ChunkByte)
             return uint16_t(part.size());
-        CHUNKLAST last;
+        LastChunk last;
         CdbCHUNKlast(type, part.data(), uint16_t(part.size()), &last);
         return last.count;
     }
@@ -80,7 +80,7 @@ uint16_t countIn(VALUE field, uint16_t type, uint32_t range)
 }
 
 // As the field would answer.
-bool locateIn(std::string_view text, uint32_t wanted, CHUNKFOUND& chunk)
+bool locateIn(std::string_view text, uint32_t wanted, FoundChunk& chunk)
 {
     const std::string_view part = partIn(text, packedRange(chunk.start, chunk.length));
     const bool found =
@@ -146,11 +146,11 @@ void putItem(uint16_t ordinal, VALUE value, VALUE list)
 }
 
 // An item or a part of it changes, and with it the list. Of the whole list, the text changes.
-VALUE changeItem(CHUNKRECORD part, auto change)
+VALUE changeItem(ChunkRecord part, auto change)
 {
     const HeapSection section(environment.heap);
     const VALUE list{part.source};
-    if (!ChunkAsText(&part))
+    if (!chunkAsText(&part))
         return emptyValue;
     const VALUE item = change(part);
     VALUE changed;
@@ -176,12 +176,12 @@ uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, 
         return 0;
     if (ordinal < Middle)
         return ordinal;
-    CHUNKLAST last;
+    LastChunk last;
     CdbCHUNKlast(type, text ? text : "", length, &last);
     return uint16_t(resolve(ordinal, last.count));
 }
 
-int ListItemLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk)
+int locateListItem(uint16_t first, uint16_t last, ChunkRecord* chunk)
 {
     VALUE list{chunk->source};
     const uint32_t size = STACKgetSize(&environment, list);
@@ -203,7 +203,7 @@ int ListItemLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk)
     return 1;
 }
 
-int ChunkAsText(CHUNKRECORD* chunk)
+int chunkAsText(ChunkRecord* chunk)
 {
     if (!chunk->isOfList())
         return 1;
@@ -211,7 +211,7 @@ int ChunkAsText(CHUNKRECORD* chunk)
     uint32_t text = chunk->found ? itemOfList(chunk->found, list).word : list.word;
     if (!toNative(&text, KindString))
         return 0;
-    chunk->type ^= CHUNKRECORD::ofList;
+    chunk->type ^= ChunkRecord::ofList;
     chunk->source = text;
     // A function that was called meanwhile may have changed the list.
     const size_t length = textAt(text).size();
@@ -220,7 +220,7 @@ int ChunkAsText(CHUNKRECORD* chunk)
     return 1;
 }
 
-std::string MissingSeparators(const CHUNKRECORD& chunk)
+std::string missingSeparators(const ChunkRecord& chunk)
 {
     if (!chunk.isLacking())
         return "";
@@ -232,21 +232,21 @@ std::string MissingSeparators(const CHUNKRECORD& chunk)
     return separators;
 }
 
-VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk)
+VALUE StringChunkPut(uint16_t preposition, const char* text, const ChunkRecord* chunk)
 {
     if (chunk->isOfList())
-        return changeItem(*chunk, [&](const CHUNKRECORD& part) { return StringChunkPut(preposition, text, &part); });
+        return changeItem(*chunk, [&](const ChunkRecord& part) { return StringChunkPut(preposition, text, &part); });
     const std::string_view old = textAt(chunk->source);
     const size_t start = std::min<size_t>(chunk->start, old.size());
     const std::string_view part = old.substr(start, chunk->length), after = old.substr(start + part.size());
     const std::string_view before = old.substr(0, start + (preposition == After ? part.size() : 0));
     const std::string_view behind = preposition == Before ? old.substr(start) : after;
-    return joinedText({before, MissingSeparators(*chunk), text, behind});
+    return joinedText({before, missingSeparators(*chunk), text, behind});
 }
 
-uint16_t FieldTextLength(VALUE field) { return countIn(field, ChunkByte, packedRange(0, toTheEnd)); }
+uint16_t lengthOfFieldText(VALUE field) { return countIn(field, ChunkByte, packedRange(0, toTheEnd)); }
 
-int FieldChunkLocate(uint16_t first, uint16_t last, VALUE field, CHUNKFOUND* chunk)
+int FieldChunkLocate(uint16_t first, uint16_t last, VALUE field, FoundChunk* chunk)
 {
     uint32_t wanted = packedRange(std::min(first, last), uint16_t(std::max(first, last) - std::min(first, last)));
     // In a range, large numbers are no more than that.
@@ -259,7 +259,7 @@ int FieldChunkLocate(uint16_t first, uint16_t last, VALUE field, CHUNKFOUND* chu
     return storeGet(field, Property::ChunkPlace, wanted, chunk).value_or(0) != 0;
 }
 
-VALUE FieldChunkTextGet(const CHUNKRECORD* chunk)
+VALUE FieldChunkTextGet(const ChunkRecord* chunk)
 {
     if (!chunk->length)
         return emptyValue;
@@ -269,9 +269,9 @@ VALUE FieldChunkTextGet(const CHUNKRECORD* chunk)
     return valueIn(storeGet({chunk->source}, Property::TextRange, &environment, range).value_or(emptyValue.word));
 }
 
-int FieldChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk)
+int FieldChunkPut(uint16_t preposition, const char* text, const ChunkRecord* chunk)
 {
-    const std::string filled = MissingSeparators(*chunk) + text;
+    const std::string filled = missingSeparators(*chunk) + text;
     const uint32_t range = rangeFor(preposition, chunk->start, chunk->length);
     return storeSet({chunk->source}, Property::TextRange, range, filled.c_str()).has_value();
 }
@@ -279,7 +279,7 @@ int FieldChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chu
 namespace {
 
 // What goes when the part is cleared: it takes a separator of its kind along, as if the part around it were all.
-uint32_t rangeToClear(const CHUNKRECORD& chunk, std::string_view around)
+uint32_t rangeToClear(const ChunkRecord& chunk, std::string_view around)
 {
     if (chunk.kind() == ChunkCharacter)
         return packedRange(chunk.start, chunk.length);
@@ -291,7 +291,7 @@ uint32_t rangeToClear(const CHUNKRECORD& chunk, std::string_view around)
         + CdbCHUNKremove(chunk.kind(), around.data(), uint16_t(around.size()), uint16_t(start), uint16_t(length));
 }
 
-VALUE removeChunk(CHUNKRECORD chunk)
+VALUE removeChunk(ChunkRecord chunk)
 {
     if (chunk.isOfList()) {
         const VALUE list{chunk.source};
@@ -300,7 +300,7 @@ VALUE removeChunk(CHUNKRECORD chunk)
         if (chunk.found > STACKgetSize(&environment, list) || (chunk.isLacking() && !isText()))
             return list;
         return changeItem(
-            chunk, [&](const CHUNKRECORD& part) { return chunk.length == toTheEnd ? noValue : removeChunk(part); });
+            chunk, [&](const ChunkRecord& part) { return chunk.length == toTheEnd ? noValue : removeChunk(part); });
     }
     const std::string_view text = textAt(chunk.source);
     if (chunk.isLacking())
@@ -311,24 +311,24 @@ VALUE removeChunk(CHUNKRECORD chunk)
     return joinedText({text.substr(0, start), text.substr(end)});
 }
 
-void clearFieldChunk(CHUNKRECORD chunk)
+void clearFieldChunk(ChunkRecord chunk)
 {
     if (chunk.isLacking())
         return;
-    const CHUNKRECORD around{.start = LOWORD(chunk.context), .length = HIWORD(chunk.context), .source = chunk.source};
+    const ChunkRecord around{.start = LOWORD(chunk.context), .length = HIWORD(chunk.context), .source = chunk.source};
     const VALUE text = FieldChunkTextGet(&around);
     if (!environment.severity)
         storeSend({chunk.source}, StoreMessage::DeleteRange, rangeToClear(chunk, textOf(&environment, text)),
                   ChunkByte);
 }
 
-void insertGraphic(CHUNKRECORD chunk, VALUE resource, uint16_t preposition)
+void insertGraphic(ChunkRecord chunk, VALUE resource, uint16_t preposition)
 {
     if (kindOf(resource) != KindResource) {
         raiseError(SeverityValue, ScriptError::NotAResource, resource);
         return;
     }
-    const RESREF picture = VALUEresource(&environment, resource);
+    const RESREF picture = resourceOfValue(&environment, resource);
     if (picture.id != 0 && picture.type > ResourceType::Icon && picture.type != plainCharacter) {
         raiseError(SeverityValue, ScriptError::NotAPictureResource, resource);
         return;

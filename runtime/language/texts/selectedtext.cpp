@@ -18,7 +18,7 @@ using namespace runtime;
 
 namespace {
 
-bool liesInShownLayer(const Subject& field, const CDBQUERY& query, const VIEWER& viewer)
+bool liesInShownLayer(const Subject& field, const ObjectFacts& query, const VIEWER& viewer)
 {
     if (!isLayer(query.layerClass))
         return true;
@@ -52,11 +52,11 @@ bool giveFocus(const Subject& field, VIEWER& viewer)
     return !environment.severity;
 }
 
-void FieldTextSelect(CHUNKRECORD chunk)
+void FieldTextSelect(ChunkRecord chunk)
 {
     const Subject field({chunk.source});
     VIEWER& viewer = currentViewer();
-    CDBQUERY query;
+    ObjectFacts query;
     STATUS status;
     CdbQueryVALUE(&status, field.reference, &query);
     if (status || isHotword(query.objectClass)) {
@@ -80,7 +80,7 @@ void FieldTextSelect(CHUNKRECORD chunk)
 
 }
 
-void SelectionChunkGet(CHUNKRECORD* chunk)
+void SelectionChunkGet(ChunkRecord* chunk)
 {
     *chunk = {.source = noValue.word};
     VIEWER& viewer = currentViewer();
@@ -93,7 +93,7 @@ void SelectionChunkGet(CHUNKRECORD* chunk)
         return;
     }
 
-    TEXTSELECTION selection;
+    TextSelection selection;
     if (succeeded(ask(ZaCdbGetFocusProp, viewer.instance, Property::SelectionRange, toArg(&selection), 0).status()))
         *chunk = {.start = selection.start,
                   .length = uint16_t(selection.end - selection.start),

@@ -49,7 +49,7 @@ VALUE bookVersion(const char* path)
 
 uint16_t characters(std::string_view text)
 {
-    CHUNKLAST last;
+    LastChunk last;
     CdbCHUNKlast(ChunkCharacter, text.data(), uint16_t(text.size()), &last);
     return last.count;
 }
@@ -118,7 +118,7 @@ VALUE expandString(const uint32_t* words)
     std::span<const uint32_t> arguments(words, count);
     VALUE places = noValue;
     if (count > 1 && kindOf({arguments[0]}) == KindArray) {
-        ARRAYINFO info;
+        ArrayInfo info;
         places = {arguments[0]};
         if (!ValueArrayInfo(&env, places, &info))
             return emptyValue;

@@ -28,7 +28,7 @@ namespace {
 
 uint16_t countOf(uint16_t kind, std::string_view text)
 {
-    CHUNKLAST last;
+    LastChunk last;
     CdbCHUNKlast(kind, text.data(), uint16_t(text.size()), &last);
     return last.count;
 }

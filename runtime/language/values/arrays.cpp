@@ -98,7 +98,7 @@ VALUE redeclareArray(VALUE current, uint16_t type, uint16_t count, const uint32_
 // Whether the array has raw elements of that size.
 bool holds(VALUE array, size_t size)
 {
-    ARRAYINFO info;
+    ArrayInfo info;
     if (!ValueArrayInfo(&environment, array, &info))
         return false;
     return (info.elementSize == size && !info.valueElements) || refuse(ScriptError::ArrayDoesNotMatch);
@@ -143,7 +143,7 @@ void setValue(VALUE array, VALUE element, uint16_t count, const uint32_t* words)
 VALUE dimensions(VALUE array)
 {
     Environment& env = environment;
-    ARRAYINFO info;
+    ArrayInfo info;
     VALUE list;
     if (!ValueArrayInfo(&env, array, &info) || !VALUEnewSTACK(&env, &list, uint16_t(info.sizes.size())))
         return emptyValue;
@@ -175,7 +175,7 @@ void fillWithValue(VALUE value, VALUE array)
 {
     constexpr uint16_t mostTexts = 16373;
     Environment& env = environment;
-    ARRAYINFO info;
+    ArrayInfo info;
     if (!ValueArrayInfo(&env, array, &info))
         return;
     if (isString(value) && info.sizes.back() > mostTexts) {
@@ -198,7 +198,7 @@ void clearArray(VALUE array)
 void copyArray(VALUE target, VALUE source)
 {
     Environment& env = environment;
-    ARRAYINFO from, to;
+    ArrayInfo from, to;
     if (target == source || !ValueArrayInfo(&env, source, &from) || !ValueArrayInfo(&env, target, &to)
         || !ValueArrayChkDims(&env, target, int16_t(to.type), uint16_t(from.sizes.size()), from.sizes.data()))
         return;
@@ -224,7 +224,7 @@ VALUE resetArray(VALUE array)
         raiseError(SeverityValue, ScriptError::NamedArrayNotDynamic, array);
         return emptyValue;
     }
-    ARRAYINFO info;
+    ArrayInfo info;
     if (!ValueArrayInfo(&environment, array, &info) || (!info.dynamic && !refuse(ScriptError::ArrayNotDynamic)))
         return emptyValue;
     clearArray(array);
@@ -243,7 +243,7 @@ public:
         if (level == kinds_.size())
             return put(text);
         const uint16_t kind = kinds_[level];
-        CHUNKLAST last;
+        LastChunk last;
         CdbCHUNKlast(kind, text.data(), uint16_t(text.size()), &last);
         if (kind == ChunkWord)
             text.remove_prefix(CdbSkipSep(kind, text.data(), uint16_t(text.size())));
@@ -280,7 +280,7 @@ void fillFromText(int16_t fourth, int16_t third, int16_t second, int16_t first, 
 {
     const uint16_t kinds[] = {uint16_t(first), uint16_t(second), uint16_t(third), uint16_t(fourth)};
     const std::span<const uint16_t> given(kinds, std::min<size_t>(count, std::size(kinds)));
-    ARRAYINFO info;
+    ArrayInfo info;
     if (environment.severity || !ValueArrayInfo(&environment, array, &info))
         return;
     for (size_t i = 1; i < given.size(); i++)

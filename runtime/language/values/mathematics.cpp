@@ -109,7 +109,7 @@ std::vector<double> numbersOf(VALUE list)
     numbers.reserve(count);
     for (uint32_t i = 0; i < count; i++) {
         VALUE element;
-        CDATUM datum;
+        CDatum datum;
         if (!STACKelement(&environment, &element, list, i))
             break;
         if (kindOf(element) == KindInteger)

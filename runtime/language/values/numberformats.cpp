@@ -27,7 +27,7 @@ namespace {
 
 constexpr size_t longestLiteral = 200, longestPictureToRead = 100;
 
-const INTLPACKET& country()
+const IntlPacket& country()
 {
     if (!environment.intl)
         VALUELoadIntlPkt(&environment);
@@ -65,7 +65,7 @@ public:
         if (rest_.empty())
             return {};
         const char c = take();
-        const INTLPACKET& intl = country();
+        const IntlPacket& intl = country();
         const bool inRun = inRun_;
         if (isDigit(c)) {
             // A second number has no place in a picture.
@@ -454,7 +454,7 @@ int NumberPictureParse(double* out, const char* given, const char* picture)
     if (!given || !*given)
         return refuseText(given);
     std::string text = given, shape(std::string_view(picture).substr(0, longestPictureToRead));
-    const INTLPACKET& intl = country();
+    const IntlPacket& intl = country();
     const auto strip = [&](std::string& from) {
         VALUEstripCurrency(from.data(), intl.currency);
         from.resize(std::strlen(from.c_str()));
@@ -503,13 +503,13 @@ namespace {
 
 // What dates and times have in common.
 template<class Record> struct Form;
-template<> struct Form<DATEREC> {
+template<> struct Form<DateRecord> {
     static constexpr uint16_t kind = KindDate;
     static constexpr auto read = PSTRtoDATEwithFmt;
     static constexpr auto make = VALUEnewDATE;
     static constexpr auto write = STRINGfromDATEwithFmt;
 };
-template<> struct Form<TIMEREC> {
+template<> struct Form<TimeRecord> {
     static constexpr uint16_t kind = KindTime;
     static constexpr auto read = PSTRtoTIMEwithFmt;
     static constexpr auto make = VALUEnewTIME;
@@ -542,12 +542,12 @@ template<class Record> VALUE underPicture(const char* target, const char* source
 
 VALUE dateUnderPicture(const char* target, const char* source, VALUE value)
 {
-    return underPicture<DATEREC>(target, source, value);
+    return underPicture<DateRecord>(target, source, value);
 }
 
 VALUE timeUnderPicture(const char* target, const char* source, VALUE value)
 {
-    return underPicture<TIMEREC>(target, source, value);
+    return underPicture<TimeRecord>(target, source, value);
 }
 
 VALUE numberUnderPicture(uint16_t mode, const char* target, const char* source, VALUE value)
@@ -566,7 +566,7 @@ VALUE numberUnderPicture(uint16_t mode, const char* target, const char* source, 
     VALUE text, result;
     if (mode == HasTarget) {
         const ErrorsOff off;
-        CDATUM datum;
+        CDatum datum;
         if (VALUEasC(&env, KindDouble, &datum, value)) {
             number = datum.real;
             source = nullptr;

@@ -31,7 +31,7 @@ bool contains(const char* part, const char* text) { return VALUEstrstri(orEmpty(
 bool isIn(const char* text, const char* part) { return contains(part, text); }
 bool isNotIn(const char* text, const char* part) { return !contains(part, text); }
 
-int compareTexts(const char* a, const char* b) { return VALUEstrcmpi(orEmpty(a), orEmpty(b)); }
+int compareTexts(const char* a, const char* b) { return compareStringValues(orEmpty(a), orEmpty(b)); }
 int compareNames(const char* a, const char* b) { return CompareAsNAME(orEmpty(a), orEmpty(b)); }
 int compareDates(VALUE a, VALUE b) { return VALUEcompareDATE(&environment, a, b); }
 
@@ -74,7 +74,7 @@ std::optional<bool> areSameObjects(VALUE a, VALUE b)
     b = storeReference(b);
     if (!isStoreReference(a) || !isStoreReference(b))
         return {};
-    CDBQUERY x, y;
+    ObjectFacts x, y;
     const bool differ = ask(CdbQueryVALUE, a, &x) && ask(CdbQueryVALUE, b, &y)
         && (kindOf(a) != kindOf(b) || x.objectId != y.objectId || x.layerId != y.layerId
             || x.layerClass != y.layerClass);
@@ -84,7 +84,7 @@ std::optional<bool> areSameObjects(VALUE a, VALUE b)
 bool areSameNumbers(VALUE a, VALUE b, bool* are)
 {
     constexpr uint16_t real = 40;
-    CDATUM x, y;
+    CDatum x, y;
     if (!VALUEasC(&environment, real, &x, a) || !VALUEasC(&environment, real, &y, b))
         return false;
     *are = x.either.isLong && y.either.isLong

@@ -40,7 +40,7 @@ void reportExtensionError(int32_t number, std::string_view text)
 {
     VALUE error;
     if (text.empty() ? ValuenewINTEGER(&environment, &error, number) : newString(&environment, &error, text))
-        SetSystemError(error, uint16_t(number));
+        setSystemError(error, uint16_t(number));
 }
 
 std::string takeText(Addr32 text)

@@ -71,9 +71,9 @@ void forgetRepetitions(const Deferred& failed, uint64_t since)
 VALUE receiverOf(const Deferred& call)
 {
     const VALUE target = storeReference(call.target);
-    if (!call.isToSelf || !CdbIsRemovedVALUE(target))
+    if (!call.isToSelf || !isRemovedObject(target))
         return call.target;
-    const auto above = askReference(CdbFormerParentVALUE, target);
+    const auto above = askReference(formerParentOf, target);
     return above ? scriptValue(**above) : call.target;
 }
 
@@ -101,7 +101,7 @@ int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE ta
     Deferred call{name ? name : "", noValue, &currentViewer(), std::vector<VALUE>(argumentBytes / sizeof(VALUE))};
     if (!copyToKeep(&call.target, target))
         return 0;
-    call.isToSelf = IsRunningScriptOf(target);
+    call.isToSelf = isRunningScriptOf(target);
     for (size_t n = 0; n < call.arguments.size(); n++)
         if (!copyToKeep(&call.arguments[n], arguments[n]))
             return 0;
@@ -109,11 +109,11 @@ int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE ta
     return 1;
 }
 
-size_t DeferredCalls(DeferredQueue queue) { return queueOf(queue).size(); }
+size_t deferredCalls(DeferredQueue queue) { return queueOf(queue).size(); }
 
-int RunOneDeferred(DeferredQueue queue)
+int runOneDeferred(DeferredQueue queue)
 {
-    if (!DeferredCalls(queue))
+    if (!deferredCalls(queue))
         return 1;
     const Deferred call = std::move(queueOf(queue).front());
     queueOf(queue).pop_front();
@@ -125,7 +125,7 @@ int RunOneDeferred(DeferredQueue queue)
         const OnBehalf whose(call.whose);
         const CurrentViewerKept before;
         SetCurrentViewer(call.viewer && !call.viewer->closed ? call.viewer : nullptr);
-        SendScriptMessageByName(receiverOf(call), call.name.c_str(), call.arguments);
+        sendScriptMessageByName(receiverOf(call), call.name.c_str(), call.arguments);
     }
     if (errorBoxesShown != boxes)
         forgetRepetitions(call, lastBefore);

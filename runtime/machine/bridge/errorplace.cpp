@@ -28,14 +28,14 @@ std::string ownScriptText(VALUE object)
     VALUE text = emptyValue;
     if (getProperty(0, object, Property::Script, &script) && script.source)
         ExpandScriptText(&text, LockedGlobal(script.source).bytes().data(), nullptr);
-    CdbFreeScriptData(&script);
+    freeScriptData(&script);
     return textOfValue(text);
 }
 
 std::string sharedScriptText(VALUE object)
 {
     const VALUE script = sharedScriptOf(object);
-    return script == emptyValue ? "" : textOfValue(ResourceScriptText(script));
+    return script == emptyValue ? "" : textOfValue(resourceScriptText(script));
 }
 
 // The same handler has the same code, but for the place of its text.
@@ -80,7 +80,7 @@ uint32_t lineIn(const std::string& script, const ScriptFrame& frame, Known how)
 
 ScriptPlace placeOf(const ScriptFrame& frame)
 {
-    if (environment.frame <= 1 && CurrentSpecialRun() == SpecialRun::FromOutside)
+    if (environment.frame <= 1 && currentSpecialRun() == SpecialRun::FromOutside)
         return {runtimeText(ScriptError::CommandWindowText)};
     const HeapSection section(environment.heap);
     const VALUE object = storeReference(frame.object);
@@ -97,7 +97,7 @@ ScriptPlace placeOf(const ScriptFrame& frame)
     return place;
 }
 
-std::vector<ScriptPlace> PlacesOfScripts()
+std::vector<ScriptPlace> placesOfScripts()
 {
     // A recursion without end has called itself a thousand times.
     constexpr size_t mostTold = 20;

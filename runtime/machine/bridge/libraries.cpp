@@ -70,7 +70,7 @@ std::string placeOf(const char* name)
         return name;
     const std::string book = bookPathOf(mainViewer().bookRef);
     for (const std::string& file : {std::string(name), ChangeFileExtension(name, ".DLL")})
-        if (const std::string path = FindLibraryFile(file, book); !path.empty())
+        if (const std::string path = findLibraryFile(file, book); !path.empty())
             return path;
     return name;
 }
@@ -176,7 +176,7 @@ void unlinkLibrary(const char* name)
 {
     const std::shared_ptr<LinkedLibrary> library = findLinked(name);
     if (!library)
-        SetSystemError(CDBformatPLErr(&environment, ScriptError::LibraryNotLoaded, {name ? name : ""}),
+        setSystemError(CDBformatPLErr(&environment, ScriptError::LibraryNotLoaded, {name ? name : ""}),
                        uint16_t(ScriptError::LibraryNotLoaded));
     else if (--library->links == 0)
         forget(library);

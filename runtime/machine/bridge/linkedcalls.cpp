@@ -176,7 +176,7 @@ VALUE copyWithRoom(VALUE text)
         return VALUEcopy(&environment, &copy, currentFrame, text) ? copy : VALUE();
     const bool isGlobal = HeapValueToFrame(environment.heap, text) == 0;
     const Replaced frame(environment.frame, isGlobal ? uint16_t{0} : environment.frame);
-    char* const characters = VALUEreserveSTRING(&environment, &copy, roomOfText(object));
+    char* const characters = reserveString(&environment, &copy, roomOfText(object));
     if (!characters)
         return {};
     std::memcpy(characters - value::lengthWord, object, value::lengthWord + roomOfText(object));
@@ -316,7 +316,7 @@ void forgetForeignPointers() { foreignPointers.clear(); }
 
 using namespace runtime;
 
-int CallLinkedFunction(uint32_t number, LinkedCall* call)
+int callLinkedFunction(uint32_t number, LinkedCall* call)
 {
     const auto known = functionsByNumber().find(number);
     // A book of this machine may have linked it, and a script from afar know its name.

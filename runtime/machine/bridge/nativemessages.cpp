@@ -23,7 +23,7 @@ namespace {
 
 constexpr int mostRequests = 10;
 int requestsUnderWay = 0;
-const SCRIPTREQUEST* currentRequest = nullptr;
+const ScriptRequest* currentRequest = nullptr;
 
 VALUE newNumber(double number)
 {
@@ -54,7 +54,7 @@ VALUE valueOfNative(uint16_t type, const void* native)
     }
 }
 
-Result<std::vector<VALUE>> argumentsOf(const SCRIPTREQUEST& request)
+Result<std::vector<VALUE>> argumentsOf(const ScriptRequest& request)
 {
     std::vector arguments(request.arguments.size(), noValue);
     for (size_t n = 0; n < std::min(arguments.size(), request.types.size()); n++) {
@@ -67,18 +67,18 @@ Result<std::vector<VALUE>> argumentsOf(const SCRIPTREQUEST& request)
     return arguments;
 }
 
-VALUE send(const SCRIPTREQUEST& request, std::span<const VALUE> arguments, VIEWER* viewer)
+VALUE send(const ScriptRequest& request, std::span<const VALUE> arguments, VIEWER* viewer)
 {
     const auto category = MessageCategory(request.category);
     if (!request.name)
-        return SendScriptMessage(request.target, ScriptMessage(request.message), arguments, category);
+        return sendScriptMessage(request.target, ScriptMessage(request.message), arguments, category);
     const CurrentViewerKept before;
     if (viewer)
         SetCurrentViewer(viewer);
-    return SendScriptMessageByName(request.target, request.name, arguments, category);
+    return sendScriptMessageByName(request.target, request.name, arguments, category);
 }
 
-Result<ARG> deliver(const SCRIPTREQUEST& request, VIEWER* viewer)
+Result<ARG> deliver(const ScriptRequest& request, VIEWER* viewer)
 {
     Environment& env = environment;
     if (requestsUnderWay == mostRequests)
@@ -108,14 +108,14 @@ bool isRequestUnderWay(VALUE object, const char* name)
 
 using namespace runtime;
 
-VALUE SendScriptMessage(VALUE object, ScriptMessage message, std::span<const VALUE> arguments, MessageCategory category)
+VALUE sendScriptMessage(VALUE object, ScriptMessage message, std::span<const VALUE> arguments, MessageCategory category)
 {
     SCRIPTCALLREC record;
     return ScriptSendProtected(object, arguments.data(), uint16_t(arguments.size()), category, message,
                                ScriptCallRecInit(&record));
 }
 
-VALUE SendScriptMessageByName(VALUE object, const char* name, std::span<const VALUE> arguments,
+VALUE sendScriptMessageByName(VALUE object, const char* name, std::span<const VALUE> arguments,
                               MessageCategory category)
 {
     SCRIPTCALLREC record;
@@ -123,16 +123,16 @@ VALUE SendScriptMessageByName(VALUE object, const char* name, std::span<const VA
                                      ScriptCallRecInit(&record));
 }
 
-bool TellScripts(VALUE object, ScriptMessage message, std::span<const VALUE> arguments)
+bool tellScripts(VALUE object, ScriptMessage message, std::span<const VALUE> arguments)
 {
     // An error, or "break to system", ends the scripts up to here: whoever tells them goes on.
     const Replaced idle(environment.idleLevel, uint16_t{environment.frame});
-    const bool wasEnded = SendScriptMessage(object, message, arguments) == noValue || environment.severity;
+    const bool wasEnded = sendScriptMessage(object, message, arguments) == noValue || environment.severity;
     settleError();
     return !wasEnded;
 }
 
-ARG RunScriptRequest(const SCRIPTREQUEST* request, VIEWER* viewer)
+ARG RunScriptRequest(const ScriptRequest* request, VIEWER* viewer)
 {
     return answer(request->status, [&] { return deliver(*request, viewer); });
 }

@@ -123,7 +123,7 @@ ScriptStored outcomeOf(Status status)
 // Its blocks go with it.
 struct ScriptCopy : SCRIPTDATA {
     explicit ScriptCopy(VALUE object) { wasRead = ReadObjectScriptData(object, this); }
-    ~ScriptCopy() { CdbFreeScriptData(this); }
+    ~ScriptCopy() { freeScriptData(this); }
     ScriptCopy(const ScriptCopy&) = delete;
     ScriptCopy& operator=(const ScriptCopy&) = delete;
 
@@ -134,7 +134,7 @@ struct ScriptCopy : SCRIPTDATA {
 void setScript(VALUE holder, const char* text)
 {
     if (kindOf(holder) == KindResource)
-        SetResourceScript(holder, text);
+        setResourceScript(holder, text);
     else
         CompileAndSetScript(holder, text);
 }
@@ -148,7 +148,7 @@ void OfferRemoveDeadScript(VALUE holder)
     if (isAsking)
         return void(abortSilently());
     const Replaced asking(isAsking, true);
-    if (DeadScriptDialog(why))
+    if (runDeadScriptDialog(why))
         setScript(holder, "");
     else
         abortSilently();
@@ -170,7 +170,7 @@ bool RecompileObjectScript(MSGPACKET& packet)
     if (packet.ownScript)
         GetObjectScriptText(&text, holder);
     else
-        text = ResourceScriptText(holder);
+        text = resourceScriptText(holder);
     if (!environment.severity)
         setScript(holder, textOfValue(text).c_str());
     else if (environment.code == ScriptError::ScriptTextRemoved)
@@ -244,7 +244,7 @@ int GetObjectScriptTextEx(VALUE* out, VALUE object, uint32_t* oldNames)
 int ExpandScriptText(VALUE* out, const void* compressed, uint32_t* oldNames)
 {
     *out = emptyValue;
-    EXPANDEDTEXT expanded;
+    ExpandedText expanded;
     if (!CompilerExpandText(&expanded, compressed)) {
         raiseError(SeverityNumber, ScriptError::NoMemory);
         return 0;

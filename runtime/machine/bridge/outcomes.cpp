@@ -12,13 +12,13 @@ VALUE valueOf(Outcome outcome)
     return outcome <= Outcome::Answered ? emptyValue : makeValue(KindConst, uint16_t(outcome));
 }
 
-void reportOutcome(Outcome outcome) { SetSystemError(valueOf(outcome), uint16_t(outcome)); }
+void reportOutcome(Outcome outcome) { setSystemError(valueOf(outcome), uint16_t(outcome)); }
 
 }
 
 using namespace runtime;
 
-void SetSystemError(VALUE error, uint16_t number)
+void setSystemError(VALUE error, uint16_t number)
 {
     if (!VALUEcopy(&environment, &error, globalFrame, error))
         return;

@@ -70,9 +70,9 @@ VALUE resourceValue(const RESREF& resource)
         : emptyValue;
 }
 
-std::optional<CDATUM> datumOf(TypeCode type, VALUE value)
+std::optional<CDatum> datumOf(TypeCode type, VALUE value)
 {
-    CDATUM datum;
+    CDatum datum;
     return VALUEasC(&environment, type, &datum, value) ? std::optional(datum) : std::nullopt;
 }
 

@@ -16,7 +16,7 @@ namespace {
 
 std::optional<RESREF> scriptIn(VALUE resource)
 {
-    if (const RESREF script = VALUEresource(&environment, resource); script.type == ResourceType::SharedScript)
+    if (const RESREF script = resourceOfValue(&environment, resource); script.type == ResourceType::SharedScript)
         return script;
     raiseError(SeverityValue, ScriptError::NotAScriptResource, resource);
     return std::nullopt;
@@ -30,7 +30,7 @@ VALUE runtime::sharedScriptOf(VALUE object)
     return getProperty(0, object, Property::SharedScript, &script) ? resourceValue(script) : emptyValue;
 }
 
-VALUE ResourceScriptText(VALUE resource)
+VALUE resourceScriptText(VALUE resource)
 {
     const std::optional<RESREF> script = scriptIn(resource);
     if (!script)
@@ -44,7 +44,7 @@ VALUE ResourceScriptText(VALUE resource)
     return text ? textValue(reinterpret_cast<const char*>(text.bytes().data())) : emptyValue;
 }
 
-void SetResourceScript(VALUE resource, const char* text)
+void setResourceScript(VALUE resource, const char* text)
 {
     const std::optional<RESREF> script = scriptIn(resource);
     if (!script)

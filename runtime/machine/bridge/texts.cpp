@@ -112,4 +112,4 @@ int RunScriptText(const char* text, SpecialRun run, VALUE it)
     return !environment.severity;
 }
 
-SpecialRun CurrentSpecialRun() { return specialRun; }
+SpecialRun currentSpecialRun() { return specialRun; }

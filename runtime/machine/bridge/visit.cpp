@@ -35,18 +35,18 @@ bool areAllUnwanted = false;
 std::optional<std::string> serverOnMain;
 Reference ownCopy;
 
-INTLPACKET& country()
+IntlPacket& country()
 {
     if (!environment.intl)
         VALUELoadIntlPkt(&environment);
-    return const_cast<INTLPACKET&>(*environment.intl);
+    return const_cast<IntlPacket&>(*environment.intl);
 }
 
 // All settings, as they are when this is made.
 struct Settings {
     ScriptSettings ofScripts = environment;
     ReaderSettings ofReader = state;
-    INTLPACKET ofCountry = country();
+    IntlPacket ofCountry = country();
     VALUE dateFormat = environment.dateFormat, timeFormat = environment.timeFormat;
 
     void swapWithThoseInForce()
@@ -76,7 +76,7 @@ const Roots ofOthers([](const KeepValue& keep) {
 
 std::string serverOf(VALUE object)
 {
-    const std::string url = withoutLogin(CdbPlaceOfRemoteBook(object));
+    const std::string url = withoutLogin(placeOfRemoteBook(object));
     const size_t start = url.find("//") == url.npos ? 0 : url.find("//") + 2;
     return CharLower(url.substr(start, url.find_first_of("/?#", start) - start));
 }
@@ -110,7 +110,7 @@ void noticeLeaving()
     const bool isElsewhere = std::exchange(serverOnMain, server).value_or(server) != server;
     const bool isUnwanted = std::exchange(areAllUnwanted, false);
     if (isUnwanted && environment.secureMode)
-        EndWhatScriptsHaveStarted();
+        endWhatScriptsHaveStarted();
     const bool isOver = isUnwanted || isElsewhere || !isAnyOnShow();
     if (!hasBegun || !isOver)
         return;

@@ -61,7 +61,7 @@ void findAppends(const Code& code, std::vector<Instruction>& instructions, std::
 uint32_t* append(uint32_t* sp, Instruction, VALUE* variable);
 uint32_t* joinTexts(uint32_t* sp, Instruction);
 // Narrows a part that a text has to its n-th item, line or word. `around` is what becomes its context.
-void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number, uint32_t around);
+void findChunk(ChunkRecord* record, uint16_t type, uint16_t number, uint32_t around);
 
 // Where the count lies among the arguments of a routine that takes any number of
 // them, as a word from the top of the stack; -1 for other routines.
@@ -76,7 +76,7 @@ constexpr int countWord(uint16_t routine)
 
 // The part of a text that a record means. Scripts may name all of the region and
 // nothing else; the record was made for a text that is there.
-inline std::string_view partOf(const CHUNKRECORD& record)
+inline std::string_view partOf(const ChunkRecord& record)
 {
     const uint64_t start = uint64_t{record.source} + record.start;
     if (record.isOfList() || record.source < slotBytes || start + record.length > UINT32_MAX)
@@ -192,7 +192,7 @@ extern uint16_t sharedLevel;  // the higher one
 // Whether the slot still holds its reference; a collection may have emptied it.
 inline bool isFilled(const VALUEHEAP* heap, const SharedSlot& slot)
 {
-    return loadNumber<uint32_t>(regionBase + HeapValueToAddress(heap, slot.value)) == slot.reference.word;
+    return loadNumber<uint32_t>(regionBase + addressOfHeapValue(heap, slot.value)) == slot.reference.word;
 }
 // From a level on.
 void forgetSharedSlots(uint16_t level);

@@ -17,7 +17,7 @@ struct LinkedCall {
 };
 
 // By the number in a function's stub. 0: there is none of that number.
-int CallLinkedFunction(uint32_t number, LinkedCall* call);
+int callLinkedFunction(uint32_t number, LinkedCall* call);
 int IsLinkedStubPointer(Addr32 address);
 // The stub of a function of this name; 0: there is none.
 Addr32 FindLinkedFunction(const char* name);

@@ -126,7 +126,7 @@ inline bool areEqualTexts(const char* a, const char* b)
     for (; *x == *y; ++x, ++y)
         if (*x == 0)
             return true;
-    return (folded(*x) == folded(*y) || (*x | *y) < 0) && VALUEstrcmpi(a, b) == 0;
+    return (folded(*x) == folded(*y) || (*x | *y) < 0) && compareStringValues(a, b) == 0;
 }
 
 // Questions. 1 or 0, or -1 when the answer takes more.

@@ -275,13 +275,13 @@ bool MsgDispatch(MSGPACKET& packet)
         packet.searchFrom = environment.lastOrphan = lastForwarder;
     else if (toResource)
         // A message that is sent to a resource is answered in the book that holds it.
-        packet.searchFrom = bookOfResource(VALUEresource(&environment, packet.searchFrom));
+        packet.searchFrom = bookOfResource(resourceOfValue(&environment, packet.searchFrom));
     else if (!isNotification(packet.category))
         packet.keepSharedFirst = false;
     packet.sharedScriptFirst = toResource || packet.keepSharedFirst;
     packet.searchFrom = storeReference(packet.searchFrom);
-    if (HasRemovedItself(packet.searchFrom))
-        packet.searchFrom = storeReference(ObjectParent(packet.searchFrom));
+    if (hasRemovedItself(packet.searchFrom))
+        packet.searchFrom = storeReference(parentOfObject(packet.searchFrom));
     packet.target = storeReference(packet.target);
 
     const bool found = findAnswer(packet);

@@ -95,7 +95,7 @@ void TraceMessageToMonitor(const MSGPACKET& packet, bool found)
         message = 0;
         return;
     }
-    MONITORRECORD record;
+    MonitorRecord record;
     record.argCount = packet.argCount;
     record.symbol = symbol;
     record.name = packet.name;

@@ -55,6 +55,6 @@ int NotifyStep(const VALUE* arguments, uint16_t argumentBytes, NotificationRecor
         return 1;
     if (failed)
         ResetScriptError();
-    ReleaseEventRecords(environment.record);
+    releaseEventRecords(environment.record);
     return 0;
 }

@@ -98,9 +98,9 @@ Addr32 access(const Instruction* site, uint16_t category, bool forward, const st
     }
     // However far the message has come, it means the property of the object that it was sent to.
     if (isSimple && count == 0 && sets)
-        SetUserProperty(objects.target, nameOf(name), values[0]);
+        setUserProperty(objects.target, nameOf(name), values[0]);
     else if (isSimple && count == 0)
-        *value = GetUserProperty(objects.target, nameOf(name));
+        *value = getUserProperty(objects.target, nameOf(name));
     else if (sets)
         PropFallbackSetArgs(objects.target, nameOf(name), values[0], count, values + 1);
     else
@@ -180,7 +180,7 @@ uint32_t* storeSpecial(uint32_t* sp, Instruction i)
     constexpr int windowSlot = 6, goingSlot = 7, viewerSlot = 9;
     const VALUE value{*sp};
     if (i.value == windowSlot || i.value == viewerSlot) {
-        const auto change = i.value == windowSlot ? SetCurrentViewerByVALUE : ReturnToViewer;
+        const auto change = i.value == windowSlot ? SetCurrentViewerByVALUE : returnToViewer;
         return change(value) ? sp + 1 : nullptr;
     }
     // The others are lent by the viewer and the message, without a count. Only damaged code writes them.

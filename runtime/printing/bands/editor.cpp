@@ -77,7 +77,7 @@ private:
     const ClonedView view_{HeaderNotifyProc};
     Reference field_;
     HWND edit_ = 0;
-    FOCUSINFO focus_;
+    FocusInfo focus_;
     uint32_t undoState_ = 0;
     ARG lastMove_ = 0;  // what the field answered, and wants back with each tick
 };
@@ -142,7 +142,7 @@ void BandEditor::command(int id, int)
         clear();
     else if (id == characterButton || id == paragraphButton)
         asViewer(
-            [&] { (id == characterButton ? CharacterDialogFor : ParagraphDialogFor)(window, *view_, emptyValue); });
+            [&] { (id == characterButton ? runCharacterDialogFor : ParagraphDialogFor)(window, *view_, emptyValue); });
 }
 
 // As the user would, so that he can undo it.
@@ -201,8 +201,8 @@ void BandEditor::asViewer(const std::function<void()>& work)
 bool BandEditor::keyDown(const MSG& key)
 {
     const int code = int(key.wParam);
-    if (const std::optional<ScriptMessage> edit = EditCommandOfKey(key); edit && *edit != ScriptMessage::Clear)
-        asViewer([&] { TellScripts(currentViewer().pageRef, *edit); });
+    if (const std::optional<ScriptMessage> edit = editCommandOfKey(key); edit && *edit != ScriptMessage::Clear)
+        asViewer([&] { tellScripts(currentViewer().pageRef, *edit); });
     else if (key.message == WM_SYSKEYDOWN)
         return code == keyF4 && PostMessage(window, WM_COMMAND, IDOK, 0);
     else if (code == keyF6 || code == keyF7)
@@ -312,7 +312,7 @@ std::optional<LRESULT> BandEditor::answerWindow(const MSG& message)
 std::optional<ARG> BandEditor::answerNotice(Notice notice, ARG first, ARG second)
 {
     if (notice == Notice::FocusChanged)
-        focus_ = *pointerIn<const FOCUSINFO>(first);
+        focus_ = *pointerIn<const FocusInfo>(first);
     else if (notice == Notice::UndoChanged)
         undoState_ = uint32_t(first);
     else if (notice == Notice::SetCaret && edit_)
@@ -342,7 +342,7 @@ void EditHeaderFooter(HWND owner, Band band)
 
 }
 
-ARG HeaderNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block)
+ARG HeaderNotifyProc(Notice notice, ARG argument, const NoticeBlock* block)
 {
     using runtime::editor;
     const std::optional<ARG> answer = editor ? editor->answerNotice(notice, argument, block->second) : std::nullopt;

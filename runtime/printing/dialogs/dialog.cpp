@@ -56,7 +56,7 @@ void RangeDialog::command(int id, int notice)
             EndDialog(window, id);
         break;
     case optionsButton:
-        PrintOptionsDialog(window, forPages_);
+        runPrintOptionsDialog(window, forPages_);
         followSettings();
         break;
     case headerButton:

@@ -187,7 +187,7 @@ void OptionsDialog::changeUnit(size_t index)
 
 }
 
-bool PrintOptionsDialog(HWND owner, bool forPages)
+bool runPrintOptionsDialog(HWND owner, bool forPages)
 {
     return OptionsDialog(forPages).run(owner, forPages ? pageOptionsTemplate : reportOptionsTemplate) != 0;
 }

@@ -173,7 +173,7 @@ bool PagesDialog::readFromTo()
 
 }
 
-PrintChoice PrintPagesDialog(HWND owner)
+PrintChoice runPrintPagesDialog(HWND owner)
 {
     const PrintChoice choice{PagesDialog().run(owner, pagesTemplate)};
     if (choice == PrintChoice::Cancel)

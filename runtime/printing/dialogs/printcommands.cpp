@@ -10,7 +10,7 @@
 
 using namespace runtime;
 
-void PrintSetupCommand(HWND owner) { PrintSetupDialog(owner); }
+void runPrintSetupCommand(HWND owner) { PrintSetupDialog(owner); }
 
 bool PrintCommand(VIEWER& viewer, PrintKind kind)
 {
@@ -28,7 +28,7 @@ bool PrintCommand(VIEWER& viewer, PrintKind kind)
     });
 
     for (HWND owner = viewer.hwndFrame;; owner = mainViewer().hwndFrame) {
-        const PrintChoice choice = (kind == PrintKind::Pages ? PrintPagesDialog : PrintReportDialog)(owner);
+        const PrintChoice choice = (kind == PrintKind::Pages ? runPrintPagesDialog : runPrintReportDialog)(owner);
         if (choice == PrintChoice::Cancel || viewer.closed)
             return false;
         if (!mouse)

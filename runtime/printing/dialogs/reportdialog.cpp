@@ -164,7 +164,7 @@ void ReportDialog::showStyle() const
 
 }
 
-PrintChoice PrintReportDialog(HWND owner)
+PrintChoice runPrintReportDialog(HWND owner)
 {
     std::optional<std::vector<ReportField>> fields = CollectReportFields();
     if (!fields) {

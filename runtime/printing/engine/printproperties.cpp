@@ -246,7 +246,7 @@ void setFieldWidths(const std::vector<VALUE>& widths)
             field.column = field.bounds;
     const Replaced<uint8_t> quietly(environment.quiet, 1);
     for (size_t i = 0; i < std::min(widths.size(), fields.size()); i++) {
-        CDATUM width;
+        CDatum width;
         const bool isNumber = VALUEasC(&environment, KindLong, &width, widths[i]);
         fields[i].column.left = 0;
         fields[i].column.right = int16_t(isNumber ? std::clamp<int64_t>(width.number, 1, INT16_MAX) : 1);
@@ -255,7 +255,7 @@ void setFieldWidths(const std::vector<VALUE>& widths)
 
 Status change(SystemProperty property, VALUE value)
 {
-    CDATUM datum;
+    CDatum datum;
     switch (property) {
     case PrinterGutters:
     case PrinterArrangement:
@@ -306,13 +306,13 @@ bool conditionCompiles(const std::string& text)
 
 }
 
-Result<VALUE> PrinterGetProperty(SystemProperty property)
+Result<VALUE> getPrinterProperty(SystemProperty property)
 {
     runtime::followCurrentBook();
     return runtime::valueOfProperty(property);
 }
 
-Result<void> PrinterSetProperty(SystemProperty property, VALUE value)
+Result<void> setPrinterProperty(SystemProperty property, VALUE value)
 {
     using namespace runtime;
     if (property == PrinterName)

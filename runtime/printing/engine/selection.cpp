@@ -25,7 +25,7 @@ constexpr ScriptError meaningNoMatch[] = {ScriptError::NoObjectNamed,  ScriptErr
 
 std::optional<uint32_t> backgroundIdOf(VALUE page)
 {
-    CDBQUERY query;
+    ObjectFacts query;
     const Result<Reference> background = askReference(CdbCreateBkgndRef, page);
     return background && ask(CdbQueryVALUE, **background, &query) ? std::optional(query.layerId) : std::nullopt;
 }
@@ -102,7 +102,7 @@ Result<bool> PageSelection::PageMatchesCondition(VALUE page) const
     if (std::ranges::count(meaningNoMatch, ScriptError{outcome.error}))
         return false;
     const Replaced<uint8_t> quietly(environment.quiet, 1);
-    if (CDATUM holds; !outcome.error && VALUEasC(&environment, TypeCode::Logical, &holds, outcome.value))
+    if (CDatum holds; !outcome.error && VALUEasC(&environment, TypeCode::Logical, &holds, outcome.value))
         return holds.number != 0;
     RuntimeMessageBox(Status::BadWhereClause, MB_ICONEXCLAMATION);
     return Status::Failed;

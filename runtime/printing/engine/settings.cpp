@@ -23,7 +23,7 @@ VALUE bookOfSettings = noValue;  // only compared
 
 std::vector<std::byte> loadBlock(VALUE book, Property property)
 {
-    PRINTBLOCK stored;
+    PrintBlock stored;
     if (!getProperty(0, book, property, 0, &stored) || !stored.block)
         return {};
     const GlobalBlock block(stored.block);

@@ -71,7 +71,7 @@ PrinterFonts::~PrinterFonts()
 
 }
 
-ARG PreviewNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block)
+ARG PreviewNotifyProc(Notice notice, ARG argument, const NoticeBlock* block)
 {
     switch (notice) {
     case Notice::Paint:
@@ -103,7 +103,7 @@ ARG PreviewNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block)
     case Notice::RefusesControls:
         return 1;
     default:
-        const NOTICEBLOCK forViewer{block->second, currentViewer().hwndClient};
+        const NoticeBlock forViewer{block->second, currentViewer().hwndClient};
         return ZarandNotifyProc(notice, argument, &forViewer);
     }
 }

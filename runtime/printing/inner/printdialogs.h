@@ -10,11 +10,11 @@ namespace runtime {
 // The buttons that end Print Pages and Print Report.
 enum class PrintChoice : uint16_t { Cancel = 0, Print = IDOK, Preview = 2611 };
 
-PrintChoice PrintPagesDialog(HWND owner);
-PrintChoice PrintReportDialog(HWND owner);
+PrintChoice runPrintPagesDialog(HWND owner);
+PrintChoice runPrintReportDialog(HWND owner);
 // These answer whether they ended with OK.
 bool PrintSetupDialog(HWND owner);
-bool PrintOptionsDialog(HWND owner, bool forPages);
+bool runPrintOptionsDialog(HWND owner, bool forPages);
 // Writes the condition into that edit control.
 bool DefineWhereDialog(HWND owner, std::span<const ReportField> fields, HWND whereField);
 void EditHeaderFooter(HWND owner, Band band);

@@ -176,7 +176,7 @@ void Preview::run()
             PostQuitMessage(int(message.wParam));
             break;
         }
-        if (!TranslateMainAccelerators(message)) {
+        if (!translateMainAccelerators(message)) {
             TranslateMessage(&message);
             DispatchMessage(&message);
         }
@@ -191,9 +191,9 @@ void Preview::PreviewCommand(ScriptMessage command)
     case Exit:
         return close();
     case AboutVellumia:
-        return AboutDialog(frame_);
+        return runAboutDialog(frame_);
     case PreviewHelp:
-        TellScripts(viewer_.pageRef, PreviewHelp);
+        tellScripts(viewer_.pageRef, PreviewHelp);
         return;
     case PrintSetup:
         if (PrintSetupDialog(frame_))
@@ -220,7 +220,7 @@ void Preview::PreviewCommand(ScriptMessage command)
         settings.changed = true;
         break;
     case Options:
-        PrintOptionsDialog(frame_, settings.printsPages());
+        runPrintOptionsDialog(frame_, settings.printsPages());
         break;
     default:
         return;
@@ -253,7 +253,7 @@ void Preview::print()
 void Preview::showPrintDialog()
 {
     const bool changed = settings.changed;
-    const PrintChoice choice = (settings.printsPages() ? PrintPagesDialog : PrintReportDialog)(frame_);
+    const PrintChoice choice = (settings.printsPages() ? runPrintPagesDialog : runPrintReportDialog)(frame_);
     settings.changed |= changed;
     if (choice == PrintChoice::Print)
         print();

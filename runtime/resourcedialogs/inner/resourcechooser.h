@@ -33,7 +33,7 @@ void DrawResourceItem(const DRAWITEMSTRUCT& item, const RESREF& resource);
 
 // The reference names the new one afterwards.
 Status ImportResource(HWND dialog, RESREF& resource);
-Status DuplicateResource(HWND dialog, RESREF& resource);
+Status duplicateResource(HWND dialog, RESREF& resource);
 Status ReplaceResource(HWND dialog, RESREF& resource);
 Status ExportResource(HWND dialog, RESREF& resource);
 Status RemoveResource(HWND dialog, RESREF& resource);

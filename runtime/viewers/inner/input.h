@@ -66,7 +66,7 @@ bool TrackPeekMessage(MSG* message, VIEWER& viewer);
 bool HitTestPoint(POINT point, HITINFO& hit, VIEWER& viewer, bool viaChild = false);
 CursorCode cursorOver(const HITINFO& hit);
 // Does what the arrows of a text's scroll bar would. False: there is no such text at this point.
-bool ScrollTextAt(POINT point, int linesDown, VIEWER& viewer);
+bool scrollTextAt(POINT point, int linesDown, VIEWER& viewer);
 // Arguments of their messages.
 VALUE keyIsDown(int key);
 // Of a click by the keyboard, which hits the middle of the object.

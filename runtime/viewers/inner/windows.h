@@ -51,10 +51,10 @@ struct ViewerCreation {
     VALUE viewerObject;
     uint16_t instance;
     uint32_t inheritWord;
-    const VIEWERSETTINGS& settings;
+    const ViewerSettings& settings;
 };
 
-void applySettings(VIEWER& viewer, const VIEWERSETTINGS& settings);
+void applySettings(VIEWER& viewer, const ViewerSettings& settings);
 // One that a window message names; null unless it is in the list.
 VIEWER* viewerIn(LPARAM parameter);
 // Width and height.
@@ -73,7 +73,7 @@ void markClosed(VIEWER& viewer);
 void releaseReferences(VIEWER& viewer);
 
 // Its size and place, for the page that it will show first. False: the settings are damaged.
-bool placeNewViewer(VIEWER& viewer, const VIEWERSETTINGS& settings, VALUE firstPage);
+bool placeNewViewer(VIEWER& viewer, const ViewerSettings& settings, VALUE firstPage);
 
 // A click or key that closes the viewers which hold the mouse does nothing else.
 enum class ScriptCapture { None, Held, SwallowRelease };

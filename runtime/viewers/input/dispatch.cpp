@@ -98,7 +98,7 @@ std::optional<InputEvent> nextEvent(VIEWER& viewer)
     MSG message;
     bool found = false;
     while (!found) {
-        EndScriptLocks();
+        endScriptLocks();
         found = !viewer.closed && TrackPeekMessage(&message, viewer);
         if (viewer.closed || viewer.mouse.generation != generation)
             return {};

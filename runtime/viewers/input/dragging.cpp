@@ -120,7 +120,7 @@ std::optional<bool> AskObjectBool(VALUE object, ScriptMessage message, std::init
         return {};
     }
     const ErrorsOff quiet;
-    CDATUM logical;
+    CDatum logical;
     return VALUEasC(&environment, TypeCode::Logical, &logical, answer) && logical.number && !viewer.closed;
 }
 
@@ -244,7 +244,7 @@ void DropObject(const Drag& drag, POINT screen, VIEWER& viewer)
 // Timers and handlers may remove what is dragged.
 bool isGone(const Reference& object)
 {
-    CDBQUERY query;
+    ObjectFacts query;
     return !ask(CdbQueryVALUE, *object, &query);
 }
 
@@ -264,7 +264,7 @@ void DragCommand(VALUE rectangle, uint16_t silent, VALUE object)
     VIEWER& viewer = currentViewer();
     std::optional<RECT> confine;
     if (rectangle.word) {
-        CDATUM page;
+        CDatum page;
         if (!VALUEasC(&environment, KindRect, &page, rectangle))
             return;
         const POINT from = screenPointOf(viewer, {page.rect.left, page.rect.top});

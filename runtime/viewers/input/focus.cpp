@@ -88,7 +88,7 @@ bool hasFocusObject(const VIEWER& viewer) { return viewer.focus.objectClass != O
 
 bool focusTextIsLocked(const VIEWER& viewer)
 {
-    const FOCUSINFO& focus = viewer.focus;
+    const FocusInfo& focus = viewer.focus;
     if (focus.objectClass == ObjectClass::Field)
         return focus.textLocked || (focus.layerClass == ObjectClass::Background && !focus.selectsLines);
     return focus.objectClass == ObjectClass::RecordField && focus.textLocked;
@@ -124,7 +124,7 @@ bool SetFocusState(FocusRequest request, VIEWER& viewer)
 
 bool RefreshFocusState(VIEWER& viewer)
 {
-    const FOCUSINFO& focus = viewer.focus;
+    const FocusInfo& focus = viewer.focus;
     const bool ofBackground = focus.objectClass == ObjectClass::Field && focus.layerClass == ObjectClass::Background;
     const bool useless = !focus.selectionLength && (ofBackground || focusTextIsLocked(viewer));
     FocusRequest request = enterFocusAgain;

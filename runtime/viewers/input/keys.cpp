@@ -31,7 +31,7 @@ struct Key {
 std::optional<Key> keyOf(VALUE key, VALUE isShift, VALUE isCtrl)
 {
     const ErrorsOff quiet;
-    CDATUM code, shift, control;
+    CDatum code, shift, control;
     if (!VALUEasC(&environment, TypeCode::Int, &code, key)
         || !VALUEasC(&environment, TypeCode::Logical, &shift, isShift)
         || !VALUEasC(&environment, TypeCode::Logical, &control, isCtrl))
@@ -48,7 +48,7 @@ bool wantsKeysFirst(VIEWER& viewer)
 
 void deliver(FocusCommand request, const Key& key, VIEWER& viewer)
 {
-    const FOCUSINFO& focus = viewer.focus;
+    const FocusInfo& focus = viewer.focus;
     const bool editable = focus.objectClass == ObjectClass::RecordField
         || (focus.objectClass == ObjectClass::Field && focus.layerClass == ObjectClass::Page);
     if (focus.objectClass == ObjectClass::ComboBox || (editable ? !focus.textLocked : focus.selectsLines))
@@ -58,7 +58,7 @@ void deliver(FocusCommand request, const Key& key, VIEWER& viewer)
 void KeyboardClickButton(VIEWER& viewer)
 {
     const Reference button(CdbRefVALUE(ViewerFocusVALUE(viewer)));
-    const FOCUSINFO focus = viewer.focus;
+    const FocusInfo focus = viewer.focus;
     if (!button || (focus.highlights && !trackedSet(*button, Property::Pressed, !focus.pressed, viewer)))
         return;
     const HeapSection section(environment.heap);
@@ -157,7 +157,7 @@ LRESULT KeyboardHookProc(int code, WPARAM wParam, LPARAM lParam)
 
 void runtime::RouteKeyMessage(const InputEvent& event, VIEWER& viewer)
 {
-    const FOCUSINFO& focus = viewer.focus;
+    const FocusInfo& focus = viewer.focus;
     const bool toPage = !hasFocusObject(viewer) || focus.objectClass == ObjectClass::Stage || focusTextIsLocked(viewer)
         || (focus.objectClass == ObjectClass::ComboBox && focus.textLocked);
     const ScriptMessage message = event.code == WM_CHAR ? ScriptMessage::KeyChar

@@ -113,9 +113,9 @@ void tidyUp()
 
 bool runDeferred(DeferredQueue queue)
 {
-    if (!DeferredCalls(queue))
+    if (!deferredCalls(queue))
         return false;
-    RunOneDeferred(queue);
+    runOneDeferred(queue);
     return true;
 }
 
@@ -135,7 +135,7 @@ bool wantsTick(const VIEWER& viewer)
 }
 
 // Only a script can bring a handler of Idle about. Until one runs, a page without any needs no ticks.
-bool tickWasUnheard() { return runsBeforeTick == ScriptRunsEnded(); }
+bool tickWasUnheard() { return runsBeforeTick == scriptRunsEnded(); }
 
 void waitForMessage()
 {
@@ -157,8 +157,8 @@ int IdlePeekMessage(MSG* message)
     }
     for (;;) {
         noticeLeaving();
-        for (size_t calls = DeferredCalls(DeferredQueue::BeforeNextMessage); calls > 0; calls--)
-            RunOneDeferred(DeferredQueue::BeforeNextMessage);
+        for (size_t calls = deferredCalls(DeferredQueue::BeforeNextMessage); calls > 0; calls--)
+            runOneDeferred(DeferredQueue::BeforeNextMessage);
         if (PeekMessage(message, 0, 0, 0, PM_REMOVE)) {
             runsBeforeTick.reset();
             followPointer(*message);
@@ -174,14 +174,14 @@ int IdlePeekMessage(MSG* message)
             *message = {};
             return 1;
         }
-        if (DeferredCalls(DeferredQueue::BeforeNextMessage))
+        if (deferredCalls(DeferredQueue::BeforeNextMessage))
             continue;
         if (wantsTick(currentViewer()) && !tickWasUnheard())
             break;
         waitForMessage();
     }
     if (currentViewer().firstIdleSent && environment.frame == 0 && !isMonitored())
-        runsBeforeTick = ScriptRunsEnded();
+        runsBeforeTick = scriptRunsEnded();
     *message = madeUp(currentViewer().hwndClient, WM_TIMER);
     // Handlers of Idle are made for machines on which no sleep is shorter. A processor that wakes more often costs power.
     constexpr int shortestSleep = 10;

@@ -115,7 +115,7 @@ bool HitTestPoint(POINT point, HITINFO& hit, VIEWER& viewer, bool viaChild)
     return true;
 }
 
-bool ScrollTextAt(POINT point, int linesDown, VIEWER& viewer)
+bool scrollTextAt(POINT point, int linesDown, VIEWER& viewer)
 {
     constexpr ARG scrolling = 2;
     HITINFO hit;

@@ -58,14 +58,14 @@ bool offerToActiveObject(MSG& message, bool passedBack)
 
 }
 
-bool TakeReaderKey(const MSG& message)
+bool takeReaderKey(const MSG& message)
 {
     if (message.message != WM_KEYDOWN && message.message != WM_SYSKEYDOWN)
         return false;
     const HWND frame = state.mainFrame, active = GetActiveWindow();
     const bool inOtherWindow = active && !ViewerFromWindow(active) && !IsChild(active, frame);
     return !inOtherWindow && !IsGoToMode(frame) && IsWindowEnabled(frame) && !IsIconic(frame) && !GetCapture()
-        && TranslateMainAccelerators(message);
+        && translateMainAccelerators(message);
 }
 
 int PumpMessage(const MSG* given)
@@ -79,10 +79,10 @@ int PumpMessage(const MSG* given)
     runtime::returnToUser();
     if (offerToActiveObject(message, given != nullptr))
         return 1;
-    if (!TakeReaderKey(message) && !(state.modelessDialog && IsDialogMessage(state.modelessDialog, &message)))
+    if (!takeReaderKey(message) && !(state.modelessDialog && IsDialogMessage(state.modelessDialog, &message)))
         deliver(message);
-    EndScriptLocks();
+    endScriptLocks();
     state.focusWasSet = runtime::FocusSet::No;
-    DdeCloseIdleConversations();
+    closeIdleConversations();
     return 1;
 }

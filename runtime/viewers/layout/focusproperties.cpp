@@ -34,7 +34,7 @@ bool tellFocusObject(VIEWER& viewer, ScriptMessage FocusMessages::*which)
     return which == &FocusMessages::leave ? tellLeaving(*object, messages->leave, tell) : tell();
 }
 
-bool mayTakeFocus(const VIEWER& viewer, VALUE object, const CDBQUERY& query)
+bool mayTakeFocus(const VIEWER& viewer, VALUE object, const ObjectFacts& query)
 {
     constexpr ARG singleSelect = 1905, multiSelect = 1906;
     if (query.objectClass == ObjectClass::Field && query.layerClass == ObjectClass::Background) {
@@ -74,7 +74,7 @@ bool SetViewerFocus(VIEWER& viewer, VALUE value)
     VALUE object;
     if (!VALUEas(&environment, TypeCode::Object, &object, value))
         return false;
-    CDBQUERY query;
+    ObjectFacts query;
     CdbQueryVALUE(&status, storeReference(object), &query);
     if (!succeeded(status) || !mayTakeFocus(viewer, object, query) || !tellFocusObject(viewer, &FocusMessages::leave))
         return false;
@@ -101,7 +101,7 @@ VALUE caretFontValue(const VIEWER& viewer, Property property)
     if (!font)
         return emptyValue;
     if (property == Property::CaretFontStyle)
-        return FontStyleList(font->style);
+        return listOfFontStyle(font->style);
     if (property == Property::CaretFontSize)
         return makeValue(KindInteger, pointsOf(*font));
     VALUE face = emptyValue;
@@ -120,7 +120,7 @@ bool setCaretFont(const VIEWER& viewer, Property property, ARG value)
         font->setFace(value ? pointerIn<const char>(value) : "");
     else if (property == Property::CaretFontSize)
         font->size = fontSizeOfPoints(uint16_t(std::min<ARG>(value, mostPoints)));
-    else if (!FontStyleFromList(&font->style, valueIn(value)))
+    else if (!fontStyleFromList(&font->style, valueIn(value)))
         return false;
     return ask(ZaCdbSetFocusProp, viewer.instance, Property::SelectionFormat, toArg(&*font), 0)
         || raiseError(SeverityNumber, ScriptError::CannotSetProperty);
@@ -130,7 +130,7 @@ bool setCaretFont(const VIEWER& viewer, Property property, ARG value)
 
 VALUE caretLocation(const VIEWER& viewer)
 {
-    const FOCUSINFO& focus = viewer.focus;
+    const FocusInfo& focus = viewer.focus;
     const bool isField =
         focus.objectClass == ObjectClass::Field && (viewer.onPage || focus.layerClass != ObjectClass::Background);
     if (!isField && focus.objectClass != ObjectClass::RecordField)
@@ -146,7 +146,7 @@ bool SetCaretLocation(const VIEWER& viewer, VALUE value)
         if (LOWORD(value.word) == 0)
             place = {1, 0};
     } else {
-        CDATUM given;
+        CDatum given;
         if (!(ErrorsOff(), VALUEasC(&environment, KindPoint, &given, value)) || given.point.x < 1 || given.point.y < 0)
             return refuse(ScriptError::NotACaretLocation, value);
         place = given.point;

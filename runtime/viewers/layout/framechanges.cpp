@@ -175,7 +175,7 @@ bool SetViewerState(VIEWER& viewer, ViewerState wanted, bool deferrable)
 
 SIZE runtime::ClampViewerSize(const VIEWER& viewer, SIZE frame)
 {
-    VIEWERLIMITS limits;
+    ViewerLimits limits;
     if (!sendMessage(viewer.instance, viewer.viewerRef, StoreMessage::GetSizeLimits, &limits))
         limits = {};
     if (!limits.maximumKind && limits.maximumWidth && limits.maximumHeight)

@@ -43,7 +43,7 @@ bool close(VIEWER& viewer)
         raiseError(SeverityNumber, ScriptError::NotOnMainWindow);
         return false;
     }
-    if (viewer.closing || !MayCloseViewer(viewer) || std::exchange(viewer.closing, true))
+    if (viewer.closing || !mayCloseViewer(viewer) || std::exchange(viewer.closing, true))
         return true;
     const CurrentViewerKept before;
     enableOwnerOfModal(viewer);
@@ -131,7 +131,7 @@ bool ViewerSend(ARG* out, VALUE object, ViewerOperation operation)
     }
 }
 
-void ViewerSettingChanged(VIEWER& viewer, ViewerChange change, ARG value)
+void viewerSettingChanged(VIEWER& viewer, ViewerChange change, ARG value)
 {
     STATUS status;
     switch (change) {

@@ -105,7 +105,7 @@ void ViewerUnlockScreen(VIEWER& viewer, bool noRedraw)
         restoreFocusRectangle(viewer);
 }
 
-void EndScriptLocks()
+void endScriptLocks()
 {
     if (state.quitting || scriptRuns())
         return;

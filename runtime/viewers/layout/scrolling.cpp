@@ -39,7 +39,7 @@ void showOrigin(VIEWER& viewer, POINT origin)
     }
     SetScrollPos(viewer.hScroll, SB_CTL, origin.x, IsWindowVisible(viewer.hScroll));
     SetScrollPos(viewer.vScroll, SB_CTL, origin.y, IsWindowVisible(viewer.vScroll));
-    const VIEWMAPPING mapping{viewer.magnification, origin.x, origin.y};
+    const ViewMapping mapping{viewer.magnification, origin.x, origin.y};
     if (!viewer.noPageYet)
         (void)sendMessage(viewer.instance, viewer.pageRef, StoreMessage::MappingChanged, &mapping, viewer.instance);
 }

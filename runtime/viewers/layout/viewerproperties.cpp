@@ -333,7 +333,7 @@ bool ViewerSetProp(HWND* frame, VALUE object, Property property, ARG value, ARG 
     return done ? *done : failScript(SeverityValue, ScriptError::PropertyNotSupported, object);
 }
 
-VALUE OpenViewerList()
+VALUE openViewerList()
 {
     const HeapSection section(environment.heap);
     VALUE list;

@@ -59,14 +59,14 @@ bool TranslateRuntimeAccelerator(MENUBAR& bar, const AccelTable& table, const MS
 
 }
 
-bool TranslateMainAccelerators(const MSG& key)
+bool translateMainAccelerators(const MSG& key)
 {
     MENUBAR* const bar = GetMenuBar(mainViewer());
     return bar
         && (TranslateRuntimeAccelerator(*bar, editKeys, key) || TranslateRuntimeAccelerator(*bar, bar->keys, key));
 }
 
-std::optional<ScriptMessage> EditCommandOfKey(const MSG& key)
+std::optional<ScriptMessage> editCommandOfKey(const MSG& key)
 {
     using enum ScriptMessage;
     constexpr ScriptMessage forTexts[] = {Copy,   Cut,       Paste,     Undo,    Redo,         SelectAll, Bold,

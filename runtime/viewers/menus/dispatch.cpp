@@ -35,7 +35,7 @@ std::optional<OnBehalf::Whose> whoseWish(const ChosenItem& chosen)
 
 bool offersHelp(MENUBAR* bar)
 {
-    return bar && isItemEnabled(*bar, FindMenuItemOfCommand(*bar, ScriptMessage::Contents));
+    return bar && isItemEnabled(*bar, findMenuItemOfCommand(*bar, ScriptMessage::Contents));
 }
 
 }
@@ -50,8 +50,8 @@ std::optional<ChosenItem> runtime::chosenIn(MENUBAR* bar, uint16_t id)
 {
     if (!isMenuItemId(id))
         return ChosenItem{id, "", nameOfCommand(id), true};
-    const auto place = bar ? FindMenuItemById(bar->menu, id) : std::nullopt;
-    const MENUITEMREC* const record = place ? FindMenuItemRec(*bar, *place) : nullptr;
+    const auto place = bar ? findMenuItemById(bar->menu, id) : std::nullopt;
+    const MENUITEMREC* const record = place ? findMenuItemRecord(*bar, *place) : nullptr;
     if (!record)
         return {};
     return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name};

@@ -35,7 +35,7 @@ bool isSameName(std::string_view text, std::string_view name) { return lstrcmpi(
 
 bool hasCommand(MENUBAR& bar, MenuPlace place, std::string_view name)
 {
-    const MENUITEMREC* const record = FindMenuItemRec(bar, place);
+    const MENUITEMREC* const record = findMenuItemRecord(bar, place);
     return record && isSameName(record->name, name);
 }
 
@@ -107,7 +107,7 @@ std::string MakeMenuItemName(std::string_view caption)
     return name;
 }
 
-uint16_t AddMenuItemRec(MENUBAR& bar, std::string name, std::string help)
+uint16_t addMenuItem(MENUBAR& bar, std::string name, std::string help)
 {
     // Round and round, so that the number of an item that has gone is not soon used again.
     for (int tried = firstMenuItemId; tried <= lastMenuItemId; tried++) {
@@ -129,13 +129,13 @@ bool AddPopupEntry(MENUBAR& bar, HMENU popup, std::string name, std::string help
     return true;
 }
 
-void DeleteMenuEntry(MENUBAR& bar, MenuPlace place)
+void deleteMenuEntry(MENUBAR& bar, MenuPlace place)
 {
     forget(bar, place);
     DeleteMenu(place.menu, place.position, MF_BYPOSITION);
 }
 
-MENUITEMREC* FindMenuItemRec(MENUBAR& bar, MenuPlace place)
+MENUITEMREC* findMenuItemRecord(MENUBAR& bar, MenuPlace place)
 {
     const auto recordIn = [](auto& records, auto key) {
         const auto found = records.find(key);
@@ -149,30 +149,30 @@ bool hasHelpMenu(const MENUBAR& bar)
     return std::ranges::any_of(bar.popups, [](const auto& popup) { return isSameName(popup.second.name, "help"); });
 }
 
-std::optional<MenuPlace> FindMenuItem(MENUBAR& bar, HMENU menu, std::string_view name)
+std::optional<MenuPlace> findMenuItem(MENUBAR& bar, HMENU menu, std::string_view name)
 {
     return findNamed(bar, menu, Depth::AllBelow, isItem, name);
 }
 
-std::optional<MenuPlace> FindPopup(MENUBAR& bar, HMENU menu, std::string_view name)
+std::optional<MenuPlace> findPopup(MENUBAR& bar, HMENU menu, std::string_view name)
 {
     return findNamed(bar, menu, Depth::ThisMenu, isPopup, name);
 }
 
-std::optional<MenuPlace> FindMenuItemOfCommand(MENUBAR& bar, ScriptMessage command)
+std::optional<MenuPlace> findMenuItemOfCommand(MENUBAR& bar, ScriptMessage command)
 {
     return findPlace(bar.menu, Depth::AllBelow, [&](MenuPlace place) {
-        const MENUITEMREC* const record = isItem(place) ? FindMenuItemRec(bar, place) : nullptr;
+        const MENUITEMREC* const record = isItem(place) ? findMenuItemRecord(bar, place) : nullptr;
         return record && record->symbol == uint16_t(command);
     });
 }
 
-std::optional<MenuPlace> FindMenuItemById(HMENU menu, uint16_t id)
+std::optional<MenuPlace> findMenuItemById(HMENU menu, uint16_t id)
 {
     return findPlace(menu, Depth::AllBelow, [&](MenuPlace place) { return isItem(place) && place.id() == id; });
 }
 
-std::optional<MenuPlace> FindPlaceOfPopup(HMENU menu, HMENU popup)
+std::optional<MenuPlace> findPlaceOfPopup(HMENU menu, HMENU popup)
 {
     return findPlace(menu, Depth::AllBelow, [&](MenuPlace place) { return place.popup() == popup; });
 }

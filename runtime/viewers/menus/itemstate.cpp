@@ -52,11 +52,11 @@ ARG quietly(const Result<ARG>& answer) { return answer ? *answer : 0; }
 bool asksForRedo(const VIEWER& viewer) { return HIWORD(viewer.selection.undoState) != 0; }
 
 // A picture in a text is one character.
-bool isGraphicSelected(const FOCUSINFO& focus) { return focus.selectionLength == 1; }
+bool isGraphicSelected(const FocusInfo& focus) { return focus.selectionLength == 1; }
 
 bool mayHoldText(ObjectClass kind) { return kind != ObjectClass::MemoryBlock && kind != ObjectClass::Button; }
 
-bool hasTextFocus(const FOCUSINFO& focus)
+bool hasTextFocus(const FocusInfo& focus)
 {
     return mayHoldText(focus.objectClass) && focus.level != FocusLevel::Inactive;
 }
@@ -64,7 +64,7 @@ bool hasTextFocus(const FOCUSINFO& focus)
 // The editor of headers and footers, which belongs to a print run, works on a text that would be locked.
 bool isTextLocked(const VIEWER& viewer)
 {
-    const FOCUSINFO& focus = viewer.focus;
+    const FocusInfo& focus = viewer.focus;
     const bool liesBehindPage =
         focus.objectClass == ObjectClass::Field && focus.layerClass == ObjectClass::Background && viewer.onPage;
     return !state.printing && (focus.textLocked || liesBehindPage);
@@ -124,7 +124,7 @@ ItemState styleState(const VIEWER& viewer, uint8_t bits, uint8_t wanted)
     if (isTextBlocked(viewer))
         return {.enabled = false};
     const ErrorsOff silent;
-    CHARFORMAT format;
+    CharFormat format;
     return {.checked = ScriptRequestFocusProps(&format, emptyValue) && (format.font.style & bits) == wanted};
 }
 
@@ -156,7 +156,7 @@ std::optional<ItemState> stateOf(ScriptMessage command, bool isEnabledNow)
     const CurrentViewerKept before;
     setViewerOfCommand(command);
     const VIEWER& viewer = currentViewer();
-    const PREVIEWSTATE& preview = PrintPreviewState;
+    const PreviewState& preview = PrintPreviewState;
     switch (command) {
     case Clear:
     case Copy:
@@ -264,16 +264,16 @@ void enable(MenuPlace place, bool enabled)
 
 void updatePopupState(MenuPlace place)
 {
-    if (const std::string caption = place.caption(); caption == LocalizedString(alignCaptionText))
+    if (const std::string caption = place.caption(); caption == localizedString(alignCaptionText))
         enable(place, false);
-    else if (caption == LocalizedString(paletteCaptionText))
+    else if (caption == localizedString(paletteCaptionText))
         enable(place, true);
 }
 
 void tellOfEntering(VIEWER& viewer, MENUBAR& bar, HMENU popup)
 {
-    const std::optional<MenuPlace> place = FindPlaceOfPopup(bar.menu, popup);
-    const MENUITEMREC* const record = place ? FindMenuItemRec(bar, *place) : nullptr;
+    const std::optional<MenuPlace> place = findPlaceOfPopup(bar.menu, popup);
+    const MENUITEMREC* const record = place ? findMenuItemRecord(bar, *place) : nullptr;
     if (!record)
         return;
     const Replaced fromOutside(environment.idleLevel, environment.frame);
@@ -327,17 +327,17 @@ void setViewerOfCommand(ScriptMessage command)
 bool runtime::IsMenuCommandEnabled(MENUBAR& bar, uint16_t command)
 {
     if (command >= firstMenuItemId)
-        return isItemEnabled(bar, FindMenuItemById(bar.menu, command));
+        return isItemEnabled(bar, findMenuItemById(bar.menu, command));
     if (ScriptMessage{command} == Exit || QuickCommandCheck(ScriptMessage{command}))
         return true;
     // One item may stand for both halves of a command, as Undo does.
-    const auto alternate = FindMenuItemOfCommand(bar, ScriptMessage{ToggleCommandAlternate(command)});
-    return isItemEnabled(bar, alternate ? alternate : FindMenuItemOfCommand(bar, ScriptMessage{command}));
+    const auto alternate = findMenuItemOfCommand(bar, ScriptMessage{ToggleCommandAlternate(command)});
+    return isItemEnabled(bar, alternate ? alternate : findMenuItemOfCommand(bar, ScriptMessage{command}));
 }
 
 void UpdateMenuItemState(MENUBAR& bar, MenuPlace item)
 {
-    MENUITEMREC* const record = FindMenuItemRec(bar, item);
+    MENUITEMREC* const record = findMenuItemRecord(bar, item);
     const bool isHelp = record && (record->symbol == uint16_t(Contents) || record->symbol == uint16_t(PreviewHelp));
     // Else a script has made it gray, or not.
     if (isHelp && record->unanswered == ((item.flags() & MF_GRAYED) != 0)) {

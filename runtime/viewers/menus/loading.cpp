@@ -37,7 +37,7 @@ bool addItem(MENUBAR& bar, HMENU menu, const MenuEntry& entry)
 {
     if (entry.flags & MF_SEPARATOR)
         return AppendMenu(menu, entry.flags, 0, nullptr);
-    const uint16_t id = AddMenuItemRec(bar, entry.name, entry.help);
+    const uint16_t id = addMenuItem(bar, entry.name, entry.help);
     if (!id)
         return fail(Status::TableFull);
     for (const uint16_t key : entry.keys)

@@ -86,7 +86,7 @@ constexpr struct {
 template<class Key, size_t count> std::string promptIn(const Prompt<Key> (&prompts)[count], Key key)
 {
     const auto found = std::ranges::find(prompts, key, &Prompt<Key>::key);
-    return found == std::end(prompts) ? "" : LocalizedString(found->text);
+    return found == std::end(prompts) ? "" : localizedString(found->text);
 }
 
 ScriptMessage PromptGroup(ScriptMessage command)
@@ -100,7 +100,7 @@ ScriptMessage PromptGroup(ScriptMessage command)
 std::string promptOfCommand(uint16_t number)
 {
     const ScriptMessage command{number};
-    return command == Exit && state.previewing ? LocalizedString(exitPreviewPrompt)
+    return command == Exit && state.previewing ? localizedString(exitPreviewPrompt)
                                                : promptIn(ofCommands, PromptGroup(command));
 }
 
@@ -112,13 +112,13 @@ std::string GetMenuPromptText(const VIEWER& viewer, HMENU menu, uint16_t item, u
     if (flags & MF_SEPARATOR)
         return "";
     if (flags & MF_SYSMENU)
-        return isPopup ? LocalizedString(systemMenuPrompt) : promptIn(ofSystemMenu, uint32_t{item});
+        return isPopup ? localizedString(systemMenuPrompt) : promptIn(ofSystemMenu, uint32_t{item});
     if (!isPopup && !isMenuItemId(item))
         return promptOfCommand(item);
 
     MENUBAR* const bar = GetMenuBar(viewer);
-    const std::optional<MenuPlace> place = isPopup ? MenuPlace{menu, item} : FindMenuItemById(menu, item);
-    const MENUITEMREC* const record = bar && place ? FindMenuItemRec(*bar, *place) : nullptr;
+    const std::optional<MenuPlace> place = isPopup ? MenuPlace{menu, item} : findMenuItemById(menu, item);
+    const MENUITEMREC* const record = bar && place ? findMenuItemRecord(*bar, *place) : nullptr;
     if (!record)
         return "";
     if (!record->help.empty() || !record->symbol)

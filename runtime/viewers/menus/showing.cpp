@@ -69,7 +69,7 @@ bool InsertInPlaceMenus(VIEWER& viewer, HMENU shared, ExitItem exitItem)
     const HMENU file = bar && !bar->inPlaceMenu ? GetSubMenu(bar->menu, fileMenu) : 0;
     if (!file)
         return false;
-    if (exitItem == ExitItem::With && !FindMenuItemById(file, exitInPlaceId))
+    if (exitItem == ExitItem::With && !findMenuItemById(file, exitInPlaceId))
         InsertMenu(file, exitItemPosition, MF_BYPOSITION, exitInPlaceId, "Ex&it Extension Edit Mode");
     InsertMenu(shared, 0, MF_BYPOSITION | MF_POPUP, file, "&File");
     if (const HMENU go = GetSubMenu(bar->menu, goMenu))

@@ -91,7 +91,7 @@ bool CheckBarPosition(uint16_t bar)
     return bar == linePalette || bar == toolPalette || bar == toolBar || refuse(Status::UnknownWindow);
 }
 
-void SetStatusBarCaption(VIEWER& viewer, std::string_view text)
+void setStatusBarCaption(VIEWER& viewer, std::string_view text)
 {
     if (CreateStatusBar(viewer))
         SetStatusPaneText(viewer, text, StatusTextOf::Script);

@@ -56,7 +56,7 @@ bool& flagOf(VIEWER& viewer, StatusPane pane)
 std::optional<std::string> pageTextOf(VIEWER& viewer)
 {
     const Result<ARG> count = getProperty(viewer.instance, viewer.bookRef, Property::PageCount);
-    CDBQUERY page;
+    ObjectFacts page;
     if (!count || !ask(CdbQueryVALUE, viewer.pageRef, &page))
         return {};
     viewer.pageIndex = page.layerIndex;

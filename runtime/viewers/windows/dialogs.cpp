@@ -60,7 +60,7 @@ uint16_t RuntimeDialogBox(HWND owner, DLGPROC procedure, HMODULE instance, uint1
     }
 }
 
-std::optional<std::string> RunFileDialog(bool (*dialog)(OPENFILENAME*), OPENFILENAME& request, std::string filter,
+std::optional<std::string> runFileDialog(bool (*dialog)(OPENFILENAME*), OPENFILENAME& request, std::string filter,
                                          std::string_view proposed)
 {
     const ModalScope modal(GetDialogOwnerWindow());
@@ -85,8 +85,8 @@ std::optional<std::string> RunFileDialog(bool (*dialog)(OPENFILENAME*), OPENFILE
     return *path ? std::optional<std::string>(path) : std::nullopt;
 }
 
-std::optional<std::string> OpenFileDialog(const char* title, TextNumber pattern, TextNumber filter,
-                                          const char* extension)
+std::optional<std::string> runOpenFileDialog(const char* title, TextNumber pattern, TextNumber filter,
+                                             const char* extension)
 {
     const std::string wildcard = runtimeText(pattern);
     const std::string usual = extension ? extension : wildcard;
@@ -94,30 +94,30 @@ std::optional<std::string> OpenFileDialog(const char* title, TextNumber pattern,
     request.lpstrTitle = title;
     request.lpstrDefExt = usual.c_str() + (usual.find('.') + 1);
     request.Flags = OFN_FILEMUSTEXIST;
-    return RunFileDialog(BRIS_GetOpenFileName, request, runtimeText(filter), wildcard);
+    return runFileDialog(BRIS_GetOpenFileName, request, runtimeText(filter), wildcard);
 }
 
-std::optional<std::string> OpenBookDialog()
+std::optional<std::string> runOpenBookDialog()
 {
     const HelpContextKept help;
-    CxtHelpSetContext(HELPCONTEXT::ofOpenDialog, bookHelp);
-    return OpenFileDialog(nullptr, RuntimeText::BookPattern, RuntimeText::BookFilter,
-                          runtimeText(RuntimeText::DefaultExtension).c_str());
+    CxtHelpSetContext(HelpContext::ofOpenDialog, bookHelp);
+    return runOpenFileDialog(nullptr, RuntimeText::BookPattern, RuntimeText::BookFilter,
+                             runtimeText(RuntimeText::DefaultExtension).c_str());
 }
 
-std::optional<std::string> OpenProgramDialog(std::string_view proposed)
+std::optional<std::string> runOpenProgramDialog(std::string_view proposed)
 {
     constexpr uint16_t runHelp = 1112;
     constexpr uint32_t programFilter = 2;
     const HelpContextKept help;
-    CxtHelpSetContext(HELPCONTEXT::ofOpenDialog, runHelp);
+    CxtHelpSetContext(HelpContext::ofOpenDialog, runHelp);
     const std::string title = runtimeText(RuntimeText::RunTitle);
     OPENFILENAME request;
     request.lpstrTitle = title.c_str();
     request.lpstrDefExt = "exe";
     request.nFilterIndex = programFilter;
     request.Flags = OFN_FILEMUSTEXIST | OFN_NOCHANGEDIR;
-    return RunFileDialog(BRIS_GetOpenFileName, request, runtimeText(RuntimeText::RunFilter), proposed);
+    return runFileDialog(BRIS_GetOpenFileName, request, runtimeText(RuntimeText::RunFilter), proposed);
 }
 
 std::optional<std::string> SaveBookAsDialog(BookFileKind kind, const VIEWER& viewer)
@@ -149,8 +149,8 @@ std::optional<std::string> SaveBookAsDialog(BookFileKind kind, const VIEWER& vie
     }
 
     const HelpContextKept help;
-    CxtHelpSetContext(HELPCONTEXT::ofSaveDialog, program ? programHelp : bookHelp);
+    CxtHelpSetContext(HelpContext::ofSaveDialog, program ? programHelp : bookHelp);
     const std::string proposed = path.empty() ? "" : withoutExtension(path) + extensionOf(request.nFilterIndex);
-    const std::optional<std::string> chosen = RunFileDialog(BRIS_GetSaveFileName, request, filter, proposed);
+    const std::optional<std::string> chosen = runFileDialog(BRIS_GetSaveFileName, request, filter, proposed);
     return chosen ? std::optional(ChangeFileExtension(*chosen, extensionOf(request.nFilterIndex))) : std::nullopt;
 }

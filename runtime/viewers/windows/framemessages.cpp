@@ -220,7 +220,7 @@ void tellLimits(const VIEWER& viewer, MINMAXINFO& limits)
         limits.ptMaxPosition = {};
     }
 
-    VIEWERLIMITS stored;
+    ViewerLimits stored;
     if (!sendMessage(viewer.instance, viewer.viewerRef, StoreMessage::GetSizeLimits, &stored))
         return;
     if (!stored.maximumKind && stored.maximumWidth && stored.maximumHeight)
@@ -233,9 +233,9 @@ void tellLimits(const VIEWER& viewer, MINMAXINFO& limits)
 
 void placeChanged(const VIEWER& viewer, const WINDOWPOS& place)
 {
-    ShapeFrame(viewer);
+    shapeFrame(viewer);
     if (!IsWindowVisible(viewer.hwndFrame) || IsIconic(viewer.hwndFrame))
-        CloseNoteOf(viewer);
+        closeNoteOf(viewer);
     if (isEndingScreenLock())
         return;
     if (place.flags & SWP_SHOWWINDOW)

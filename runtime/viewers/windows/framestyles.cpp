@@ -187,7 +187,7 @@ void PaintShadowFrame(HWND window)
     context.fill({0, 0, width - shadowDepth, height - shadowDepth}, COLOR_WINDOWFRAME);
 }
 
-void ShapeFrame(const VIEWER& viewer)
+void shapeFrame(const VIEWER& viewer)
 {
     constexpr int inset = 8;
     const HWND window = viewer.hwndFrame;

@@ -16,7 +16,7 @@ void setBorderSpace(ZAOLEINPLACE& record, VIEWER& viewer, const RECT* widths)
     if (record.borderBusy)
         return;
     const Replaced busy(record.borderBusy, true);
-    SetWindowLinkBorder(record, widths ? *widths : RECT());
+    setWindowLinkBorder(record, widths ? *widths : RECT());
     if (record.hasActiveObject)
         ViewerSyncLayout(viewer);
 }
@@ -75,21 +75,21 @@ ARG InPlaceFrameRequest(ZAOLEINPLACE* record, ARG code, ARG first, ARG second)
 
 Result<ZAOLEINPLACE*> CreateInPlaceFrame(uint16_t instance)
 {
-    ZAOLEINPLACE* const record = WindowLinkOf(instance);
-    return record ? record : MakeWindowLink(instance, InPlaceFrameRequest);
+    ZAOLEINPLACE* const record = windowLinkOf(instance);
+    return record ? record : makeWindowLink(instance, InPlaceFrameRequest);
 }
 
-void DestroyInPlaceFrame(uint16_t instance) { ReleaseWindowLink(instance); }
+void DestroyInPlaceFrame(uint16_t instance) { releaseWindowLink(instance); }
 
 bool IsInPlaceActive(uint16_t instance)
 {
-    const ZAOLEINPLACE* const record = WindowLinkOf(instance);
+    const ZAOLEINPLACE* const record = windowLinkOf(instance);
     return record && record->hasActiveObject;
 }
 
 HWND GetInPlaceObjectWindow(uint16_t instance)
 {
-    const ZAOLEINPLACE* const record = WindowLinkOf(instance);
+    const ZAOLEINPLACE* const record = windowLinkOf(instance);
     return record ? record->activeWindow : 0;
 }
 
@@ -101,31 +101,31 @@ bool IsInPlaceObjectWindow(HWND window, uint16_t instance)
 
 RECT inPlaceBorderSpace(uint16_t instance)
 {
-    const RECT asked = IsInPlaceActive(instance) ? WindowLinkOf(instance)->border : RECT();
+    const RECT asked = IsInPlaceActive(instance) ? windowLinkOf(instance)->border : RECT();
     return {std::max(asked.left, 0), std::max(asked.top, 0), std::max(asked.right, 0), std::max(asked.bottom, 0)};
 }
 
 bool ForwardInPlaceSetFocus(uint16_t instance)
 {
     STATUS ignored = 0;
-    return WindowLinkOf(instance) && CdbOLE2ForwardSetFocus(&ignored, instance);
+    return windowLinkOf(instance) && CdbOLE2ForwardSetFocus(&ignored, instance);
 }
 
 bool ForwardInPlaceAccelerator(uint16_t instance, MSG& message)
 {
     STATUS ignored = 0;
-    return WindowLinkOf(instance) && CdbOLE2ForwardTranslateAccelerator(&ignored, instance, &message);
+    return windowLinkOf(instance) && CdbOLE2ForwardTranslateAccelerator(&ignored, instance, &message);
 }
 
 void ForwardInPlaceActivateApp(uint16_t instance, bool active)
 {
-    if (WindowLinkOf(instance))
+    if (windowLinkOf(instance))
         (void)ask(CdbOLE2ForwardActivateApp, instance, active);
 }
 
 void ResizeInPlaceBorder(const VIEWER& viewer)
 {
-    if (!IsInPlaceActive(viewer.instance) || WindowLinkOf(viewer.instance)->borderBusy)
+    if (!IsInPlaceActive(viewer.instance) || windowLinkOf(viewer.instance)->borderBusy)
         return;
     const RECT border = roomAboveStatusBar(viewer);
     (void)ask(CdbOLE2ResizeBorder, viewer.instance, toArg(&border));

@@ -83,7 +83,7 @@ int SetCurrentViewerByVALUE(VALUE viewer)
     return 0;
 }
 
-int ReturnToViewer(VALUE viewer) { return SetCurrentViewer(ViewerFromVALUE(viewer)); }
+int returnToViewer(VALUE viewer) { return SetCurrentViewer(ViewerFromVALUE(viewer)); }
 
 void ViewerSetBkgndMode(VIEWER& viewer, bool onPage) { viewer.onPage = onPage; }
 

@@ -37,7 +37,7 @@ bool isHelpCommand(const FrameMessage& message)
 LRESULT callBack(CallBackKind kind, const CallBackRequest& request)
 {
     const Notice notice{request.code};
-    const auto* const block = pointerIn<const NOTICEBLOCK>(request.first);
+    const auto* const block = pointerIn<const NoticeBlock>(request.first);
     switch (kind) {
     case CallBackKind::Store:
         return answerStoreCallBack(request, mainViewer());
@@ -73,8 +73,8 @@ void destroy()
 
 bool mayEndSession()
 {
-    if (!IsMessageBoxOpen())
-        return QueryEndSession();
+    if (!isMessageBoxOpen())
+        return queryEndSession();
     MessageBox(0, runtimeText(RuntimeText::CannotQuitInBox).c_str(), productSection,
                MB_ICONEXCLAMATION | MB_SYSTEMMODAL);
     return false;
@@ -107,7 +107,7 @@ LRESULT MainWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
         return 0;
     case ShellTranslated:
     case ShellTranslated32:
-        return lParam ? RunTranslatedMessage(number, *pointerIn<const MSG>(lParam)) : 0;
+        return lParam ? runTranslatedMessage(number, *pointerIn<const MSG>(lParam)) : 0;
     case ShellCallBack:
         return lParam ? callBack(CallBackKind{wParam}, *pointerIn<const CallBackRequest>(lParam)) : 0;
     case ShellEnableTaskWindows:

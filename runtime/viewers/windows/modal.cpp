@@ -138,7 +138,7 @@ HWND GetDialogOwnerWindow()
 
 bool runtime::waitsForDialog(const VIEWER& viewer)
 {
-    return !IsWindowEnabled(viewer.hwndFrame) && (taskWindowsAreDisabled() || IsMessageBoxOpen());
+    return !IsWindowEnabled(viewer.hwndFrame) && (taskWindowsAreDisabled() || isMessageBoxOpen());
 }
 
 bool runtime::taskWindowsAreDisabled() { return !levels.empty(); }

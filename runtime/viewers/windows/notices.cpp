@@ -61,7 +61,7 @@ void pageSizeChanged(VIEWER& viewer, SIZE pixels)
 void pageListChanged(VIEWER& viewer, PageListChange change, uint32_t where)
 {
     if (change == PageListChange::Reordered) {
-        CDBQUERY query;
+        ObjectFacts query;
         STATUS status;
         CdbQueryVALUE(&status, viewer.pageRef, &query);
         if (!status)
@@ -76,7 +76,7 @@ void pageListChanged(VIEWER& viewer, PageListChange change, uint32_t where)
     pageHistoryFollow(change, where);
 }
 
-void selectionChanged(VIEWER& viewer, const SELECTIONINFO& selection, const OBJATTRS* detail)
+void selectionChanged(VIEWER& viewer, const SelectionInfo& selection, const OBJATTRS* detail)
 {
     viewer.selection = selection;
     const bool oneObject = selection.count == 1 && selection.kind != int32_t(ObjectClass::Page);
@@ -85,7 +85,7 @@ void selectionChanged(VIEWER& viewer, const SELECTIONINFO& selection, const OBJA
         viewer.selectionDetail.font = state.newObjectDefaults.font;
 }
 
-void focusChanged(VIEWER& viewer, const FOCUSINFO& focus)
+void focusChanged(VIEWER& viewer, const FocusInfo& focus)
 {
     viewer.focus = focus;
     viewer.focusCached = false;
@@ -121,7 +121,7 @@ void invalidatePagePixels(const VIEWER& viewer, RECT area)
     InvalidateRect(viewer.hwndClient, &area, false);
 }
 
-void objectEvent(const VIEWER& viewer, const OBJECTEVENT& event)
+void objectEvent(const VIEWER& viewer, const ObjectEvent& event)
 {
     const ScriptMessage message{event.message};
     // Later: the store is still looking for the mnemonic.
@@ -141,7 +141,7 @@ void objectEvent(const VIEWER& viewer, const OBJECTEVENT& event)
     SendMessage(viewer.hwndFrame, ShellSendMessage, event.message, toArg(&request));
 }
 
-bool setObjectBounds(const OBJECTBOUNDS& request)
+bool setObjectBounds(const ObjectBounds& request)
 {
     const auto [left, top, right, bottom] = request.bounds;
     for (const VALUE layer : {environment.currentPage, environment.currentBackground})
@@ -151,7 +151,7 @@ bool setObjectBounds(const OBJECTBOUNDS& request)
 }
 
 // An untitled book is named by two quotes.
-bool tellCurrentBook(CURRENTBOOK& answer)
+bool tellCurrentBook(CurrentBook& answer)
 {
     VALUE name;
     const VALUE book = mainViewer().bookRef;
@@ -174,7 +174,7 @@ bool tellCurrentBook(CURRENTBOOK& answer)
 ARG fileRequest(ARG request)
 {
     if (!environment.secureMode)
-        return FileServiceRequest(pointerIn<FILEREQUEST>(request));
+        return FileServiceRequest(pointerIn<FileRequest>(request));
     raiseError(SeverityNumber, ScriptError::NotInSecureMode);
     return 0;
 }
@@ -190,26 +190,26 @@ std::optional<ARG> answerQuestion(VIEWER& viewer, Notice notice, ARG first, ARG 
             && RuntimeMessageBox(RuntimeText::CannotUndo, MB_OKCANCEL | MB_ICONHAND) != IDCANCEL;
     case Notice::LoadGraphicFile:
         return LoadGraphicFile(pointerIn<const char>(first), pointerIn<GRAPHICIMPORT>(second)) == 0;
-    case Notice::PageToClientPoint:
+    case Notice::pageToClientPoint:
         return packed(clientPointOf(viewer, pointIn(first)));
     case Notice::ScriptRequest:
-        return RunScriptRequest(pointerIn<const SCRIPTREQUEST>(first), &viewer);
+        return RunScriptRequest(pointerIn<const ScriptRequest>(first), &viewer);
     case Notice::GetEnvPacket:
         return toArg(static_cast<ENVPACKET*>(&environment));
     case Notice::MayLeaveAuthorMode:
         return 1;
     case Notice::MayChangeClassTable:
-        return BoundSystemBooksChanged(first);
+        return boundSystemBooksChanged(first);
     case Notice::FileRequest:
         return fileRequest(first);
     case Notice::GetSendMessagesDefault:
         return state.sendVellumiaMessages;
     case Notice::QueryClips:
-        return ClipQueryForWindows(pointerIn<const CLIPQUERY>(second));
+        return ClipQueryForWindows(pointerIn<const ClipQuery>(second));
     case Notice::QueryClipResource:
-        return ClipResourceQuery(pointerIn<CLIPRESOURCEQUERY>(first));
+        return ClipResourceQuery(pointerIn<ClipResourceRequest>(first));
     case Notice::SetObjectBounds:
-        return setObjectBounds(*pointerIn<const OBJECTBOUNDS>(first));
+        return setObjectBounds(*pointerIn<const ObjectBounds>(first));
     case Notice::IsOnPage:
         return viewer.onPage;
     case Notice::GetFrameWindow:
@@ -226,7 +226,7 @@ std::optional<ARG> answerQuestion(VIEWER& viewer, Notice notice, ARG first, ARG 
         return ObjBookVersion(&status, pointerIn<const char>(first));
     }
     case Notice::GetCurrentBook:
-        return tellCurrentBook(*pointerIn<CURRENTBOOK>(first));
+        return tellCurrentBook(*pointerIn<CurrentBook>(first));
     case Notice::AreaUnpainted:
         invalidatePagePixels(viewer, *pointerIn<const RECT>(first));
         return 0;
@@ -256,10 +256,10 @@ bool takeNews(VIEWER& viewer, Notice notice, ARG first, ARG second)
         pageListChanged(viewer, PageListChange{LOWORD(second)}, uint32_t(first));
         break;
     case Notice::SelectionChanged:
-        selectionChanged(viewer, *pointerIn<const SELECTIONINFO>(first), pointerIn<const OBJATTRS>(second));
+        selectionChanged(viewer, *pointerIn<const SelectionInfo>(first), pointerIn<const OBJATTRS>(second));
         break;
     case Notice::FocusChanged:
-        focusChanged(viewer, *pointerIn<const FOCUSINFO>(first));
+        focusChanged(viewer, *pointerIn<const FocusInfo>(first));
         break;
     case Notice::UndoChanged:
         viewer.selection.undoState = uint32_t(first);
@@ -270,11 +270,11 @@ bool takeNews(VIEWER& viewer, Notice notice, ARG first, ARG second)
     case Notice::ResourceChanged:
         resourceChanged(viewer, ResourceType{LOWORD(first)}, second);
         break;
-    case Notice::ViewerSettingChanged:
-        ViewerSettingChanged(viewer, ViewerChange{LOWORD(first)}, second);
+    case Notice::viewerSettingChanged:
+        viewerSettingChanged(viewer, ViewerChange{LOWORD(first)}, second);
         break;
     case Notice::ObjectEvent:
-        objectEvent(viewer, *pointerIn<const OBJECTEVENT>(second));
+        objectEvent(viewer, *pointerIn<const ObjectEvent>(second));
         break;
     case Notice::WantTicks:
         viewer.ticksWanted = first != 0;
@@ -340,10 +340,10 @@ uint16_t pageIndexAfter(uint16_t index, PageListChange change, uint32_t where)
     }
 }
 
-ARG ZarandNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block)
+ARG ZarandNotifyProc(Notice notice, ARG argument, const NoticeBlock* block)
 {
     if (notice == Notice::GetHostModes) {
-        *pointerIn<HOSTMODES>(argument) = {state.launched, environment.secureMode};
+        *pointerIn<HostModes>(argument) = {state.launched, environment.secureMode};
         return 1;
     }
     const HWND frame = GetParent(block->window);

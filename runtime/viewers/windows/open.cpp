@@ -30,14 +30,14 @@ using namespace runtime;
 
 namespace {
 
-struct Settings : VIEWERSETTINGS {
+struct Settings : ViewerSettings {
     char captionText[128] = {};
 
     bool read(VALUE viewerObject)
     {
         caption = captionText;
         captionSize = sizeof captionText;
-        return storeSend(viewerObject, StoreMessage::GetWindowSettings, static_cast<VIEWERSETTINGS*>(this))
+        return storeSend(viewerObject, StoreMessage::GetWindowSettings, static_cast<ViewerSettings*>(this))
             && !environment.severity;
     }
 };
@@ -224,7 +224,7 @@ void RegisterOpenBookEnum()
     storeSend(mainViewer().bookRef, StoreMessage::EnumViewers, reinterpret_cast<ARG>(&EnumWinsForOpen));
 }
 
-int EnumWinsForOpen(BOOKENUM*, uint32_t id)
+int EnumWinsForOpen(BookEnumeration*, uint32_t id)
 {
     const Result<Reference> object =
         askReference(CdbCreateGraphicRef, mainViewer().bookRef, ObjectClass::Viewer, ObjectBy::Id, id);
@@ -258,7 +258,7 @@ bool runtime::destroyViewer(VIEWER& viewer)
     return !farewell.wasCutShort();
 }
 
-void runtime::applySettings(VIEWER& viewer, const VIEWERSETTINGS& settings)
+void runtime::applySettings(VIEWER& viewer, const ViewerSettings& settings)
 {
     if (!isMainViewer(viewer) && settings.defaultState != ViewerState::None)
         viewer.state = settings.defaultState;

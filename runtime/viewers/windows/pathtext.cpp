@@ -13,7 +13,7 @@ std::string ShortenPathText(std::string_view text, size_t limit, bool mayCutName
     constexpr std::string_view around = " \"";
     text.remove_prefix(std::min(text.find_first_not_of(around), text.size()));
     text = text.substr(0, text.find_last_not_of(around) + 1);
-    if (std::string url = UrlOfBookCopy(text); !url.empty())
+    if (std::string url = urlOfBookCopy(text); !url.empty())
         return url;
     return util::shortenedPath(text, limit, {.keepFileName = !mayCutName, .wholeFolders = true},
                                &std::string_view::size)
@@ -35,7 +35,7 @@ std::string EllipsizePathToControl(HWND control, std::string_view path, bool may
         return size_t(extent.cx);
     };
     const size_t limit = size_t(client.right > margins ? client.right - margins : client.right);
-    if (std::string url = UrlOfBookCopy(path); !url.empty())
+    if (std::string url = urlOfBookCopy(path); !url.empty())
         return url;
     return util::shortenedPath(path, limit, {.keepFileName = !mayCutName, .wholeFolders = true}, widthOf)
         .value_or(std::string(path));

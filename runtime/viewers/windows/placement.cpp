@@ -54,7 +54,7 @@ std::optional<ARG> extentOf(VALUE page)
 
 }
 
-bool placeNewViewer(VIEWER& viewer, const VIEWERSETTINGS& settings, VALUE firstPage)
+bool placeNewViewer(VIEWER& viewer, const ViewerSettings& settings, VALUE firstPage)
 {
     const std::optional<ARG> extent = extentOf(firstPage);
     if (!extent)

@@ -23,7 +23,7 @@ bool UnselectAll(VIEWER& viewer)
     return succeeded(ask(ZaCdbSendSelect, viewer.instance, SelectCommand::SelectNone, 0, 0).status());
 }
 
-bool isLayerSelected(const SELECTIONINFO& selection) { return selection.kind == int(ObjectClass::Page); }
+bool isLayerSelected(const SelectionInfo& selection) { return selection.kind == int(ObjectClass::Page); }
 
 std::vector<Reference> SelectionList(VIEWER& viewer)
 {
@@ -51,12 +51,12 @@ bool SendToSelection(ScriptMessage message)
     if (state.busy)
         return true;
     for (const Reference& object : SelectionList(currentViewer()))
-        if (SendScriptMessage(*object, message); environment.severity)
+        if (sendScriptMessage(*object, message); environment.severity)
             break;
     return !environment.severity;
 }
 
-bool AnnounceEndOfSelection()
+bool announceEndOfSelection()
 {
     VIEWER& viewer = currentViewer();
     const std::vector<Reference> objects = SelectionList(viewer);
@@ -67,7 +67,7 @@ bool AnnounceEndOfSelection()
     if (!UnselectAll(viewer))
         return false;
     for (const Reference& object : objects)
-        if (CDBQUERY facts;
+        if (ObjectFacts facts;
             ask(CdbQueryVALUE, *object, &facts) && !SelectObjects(viewer, scriptValue(*object), ClearFirst::No))
             return false;
     return viewer.selection.count > 0;
@@ -87,12 +87,12 @@ bool RunSelectCommand(SelectCommand command, Argument first, Argument second)
     } else {
         const bool isMemory = status == Status::NoPenOrPattern && command == SelectCommand::Paste;
         raiseError(SeverityNumber, isMemory ? Status::NoMemory : status);
-        ReportFailedCommand();
+        reportFailedCommand();
     }
     return false;
 }
 
-void ReportFailedCommand()
+void reportFailedCommand()
 {
     if (!scriptRuns() || environment.suspend)
         ReportPendingScriptError();

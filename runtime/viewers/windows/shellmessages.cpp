@@ -43,9 +43,9 @@ void clickObject(const Reference& object, WPARAM key)
 {
     const HeapSection kept(environment.heap);
     if (classOfReference(*object) == ObjectClass::Page)
-        TellScripts(*object, ScriptMessage::KeyMnemonic, {makeValue(KindInteger, uint32_t(key))});
+        tellScripts(*object, ScriptMessage::KeyMnemonic, {makeValue(KindInteger, uint32_t(key))});
     else
-        TellScripts(*object, ScriptMessage::ButtonClick, keyClickArguments(*object));
+        tellScripts(*object, ScriptMessage::ButtonClick, keyClickArguments(*object));
 }
 
 void refreshBars(VIEWER& viewer, WPARAM pane)
@@ -64,7 +64,7 @@ void followHyperlink(const Reference& link)
 {
     VALUE argument;
     if (!state.quitting && VALUEfromCDBvalue(&environment, &argument, *link))
-        TellScripts(environment.currentPage, ScriptMessage::HyperLink, {argument});
+        tellScripts(environment.currentPage, ScriptMessage::HyperLink, {argument});
 }
 
 }
@@ -88,9 +88,9 @@ std::optional<LRESULT> answerScriptRequest(const FrameMessage& message)
     if (number == state.messages.evaluate)
         return RunEvaluateRequest(uint32_t(wParam), pointerIn<const EVALREQUEST>(lParam));
     if (static const uint32_t timer = RegisterWindowMessage(timerMessage); number == timer)
-        return LRESULT(RunTimerRequest(pointerIn<const char>(lParam)));
+        return LRESULT(runTimerRequest(pointerIn<const char>(lParam)));
     if (static const uint32_t key = RegisterWindowMessage(readerKeyMessage); number == key)
-        return TakeReaderKey(*pointerIn<const MSG>(lParam));
+        return takeReaderKey(*pointerIn<const MSG>(lParam));
     if (number == state.messages.monitor)
         return MessageMonitorControl(uint32_t(wParam), uint32_t(lParam));
     return {};
@@ -143,7 +143,7 @@ std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& v
         break;
     case ShellSendMessage: {
         const auto& request = *pointerIn<const SendRequest>(lParam);
-        TellScripts(request.target == noValue ? environment.currentPage : request.target, ScriptMessage(wParam),
+        tellScripts(request.target == noValue ? environment.currentPage : request.target, ScriptMessage(wParam),
                     request.arguments);
         break;
     }
@@ -186,8 +186,8 @@ std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& v
 
 LRESULT answerStoreCallBack(const CallBackRequest& request, const VIEWER& viewer)
 {
-    const auto* const given = pointerIn<const NOTICEBLOCK>(request.first);
-    const NOTICEBLOCK block{given ? given->second : 0,
+    const auto* const given = pointerIn<const NoticeBlock>(request.first);
+    const NoticeBlock block{given ? given->second : 0,
                             given && IsClientWindow(given->window) ? given->window : viewer.hwndClient};
     return ZarandNotifyProc(Notice{request.code}, request.second, &block);
 }

@@ -67,7 +67,7 @@ void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
         InvalidateRect(state.hostWindow, nullptr, true);
 }
 
-void CloseNoteOf(const VIEWER& viewer)
+void closeNoteOf(const VIEWER& viewer)
 {
     static const uint32_t pageTurned = RegisterWindowMessage(pageTurnedMessage);
     if (const HWND holder = GetCapture())

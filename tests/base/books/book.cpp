@@ -120,7 +120,7 @@ TEST_CASE("texts and blocks of a book come back as they were given")
     CHECK(book.get(Property::Password, MAKELONG(uint16_t(PasswordKind::Save), 33), password) == 0);
     book.get(Property::Password, MAKELONG(uint16_t(PasswordKind::Open), 33), password);
     CHECK(std::string(password) == "scrambled");
-    PRINTBLOCK print;
+    PrintBlock print;
     book.get(Property::PrintCondition, 0, &print);
     CHECK(std::string_view(static_cast<char*>(GlobalLock(print.block)), print.length) == std::string_view("a\0b!", 4));
     GlobalFree(print.block);
@@ -149,7 +149,7 @@ TEST_CASE("an old extra structure is brought up to date without changing the boo
 TEST_CASE("a book record from before near handles gets them when it is loaded, once")
 {
     OpenBook book;
-    const OH handle = must(ask(ObjNewSeg, book.file(), uint16_t(ObjectClass::Book), sizeof(BOOKREC)));
+    const OH handle = must(ask(ObjNewSeg, book.file(), uint16_t(ObjectClass::Book), sizeof(BookRecord)));
     const RecordLock old = must(lockRecord(book.file(), handle));
     const auto nearBlock = [&](std::initializer_list<uint16_t> words) {
         const uint16_t offset = must(ask(ObjNewNear, old.op(), 0, uint32_t(2 * words.size())));
@@ -172,23 +172,23 @@ TEST_CASE("the check finds what is wrong with a book record, and repairs what it
     const struct {
         std::string_view finding;
         bool isRepaired;
-        std::function<void(OP, BOOKREC&)> spoil;
+        std::function<void(OP, BookRecord&)> spoil;
     } cases[] = {
-        {"", true, [](OP op, BOOKREC&) { giveScript(op, 1000, 360); }},
-        {"kind 6 in NearScript", false, [](OP op, BOOKREC&) { giveScript(op, 1000, 361); }},
-        {"kind 6 in NearScript", false, [](OP op, BOOKREC&) { giveScript(op, 8, 0); }},
-        {"kind 4 in NearScript", false, [](OP, BOOKREC& b) { b.scriptForm = 2, b.script = 101; }},
-        {"kind 6 in ExtraBookStruct", false, [](OP op, BOOKREC&) { extraOf(op).version = 6; }},
+        {"", true, [](OP op, BookRecord&) { giveScript(op, 1000, 360); }},
+        {"kind 6 in NearScript", false, [](OP op, BookRecord&) { giveScript(op, 1000, 361); }},
+        {"kind 6 in NearScript", false, [](OP op, BookRecord&) { giveScript(op, 8, 0); }},
+        {"kind 4 in NearScript", false, [](OP, BookRecord& b) { b.scriptForm = 2, b.script = 101; }},
+        {"kind 6 in ExtraBookStruct", false, [](OP op, BookRecord&) { extraOf(op).version = 6; }},
         {"kind 6 in STAB", false,
-         [](OP op, BOOKREC& b) { nearRecord<DirectoryHead>(op, b.pages.directory).capacity = 10922; }},
+         [](OP op, BookRecord& b) { nearRecord<DirectoryHead>(op, b.pages.directory).capacity = 10922; }},
         {"kind 1 in STAB", false,
-         [](OP op, BOOKREC& b) { nearRecord<DirectoryHead>(op, b.pages.directory).capacity = 40; }},
-        {"kind 1 in NSTAB", false, [](OP, BOOKREC& b) { b.backgrounds.nameIndex = 0; }},
-        {"kind 1 in PrintProp", false, [](OP, BOOKREC& b) { b.printBlocks[2] = 0xF000; }},
-        {"kind 3", false, [](OP, BOOKREC& b) { b.hiddenPage = 0x77770014; }},
-        {"kind 6", false, [](OP, BOOKREC& b) { b.mainViewer = 5; }},
-        {"kind 6", true, [](OP, BOOKREC& b) { b.hotwordStyle = 9; }},
-        {"kind 4", true, [](OP, BOOKREC& b) { b.palette = 101; }},
+         [](OP op, BookRecord& b) { nearRecord<DirectoryHead>(op, b.pages.directory).capacity = 40; }},
+        {"kind 1 in NSTAB", false, [](OP, BookRecord& b) { b.backgrounds.nameIndex = 0; }},
+        {"kind 1 in PrintProp", false, [](OP, BookRecord& b) { b.printBlocks[2] = 0xF000; }},
+        {"kind 3", false, [](OP, BookRecord& b) { b.hiddenPage = 0x77770014; }},
+        {"kind 6", false, [](OP, BookRecord& b) { b.mainViewer = 5; }},
+        {"kind 6", true, [](OP, BookRecord& b) { b.hotwordStyle = 9; }},
+        {"kind 4", true, [](OP, BookRecord& b) { b.palette = 101; }},
     };
     for (const auto& c : cases) {
         CAPTURE(&c - cases);
@@ -242,7 +242,7 @@ TEST_CASE("whichever byte of a book's own records is wrong, using them ends")
     book.set(Property::Caption, "Birds");
     const auto answers = TestAnswer([](const TestQuestion&) { return 1; });  // OK to internal errors
     const OP op = book.op();
-    const BOOKREC record = bookOf(op);
+    const BookRecord record = bookOf(op);
     const RecordLock viewer = book.mainViewer();
     const RecordLock chunk =
         must(lockRecord(book.file(), must(classes::PageList::of(op, LayerList::Pages)).directory()[0].chunk));
@@ -261,7 +261,7 @@ TEST_CASE("whichever byte of a book's own records is wrong, using them ends")
     const std::pair<OP, size_t> places[] = {
         // clang-format off
         {op, sizeof record}, {ObjNearToOP(op, record.pages.directory), 12}, {ObjNearHandleToOP(op, record.userProperties), 12},
-        {chunk.op(), 44},    {viewer.op(), sizeof(VIEWERREC)},              {principalOf(viewer.op()), sizeof(WINDOWSEGREC)},
+        {chunk.op(), 44},    {viewer.op(), sizeof(ViewerRecord)},              {principalOf(viewer.op()), sizeof(WindowSegmentRecord)},
         {bucket.op(), 4},    {ObjNearToOP(bucket.op(), nearRecord<Stored<uint16_t>>(bucket.op(), nearOffsetOf(bucket.op()) + 2)), 4},
         // clang-format on
     };

@@ -141,7 +141,7 @@ TEST_CASE("a value for an enumerated property is a choice's name or a number wit
     };
     for (const auto& c : cases) {
         CAPTURE(c.text);
-        const PROPVALUECHECK check{c.property, book.values.string(c.text)};
+        const PropertyValueCheck check{c.property, book.values.string(c.text)};
         const VALUE checked = valueIn(must(getProperty(viewer.op(), Property::CheckedValue, book.packet(), &check)));
         CHECK(checked == (c.number < 0 ? noValue : makeValue(KindInteger, uint32_t(c.number))));
     }

@@ -4,8 +4,8 @@
 #include "tests/base/editing.h"
 #include "tests/base/resources.h"
 
-#include "base/model/records.h"
 #include "base/model/requests.h"
+#include "base/model/textrecords.h"
 #include "base/model/userproperties.h"
 
 namespace {
@@ -121,10 +121,10 @@ TEST_CASE("the walk meets the huge data of all that can have some, and it goes w
     expect(6);
 
     const OP background = book.enter().background;
-    must(sendMessage(background, StoreMessage::RemoveObject, nearOffsetOf(LayerFindObject(background, fields[0]))));
+    must(sendMessage(background, StoreMessage::RemoveObject, nearOffsetOf(findObjectOfLayer(background, fields[0]))));
     must(BackgroundSyncRecordFields(background, book.layer(), HIWORD(handleOfRecord(book.layer())), 0));
     expect(5);
-    auto& text = *static_cast<TEXTBLOCK*>(ObjNearToOP(book.layer(), PageRecordTexts(book.layer())[0]));
+    auto& text = *static_cast<TEXTBLOCK*>(ObjNearToOP(book.layer(), recordTextsOfPage(book.layer())[0]));
     const uint16_t runs = std::exchange(text.runs, 0x7777);
     CHECK(book.findings() != "");
     text.runs = runs;

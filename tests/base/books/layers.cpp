@@ -2,7 +2,7 @@
 
 #include "tests/base/editing.h"
 
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 #include "platform/memory.h"
 
 namespace {
@@ -18,7 +18,7 @@ uint16_t looseBox(OP layer, uint32_t id)
 Ids idsInTable(OP layer)
 {
     Ids ids;
-    for (const IdEntry& entry : IdTableEntries(LayerIdTable(layer)))
+    for (const IdEntry& entry : idTableEntries(idTableOfLayer(layer)))
         ids.push_back(entry.id);
     return ids;
 }
@@ -43,13 +43,13 @@ TEST_CASE("the ID table is ordered by unsigned ids, and grows and shrinks in fiv
     must(ask(IdTableInsert, book.offset(5), 5u, page, nullptr, 1));
     const Ids all{3, 4, 5, 7, 0x7FFFFFFF, 0x80000000};
     CHECK(idsInTable(page) == all);
-    CHECK(LayerIdTable(page)->capacity == 10);
+    CHECK(idTableOfLayer(page)->capacity == 10);
     CHECK(LOWORD(must(sendMessage(page, StoreMessage::FindMember, FindBy::Id, 6))) == 0);
 
     IdTableRemove(3, page, nullptr);
     IdTableRemove(7, page, nullptr);
     CHECK(idsInTable(page) == Ids{4, 5, 0x7FFFFFFF, 0x80000000});
-    CHECK(LayerIdTable(page)->capacity == 5);
+    CHECK(idTableOfLayer(page)->capacity == 5);
 }
 
 TEST_CASE("the last id is never given out")
@@ -202,9 +202,9 @@ TEST_CASE("a page of version 512 is brought up to date when it is loaded")
         record.version = LAYERREC::lastNearVersion;
         record.userProperties = 0;
         for (const uint32_t id : idsInTable(page.op()))
-            must(ScriptedObjDowngrade(LayerFindObject(page.op(), id)));
-        must(ObjTableToNear(LayerObjectTable(page.op())));
-        must(IdTableToNear(LayerIdTable(page.op())));
+            must(ScriptedObjDowngrade(findObjectOfLayer(page.op(), id)));
+        must(ObjTableToNear(objectTableOfLayer(page.op())));
+        must(IdTableToNear(idTableOfLayer(page.op())));
     }
     book.save();
 
@@ -227,7 +227,7 @@ TEST_CASE("record fields show the texts of the page that is held, found by their
         must(BackgroundSyncRecordFields(background, page, HIWORD(handleOfRecord(page)), 0));
         std::vector<uint16_t> texts;
         for (const uint32_t id : idsInTable(background))
-            texts.push_back(fieldOf(LayerFindObject(background, id)).text);
+            texts.push_back(fieldOf(findObjectOfLayer(background, id)).text);
         return texts;
     };
     for (int i = 0; i < 3; i++)
@@ -237,13 +237,13 @@ TEST_CASE("record fields show the texts of the page that is held, found by their
     CHECK(shownBy(second) == std::vector<uint16_t>{0, b1, 0});
     CHECK(shownBy(first) == std::vector{a0, a1, a2});
 
-    must(sendMessage(background, StoreMessage::RemoveObject, nearOffsetOf(LayerFindObject(background, 1))));
+    must(sendMessage(background, StoreMessage::RemoveObject, nearOffsetOf(findObjectOfLayer(background, 1))));
     book.draw(ObjectClass::RecordField);
     CHECK(backgroundOf(background).recordFieldCount == 3);
     CHECK(shownBy(first) == std::vector<uint16_t>{a0, a2, 0});
-    CHECK(PageRecordTexts(first).size() == 2);
+    CHECK(recordTextsOfPage(first).size() == 2);
     CHECK(shownBy(second) == std::vector<uint16_t>{0, 0, 0});
-    CHECK(PageRecordTexts(second).empty());
+    CHECK(recordTextsOfPage(second).empty());
     shownBy(first);
     CHECK(shownBy(nullptr) == std::vector<uint16_t>{0, 0, 0});
     CHECK(shownBy(first) == std::vector<uint16_t>{a0, a2, 0});
@@ -308,7 +308,7 @@ TEST_CASE("a page's objects count in the book that it is copied to, and no longe
     }
     CHECK(target.recordsOf(ObjectClass::Rectangle) == 3);
 
-    PAGEPLACE place;
+    PagePlace place;
     const uint32_t id = layerOf(page).id;
     book.show(0);
     book.send(*book.book(), StoreMessage::DeletePage, id, &place);
@@ -318,28 +318,28 @@ TEST_CASE("a page's objects count in the book that it is copied to, and no longe
 
 TEST_CASE("the check finds what is wrong with a layer's tables, and mends what it can")
 {
-    const auto entries = [](OP page) { return IdTableEntries(LayerIdTable(page)); };
+    const auto entries = [](OP page) { return idTableEntries(idTableOfLayer(page)); };
     const struct {
         const char* name;
         std::function<void(OP page)> damage;
         bool mendable;
     } cases[] = {
-        {"next id too low", [](OP page) { LayerObjectTable(page)->nextId = 1; }, true},
+        {"next id too low", [](OP page) { objectTableOfLayer(page)->nextId = 1; }, true},
         {"entry with another id", [&](OP page) { entries(page)[1].id = 9; }, true},
-        {"two objects with one id", [&](OP page) { entries(page)[1].id = scriptedOf(LayerFindObject(page, 1)).id = 0; },
-         true},
+        {"two objects with one id",
+         [&](OP page) { entries(page)[1].id = scriptedOf(findObjectOfLayer(page, 1)).id = 0; }, true},
         {"entries out of order", [&](OP page) { std::swap(entries(page)[0], entries(page)[2]); }, true},
         {"an object entered twice",
          [&](OP page) {
-             ++LayerIdTable(page)->count, entries(page)[3] = {3, entries(page)[0].object};
+             ++idTableOfLayer(page)->count, entries(page)[3] = {3, entries(page)[0].object};
          },
          true},
-        {"an empty place in the order", [](OP page) { ++LayerObjectTable(page)->count, LayerMembers(page)[3] = 0; },
+        {"an empty place in the order", [](OP page) { ++objectTableOfLayer(page)->count, membersOfLayer(page)[3] = 0; },
          true},
         {"wrong page count", [](OP) { ++backgroundOf(storeContext.background).pageCount; }, true},
         {"a held page that is none", [](OP) { backgroundOf(storeContext.background).heldPage = 0x1234; }, true},
         {"the page among its objects", [&](OP page) { entries(page)[1].object = nearOffsetOf(page); }, false},
-        {"more entries than room", [](OP page) { LayerIdTable(page)->count = 6; }, false},
+        {"more entries than room", [](OP page) { idTableOfLayer(page)->count = 6; }, false},
         {"the page as its own table", [](OP page) { layerOf(page).objectTable = nearOffsetOf(page); }, false},
     };
     for (const auto& c : cases) {

@@ -37,7 +37,7 @@ struct Model {
     {
         const Page gone = pages[position];
         pages.erase(pages.begin() + ptrdiff_t(position));
-        PAGEPLACE place;
+        PagePlace place;
         const bool wasAlone = std::ranges::count(pages, gone.background, &Page::background) == 0;
         REQUIRE(book.send(StoreMessage::DeletePage, gone.number, &place) == wasAlone);
         REQUIRE(place.pagePosition == position);
@@ -60,7 +60,7 @@ struct Model {
         std::vector<uint16_t> order(positions.size());
         std::iota(order.begin(), order.end(), 0);
         std::ranges::shuffle(order, random);
-        const PAGEORDER request{positions, order};
+        const PageOrder request{positions, order};
         book.send(StoreMessage::ReorderPages, 0, &request);
         const auto before = pages;
         for (size_t k = 0; k < order.size(); k++)
@@ -114,7 +114,7 @@ struct Model {
         REQUIRE(found(PageBy::BackgroundId, page.background) == firstWhere(0, 1, false, alike));
         REQUIRE(found(PageBy::NextOfBackground, i) == firstWhere(i + 1, 1, false, alike));
         REQUIRE(found(PageBy::PreviousOfBackground, i) == firstWhere(i - 1, -1, false, alike));
-        const PAGEOFBACKGROUND nth{page.background, uint16_t(std::count_if(pages.begin(), pages.begin() + i, alike)),
+        const PageOfBackground nth{page.background, uint16_t(std::count_if(pages.begin(), pages.begin() + i, alike)),
                                    page.name.c_str()};
         REQUIRE(found(PageBy::IndexInBackground, &nth) == i);
 
@@ -249,7 +249,7 @@ TEST_CASE("the hidden page is made once, and is in no list")
 TEST_CASE("what would spoil the list is refused")
 {
     OpenBook book;
-    PAGEPLACE place;
+    PagePlace place;
     CHECK(sendMessage(book.op(), StoreMessage::DeletePage, 0, &place).status() == Status::OnlyPage);
     book.addPages(2);
     CHECK(sendMessage(book.op(), StoreMessage::DeletePage, 7, &place).status() == Status::NotFound);
@@ -257,7 +257,7 @@ TEST_CASE("what would spoil the list is refused")
 
     const std::vector<uint16_t> cases[][2] = {{{0, 1}, {1, 1}}, {{0, 1}, {2, 0}}, {{1, 1}, {1, 0}}, {{1, 3}, {1, 0}}};
     for (const auto& [positions, order] : cases) {
-        const PAGEORDER request{positions, order};
+        const PageOrder request{positions, order};
         CHECK(!sendMessage(book.op(), StoreMessage::ReorderPages, 0, &request));
     }
     book.send(StoreMessage::SetNextId, 1, 0xFFFF0000);
@@ -286,7 +286,7 @@ TEST_CASE("whichever allocation fails, a new page and its name are there or not 
         TestFailAllocation(0);
         REQUIRE(book.get(Property::PageCount) == 256 + bool(page));
         REQUIRE(book.get(Property::BackgroundCount) == 1 + bool(page));
-        REQUIRE(must(CdbClassObjectCount(book.op(), ObjectClass::Background)) == 1 + bool(page));
+        REQUIRE(must(countObjectsOfClass(book.op(), ObjectClass::Background)) == 1 + bool(page));
         REQUIRE(checkBook(book.file()) == "");
         if (page)
             break;
@@ -309,8 +309,8 @@ TEST_CASE("clients hear of changes to the list, and references follow their page
     book.addPages(3);
     const Reference last = must(askReference(CdbCreatePageRef, *book.reference(), PageBy::Last, 0));
     const uint16_t positions[] = {1, 3}, order[] = {1, 0};
-    const PAGEORDER swap{positions, order};
-    PAGEPLACE place;
+    const PageOrder swap{positions, order};
+    PagePlace place;
     const struct {
         StoreMessage message;
         Argument first, second;
@@ -376,11 +376,11 @@ TEST_CASE("the last name of a bucket takes its segment along")
 
 TEST_CASE("a book tells its layers and viewers with their names, until it is told to stop")
 {
-    struct Listing : BOOKENUM {
+    struct Listing : BookEnumeration {
         std::string text;
         int wanted = 99;
     };
-    const BookEnumCallback note = [](BOOKENUM* record, uint32_t id) {
+    const BookEnumCallback note = [](BookEnumeration* record, uint32_t id) {
         auto& listing = *static_cast<Listing*>(record);
         listing.text += std::to_string(record->kind) + ":" + std::to_string(id) + record->name + " ";
         return int(--listing.wanted > 0);
@@ -405,7 +405,7 @@ TEST_CASE("a book tells its layers and viewers with their names, until it is tol
     for (const auto& c : cases) {
         char name[33];
         Listing listing{{.wantsName = true, .name = name, .nameSize = sizeof name, .background = 1}, "", c.wanted};
-        book.send(c.message, note, static_cast<BOOKENUM*>(&listing));
+        book.send(c.message, note, static_cast<BookEnumeration*>(&listing));
         CHECK(listing.text == c.text);
     }
     CHECK(book.send(StoreMessage::FindPage, PageBy::BackgroundName, "PLAIN") == book.page(0));

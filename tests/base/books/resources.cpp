@@ -97,7 +97,7 @@ TEST_CASE("random work on resources agrees with a list, also after a save")
         const RESREF resource{type, id, book.number()};
         CHECK(dataOf(resource) == ResourceBytes(kept.size, std::byte(kept.value)));
         CHECK(usesOf(resource) == kept.uses);
-        CHECK(must(ResMgrChangeCount(&resource)) == kept.changes);
+        CHECK(must(changeCountOfResource(&resource)) == kept.changes);
         const Result<uint16_t> found = idByName(book, CharLower(kept.name).c_str());
         CHECK((found ? *found : 0) == (kept.name.empty() ? 0 : id));
         const RecordLock inPlace(must(ResMgrLockRecord(book.objectFile(), type, id + 1)));

@@ -26,7 +26,7 @@ TEST_CASE("a new viewer has the stored bytes that books have, and the main viewe
           == std::vector<uint8_t>{20, 0, 30, 0, 0, 0, 0, 0, 0xC4, 0, 0, 0, 0x80, 0x80, 0x80, 0});
 
     char caption[4];
-    VIEWERSETTINGS settings{.caption = caption, .captionSize = sizeof caption};
+    ViewerSettings settings{.caption = caption, .captionSize = sizeof caption};
     book.set(Property::Caption, "Birds");
     must(sendMessage(book.mainViewer().op(), StoreMessage::GetWindowSettings, &settings));
     CHECK((settings.imageBuffers == 2 && settings.defaultState == ViewerState::None && settings.authorStatusBar));
@@ -71,7 +71,7 @@ TEST_CASE("each setting of a viewer is its own, is saved, and is told to the win
             CAPTURE(int(c.property));
             book.forgetNotices();
             must(setProperty(book.mainViewer().op(), c.property, c.value));
-            const auto told = book.heard(Notice::ViewerSettingChanged);
+            const auto told = book.heard(Notice::viewerSettingChanged);
             REQUIRE(told.size() == (c.change != 0));
             if (c.change)
                 CHECK(told[0]
@@ -79,7 +79,7 @@ TEST_CASE("each setting of a viewer is its own, is saved, and is told to the win
         }
         book.forgetNotices();
         must(setProperty(book.mainViewer().op(), Tile, 4));
-        CHECK(book.heard(Notice::ViewerSettingChanged).empty());
+        CHECK(book.heard(Notice::viewerSettingChanged).empty());
         must(ask(CdbRegisterInstWindow, book.instance(), window, noValue));
     }
     book.saveAndReopen();
@@ -94,7 +94,7 @@ TEST_CASE("a viewer's limits give way to each other, and what it can't have is r
 {
     OpenBook book;
     const RecordLock viewer = book.mainViewer();
-    VIEWERLIMITS limits;
+    ViewerLimits limits;
     must(setProperty(viewer.op(), Property::MinimumSizeValue, MAKELONG(9000, 10)));
     must(sendMessage(viewer.op(), StoreMessage::GetSizeLimits, &limits));
     CHECK((limits.maximumWidth == 9000 && limits.maximumHeight == 10));
@@ -126,7 +126,7 @@ TEST_CASE("a removed viewer leaves nothing behind, and its id is not used again"
     must(sendMessage(segment, StoreMessage::RemoveObject, nearOffsetOf(viewer.op())));
     CHECK(storedBytesFrom(caption) == 0);
     CHECK(!walker.hasHugeData(*walker.hugeData.begin(), 1));
-    CHECK(must(CdbClassObjectCount(segment, ObjectClass::Viewer)) == 1);
+    CHECK(must(countObjectsOfClass(segment, ObjectClass::Viewer)) == 1);
     CHECK(book.send(StoreMessage::NewViewer, ObjectClass::Viewer) == 2);
     CHECK(book.get(Property::ViewerCount) == 2);
     CHECK(checkBook(book.file()) == "");
@@ -143,7 +143,7 @@ TEST_CASE("viewers of older versions are brought up to date when they are asked"
     for (const auto& c : cases) {
         CAPTURE(c.version);
         const RecordLock viewer = addViewer(book);
-        VIEWERREC& old = viewerOf(viewer.op());
+        ViewerRecord& old = viewerOf(viewer.op());
         const auto request = USERPROPREQ::ofBytes("kept", "abc", 3);
         must(setProperty(&old, Property::UserProperty, &request));
         old.userProperties = must(UserPropListToNear(&old, old.userProperties));

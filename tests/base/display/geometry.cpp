@@ -48,7 +48,7 @@ TEST_CASE("heads lie behind the tip, tails beyond it, and the largest keeps its 
 TEST_CASE("a curve is flattened close to its bow, and an odd point at its end is joined straight")
 {
     const POINT points[] = {{0, 0}, {1500, 3000}, {3000, 0}, {4000, 500}};
-    const std::vector<POINT> line = FlattenCurve(points);
+    const std::vector<POINT> line = flattenCurve(points);
     REQUIRE(line.size() > 10);
     CHECK(line.size() <= 34);
     CHECK(line[line.size() - 2] == points[2]);

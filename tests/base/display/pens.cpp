@@ -64,7 +64,7 @@ TEST_CASE("patterns paint their 0 bits in the stroke colour, on the screen and o
             CAPTURE(mode);
             CAPTURE(c.pattern);
             const Canvas canvas;
-            const Replaced output(PrintMode(), mode);
+            const Replaced output(modeOfPrinting(), mode);
             DrawCtxSetTextColor(canvas.ctx.get(), red);
             DrawCtxSetBkColor(canvas.ctx.get(), blue);
             REQUIRE(DrawCtxSetPattern(canvas.ctx.get(), c.pattern, red, blue));
@@ -78,7 +78,7 @@ TEST_CASE("patterns paint their 0 bits in the stroke colour, on the screen and o
 TEST_CASE("a printer without colours gets lightened greys")
 {
     const Canvas canvas;
-    const Replaced<uint16_t> output(PrintMode(), PRINT_ON);
+    const Replaced<uint16_t> output(modeOfPrinting(), PRINT_ON);
     DrawCtxSetPattern(canvas.ctx.get(), PATTERN_SOLID_FILL, 0, red);
     canvas.fill();
     CHECK(canvas.at(0, 0) == RGB(141, 141, 141));
@@ -90,7 +90,7 @@ TEST_CASE("a pop gives back all that was taken since the push, and nothing from 
     for (const uint16_t mode : {0, PRINT_ON | PRINT_COLOURS}) {
         CAPTURE(mode);
         const Canvas canvas;
-        const Replaced output(PrintMode(), mode);
+        const Replaced output(modeOfPrinting(), mode);
         DRAWCTX* const ctx = canvas.ctx.get();
         DrawCtxSetPattern(ctx, PATTERN_SOLID_FILL, 0, red);
         const size_t before = registered();

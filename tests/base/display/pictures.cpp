@@ -22,7 +22,7 @@ PictureRecord& recordOf(const Reference& picture) { return pictureOf(CdbObjectOf
 
 size_t drawingObjects()
 {
-    return size_t(std::ranges::count_if(gdiRegistry.entries, [](const GDIREGISTRY::Entry& entry) {
+    return size_t(std::ranges::count_if(gdiRegistry.entries, [](const GdiRegistry::Entry& entry) {
         return entry.kind == GdiKind::Bitmap || entry.kind == GdiKind::GlobalBlock || entry.kind == GdiKind::MetaFile;
     }));
 }
@@ -84,7 +84,7 @@ TEST_CASE("a picture's data lie near up to 1024 bytes, and are packed only when 
             data[i] = std::byte(i);
         REQUIRE(PictureStoreData(&record, data, PackData::Yes) == Status::Ok);
         CHECK((!record.packed && record.packedSize == 0 && record.dataIsHuge == (size > 1024)));
-        CHECK(must(PictureLoadData(&record)) == data);
+        CHECK(must(loadPictureData(&record)) == data);
     }
 }
 
@@ -96,7 +96,7 @@ TEST_CASE("what is no picture is refused, and damaged data leave their page read
     CHECK(tryPlaceBitmap(book, dib).status() == Status::WrongResourceType);
     CHECK(tryPlacePicture(book, {}).status() == Status::EmptyPicture);
     const HBITMAP wide = CreateBitmap(3000, 1, 1, 1, nullptr);
-    CHECK(NewPaintObjectFromBitmap(book.thread().page->record, wide).status() == Status::BeyondLimits);
+    CHECK(newPaintObjectFromBitmap(book.thread().page->record, wide).status() == Status::BeyondLimits);
     DeleteObject(wide);
 
     recordOf(newPaintObject(book, 24, 60)).dataSize = 0x7FFFFFFF;
@@ -161,7 +161,7 @@ TEST_CASE("what a picture offers the clipboard makes the same picture again")
     const OP page = book.thread().page->record;
     const auto offersOf = [](const Reference& picture) {
         std::map<uint32_t, HANDLE> offers;
-        (void)PictureOfferFormats(&recordOf(picture), [&](uint32_t format, HANDLE data) { offers[format] = data; });
+        (void)offerPictureFormats(&recordOf(picture), [&](uint32_t format, HANDLE data) { offers[format] = data; });
         return offers;
     };
     const Reference bitmap = newPaintObject(book, 24, 21), drawing = newPicture(book);
@@ -173,11 +173,11 @@ TEST_CASE("what a picture offers the clipboard makes the same picture again")
 
     const auto checkSame = [&](OH made, const Reference& original) {
         const OP copy = ObjNearToOP(page, LOWORD(made));
-        CHECK(must(PictureLoadData(copy)) == must(PictureLoadData(&recordOf(original))));
+        CHECK(must(loadPictureData(copy)) == must(loadPictureData(&recordOf(original))));
         CHECK(pictureOf(copy).bounds.get() == recordOf(original).bounds.get());
     };
     checkSame(must(NewPaintObject(page, dib.handle())), bitmap);
-    checkSame(must(NewPaintObjectFromBitmap(page, offered.at(CF_BITMAP))), bitmap);
+    checkSame(must(newPaintObjectFromBitmap(page, offered.at(CF_BITMAP))), bitmap);
     checkSame(must(NewPictureFromMetaFilePict(page, metafile)), drawing);
     DeleteObject(offered.at(CF_BITMAP));
     DeleteMetaFile(metafile->hMF);
@@ -197,7 +197,7 @@ TEST_CASE("a drawing that sets no window takes its frame along to the clipboard"
     const Reference drawing = book.object(ObjectClass::Picture, must(tryPlacePicture(book, source)));
     DeleteMetaFile(source.metafile);
     GlobalBlock offered, pixels;
-    (void)PictureOfferFormats(&recordOf(drawing), [&](uint32_t format, HANDLE data) {
+    (void)offerPictureFormats(&recordOf(drawing), [&](uint32_t format, HANDLE data) {
         (format == CF_METAFILEPICT ? offered : pixels) = GlobalBlock(data);
     });
     const auto& picture = *reinterpret_cast<const METAFILEPICT*>(offered.bytes().data());
@@ -263,7 +263,7 @@ TEST_CASE("a metafile's size and bitmaps are told from its records")
         const HMETAFILE metafile = file.make();
         CHECK(MetaHasBitmaps(metafile));
         CHECK(MetaGetPaletteInfo(metafile, WhichPalette::First) == std::vector{testKey, testInk});
-        CHECK(MetaPlainBitmapSize(metafile) == (origin ? std::nullopt : std::optional(SIZE{9, 9})));
+        CHECK(plainBitmapSizeOfMetafile(metafile) == (origin ? std::nullopt : std::optional(SIZE{9, 9})));
         DeleteMetaFile(metafile);
     }
 }

@@ -37,18 +37,18 @@ TEST_CASE("holders share a bitmap until its resource changes, and keep theirs un
 {
     ResourceBook book;
     const RESREF bitmap = must(book.add(Bitmap, plainBitmap(red, {3000, 2})));
-    const RESHOLDER holder{.owner = &book};
+    const ResourceHolder holder{.owner = &book};
     RESSLOT slots[] = {slotFor(bitmap), slotFor(bitmap), slotFor(bitmap)};
     const auto lock = [&](RESSLOT& slot) {
         must(ResMgrLockObjectGDI(book.objectFile(), &slot, &holder, 1));
-        return ResMgrLockedPicture(&slot)->image;
+        return lockedPicture(&slot)->image;
     };
     const auto unlock = [&](RESSLOT& slot) { return ResMgrUnlockObjectGDI(book.objectFile(), &slot).status(); };
 
     const HANDLE shared = lock(slots[0]);
     CHECK(lock(slots[1]) == shared);
     CHECK(slots[1].width == 32767);
-    CHECK(ResMgrLockedPicture(&slots[1])->sizeTwips.cx == 45000);
+    CHECK(lockedPicture(&slots[1])->sizeTwips.cx == 45000);
     must(ask(ResMgrReplaceData, &bitmap, plainBitmap(green).handle()));
     CHECK(lock(slots[2]) != shared);
     CHECK(slots[2].width == 120);
@@ -173,7 +173,7 @@ TEST_CASE("a program without an instance adds a resource to a book, which is sav
     book.save();
     book.close();
 
-    RESCLIENT* client = nullptr;
+    ResourceClient* client = nullptr;
     REQUIRE(ResMgrConnect(&client) == FilterError::None);
     RESMSG request{.type = Bitmap};
     CHECK(ResMgrOpenBook(client, pathInHome("none.vlk").c_str(), &request.book) != FilterError::None);
@@ -188,7 +188,7 @@ TEST_CASE("a program without an instance adds a resource to a book, which is sav
     CHECK(request.result == FilterError::NotFound);
     CHECK(send(ClientRequest::Add, plainBitmap(red).handle(), "mine") == 100 << 16);
     request.id = 100;
-    const RESDATASOURCE other{.block = plainBitmap(green).release()};
+    const ResourceDataSource other{.block = plainBitmap(green).release()};
     send(ClientRequest::Replace, &other);
     char name[clientNameSize];
     send(ClientRequest::GetName, name);

@@ -105,7 +105,7 @@ private:
         DeleteObject(bitmap);
     }
 
-    static ARG receive(Notice notice, ARG first, const NOTICEBLOCK* block)
+    static ARG receive(Notice notice, ARG first, const NoticeBlock* block)
     {
         if (notice == Notice::Paint && !all_.at(block->window)->locked)
             all_.at(block->window)->paint(*pointerIn<PAINTREC>(first));

@@ -81,7 +81,7 @@ TEST_CASE("a group that contains itself ends every request with a status")
     EditedBook book;
     book.drawBoxes(2);
     const OP group = book.at(book.group({0, 1}));
-    const auto members = GroupMembers(group);
+    const auto members = membersOfGroup(group);
     const std::vector sound(members.begin(), members.end());
     members[0].object = members[1].object = nearOffsetOf(group);
     CHECK(sendMessage(book.layer(), StoreMessage::AboutToSave).status() == Status::Damaged);

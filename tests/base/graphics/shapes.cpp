@@ -266,8 +266,8 @@ TEST_CASE("rare data are made when they are first set, and old ones grow")
     CHECK(scriptedOf(record).rareData == noNearHandle);
 
     book.set(*box, Property::DefaultAllowDrop, true);
-    GraphicRare(record)->version = 1;
-    GraphicRare(record)->sharedScriptId = 101;  // no part of that version
+    rareDataOf(record)->version = 1;
+    rareDataOf(record)->sharedScriptId = 101;  // no part of that version
     CHECK(book.get(*box, Property::SharedScript, &resource) == 0);
     book.set(*box, Property::DefaultAllowDrag, true);
     CHECK(book.get(*box, Property::SharedScript, &resource) == 0);
@@ -312,7 +312,7 @@ TEST_CASE("the client hears of a click and of a mnemonic")
     const Reference box = book.sample(ObjectClass::Rectangle);
     std::vector<std::tuple<ScriptMessage, ARG, ARG>> heard;
     book.client = [&](Notice notice, ARG, ARG second) {
-        if (const auto* event = pointerIn<OBJECTEVENT>(second); notice == Notice::ObjectEvent && event->object == *box)
+        if (const auto* event = pointerIn<ObjectEvent>(second); notice == Notice::ObjectEvent && event->object == *box)
             heard.emplace_back(ScriptMessage(event->message), event->first, event->second);
         return 1;
     };

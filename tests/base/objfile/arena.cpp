@@ -39,8 +39,8 @@ struct Heap {
         ObjArenaGrow(arena, needed);
         return ObjArenaRealloc(arena, payload, size);
     }
-    uint32_t roomAt(uint32_t payload) const { return ObjArenaBytesFrom(arena, payload, 2); }
-    bool isSound() const { return bool(ObjArenaOpen(arena, arena.end() - arenaStart)); }
+    uint32_t roomAt(uint32_t payload) const { return arenaBytesFrom(arena, payload, 2); }
+    bool isSound() const { return bool(openArena(arena, arena.end() - arenaStart)); }
 
     uint16_t slot = platform::SlotAlloc(65536);
     BlockStarts starts;
@@ -100,7 +100,7 @@ TEST_CASE("records keep their bytes while others come, go and change their size"
         const auto used = ObjArenaUsed(heap.arena);
         REQUIRE(used);
         uint32_t wasted = heap.arena.end() - arenaStart - *used;
-        CHECK(wasted == ObjArenaFreeBytes(heap.arena).all);
+        CHECK(wasted == freeBytesOfArena(heap.arena).all);
     }
 }
 
@@ -149,7 +149,7 @@ TEST_CASE("a damaged heap is refused, or nothing leaves it")
             fill(damaged);
             const uint32_t stored = damaged.arena.end() - arenaStart;
             damaged.arena.memory[at] ^= std::byte(1 << bit);
-            if (!ObjArenaOpen(damaged.arena, stored)) {
+            if (!openArena(damaged.arena, stored)) {
                 refused++;
                 continue;
             }

@@ -18,7 +18,7 @@ namespace {
 constexpr int room = 7;
 
 struct Blocks final : BlockOwner {
-    Blocks() { ObjPoolInit(this, 1'000'000); }
+    Blocks() { startPool(this, 1'000'000); }
     ~Blocks() override
     {
         readElsewhere = 0;
@@ -26,7 +26,7 @@ struct Blocks final : BlockOwner {
             ObjPoolLeave(block);
             ObjPoolFreeBlock(block);
         }
-        ObjPoolInit(nullptr, UINT32_MAX);
+        startPool(nullptr, UINT32_MAX);
     }
 
     Status load(int i)

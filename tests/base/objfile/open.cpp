@@ -183,7 +183,7 @@ TEST_CASE("a change tells the segment's principal record and the book")
             told.push_back(ObjOPtoOH(status, record));
         return 0;
     };
-    ObjSetStoreHooks(hooks);
+    setStoreHooks(hooks);
     const struct {
         uint16_t classNumber;
         bool tellsItself, tells;
@@ -199,7 +199,7 @@ TEST_CASE("a change tells the segment's principal record and the book")
         ObjUnlock(&book.status, op);
         CHECK(told == (c.tells ? std::vector<OH>{c.tellsItself ? record : page, bookRecord} : std::vector<OH>{}));
     }
-    ObjSetStoreHooks({});
+    setStoreHooks({});
 }
 
 TEST_CASE("a segment that its class refuses is read from the book as it was saved")
@@ -215,7 +215,7 @@ TEST_CASE("a segment that its class refuses is read from the book as it was save
         *status = number == 14 && std::memcmp(segment, "bad", 3) == 0 ? 116 : 0;
         return 0;
     };
-    ObjSetStoreHooks(hooks);
+    setStoreHooks(hooks);
     book.write(record, "bad");
     for (int i = 0; i < 20; i++)
         book.newSegment(5, "others need the memory");
@@ -223,5 +223,5 @@ TEST_CASE("a segment that its class refuses is read from the book as it was save
     REQUIRE(op);
     CHECK(std::string(static_cast<char*>(op), 4) == "good");
     ObjUnlock(&book.status, op);
-    ObjSetStoreHooks({});
+    setStoreHooks({});
 }

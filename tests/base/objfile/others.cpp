@@ -256,7 +256,7 @@ TEST_CASE("a book that somebody else has half saved is mended by all who may wri
 {
     if (!Account::canChange())
         return;
-    LocalizedString(220);  // loads all texts now: other accounts may not enter the folder of this program
+    localizedString(220);  // loads all texts now: other accounts may not enter the folder of this program
     const Store store;
     const passwd* const nobody = getpwnam("nobody");  // every system has one
     REQUIRE(nobody);
@@ -477,8 +477,8 @@ TEST_CASE("a copy that may not replace anything doesn't replace what appears mea
         writeFile(target, "somebody's work");
         return 0;
     };
-    ObjSetStoreHooks(hooks);
-    const AtExit reset([] { ObjSetStoreHooks({}); });
+    setStoreHooks(hooks);
+    const AtExit reset([] { setStoreHooks({}); });
     ObjFileCOPY(&book.status, book.file, target.c_str(), 0, 0, currentBookType, 0);
     CHECK(book.status == 43);
     CHECK(contentsOf(target) == "somebody's work");

@@ -81,7 +81,7 @@ Result<std::array<uint16_t, 4>> versionOf(MemoryFile& file)
 std::string stub(int kind)
 {
     MemoryFile file;
-    must(ExeWriteStub(file, kind, {}, 0, 0));
+    must(writeStub(file, kind, {}, 0, 0));
     return file.bytes;
 }
 
@@ -93,7 +93,7 @@ TEST_CASE("a book behind each stub is found again, with its version and flag")
     for (const int kind : {0, 1, 2, 3, 9}) {
         CAPTURE(kind);
         MemoryFile file;
-        const uint32_t location = must(ExeWriteStub(file, kind, icon, 0x8000, 7));
+        const uint32_t location = must(writeStub(file, kind, icon, 0x8000, 7));
         file.bytes.resize(std::max<size_t>(file.bytes.size(), location));
         CHECK(location == file.bytes.size());
         file.bytes += "\x03JBO";

@@ -59,7 +59,7 @@ TEST_CASE("a book has the built-in classes under their numbers, and opening it c
     CHECK(CdbClassNumberFromName(record, "Teapot").status() == Status::UnknownClass);
     STATUS status;
     CHECK(CdbLookupClassOfVALUE(&status, *book.book(), "Teapot") == noSuchClass);
-    CHECK(must(CdbClassObjectCount(record, ObjectClass::Page)) == 1);
+    CHECK(must(countObjectsOfClass(record, ObjectClass::Page)) == 1);
     CHECK(!book.get(*book.book(), Property::IsChanged));
     CHECK(checkBook(book.file()) == "");
 }
@@ -104,7 +104,7 @@ TEST_CASE("classes of several sources may have one name, and the table holds 189
     const OP record = book.enter().book;
     const std::string longest(30, 'x');
     const auto uniqueName = [&](const std::string& name, const char* source) {
-        return std::string(must(CdbClassUniqueName(record, must(enter(book, {.name = name.c_str()}, source)))));
+        return std::string(must(uniqueNameOfClass(record, must(enter(book, {.name = name.c_str()}, source)))));
     };
     CHECK(uniqueName("Dial", "A.DLL") == "Dial");
     CHECK(uniqueName("Dial", "B.DLL") == "Dial1");
@@ -142,8 +142,8 @@ TEST_CASE("a source is unlinked only without objects, and when all instances agr
     };
     const ObjectClass dial = must(enter(book, {.name = "Dial", .handlers = {countRemovals}}, "DIAL.DLL"));
     const OP record = storeContext.book;
-    must(ClassTblAddSourceName(storeContext.classes, "DIAL.DLL"));
-    const SOURCEDESC source{"C:\\Tools\\dial.dll"};
+    must(addSourceName(storeContext.classes, "DIAL.DLL"));
+    const SourceDescription source{"C:\\Tools\\dial.dll"};
     CHECK(must(ClassTblLinkSource(record, source)) == Linked::Already);
 
     must(ClassEntryAddUse(record, dial));
@@ -181,7 +181,7 @@ TEST_CASE("whichever byte of a class table is changed, it loads or ends with a s
     const ObjFile file = book.file();
     CLASSTABLE* const table = book.enter().classes;
     const RecordLock stored = must(lockNear(table->record, nearOffsetOf(table->record)));
-    const auto entries = ClassTblEntries(table);
+    const auto entries = classEntriesOf(table);
     std::vector<uint8_t*> bytes;
     for (const auto& [start, size] :
          {std::pair<void*, size_t>{stored.op(), 14}, {entries[3], 38}, {entries.back(), 38}})

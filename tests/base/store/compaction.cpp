@@ -48,7 +48,7 @@ struct FullBook : ModelBook {
 uint16_t lastOffset(const EditedBook& book)
 {
     book.show(0);
-    return book.offset(IdTableEntries(LayerIdTable(book.layer())).back().id);
+    return book.offset(idTableEntries(idTableOfLayer(book.layer())).back().id);
 }
 
 }
@@ -169,7 +169,7 @@ TEST_CASE("whatever ends a compacting save, the old file stays and the open book
         progress.lpfnWndProc = [](HWND own, uint32_t message, WPARAM wParam, LPARAM lParam) -> LRESULT {
             if (message != SAVE_TELLS_PROGRESS)
                 return DefWindowProc(own, message, wParam, lParam);
-            auto& record = *reinterpret_cast<SAVEPROGRESS*>(lParam);
+            auto& record = *reinterpret_cast<SaveProgress*>(lParam);
             if (phases.empty() || phases.back() != record.phase)
                 phases.push_back(record.phase);
             record.cancelled = --messagesLeft == 0;
@@ -296,12 +296,12 @@ TEST_CASE("whichever byte is changed, a book is checked and compacted or ends wi
         if (!ask(CdbFileOpen, book.instance, path.c_str()))
             continue;
         std::string problems;
-        const bool wasSound = bool(ObjListProblems(book.file(), &problems));
+        const bool wasSound = bool(findProblems(book.file(), &problems));
         const bool saved = book.trySaveAs(pathInHome("rescued.vlk"), true) == Status::Ok;
         book.close();
         if (wasSound && saved) {
             must(ask(CdbFileOpen, book.instance, pathInHome("rescued.vlk").c_str()));
-            const bool isSound = bool(ObjListProblems(book.file(), &problems));
+            const bool isSound = bool(findProblems(book.file(), &problems));
             CAPTURE(problems);
             CHECK(isSound);
             book.close();
@@ -331,7 +331,7 @@ TEST_CASE("the check writes what it finds into a log beside the book")
 
     graphicOf(book.at(1)).bounds = RECT16{10, 10, 0, 0};
     const Reference second = book.page(1);
-    pageOf(LayerEntryOfVALUE(*second)->record).book = 0x12340014;
+    pageOf(layerEntryOf(*second)->record).book = 0x12340014;
     const std::string first = "Bad property in Rectangle (1/0x1) \r\n\r\n",
                       other = "Bad OHANDLE in Page (305397780/0x12340014) \r\n\r\n";
     CHECK(check(CHECK_ALL) == Status::Damaged);
@@ -358,6 +358,6 @@ TEST_CASE("a record that changes while it is checked earns a warning")
     EditedBook book;
     layerOf(book.layer()).extra = 0x7000;
     std::string problems;
-    CHECK(ObjListProblems(book.file(), &problems));
+    CHECK(findProblems(book.file(), &problems));
     CHECK(problems == "Warning in Page (0/0x0) Segment changed while (SysSaveSave == 1)\r\n");
 }

@@ -4,8 +4,8 @@
 #include "base/display/inner/objects.h"
 #include "base/model/graphic.h"
 #include "base/model/layer.h"
-#include "base/model/records.h"
 #include "base/model/shapes.h"
+#include "base/model/textrecords.h"
 #include "base/tables/objectclass.h"
 #include "common/guards.h"
 #include "platform/test.h"
@@ -52,7 +52,7 @@ TEST_CASE("whichever allocation fails, a book is made or opened whole or not at 
 {
     SmallBook book;
     book.close();
-    const BOOKDEFAULTS defaults{.width = 600, .height = 600, .font = TestBook::plainFont()};
+    const BookDefaults defaults{.width = 600, .height = 600, .font = TestBook::plainFont()};
     for (int failing = 1; failing < 60; failing++) {
         CAPTURE(failing);
         TestFailAllocation(failing);
@@ -71,7 +71,7 @@ TEST_CASE("whichever allocation fails, a book is made or opened whole or not at 
 TEST_CASE("whichever byte of a book's records is changed, it is shown or ends with a status")
 {
     SmallBook book;
-    const STORECONTEXT context = book.enter();
+    const StoreContext context = book.enter();
     // Each of these segments from its first record on.
     std::vector<std::pair<std::string, size_t>> parts;
     for (const auto& [record, size] : {std::pair(context.book, 100),

@@ -48,7 +48,7 @@ struct MeterBook : EditedBook {
         must(ask(ObjFreeNear, layer(), gap));
     }
 
-    Result<Linked> link(const char* file) const { return ClassTblLinkSource(enter().book, SOURCEDESC{file}); }
+    Result<Linked> link(const char* file) const { return ClassTblLinkSource(enter().book, SourceDescription{file}); }
     void goOnWithCompactCopy(const char* name)
     {
         path = pathInHome(name);
@@ -80,7 +80,7 @@ TEST_CASE("an extension's objects keep their data through a compacting save and 
     CHECK(dataOfMeter(book) == meterData);
 
     EditedBook other;
-    const MERGEREQUEST request{.path = book.path.c_str()};
+    const MergeRequest request{.path = book.path.c_str()};
     must(ask(CdbFileMerge, other.instance, &request));
     other.reopen();
     CHECK(dataOfMeter(other) == meterData);
@@ -116,7 +116,7 @@ TEST_CASE("a book can't name the place from which a library is loaded")
     MeterBook book;
     CreateDirectory(pathInHome("elsewhere"));
     install("libmeter.so", "elsewhere/other.vlx");
-    must(ClassTblAddSourceName(book.enter().classes, pathInHome("elsewhere\\other.vlx").c_str()));
+    must(addSourceName(book.enter().classes, pathInHome("elsewhere\\other.vlx").c_str()));
     touchQuietly(book.enter().classes->record);
     book.reopen();
     CHECK(book.enter().classes->modules.size() == 1);
@@ -157,7 +157,7 @@ TEST_CASE("a picture that rich text takes from another book brings none of its l
     };
     MeterBook source;
     const GlobalBlock picture = plainBitmap(0xFF);
-    const RESDATASOURCE data{.block = picture.handle()};
+    const ResourceDataSource data{.block = picture.handle()};
     RESREF resource;
     must(ask(ResMgrImport, &resource, source.thread().book->number, ResourceType::Bitmap, nullptr,
              ResourceSource::BlockOrFile, toArg(&data)));
@@ -214,7 +214,7 @@ TEST_CASE("only libraries with classes and books are linked, each once")
     CHECK(LinkSourceFile("gauges.vlx", book.file(), SourceKind::Library).status() == Status::TargetIsOpen);
     CHECK(must(book.link(systemBook.path.c_str())) == Linked::Done);
     book.reopen();
-    CHECK(ClassTblSources(book.enter().classes)
+    CHECK(sourcesOfTable(book.enter().classes)
           == std::vector<std::string>{"GAUGES.VLX", SourceNameOfPath(systemBook.path.c_str())});
     CHECK(book.enter().classes->loadedSources.size() == 1);
 }
@@ -226,14 +226,14 @@ TEST_CASE("a book with a control that can't be had opens with a placeholder")
                    .iconEnabled = true,
                    .clsid = {{1, 2, 3, 4, 5, 6, 7, 8, 9}},
                    .sourceKind = SourceKind::Control};
-    VLXCLASSINFO info{
+    VlxClassInfo info{
         {.name = "Dial", .parentName = placeholderBaseName, .handlers = {LinkDefSend, LinkDefGet}, .desc = &desc},
         {Behaviour::Graphic}};
     REQUIRE(LinkRegisterClass(0, &info));
     book.draw(desc.number);
     book.reopen();
     CHECK(classOf(book.at(0)) == desc.number);
-    const SOURCEDESC unknown{nullptr, {{9}}, SourceKind::Control};
+    const SourceDescription unknown{nullptr, {{9}}, SourceKind::Control};
     CHECK(ClassTblLinkSource(book.enter().book, unknown).status() == Status::ExtensionNotLoaded);
 }
 
@@ -243,7 +243,7 @@ TEST_CASE("an extension's message reaches the client with its name, its target a
     std::string heard;
     book.client = [&](Notice notice, ARG first, ARG) -> ARG {
         if (notice == Notice::ScriptRequest) {
-            const auto& request = *pointerIn<const SCRIPTREQUEST>(first);
+            const auto& request = *pointerIn<const ScriptRequest>(first);
             heard = request.name + std::to_string(loadNumber<int16_t>(request.arguments[0])) + " of type "
                 + std::to_string(request.types[0].type);
             CHECK(CdbObjectOfVALUE(request.target) == book.at(0));

@@ -88,7 +88,7 @@ TEST_CASE("what can't be done with a book ends with its status")
 
     book.path = other;
     book.open();
-    const MERGEREQUEST itself{.path = other.c_str()};
+    const MergeRequest itself{.path = other.c_str()};
     CHECK(ask(CdbFileMerge, book.instance, &itself).status() == Status::MergeWithItself);
     TestBook system;
     findInstance(system.instance)->opensSystemBooks = true;
@@ -126,7 +126,7 @@ TEST_CASE("lists of the first form are rebuilt when their book is opened")
         auto* const bytes = static_cast<uint8_t*>(chunk.op());
         bytes[0] &= ~2;
         for (size_t i = 0; i < 3; i++)
-            std::memmove(bytes + head + i * oldEntry, bytes + head + i * sizeof(LISTENTRY), oldEntry);
+            std::memmove(bytes + head + i * oldEntry, bytes + head + i * sizeof(ListEntry), oldEntry);
         touchQuietly(bytes);
     }
     book.reopen();
@@ -193,7 +193,7 @@ TEST_CASE("a changed book that nobody shows is saved as it or the user says, and
         reply = c.reply;
         must(ask(CdbClearBookRefs, c.callback));
         CHECK(asked == (c.asks ? path : ""));
-        CHECK((BookEntryOfVALUE(*other)->file != 0) == c.staysOpen);
+        CHECK((bookEntryOf(*other)->file != 0) == c.staysOpen);
         CHECK(book.get(*other, Property::PageCount) == c.pages);
     }
 }

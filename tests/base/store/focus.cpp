@@ -2,7 +2,7 @@
 
 #include "tests/base/editing.h"
 
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 #include "base/tables/notice.h"
 
 namespace {
@@ -19,7 +19,7 @@ struct ButtonBook : EditedBook {
         group({1, 2});
         client = [this](Notice notice, ARG first, ARG) {
             if (notice == Notice::FocusChanged)
-                told = *pointerIn<FOCUSINFO>(first);
+                told = *pointerIn<FocusInfo>(first);
             return 1;
         };
     }
@@ -45,7 +45,7 @@ struct ButtonBook : EditedBook {
         return stops;
     }
 
-    FOCUSINFO told;
+    FocusInfo told;
 };
 
 }

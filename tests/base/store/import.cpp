@@ -4,7 +4,7 @@
 
 #include "base/display/resourceproperties.h"
 #include "base/display/resourcerequests.h"
-#include "base/model/records.h"
+#include "base/model/textrecords.h"
 #include "base/model/viewer.h"
 #include "base/store/resourceusers.h"
 #include "base/value/stack.h"
@@ -15,11 +15,11 @@
 
 namespace {
 
-using Pages = MERGEREQUEST::Pages;
+using Pages = MergeRequest::Pages;
 
 Status merge(const TestBook& into, const TestBook& from, Pages pages, int at, int first = 0, int last = 0)
 {
-    const MERGEREQUEST request{pages, from.path.c_str(), uint16_t(at), uint16_t(first), uint16_t(last)};
+    const MergeRequest request{pages, from.path.c_str(), uint16_t(at), uint16_t(first), uint16_t(last)};
     return ask(CdbFileMerge, into.instance, &request).status();
 }
 
@@ -42,7 +42,7 @@ void mergeModel(ModelBook& into, const ModelBook& from, size_t at, size_t first,
 RESREF newBitmap(const TestBook& book, uint8_t shade, int side = 2)
 {
     const HBITMAP pixels = CreateBitmap(side, side, 1, 32, std::vector<uint32_t>(size_t(side * side), shade).data());
-    const RESCONVERSION conversion{.source = pixels, .form = PictureForm::Handle};
+    const ResourceConversion conversion{.source = pixels, .form = PictureForm::Handle};
     RESREF made;
     book.enter();
     must(ask(ResMgrAddResource, &made, book.thread().book->number, ResourceType::Bitmap, nullptr,
@@ -107,7 +107,7 @@ std::string holdings(const EditedBook& book)
     for (const ResourceType type : {ResourceType::Bitmap, ResourceType::Script, ResourceType::ScriptText})
         all += " " + std::to_string(must(ask(ResMgrEnum, type, book.thread().book->number, goOn, nullptr, 0)));
     for (uint16_t number = 1; number <= uint16_t(ObjectClass::Viewer); number++)
-        if (const auto count = CdbClassObjectCount(book.enter().book, ObjectClass(number)))
+        if (const auto count = countObjectsOfClass(book.enter().book, ObjectClass(number)))
             all += " " + std::to_string(*count);
     for (uint16_t id = 1; id < 100; id++)
         all += ask(HugeGetData, book.file(), id, nullptr, 0) ? "h" : "";
@@ -130,7 +130,7 @@ TEST_CASE("imported pages are what they were, on copies of the backgrounds that 
     CHECK(merge(into, from, Pages::Range, 0, 3, int(from.pages.size()) + 1) == Status::OutOfRange);
     CHECK(merge(into, from, Pages::Range, 0, 0, 1) == Status::OutOfRange);
     must(Result<void>(merge(into, from, Pages::Range, 1, 3, 4)));
-    CHECK(LayerEntryOfVALUE(*last)->index == 4);
+    CHECK(layerEntryOf(*last)->index == 4);
     mergeModel(into, from, 1, 2, 2);
     into.verify();
     must(Result<void>(merge(into, from, Pages::All, 2)));
@@ -218,7 +218,7 @@ TEST_CASE("on another background, texts go to the record fields of the same name
         addFields(into, c.names);
         must(Result<void>(merge(into, from, Pages::RangeWithoutBackground, 0, 1, 1)));
         into.show(0);
-        CHECK(std::ranges::is_sorted(PageRecordTexts(into.layer()), {}, [&](uint16_t text) {
+        CHECK(std::ranges::is_sorted(recordTextsOfPage(into.layer()), {}, [&](uint16_t text) {
             return must(storedNear<RecordTextBlock>(into.layer(), text))->recordFieldId.get();
         }));
         BookClient client(into);

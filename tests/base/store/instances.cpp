@@ -76,7 +76,7 @@ TEST_CASE("the context is the same after a notice in which the client worked in 
 {
     TestBook book, other;
     book.client = [&](Notice, ARG, ARG) { return other.enter().file; };
-    const STORECONTEXT before = book.enter();
+    const StoreContext before = book.enter();
     CHECK(InstNotifyClient(before.instance, Notice::WantTicks) == other.file());
     CHECK(storeContext.instance == before.instance);
     CHECK(storeContext.page == before.page);
@@ -114,7 +114,7 @@ TEST_CASE("the store answers some notices itself, and names the object of an eve
 {
     TestBook book;
     CDBINSTANCE* const instance = book.enter().instance;
-    OLEWINDOW frame;
+    OleWindow frame;
     must(ask(CdbRegisterOLE2Window, book.instance, &frame));
     book.notices.clear();
     CHECK(InstNotifyClient(instance, Notice::GetInstanceWindow) == instance->window);
@@ -124,9 +124,9 @@ TEST_CASE("the store answers some notices itself, and names the object of an eve
 
     const Reference page = book.shownPage();
     book.client = [&](Notice, ARG message, ARG block) {
-        return message == 212 && pointerIn<OBJECTEVENT>(block)->object == *page;
+        return message == 212 && pointerIn<ObjectEvent>(block)->object == *page;
     };
-    OBJECTEVENT click{.message = 212, .object = noValue};
+    ObjectEvent click{.message = 212, .object = noValue};
     CHECK(InstNotifyClient(instance, Notice::ObjectEvent, book.enter().page, &click) == 1);
     const Replaced held(instance->objectEventsHeld, 1);
     CHECK(InstNotifyClient(instance, Notice::ObjectEvent, book.enter().page, &click) == 0);
@@ -144,7 +144,7 @@ TEST_CASE("the first client that refuses to leave its editing ends the round")
 
 TEST_CASE("the registry goes round once for a free entry, and keeps stock objects")
 {
-    GDIREGISTRY registry;
+    GdiRegistry registry;
     REQUIRE(GdiRegInit(registry, 3));
     const HPEN pen = CreatePen(PS_SOLID, 1, 0);
     CHECK(GdiRegAdd(registry, pen, GdiKind::Pen) == 1);

@@ -144,7 +144,7 @@ void ModelBook::verify()
     for (size_t i = 0; i < pages.size(); i++)
         verifyShown(i);
     std::string problems;
-    const Status checked = ObjListProblems(enter().file, &problems).status();
+    const Status checked = findProblems(enter().file, &problems).status();
     REQUIRE(problems == "");
     REQUIRE(int(checked) == 0);
 }
@@ -223,7 +223,7 @@ void ModelBook::deletePage()
     if (place == shown_)
         return;
     const Reference whole = book();
-    PAGEPLACE where;
+    PagePlace where;
     insist([&] { return sendMessage(instance, *whole, StoreMessage::DeletePage, pages[place].id, &where).status(); });
     pages.erase(pages.begin() + long(place));
     backgrounds.remove_if([&](const Thing& b) { return !std::ranges::count(pages, b.id, &Thing::background); });
@@ -267,10 +267,10 @@ void ModelBook::deleteObject(Thing& layer, bool undone)
     const auto gone = layer.members.begin() + long(any(layer.members.size()));
     select({gone->id});
     const OP object = at(gone->id);
-    auto order = must(UndoSaveOrder(&thread(), nullptr));
+    auto order = must(saveOrderForUndo(&thread(), nullptr));
     must(sendMessage(this->layer(), StoreMessage::RemoveObject, nearOffsetOf(object)));
-    ObjectRemoveContents(object);
-    UndoRecordOrder(&thread(), UndoType::Clear, std::move(order));
+    removeContentsOfObject(object);
+    recordOrderForUndo(&thread(), UndoType::Clear, std::move(order));
     if (undone)
         return undo();
     Thing holder{.members = {*gone}};
@@ -380,7 +380,7 @@ Thing ModelBook::read(OP record, BookClient& client) const
     SCRIPTDATA script;
     must(getProperty(record, Property::Script, &script));
     thing.script = bytesOf(script);
-    CdbFreeScriptData(&script);
+    freeScriptData(&script);
     for (const char* const name : propertyNames) {
         std::string& value = thing.properties[name];
         value.resize(size_t(must(getProperty(record, Property::UserPropertySize, name))));
@@ -393,7 +393,7 @@ Thing ModelBook::read(OP record, BookClient& client) const
         for (const text::HotwordListEntry& entry : text::hotwordListOf(record))
             thing.hotword += nameOfRecord(ObjNearToOP(record, entry.hotword));
     } else if (isLayer(record) || isGroup(record)) {
-        for (const OP member : must(ContainerObjects(record)))
+        for (const OP member : must(objectsOfContainer(record)))
             thing.members.push_back(read(member, client));
     }
     return thing;

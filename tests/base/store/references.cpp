@@ -64,7 +64,7 @@ TEST_CASE("a reference tells id and class without its page, and nothing after it
     LayerPurgeAll();
     CHECK(book.get(*box, Property::IdNumber) == 1);
     CHECK(scripts.text(valueIn(book.get(*box, Property::Object, &scripts.packet))) == "Ellipse");
-    CHECK(!LayerEntryOfVALUE(*box)->record);
+    CHECK(!layerEntryOf(*box)->record);
     CHECK(book.get(*box, Property::Visible) == 1);
 
     const VALUE word = *box;
@@ -78,8 +78,8 @@ TEST_CASE("the main viewer is found in its book, also after the file was closed"
 {
     TestBook book;
     book.save();
-    const Reference viewer =
-        must(askReference(RefDescResolve, REFDESC{.book = *book.book(), .objectClass = ObjectClass::Viewer}));
+    const Reference viewer = must(
+        askReference(RefDescResolve, ReferenceDescription{.book = *book.book(), .objectClass = ObjectClass::Viewer}));
     book.set(*viewer, Property::Name, "main");
     book.save();
     book.close();

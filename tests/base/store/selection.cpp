@@ -8,11 +8,11 @@ TEST_CASE("the selection keeps the drawing order, and the client is told what it
 {
     EditedBook book;
     book.drawBoxes(3);
-    SELECTIONINFO told;
+    SelectionInfo told;
     std::optional<OBJATTRS> looks;
     book.client = [&](Notice notice, ARG first, ARG second) {
         if (notice == Notice::SelectionChanged) {
-            told = *pointerIn<SELECTIONINFO>(first);
+            told = *pointerIn<SelectionInfo>(first);
             looks = second ? std::optional(*pointerIn<OBJATTRS>(second)) : std::nullopt;
         }
         return 1;
@@ -20,7 +20,7 @@ TEST_CASE("the selection keeps the drawing order, and the client is told what it
 
     book.select({2, 0, 2});
     CHECK(book.selected() == Ids{0, 2});
-    CHECK((told.kind == SELECTIONINFO::several && told.count == 2 && told.bounds == RECT{0, 0, 1500, 1500} && !looks));
+    CHECK((told.kind == SelectionInfo::several && told.count == 2 && told.bounds == RECT{0, 0, 1500, 1500} && !looks));
     CHECK(ask(CdbGetSelectProp, book.instance, Property::LineStyle, 0, 0).status() == Status::SeveralSelected);
 
     book.select({1});

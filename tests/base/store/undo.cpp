@@ -14,12 +14,12 @@ namespace {
 void deleteSelected(const EditedBook& book)
 {
     const OP layer = book.layer();
-    auto order = must(UndoSaveOrder(&book.thread(), nullptr));
-    for (const OP object : SelObjects(&book.thread())) {
+    auto order = must(saveOrderForUndo(&book.thread(), nullptr));
+    for (const OP object : selectedObjects(&book.thread())) {
         must(sendMessage(layer, StoreMessage::RemoveObject, nearOffsetOf(object)));
-        ObjectRemoveContents(object);
+        removeContentsOfObject(object);
     }
-    UndoRecordOrder(&book.thread(), UndoType::Clear, std::move(order));
+    recordOrderForUndo(&book.thread(), UndoType::Clear, std::move(order));
 }
 
 }
@@ -64,9 +64,9 @@ TEST_CASE("any step among nested groups is taken back exactly, and nothing is le
     book.drawBoxes(40);
     std::minstd_rand random(7);
     for (int step = 0; step < 150; step++) {
-        const auto entries = IdTableEntries(LayerIdTable(book.layer()));
+        const auto entries = idTableEntries(idTableOfLayer(book.layer()));
         const OP container = ownerOf(book.at(entries[random() % entries.size()].id));
-        const auto members = must(ContainerObjects(container));
+        const auto members = must(objectsOfContainer(container));
         Ids chosen;
         for (int count = 1 + int(random() % 3); count > 0; count--)
             chosen.push_back(scriptedOf(members[random() % members.size()]).id);
@@ -105,7 +105,7 @@ TEST_CASE("properties of objects, layers, viewers and the book get their old val
 {
     EditedBook book;
     const OP button = book.at(book.draw(ObjectClass::Button, {{0, 0}, {900, 300}}));
-    const STORECONTEXT current = book.enter();
+    const StoreContext current = book.enter();
     const OP viewer = ObjNearToOP(
         book.thread().book->viewers,
         LOWORD(must(sendMessage(current.book, StoreMessage::FindMember, FindBy::Id, bookOf(current.book).mainViewer))));

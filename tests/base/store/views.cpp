@@ -13,7 +13,7 @@ namespace {
 
 void deletePage(const TestBook& book, uint32_t id)
 {
-    PAGEPLACE place;
+    PagePlace place;
     book.send(*book.book(), StoreMessage::DeletePage, id, &place);
 }
 
@@ -200,7 +200,7 @@ TEST_CASE("references follow their pages and objects through random work, saves 
             const auto page = find(one);
             if (page != pages.end() && random() % 3)
                 return false;
-            CDBQUERY query;
+            ObjectFacts query;
             const Status status = one.box
                 ? ask(CdbQueryVALUE, *one.reference, &query).status()
                 : sendMessage(book.instance, *one.reference, StoreMessage::PageNumber).status();

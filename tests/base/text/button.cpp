@@ -92,7 +92,7 @@ TEST_CASE("pictures stand beside the caption, and each state shows its own")
     ButtonBook book;
     const auto picture = [&](COLORREF color, SIZE size) {
         const GlobalBlock data = bitmapData(size, [&](int x, int y) { return x < 4 || y >= size.cy - 4 ? 0 : color; });
-        const RESDATASOURCE source{.block = data.handle()};
+        const ResourceDataSource source{.block = data.handle()};
         RESREF added;
         must(ask(ResMgrImport, &added, book.thread().book->number, ResourceType::Bitmap, nullptr,
                  ResourceSource::BlockOrFile, toArg(&source)));

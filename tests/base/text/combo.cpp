@@ -18,7 +18,7 @@ struct ComboBook : FieldBook {
     OP boxRecord() const
     {
         enter();
-        return LayerFindObject(thread().page->record, boxId);
+        return findObjectOfLayer(thread().page->record, boxId);
     }
 
     Reference box;

@@ -321,7 +321,7 @@ private:
         const bool isField = classOf(&text.field()) == ObjectClass::Field;
         REQUIRE(IdTableCount(text.holder()) == hotwords.size() + isField);
         REQUIRE(text.field().hotwordCount == (isField ? hotwords.size() : 0));
-        REQUIRE(must(CdbClassObjectCount(text.holder(), isField ? ObjectClass::Hotword : ObjectClass::RecordHotword))
+        REQUIRE(must(countObjectsOfClass(text.holder(), isField ? ObjectClass::Hotword : ObjectClass::RecordHotword))
                 == hotwords.size());
     }
 
@@ -490,7 +490,7 @@ TEST_CASE("a hotword takes its name, style and user properties from pieces of ri
     const FieldBook book("word");
     const auto id = uint32_t(book.set(*book.field, Property::MakeHotword, MAKELONG(0, 4)));
     const Reference reference = book.object(ObjectClass::Hotword, id);
-    const OP hotword = LayerFindObject(book.enter().page, id);
+    const OP hotword = findObjectOfLayer(book.enter().page, id);
     std::string unfinished;
     for (const char* const piece : {"  NAME = first ; hotwordStyle=lundl; cut=sh", "ort; both=a\\;", "b\\=c"})
         CHECK(wwApplyHotwordProps(hotword, piece, unfinished) == Status::Ok);

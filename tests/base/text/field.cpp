@@ -28,7 +28,7 @@ std::string contentsOf(const FieldBook& book)
 void removeAndFree(OP field)
 {
     const OP layer = principalOf(field);
-    ObjectRemoveContents(field);
+    removeContentsOfObject(field);
     must(sendMessage(layer, StoreMessage::RemoveObject, nearOffsetOf(field)));
     (void)ask(ObjFreeNear, layer, nearOffsetOf(field));
 }
@@ -142,9 +142,9 @@ TEST_CASE("a field with indents that are damage by today's check can still be co
     const OP field = book.record();
     fieldOf(field).firstIndent = -300;
     must(ask(CdbSendSelect, book.instance, SelectCommand::Add, nearOffsetOf(field), 0));
-    const DUPLICATEINFO distance{};
+    const DuplicateInfo distance{};
     must(ask(CdbSendSelect, book.instance, SelectCommand::Duplicate, toArg(&distance), 0));
-    CHECK(fieldOf(LayerFindObject(book.enter().page, book.id + 1)).firstIndent == 0);
+    CHECK(fieldOf(findObjectOfLayer(book.enter().page, book.id + 1)).firstIndent == 0);
 }
 
 TEST_CASE("a field that is freed gives back its fonts and its hotwords")

@@ -39,7 +39,7 @@ struct FieldBook : TestBook {
         return {.faceName = "Courier New", .size = int16_t(-15 * pixels), .style = style};
     }
 
-    OP record() const { return LayerFindObject((onPage ? thread().page : thread().background)->record, id); }
+    OP record() const { return findObjectOfLayer((onPage ? thread().page : thread().background)->record, id); }
     Result<int> tryFocus(CDBID in, FocusLevel level) const
     {
         return ask(CdbSetFocus, in, onPage ? FocusMode::OnPage : FocusMode::OnBackground, id, uint16_t(level));

@@ -38,7 +38,7 @@ struct Arrays : Client {
 
     Indexes sizes(VALUE array)
     {
-        ARRAYINFO info;
+        ArrayInfo info;
         REQUIRE(ValueArrayInfo(&packet, array, &info));
         return info.sizes;
     }

@@ -79,7 +79,7 @@ TEST_CASE("chunks of any text are where a search by single characters finds them
             const size_t missing =
                 !exists && (type == ChunkItem || type == ChunkLine) ? first - std::max<size_t>(chunks.size(), 1) : 0;
 
-            CHUNKFOUND found;
+            FoundChunk found;
             const int all = CdbCHUNKfind(type, uint16_t(first), uint16_t(extra), exact.data(), exact.size(), &found);
             REQUIRE(all == (first + extra <= chunks.size()));
             REQUIRE(found.found == (exists ? last - first + 1 : 0));
@@ -89,7 +89,7 @@ TEST_CASE("chunks of any text are where a search by single characters finds them
 
             // A line end at the very end begins no further line that counts.
             const size_t count = chunks.size() - (type == ChunkLine && text.ends_with("\r\n"));
-            CHUNKLAST end;
+            LastChunk end;
             CdbCHUNKlast(type, exact.data(), exact.size(), &end);
             REQUIRE(end.count == count);
             REQUIRE(end.lastStart == (count ? chunks[count - 1].start : 0));
@@ -114,7 +114,7 @@ TEST_CASE("walking through a long text notices what changes in it")
             if (random() % 10 == 0)
                 text.replace(random() % text.size(), 2, random() % 2 ? separator : "x");
             const std::vector<Chunk> chunks = chunksOf(type, text);
-            CHUNKFOUND found;
+            FoundChunk found;
             CAPTURE(number);
             REQUIRE(CdbCHUNKfind(type, number, 1, text.data(), uint16_t(text.size()), &found));
             REQUIRE(found.start == chunks[number - 1u].start);
@@ -136,7 +136,7 @@ TEST_CASE("a missing item or line says how many separators the text lacks")
     };
     for (const auto& c : cases) {
         CAPTURE(c.text);
-        CHUNKFOUND found;
+        FoundChunk found;
         CHECK_FALSE(CdbCHUNKfind(c.type, c.first, 0, c.text.data(), uint16_t(c.text.size()), &found));
         CHECK(found.found == 0);
         CHECK(found.start == c.start);
@@ -181,13 +181,13 @@ TEST_CASE("a character of two bytes is one character and a word of its own")
     };
     for (const auto& c : cases) {
         CAPTURE(c.first);
-        CHUNKFOUND found;
+        FoundChunk found;
         CHECK(CdbCHUNKfind(c.type, c.first, 0, text.data(), uint16_t(text.size()), &found));
         CHECK(found.start == c.start);
         CHECK(found.length == c.length);
         CHECK(CdbCHUNKend(c.type, text.data() + c.start, uint16_t(text.size() - c.start)) == c.length);
     }
-    CHUNKLAST last;
+    LastChunk last;
     CdbCHUNKlast(ChunkCharacter, text.data(), uint16_t(text.size()), &last);
     CHECK(last.count == 6);
     CdbCHUNKlast(ChunkItem, text.data(), uint16_t(text.size()), &last);

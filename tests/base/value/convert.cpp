@@ -53,7 +53,7 @@ TEST_CASE("numbers are checked against what the type can hold")
 TEST_CASE("the C form of a number fits the type")
 {
     Client client;
-    CDATUM datum;
+    CDatum datum;
     VALUE number;
     VALUEnewDOUBLE(&client.packet, &number, 2.5);
     CHECK(VALUEasC(&client.packet, KindDouble, &datum, number));
@@ -227,7 +227,7 @@ TEST_CASE("types tell books, layers and objects apart by their class")
         std::string taken;
         for (const auto& object : objects) {
             VALUE value;
-            CDATUM datum;
+            CDatum datum;
             REQUIRE(HeapFindCDBValue(client.heap, 0, makeValue(object.kind, object.number << 16 | 8), &value));
             if (VALUEcheck(&client.packet, c.type, &datum, value, 1)) {
                 CHECK(datum.reference == value);
@@ -264,7 +264,7 @@ TEST_CASE("values become lists, points and rectangles and come back")
     CHECK(convert(41, one) == "2 5");
     CHECK(convert(41, two) == "error 8142");
 
-    CDATUM datum;
+    CDatum datum;
     CHECK(VALUEconvertToC(packet, KindRect, &datum, four));
     CHECK(datum.rect.bottom == 4);
     CHECK(VALUEasC(packet, 73, &datum, two));

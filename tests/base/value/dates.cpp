@@ -7,13 +7,13 @@
 
 namespace {
 
-std::string written(const DATEREC& d)
+std::string written(const DateRecord& d)
 {
     return std::to_string(d.year) + "-" + std::to_string(d.month) + "-" + std::to_string(d.day) + " "
         + std::to_string(d.hour) + ":" + std::to_string(d.minute) + ":" + std::to_string(d.second);
 }
 
-std::string written(const TIMEREC& t)
+std::string written(const TimeRecord& t)
 {
     return std::to_string(t.hour) + ":" + std::to_string(t.minute) + ":" + std::to_string(t.second);
 }
@@ -78,9 +78,9 @@ TEST_CASE("dates are read and written by a picture")
         {"d", "3", "error 8050", ""},
         {"mmdd", "0403", "0-4-3 0:0:0", "0403"},
     };
-    check<DATEREC, PSTRtoDATEwithFmt, VALUEnewDATE, STRINGfromDATEwithFmt>(client, cases);
+    check<DateRecord, PSTRtoDATEwithFmt, VALUEnewDATE, STRINGfromDATEwithFmt>(client, cases);
     VALUE value, text;
-    const DATEREC noMonth{.year = 2026};
+    const DateRecord noMonth{.year = 2026};
     VALUEnewDATE(&client.packet, &value, &noMonth);
     CHECK_FALSE(STRINGfromDATEwithFmt(&client.packet, &text, value, "M"));
     CHECK(client.error() == "error 8093");
@@ -107,9 +107,9 @@ TEST_CASE("times are read and written by a picture")
         {"seconds", "86400", "error 8049", ""},
         {"h:m", "1:2", "error 8049", ""},
     };
-    check<TIMEREC, PSTRtoTIMEwithFmt, VALUEnewTIME, STRINGfromTIMEwithFmt>(client, cases);
+    check<TimeRecord, PSTRtoTIMEwithFmt, VALUEnewTIME, STRINGfromTIMEwithFmt>(client, cases);
     VALUE value, text;
-    const TIMEREC time{};
+    const TimeRecord time{};
     VALUEnewTIME(&client.packet, &value, &time);
     CHECK_FALSE(STRINGfromTIMEwithFmt(&client.packet, &text, value, "d"));
     CHECK(client.error() == "error 8094");
@@ -128,12 +128,12 @@ TEST_CASE("dates and times are compared from the largest part down")
 {
     Client client;
     ENVPACKET* const packet = &client.packet;
-    const auto date = [&](DATEREC d) {
+    const auto date = [&](DateRecord d) {
         VALUE v;
         VALUEnewDATE(packet, &v, &d);
         return v;
     };
-    const auto time = [&](TIMEREC t) {
+    const auto time = [&](TimeRecord t) {
         VALUE v;
         VALUEnewTIME(packet, &v, &t);
         return v;

@@ -32,7 +32,7 @@ struct TestHeap {
     explicit TestHeap(HEAPCALLBACK callback = nullptr) : heap(HeapRegister(callback))
     {
         counts.clear();
-        HeapCountReferences(addReference, releaseReference);
+        countReferencesWith(addReference, releaseReference);
     }
     ~TestHeap() { HeapDeregister(heap); }
 

@@ -40,9 +40,9 @@ struct Samples : Client {
         add("LONG", VALUEnewLONG(&packet, &made, 70000000));
         add("POINT", VALUEnewPOINT(&packet, &made, 3, 4));
         add("RECT", VALUEnewRECT(&packet, &made, 1, 2, 3, 4));
-        const DATEREC date{.year = 2001, .month = 2, .day = 3};
+        const DateRecord date{.year = 2001, .month = 2, .day = 3};
         add("DATE", VALUEnewDATE(&packet, &made, &date));
-        const TIMEREC time{.hour = 4, .minute = 5, .second = 6};
+        const TimeRecord time{.hour = 4, .minute = 5, .second = 6};
         add("TIME", VALUEnewTIME(&packet, &made, &time));
         add("STACK", VALUEfromSTRING(&packet, KindStack, &made, string("5,6")));
         add("ARRAY", VALUEnewArray(&packet, &made, 0, 4, 1, nullptr));

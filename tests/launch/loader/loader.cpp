@@ -50,7 +50,7 @@ std::string load(const std::string& switches, uint16_t version, int answer)
         return answer;
     });
     SetCurrentDirectory(drivePath(inHome("")));
-    RunLoader(loaderModule(), Format("/SYS:HP32=0x%X %s %s", caller, bookOf(version), switches).c_str(), SW_SHOW);
+    runLoader(loaderModule(), Format("/SYS:HP32=0x%X %s %s", caller, bookOf(version), switches).c_str(), SW_SHOW);
     TestAnswer(before);
     DestroyWindow(caller);
     WritePrivateProfileString(section, nullptr, nullptr, "BRIS.INI");

@@ -89,7 +89,7 @@ std::string runWizard(const std::string& commandLine, int leftOut, int answer)
                                                                           : 0,
                     0);
     });
-    RunLoader(loaderModule(), commandLine.c_str(), SW_SHOW);
+    runLoader(loaderModule(), commandLine.c_str(), SW_SHOW);
     TestWhenIdle(nullptr);
     TestClock(-1);
     TestAnswer(before);

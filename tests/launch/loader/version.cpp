@@ -51,7 +51,7 @@ struct Program final : CExeFile {
 std::string saved(int kind, uint32_t type)
 {
     Program program;
-    program.bytes.resize(must(ExeWriteStub(program, kind, {}, 0, 0)));
+    program.bytes.resize(must(writeStub(program, kind, {}, 0, 0)));
     return program.bytes + book(type);
 }
 

@@ -89,7 +89,7 @@ TEST_CASE("a library that can't run the program is named in one box")
         });
         StartProgram program = readerProgram;
         program.library = c.library;
-        CHECK(RunStartProgram(program, GetModuleHandle(nullptr), c.commandLine, SW_SHOWNORMAL) == c.exitCode);
+        CHECK(runStartProgram(program, GetModuleHandle(nullptr), c.commandLine, SW_SHOWNORMAL) == c.exitCode);
         TestAnswer(before);
         CHECK(shown == c.text);
         CHECK(splash == c.splash);

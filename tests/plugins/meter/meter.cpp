@@ -78,7 +78,7 @@ int VLXInit(STATUS* status, int, CLASSDESC* desc)
     table = reinterpret_cast<decltype(&GetVlxLinkPtr)>(GetProcAddress(GetModuleHandle("VLBASE"), "GetVlxLinkPtr"))();
     static constexpr VLXARGINFO level[] = {{2}};
     const ClassMessage messages[] = {{"full", meterFull, 1, level}};
-    VLXCLASSINFO info{{.version = 1,
+    VlxClassInfo info{{.version = 1,
                        .extraBytes = sizeof(Meter),
                        .name = "Meter",
                        .parentName = "*VlxBase*",

@@ -233,7 +233,7 @@ void checkScriptRequests()
     VLXARGINFO types[] = {{TypeCode::Int}, {KindPoint}, {TypeCode::Logical}, {KindDouble}, {KindString}};
     const auto statusOfRequest = [&] {
         STATUS status = 0;
-        const SCRIPTREQUEST request{"event", 0, MessageHandle, arguments, types, page, &status};
+        const ScriptRequest request{"event", 0, MessageHandle, arguments, types, page, &status};
         RunScriptRequest(&request, &mainViewer());
         return Status(status);
     };
@@ -283,7 +283,7 @@ void giveOldScript(bool shared, Text text)
     } else {
         REQUIRE(SetObjectScriptData(page, &script) == ScriptStored::Done);
     }
-    CdbFreeScriptData(&script);
+    freeScriptData(&script);
 }
 
 // A script of an older version is compiled again when a message meets it. One without a text can only go.
@@ -363,11 +363,11 @@ void checkDamagedPrintSettings()
 void checkNoticesOfExtensions()
 {
     const auto notify = [](Notice notice, const void* argument) {
-        const NOTICEBLOCK block{0, mainViewer().hwndClient};
+        const NoticeBlock block{0, mainViewer().hwndClient};
         return ZarandNotifyProc(notice, toArg(argument), &block);
     };
     REQUIRE(RunExecuteRequest(0, "draw rectangle from 0,0 to 90,90"));
-    OBJECTBOUNDS request{{150, 300, 450, 900}, ObjectClass::Rectangle, 0};
+    ObjectBounds request{{150, 300, 450, 900}, ObjectClass::Rectangle, 0};
     CHECK(notify(Notice::SetObjectBounds, &request) == 1);
     CHECK(valueOf("bounds of rectangle id 0") == "150,300,450,900");
     request.id = 7;
@@ -440,7 +440,7 @@ intptr_t nestingDialog(HWND dialog, uint32_t message, WPARAM, LPARAM depth)
         PostMessage(dialog, WM_USER + 100, 0, depth);
     if (message != WM_USER + 100)
         return message == WM_INITDIALOG;
-    HELPCONTEXT help;
+    HelpContext help;
     CxtHelpGetContext(&help);
     CHECK(help.word == anyTemplate);
     if (depth > 0)
@@ -458,7 +458,7 @@ void checkDialogs()
     CxtHelpSetContext(7, 8);
     CHECK(RuntimeDialogBox(0, nestingDialog, 0, anyTemplate, GetRuntimeLocalizedDLL(), 1) == 11);
     CHECK(RuntimeDialogBox(frame, nestingDialog, 0, 1, GetRuntimeLocalizedDLL(), 0) == 0);
-    HELPCONTEXT help;
+    HelpContext help;
     CxtHelpGetContext(&help);
     CHECK(help.word == 8);
     CHECK(IsWindowEnabled(frame));
@@ -488,7 +488,7 @@ void checkCacheFileOptions()
     SendMessage(status, SAVE_TELLS_PATH, 0,
                 toArg("C:\\a\\rather\\long\\way\\down\\to\\where\\the\\books\\are\\kept\\a.vlk"));
     CHECK(GetDlgItemText(status, 101).find("...") != std::string::npos);
-    SAVEPROGRESS progress{.percent = 42};
+    SaveProgress progress{.percent = 42};
     click(status, IDCANCEL);
     SendMessage(status, SAVE_TELLS_PROGRESS, 0, toArg(&progress));
     CHECK((progress.cancelled && GetDlgItemText(status, 115) == "42"));
@@ -530,14 +530,14 @@ void checkClipQueries()
     auto data = makeResourceData(
         ResourceType::Clip,
         {bytesOfRecord(definition).subspan(sizeof definition.header), std::as_bytes(std::span(source))});
-    const RESCONVERSION finished{.source = data->handle(), .form = PictureForm::Finished};
+    const ResourceConversion finished{.source = data->handle(), .form = PictureForm::Finished};
     RESREF clip;
-    const uint16_t book = BookEntryOfVALUE(mainViewer().bookRef)->number;
+    const uint16_t book = bookEntryOf(mainViewer().bookRef)->number;
     REQUIRE(ask(ResMgrImport, &clip, book, ResourceType::Clip, "c", ResourceSource::Converted, toArg(&finished)));
 
-    using enum CLIPRESOURCEQUERY::Kind;
-    const auto answerTo = [&](CLIPRESOURCEQUERY::Kind kind, uint32_t flag) {
-        CLIPRESOURCEQUERY query{&clip, kind, {}, flag};
+    using enum ClipResourceRequest::Kind;
+    const auto answerTo = [&](ClipResourceRequest::Kind kind, uint32_t flag) {
+        ClipResourceRequest query{&clip, kind, {}, flag};
         const ARG answer = ClipResourceQuery(&query);
         CHECK(query.handled);
         return answer;
@@ -583,9 +583,9 @@ void checkGraphicFilters()
 void checkRemoveExtension()
 {
     constexpr int fileList = 4575, remove = 4578, details = 4579;
-    const SOURCEDESC meter{.file = "METER.DLL"};
+    const SourceDescription meter{.file = "METER.DLL"};
     REQUIRE(storeSend(mainViewer().bookRef, StoreMessage::LinkClassSource, &meter, mainViewer().instance));
-    DEINSTALLRESULT result;
+    RemovalResult result;
     runAuthorDialog(DeinstallDialogProc, 2950, &result, [](HWND dialog) {
         SendDlgItemMessage(dialog, fileList, LB_SETCURSEL, 0, 0);
         SendMessage(dialog, WM_COMMAND, MAKELONG(fileList, LBN_SELCHANGE), 0);
@@ -632,7 +632,7 @@ TEST_CASE("a reader without a book serves requests and runs dialogs")
         runtime::state.changesDb = false;
         PostMessage(mainViewer().hwndFrame, WM_CLOSE, 0, 0);
     });
-    CHECK(RunStartProgram(readerProgram, GetModuleHandle(nullptr), "", SW_SHOWNORMAL) == 0);
+    CHECK(runStartProgram(readerProgram, GetModuleHandle(nullptr), "", SW_SHOWNORMAL) == 0);
     TestWhenIdle(nullptr);
     CHECK(checked);
 }

@@ -168,7 +168,7 @@ TEST_CASE("objects that want to hear of a message are told where they are, and l
         CHECK(event.background == machine.background);
         SCRIPTCALLREC record;
         record.events = packet.event;
-        ReleaseEventRecords(&record);
+        releaseEventRecords(&record);
         CHECK(machine.referenceCounts() == counts);
     }
 }
@@ -209,7 +209,7 @@ TEST_CASE("a tool sees the messages that it asked for, and not its own")
     const auto watch = [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) -> LRESULT {
         if (message != number)
             return DefWindowProc(window, message, wParam, lParam);
-        const auto& record = *reinterpret_cast<const MONITORRECORD*>(lParam);
+        const auto& record = *reinterpret_cast<const MonitorRecord*>(lParam);
         const auto kind = [](std::string name) { return name.substr(0, name.find(' ')); };
         seen.push_back(std::string(record.category) + " " + record.name + " to " + kind(record.target[1])
                        + (record.owner[0] ? " by " + kind(record.owner[0]) : ""));

@@ -253,7 +253,7 @@ std::vector<uint32_t> TestMachine::referenceCounts() const
     std::vector<uint32_t> counts;
     for (const Reference& each : held)
         counts.push_back(kindOf(*each) == KindCdbGraphic     ? store::findObject(*each)->references
-                             : kindOf(*each) == KindCdbLayer ? LayerEntryOfVALUE(*each)->references
-                                                             : BookEntryOfVALUE(*each)->references);
+                             : kindOf(*each) == KindCdbLayer ? layerEntryOf(*each)->references
+                                                             : bookEntryOf(*each)->references);
     return counts;
 }

@@ -64,7 +64,7 @@ TEST_CASE("joined instructions compute what their parts do")
                     .op(OP_FROM_NUMBER)
                     .op(OP_LEAVE_VALUE);
                 const VALUE answer = machine.run(code);
-                CDATUM datum;
+                CDatum datum;
                 if (kindOf(answer) == KindDouble || kindOf(answer) == KindLong) {
                     VALUEvalue(&environment, &datum, answer);
                     answers[joined] = {
@@ -116,7 +116,7 @@ TEST_CASE("a native number is checked against what its new type may hold")
                                         .op(OP_CONVERT_NATIVE, {4 * Size4 + Size16, Signed})
                                         .op(OP_FROM_NUMBER)
                                         .op(OP_LEAVE_VALUE));
-    CDATUM datum;
+    CDatum datum;
     REQUIRE(VALUEvalue(&environment, &datum, large));
     CHECK(datum.real == 4294967295.0);
 }
@@ -151,7 +151,7 @@ TEST_CASE("native numbers become script values by their type")
     CHECK(Int16ToVALUE(128, 1) == VALUE{0x7C800001});
     POINT points[2];
     for (const uint16_t type : {12, 73}) {
-        CDATUM datum;
+        CDatum datum;
         REQUIRE(VALUEvalue(&environment, &datum, Int32ToVALUE(0x00050003, type)));
         points[type == 73] = datum.point;
     }

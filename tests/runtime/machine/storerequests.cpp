@@ -24,23 +24,23 @@ TEST_CASE("an extension writes, seeks and reads raw bytes in a file that is open
     std::string bytes("a\0\x1A"
                       "b",
                       4);
-    const auto ask = [&](FILEREQUEST::Kind kind, int32_t count, uint32_t flags = 0) {
-        FILEREQUEST request{kind, file, bytes.data(), count, flags};
+    const auto ask = [&](FileRequest::Kind kind, int32_t count, uint32_t flags = 0) {
+        FileRequest request{kind, file, bytes.data(), count, flags};
         return FileServiceRequest(&request);
     };
-    CHECK(ask(FILEREQUEST::Write, 4) == 4);
-    CHECK(ask(FILEREQUEST::Seek, -3, FILEREQUEST::FromEnd) == 1);
-    CHECK(ask(FILEREQUEST::Read, 4) == 3);
+    CHECK(ask(FileRequest::Write, 4) == 4);
+    CHECK(ask(FileRequest::Seek, -3, FileRequest::FromEnd) == 1);
+    CHECK(ask(FileRequest::Read, 4) == 3);
     CHECK(bytes
           == std::string("\0\x1A"
                          "bb",
                          4));
 
     TestFullDisk(0);
-    CHECK(ask(FILEREQUEST::Write, 4) == 0);
+    CHECK(ask(FileRequest::Write, 4) == 0);
     TestFullDisk(-1);
     CHECK(CloseFileRecord(file));
-    CHECK(ask(FILEREQUEST::Read, 4) == 0);
+    CHECK(ask(FileRequest::Read, 4) == 0);
     DeleteFile(path);
 }
 
@@ -49,8 +49,8 @@ TEST_CASE("scripts don't see clips of media type 13, and extensions ask for one 
     Run run;
     const auto addClip = [&](VALUE book, uint16_t mediaType, std::string_view source) {
         RESREF clip;
-        REQUIRE(ask(ResMgrImport, &clip, BookEntryOfVALUE(book)->number, ResourceType::Clip, nullptr,
-                    ResourceSource::Empty, 0));
+        REQUIRE(
+            ask(ResMgrImport, &clip, bookEntryOf(book)->number, ResourceType::Clip, nullptr, ResourceSource::Empty, 0));
         const GlobalBlock empty(*ask(ResMgrExtract, clip.type, clip.id, clip.book));
         const GlobalBlock data(GlobalAlloc(GHND, sizeof(CLIPDEF) + source.size() + 1));
         auto* const definition =
@@ -70,9 +70,9 @@ TEST_CASE("scripts don't see clips of media type 13, and extensions ask for one 
     addClip(*saved, 13, "Hidden.ANX");
     addClip(*saved, 1, "A.WAV");
     const std::string book = "book \"" + other.path + '"';
-    CLIPQUERY query{CLIPQUERY::Kind::Count, book.c_str(), ResourceType::Clip, 13};
+    ClipQuery query{ClipQuery::Kind::Count, book.c_str(), ResourceType::Clip, 13};
     CHECK(ClipQueryForWindows(&query) == 1);
-    query.kind = CLIPQUERY::Kind::List;
+    query.kind = ClipQuery::Kind::List;
     VALUE text;
     REQUIRE(VALUEtoSTRING(&environment, &text, valueIn(ClipQueryForWindows(&query))));
     CHECK(textOf(&environment, text) == "hidden.anx");

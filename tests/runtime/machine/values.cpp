@@ -275,7 +275,7 @@ TEST_CASE("numbers and dates under pictures")
 
     // In a country that writes 1.234,5.
     Run run;
-    static INTLPACKET other;
+    static IntlPacket other;
     other.decimal[0] = ',';
     other.thousands[0] = '.';
     environment.intl = &other;

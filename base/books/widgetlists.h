@@ -17,7 +17,7 @@ Result<void> CdbRemoveFromWidgetLists(OP object);
 // After a failure the layer has its old lists.
 Result<int> CdbRebuildWidgetLists(OP layer);
 // Frees both lists of a layer that goes.
-void CdbFreeWidgetLists(OP layer);
+void freeWidgetLists(OP layer);
 
 // The messages that the object wants to hear of: MessageNotifyBefore or MessageNotifyAfter.
 Result<VALUE> CdbWidgetListToStack(OP object, ENVPACKET* packet, uint16_t category);

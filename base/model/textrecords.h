@@ -3,6 +3,7 @@
 //
 // A text lies in the segment of its object. Only a record field's lies in that of a
 // page, each of which has its own.
+// The bodies lie in base/text/storage/ and fields/.
 #pragma once
 
 #include "base/model/graphic.h"
@@ -101,7 +102,7 @@ inline ComboBoxRecord& comboBoxOf(OP object) { return *static_cast<ComboBoxRecor
 // The holder is the layer in whose segment the block lies.
 
 // Indents and tab spacing become such as the check of a book accepts. The defaults for new fields may be others.
-void wwFitDistances(OP field);
+void fitDistances(OP field);
 // With its characters, its runs and all that they hold.
 Result<void> wwFreeTextBlock(OP holder, uint16_t block);
 // Its part in the walk through a book. 0: a failure was reported.
