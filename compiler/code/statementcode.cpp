@@ -305,7 +305,8 @@ void PopStatement::generate(EmitContext& emitter)
     }
     emitter.storeCell(slot, valueBytes);
 
-    // Both may keep what finds them in the same slot.
+    // What finds an element or a user property waits in a slot of its kind until it is written. When both places need the
+    // same slot, that of the stack moves onto the machine's stack while the target uses it.
     const bool shares = stack->is == target->is && (stack->is == NodeClass::Element || stack->isUserProperty());
     const int finder = !shares
         ? 0
