@@ -1,9 +1,8 @@
-// The drawn shapes: their stored records and their handlers. Code that serves all
-// classes finds pen, pattern and vertex list by the functions at the end instead.
+// The stored records of the drawn shapes. Code that serves all classes finds pen,
+// pattern and vertex list by the functions at the end instead.
 //
 // Vertices stay in the frame in which they were drawn and are mapped into the
 // bounds when they are used, so that resizing loses nothing.
-// The bodies lie in base/graphics/shapes/.
 #pragma once
 
 #include "base/model/classes.h"
@@ -41,7 +40,7 @@ struct VertexList {
     Stored<uint16_t> block;  // near offset of the points
 };
 
-// Rectangle and Ellipse.
+// Rectangles, ellipses, and whatever else its bounds describe.
 struct BoxRecord : GraphicRecord {
     ShapePen pen;
     ShapePattern brush;
@@ -103,23 +102,6 @@ struct PolylineRecord : GraphicRecord {
     LINENDINFO ends;
 };
 static_assert(liesInPlace<PolylineRecord>(54));
-
-#pragma GCC visibility push(default)
-
-ARG RectangleMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG EllipseMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG RoundedRectangleMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG ArcMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG ArcGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG ArcSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG PolygonMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG PolygonSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG LineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG LineSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG AngledLineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG CurveMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-
-#pragma GCC visibility pop
 
 // What the object's class has of these; else null.
 
