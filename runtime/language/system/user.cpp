@@ -73,10 +73,8 @@ void beep(uint16_t times)
 // In short rests: a script that the user wants to end is mostly met in a pause.
 template<int64_t milliseconds> void pause(int32_t count)
 {
-    constexpr int64_t shortest = 100, restsAtMost = 1000;
-    const int64_t whole = std::clamp<int64_t>(count * milliseconds, 0, INFINITE - 1);
-    const int64_t rest = std::max(shortest, whole / restsAtMost);
-    for (int64_t left = whole; left > 0; left -= rest) {
+    constexpr int64_t rest = 100;
+    for (int64_t left = std::clamp<int64_t>(count * milliseconds, 0, INFINITE - 1); left > 0; left -= rest) {
         Sleep(uint32_t(std::min(rest, left)));
         if (IsBreakAsked(environment.breakByte->load(std::memory_order_relaxed)))
             return endByKeys(isScriptFromAfar());
