@@ -250,7 +250,7 @@ void Edit::copy()
 
 void Edit::paste()
 {
-    std::string text = typedText(QGuiApplication::clipboard()->text().toStdU16String());
+    std::string text = pastedText(QGuiApplication::clipboard()->text());
     if (!text.empty())
         insertByUser(std::move(text));
 }

@@ -6,6 +6,7 @@
 
 #include "platform/inner/filenames.h"
 
+#include "platform/file.h"
 #include "platform/inner/letters.h"
 #include "platform/inner/wide.h"
 #include "platform/text.h"
@@ -27,10 +28,8 @@ bool isAscii(std::string_view text)
 }
 
 // Accents and their letters are one character in most names, and two in those from some systems.
-QString composed(std::string_view name)
-{
-    return QString::fromUtf8(name.data(), qsizetype(name.size())).normalized(QString::NormalizationForm_C);
-}
+QString composed(const QString& name) { return name.normalized(QString::NormalizationForm_C); }
+QString composed(std::string_view name) { return composed(QString::fromUtf8(name.data(), qsizetype(name.size()))); }
 
 // What stands for the character in a name; nothing when there is none. A second byte may be a separator.
 std::string bytesOf(char16_t character)
@@ -79,6 +78,8 @@ std::string shownPart(std::string_view name)
     }
     if (isWhole)
         return shown;
+    // What dialogs and scripts are given loses the blanks in front.
+    shown.erase(0, shown.find_first_not_of(' '));
     const size_t dot = shown.rfind('.');
     const bool hasExtension = dot != shown.npos && shown.size() - dot <= 5 && name.ends_with(shown.substr(dot));
     return shown.insert(hasExtension ? dot : shown.size(), '~' + markOf(name));
@@ -91,12 +92,20 @@ std::string typedText(std::u16string_view text)
     if (openFileDialogs == 0)
         return Bytes(text);
     std::string typed;
-    for (const char16_t character : text) {
-        const std::string bytes = Bytes({&character, 1});
+    for (const QChar character : composed(QString::fromUtf16(text.data(), qsizetype(text.size())))) {
+        const std::string bytes = Bytes(std::u16string(1, character.unicode()));
         const std::string shown = bytes == "?" && character != u'?' ? latinOf(character) : bytes;
-        typed += shown.empty() ? "_" : shown;
+        if (!character.isLowSurrogate())
+            typed += shown.empty() ? "_" : shown;
     }
     return typed;
+}
+
+std::string pastedText(const QString& text)
+{
+    const std::string file = FileNameFromUtf8(text.toStdString());
+    return openFileDialogs > 0 && GetFileAttributes(file) != INVALID_FILE_ATTRIBUTES ? file
+                                                                                     : typedText(text.toStdU16String());
 }
 
 bool isInNames(char character)
@@ -142,7 +151,7 @@ bool isShownAs(std::string_view nativeName, std::string_view shownName)
         const std::string latin = latinOf(character);
         if (isNext(character) || (!latin.empty() && isNext(QLatin1Char(latin[0]))))
             at++;
-        else if (!latin.empty())
+        else if (!latin.empty() && !(at == 0 && character == u' '))
             return false;
     }
     return at == shown.size();

@@ -3,6 +3,8 @@
 
 #include "platform/types.h"
 
+class QString;
+
 namespace platform {
 
 #pragma GCC visibility push(default)
@@ -12,9 +14,11 @@ std::string FileNameFromUtf8(std::string_view nativePath);
 
 #pragma GCC visibility pop
 
-// What the user types or pastes. In a dialog that asks for a file, a letter that the code page lacks becomes the nearest,
-// as in names that are shown, or "_"; "?" would be a pattern there.
+// What the user types. In a dialog that asks for a file, a letter that the code page lacks becomes the nearest, as in
+// names that are shown, or "_"; "?" would be a pattern there.
 std::string typedText(std::u16string_view text);
+// What he pastes. There, the name of a file that exists becomes the one that is shown.
+std::string pastedText(const QString& text);
 inline int openFileDialogs = 0;
 
 // Whether a new file may have it in its name.

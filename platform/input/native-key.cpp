@@ -88,9 +88,10 @@ void postKey(HWND top, const QKeyEvent& event)
     std::string characters = down ? typedText(event.text().toStdU16String()) : "";
     // The desktop makes no difference; programs know the key that deletes a word by its character.
     if (down && key == VK_BACK && event.modifiers() & Qt::ControlModifier)
-        characters = "\x7F";
+        characters = char(0x7F);
     // A letter that has no byte in the code page is with Alt that of its key.
-    const bool isLost = event.text() > QString("\x7F") && (characters.size() != 1 || characters == "?");
+    const std::string inPage = Bytes(event.text().toStdU16String());
+    const bool isLost = event.text() > QString("\x7F") && (inPage.size() != 1 || inPage == "?");
     if (down && event.modifiers() & Qt::AltModifier && key >= 'A' && key <= 'Z' && isLost)
         characters = std::string(1, char(key - 'A' + 'a'));
     if (desktopFrames()) {
