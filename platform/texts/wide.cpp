@@ -255,7 +255,18 @@ template<class Text, class Unit> int handOver(const Text& text, Unit* to, int si
 
 std::u16string Wide(std::string_view bytes) { return widen(systemPage(), bytes); }
 
-std::string Bytes(std::u16string_view text) { return narrow(systemPage(), text); }
+std::string Bytes(std::u16string_view text)
+{
+    const CodePage& page = systemPage();
+    // Some systems write an accent apart from its letter. Hardly any page has a byte for it.
+    const bool hasAccentApart =
+        std::ranges::any_of(text, [&](char16_t c) { return c >= 0x0300 && c < 0x0370 && page.bytes[c] == 0; });
+    if (!hasAccentApart)
+        return narrow(page, text);
+    const QString together =
+        QString::fromUtf16(text.data(), qsizetype(text.size())).normalized(QString::NormalizationForm_C);
+    return narrow(page, together.toStdU16String());
+}
 
 std::string Utf8(std::string_view bytes) { return toUtf8(Wide(bytes)); }
 
