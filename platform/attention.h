@@ -1,4 +1,4 @@
-// Whether the user is with this program.
+// Whether the user is with this program, and what it may do meanwhile.
 #pragma once
 
 #pragma GCC visibility push(default)
@@ -9,8 +9,12 @@ namespace platform {
 bool IsUserElsewhere();
 
 // While this says yes, somebody whom he doesn't trust may be at work here. A program that he has left, also because its last
-// window has gone, then has the keys back only by his own click, and who asks for them all the time gets them no more.
+// window has gone, then has the keys back only by his own click, and none of its windows comes under his pointer there.
 void SetKeysGuard(bool (*isUp)());
+
+// Asked before something that keeps him from his windows, such as taking the keys or minimising one. While the guard is up
+// the program may do so a few times, until he clicks or presses a key.
+bool MayIntrude();
 
 }
 

@@ -28,6 +28,8 @@ public:
     bool placeWished = false;     // and maybe ignored
     std::optional<bool> isTiled;  // a Wayland desktop has at once given it another size, which it has to keep
     bool minimisedAlone = false;  // unless its owner turns out to be minimised too
+    bool waitsForUser = false;    // to be shown
+    QRect home;                   // see attention.cpp
     QRect caret;                  // as last shown
     int wheelRest = 0;            // less than a line
 
@@ -41,6 +43,8 @@ private:
 };
 
 const std::vector<Native*>& natives();
+// Menus, lists and tips: never framed, and the desktop's focus stays where it is.
+bool isPopUp(const Window& w);
 
 void postKey(HWND top, const QKeyEvent& event);
 void applyCursorTo(Native& native);

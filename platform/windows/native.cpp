@@ -3,8 +3,8 @@
 
 #include "platform/inner/native.h"
 
-#include "platform/attention.h"
 #include "platform/endrequest.h"
+#include "platform/inner/attention.h"
 #include "platform/inner/class.h"
 #include "platform/inner/draw.h"
 #include "platform/inner/filenames.h"
@@ -43,20 +43,10 @@ struct FocusReports {
     QWindow* asked = nullptr;
     bool elsewhere = false;  // the user has gone on in another program
     bool hadKeys = false;    // since the program began
-    int wishes = 0;          // for the keys, since the user last clicked, pressed a key or came back here
     uint32_t since = 0, askedAt = 0;
 } focusReports;
 
 constexpr uint32_t stableTime = 30;
-
-bool (*isKeysGuardUp)() = [] { return false; };
-
-// The desktop carries out what it was asked before the user went on elsewhere: who asks all the time would hold him.
-bool mayTakeKeys()
-{
-    constexpr int mostWishes = 4;
-    return !IsUserElsewhere() && (!isKeysGuardUp() || focusReports.wishes++ < mostWishes);
-}
 
 void show(Native& native, bool activates)
 {
@@ -104,13 +94,6 @@ Region inWholePixels(const Region& region)
             QRect(left * wholePixels, top * wholePixels, (right - left) * wholePixels, (bottom - top) * wholePixels);
     }
     return whole;
-}
-
-// Menus, lists and tips: never framed, and the desktop's focus stays where it is.
-bool isPopUp(const Window& w)
-{
-    return w.has(WS_POPUP) && !w.has(WS_CAPTION)
-        && (w.kind->description.style & CS_SAVEBITS || w.exStyle & WS_EX_TOOLWINDOW);
 }
 
 // A desktop that keeps the places of windows to itself.
@@ -306,6 +289,12 @@ bool desktopFrames()
     return real;
 }
 
+bool isPopUp(const Window& w)
+{
+    return w.has(WS_POPUP) && !w.has(WS_CAPTION)
+        && (w.kind->description.style & CS_SAVEBITS || w.exStyle & WS_EX_TOOLWINDOW);
+}
+
 bool OnlyUiThreadKnowsKeys() { return isWayland(); }
 
 const std::vector<Native*>& natives() { return allNatives(); }
@@ -368,8 +357,10 @@ void Native::showDirty()
 
 bool Native::event(QEvent* event)
 {
-    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress)
-        focusReports.wishes = 0;
+    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease)
+        noteUserClicks(*this, static_cast<QMouseEvent*>(event)->globalPosition().toPoint());
+    else if (event->type() == QEvent::KeyPress)
+        noteUserPresses(static_cast<QKeyEvent*>(event)->key());
     switch (event->type()) {
     case QEvent::Expose:
         if (isExposed() && surface) {
@@ -491,15 +482,18 @@ void presentTop(Window& w, bool activates)
     }
     const SIZE size = surfaceSize(w);
     if (!w.has(WS_VISIBLE) || size.cx <= 0 || size.cy <= 0) {
-        if (w.native)
+        if (w.native) {
             w.native->setVisible(false);
+            w.native->waitsForUser = false;
+        }
         return;
     }
     if (!ensureSurface(w, size))
         return;
     if (w.native && w.native->isVisible()) {
-        if (w.native->flags() != flagsOf(w))
-            w.native->setFlags(flagsOf(w));
+        const Qt::WindowFlags flags = flagsOf(w), added = flags & ~w.native->flags();
+        if (w.native->flags() != flags && (!(added & Qt::WindowStaysOnTopHint) || mayComeToFront(w)))
+            w.native->setFlags(flags);
         // One call: two would be reported with places in between, like moves by
         // the user.
         setLimits(w);
@@ -509,10 +503,10 @@ void presentTop(Window& w, bool activates)
                                               : QPoint(w.rect.left + inset.left, w.rect.top + inset.top);
         const QRect place(corner, QSize(size.cx, size.cy));
         if (w.native->geometry() != place) {
-            const bool isTiled = w.native->isTiled.value_or(false);
-            if (!isTiled)
+            const bool stays = w.native->isTiled.value_or(false) || !mayMove(w);
+            if (!stays)
                 w.native->setGeometry(place);
-            const uint32_t quiet = isTiled ? stableTime : quietTime;
+            const uint32_t quiet = stays ? stableTime : quietTime;
             w.native->quietUntil = desktopTime() + quiet;
             if (desktopFrames()) {
                 w.native->changed = w.native->placeWished = true;
@@ -526,6 +520,9 @@ void presentTop(Window& w, bool activates)
     if (!w.alive())
         return;
     Native& native = *w.native;
+    native.waitsForUser = !mayComeToFront(w);
+    if (native.waitsForUser)
+        return w.queue->lookAgainIn(quietTime);
     const std::shared_ptr<Native> kept = w.native;
     native.resize(size.cx, size.cy);
     if (desktopFrames())
@@ -597,7 +594,7 @@ void settleState(HWND window)
 
 void raiseTop(Window& w)
 {
-    if (w.native && desktopFrames() && w.native->isVisible())
+    if (w.native && desktopFrames() && w.native->isVisible() && mayComeToFront(w))
         w.native->raise();
 }
 
@@ -708,13 +705,21 @@ Native* nativeOf(QWindow* window)
     return nullptr;
 }
 
+void giveKeysTo(Native& native)
+{
+    native.minimisedByUs = focusReports.elsewhere = false;
+    native.requestActivate();
+    focusReports.asked = &native;
+    focusReports.askedAt = desktopTime();
+}
+
 void settleFocus(Queue& queue)
 {
     FocusReports& r = focusReports;
     const uint32_t now = desktopTime();
     QWindow* const focus = QGuiApplication::focusWindow();
-    if (focus && std::exchange(r.elsewhere, false))
-        r.wishes = 0;
+    if (Native* const back = nativeOf(focus); focus && std::exchange(r.elsewhere, false) && back)
+        noteUserReturns(*back);
     r.hadKeys = r.hadKeys || focus;
     if (r.asked) {
         if (now - r.askedAt < quietTime) {
@@ -746,8 +751,9 @@ void settleFocus(Queue& queue)
         // A disabled window got it by a click: typing goes on in its dialog, or in the box that stops all windows.
         if (const Window* w = ownWindow(native->top); w && w->has(WS_DISABLED)) {
             activateWindow(w->id, WA_ACTIVE);
-            if (Window* instead = ownWindow(queue.active))
-                tellDesktop(*instead);
+            if (const Window* const instead = ownWindow(queue.active);
+                instead && instead->native && instead->native->isVisible())
+                giveKeysTo(*instead->native);
         } else if (w) {
             activateWindow(w->id, WA_ACTIVE);
         }
@@ -762,8 +768,6 @@ bool IsUserElsewhere()
     return r.hadKeys && isKeysGuardUp() ? desktopIsElsewhere().value_or(r.elsewhere) : r.elsewhere;
 }
 
-void SetKeysGuard(bool (*isUp)()) { isKeysGuardUp = isUp; }
-
 void tellDesktop(Window& w)
 {
     // A minimised one would come back by it.
@@ -775,12 +779,9 @@ void tellDesktop(Window& w)
         return;
     }
     // He would type on into a window that he hasn't seen yet.
-    if ((isKeysGuardUp() || !w.native->minimisedByUs) && !mayTakeKeys())
+    if ((isKeysGuardUp() || !w.native->minimisedByUs) && !(mayTakeKeys() && mayComeToFront(w)))
         return w.native->alert(0);
-    w.native->minimisedByUs = focusReports.elsewhere = false;
-    w.native->requestActivate();
-    focusReports.asked = w.native.get();
-    focusReports.askedAt = desktopTime();
+    giveKeysTo(*w.native);
 }
 
 bool desktopIsAdopted()
@@ -793,6 +794,9 @@ bool desktopIsAdopted()
 void settleNatives(Queue& queue)
 {
     const std::vector<Native*> all = allNatives();
+    for (Native* each : all)
+        if (Window* const w = nativeOf(each) && each->waitsForUser ? ownWindow(each->top) : nullptr)
+            presentTop(*w, w->queue->active == w->id);
     for (Native* each : all)
         if (nativeOf(each) && (each->changed || each->closeAsked))
             settleFrame(*each);

@@ -10,6 +10,8 @@ namespace runtime {
 // Asked before a window holds him up.
 bool mayHoldUp();
 void noteClosedByUser();
+// Whether a window may be minimised or brought back now. Some script that he doesn't trust may have asked for it before.
+bool mayChangeState(bool minimises);
 
 // By both Shift keys. What they have started ends, too.
 void stopUntrustedScripts();

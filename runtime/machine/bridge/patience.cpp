@@ -2,6 +2,7 @@
 
 #include "runtime/shared/patience.h"
 
+#include "platform/attention.h"
 #include "platform/endrequest.h"
 #include "runtime/machine/errors.h"
 #include "runtime/shared/errorbox.h"
@@ -40,6 +41,12 @@ void noteClosedByUser()
     CountClosedWindow();
     if (hasClosedSeveral())
         endUnwantedScripts();
+}
+
+bool mayChangeState(bool minimises)
+{
+    // A window that goes as soon as the user has brought it back can't be closed.
+    return !mayUntrustedScriptsRun() || (!IsUserElsewhere() && (!minimises || MayIntrude()));
 }
 
 void stopUntrustedScripts()

@@ -9,16 +9,14 @@
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
-#include "platform/attention.h"
 #include "platform/input.h"
-#include "platform/process.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/layout.h"
 
@@ -50,20 +48,6 @@ bool liesUnder(HWND window, HWND frame)
     while (window && window != frame)
         window = GetParent(window);
     return window != 0;
-}
-
-// A window that goes as soon as the user has brought it back can't be closed.
-bool mayMinimiseNow()
-{
-    constexpr uint32_t pause = 10000;
-    constexpr int mostInPause = 2;
-    static uint32_t begun = 0;
-    static int times = 0;
-    if (const uint32_t now = GetTickCount(); times == 0 || now - begun >= pause) {
-        begun = now;
-        times = 0;
-    }
-    return times++ < mostInPause;
 }
 
 VALUE stateValue(ViewerState state) { return keywordValue(TypeCode::WindowState, uint16_t(state)); }
@@ -167,9 +151,7 @@ bool SetViewerState(VIEWER& viewer, ViewerState wanted, bool deferrable)
         viewer.pending.state = wanted;
         return true;
     }
-    // He may have gone on in another program since a script has asked for it.
-    if (deferrable && mayUntrustedScriptsRun()
-        && (IsUserElsewhere() || (wanted == ViewerState::Minimized && viewer.state != wanted && !mayMinimiseNow())))
+    if (deferrable && wanted != viewer.state && !mayChangeState(wanted == ViewerState::Minimized))
         return true;
     const ViewerState before = std::exchange(viewer.state, wanted);
     if (wanted == before)

@@ -1,0 +1,23 @@
+// The user and a program that may be run by somebody whom he doesn't trust: what its windows may do before he acts in them.
+// User-interface thread only.
+#pragma once
+
+#include "platform/attention.h"
+#include "platform/inner/native.h"
+
+namespace platform {
+
+bool isKeysGuardUp();
+
+void noteUserClicks(Native& window, QPoint pointer);
+void noteUserPresses(int key);
+// From another program.
+void noteUserReturns(Native& window);
+
+bool mayTakeKeys();
+// To the place that it wants, on the screen.
+bool mayMove(const Window& w);
+// There in front of others, with or without the keys.
+bool mayComeToFront(const Window& w);
+
+}
