@@ -470,9 +470,9 @@ void generateStatements(Statement* list, EmitContext& emitter)
 
 bool PlainStatement::visit(const Pass& pass)
 {
-    visitArguments(operands, pass, routine);
-    if (routine.is(Routine::Go) && operands->sibling)
-        visitNode(operands->sibling, pass, -type::String);  // a password, which the routine doesn't get
+    // Behind the place to go to stands a password, which the routine doesn't get.
+    visitList(operands, pass,
+              [&](unsigned n) { return n && routine.is(Routine::Go) ? -type::String : routine.getArgType(n); });
     if (pass.kind == Pass::Scan)
         requestSlots(pass.unit, routine);
     return false;
