@@ -55,6 +55,9 @@ static void yyerror(Parser& p, const char* message)
 %token END_OF_TEXT 0
 %token EOL DLL_TYPE OBJECT_CLASS START_SCRIPT START_STATEMENTS START_EXPRESSION CONSTANT FORWARD_TO FUNCTION_NAME
 %token IDENTIFIER NUMBER PROPERTY_NAME OR_CHOICE STRING SYSTEM_PROPERTY VAR_TYPE RESOURCE_TYPE
+// No rule reads these words any more.
+%token ANGLE "angle" CREATE_OBJECT "createautoobject" DIRECTION "direction" INSTEAD_OF "insteadof"
+%token PROPERTIES "properties" SPEED "speed"
 
 %left "or"
 %left "and"
@@ -1047,6 +1050,14 @@ const std::array<uint16_t, 700> symbols = [] {
             all[size_t(token)] = uint16_t(symbol);
         }
     }
+    const auto expectRule = [&](int token, const char* word) {
+        if (all[size_t(token)] == YYUNDEF)
+            throw std::logic_error("grammar.y has no rule with \"" + std::string(word) + '"');
+    };
+#define COMMAND(token, word, ...) expectRule(token, word);
+#define OPERATOR(...)
+#define CONSTANTWORD(...)
+#include "compiler/tokens.def"
     return all;
 }();
 

@@ -300,8 +300,6 @@ void TokenMapper::checkObject()
 
 Token TokenMapper::comparison(const RawToken& raw)
 {
-    if (canTake(token::Is))
-        return {token::Is, token::Is, raw.span};
     const RawToken next = readAhead();
     if (isCommand(next, token::In))
         return {token::IsIn, token::IsIn, through(raw.span, next.span)};
