@@ -46,6 +46,13 @@ void addGraphic(const std::string& objectClass, const std::string& making)
                   + "; if selection is not null; name of selection = \"o\"; end;"
                     "draw line from 0,0 to 90,90; selection = null",
               "page " + page);
+    const std::string& object = objects.back();
+    const auto shown = TestPixels(mainFrame()).pixels;
+    if (!execute("hide " + object))
+        return;  // a hotword, which its text shows
+    if (TestPixels(mainFrame()).pixels == shown)
+        fail("nothing shows of " + object);
+    run("show " + object);
 }
 
 void addResources()
