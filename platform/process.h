@@ -28,6 +28,8 @@ uint32_t GetCurrentThreadId();
 // For threads, processes and mutexes. No message is dispatched meanwhile.
 uint32_t WaitForSingleObject(HANDLE handle, uint32_t milliseconds);
 void Sleep(uint32_t milliseconds);
+// Until a message comes, at the longest.
+void SleepUntilMessage(uint32_t milliseconds);
 // Runs the call on the user-interface thread, at once when this is it, and waits.
 void CallOnUiThread(const std::function<void()>& call);
 // Whether it waits for something to do.

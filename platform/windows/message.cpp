@@ -527,6 +527,15 @@ bool WaitMessage()
     }
 }
 
+void SleepUntilMessage(uint32_t limit)
+{
+    Queue& queue = queueOfThread();
+    if (IsTestClock())
+        Sleep(limit);
+    else
+        waitForArrival(queue, queue.looked, std::min(limit, untilTimer(queue)));
+}
+
 LRESULT DispatchMessage(const MSG* message)
 {
     Queue& queue = queueOfThread();

@@ -4,6 +4,7 @@
 
 #include "platform/inner/queue.h"
 #include "platform/input.h"
+#include "platform/process.h"
 #include "platform/test.h"
 
 #include <QEventLoop>
@@ -164,6 +165,24 @@ TEST_CASE("a loop that only looks for messages takes no processor time")
         PeekMessage(&m, window, WM_MOUSEFIRST, WM_MOUSELAST, PM_REMOVE);
     CHECK(double(clock() - used) / CLOCKS_PER_SEC < 0.2);
     CHECK(DestroyWindow(window));
+}
+
+TEST_CASE("a message ends the sleep that waits for one")
+{
+    const HWND window = Answerer::make();
+    MSG message;
+    while (PeekMessage(&message, 0, 0, 0, PM_REMOVE)) {}
+    const uint32_t start = GetTickCount();
+    SleepUntilMessage(20);
+    CHECK(GetTickCount() - start >= 20);
+    const std::jthread sender([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        PostMessage(window, WM_NOTED, 0, 0);
+    });
+    SleepUntilMessage(60'000);
+    CHECK(GetTickCount() - start < 30'000);
+    CHECK(PeekMessage(&message, window, WM_NOTED, WM_NOTED, PM_REMOVE));
+    DestroyWindow(window);
 }
 
 TEST_CASE("timers come when their time is over, once however late, and never before")

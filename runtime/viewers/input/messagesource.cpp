@@ -28,6 +28,8 @@ bool syncRequested = false;
 HWND underPointer = 0;
 // From a tick until the next real message.
 std::optional<uint32_t> runsBeforeTick;
+// When the rest before the next tick began.
+std::optional<uint32_t> restsSince;
 bool waiting = false;
 
 MSG madeUp(HWND window, uint32_t number, WPARAM wParam = 0, LPARAM lParam = 0)
@@ -137,6 +139,18 @@ bool wantsTick(const VIEWER& viewer)
 // Only a script can bring a handler of Idle about. Until one runs, a page without any needs no ticks.
 bool tickWasUnheard() { return runsBeforeTick == scriptRunsEnded(); }
 
+// Messages don't wait for the tick, and however many come, it doesn't wait longer.
+uint32_t restBeforeTick()
+{
+    // Handlers of Idle are made for machines on which no sleep is shorter. A processor that wakes more often costs power.
+    constexpr int shortestSleep = 10;
+    const uint32_t delay = state.idleDelay > 0 ? uint32_t(std::max<int>(state.idleDelay, shortestSleep)) : 0;
+    const uint32_t now = GetTickCount();
+    if (!restsSince)
+        restsSince = now;
+    return delay - std::min(delay, now - *restsSince);
+}
+
 void waitForMessage()
 {
     const Replaced waits(waiting, true);
@@ -176,17 +190,19 @@ int IdlePeekMessage(MSG* message)
         }
         if (deferredCalls(DeferredQueue::BeforeNextMessage))
             continue;
-        if (wantsTick(currentViewer()) && !tickWasUnheard())
+        if (!wantsTick(currentViewer()) || tickWasUnheard())
+            waitForMessage();
+        else if (const uint32_t rest = restBeforeTick())
+            SleepUntilMessage(rest);
+        else
             break;
-        waitForMessage();
     }
     if (currentViewer().firstIdleSent && environment.frame == 0 && !isMonitored())
         runsBeforeTick = scriptRunsEnded();
     *message = madeUp(currentViewer().hwndClient, WM_TIMER);
-    // Handlers of Idle are made for machines on which no sleep is shorter. A processor that wakes more often costs power.
-    constexpr int shortestSleep = 10;
-    if (state.idleDelay >= 0)
-        Sleep(state.idleDelay ? uint32_t(std::max<int>(state.idleDelay, shortestSleep)) : 0);
+    restsSince.reset();
+    if (state.idleDelay == 0)
+        Sleep(0);
     return 1;
 }
 
