@@ -14,13 +14,14 @@ bool IsEndAsked();
 
 // Not 0 while all that keeps the program busy must stop. Null: nobody looks.
 void SetBreakFlag(std::atomic<uint8_t>* flag);
-bool IsBreakAsked();
+// By both Shift keys, or also by a wish to close a window that has waited for some seconds.
+enum class BreakBy { Keys, KeysOrClosing };
+bool IsBreakAsked(BreakBy by);
 // Of who has found the flag so.
-bool IsBreakAsked(uint8_t flag);
+bool IsBreakAsked(uint8_t flag, BreakBy by);
 
-// In the flag: the busy thread must look at the keys itself. Without an X server nobody else can.
+// In the flag: the busy thread must look itself. Nobody else hears that a window is to close, nor without an X server of keys.
 constexpr uint8_t BreakMayBeAsked = 2;
-bool OnlyUiThreadKnowsKeys();
 
 // How many windows the user has closed in a row, each soon after the one before: dialogs without an answer, and others that
 // somebody counts.

@@ -48,8 +48,7 @@ uint32_t watch(void*)
     std::unique_lock hold(lock);
     while (!ended.wait_for(hold, untilNextLook(), [] { return ends; })) {
         const bool mustStop = (isHeld(VK_LSHIFT) && isHeld(VK_RSHIFT)) || IsEndAsked() || worksTooLong();
-        const bool mustLook = OnlyUiThreadKnowsKeys() && !IsUiThreadIdle();
-        watched.flag->store(mustStop ? bothKeys : mustLook ? BreakMayBeAsked : 0, std::memory_order_relaxed);
+        watched.flag->store(mustStop ? bothKeys : IsUiThreadIdle() ? 0 : BreakMayBeAsked, std::memory_order_relaxed);
     }
     return 0;
 }

@@ -6,6 +6,8 @@
 #include <QBackingStore>
 #include <QWindow>
 
+#include <chrono>
+
 class QKeyEvent;
 
 namespace platform {
@@ -20,7 +22,8 @@ public:
     const HWND top;
     std::shared_ptr<Surface> surface;
     bool changed = false;  // place, size or state, by the desktop
-    bool closeAsked = false;
+    std::optional<std::chrono::steady_clock::time_point> closeAsked;
+
     bool commandPosted = false;   // about a state that the user chose
     uint32_t quietUntil = 0;      // what is reported till then may be out of date
     bool placeAgain = false;      // the frame had another size when it was placed
@@ -45,6 +48,8 @@ private:
 const std::vector<Native*>& natives();
 // Menus, lists and tips: never framed, and the desktop's focus stays where it is.
 bool isPopUp(const Window& w);
+// The user has wanted to close a window for some seconds, and the program is too busy to hear of it.
+bool closingHasWaited();
 
 void postKey(HWND top, const QKeyEvent& event);
 void applyCursorTo(Native& native);

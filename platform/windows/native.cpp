@@ -295,8 +295,6 @@ bool isPopUp(const Window& w)
         && (w.kind->description.style & CS_SAVEBITS || w.exStyle & WS_EX_TOOLWINDOW);
 }
 
-bool OnlyUiThreadKnowsKeys() { return isWayland(); }
-
 const std::vector<Native*>& natives() { return allNatives(); }
 
 Native::Native(HWND window) : top(window), store_(this)
@@ -376,7 +374,8 @@ bool Native::event(QEvent* event)
         break;
     case QEvent::Close:
         event->ignore();
-        closeAsked = true;
+        if (!closeAsked)
+            closeAsked = std::chrono::steady_clock::now();
         queueOfThread().arrived();
         return true;
     case QEvent::Enter:
@@ -631,7 +630,7 @@ void settleFrame(Native& reported)
     if (!w || !w->has(WS_VISIBLE))
         return;
     const std::shared_ptr<Native> native = w->native;
-    if (std::exchange(native->closeAsked, false) && mayBeClosed(*w))
+    if (std::exchange(native->closeAsked, {}) && mayBeClosed(*w))
         PostMessage(w->id, WM_SYSCOMMAND, SC_CLOSE, 0);
     if (!native->changed || !desktopFrames())
         return;
@@ -760,6 +759,17 @@ void settleFocus(Queue& queue)
     }
 }
 
+}
+
+bool closingHasWaited()
+{
+    constexpr std::chrono::seconds patience(2);
+    const auto latest = std::chrono::steady_clock::now() - patience;
+    const auto waits = [latest](const Native* n) {
+        const Window* const w = n->closeAsked && *n->closeAsked <= latest ? ownWindow(n->top) : nullptr;
+        return w && w->has(WS_VISIBLE) && mayBeClosed(*w);
+    };
+    return isUiThread() && std::ranges::any_of(allNatives(), waits);
 }
 
 bool IsUserElsewhere()

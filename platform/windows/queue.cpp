@@ -207,18 +207,25 @@ bool IsEndAsked() { return terminationAsked || desktopHasGone(); }
 
 void SetBreakFlag(std::atomic<uint8_t>* flag) { breakFlag = flag; }
 
-bool IsBreakAsked()
+bool IsBreakAsked(BreakBy by)
 {
     const std::atomic<uint8_t>* const flag = breakFlag;
-    return flag && IsBreakAsked(flag->load(std::memory_order_relaxed));
+    return flag && IsBreakAsked(flag->load(std::memory_order_relaxed), by);
 }
 
-bool IsBreakAsked(uint8_t found)
+bool IsBreakAsked(uint8_t found, BreakBy by)
 {
     if (found != BreakMayBeAsked)
         return found != 0;
-    const bool held = GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
-    // Until the thread that watches asks for another look.
+    // The thread that watches knows the keys of an X server. A look takes events in: the desktop would take the program for
+    // one that answers, and no longer offer to end it.
+    static const bool isThreadBlind = QGuiApplication::platformName() != "xcb";
+    const bool looks = isThreadBlind || by == BreakBy::KeysOrClosing;
+    const bool held = looks && GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
+    // Then the next one looks again: once the window closes, scripts of the user's own may hear of it.
+    if (!held && by == BreakBy::KeysOrClosing && closingHasWaited())
+        return true;
+    // Until the thread asks for another look.
     if (std::atomic<uint8_t>* const flag = breakFlag)
         *flag = held;
     return held;

@@ -338,9 +338,7 @@ uint32_t run(Place place, uint32_t* stack, uint8_t* frame)
         GO; \
     } while (0)
 #define OUTSIDE __builtin_expect(uint32_t(AddrOf(sp) - env.stackLimit) > machineStackBytes, 0)
-#define BROKEN \
-    (__builtin_expect(env.breakByte->load(std::memory_order_relaxed), 0) \
-     && IsBreakAsked(env.breakByte->load(std::memory_order_relaxed)))
+#define BROKEN (__builtin_expect(env.breakByte->load(std::memory_order_relaxed), 0) && mustScriptEnd(code->isFromAfar))
 #define LOCAL(type) load<type>(fp + ip->a)
 #define JUMP_TO(distance) \
     do { \
@@ -1107,7 +1105,7 @@ unsupported:
 overflow:
     // Or the user has ended the scripts, which needs no words.
     if (BROKEN && !OUTSIDE)
-        endByKeys(code->isFromAfar);
+        endByUser(code->isFromAfar);
     else
         raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
     SAVE();

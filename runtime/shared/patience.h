@@ -15,8 +15,10 @@ bool mayChangeState(bool minimises);
 
 // By both Shift keys. What they have started ends, too.
 void stopUntrustedScripts();
-// So has the user ended the running script. One that he doesn't trust takes the others along.
-void endByKeys(bool isFromAfar);
+// Whether the user wants the running script to end: by both Shift keys, and one that he doesn't trust also by closing a window,
+// if it keeps him from that for some seconds. That one takes the others along.
+bool mustScriptEnd(bool isFromAfar);
+void endByUser(bool isFromAfar);
 
 }
 

@@ -150,8 +150,9 @@ Result<std::string> store::download(const std::string& url)
     const bool fetched = process && process->instance
         ? PluginGetFileEx(url.c_str(), copy, sizeof copy) > 0
         : BRIS_URLDownloadEx(url.c_str(), nullptr, copy, sizeof copy, context.flags, context.notifyWindow) == FILE_DONE;
+    // Who has ended it himself needs no box.
     if (!fetched)
-        return IsBreakAsked() ? Status::Failed : Status::BadArgument;  // the user knows why, and needs no box
+        return IsBreakAsked(BreakBy::KeysOrClosing) ? Status::Failed : Status::BadArgument;
     return std::string(copy);
 }
 

@@ -76,8 +76,8 @@ template<int64_t milliseconds> void pause(int32_t count)
     constexpr int64_t rest = 100;
     for (int64_t left = std::clamp<int64_t>(count * milliseconds, 0, INFINITE - 1); left > 0; left -= rest) {
         Sleep(uint32_t(std::min(rest, left)));
-        if (IsBreakAsked(environment.breakByte->load(std::memory_order_relaxed)))
-            return endByKeys(isScriptFromAfar());
+        if (mustScriptEnd(isScriptFromAfar()))
+            return endByUser(isScriptFromAfar());
     }
 }
 

@@ -55,7 +55,13 @@ void stopUntrustedScripts()
     endAllWithNextMessage();
 }
 
-void endByKeys(bool isFromAfar)
+bool mustScriptEnd(bool isFromAfar)
+{
+    return IsBreakAsked(environment.breakByte->load(std::memory_order_relaxed),
+                        isFromAfar || environment.secureMode ? BreakBy::KeysOrClosing : BreakBy::Keys);
+}
+
+void endByUser(bool isFromAfar)
 {
     raiseError(SeverityAbort, ScriptError::None);
     if (isFromAfar || environment.secureMode)

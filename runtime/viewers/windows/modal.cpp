@@ -48,7 +48,7 @@ void runWhileShown(VIEWER& viewer)
     const bool isUntrusted = runtime::isScriptUntrusted();
     while (!viewer.closed && IsWindowVisible(viewer.hwndFrame)) {
         // One after the other would keep the user for ever. No script runs meanwhile that both Shift keys could stop.
-        if (isUntrusted && IsBreakAsked(BreakMayBeAsked)) {
+        if (isUntrusted && IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing)) {
             runtime::stopUntrustedScripts();
             ViewerShowActivate(viewer, ShowFrame::Hide);
             break;
