@@ -58,8 +58,12 @@ SIZE clientSizeOnPage(VIEWER& viewer)
 // there, and take the next click.
 bool isPointerForScript(POINT screen)
 {
+    const OnBehalf::Whose script = OnBehalf::ofRunningScript();
+    // To others it makes no difference, and the desktop takes its time to answer.
+    if (isWindowFor(script, 0))
+        return true;
     const HWND window = WindowFromPoint(screen);
-    return isUserInWindowFor(OnBehalf::ofRunningScript(), IsClientWindow(window) ? window : 0);
+    return isUserInWindowFor(script, IsClientWindow(window) ? window : 0);
 }
 
 POINT pointerForScript(const VIEWER& viewer)
