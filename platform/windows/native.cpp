@@ -823,7 +823,8 @@ void captureChanged(Queue& queue)
     const Window* w = ownWindow(queue.capture);
     while (w && w->parent)
         w = w->parent;
-    const HWND wanted = w && w->native ? w->id : 0;
+    // Nor may a program hold it that the user doesn't trust: no click would lead him away.
+    const HWND wanted = w && w->native && !isKeysGuardUp() ? w->id : 0;
     if (wanted == grabbing)
         return;
     if (const Window* before = ownWindow(grabbing); before && before->native)

@@ -11,6 +11,8 @@
 #include "common/guards.h"
 #include "platform/endrequest.h"
 #include "platform/input.h"
+#include "runtime/shared/patience.h"
+#include "runtime/shared/reach.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/statusbar.h"
@@ -90,6 +92,17 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     return held;
 }
 
+// The user closes a window, or ends all scripts of a page that he doesn't trust.
+bool wantsEnd(const VIEWER& viewer)
+{
+    if (MSG command; PeekMessage(&command, 0, WM_SYSCOMMAND, WM_SYSCOMMAND, PM_NOREMOVE))
+        return true;
+    if (!isOfUntrustedBook(viewer.pageRef) || !IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing))
+        return false;
+    stopUntrustedScripts();
+    return true;
+}
+
 // Nothing when the press was ended from outside meanwhile.
 std::optional<InputEvent> nextEvent(VIEWER& viewer)
 {
@@ -98,6 +111,9 @@ std::optional<InputEvent> nextEvent(VIEWER& viewer)
     MSG message;
     bool found = false;
     while (!found) {
+        // Only a drag goes on without a button.
+        if (!left && !right && wantsEnd(viewer))
+            return InputEvent{WM_KEYDOWN, VK_ESCAPE, 0};
         endScriptLocks();
         found = !viewer.closed && TrackPeekMessage(&message, viewer);
         if (viewer.closed || viewer.mouse.generation != generation)

@@ -13,6 +13,7 @@
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inner/dragimage.h"
 
@@ -207,10 +208,12 @@ void move(Drag& drag, POINT screen, VIEWER& viewer)
     drag.viewer = &viewer;
     if (drag.confine) {
         const POINT inside = nearestIn(*drag.confine, screen);
+        // From a page that he doesn't trust the user must get away.
+        const bool holdsPointer = GetKeyState(VK_LBUTTON) < 0 || !isOfUntrustedBook(*drag.source);
         // On a magnified page the event's point is rounded, and the pointer may be where it should be.
         POINT pointer;
         GetCursorPos(&pointer);
-        if (inside != screen && inside != pointer) {
+        if (holdsPointer && inside != screen && inside != pointer) {
             SetCursorPos(inside.x, inside.y);
             return;
         }
