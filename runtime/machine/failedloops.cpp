@@ -154,6 +154,14 @@ uint32_t endOfStep(const Reader& code, uint32_t statement)
         : 0;
 }
 
+// A key of "sort" has deleted the page that the next one follows. What is left is as it was: its order counted that page.
+uint32_t endOfSort(const Reader& code, uint32_t statement, uint32_t test)
+{
+    while (statement < test && !code.calls(statement, Routine::SortNextPage))
+        statement = code.next(statement);
+    return statement < test && code.op(test) == OP_JUMP_IF_ZERO ? code.endOfStatement(code.target(test)) : 0;
+}
+
 // The end of a round, which counts on.
 uint32_t endOfRound(const Reader& code, uint32_t statement, uint32_t end)
 {
@@ -198,6 +206,8 @@ void Pushed::pass(const uint8_t* at)
 uint32_t behindFailedCondition(const Code& bytes, uint32_t statement, uint32_t end)
 {
     const Reader code{bytes};
+    if (const uint32_t exit = endOfSort(code, statement, code.before(end)))
+        return exit;
     if (const uint32_t exit = endOfCondition(code, statement, code.before(end)))
         return exit;
     if (const uint32_t exit = endOfStep(code, statement))
