@@ -3,6 +3,7 @@
 #include "media/soundfile.h"
 
 #include "media/inner/engine.h"
+#include "platform/endrequest.h"
 #include "platform/input.h"
 #include "platform/module.h"
 #include "platform/process.h"
@@ -46,7 +47,7 @@ SoundOutcome playSoundFile(const std::string& path, SoundWait wait)
     stopSoundFile();
     next->play(next->facts().length);
     if (wait == SoundWait::Yes) {
-        while (!next->isOver())
+        while (!next->isOver() && !IsBreakAsked(BreakBy::KeysOrClosing))
             Sleep(millisecondsWhileWaiting);
     } else {
         sound = std::move(next);
