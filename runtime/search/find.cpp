@@ -216,13 +216,11 @@ void Search::replace() const
     lastReplacement = GetWindowText(item(replaceText));
     const Replacement replacement{lastReplacement};
     const CDBID instance = currentViewer().instance;
-    STATUS status;
-    ZaCdbCallRetry(&status, CdbSendFocus, CallClass::General, instance, FocusCommand::ReplaceMatch, toArg(&replacement),
-                   0);
+    const Status status = ask(ZaCdbSendFocus, instance, FocusCommand::ReplaceMatch, toArg(&replacement), 0).status();
     if (status == Status::Failed)
         return;
     if (status != Status::Ok)
-        return complain(Status(status));
+        return complain(status);
     if (const Result<ARG> selection = ask(CdbGetFocusProp, instance, Property::CaretAndAnchor, ARG{0}, ARG{0}))
         continueSearchAt(HIWORD(*selection));
     showChanges();

@@ -89,7 +89,7 @@ STORE_CALL(ZaCdbSendSelect, CdbSendSelect, Selection)
 STORE_CALL(ZaCdbGetSelectProp, CdbGetSelectProp, GetProperty)
 STORE_CALL(ZaCdbSetSelectProp, CdbSetSelectProp, SetSelection)
 STORE_CALL(ZaCdbSendFocus, CdbSendFocus, Focus)
-STORE_CALL(ZaCdbGetFocusProp, CdbGetFocusProp, General)
+STORE_CALL(ZaCdbGetFocusProp, CdbGetFocusProp, Message)
 STORE_CALL(ZaCdbSetFocusProp, CdbSetFocusProp, SetProperty)
 STORE_CALL(ZaCdbSendUndo, CdbSendUndo, General)
 #undef STORE_CALL

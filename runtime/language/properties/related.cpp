@@ -44,9 +44,7 @@ struct FocusText {
     bool isEmpty() const { return selection.end == selection.start; }
     bool ask(Property property, void* answer) const
     {
-        STATUS status;
-        ZaCdbCallRetry(&status, CdbGetFocusProp, CallClass::Message, instance, property, toArg(answer), 0);
-        return succeeded(status);
+        return succeeded(::ask(ZaCdbGetFocusProp, instance, property, toArg(answer), 0).status());
     }
 };
 

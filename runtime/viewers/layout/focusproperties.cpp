@@ -151,9 +151,8 @@ bool SetCaretLocation(const VIEWER& viewer, VALUE value)
             return refuse(ScriptError::NotACaretLocation, value);
         place = given.point;
     }
-    STATUS status;
-    ZaCdbCallRetry(&status, CdbSetFocusProp, CallClass::Focus, viewer.instance, Property::CaretLine,
-                   MAKELONG(place.y, place.x), 0);
+    const Status status =
+        ask(ZaCdbSetFocusProp, viewer.instance, Property::CaretLine, MAKELONG(place.y, place.x), 0).status();
     return status == Status::OutOfRange ? refuse(ScriptError::NotACaretLocation, value) : succeeded(status);
 }
 
