@@ -91,10 +91,12 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
     return answer == SaveAnswer::Save && !CheckPassword(book, PasswordCheck::Save) ? SaveAnswer::Cancel : *answer;
 }
 
+// A book that can't tell counts as changed: the user is asked, and hears why it can't be saved.
 uint16_t fileStatusOf(const VIEWER& viewer)
 {
     const Result<uint16_t> bits = ask(CdbFileStatus, viewer.instance);
-    return bits ? *bits : 0;
+    const bool hasBook = bits.status() != Status::WrongState && bits.status() != Status::WrongHandle;
+    return hasBook ? bits.valueOr(OBJ_DIRTY) : 0;
 }
 
 SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer)

@@ -90,9 +90,10 @@ bool RunSelectionDelete(SelectCommand command)
         return refuse(ScriptError::NoSelection);
     if (!RunSelectCommand(SelectCommand::CanDelete))
         return false;
-    const Result<ARG> recordFields =
+    const auto recordFields =
         ask(CdbSendSelect, viewer.instance, SelectCommand::CountOfClass, toArg(ObjectClass::RecordField), 0);
-    if (recordFields && *recordFields && !isConfirmed(RuntimeText::DeleteRecordFields, MB_YESNO))
+    // With them go their texts on all pages.
+    if (recordFields.valueOr(1) != 0 && !isConfirmed(RuntimeText::DeleteRecordFields, MB_YESNO))
         return false;
     return announceEndOfSelection() && RunSelectCommand(command);
 }
