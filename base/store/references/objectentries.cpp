@@ -217,14 +217,12 @@ Result<VALUE> store::referenceOf(BookEntry& book, LAYERENTRY* layer, OP record)
     if (!object) {
         const auto place = objects.emplace(
             Key(placeOf(book, ObjectEntry::holderOf(layer, classOf(record))), idOf(record), toArg(layer)), nullptr);
-        const auto made = objectOfNumber.make();
-        if (!made) {
-            objects.erase(place);
-            return made.status();
-        }
-        object = place->second = made->first;
+        AtExit giveUp([&] { objects.erase(place); });
+        TRY_SET(const auto made, objectOfNumber.make());
+        giveUp.cancel();
+        object = place->second = made.first;
         *object = {
-            .number = made->second, .objectClass = classOf(record), .id = idOf(record), .book = &book, .layer = layer};
+            .number = made.second, .objectClass = classOf(record), .id = idOf(record), .book = &book, .layer = layer};
         if (layer)
             LayerAddRef(layer);
         else

@@ -106,7 +106,8 @@ private:
             return Status::EndOfStream;
 
         RunFormat format{.color = formatOf(stored).color, .specialKind = stored.specialKind};
-        const AtExit keep([&] { runs_.push_back(makeRun(position_ + stored.start, format)); });
+        runs_.emplace_back();
+        const AtExit keep([&] { runs_.back() = makeRun(position_ + stored.start, format); });
         if (stored.isGraphic) {
             TRY_SET(format.graphic, readGraphic(text_, stream_));
         }
