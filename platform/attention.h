@@ -1,6 +1,8 @@
 // Whether the user is with this program, and what it may do meanwhile.
 #pragma once
 
+#include "platform/types.h"
+
 #pragma GCC visibility push(default)
 
 namespace platform {
@@ -11,6 +13,9 @@ bool IsUserElsewhere();
 // While this says yes, somebody whom he doesn't trust may be at work here. A program that he has left, also because its last
 // window has gone, then has the keys back only by his own click, and none of its windows comes under his pointer there.
 void SetKeysGuard(bool (*isUp)());
+
+// Asked before the program itself, not the user, makes another of its windows the active one.
+void SetActivationGuard(bool (*mayActivate)(HWND before, HWND window));
 
 // Asked before something that keeps him from his windows, such as taking the keys or minimising one. While the guard is up
 // the program may do so a few times, until he clicks or presses a key.

@@ -15,6 +15,7 @@ void noteUserPresses(int key);
 void noteUserReturns(Native& window);
 
 bool mayTakeKeys();
+bool mayActivate(const Window& w);
 // To the place that it wants, on the screen.
 bool mayMove(const Window& w);
 // There in front of others, with or without the keys.

@@ -8,6 +8,7 @@
 #include "platform/inner/attention.h"
 
 #include "platform/inner/xserver.h"
+#include "platform/input.h"
 
 #include <QCursor>
 #include <QGuiApplication>
@@ -19,6 +20,7 @@ namespace platform {
 namespace {
 
 bool (*guard)() = [] { return false; };
+bool (*activationGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
 int intrusions = 0;
 QPoint actedAt;          // where the pointer was when the user last clicked or pressed a key
 bool isMainDue = false;  // the program has no window yet
@@ -56,6 +58,7 @@ bool staysUnderPointer(const Native& native, const QRect& place)
 }
 
 void SetKeysGuard(bool (*isUp)()) { guard = isUp; }
+void SetActivationGuard(bool (*mayActivate)(HWND, HWND)) { activationGuard = mayActivate; }
 
 bool isKeysGuardUp() { return guard(); }
 
@@ -91,6 +94,12 @@ void noteUserPresses(int key)
 
 // The desktop carries out what it was asked before the user went on elsewhere: who asks all the time would hold him.
 bool mayTakeKeys() { return !IsUserElsewhere() && MayIntrude(); }
+
+bool mayActivate(const Window& w)
+{
+    const HWND before = GetActiveWindow();
+    return !before || before == w.id || activationGuard(before, w.id);
+}
 
 bool mayMove(const Window& w)
 {

@@ -1,6 +1,6 @@
 // Place, size, order and showing of windows, and the messages that tell them.
 
-#include "platform/inner/tree.h"
+#include "platform/inner/attention.h"
 
 #include "common/guards.h"
 
@@ -276,6 +276,8 @@ void repaintAfter(Window& w, const Region& seenBefore, const RECT& rectBefore, c
 
 void place(Window& w, HWND after, RECT wanted, uint32_t flags)
 {
+    if (!w.parent && !(flags & (SWP_NOACTIVATE | SWP_HIDEWINDOW)) && !mayActivate(w))
+        flags |= SWP_NOACTIVATE;
     const RECT rectBefore = w.rect, clientBefore = w.client;
     const Region seenBefore = wholeVisible(w);
     if (flags & SWP_NOMOVE)

@@ -221,6 +221,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     if (switches->trusting)
         trustBooksFromAfar();
     SetKeysGuard(mayUntrustedScriptsRun);
+    SetActivationGuard(mayScriptActivate);
     CxtHelpInit();
     state.keyboardHook = SetWindowsHookEx(WH_KEYBOARD, KeyboardHookProc, 0, GetCurrentThreadId());
     if (!state.keyboardHook || !startStore() || !openFirstBook(*switches)) {

@@ -209,6 +209,12 @@ bool isUserInWindowFor(OnBehalf::Whose script, HWND window)
     return isTrusted || (isWindowFor(script, window) && !IsUserElsewhere());
 }
 
+bool mayScriptActivate(HWND before, HWND window)
+{
+    const bool isQuestion = !ViewerFromWindow(window) && !(GetWindowLong(window, GWL_EXSTYLE) & WS_EX_TOOLWINDOW);
+    return isQuestion || !ViewerFromWindow(before) || isWindowFor(OnBehalf::ofRunningScript(), before);
+}
+
 }
 
 bool pcode::mayReach(Reach reach) { return runtime::mayGo(reach, runtime::isScriptFromAfar); }

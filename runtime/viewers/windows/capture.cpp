@@ -4,6 +4,7 @@
 #include "runtime/viewers/viewerwindows.h"
 
 #include "platform/input.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/viewerprops.h"
@@ -26,6 +27,8 @@ void handCaptureBack()
 // By a posted message: the press that showed the viewer still has the mouse.
 void take(VIEWER& viewer)
 {
+    if (!mayScriptActivate(GetActiveWindow(), viewer.hwndFrame))
+        return;
     viewer.captureFlag = true;
     if (std::exchange(scriptCapture, ScriptCapture::Held) != ScriptCapture::Held)
         PostMessage(viewer.hwndClient, ShellTakeCapture, 0, 0);
