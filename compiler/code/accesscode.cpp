@@ -175,7 +175,7 @@ void SendStatement::generate(EmitContext& emitter)
 {
     constexpr uint8_t windowSlot = 6, viewerSlot = 9;
     const unsigned mode = kind == kind::SendNotifyBefore ? 4 : kind == kind::SendNotifyAfter ? 8 : 0;
-    const HandlerNode* const handler = handlerOf(emitter.unit);
+    const HandlerNode* const handler = emitter.unit.handler;
     const std::string_view name =
         computed ? std::string_view() : static_cast<LiteralExpression*>(message)->literal.text;
     checkArguments(operands);
@@ -236,7 +236,7 @@ void SendStatement::generate(EmitContext& emitter)
 void ForwardStatement::generate(EmitContext& emitter)
 {
     emitter.recordStatement(source);
-    const HandlerNode* const handler = handlerOf(emitter.unit);
+    const HandlerNode* const handler = emitter.unit.handler;
     if (!handler)
         return;
     if (handler->isNotify())

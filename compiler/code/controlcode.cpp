@@ -72,7 +72,7 @@ void leaveToStep(EmitContext& emitter, const JumpStatement& statement, Way way)
 
 void JumpStatement::generate(EmitContext& emitter)
 {
-    const HandlerNode* const handler = handlerOf(emitter.unit);
+    const HandlerNode* const handler = emitter.unit.handler;
     const bool answers = handler && handler->kind == kind::ToGet;
     emitter.recordStatement(source);
     if (kind == kind::BreakSystem) {

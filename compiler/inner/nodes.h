@@ -834,9 +834,6 @@ struct HandlerNode final : BlockStatement {
     void generate(EmitContext&) override;
 };
 
-// Null: the unit is a text that runs on its own.
-inline HandlerNode* handlerOf(const CompileUnit& unit) { return as<HandlerNode>(unit.root); }
-
 struct IfStatement final : BlockStatement {
     static constexpr NodeClass nodeClass = NodeClass::If;
 

@@ -22,7 +22,9 @@
 
 namespace compiler {
 
-struct Node;  // of the syntax tree
+// Of the syntax tree.
+struct HandlerNode;
+struct Statement;
 
 struct CompileError {
     Mistake number = Mistake::None;
@@ -93,8 +95,8 @@ struct CompileUnit {
     bool runsText = false;  // the body executes texts, which may use its variables
     unsigned asked = 0;     // how many expressions so far ask scripts
 
-    Node* root = nullptr;
-    Node* pending = nullptr;  // definitions that are joined to the root at the end
+    HandlerNode* handler = nullptr;  // null: a text that runs on its own
+    Statement* pending = nullptr;    // what declarations have to do at its beginning
 
     VariableTable variables;
     EmitContext emitter;

@@ -4,14 +4,23 @@
 
 namespace compiler {
 
+// Where the next statement of the list belongs.
+static Statement*& endOf(Statement*& list)
+{
+    Statement** link = &list;
+    while (*link)
+        link = &(*link)->following;
+    return *link;
+}
+
 void SyntaxTree::beginHandler(Span header, uint16_t kind, Span name)
 {
-    compilation_.open(1).root = compilation_.arena.make<HandlerNode>(header, kind, compilation_.text(name));
+    compilation_.open(1).handler = compilation_.arena.make<HandlerNode>(header, kind, compilation_.text(name));
 }
 
 void SyntaxTree::endHandler(Statement* body, Span end)
 {
-    HandlerNode* const handler = handlerOf(*compilation_.unit);
+    HandlerNode* const handler = compilation_.unit->handler;
     handler->body = body;
     handler->end = end;
     finish(handler, nullptr, {handler->source.start, uint16_t(end.start + end.length - handler->source.start)});
@@ -46,7 +55,7 @@ void SyntaxTree::wrap(Statement* body)
     const bool answers = (unit.flags & COMPILE_MODE) == 3 || unit.isCommandWindow();
     auto* const handler = unit.arena.make<HandlerNode>(Span{}, answers ? kind::ToGet : kind::ToHandle, "Dummy");
     handler->body = body;
-    unit.root = handler;
+    unit.handler = handler;
     finish(handler, nullptr, {0, uint16_t(compilation_.source.size())});
 }
 
@@ -54,17 +63,11 @@ void SyntaxTree::wrap(Statement* body)
 void SyntaxTree::finish(Statement* body, Expression* value, Span source)
 {
     CompileUnit& unit = *compilation_.unit;
-    HandlerNode* const handler = handlerOf(unit);
 
     // What declarations have to do comes before anything else.
-    if (unit.pending) {
-        Statement*& first = handler ? handler->body : body;
-        auto* last = static_cast<Statement*>(unit.pending);
-        while (last->following)
-            last = last->following;
-        last->following = first;
-        first = static_cast<Statement*>(unit.pending);
-    }
+    Statement*& first = unit.handler ? unit.handler->body : body;
+    endOf(unit.pending) = first;
+    first = unit.pending;
 
     // A text of the command window answers It, whether it uses it or not.
     if (unit.isCommandWindow())
@@ -91,7 +94,7 @@ void SyntaxTree::finish(Statement* body, Expression* value, Span source)
 
     const int commandWindow = unit.isCommandWindow() ? 64 : 0;
     if ((unit.flags & COMPILE_MODE) == 1)
-        emitter.finishHandler(handler->name, uint8_t(handler->kind + commandWindow), source);
+        emitter.finishHandler(unit.handler->name, uint8_t(unit.handler->kind + commandWindow), source);
     else if (commandWindow)
         emitter.finishHandler("CmdWindow", uint8_t(1 + commandWindow), source);
     else
@@ -112,18 +115,8 @@ void SyntaxTree::declare(const VariableDescriptor& variable, Expression* dimensi
         unit.variables.putFirst(added);
 
     const bool isParameter = added.storage == Storage::Parameter;
-    if (!added.isArray() && (!isParameter || added.type == type::Value))
-        return;
-    Statement* const declaration =
-        unit.arena.make<ArrayDeclStatement>(added, dimensions, passing == Passing::ByReference);
-    auto* last = static_cast<Statement*>(unit.pending);
-    if (!last) {
-        unit.pending = declaration;
-        return;
-    }
-    while (last->following)
-        last = last->following;
-    last->following = declaration;
+    if (added.isArray() || (isParameter && added.type != type::Value))
+        endOf(unit.pending) = unit.arena.make<ArrayDeclStatement>(added, dimensions, passing == Passing::ByReference);
 }
 
 }
