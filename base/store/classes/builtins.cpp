@@ -95,7 +95,10 @@ static_assert(std::ranges::all_of(rows, [](const BuiltInClass& row) { return isB
 #define CLASS(number, name, word, kind, draw, pen, record, hit, ...) \
     static_assert(!behavioursOf(ClassKind::kind).has(Behaviour::Graphic) || ClassKind::kind == ClassKind::Group \
                       || std::string_view(#hit) != "HitNothing", \
-                  "classes.def: " #name " needs a rule by which clicks hit it");
+                  "classes.def: " #name " needs a rule by which clicks hit it"); \
+    static_assert((ClassKind::kind != ClassKind::Shape && ClassKind::kind != ClassKind::Line) \
+                      || constantsOf<record>().penStyle, \
+                  "classes.def: the record of " #name " needs a member pen");
 #define RECORD(...)
 #define WORD(...)
 #include "base/tables/classes.def"
