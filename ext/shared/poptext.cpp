@@ -4,6 +4,7 @@
 
 #include "ext/shared/pointtexts.h"
 #include "ext/shared/waiting.h"
+#include "platform/endrequest.h"
 #include "platform/font.h"
 #include "platform/image.h"
 #include "platform/input.h"
@@ -219,7 +220,10 @@ int PopText(const char* title, const char* text, const char* position)
 int ModalPopText(const char* title, const char* text, const char* position)
 {
     const HWND window = showNote(makeNote(title, text, position));
-    if (window && !ext::serveMessagesWhile([&] { return IsWindow(window); }, ext::Keys::AsTheyCome))
+    // One after the other would keep the user for ever: no script runs meanwhile that both Shift keys could stop.
+    const auto isOpen = [&] { return IsWindow(window) && !IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing); };
+    ext::serveMessagesWhile(isOpen, ext::Keys::AsTheyCome);
+    if (IsWindow(window))
         DestroyWindow(window);
     return window != 0;
 }
