@@ -19,15 +19,12 @@
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "platform/memory.h"
-#include "util/config.h"
 
 #include <algorithm>
 
 using namespace layers;
 
 namespace {
-
-constexpr int idTakenTwice = 2251, noWayBack = 2994;
 
 IDTABLE& tableOf(OP table) { return *static_cast<IDTABLE*>(table); }
 
@@ -71,10 +68,9 @@ Result<bool> insertEntry(OP table, uint16_t object, uint32_t id)
         return Status::Damaged;
     const size_t index = firstNotBelow(before, id);
     if (index < before.size() && before[index].id == id) {
-        if (before[index].object == object)
-            return false;
-        VellumiaFatal(nullptr, idTakenTwice, 1);
-        return Status::Damaged;
+        if (before[index].object != object)
+            return Status::Damaged;
+        return false;
     }
 
     if (head.count >= head.capacity)
@@ -267,10 +263,7 @@ Result<void> IdTableToHandle(OP table)
 
 Result<void> IdTableToNear(OP table)
 {
-    if (arrayToNear(table, tableOf(table).entries, tableOf(table).capacity * sizeof(IdEntry)) == Status::Ok)
-        return {};
-    VellumiaFatal(nullptr, noWayBack, 1);
-    return Status::Damaged;
+    return arrayToNear(table, tableOf(table).entries, tableOf(table).capacity * sizeof(IdEntry));
 }
 
 ARG IdTableMsgProc(STATUS* status, OP table, StoreMessage message, ARG first, ARG second)

@@ -19,7 +19,6 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/memory.h"
-#include "util/config.h"
 
 #include <algorithm>
 
@@ -27,7 +26,6 @@ using namespace layers;
 
 namespace {
 
-constexpr int noWayBack = 5797;
 constexpr size_t capacityLimit = 0x8000;
 constexpr uint32_t highestSoundNextId = 0xFFFF0000;
 
@@ -382,10 +380,7 @@ Result<void> ObjTableToHandle(OP table)
 
 Result<void> ObjTableToNear(OP table)
 {
-    if (arrayToNear(table, tableOf(table).members, tableOf(table).capacity * sizeof(Member)) == Status::Ok)
-        return {};
-    VellumiaFatal(nullptr, noWayBack, 1);
-    return Status::Damaged;
+    return arrayToNear(table, tableOf(table).members, tableOf(table).capacity * sizeof(Member));
 }
 
 ARG ObjTableMsgProc(STATUS* status, OP table, StoreMessage message, ARG first, ARG second)
