@@ -324,8 +324,10 @@ void standInForUser()
     TestAnswer([](const TestQuestion& question) {
         if (tellsSteps)
             std::cerr << "  box: " << question.text << std::endl;
-        if (question.text.find("fatal error") != std::string::npos)
-            std::abort();  // the program would end
+        // An input is never a mistake of ours.
+        if (question.text.find("fatal error") != std::string::npos
+            || question.text.find("internal error") != std::string::npos)
+            std::abort();
         return (question.flags & 0xF) == MB_RETRYCANCEL ? IDCANCEL : question.usual;
     });
     TestClock(0);

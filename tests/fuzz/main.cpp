@@ -26,8 +26,10 @@ char** arguments;
 int runFuzzer(platform::HMODULE, const char*, int)
 {
     platform::TestAnswer([](const platform::TestQuestion& question) {
-        if (question.text.find("fatal error") != std::string::npos)
-            std::abort();  // the program would end
+        // An input is never a mistake of ours.
+        if (question.text.find("fatal error") != std::string::npos
+            || question.text.find("internal error") != std::string::npos)
+            std::abort();
         return question.usual;
     });
     return LLVMFuzzerRunDriver(&argumentCount, &arguments, LLVMFuzzerTestOneInput);

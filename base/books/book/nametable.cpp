@@ -14,7 +14,6 @@
 #include "base/tables/storemessage.h"
 #include "base/value/pathnames.h"
 #include "common/guards.h"
-#include "util/config.h"
 
 #include <algorithm>
 #include <string>
@@ -189,21 +188,19 @@ Status addName(OP book, LayerList list, const char* name, OH layer)
     return Status::Ok;
 }
 
-// A name that was never entered is an error of our own, and nothing to remove.
+// A damaged book may lack the name. Then there is nothing to remove.
 Status removeName(OP book, LayerList list, const char* name, OH layer)
 {
     TRY_SET(Stored<OH>* const slot, slotOf(book, list, name));
-    if (*slot == 0) {
-        VellumiaFatal(nullptr, 851, 1);
+    if (*slot == 0)
         return Status::Ok;
-    }
     TRY_SET(const Bucket bucket, Bucket::open(book, *slot));
     TRY_SET(const FoundName found, findName(bucket, name));
     const auto carrier = std::ranges::find_if(found.layers, [&](OH handle) { return handle == layer; });
+    if (carrier == found.layers.end())
+        return Status::Ok;
     NAMEBUCKET* const head = bucket.head;
-    if (carrier == found.layers.end()) {
-        VellumiaFatal(nullptr, 1255, 1);
-    } else if (found.layers.size() > 1) {
+    if (found.layers.size() > 1) {
         removeFrom<Stored<OH>>(head, found.record->layers, found.record->count, size_t(carrier - found.layers.begin()));
     } else if (bucket.entries.size() > 1) {
         freeName(found.record);

@@ -156,8 +156,8 @@ Status enlistPage(OP book, const LayerCreation& made, bool withBackground, PageP
     return Status::Ok;
 }
 
-// From here on there is no way back: what still goes wrong is an error of our own.
-Status destroy(OP book, const ListedLayer& layer, int internalError)
+// What can't be freed, since it is damaged, stays in the file until that is compacted.
+Status destroy(OP book, const ListedLayer& layer)
 {
     const ObjFile file = fileOfRecord(book);
     const OH handle = handleOfRecord(layer.record.op());
@@ -165,8 +165,7 @@ Status destroy(OP book, const ListedLayer& layer, int internalError)
     --bookOf(book).list(layer.which).count;
     ViewsForgetObject(file, handle);
     BookPurgeLayers(file, shapeOf(layer.which).layerClass, layer.place.position);
-    if (freeLayer(file, handle) != Status::Ok)
-        VellumiaFatal(nullptr, internalError, 1);
+    (void)freeLayer(file, handle);
     return Status::Ok;
 }
 
@@ -175,10 +174,8 @@ Result<ListedLayer> findBackgroundOf(OP book, OP page)
     const OH handle = pageOf(page).background;
     TRY_SET(const PageList list, PageList::of(book, LayerList::Backgrounds));
     auto place = list.find([&](const ListEntry& entry) { return entry.layer == handle; });
-    if (place.status() == Status::NotFound) {
-        VellumiaFatal(nullptr, 6015, 1);
+    if (place.status() == Status::NotFound)
         return Status::Damaged;
-    }
     TRY(place);
     return ListedLayer::at(book, LayerList::Backgrounds, std::move(*place));
 }
@@ -244,10 +241,10 @@ Result<int> classes::deletePage(OP book, uint32_t number, PagePlace& place)
             withBackground = users == 1;
         }
         TRY(BackgroundSyncRecordFields(background.record.op(), page.record.op(), HIWORD(place.page.layer), 1));
-        TRY(destroy(book, page, 6112));
+        TRY(destroy(book, page));
         dropPageUse(background.record.op());
         if (withBackground)
-            TRY(destroy(book, background, 6165));
+            TRY(destroy(book, background));
     }
     tellClients(book, Notice::PageListChanged, place.pagePosition, PageListChange::Deleted);
     return withBackground;

@@ -12,7 +12,6 @@
 #include "base/value/stack.h"
 #include "common/guards.h"
 #include "pcode/property.h"
-#include "util/config.h"
 
 #include <algorithm>
 
@@ -311,7 +310,7 @@ Result<int> BookListEntryAt(OP book, LayerList which, ListEntry* out, uint16_t p
 {
     TRY_SET(const PageList list, PageList::of(book, which));
     if (position >= list.size())
-        VellumiaFatal(nullptr, 5931, 1);
+        return Status::Damaged;
     TRY_SET(const ListPlace place, list.at(position));
     *out = place.entry();
     return 1;

@@ -23,20 +23,19 @@ auto hasBackground(uint32_t number)
     return [number](const ListEntry& entry) { return entry.background == number; };
 }
 
-Result<ListPlace> pageAt(OP book, const PageList& pages, uint32_t position, int internalError)
+Result<ListPlace> pageAt(OP book, const PageList& pages, uint32_t position)
 {
     if (position >= bookOf(book).pages.count)
         return Status::NotFound;
     auto place = pages.at(position);
-    if (place.status() != Status::NotFound)
-        return place;
-    VellumiaFatal(nullptr, internalError, 1);
-    return Status::NoSuchPage;
+    if (place.status() == Status::NotFound)
+        return Status::Damaged;
+    return place;
 }
 
 Result<ListPlace> neighbourOfBackground(OP book, const PageList& pages, uint32_t position, Direction direction)
 {
-    TRY_SET(const ListPlace start, pageAt(book, pages, position, 790));
+    TRY_SET(const ListPlace start, pageAt(book, pages, position));
     const uint32_t next = direction == Direction::Forward ? position + 1 : position - 1;
     return pages.find(hasBackground(start.entry().background), next, direction);
 }
@@ -58,7 +57,7 @@ Result<ListPlace> findInList(OP book, PageBy by, ARG key)
     TRY_SET(const PageList pages, PageList::of(book, LayerList::Pages));
     switch (by) {
     case PageBy::Index:
-        return pageAt(book, pages, uint32_t(key), 230);
+        return pageAt(book, pages, uint32_t(key));
     case PageBy::Id:
         return pages.findNumber(uint32_t(key));
     case PageBy::BackgroundId:

@@ -18,7 +18,6 @@
 #include "common/guards.h"
 #include "platform/memory.h"
 #include "platform/text.h"
-#include "util/config.h"
 
 namespace {
 
@@ -206,9 +205,7 @@ uint32_t BookFontIncRef(FontId id)
     FontRecord* const font = findFont(id);
     if (!font)
         return 0;
-    if (font->uses == UINT32_MAX)
-        VellumiaFatal(nullptr, 900, 1);
-    else
+    if (font->uses != UINT32_MAX)
         ++font->uses;
     touch(font);
     return font->uses;
@@ -219,9 +216,7 @@ uint32_t BookFontDecRef(FontId id)
     FontRecord* const font = findFont(id);
     if (!font)
         return 0;
-    if (font->uses == 0)
-        VellumiaFatal(nullptr, 930, 1);
-    else
+    if (font->uses != 0)
         --font->uses;
     touch(font);
     return font->uses;

@@ -82,10 +82,12 @@ public:
             unlock_(bytes_[kindAt_], index);
         forget();
     }
-    Result<void> take(auto lock) const
+    Result<void> take(bool (*isValid)(int), auto lock) const
     {
         if (kindAt_ == 0 || bytes_[kindAt_] == 0)
             return {};
+        if (!isValid(bytes_[kindAt_]))
+            return Status::Damaged;
         const uint16_t index = lock(bytes_[kindAt_]);
         release();
         setIndex(index);
@@ -136,8 +138,8 @@ Result<void> prepareTools(OP record, uint16_t options)
     const auto fill = [&] {
         return isBackground ? backgroundOf(record).fillColor & 0xFFFFFF : graphicOf(record).fill();
     };
-    TRY(tools.pen.take([&](int style) { return LockPen(style, stroke()); }));
-    return tools.pattern.take([&](int pattern) { return LockPattern(pattern, stroke(), fill()); });
+    TRY(tools.pen.take(IsValidPenStyle, [&](int style) { return LockPen(style, stroke()); }));
+    return tools.pattern.take(IsValidPatternIndex, [&](int pattern) { return LockPattern(pattern, stroke(), fill()); });
 }
 
 void releaseObjects(std::span<const OP> objects, uint16_t options)
@@ -274,10 +276,8 @@ Result<void> ObjUpgradeLoaded(LAYERENTRY* layer, OP record, uint16_t options)
 
 Result<void> LayerUpgradeLoaded(OP record, LAYERENTRY* layer, uint16_t options)
 {
-    if (!isLayer(record)) {
-        internalError(1118);
+    if (!isLayer(record))
         return Status::Damaged;
-    }
     return inLayer(layer, [&] { return prepareLayer(record, layer, options); }).status();
 }
 
@@ -286,8 +286,7 @@ void LayerPurge(OP record, LAYERENTRY* layer) { releaseLayer(record, layer, RELE
 void releaseLoadedObjects(OP record, uint16_t options)
 {
     Objects objects;
-    if (!collectAll(record, objects))
-        internalError(2810);
+    (void)collectAll(record, objects);  // those before any damage
     releaseObjects(objects, options);
 }
 

@@ -5,7 +5,6 @@
 
 #include "base/model/blocks.h"
 #include "common/guards.h"
-#include "util/config.h"
 
 #include <algorithm>
 
@@ -111,14 +110,7 @@ Result<uint16_t> UserPropListToHandle(OP owner, uint16_t nearOffset)
     return copyList(owner, nearForm, nearOffset, handleForm);
 }
 
-Result<uint16_t> UserPropListToNear(OP owner, uint16_t list)
-{
-    const auto nearOffset = copyList(owner, handleForm, list, nearForm);
-    if (nearOffset)
-        return nearOffset;
-    VellumiaFatal(nullptr, 2474, 1);
-    return Status::Damaged;
-}
+Result<uint16_t> UserPropListToNear(OP owner, uint16_t list) { return copyList(owner, handleForm, list, nearForm); }
 
 void UserPropListFree(OP owner, uint16_t nearOffset) { freeList(owner, nearForm, nearOffset); }
 

@@ -5,26 +5,16 @@
 
 #include "base/model/arguments.h"
 #include "base/model/walk.h"
-#include "util/config.h"
 
 using namespace classes;
 
 namespace {
 
-Status walkUnknownKind(const Walk& walk, UserPropKind kind)
-{
-    const bool isObsolete = kind == UserPropKind::Obsolete;
-    if (walk.translates() && isObsolete)
-        return Status::Ok;
-    if (!walk.checks())
-        VellumiaFatal(nullptr, walk.translates() ? 1946 : isObsolete ? 1868 : 1891, 1);
-    return walk.fail(WalkFinding::BadValue);
-}
-
 Status walkEntry(const Walk& walk, UserPropEntry& entry)
 {
     if (entry.kind > UserPropKind::Huge)
-        return walkUnknownKind(walk, entry.kind);
+        return walk.translates() && entry.kind == UserPropKind::Obsolete ? Status::Ok
+                                                                         : walk.fail(WalkFinding::BadValue);
     if (walk.checks()) {
         TRY_SET(const std::string_view name, walk.text(ObjNearHandleToOP(walk.op(), entry.name)));
         const auto hash = uint16_t(nameHash(name));

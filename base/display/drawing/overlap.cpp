@@ -4,7 +4,6 @@
 
 #include "base/display/damage.h"
 #include "base/display/geometry.h"
-#include "base/display/inner/faults.h"
 #include "base/display/inner/objects.h"
 #include "base/display/inner/rects.h"
 #include "base/display/inner/views.h"
@@ -27,10 +26,8 @@ RECT coveredBy(OP object)
 {
     const CLASSROW& row = ClassRowOfObject(object);
     const int style = row.constants.penStyle ? penStyleOf(object, row) : PEN_THIN;
-    if (!IsValidPenStyle(style)) {
-        report(Fault::BadStyleOverText);
+    if (!IsValidPenStyle(style))
         return {};
-    }
     if (style > PEN_THIN)
         return lessOnePixel(GraphicGetDrawRect(object));
     const RECT bounds = widened(graphicOf(object).bounds);
@@ -51,8 +48,6 @@ bool isOverlapped(const DRAWLISTS& lists, OP field, Level column)
     const std::span<const uint16_t> objects = lists.of(column);
     const auto place = std::ranges::find(objects, nearOffsetOf(field));
     const Result<ShownLayers> layers = lockShownLayers(lists);
-    if (place == objects.end())
-        report(Fault::NotInDrawList);
     if (place == objects.end() || !layers)
         return true;
 

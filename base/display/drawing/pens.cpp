@@ -5,12 +5,12 @@
 
 #include "base/display/pens.h"
 
-#include "base/display/inner/faults.h"
 #include "base/display/inner/pens.h"
 #include "base/display/inner/stockpatterns.h"
 #include "base/display/paint.h"
 #include "base/store/screen.h"
 #include "platform/image.h"
+#include "util/config.h"
 #include "util/units.h"
 
 #include <cmath>
@@ -139,10 +139,8 @@ using namespace display;
 
 uint16_t LockPen(int style, COLORREF colour)
 {
-    if (!IsValidPenStyle(style)) {
-        report(Fault::BadStyleToLock);
+    if (!IsValidPenStyle(style))
         return 0;
-    }
     if (!storeScreen.systemColors)
         colour = 0;
     return pens.lock({{style, colour, 0}}, [&] { return makeStylePen(style, PenStyleWidth(style), colour); });
@@ -152,16 +150,12 @@ void UnlockPen(int style, uint16_t index)
 {
     if (IsValidPenStyle(style))
         releasePen(index);
-    else
-        report(Fault::BadStyleToUnlock);
 }
 
 uint16_t LockPattern(int pattern, COLORREF foreground, COLORREF background)
 {
-    if (!IsValidPatternIndex(pattern)) {
-        report(storeScreen.systemColors ? Fault::BadPatternToLock : Fault::BadPatternWithoutColours);
+    if (!IsValidPatternIndex(pattern))
         return 0;
-    }
     if (pattern == PATTERN_NONE)
         return indexOfStockBrush(storeScreen.nullBrush);
     if (!storeScreen.systemColors && pattern > PATTERN_LAST_STOCK)
@@ -180,17 +174,9 @@ void UnlockPattern(int pattern, uint16_t index)
 {
     if (IsValidPatternIndex(pattern))
         releasePattern(index);
-    else
-        report(storeScreen.systemColors ? Fault::BadPatternToUnlock : Fault::BadPatternToUnlockWithoutColours);
 }
 
-int PenStyleWidth(int style)
-{
-    if (IsValidPenStyle(style))
-        return std::max(1, displayWidthOfPen(style));
-    report(Fault::BadStyleForWidth);
-    return 0;
-}
+int PenStyleWidth(int style) { return IsValidPenStyle(style) ? std::max(1, displayWidthOfPen(style)) : 0; }
 
 int PenStyleClientWidth(int style)
 {
@@ -199,10 +185,8 @@ int PenStyleClientWidth(int style)
 
 bool GetPatternBits(int pattern, std::array<uint8_t, 16>* rows)
 {
-    if (!IsValidPatternIndex(pattern)) {
-        report(Fault::BadPatternForBits);
+    if (!IsValidPatternIndex(pattern))
         return false;
-    }
     const uint64_t plain = pattern == PATTERN_SOLID_STROKE ? 0 : UINT64_MAX;
     const uint64_t bits = pattern <= PATTERN_LAST_STOCK ? stockPatterns[pattern - 1] : plain;
     *rows = {};

@@ -2,8 +2,6 @@
 
 #include "base/display/geometry.h"
 
-#include "base/display/inner/faults.h"
-
 #include <cstdlib>
 
 namespace display {

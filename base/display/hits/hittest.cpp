@@ -2,7 +2,6 @@
 
 #include "base/display/hit.h"
 
-#include "base/display/inner/faults.h"
 #include "base/display/inner/objects.h"
 #include "base/display/inner/rects.h"
 #include "base/display/inner/views.h"
@@ -101,10 +100,8 @@ bool isHitByMessage(OP object, const HITINFO& hit, CDBINSTANCE& view)
 bool isHit(OP object, Level level, const Probe& probe, const HITINFO& hit, CDBINSTANCE& view)
 {
     const CLASSROW& row = ClassRowOfObject(object);
-    if (!row.has(Behaviour::Graphic)) {
-        report(Fault::NoGraphicInDrawList);
+    if (!row.has(Behaviour::Graphic))
         return false;
-    }
     const GraphicRecord& graphic = graphicOf(object);
     if (!graphic.visible || (graphic.hiddenFromReaders && !view.view->authorMode) || !isNearBounds(object, probe))
         return false;

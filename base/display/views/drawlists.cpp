@@ -2,7 +2,6 @@
 
 #include "base/display/view.h"
 
-#include "base/display/inner/faults.h"
 #include "base/display/inner/objects.h"
 #include "base/display/inner/views.h"
 #include "base/tables/objectclass.h"
@@ -47,17 +46,9 @@ void addLayer(DRAWLISTS& lists, OP record, ViewLayer layer)
     }
 }
 
-Result<ShownLayers> lockOrReport(const DRAWLISTS& lists, Fault fault)
-{
-    auto layers = lockShownLayers(lists);
-    if (!layers && layers.status() != Status::NoMemory)
-        report(fault);
-    return layers;
-}
-
 Result<void> enumerate(const DRAWLISTS& lists, DrawListVisitor visit, void* data)
 {
-    TRY_SET(const ShownLayers layers, lockOrReport(lists, Fault::PageMissingForEnumeration));
+    TRY_SET(const ShownLayers layers, lockShownLayers(lists));
     const std::vector<PlacedObject> objects[] = {objectsOfLayer(layers.background.op()),
                                                  layers.page ? objectsOfLayer(layers.page.op())
                                                              : std::vector<PlacedObject>()};
@@ -112,7 +103,7 @@ Result<void> ViewBuildDrawLists(CDBINSTANCE* view)
     for (std::vector<uint16_t>& objects : lists.objects)
         objects.clear();
 
-    TRY_SET(const ShownLayers layers, lockOrReport(lists, Fault::PageMissingForLists));
+    TRY_SET(const ShownLayers layers, lockShownLayers(lists));
     addLayer(lists, layers.background.op(), ViewLayer::Background);
     if (layers.page)
         addLayer(lists, layers.page.op(), ViewLayer::Page);

@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr int unlinkFromOther = 326, insertIntoOther = 528, ownerIsOther = 1441, nestedTooDeep = 1448;
+constexpr int insertIntoOther = 528;
 
 std::vector<GroupMember> copyOfMembers(OP group)
 {
@@ -167,14 +167,8 @@ void recomputeGroupBounds(OP group)
     // Upwards, as far as bounds change.
     for (int level = 1; fitBounds(group); level++) {
         const OP container = containerOf(group);
-        if (!container && scriptedOf(group).owner != 0)
-            VellumiaFatal(nullptr, ownerIsOther, 1);
-        if (!isGroup(container))
+        if (!isGroup(container) || level == deepestGroup)
             break;
-        if (level == deepestGroup) {
-            VellumiaFatal(nullptr, nestedTooDeep, 1);
-            break;
-        }
         group = container;
     }
     (void)noteWhereMembersStand(group);
@@ -190,10 +184,8 @@ int ObjectIndexInParent(OP object)
 
 Result<int> ObjectUnlinkFromParent(OP object)
 {
-    if (scriptedOf(object).owner != 0 && !containerOf(object)) {
-        VellumiaFatal(nullptr, unlinkFromOther, 1);
+    if (scriptedOf(object).owner != 0 && !containerOf(object))
         return Status::Damaged;
-    }
     const int index = ObjectIndexInParent(object);
     if (index < 0)
         return 0;

@@ -12,7 +12,6 @@
 #include "base/model/scripts.h"
 #include "base/model/stored.h"
 #include "base/model/userproperties.h"
-#include "util/config.h"
 
 #include <cstring>
 
@@ -88,44 +87,27 @@ Status upgrade(OP object)
     return Status::Ok;
 }
 
-Status internalError(int number)
-{
-    VellumiaFatal(nullptr, number, 1);
-    return Status::Damaged;
-}
-
 Status downgrade(OP object)
 {
     ScriptedRecord& record = scriptedOf(object);
 
     const uint16_t rareData = std::exchange(record.rareData, 0);
     if (rareData != noNearHandle) {
-        const Result<uint16_t> size = rareSizeAt(ObjNearHandleToOP(object, rareData));
-        if (!size)
-            return internalError(731);
-        const Result<uint16_t> copy = ObjCopyHandleToNear(object, rareData, *size);
-        if (!copy)
-            return internalError(740);
-        record.rareData = *copy;
+        TRY_SET(const uint16_t size, rareSizeAt(ObjNearHandleToOP(object, rareData)));
+        TRY_SET(record.rareData, ObjCopyHandleToNear(object, rareData, size));
         freeHandle(object, rareData);
     }
 
     const uint16_t userProperties = std::exchange(record.userProperties, 0);
     if (userProperties != noNearHandle) {
-        const Result<uint16_t> copy = UserPropListToNear(object, userProperties);
-        if (!copy)
-            return internalError(758);
-        record.userProperties = *copy;
+        TRY_SET(record.userProperties, UserPropListToNear(object, userProperties));
         UserPropListFreeHandle(object, userProperties);
     }
 
     const uint16_t name = std::exchange(record.name, 0);
     if (name != noNearHandle) {
-        const Result<std::string_view> text = storedText(ObjNearHandleToOP(object, name));
-        const Result<uint16_t> copy = text ? ObjSetNearString(object, 0, std::string(*text).c_str()) : text.status();
-        if (!copy)
-            return internalError(777);
-        record.name = *copy;
+        TRY_SET(const std::string_view text, storedText(ObjNearHandleToOP(object, name)));
+        TRY_SET(record.name, ObjSetNearString(object, 0, std::string(text).c_str()));
         freeHandle(object, name);
     }
     return Status::Ok;
@@ -175,7 +157,7 @@ Result<int> ScriptedObjUpgrade(OP object)
 Result<int> ScriptedObjDowngrade(OP object)
 {
     if (!principalOf(object))
-        return internalError(698);
+        return Status::Damaged;
     TRY_SET(const bool isOld, layerHasNearForm(object));
     if (isOld)
         TRY(downgrade(object));

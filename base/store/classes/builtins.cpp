@@ -103,9 +103,9 @@ static_assert(std::ranges::all_of(rows, [](const BuiltInClass& row) { return isB
 #define WORD(...)
 #include "base/tables/classes.def"
 
-template<int number> ARG refuseProperty(STATUS*, OP, Property, ARG, ARG)
+ARG refuseProperty(STATUS* status, OP, Property, ARG, ARG)
 {
-    internalError(number);
+    *status = STATUS(Status::Damaged);
     return 0;
 }
 
@@ -113,7 +113,7 @@ Result<void> registerTableClasses(CLASSDESC& desc)
 {
     const CLASSINFO table{.version = ClassTableRecord::currentVersion,
                           .name = "*ClassTbl*",
-                          .handlers = {classTableMessage, refuseProperty<5538>, refuseProperty<5578>}};
+                          .handlers = {classTableMessage, refuseProperty, refuseProperty}};
     const CLASSINFO entry{.version = CLASSENTRY::currentVersion, .name = "*ClassEntry*"};
     TRY(CdbRegisterBuiltinClass(&desc, table, ObjectClass::ClassTable, Behaviours(), ClassConstants()));
     return CdbRegisterBuiltinClass(&desc, entry, ObjectClass::ClassEntry, Behaviours(), ClassConstants()).status();

@@ -51,46 +51,41 @@ bool hasItsSources(OP table, const ClassTableRecord& stored)
     return std::ranges::all_of(names, [&](uint16_t name) { return hasText(table, name); });
 }
 
-struct Flaw {
-    WalkFinding kind = WalkFinding::None;
-    int internalError = 0;  // a version that we don't know is told to the user
-};
-
 // No two entries have one number, so the chain ends.
-Flaw findFlaw(OP table)
+WalkFinding findFlaw(OP table)
 {
     const auto stored = storedAt<ClassTableRecord>(table);
     if (!stored)
-        return {WalkFinding::Unreadable};
+        return WalkFinding::Unreadable;
     if ((*stored)->version != ClassTableRecord::currentVersion)
-        return {WalkFinding::BadValue, 4898};
+        return WalkFinding::BadValue;
     if (!hasItsSources(table, **stored))
-        return {WalkFinding::Unreadable};
+        return WalkFinding::Unreadable;
     std::bitset<lastLinkedClass + 1> seen;
     for (uint16_t offset = (*stored)->firstEntry; offset != 0;) {
         const auto lock = lockNear(table, offset);
         if (!lock || classOf(lock->op()) != ObjectClass::ClassEntry || !lock->as<CLASSENTRY>())
-            return {WalkFinding::Unreadable};
+            return WalkFinding::Unreadable;
         CLASSENTRY& entry = **lock->as<CLASSENTRY>();
         if (entry.version != CLASSENTRY::currentVersion)
-            return {WalkFinding::BadValue, 1547};
+            return WalkFinding::BadValue;
         if (!hasItsBlocks(table, entry))
-            return {WalkFinding::Unreadable};
+            return WalkFinding::Unreadable;
         const auto number = size_t(entry.number.get());
         if (number >= seen.size() || seen[number])
-            return {WalkFinding::BadValue};
+            return WalkFinding::BadValue;
         seen.set(number);
         closeGap(entry);
         offset = entry.next;
     }
-    return {};
+    return WalkFinding::None;
 }
 
 Status walkTable(const Walk& walk)
 {
     if (walk.collects())
         return walk.enter().status();
-    const WalkFinding finding = walk.checks() ? findFlaw(walk.op()).kind : WalkFinding::None;
+    const WalkFinding finding = walk.checks() ? findFlaw(walk.op()) : WalkFinding::None;
     return finding == WalkFinding::None ? Status::Ok : walk.fail(finding, uint32_t(ObjectClass::ClassTable));
 }
 
@@ -98,19 +93,15 @@ Status walkTable(const Walk& walk)
 
 Result<void> store::checkStoredTable(OP record)
 {
-    const Flaw flaw = findFlaw(record);
-    if (flaw.internalError) {
-        internalError(flaw.internalError);
-        return Status::Failed;
-    }
-    return flaw.kind == WalkFinding::None ? Status::Ok : Status::Damaged;
+    return findFlaw(record) == WalkFinding::None ? Status::Ok : Status::Damaged;
 }
 
 ARG store::classTableMessage(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
 {
     if (message == StoreMessage::WalkReferences)
         return answerWalk(status, record, first, second, walkTable);
+    // Where an object should be, it is damage.
     if (message != StoreMessage::Loaded)
-        internalError(5253);
+        *status = STATUS(Status::Damaged);
     return 0;
 }

@@ -33,18 +33,14 @@ CLASSENTRY* findStoredEntry(const CLASSTABLE& table, const CLASSINFO& info, cons
 // The entry stays when it doesn't fit: the book's objects need their number.
 Result<void> updateEntry(CLASSENTRY& entry, const CLASSINFO& info, CLASSDESC& desc)
 {
-    if (desc.fixed && !entry.fixed) {
-        internalError(4516);
+    const bool isOfOtherSize = entry.classVersion == info.version && entry.extraBytes != info.extraBytes;
+    if (desc.fixed && (!entry.fixed || entry.classVersion > info.version || isOfOtherSize))
+        return Status::Damaged;
+    // A library may be older than the one that the book was made with.
+    if (entry.classVersion > info.version)
         return Status::Failed;
-    }
-    if (entry.classVersion > info.version) {
-        internalError(10472);
-        return Status::Failed;
-    }
-    if (entry.classVersion == info.version && entry.extraBytes != info.extraBytes) {
-        internalError(2070);
+    if (isOfOtherSize)
         return Status::BadWhereClause;  // the number serves for this too
-    }
     desc.storedIsOlder = entry.classVersion < info.version;
     return setOwnData(entry, info.ownData);
 }

@@ -23,7 +23,6 @@
 #include "base/text/inner/formats.h"
 #include "base/text/inner/linetable.h"
 #include "pcode/property.h"
-#include "util/config.h"
 
 using namespace text;
 
@@ -111,13 +110,11 @@ Result<ARG> prepare(OP object, uint16_t options)
 
 Result<ARG> release(OP box)
 {
-    constexpr int itemsNotConverted = 5705;
     dropList(box);
     TRY(releaseField(box));
-    if (const OP block = itemBlockOf(box); !block || wwTextBlockToNear(block))
-        return 1;
-    VellumiaFatal(nullptr, itemsNotConverted, 1);
-    return Status::Damaged;
+    if (const OP block = itemBlockOf(box))
+        TRY(wwTextBlockToNear(block));
+    return 1;
 }
 
 Result<ARG> dragHandle(OP object, Message message, ARG first, ARG second)

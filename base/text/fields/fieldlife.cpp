@@ -14,7 +14,6 @@
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/inlinegraphics.h"
 #include "base/text/inner/linetable.h"
-#include "util/config.h"
 
 namespace text {
 
@@ -152,10 +151,7 @@ Status releaseField(OP field)
     fieldOf(field).topLine = 0;
 
     TRY(ScriptedObjDowngrade(field));
-    if (!block || wwTextBlockToNear(block))
-        return Status::Ok;
-    VellumiaFatal(nullptr, 4751, 1);
-    return Status::Damaged;
+    return block ? wwTextBlockToNear(block).status() : Status::Ok;
 }
 
 Status walkField(const Walk& whole)

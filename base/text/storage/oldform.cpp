@@ -5,7 +5,6 @@
 
 #include "base/model/blocks.h"
 #include "base/model/containers.h"
-#include "util/config.h"
 
 namespace text {
 
@@ -44,7 +43,6 @@ void freeParts(OP block, const TEXTBLOCK& parts, const Form& form)
 
 Result<int> convert(OP record, const Form& from, const Form& to)
 {
-    constexpr int runsNotCopied = 2162, textNotCopied = 2187;
     TRY_SET(TEXTBLOCK* const block, storedAt<TEXTBLOCK>(record));
     if (!isLayer(principalOf(block)))
         return Status::Damaged;
@@ -55,10 +53,7 @@ Result<int> convert(OP record, const Form& from, const Form& to)
     const auto characters = runs ? copyPart(block, block->characters, from, to, textBlockSize) : runs;
     if (!characters) {
         freeParts(block, {runs ? *runs : to.none, to.none}, to);
-        if (&to == &handleForm)
-            return characters.status();
-        VellumiaFatal(__FILE__, runs ? textNotCopied : runsNotCopied, 1);
-        return Status::Damaged;
+        return characters.status();
     }
     freeParts(block, std::exchange(*block, {*runs, *characters}), from);
     return 1;

@@ -240,7 +240,10 @@ TEST_CASE("whichever byte of a book's own records is wrong, using them ends")
     book.addPages(2);
     book.rename(1, "second");
     book.set(Property::Caption, "Birds");
-    const auto answers = TestAnswer([](const TestQuestion&) { return 1; });  // OK to internal errors
+    const auto answers = TestAnswer([](const TestQuestion& question) {
+        CHECK(question.text.find("internal error") == question.text.npos);
+        return 1;  // OK
+    });
     const OP op = book.op();
     const BookRecord record = bookOf(op);
     const RecordLock viewer = book.mainViewer();

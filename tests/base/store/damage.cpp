@@ -82,7 +82,10 @@ TEST_CASE("whichever byte of a book's records is changed, it is shown or ends wi
     book.close();
     REQUIRE(leafThrough(book.instance, book.path) == Status::Ok);
 
-    const TestAnswers before = TestAnswer([](const TestQuestion& question) { return question.usual; });
+    const TestAnswers before = TestAnswer([](const TestQuestion& question) {
+        CHECK(question.text.find("internal error") == question.text.npos);
+        return question.usual;
+    });
     std::fstream file(std::getenv("VELLUMIA_HOME") + ("/" + book.path.substr(book.path.rfind('\\') + 1)),
                       std::ios::in | std::ios::out | std::ios::binary);
     const std::string bytes(std::istreambuf_iterator<char>(file), {});
