@@ -35,9 +35,12 @@ struct ProfileRequest {
 
 #pragma GCC visibility push(default)
 
-// Reports an inconsistency of our own. The user may go on when that is allowed;
-// otherwise the program ends here.
+// Reports an inconsistency of our own: never what a damaged file can cause, which ends with a
+// status. The user may go on when that is allowed; otherwise the program ends here. A reader that
+// he leaves then goes on, too, until its main loop has asked about unsaved work.
 void VellumiaFatal(const char* source, int line, int mayContinue);
+// He has been asked, and stays.
+void UserStaysAfterFatal();
 
 // A module counts before the path beside it. Names that are known already stay.
 // Writes *status only when it fails.

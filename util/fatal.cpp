@@ -6,9 +6,20 @@
 #include "platform/control.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "platform/window.h"
+#include "util/runtimewindow.h"
+
+namespace {
+
+bool isLeaving = false;
+
+}
 
 void VellumiaFatal(const char* source, int line, int mayContinue)
 {
+    // He knows, and more boxes would only keep him.
+    if (mayContinue && isLeaving)
+        return;
     const std::string text = Format(mayContinue ? "A internal error has occurred in File '%s' line %d.\n"
                                                   "Please report this error.\n"
                                                   "Press OK to continue; Cancel to Exit Vellumia."
@@ -19,6 +30,12 @@ void VellumiaFatal(const char* source, int line, int mayContinue)
                                     source ? source : "Unknown", line);
     const int answer =
         MessageBox(0, text.c_str(), "Vellumia", MB_SYSTEMMODAL | MB_ICONHAND | (mayContinue ? MB_OKCANCEL : MB_OK));
-    if (!mayContinue || answer == IDCANCEL)
+    if (mayContinue && answer != IDCANCEL)
+        return;
+    if (!mayContinue || !findRuntimeWindows().main)
         FatalAppExit("Vellumia:  Application Fatal Exit");
+    isLeaving = true;
+    PostQuitMessage(0);
 }
+
+void UserStaysAfterFatal() { isLeaving = false; }

@@ -255,6 +255,7 @@ bool closeBooksAtExit()
     ResetScriptError();
     relinkSystemBooks();
     showMainViewerAgain();
+    UserStaysAfterFatal();
     return false;
 }
 
