@@ -7,6 +7,7 @@
 #include "platform/module.h"
 #include "platform/process.h"
 #include "runtime/books/books.h"
+#include "runtime/books/inner/books.h"
 #include "runtime/books/navigation.h"
 #include "runtime/books/saving.h"
 #include "runtime/shared/needs.h"
@@ -72,7 +73,7 @@ bool isRemoteCopyWanted()
     return goOn;
 }
 
-enum class RemoteBook { Refused, Asked };
+enum class RemoteBook { Refused, Asked, Open };
 
 // Whether a command may save the main book now. If not, a script error says why.
 bool beginSaving(RemoteBook remote)
@@ -82,7 +83,7 @@ bool beginSaving(RemoteBook remote)
         return false;
     }
     const bool isRemote = !isMainBookUntitled() && CdbIsBookRemote(mainViewer().bookRef);
-    if (isRemote && (remote == RemoteBook::Refused || !isRemoteCopyWanted())) {
+    if (isRemote && (remote == RemoteBook::Refused || (remote == RemoteBook::Asked && !isRemoteCopyWanted()))) {
         raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
         return false;
     }
@@ -90,20 +91,19 @@ bool beginSaving(RemoteBook remote)
     return true;
 }
 
-uint32_t save(const CommandCall&)
+uint32_t save(const CommandCall& call)
 {
-    if (beginSaving(RemoteBook::Refused))
+    // Nobody else writes into the copy that the user has of a book from afar.
+    const bool goesToCopy =
+        !copyOfUser(mainViewer().bookRef).empty() && mayReachByMessage(pcode::Reach::ByUser, call.arguments);
+    if (beginSaving(goesToCopy ? RemoteBook::Open : RemoteBook::Refused))
         saveViewerBook(mainViewer());
     return 0;
 }
 
 uint32_t saveAs(const CommandCall&)
 {
-    if (!beginSaving(RemoteBook::Asked))
-        return 0;
-    if (CdbIsBookRemote(mainViewer().bookRef))
-        continueVisitFor(mainViewer().bookRef);
-    if (!SaveBookCommand({}, mainViewer()))
+    if (beginSaving(RemoteBook::Asked) && !SaveBookCommand({}, mainViewer()))
         ResetScriptError();
     return 0;
 }

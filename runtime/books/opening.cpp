@@ -170,6 +170,7 @@ Status detachBook(VIEWER& viewer)
         viewer.focusCached = false;
     }
     if (isMainViewer(viewer)) {
+        forgetCopyOfUser();
         TRY(ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, noValue));
         release(viewer.viewerRef);
     }

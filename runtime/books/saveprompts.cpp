@@ -76,6 +76,13 @@ SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
                                            : SaveAnswer::Cancel;
 }
 
+// He has saved a book from afar, and may save it there again. Its saveOnClose has no say in that.
+SaveAnswer settleCopy(const std::string& copy, bool mayCancel)
+{
+    const SaveAnswer answer = askUser(copy, SaveKind::Writable, mayCancel);
+    return answer == SaveAnswer::Save && !saveViewerBook(mainViewer()) ? SaveAnswer::Cancel : answer;
+}
+
 bool saveNow(VALUE book) { return CheckPassword(book, PasswordCheck::Save) && SaveBookByValue(book); }
 
 SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
@@ -86,8 +93,11 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
     const bool writable = kind == SaveKind::Writable || kind == SaveKind::OldVersion;
     if (answer == SaveAnswer::Save && writable && saveNow(book))
         return SaveAnswer::Save;
-    if (!answer || answer == SaveAnswer::Save)
-        answer = askUser(path, kind, true);
+    if (answer == SaveAnswer::Discard)
+        return *answer;
+    if (const std::string copy = copyOfUser(book); !copy.empty())
+        return settleCopy(copy, true);
+    answer = askUser(path, kind, true);
     return answer == SaveAnswer::Save && !CheckPassword(book, PasswordCheck::Save) ? SaveAnswer::Cancel : *answer;
 }
 
@@ -107,6 +117,8 @@ SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer)
                                                           : SaveKind::Writable;
     if (answer && (answer != SaveAnswer::Save || (kind == SaveKind::Writable && saveViewerBook(viewer))))
         return *answer;
+    if (const std::string copy = copyOfUser(viewer.bookRef); !copy.empty())
+        return settleCopy(copy, isMainViewer(viewer));
     answer = askUser(bookPathOf(viewer.bookRef), kind, isMainViewer(viewer));
     return answer == SaveAnswer::Save && !saveViewerBook(viewer) ? SaveAnswer::Cancel : *answer;
 }

@@ -3,6 +3,9 @@
 // The store only writes a copy under the new name. All that scripts and the runtime remember
 // of the book then means that copy, and the viewers move over to it, each to the page it showed.
 // No script hears of it.
+//
+// Of a book from afar they stay where they are, as in a browser: a page that has the user save it
+// must not get the rights of his own by that.
 
 #include "runtime/books/saving.h"
 
@@ -21,6 +24,7 @@
 #include "runtime/books/navigation.h"
 #include "runtime/books/passwords.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
@@ -31,6 +35,8 @@
 using namespace runtime;
 
 namespace {
+
+std::string copyOfBookOnMain;
 
 // What a viewer had of the old book, by the ids that the copy has too.
 struct Moving {
@@ -147,6 +153,14 @@ bool moveViewers(VALUE book, const std::string& before, const std::string& path)
     return well;
 }
 
+// What has changed is in the copy now, and the user needn't be asked about it.
+bool stayWithOriginal(const std::string& copy, const VIEWER& viewer)
+{
+    if (CdbSameVALUEP(viewer.bookRef, mainViewer().bookRef, Same::Book))
+        copyOfBookOnMain = copy;
+    return storeSet(viewer.bookRef, Property::ClearChanged, 0).has_value();
+}
+
 Status writeCopy(const std::string& path, const SaveAsOptions& options, const VIEWER& viewer)
 {
     const WaitCursor hourglass;
@@ -186,10 +200,19 @@ std::string withoutOuterBlanks(const std::string& text)
 
 }
 
+std::string runtime::copyOfUser(VALUE book)
+{
+    return CdbSameVALUEP(book, mainViewer().bookRef, Same::Book) ? copyOfBookOnMain : "";
+}
+
+void runtime::forgetCopyOfUser() { copyOfBookOnMain.clear(); }
+
 bool saveViewerBook(VIEWER& viewer)
 {
     if (mainBookUntitled && viewer.bookRef == mainViewer().bookRef)
         return SaveBookCommand({}, mainViewer());
+    if (const std::string copy = copyOfUser(viewer.bookRef); !copy.empty())
+        return SaveBookCommand({.path = copy, .replace = true}, viewer);
     Status status = Status::ReadOnly;
     if (!(ask(CdbFileStatus, viewer.instance).valueOr(0) & OBJ_READ_ONLY) && !CdbIsBookRemote(viewer.bookRef)) {
         if (!CheckPassword(viewer.bookRef, PasswordCheck::Save))
@@ -222,6 +245,8 @@ bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)
     }
     if (overItself)
         return true;
+    if (CdbIsBookRemote(viewer.bookRef) && !trustsBooksFromAfar())
+        return stayWithOriginal(path, viewer);
     // A control that couldn't save itself has left an error, which must outlast the move.
     const uint16_t code = environment.severity ? environment.code : uint16_t{0};
     const std::string text(code ? textOf(&environment, environment.text) : "");

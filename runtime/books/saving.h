@@ -35,7 +35,8 @@ bool saveViewerBook(VIEWER& viewer);
 // "save changes to": any book that is loaded.
 Result<void> SaveBookByValue(VALUE book);
 
-// Writes the viewer's book under another name; all viewers that showed it show the copy then.
+// Writes the viewer's book under another name; all viewers that showed it show the copy then. A book from afar stays on
+// show as it is: the copy is the user's own, and gets the rights of such a book, once he opens it.
 bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer);
 
 #pragma GCC visibility pop

@@ -71,10 +71,10 @@ bool writeResult(VALUE value, const EVALREQUEST& request)
 // A timer of a book from a URL runs where such a book is on show, or not at all.
 bool goToViewerOfVisit()
 {
-    if (isOfVisit(currentViewer().bookRef))
+    if (CdbIsBookRemote(currentViewer().bookRef))
         return true;
     for (VIEWER& viewer : Viewers(ViewersVisible))
-        if (isOfVisit(viewer.bookRef))
+        if (CdbIsBookRemote(viewer.bookRef))
             return SetCurrentViewer(&viewer);
     return false;
 }

@@ -44,10 +44,6 @@ bool mayUntrustedScriptsRun();
 // With the next message all that these have started ends, too.
 void endAllWithNextMessage();
 
-// The user may save this book from a URL as his own: as long as it is on show, the visit goes on for it.
-void continueVisitFor(VALUE book);
-// Of a book from a URL, or of such a copy.
-bool isOfVisit(VALUE object);
 // Of a book from a URL, while the main window shows one of the user's own or of another server.
 bool isOfOtherServer(VALUE object);
 

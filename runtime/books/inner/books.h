@@ -43,6 +43,12 @@ bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::functio
 // The main viewer after a failure that has left it without a book.
 void startOverInMainViewer();
 
+// saving.cpp
+
+// Where the user has saved this book from afar, while the main window shows it; "": nowhere. He saves it there again.
+std::string copyOfUser(VALUE book);
+void forgetCopyOfUser();
+
 // saveprompts.cpp
 
 enum class SaveAnswer { Unchanged, Save, Discard, Cancel };

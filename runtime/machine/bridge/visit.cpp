@@ -33,7 +33,6 @@ bool hasBegun = false;
 bool areAllUnwanted = false;
 // Whose book the main window shows; "": the user's own. Nothing: nobody has looked yet, and a first book from a URL has run.
 std::optional<std::string> serverOnMain;
-Reference ownCopy;
 
 IntlPacket& country()
 {
@@ -83,10 +82,10 @@ std::string serverOf(VALUE object)
 
 bool isAnyOnShow()
 {
-    if (isOfVisit(mainViewer().bookRef))
+    if (CdbIsBookRemote(mainViewer().bookRef))
         return true;
     for (const VIEWER& viewer : Viewers(ViewersVisible))
-        if (isOfVisit(viewer.bookRef))
+        if (CdbIsBookRemote(viewer.bookRef))
             return true;
     return false;
 }
@@ -105,8 +104,7 @@ void noticeLeaving()
     // While books change it has none.
     if (main == noValue)
         return;
-    const bool isSaved = ownCopy && CdbSameVALUEP(main, *ownCopy, Same::Book);
-    const std::string server = isSaved ? *serverOnMain : serverOf(main);
+    const std::string server = serverOf(main);
     const bool isElsewhere = std::exchange(serverOnMain, server).value_or(server) != server;
     const bool isUnwanted = std::exchange(areAllUnwanted, false);
     if (isUnwanted && environment.secureMode)
@@ -125,7 +123,6 @@ void endVisit()
     giveTurnTo(false);
     hasBegun = false;
     visitsEnded++;
-    ownCopy = {};
     if (others) {
         // Only the formats lie in the heap.
         for (VALUE* const format : {&others->dateFormat, &others->timeFormat, &others->ofScripts.numberFormat})
@@ -135,13 +132,6 @@ void endVisit()
     NamedValueClear(environment.variablesFromAfar);
     for (const auto end : allEnds())
         end();
-}
-
-void continueVisitFor(VALUE book) { ownCopy = Reference(CdbRefVALUE(book)); }
-
-bool isOfVisit(VALUE object)
-{
-    return CdbIsBookRemote(object) || (ownCopy && CdbSameVALUEP(object, *ownCopy, Same::Book));
 }
 
 bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOf(object) != serverOnMain; }

@@ -310,7 +310,7 @@ bool SelectExtPropertyStub(MSGPACKET& packet)
 bool MsgLookupHandler(MSGPACKET& packet)
 {
     std::span<const VALUE> books = environment.systemBooks;
-    if (environment.systemBooksFromAfar && !isOfVisit(packet.target))
+    if (environment.systemBooksFromAfar && !CdbIsBookRemote(packet.target))
         books = books.subspan(environment.systemBooksFromAfar);
     const bool isAboveBooks = packet.searchFrom == emptyValue;
     if (isAboveBooks || packet.searchFrom == environment.lastOrphan) {
