@@ -3,6 +3,8 @@
 
 #include "platform/types.h"
 
+#include <string>
+
 #pragma GCC visibility push(default)
 
 namespace platform {
@@ -20,6 +22,9 @@ void SetActivationGuard(bool (*mayActivate)(HWND before, HWND window));
 // Asked before something that keeps him from his windows, such as taking the keys or minimising one. While the guard is up
 // the program may do so a few times, until he clicks or presses a key.
 bool MayIntrude();
+
+// Whoever has a dialog or a box come up now, for its title: it might pass for the program's own. "": nobody need be named.
+void SetDialogsOrigin(std::string (*origin)());
 
 }
 

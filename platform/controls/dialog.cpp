@@ -3,6 +3,7 @@
 
 #include "platform/inner/dialog.h"
 
+#include "platform/attention.h"
 #include "platform/endrequest.h"
 #include "platform/font.h"
 #include "platform/inner/tree.h"
@@ -36,6 +37,8 @@ struct Dialog {
     bool isClosed = false;  // by Escape, Cancel or the close box
     intptr_t result = 0;
 };
+
+std::string (*dialogsOrigin)() = [] { return std::string(); };
 
 // By the user, and when the last one went.
 int closedInARow = 0;
@@ -248,6 +251,15 @@ uint32_t topmostLikeOthers()
     return found;
 }
 
+// In front, where narrow title bars show it.
+void nameOrigin(HWND window)
+{
+    const std::string origin = dialogsOrigin(), title = GetWindowText(window);
+    const bool isBlank = title.find_first_not_of(' ') == title.npos;
+    if (!origin.empty())
+        SetWindowText(window, (isBlank ? origin : origin + " - " + title).c_str());
+}
+
 // Made, but not shown yet. The procedure has seen WM_INITDIALOG.
 HWND makeDialog(HMODULE module, const void* text, HWND owner, DLGPROC procedure, LPARAM parameter, HWND disabledOwner,
                 bool* show)
@@ -286,6 +298,7 @@ HWND makeDialog(HMODULE module, const void* text, HWND owner, DLGPROC procedure,
             SetFocus(d->focus);
     }
     refuse.cancel();
+    nameOrigin(window);
     return window;
 }
 
@@ -308,6 +321,8 @@ const void* findTemplate(HMODULE module, HRSRC resource)
 }
 
 }
+
+void SetDialogsOrigin(std::string (*origin)()) { dialogsOrigin = origin; }
 
 LRESULT DefDlgProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {

@@ -21,7 +21,8 @@ bool isOnlyFromAfar();
 bool isTextFromAfar();
 // Whether a script runs that the user doesn't trust: one from a URL, and any in secure mode.
 bool isScriptUntrusted();
-// The same, or what the system does now is what such a script has sent it a message for.
+// Whether such a script runs, or what the system does now is what one has sent it a message for.
+bool isForScriptFromAfar();
 bool isForUntrustedScript();
 
 // A line for texts that a script from afar hands over to be run later, when a page of another book may be on show.

@@ -47,6 +47,9 @@ void endAllWithNextMessage();
 // Of a book from a URL, while the main window shows one of the user's own or of another server.
 bool isOfOtherServer(VALUE object);
 
+// The server of the script from afar that has led to what happens now. "": none has.
+std::string serverOfScript();
+
 extern unsigned visitsLeft;
 
 // What a script has begun. It is over when it was one from afar, and the user has left.

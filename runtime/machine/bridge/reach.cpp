@@ -98,10 +98,12 @@ bool isScriptFromAfar()
     return isFromAfar(runningCode);
 }
 
+bool isForScriptFromAfar() { return isScriptFromAfar() || (topCall > calls && isSentFromAfar()); }
+
 bool isForUntrustedScript()
 {
-    const bool isSent = topCall > calls && (environment.secureMode ? isCalledByScript() : isSentFromAfar());
-    return isSent || isScriptUntrusted();
+    const bool isSent = topCall > calls && environment.secureMode && isCalledByScript();
+    return isSent || isScriptUntrusted() || isForScriptFromAfar();
 }
 
 bool isOnlyFromAfar()

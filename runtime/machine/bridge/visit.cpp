@@ -136,6 +136,16 @@ void endVisit()
 
 bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOf(object) != serverOnMain; }
 
+std::string serverOfScript()
+{
+    if (!isForScriptFromAfar())
+        return "";
+    // The end of a long name tells whose it is.
+    constexpr size_t longest = 40;
+    const std::string server = serverOf(environment.self);
+    return server.empty() ? "URL" : server.size() > longest ? "..." + server.substr(server.size() - longest) : server;
+}
+
 void endScriptsFromAfar()
 {
     areOwnLeft = areOwnLeft && lastLeft > calls;
