@@ -35,6 +35,9 @@ bool isMainBookUntitled();
 bool mayBookBeNamed(const std::string& path);
 // In secure mode: whether scripts may read or show the file.
 bool mayFileBeRead(const std::string& path);
+// In secure mode nothing is fetched from a server any more once a script has opened a book besides its own.
+void noteBookOpened(const std::string& path);
+bool mayDownload();
 
 // Before a command of the menus: objects that are active in place give their windows back.
 void PrepareViewersForCommand();

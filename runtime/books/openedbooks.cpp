@@ -1,11 +1,17 @@
 // Which books and files are open to scripts in secure mode: those in the folder of the book that the reader has opened, or
 // gone back to. It is the one that isn't trusted, and may have been made for several.
 //
-// When he opens a book in another folder, the scripts of the one before know nothing of it: all that they have set or
-// started ends. That first book alone is ever saved, and only until he opens another.
+// Some of these books may be his own. So nothing is fetched from a server any more once a script has opened a second one:
+// the request could tell what that says. The first could also keep it with its scores, until the next start.
+//
+// When he opens another book, the scripts of the one before know nothing of it: all that they have set or started ends.
+// That first book alone is ever saved, and only until he opens another.
 
+#include "base/model/book.h"
 #include "base/model/store.h"
+#include "pcode/property.h"
 #include "platform/download.h"
+#include "platform/file.h"
 #include "platform/module.h"
 #include "platform/place.h"
 #include "runtime/books/books.h"
@@ -13,16 +19,21 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
+#include "runtime/shared/storecalls.h"
 #include "runtime/shared/visit.h"
 
 #include <algorithm>
+#include <atomic>
 
 using namespace runtime;
 
 namespace {
 
 std::vector<std::string> openedByReader;
+std::string opened;  // the last of them that he has chosen
 std::string folder;  // a native path
+
+std::atomic<bool> areServersClosed = false;  // the thread that reads books asks, too
 
 bool isOpenedByReader(const std::string& path) { return std::ranges::count(openedByReader, path) != 0; }
 
@@ -53,15 +64,22 @@ void noteWhoOpened(const VIEWER& viewer)
     if (!environment.secureMode || !isMainViewer(viewer))
         return;
     const std::string path = bookPathOf(viewer.bookRef);
-    const bool leavesFolder = liesElsewhere(viewer.bookRef);
+    const bool isChosen = OnBehalf::isUsersChoice() && !path.empty();
+    const bool isAnother = isChosen && !CdbIsBookRemote(viewer.bookRef) && !opened.empty() && !SameFile(path, opened);
+    const bool leavesOthers = isAnother || liesElsewhere(viewer.bookRef);
     if (!CdbIsBookRemote(viewer.bookRef))
         folder = RealFolderOf(path);  // "" of a new book
-    if (leavesFolder) {
+    if (leavesOthers) {
         endRunningScripts();
         closeAllBesideMainBook();
         endWhatScriptsHaveStarted();
     }
-    if (OnBehalf::isUsersChoice() && !path.empty() && !isOpenedByReader(path))
+    if (isChosen && !CdbIsBookRemote(viewer.bookRef)) {
+        opened = path;
+        if (quietlyGet(viewer.bookRef, Property::SaveOnClose) == ARG(SaveOnClose::Yes))
+            areServersClosed = true;
+    }
+    if (isChosen && !isOpenedByReader(path))
         openedByReader.push_back(path);
 }
 
@@ -87,6 +105,15 @@ bool mayBookBeNamed(const std::string& path)
     const std::string open = openFolder();
     return !open.empty() && RealFolderOf(path) == open;
 }
+
+void noteBookOpened(const std::string& path)
+{
+    const std::string named = OnBehalf::fileOfUser();
+    if (environment.secureMode && !SameFile(path, named.empty() ? opened : named))
+        areServersClosed = true;
+}
+
+bool mayDownload() { return !areServersClosed; }
 
 bool mayFileBeRead(const std::string& path)
 {

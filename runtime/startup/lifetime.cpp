@@ -218,6 +218,8 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     environment.secureMode = switches->secure;
     bookTrust = {[] { return !environment.secureMode; }, isScriptFromAfar, mayBookBeNamed, mayFileBeRead,
                  trustsBooksFromAfar};
+    bookTrust.noteOpened = noteBookOpened;
+    setDownloadGuard(mayDownload);
     if (switches->trusting)
         trustBooksFromAfar();
     SetKeysGuard(mayUntrustedScriptsRun);
