@@ -20,7 +20,7 @@ struct BookTrust {
     bool (*mayBeRead)(const std::string& path) = [](const std::string&) { return true; };
     // The user has said that books from URLs may do what others do.
     bool (*trustsBooksFromAfar)() = [] { return true; };
-    // A book of this machine is opened, for whatever reason, but not as a system book.
+    // A book of this machine is opened, for whatever reason.
     void (*noteOpened)(const std::string& path) = [](const std::string&) {};
 };
 extern BookTrust bookTrust;

@@ -53,6 +53,8 @@ std::string openFolder()
 
 namespace runtime {
 
+std::string systemBookToLoad;
+
 bool liesElsewhere(VALUE book)
 {
     return environment.secureMode && !folder.empty() && !CdbIsBookRemote(book)
@@ -109,7 +111,7 @@ bool mayBookBeNamed(const std::string& path)
 void noteBookOpened(const std::string& path)
 {
     const std::string named = OnBehalf::fileOfUser();
-    if (environment.secureMode && !SameFile(path, named.empty() ? opened : named))
+    if (environment.secureMode && !SameFile(path, named.empty() ? opened : named) && !SameFile(path, systemBookToLoad))
         areServersClosed = true;
 }
 

@@ -15,6 +15,7 @@
 #include "base/store/sources.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
+#include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "platform/file.h"
 #include "runtime/books/books.h"
@@ -156,6 +157,7 @@ std::optional<Books> load(Whose list, const Names& names)
             whose.emplace(OnBehalf::OfUser);
         else if (isBroughtFromAfar(name))
             whose.emplace(OnBehalf::OfBookFromAfar);
+        const Replaced loading(systemBookToLoad, path);
         VALUE book;
         if (path.empty() || !ZaCdbCreateBookRef(&book, mainViewer().instance, path.c_str())) {
             ResetScriptError();

@@ -257,7 +257,7 @@ Result<HeldBook> store::loadBook(const CDBINSTANCE& asker, const char* name)
 {
     TRY(ObjNetComReady());
     TRY_SET(const Location location, locateBook(name));
-    if (!location.isRemote && !asker.opensSystemBooks)
+    if (!location.isRemote)
         bookTrust.noteOpened(location.path);
     if (BookEntry* const loaded = findBookByPath(location.path)) {
         if (loaded->isSystemBook != asker.opensSystemBooks)

@@ -74,6 +74,8 @@ void closeAllBesideMainBook();
 
 // In secure mode: whether scripts of the book on show may know nothing of this one.
 bool liesElsewhere(VALUE book);
+// The system book that is about to be loaded. Its scripts will answer others, who have nothing of its pages by that.
+extern std::string systemBookToLoad;
 // The viewer has just got its book.
 void noteWhoOpened(const VIEWER& viewer);
 // In secure mode: whether saveOnClose counts.
