@@ -47,8 +47,8 @@ void endAllWithNextMessage();
 // Of a book from a URL, while the main window shows one of the user's own or of another server.
 bool isOfOtherServer(VALUE object);
 
-// The server of the script from afar that has led to what happens now. "": none has.
-std::string serverOfScript();
+// Whose script that the user doesn't trust has led to what happens now: a server, or in secure mode a book's file. "": none.
+std::string originOfScript();
 
 extern unsigned visitsLeft;
 

@@ -224,7 +224,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
         trustBooksFromAfar();
     SetKeysGuard(mayUntrustedScriptsRun);
     SetActivationGuard(mayScriptActivate);
-    SetDialogsOrigin(serverOfScript);
+    SetDialogsOrigin(originOfScript);
     CxtHelpInit();
     state.keyboardHook = SetWindowsHookEx(WH_KEYBOARD, KeyboardHookProc, 0, GetCurrentThreadId());
     if (!state.keyboardHook || !startStore() || !openFirstBook(*switches)) {

@@ -11,7 +11,9 @@
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/machine/variables.h"
+#include "runtime/shared/filenames.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 
@@ -136,14 +138,15 @@ void endVisit()
 
 bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOf(object) != serverOnMain; }
 
-std::string serverOfScript()
+std::string originOfScript()
 {
-    if (!isForScriptFromAfar())
+    if (!isForUntrustedScript())
         return "";
     // The end of a long name tells whose it is.
     constexpr size_t longest = 40;
     const std::string server = serverOf(environment.self);
-    return server.empty() ? "URL" : server.size() > longest ? "..." + server.substr(server.size() - longest) : server;
+    const std::string name = server.empty() ? SplitPath(bookPathOf(environment.self)).name : server;
+    return name.size() > longest ? "..." + name.substr(name.size() - longest) : name;
 }
 
 void endScriptsFromAfar()
