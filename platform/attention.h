@@ -26,6 +26,9 @@ bool MayIntrude();
 // Whoever has a dialog or a box come up now, for its title: it might pass for the program's own. "": nobody need be named.
 void SetDialogsOrigin(std::string (*origin)());
 
+// What the desktop shows behind the title of each window, whatever text that has.
+void SetTitleEnding(const std::string& ending);
+
 }
 
 #pragma GCC visibility pop

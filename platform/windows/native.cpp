@@ -57,6 +57,20 @@ void show(Native& native, bool activates)
 HWND locked = 0;
 Native* pointerIn = nullptr;
 
+QString titleEnding;
+
+QString titleFor(const Window& w)
+{
+    // A title bar cuts off what is too long.
+    constexpr qsizetype longest = 60;
+    QString title = QString::fromStdU16String(Wide(w.text));
+    if (!titleEnding.isEmpty() && title.size() > longest)
+        title = title.left(longest) + "...";
+    title += titleEnding;
+    // In place of an empty title Qt would show the name of the program's file.
+    return title.isEmpty() ? " " : title;
+}
+
 std::vector<Native*>& allNatives()
 {
     static std::vector<Native*> all;
@@ -607,8 +621,7 @@ void titleChanged(Window& w)
 {
     if (!w.native)
         return;
-    // In place of an empty title Qt would show the name of the program's file.
-    w.native->setTitle(w.text.empty() ? QString(" ") : QString::fromStdU16String(Wide(w.text)));
+    w.native->setTitle(titleFor(w));
     const HICON icon = w.icons[1] ? w.icons[1] : w.icons[0] ? w.icons[0] : w.kind->description.hIcon;
     w.native->setIcon(QIcon(QPixmap::fromImage(PictureOf(icon ? icon : iconOfProgram()))));
 }
@@ -771,6 +784,8 @@ bool closingHasWaited()
     };
     return isUiThread() && std::ranges::any_of(allNatives(), waits);
 }
+
+void SetTitleEnding(const std::string& ending) { titleEnding = QString::fromStdU16String(Wide(ending)); }
 
 bool IsUserElsewhere()
 {

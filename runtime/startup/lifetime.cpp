@@ -225,6 +225,8 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     SetKeysGuard(mayUntrustedScriptsRun);
     SetActivationGuard(mayScriptActivate);
     SetDialogsOrigin(originOfScript);
+    if (environment.secureMode)
+        SetTitleEnding(" (Secure Mode)");
     CxtHelpInit();
     state.keyboardHook = SetWindowsHookEx(WH_KEYBOARD, KeyboardHookProc, 0, GetCurrentThreadId());
     if (!state.keyboardHook || !startStore() || !openFirstBook(*switches)) {
