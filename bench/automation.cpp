@@ -17,7 +17,7 @@
 #include <ctime>
 #include <filesystem>
 
-using runtime::environment;
+using namespace runtime;
 
 namespace {
 

@@ -28,7 +28,7 @@
 #include <string>
 
 using namespace compiler;
-using runtime::environment;
+using namespace runtime;
 
 namespace {
 

@@ -1,5 +1,6 @@
 # vellumia_library(<target> FOLDERS <folder>... [FILE <NAME.DLL>] [ENTRY <function>] [VERSION <key=text>...]
-#                  [RESOURCES <text>...] [USES <target>...] [PRIVATE <target>...] [WITHOUT <folder>...] [LOADED])
+#                  [RESOURCES <text>...] [USES <target>...] [PRIVATE <target>...] [WITHOUT <folder>...]
+#                  [NAMESPACE <name>] [LOADED])
 #
 # Makes one library of the system out of its folders:
 #   <folder>/**/*.cpp                      its sources, in rooms by topic where there are many
@@ -14,11 +15,12 @@
 # VERSION replaces version texts that every library has, or adds to them: "FileDescription=English texts".
 # RESOURCES are texts that the build makes.
 # WITHOUT names rooms that are libraries of their own.
+# NAMESPACE is that of its functions. Without it those in exports.def are global.
 # LOADED: found by name while a program runs; nothing is linked against it.
 # Libraries without exports and resources (the platform layer) make no module.
 
 function(vellumia_library target)
-    cmake_parse_arguments(arg "LOADED" "FILE;ENTRY" "FOLDERS;RESOURCES;USES;PRIVATE;VERSION;WITHOUT" ${ARGN})
+    cmake_parse_arguments(arg "LOADED" "FILE;ENTRY;NAMESPACE" "FOLDERS;RESOURCES;USES;PRIVATE;VERSION;WITHOUT" ${ARGN})
 
     set(sources)
     set(exports)
@@ -113,6 +115,9 @@ function(vellumia_module target file entry exports headers resources version res
         string(APPEND text "int ${entry}(platform::HMODULE, uint32_t reason);\n")
     else()
         set(entry nullptr)
+    endif()
+    if(arg_NAMESPACE)
+        string(APPEND text "using namespace ${arg_NAMESPACE};\n")
     endif()
     string(APPEND text "\n#include \"${target}-resources.inc\"\n\nnamespace {\n"
         "#define EXPORT(ordinal, name) platform::exportItem<&::name>(ordinal, #name),\n"

@@ -5,6 +5,9 @@
 #include "common/types.h"
 
 struct CDBINSTANCE;
+namespace runtime {
+struct VIEWER;
+}
 
 // Where in a field, record field or combo box a point lies. Other objects have Text.
 enum class HitPart : uint8_t { ScrollBar, Text, LockedText, List, DropButton };
@@ -43,7 +46,7 @@ struct HITINFO {
 
     VALUE objectRef{0x4000000};
     HitPart part = HitPart::Text;
-    struct VIEWER* targetViewer = nullptr;
+    runtime::VIEWER* targetViewer = nullptr;
     uint8_t viaChildByte = 0;
 };
 

@@ -91,7 +91,7 @@ struct ViewerLimits {
     int32_t maximumWidth = 0, maximumHeight = 0;
 };
 
-// First argument of Notice::viewerSettingChanged; the second is the new value.
+// First argument of Notice::ViewerSettingChanged; the second is the new value.
 enum class ViewerChange : uint16_t {
     Frame = 1,  // value << 16 | BorderStyle, Style or CaptionBar
     Caption,    // the address of the text

@@ -19,8 +19,7 @@
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 uint32_t newBook(const CommandCall&)
@@ -170,3 +169,5 @@ COMMAND(Last, turnPage<PageBy::LastUnskipped>)
 COMMAND(Next, turnPage<PageBy::NextUnskipped>)
 COMMAND(Previous, turnPage<PageBy::PreviousUnskipped>)
 COMMAND(SaveOptimize, saveOptimized)
+
+}

@@ -10,6 +10,8 @@
 
 #include <string>
 
+namespace runtime {
+
 struct VIEWER;
 
 #pragma GCC visibility push(default)
@@ -53,3 +55,5 @@ void dropMainBook();
 bool finishOpening();
 
 #pragma GCC visibility pop
+
+}

@@ -6,6 +6,8 @@
 #include "base/value/value.h"
 #include "media/media.h"
 
+namespace runtime {
+
 struct ClipRequest {
     RESREF clip;
     bool wait = true;
@@ -45,3 +47,5 @@ void ClipNotifyProc(MediaCommand command, RequestState state, MPMEDIA media, uin
 Status ApplyMediaPaths(uint16_t book);
 
 #pragma GCC visibility pop
+
+}

@@ -7,6 +7,8 @@
 
 struct RESREF;
 
+namespace runtime {
+
 // The properties whose names begin with "mm".
 Result<VALUE> getClipProperty(const RESREF* clip, Property property);
 Result<void> setClipProperty(const RESREF* clip, Property property, VALUE value);
@@ -16,3 +18,5 @@ uint32_t mediaEngineHandle();
 
 Result<VALUE> getMediaProperty(SystemProperty property);
 Result<void> setMediaProperty(SystemProperty property, VALUE value);
+
+}

@@ -6,6 +6,8 @@
 #include <optional>
 #include <string>
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 bool isClipOpen(const RESREF& clip);
@@ -15,3 +17,5 @@ bool isHiddenClip(const RESREF& resource);
 void yieldToMedia();
 
 #pragma GCC visibility pop
+
+}

@@ -27,8 +27,7 @@
 #include "util/break.h"
 #include "util/config.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr int instanceStays = 4030;
@@ -208,7 +207,7 @@ bool closeAll()
 
 }
 
-void runtime::closeAllBesideMainBook()
+void closeAllBesideMainBook()
 {
     closeUntold([] {
         (void)ClipCommandByType("all", ClipClose);
@@ -284,4 +283,6 @@ void dropMainBook()
         return;
     closeFile(mainViewer());
     releaseStore();
+}
+
 }

@@ -17,7 +17,6 @@
 #include "runtime/viewers/viewerwindows.h"
 
 namespace runtime {
-
 namespace {
 
 bool isGoing(const VIEWER& viewer) { return viewer.closing || viewer.closed; }

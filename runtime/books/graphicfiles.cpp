@@ -21,6 +21,7 @@
 
 #include <ranges>
 
+namespace runtime {
 namespace {
 
 constexpr char filterSection[] = "Graphic Filters";
@@ -197,4 +198,6 @@ void FreeGraphicImport(GRAPHICIMPORT* import)
         DeleteMetaFile(held.metafile);
     if (held.bitmap)
         GlobalFree(held.bitmap);
+}
+
 }

@@ -7,6 +7,8 @@
 
 struct GRAPHICIMPORT;
 
+namespace runtime {
+
 struct GraphicFilterEntry {
     std::string description;
     std::string pattern;  // "*.pcx"
@@ -20,3 +22,5 @@ std::vector<GraphicFilterEntry> BuildGraphicFilterTable();
 void FreeGraphicImport(GRAPHICIMPORT* import);
 
 #pragma GCC visibility pop
+
+}

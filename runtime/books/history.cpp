@@ -26,8 +26,7 @@
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/needs.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr size_t mostEntries = 100, longestPageName = 32;
@@ -164,7 +163,7 @@ BUILTIN(PageHistoryPushValue, pushValue)
 BUILTIN(PageHistoryPopValue, popValue)
 BUILTIN(PageHistoryPopInto, popValue)
 
-bool PageHistoryNoteVisit(VALUE page) { return !runtime::state.historyRecord || pushNewest(page); }
+bool PageHistoryNoteVisit(VALUE page) { return !state.historyRecord || pushNewest(page); }
 
 bool PageHistoryGoBack(VALUE* page)
 {
@@ -301,4 +300,6 @@ void clearPageHistory()
 {
     entries.clear();
     backPosition = 0;
+}
+
 }

@@ -10,6 +10,8 @@
 
 #include <string>
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // Only while sysHistoryRecord is on.
@@ -36,3 +38,5 @@ void PageHistoryRefreshBookPath(const std::string& before);
 void clearPageHistory();
 
 #pragma GCC visibility pop
+
+}

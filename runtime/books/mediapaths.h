@@ -7,6 +7,8 @@
 #include <optional>
 #include <string>
 
+namespace runtime {
+
 // The argument of Notice::QueryClipResource.
 struct ClipResourceRequest {
     enum class Kind : uint16_t { GetSearchHD, SetSearchHD, GetSearchCD, SetSearchCD, GetSource, SetSource };
@@ -28,3 +30,5 @@ std::optional<std::string> FindClipSource(const RESREF& clip);
 Result<void> registerNewClip(RESREF* clip, const char* name);
 
 #pragma GCC visibility pop
+
+}

@@ -25,8 +25,7 @@
 #include "runtime/viewers/viewerprops.h"
 #include "runtime/viewers/viewerwindows.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 // The page to which "Back" goes, until the viewer gets to one.
@@ -209,4 +208,6 @@ bool setViewerLayer(VALUE page, VIEWER& viewer)
     if (&viewer == &currentViewer())
         SetCurrentViewer(&viewer);
     return true;
+}
+
 }

@@ -9,6 +9,8 @@
 
 #include "base/model/store.h"
 
+namespace runtime {
+
 struct VIEWER;
 
 enum class NewPageOn { SameBackground, NewBackground };
@@ -28,3 +30,5 @@ bool ShowNewPage(NewPageOn where, VIEWER& viewer);
 bool setViewerLayer(VALUE page, VIEWER& viewer);
 
 #pragma GCC visibility pop
+
+}

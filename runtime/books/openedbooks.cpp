@@ -25,8 +25,7 @@
 #include <algorithm>
 #include <atomic>
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 std::vector<std::string> openedByReader;
@@ -50,8 +49,6 @@ std::string openFolder()
 }
 
 }
-
-namespace runtime {
 
 std::string systemBookToLoad;
 
@@ -96,8 +93,6 @@ GoingBackTo::GoingBackTo(const std::string& book)
         whose_.emplace(OnBehalf::OfUser, book);
 }
 
-}
-
 bool mayBookBeNamed(const std::string& path)
 {
     if (isScriptFromAfar())
@@ -121,4 +116,6 @@ bool mayFileBeRead(const std::string& path)
 {
     return !environment.secureMode || IsDownloadedCopy(path) || liesIn(RealFolderOf(path), openFolder())
         || liesIn(RealFolderOf(path), RealFolderOf(GetModuleFileName(0)));
+}
+
 }

@@ -32,8 +32,7 @@
 #include "runtime/viewers/viewerwindows.h"
 #include "util/config.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr SIZE smallestNewPage{4320, 720};
@@ -153,8 +152,6 @@ CloseOutcome takeOldBookOut(VALUE newBook, VIEWER& viewer)
 
 }
 
-namespace runtime {
-
 bool mainBookUntitled = false;
 
 Status detachBook(VIEWER& viewer)
@@ -209,8 +206,6 @@ void startOverInMainViewer()
     ResetScriptError();
     recover(mainViewer(), Status::Ok, "");
     RuntimeMessageBox(RuntimeText::NewFileStarted, MB_ICONHAND);
-}
-
 }
 
 bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
@@ -313,4 +308,6 @@ bool finishOpening()
         sendEnterSeries(Reach::Background, Made::Nothing, viewer);
     ResetScriptError();
     return bool(ask(ZaCdbSendUndo, viewer.instance, UndoCommand::Discard));
+}
+
 }

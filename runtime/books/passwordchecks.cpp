@@ -9,6 +9,7 @@
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/needs.h"
 
+namespace runtime {
 namespace {
 
 constexpr size_t booksRemembered = 2;
@@ -78,7 +79,7 @@ int PasswordTypes(VALUE book, VALUE* out)
     constexpr std::pair<PasswordKind, RuntimeText> names[] = {{PasswordKind::Save, RuntimeText::SavePassword},
                                                               {PasswordKind::Open, RuntimeText::OpenPassword},
                                                               {PasswordKind::Author, RuntimeText::AuthorPassword}};
-    ENVPACKET* const packet = &runtime::environment;
+    ENVPACKET* const packet = &environment;
     *out = emptyValue;
     for (const auto& [kind, name] : names) {
         const std::optional<std::string> password = passwordOf(book, kind);
@@ -92,4 +93,6 @@ int PasswordTypes(VALUE book, VALUE* out)
             return 0;
     }
     return 1;
+}
+
 }

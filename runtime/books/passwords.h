@@ -7,6 +7,8 @@
 
 #include <string_view>
 
+namespace runtime {
+
 constexpr size_t longestPassword = 32;
 
 enum class PasswordAnswer { NotAsked, Right, Cancelled, Wrong };
@@ -21,3 +23,5 @@ int PasswordTypes(VALUE book, VALUE* out);
 PasswordAnswer AskPassword(PasswordKind kind, std::string_view scrambled, VALUE book, const char* bookName);
 
 #pragma GCC visibility pop
+
+}

@@ -5,6 +5,8 @@
 #include "common/types.h"
 #include "pcode/systemproperties.h"
 
+namespace runtime {
+
 // The defaults, when the book has none.
 void LoadPrintSettings(VALUE book);
 
@@ -16,3 +18,5 @@ Result<void> setPrinterProperty(SystemProperty property, VALUE value);
 // Header or Footer. The first answers a new string.
 Result<VALUE> GetHeaderFooterText(VALUE book, Property band);
 Result<void> SetHeaderFooterText(Property band, const char* text);
+
+}

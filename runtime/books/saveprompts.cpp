@@ -27,8 +27,7 @@
 
 #include <set>
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr size_t longestName = 40;
@@ -128,8 +127,6 @@ std::set<std::string> givenUp;
 
 }
 
-namespace runtime {
-
 bool needsSaving(const VIEWER& viewer)
 {
     const uint16_t bits = fileStatusOf(viewer);
@@ -175,9 +172,7 @@ bool settleLateChanges(VIEWER& viewer)
     return !isSavedUnasked(viewer) || carryOut(SaveAnswer::Save, viewer) != SaveAnswer::Cancel;
 }
 
-}
-
-bool mayWriteBooks() { return !state.launched && !runtime::environment.secureMode; }
+bool mayWriteBooks() { return !state.launched && !environment.secureMode; }
 
 int BookQuerySave(const char* path, VALUE book, SaveKind kind)
 {
@@ -200,4 +195,6 @@ bool ZaCdbMultiSave(bool carryOut, MultiSave which)
     STATUS status = 0;
     ZaCdbCallRetry(&status, CdbMultiSave, CallClass::General, carryOut, which, 0, {});
     return succeeded(status);
+}
+
 }

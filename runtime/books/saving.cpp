@@ -32,8 +32,7 @@
 #include "runtime/viewers/leaving.h"
 #include "runtime/viewers/viewerwindows.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 std::string copyOfBookOnMain;
@@ -200,12 +199,12 @@ std::string withoutOuterBlanks(const std::string& text)
 
 }
 
-std::string runtime::copyOfUser(VALUE book)
+std::string copyOfUser(VALUE book)
 {
     return CdbSameVALUEP(book, mainViewer().bookRef, Same::Book) ? copyOfBookOnMain : "";
 }
 
-void runtime::forgetCopyOfUser() { copyOfBookOnMain.clear(); }
+void forgetCopyOfUser() { copyOfBookOnMain.clear(); }
 
 bool saveViewerBook(VIEWER& viewer)
 {
@@ -259,4 +258,6 @@ bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)
     if (hasMoved && code)
         LinkSetEnvironmentPacketError(&environment, code, text.c_str());
     return hasMoved;
+}
+
 }

@@ -9,6 +9,8 @@
 #include <optional>
 #include <string>
 
+namespace runtime {
+
 struct VIEWER;
 
 struct SaveAsOptions {
@@ -40,3 +42,5 @@ Result<void> SaveBookByValue(VALUE book);
 bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer);
 
 #pragma GCC visibility pop
+
+}

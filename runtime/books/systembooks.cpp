@@ -32,8 +32,7 @@
 #include "util/plugin.h"
 #include "util/systemfolders.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 using Names = std::vector<std::string>;
@@ -230,8 +229,6 @@ const EndOfVisit dropsThoseFromAfar([] {
 
 }
 
-namespace runtime {
-
 void unlinkSystemBooks()
 {
     if (std::exchange(linked, false))
@@ -242,8 +239,6 @@ void relinkSystemBooks()
 {
     if (!std::exchange(linked, true))
         tell(environment.systemBooks, {}, ScriptMessage::LinkSysBook);
-}
-
 }
 
 bool SetSystemBooks(VALUE list)
@@ -289,4 +284,6 @@ bool boundSystemBooksChanged(uint32_t flags)
         ReportPendingScriptError();
     ResetScriptError();
     return false;
+}
+
 }

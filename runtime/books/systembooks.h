@@ -4,6 +4,8 @@
 
 #include "common/types.h"
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // A list of paths, or a text of them; emptyValue: none. The current book's bound system
@@ -19,3 +21,5 @@ VALUE listOfSystemBooks();
 bool SysBooksDialogRun();
 
 #pragma GCC visibility pop
+
+}

@@ -9,6 +9,8 @@
 #include <bit>
 #include <utility>
 
+namespace runtime {
+
 Transition transition;
 
 namespace {
@@ -64,4 +66,6 @@ ShownByTransition::~ShownByTransition()
     UpdateWindow(window_);
     // A screen that is locked shows none.
     setNextPageEffect({});
+}
+
 }

@@ -4,6 +4,8 @@
 
 #include "common/types.h"
 
+namespace runtime {
+
 struct Transition {
     enum class Kind : uint8_t { None, ToPage, InPlace };
     // The three of the old commands. Any other number is what findEffect has answered.
@@ -41,3 +43,5 @@ private:
 };
 
 #pragma GCC visibility pop
+
+}

@@ -11,7 +11,6 @@
 #include "util/language.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr uint16_t aboutTemplate = 702;
@@ -63,16 +62,12 @@ void moveNoticesUp(HWND dialog)
 
 }
 
-}
-
 void runAboutDialog(HWND owner)
 {
     // Its icon is looked for in the module that makes the dialog.
     const HMODULE language = GetRuntimeLocalizedDLL();
-    RuntimeDialogBox(owner, AboutDialogProc, language, runtime::aboutTemplate, language, 0);
+    RuntimeDialogBox(owner, AboutDialogProc, language, aboutTemplate, language, 0);
 }
-
-using namespace runtime;
 
 intptr_t AboutDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 {
@@ -99,4 +94,6 @@ intptr_t AboutDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
         break;
     }
     return 0;
+}
+
 }

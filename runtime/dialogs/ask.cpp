@@ -20,7 +20,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 constexpr uint16_t askTemplate = 724, wideAskTemplate = 786;
@@ -123,10 +122,6 @@ void abortWith(RuntimeText reason)
 
 }
 
-}
-
-using namespace runtime;
-
 bool hasDoubleBytes(const char* text)
 {
     return text && std::ranges::any_of(std::string_view(text), [](char c) { return IsDBCSLeadByte(uint8_t(c)); });
@@ -192,4 +187,6 @@ intptr_t PLAskDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lP
         break;
     }
     return 1;
+}
+
 }

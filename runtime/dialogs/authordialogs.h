@@ -3,6 +3,8 @@
 
 #include "common/types.h"
 
+namespace runtime {
+
 // What the user has chosen in a dialog that saves a program.
 enum class ProgramChoice : uint16_t { NotOffered, Neither, Bits16, Bits32 };
 
@@ -29,3 +31,5 @@ intptr_t OptimizedSaveStatusDialogProc(HWND dialog, uint32_t message, WPARAM wPa
 intptr_t DeinstallDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam);
 
 #pragma GCC visibility pop
+
+}

@@ -18,8 +18,7 @@
 #include "util/language.h"
 #include "util/paths.h"
 
-using runtime::environment;
-
+namespace runtime {
 namespace {
 
 constexpr uint16_t boundBooksDialog = 10540, browseHelp = 1132;
@@ -128,10 +127,12 @@ bool SysBooksDialogRun()
     const uint16_t button = RuntimeDialogBox(mainViewer().hwndFrame, boundBooksDialogProc, 0, boundBooksDialog,
                                              GetRuntimeLocalizedDLL(), toArg(&after));
     if (button == dialogFailed)
-        return runtime::raiseError(SeverityNumber, ScriptError::NoMemory);
+        return raiseError(SeverityNumber, ScriptError::NoMemory);
     if (button == IDOK) {
         tellBookOfEach(StoreMessage::UnlinkClassSource, before, after);
         tellBookOfEach(StoreMessage::LinkClassSource, after, before);
     }
     return true;
+}
+
 }

@@ -16,7 +16,7 @@
 #include "util/help.h"
 #include "util/language.h"
 
-using namespace runtime;
+namespace runtime {
 
 ProgramChoice programChoice = ProgramChoice::NotOffered;
 
@@ -198,4 +198,6 @@ intptr_t OptimizedSaveStatusDialogProc(HWND dialog, uint32_t message, WPARAM wPa
     default:
         return 0;
     }
+}
+
 }

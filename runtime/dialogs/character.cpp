@@ -16,7 +16,6 @@
 #include "util/language.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr uint16_t characterTemplate = 762, characterHelp = 1000;
@@ -116,10 +115,6 @@ bool runFontDialog(HWND owner, CHOOSEFONT& request)
 
 }
 
-}
-
-using namespace runtime;
-
 void runCharacterDialogFor(HWND owner, CDBID instance, VALUE target)
 {
     if (isOpen)
@@ -158,4 +153,6 @@ intptr_t FontDlgHookProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lP
     if (command == IDC_APPLY)
         workApply(dialog, choice);
     return command == IDC_APPLY || DefHelpHook(dialog, message, wParam, lParam);
+}
+
 }

@@ -3,6 +3,8 @@
 
 #include "base/model/arguments.h"
 
+namespace runtime {
+
 struct VIEWER;
 
 enum class TextTransfer { Import, Export };
@@ -28,3 +30,5 @@ void runCharacterDialogFor(HWND owner, CDBID instance, VALUE target);
 void ParagraphDialogFor(HWND owner, CDBID instance, VALUE target);
 
 #pragma GCC visibility pop
+
+}

@@ -21,8 +21,7 @@
 #include "util/filedialogs.h"
 #include "util/help.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr uint16_t insertHelp = 5002, pasteHelp = 5006;
@@ -120,3 +119,5 @@ bool runInsertObjectDialog(VIEWER& viewer)
 }
 
 bool InsertObjectFromFile(VIEWER& viewer, const char* path) { return insert(viewer, {.file = path}); }
+
+}

@@ -6,6 +6,8 @@
 #include <span>
 #include <string>
 
+namespace runtime {
+
 struct VIEWER;
 
 struct PasteOffer {
@@ -25,3 +27,5 @@ bool runInsertObjectDialog(VIEWER& viewer);
 bool InsertObjectFromFile(VIEWER& viewer, const char* path);
 
 #pragma GCC visibility pop
+
+}

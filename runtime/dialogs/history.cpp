@@ -8,7 +8,6 @@
 #include "runtime/viewers/modaldialogs.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr uint16_t historyTemplate = 717;
@@ -26,15 +25,11 @@ void goToLine(HWND dialog, int line)
 
 }
 
-}
-
 void runHistoryDialog()
 {
     int shownLine = LB_ERR;
-    runtime::runDialog(currentViewer().hwndFrame, HistoryDialogProc, runtime::historyTemplate, &shownLine);
+    runDialog(currentViewer().hwndFrame, HistoryDialogProc, historyTemplate, &shownLine);
 }
-
-using namespace runtime;
 
 intptr_t HistoryDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
@@ -53,4 +48,6 @@ intptr_t HistoryDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM 
         goToLine(dialog, id == IDCANCEL || line == *shownLine ? LB_ERR : line);
     }
     return 1;
+}
+
 }

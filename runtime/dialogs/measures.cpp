@@ -4,6 +4,7 @@
 
 #include "runtime/shared/environment.h"
 
+namespace runtime {
 namespace {
 
 constexpr int unitsPerTenthInch = 144, places = 3;
@@ -14,7 +15,7 @@ int64_t rounded(int64_t number, int step) { return (number + step / 2) / step * 
 
 char decimalSeparator()
 {
-    ENVPACKET& packet = runtime::environment;
+    ENVPACKET& packet = environment;
     return packet.intl || (packet.heap && VALUELoadIntlPkt(&packet)) ? packet.intl->decimal[0] : '.';
 }
 
@@ -52,4 +53,6 @@ std::string FormatMeasure(int pageUnits, MeasureUnit unit)
     std::string fraction = std::to_string(1000 + thousandths % 1000).substr(1);
     fraction.resize(std::max<size_t>(fraction.find_last_not_of('0') + 1, 1));
     return (pageUnits < 0 ? "-" : "") + std::to_string(thousandths / 1000) + decimalSeparator() + fraction;
+}
+
 }

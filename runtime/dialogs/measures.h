@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+namespace runtime {
+
 enum class MeasureUnit : bool { Inches, Centimetres };
 
 #pragma GCC visibility push(default)
@@ -16,3 +18,5 @@ std::optional<int16_t> ParseMeasure(std::string_view text, MeasureUnit unit);
 std::string FormatMeasure(int pageUnits, MeasureUnit unit);
 
 #pragma GCC visibility pop
+
+}

@@ -18,7 +18,6 @@
 using text::FieldType;
 
 namespace runtime {
-
 namespace {
 
 constexpr uint16_t paragraphTemplate = 719;
@@ -156,10 +155,6 @@ bool StoreParagraphDialog(HWND dialog, Paragraph& p)
 
 }
 
-}
-
-using namespace runtime;
-
 void ParagraphDialogFor(HWND owner, CDBID instance, VALUE target)
 {
     if (isOpen)
@@ -191,4 +186,6 @@ intptr_t ParagraphDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARA
         showChanges();
     }
     return 1;
+}
+
 }

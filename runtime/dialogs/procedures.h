@@ -5,6 +5,8 @@
 #include "base/books/installedfaces.h"
 #include "common/types.h"
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 intptr_t AboutDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam);
@@ -31,3 +33,5 @@ LRESULT HeadFootWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPa
 LRESULT FontStatusWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 
 #pragma GCC visibility pop
+
+}

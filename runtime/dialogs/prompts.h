@@ -7,6 +7,8 @@
 #include <array>
 #include <string>
 
+namespace runtime {
+
 // Texts may be null.
 struct RequestArguments {
     const char* prompt = nullptr;
@@ -32,3 +34,5 @@ Result<std::string> RequestPrompt(uint16_t templateId, const RequestArguments& a
 Result<std::string> AskPrompt(const AskArguments& arguments);
 
 #pragma GCC visibility pop
+
+}

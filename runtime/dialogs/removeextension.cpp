@@ -14,8 +14,7 @@
 #include "runtime/viewers/modaldialogs.h"
 #include "util/systemfolders.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr int fileList = 4575, locationText = 4576, controlList = 4577, removeButton = 4578, moreButton = 4579,
@@ -170,4 +169,6 @@ intptr_t DeinstallDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARA
         showSelected(dialog);
     }
     return 1;
+}
+
 }

@@ -13,7 +13,6 @@
 #include <vector>
 
 namespace runtime {
-
 namespace {
 
 constexpr int promptLabel = 3802, firstButton = 3803;
@@ -121,10 +120,6 @@ std::string withoutAccessMark(std::string caption)
 
 }
 
-}
-
-using namespace runtime;
-
 Result<std::string> RequestPrompt(uint16_t templateId, const RequestArguments& arguments)
 {
     Request request;
@@ -155,4 +150,6 @@ intptr_t PLRequestDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARA
         EndDialog(dialog, 0);
     }
     return 1;
+}
+
 }

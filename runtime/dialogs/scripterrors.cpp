@@ -8,7 +8,6 @@
 #include "runtime/viewers/viewerwindows.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr uint16_t expandedErrorTemplate = 900, deadScriptTemplate = 903;
@@ -51,10 +50,6 @@ intptr_t ExpandedErrorProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM 
 
 }
 
-}
-
-using namespace runtime;
-
 void runExpandedErrorDialog(const std::string& why, const std::string& where)
 {
     ExpandedError error{why, where};
@@ -75,4 +70,6 @@ intptr_t HandleRemoveScriptProc(HWND dialog, uint32_t message, WPARAM wParam, LP
     }
     const int id = message == WM_COMMAND ? LOWORD(wParam) : 0;
     return (id == removeButton || id == continueButton || id == IDCANCEL) && EndDialog(dialog, id);
+}
+
 }

@@ -5,6 +5,8 @@
 
 #include <string_view>
 
+namespace runtime {
+
 // A whole book, or a range of its pages with or without their backgrounds.
 enum class MergeOption : uint16_t { Book, PagesWithBackground, Pages };
 
@@ -15,3 +17,5 @@ bool ImportTextFile(std::string_view file, uint16_t recordType, std::string_view
 bool MergeBookFile(VALUE book, MergeOption option, uint16_t firstPage, uint16_t lastPage);
 
 #pragma GCC visibility pop
+
+}

@@ -19,8 +19,7 @@
 #include "util/language.h"
 #include "util/scriptdialogs.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr uint16_t textFormatDialog = 784, bookFormatDialog = 785;
@@ -238,4 +237,6 @@ intptr_t AsciiFileDlgHookProc(HWND dialog, uint32_t message, WPARAM wParam, LPAR
     else if (item == IDC_DIALOGHELP)
         CxtHelpShowHelp(dialog);
     return item == formatButton || item == IDC_DIALOGHELP;
+}
+
 }

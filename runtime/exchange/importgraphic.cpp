@@ -18,17 +18,16 @@
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/selection.h"
 
-using runtime::raiseError;
-
+namespace runtime {
 namespace {
 
 Status PlaceImportedGraphic(const GRAPHICIMPORT& picture)
 {
     const CDBID instance = currentViewer().instance;
-    const OBJATTRS defaults = runtime::newObjectAttributes();
+    const OBJATTRS defaults = newObjectAttributes();
     TRY(ask(CdbSendSelect, instance, SelectCommand::PlacePicture, toArg(&picture), toArg(&defaults)));
     if (!SendToSelection(ScriptMessage::Make)) {
-        runtime::settleError();
+        settleError();
         return Status::Failed;
     }
     return ask(ZaCdbSendUndo, instance, UndoCommand::Discard).status();
@@ -79,7 +78,7 @@ void ImportGraphicCommand(const char* file)
     else if (placed == Status::DiskFull)
         raiseError(SeverityNumber, placed);
     else if (placed != Status::Ok)
-        reportOutcome(runtime::Outcome::Cancel);
+        reportOutcome(Outcome::Cancel);
 }
 
 std::optional<Status> ImportGraphicFile(RESREF* resource, const char* file, const char* name, ImportAs as)
@@ -93,4 +92,6 @@ std::optional<Status> ImportGraphicFile(RESREF* resource, const char* file, cons
     const ScriptError error{uint16_t(LoadGraphicFile(file, &picture))};
     return error == ScriptError::None ? ConvertImportToResource(picture, *resource, file, name, as)
                                       : reportLoadError(error, file);
+}
+
 }

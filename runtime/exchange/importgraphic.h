@@ -3,6 +3,8 @@
 
 #include "base/model/resources.h"
 
+namespace runtime {
+
 enum class ImportAs : bool { New, Replacement };
 
 #pragma GCC visibility push(default)
@@ -16,3 +18,5 @@ void ImportGraphicCommand(const char* file);
 std::optional<Status> ImportGraphicFile(RESREF* resource, const char* file, const char* name, ImportAs as);
 
 #pragma GCC visibility pop
+
+}

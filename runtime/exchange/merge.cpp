@@ -9,10 +9,12 @@
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 
+namespace runtime {
+
 bool MergeBookFile(VALUE book, MergeOption option, uint16_t firstPage, uint16_t lastPage)
 {
     if (kindOf(storeReference(book)) != KindCdbBook)
-        return runtime::raiseError(SeverityValue, ScriptError::NotABook, book), false;
+        return raiseError(SeverityValue, ScriptError::NotABook, book), false;
     const std::string path = bookPathOf(storeReference(book));
     const WaitCursor wait;
     const VIEWER& viewer = currentViewer();
@@ -20,7 +22,9 @@ bool MergeBookFile(VALUE book, MergeOption option, uint16_t firstPage, uint16_t 
                                lastPage};
     const Status merged = ask(CdbFileMerge, viewer.instance, &request).status();
     if (merged != Status::Ok)
-        runtime::raiseError(SeverityValue, merged, book);
+        raiseError(SeverityValue, merged, book);
     ZaCdbClearBookRefs();
     return merged == Status::Ok;
+}
+
 }

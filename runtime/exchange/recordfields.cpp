@@ -27,10 +27,7 @@
 #include "runtime/viewers/selection.h"
 #include "util/units.h"
 
-using runtime::environment;
-
 namespace runtime {
-
 namespace {
 
 using FieldIds = std::vector<uint32_t>;
@@ -104,7 +101,7 @@ bool makeFields(VIEWER& viewer, const RecordLayout& layout, size_t wanted, Field
     const std::optional<ARG> size = storeGet(viewer.bookRef, Property::Size);
     if (!size)
         return false;
-    const OBJATTRS attributes = runtime::newObjectAttributes();
+    const OBJATTRS attributes = newObjectAttributes();
     FieldPlaces places({LOWORD(*size), HIWORD(*size)}, viewer.instance, attributes.font);
     const AtExit show([&] { InvalidateRect(viewer.hwndClient, nullptr, false); });
     while (ids.size() < wanted) {
@@ -210,7 +207,7 @@ FileResult replaceText(const std::string& file, std::string_view text)
         {ERROR_DISK_FULL, FileResult::DiskFull},        {ERROR_INVALID_NAME, FileResult::BadName},
         // clang-format on
     };
-    if (runtime::findFileRecord(file))
+    if (findFileRecord(file))
         return FileResult::InUse;
     uint32_t done = 0;
     if (ReplaceFile(file, [&](HANDLE to) { return WriteFile(to, text.data(), uint32_t(text.size()), &done); }))
@@ -233,7 +230,7 @@ bool TextFileImport(const std::string& file, const RecordLayout& layout)
     std::string text;
     for (uint16_t byte; (byte = ReadFileByte(opened)) != noFileByte;)
         text += char(byte);
-    const bool readFailed = runtime::fileResult != FileResult::Done;
+    const bool readFailed = fileResult != FileResult::Done;
     RecordReader reader(layout, text);
     if (!importRecords(currentViewer(), layout, reader))
         return false;
@@ -245,14 +242,14 @@ bool TextFileImport(const std::string& file, const RecordLayout& layout)
 bool TextFileExport(const std::string& file, const RecordLayout& layout)
 {
     const VIEWER& viewer = currentViewer();
-    const std::optional<FieldIds> ids = runtime::refusedInSecureMode() ? std::nullopt : recordFieldsOf(viewer.bkgndRef);
+    const std::optional<FieldIds> ids = refusedInSecureMode() ? std::nullopt : recordFieldsOf(viewer.bkgndRef);
     if (!ids)
         return false;
     if (ids->empty())
         return succeeded(Status::NoRecordFields);
     (void)ask(CdbSendUndo, viewer.instance, UndoCommand::Discard);
     const std::optional<std::string> text = recordsAsText(viewer, layout, *ids);
-    return text && (runtime::fileResult = replaceText(file, ForTextFile(*text))) == FileResult::Done;
+    return text && (fileResult = replaceText(file, ForTextFile(*text))) == FileResult::Done;
 }
 
 bool transferRecords(const std::string& file, const RecordLayout& layout, TextTransfer direction)
@@ -260,7 +257,7 @@ bool transferRecords(const std::string& file, const RecordLayout& layout, TextTr
     if (file.empty())
         return raiseError(SeverityNumber, ScriptError::NoSuchFile), false;
     const WaitCursor wait;
-    runtime::fileResult = FileResult::Done;
+    fileResult = FileResult::Done;
     if (direction == TextTransfer::Import ? TextFileImport(file, layout) : TextFileExport(file, layout))
         return true;
     if (!environment.severity)
@@ -268,17 +265,17 @@ bool transferRecords(const std::string& file, const RecordLayout& layout, TextTr
     return false;
 }
 
-}
-
 bool ImportTextFile(std::string_view file, uint16_t recordType, std::string_view format, TextTransfer direction)
 {
-    runtime::reportOutcome(runtime::Outcome::Done);
-    const auto layout = parseLayout(runtime::RecordForm(recordType), format, direction);
+    reportOutcome(Outcome::Done);
+    const auto layout = parseLayout(RecordForm(recordType), format, direction);
     if (layout && transferRecords(std::string(file), *layout, direction))
         return true;
     if (environment.severity && environment.code == ScriptError::FileInUse) {
         CDBresetPLErr(&environment);
-        runtime::reportOutcome(runtime::Outcome::FileAlreadyOpen);
+        reportOutcome(Outcome::FileAlreadyOpen);
     }
     return false;
+}
+
 }

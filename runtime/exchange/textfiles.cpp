@@ -15,7 +15,6 @@
 #include <utility>
 
 namespace runtime {
-
 namespace {
 
 constexpr size_t bufferBytes = 512, aheadBytes = 32768, longestText = 65534;
@@ -310,10 +309,6 @@ std::optional<int64_t> seekFile(FileRecord record, SeekOrigin origin, int64_t of
     return file->start;
 }
 
-}
-
-using namespace runtime;
-
 // What scripts have written to files that they left open isn't lost.
 void closeFilesOfScripts()
 {
@@ -375,4 +370,6 @@ bool CloseFileRecord(FileRecord record)
     if (isWritten || !isThere || std::exchange(file->hasFailedToClose, true))
         *file = {};
     return isWritten || fail(isThere ? fileResult : FileResult::NoSuchFile);
+}
+
 }

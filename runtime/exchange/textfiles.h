@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+namespace runtime {
+
 // How the last of these functions has failed. Each of them first sets it to Done.
 enum class FileResult : uint16_t {
     Done,
@@ -46,8 +48,6 @@ enum class FileAction { Close, Other };
 void ReportFileResult(FileAction action, const char* name);
 
 #pragma GCC visibility pop
-
-namespace runtime {
 
 inline FileResult fileResult = FileResult::Done;
 

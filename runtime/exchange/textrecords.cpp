@@ -11,7 +11,6 @@
 #include <ranges>
 
 namespace runtime {
-
 namespace {
 
 constexpr char quote = '"';

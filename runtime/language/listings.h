@@ -6,6 +6,8 @@
 struct BookEnumeration;
 struct RESREF;
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // The list is a std::vector<RESREF>.
@@ -13,3 +15,5 @@ int ResourceListEnum(const RESREF* resource, void* list, VALUE book);
 int EnumWinsForBook(BookEnumeration* found, uint32_t viewerId);
 
 #pragma GCC visibility pop
+
+}

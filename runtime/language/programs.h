@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string_view>
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // The line begins with a program, a document or a book, in quotes when its name has blanks. The show state is
@@ -13,3 +15,5 @@ int RunProgram(std::string_view commandLine, uint32_t showState);
 int RunProgramReporting(std::string_view commandLine, uint32_t showState);
 
 #pragma GCC visibility pop
+
+}

@@ -10,6 +10,7 @@
 #include "runtime/machine/properties.h"
 #include "runtime/shared/environment.h"
 #include "runtime/viewers/viewerprops.h"
+#include "runtime/viewers/windowprocs.h"
 
 #include <optional>
 
@@ -47,7 +48,6 @@ inline VALUE valueOr(std::optional<ARG> answer, VALUE otherwise = emptyValue)
 {
     return answer && *answer ? valueIn(*answer) : otherwise;
 }
-constexpr ARG packed(POINT point) { return ARG(uint32_t{uint16_t(point.y)} << 16 | uint16_t(point.x)); }
 constexpr POINT unpacked(ARG pair) { return {int16_t(pair), int16_t(pair >> 16)}; }
 
 // Around the store (related.cpp)

@@ -17,8 +17,6 @@ bool isEmpty(VALUE value);
 // A new list of an array's sizes.
 VALUE dimensionsOf(VALUE array);
 
-}
-
 // Each answers 1, or 0 with a script error. NumberFormat has a number without a
 // picture; the text of NumberPictureRender ends in a NUL.
 int NumberFromText(double* out, const char* text, const char* picture);
@@ -31,3 +29,5 @@ void StrReplaceChar(char* text, char character, char replacement);
 
 // 1: no size that a page or an object can have, in page units.
 int SizeValueInvalid(int32_t width, int32_t height);
+
+}

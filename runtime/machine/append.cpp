@@ -16,7 +16,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 // Of JOIN_TEXTS, in a.

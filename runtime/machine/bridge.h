@@ -11,6 +11,9 @@
 
 enum class ScriptMessage : uint16_t;
 struct ScriptRequest;
+
+namespace runtime {
+
 struct VIEWER;
 
 // Who has a text run. The box of a script error asks.
@@ -105,4 +108,6 @@ inline VALUE sendScriptMessage(VALUE object, ScriptMessage message, std::initial
 inline bool tellScripts(VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments)
 {
     return tellScripts(object, message, std::span(arguments.begin(), arguments.size()));
+}
+
 }

@@ -195,10 +195,6 @@ void CollectRunningFrame()
         collect(environment.heap->globalGrowth >= globalRoom ? 0 : 1);
 }
 
-}
-
-using namespace runtime;
-
 void CollectRuntimeGarbage()
 {
     keptUntilIdle.clear();
@@ -221,4 +217,6 @@ ARG PLcallback(uint32_t operation, ARG first, ARG second)
     default:
         return 0;
     }
+}
+
 }

@@ -37,7 +37,7 @@ namespace commands {
 #include "runtime/machine/behaviours.def"
 }
 
-}
-
 #define COMMAND(message, function) \
-    uint32_t runtime::commands::message(const CommandCall& call) { return (function)(call); }
+    uint32_t commands::message(const CommandCall& call) { return (function)(call); }
+
+}

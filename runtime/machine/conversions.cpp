@@ -13,7 +13,6 @@
 #include <cmath>
 
 namespace runtime {
-
 namespace {
 
 // Codes of types, as in pcode/types.def.

@@ -5,6 +5,8 @@
 
 #include <string_view>
 
+namespace runtime {
+
 struct SCRIPTCALLREC;
 
 // The object that a message was sent to, and where the search begins.
@@ -12,8 +14,6 @@ struct MessageObjects {
     VALUE searchFrom;
     VALUE target;
 };
-
-namespace runtime {
 
 // Asks the store for the packet's handler. Nothing runs, and what the system
 // does by itself is no answer.
@@ -25,8 +25,6 @@ inline VALUE lastForwarder = noValue;
 // The text of a script with this handler in place of the one that was found, or
 // behind all others. noValue: it would be too long, and the error is recorded.
 VALUE ReplaceHandlerInText(std::string_view handler, std::string_view script, const MSGPACKET* found);
-
-}
 
 #pragma GCC visibility push(default)
 
@@ -49,3 +47,5 @@ int NotifyStep(const VALUE* arguments, uint16_t argumentBytes, NotificationRecor
 void releaseEventRecords(SCRIPTCALLREC* record);
 
 #pragma GCC visibility pop
+
+}

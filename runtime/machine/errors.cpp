@@ -26,7 +26,6 @@
 #include "util/messages.h"
 
 namespace runtime {
-
 namespace {
 
 // Nothing is pending while the box is open: messages run below it.
@@ -167,10 +166,6 @@ void raiseMathError(MathFaultKind kind, const char* function, double first, doub
     VALUEfree(&env, text);
 }
 
-}
-
-using namespace runtime;
-
 void ReportScriptError() { report(false); }
 
 void ReportPendingScriptError()
@@ -214,4 +209,6 @@ void releaseEventRecords(SCRIPTCALLREC* record)
             CdbDerefVALUE(reference);
         delete event;
     }
+}
+
 }

@@ -41,8 +41,6 @@ ErrorOutcome outcomeOf(const ErrorSituation& error);
 enum class MathFaultKind { Domain = 1, Singularity, Overflow, Underflow, TotalLoss, PartialLoss };
 void raiseMathError(MathFaultKind kind, const char* function, double first, double second);
 
-}
-
 #pragma GCC visibility push(default)
 
 // Start and end of running scripts: the heap, the machine, errors. False: no memory.
@@ -57,3 +55,5 @@ void AbortToCurrentRecord();
 void EndOutermostRun();
 
 #pragma GCC visibility pop
+
+}

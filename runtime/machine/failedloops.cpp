@@ -7,7 +7,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 // Older books have statements that call a function without a result and leave its word behind.

@@ -3,6 +3,8 @@
 
 #include "base/model/fonts.h"
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // noValue: see the script error.
@@ -16,3 +18,5 @@ uint16_t pointsOf(const FDESC& font);
 int16_t fontSizeOfPoints(uint16_t points);
 
 #pragma GCC visibility pop
+
+}

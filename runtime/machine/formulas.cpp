@@ -24,7 +24,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 constexpr int scratchStart = INT16_MIN + 1024, scratchPlaces = 64;

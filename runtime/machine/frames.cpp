@@ -6,8 +6,8 @@
 #include "runtime/shared/storecalls.h"
 
 using namespace pcode;
-using namespace runtime;
 
+namespace runtime {
 namespace {
 
 struct Standing {
@@ -116,4 +116,6 @@ bool isRunningScriptOf(VALUE object)
 {
     ScriptFrame frame;
     return ScriptFrameInfo(environment.frame, &frame) && storeReference(frame.object) == storeReference(object);
+}
+
 }

@@ -26,11 +26,11 @@ struct ScriptFrame {
     Addr32 variables = 0;    // the record of its variables; 0: it has none
 };
 
-}
-
 // 1 is the handler that was called first. False: none runs there.
-bool ScriptFrameInfo(uint16_t level, runtime::ScriptFrame* out);
+bool ScriptFrameInfo(uint16_t level, ScriptFrame* out);
 // The same, or the nearest one that called it.
-bool ScriptFrameInfoNearest(uint16_t level, runtime::ScriptFrame* out);
+bool ScriptFrameInfoNearest(uint16_t level, ScriptFrame* out);
 // Whether the newest one belongs to this object.
 bool isRunningScriptOf(VALUE object);
+
+}

@@ -28,16 +28,16 @@
 
 #include <charconv>
 
+using namespace pcode;
+
+namespace runtime {
+
 // In a function of this size the compiler would keep them in memory.
 #if defined(__x86_64__) && !defined(__clang__) && !defined(VELLUMIA_ASAN)
 #define IN_REGISTER(declaration, name) register declaration asm(name)
 #else
 #define IN_REGISTER(declaration, name) declaration
 #endif
-
-using namespace pcode;
-
-namespace runtime {
 
 Call calls[callLimit];
 Call* topCall = calls;

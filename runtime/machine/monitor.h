@@ -27,8 +27,6 @@ void TraceMessageToMonitor(const MSGPACKET& packet, bool found);
 // Whether a tool listens: then no message may take the short way to its handler.
 bool isMonitored();
 
-}
-
 #pragma GCC visibility push(default)
 
 // 0 the tool's window (low word) and message (high word), 1 answers the window;
@@ -37,3 +35,5 @@ bool isMonitored();
 uint32_t MessageMonitorControl(uint32_t operation, uint32_t value);
 
 #pragma GCC visibility pop
+
+}

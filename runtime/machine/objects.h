@@ -3,6 +3,8 @@
 
 #include "common/types.h"
 
+namespace runtime {
+
 struct VIEWER;
 
 // A new list; emptyValue when nothing is selected.
@@ -13,3 +15,5 @@ void moveTargetTo(VALUE target, POINT position);
 // The text of a shared script as a new string, and compiling another into its place.
 VALUE resourceScriptText(VALUE resource);
 void setResourceScript(VALUE resource, const char* text);
+
+}

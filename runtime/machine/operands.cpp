@@ -7,7 +7,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 bool fetch(const uint8_t* fp, const Code* code, OperandKind kind, int16_t operand, Number* number)

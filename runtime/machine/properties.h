@@ -10,6 +10,8 @@
 
 struct FDESC;
 
+namespace runtime {
+
 bool PropGetBool(Property property, VALUE object);
 uint16_t PropGetWord(Property property, VALUE object);
 VALUE PropGetRect(Property property, VALUE object);
@@ -55,3 +57,5 @@ enum class ResolvedObject { Failed = 0, Object = 1, SharedScript = 2 };
 ResolvedObject ObjectArgResolve(VALUE value, VALUE* out, bool sharedScriptsToo);
 // In place, without regard to case. False: it is empty, or holds something else than texts.
 bool SortStringStack(VALUE stack);
+
+}

@@ -13,7 +13,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 // Scripts that call native code that runs scripts nest on the native stack too,
@@ -259,10 +258,6 @@ VALUE sendNested(VALUE object, const VALUE* arguments, uint16_t count, uint16_t 
 
 }
 
-}
-
-using namespace runtime;
-
 SCRIPTCALLREC* ScriptCallRecInit(SCRIPTCALLREC* record)
 {
     *record = {};
@@ -329,3 +324,5 @@ void PcodeRelocate(Addr32 from, Addr32 to, uint32_t length)
 }
 
 uint32_t scriptRunsEnded() { return runsEnded; }
+
+}

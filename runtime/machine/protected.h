@@ -11,6 +11,8 @@
 
 #include "runtime/shared/environment.h"
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // Every protected call begins with it.
@@ -56,3 +58,5 @@ ARG PLcallback(uint32_t operation, ARG first, ARG second);
 ARG ToolNotify(ARG, ARG);
 
 #pragma GCC visibility pop
+
+}

@@ -9,7 +9,6 @@
 #include <cmath>
 
 namespace runtime {
-
 namespace {
 
 constexpr bool isDigit(char c) { return uint8_t(c - '0') <= 9; }

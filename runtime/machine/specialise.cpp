@@ -9,7 +9,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 // Routines that run no scripts, follow no script values and make at most one text.

@@ -10,7 +10,7 @@
 #include <cfenv>
 #include <utility>
 
-using namespace runtime;
+namespace runtime {
 
 bool InitScriptRuntime()
 {
@@ -35,3 +35,5 @@ void ShutdownScriptRuntime()
 }
 
 ARG ToolNotify(ARG, ARG) { return 0; }
+
+}

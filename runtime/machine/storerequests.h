@@ -6,6 +6,8 @@
 enum class ResourceType : uint16_t;
 struct FileRequest;
 
+namespace runtime {
+
 struct ClipQuery {
     enum class Kind : uint16_t { Count, List };
 
@@ -23,3 +25,5 @@ ARG FileServiceRequest(FileRequest* request);
 ARG ClipQueryForWindows(const ClipQuery* query);
 
 #pragma GCC visibility pop
+
+}

@@ -7,7 +7,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 constexpr int frameHead = 12;

@@ -14,7 +14,6 @@
 #include <unordered_map>
 
 namespace runtime {
-
 namespace {
 
 constexpr size_t mostVariables = 6174;
@@ -225,10 +224,6 @@ uint32_t* systemVariable(uint32_t* sp, bool store, void* cell, const std::byte* 
     return sp;
 }
 
-}
-
-using namespace runtime;
-
 bool NamedValueFind(NamedValues** table, const void* compiledKey, uint32_t* handle)
 {
     const Key key(compiledKey);
@@ -333,4 +328,6 @@ VALUE NamedValueNames(const NamedValues* table)
             return emptyValue;
     }
     return list;
+}
+
 }

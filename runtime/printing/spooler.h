@@ -4,6 +4,8 @@
 #include "common/result.h"
 #include "common/types.h"
 
+namespace runtime {
+
 enum class SpoolerState : uint16_t { NoJob = 2, Open = 3, FailedToStart = 4, Cancelled = 5 };
 
 #pragma GCC visibility push(default)
@@ -16,3 +18,5 @@ Result<void> PrintFromScript(uint16_t pages);
 Result<void> EjectScriptPage();
 
 #pragma GCC visibility pop
+
+}

@@ -16,7 +16,6 @@
 #include "runtime/viewers/needs.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr size_t mostIdle = 10, mostTerminating = 5;
@@ -257,10 +256,6 @@ DdeStatus transact(const DdeAddress& server, Transaction& transaction)
 
 }
 
-}
-
-using namespace runtime;
-
 DdeStatus DdeExecute(const DdeAddress& server, const std::string& command)
 {
     Transaction transaction{WM_DDE_EXECUTE, OwnedAtom(""), makeDdeBlock({}, command)};
@@ -305,4 +300,6 @@ void closeIdleConversations()
 {
     if (someWentIdle)
         DdeCloseConversations({}, DdeClose::Named);
+}
+
 }

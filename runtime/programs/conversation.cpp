@@ -14,7 +14,6 @@
 #include <map>
 
 namespace runtime {
-
 namespace {
 
 constexpr char ddeClass[] = "ZarandDDEClass";
@@ -71,7 +70,7 @@ bool Conversation::post(HWND receiver, uint32_t message, uintptr_t low, uintptr_
 
 void Conversation::waitUntil(const std::function<bool()>& isOver)
 {
-    const Replaced idle(runtime::environment.idleLevel, uint16_t{runtime::environment.frame});
+    const Replaced idle(environment.idleLevel, uint16_t{environment.frame});
     std::optional<int> quitCode;
     while (!hasEnded_ && !isOver()) {
         if (MSG message; !takeMessage(&message, window_)) {
@@ -117,16 +116,11 @@ std::optional<std::string> dataIn(HGLOBAL block)
 
 uint16_t flagsOf(HGLOBAL block) { return headOf(block).flags; }
 
-}
-
 bool registerDdeClass()
 {
-    const WNDCLASS description{
-        .lpfnWndProc = ddeWndProc, .hInstance = runtime::state.module, .lpszClassName = runtime::ddeClass};
+    const WNDCLASS description{.lpfnWndProc = ddeWndProc, .hInstance = state.module, .lpszClassName = ddeClass};
     return RegisterClass(&description) != 0;
 }
-
-using namespace runtime;
 
 LRESULT ddeWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
@@ -151,4 +145,6 @@ LRESULT ddeWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
         return DefWindowProc(window, message, wParam, lParam);
     }
     return 0;
+}
+
 }

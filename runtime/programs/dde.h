@@ -8,6 +8,8 @@
 #include <optional>
 #include <string>
 
+namespace runtime {
+
 // How a transaction went. The low byte is the server's own.
 using DdeStatus = uint16_t;
 constexpr DdeStatus ddeAccepted = 0, ddeRefused = 0x8000, ddeBusy = 0x4000;  // busy only with refused
@@ -54,3 +56,5 @@ LRESULT ddeWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 void DdeAcceptConversation(HWND client, const DdeAddress& names, const DdeCallbacks& callbacks);
 
 #pragma GCC visibility pop
+
+}

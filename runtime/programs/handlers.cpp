@@ -10,7 +10,6 @@
 #include "runtime/shared/viewer.h"
 
 namespace runtime {
-
 namespace {
 
 // Of what lParam points to; 0 when there is nothing that a script could read.

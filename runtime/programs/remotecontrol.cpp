@@ -14,7 +14,6 @@
 #include "runtime/shared/state.h"
 
 namespace runtime {
-
 namespace {
 
 // What compiles as one expression carries no second statement, unless a comment swallows the rest.
@@ -101,10 +100,6 @@ bool assignFromOutside(const std::string& name, VALUE value)
     return isOneReference(name) && RunScriptText(("set " + name + " to it").c_str(), SpecialRun::FromOutside, value);
 }
 
-}
-
-using namespace runtime;
-
 COMMAND(OleRemoteCommand, OleRemoteCommandDefault)
 COMMAND(OleRemoteGet, OleRemoteGetDefault)
 COMMAND(OleRemoteSet, OleRemoteSetDefault)
@@ -116,4 +111,6 @@ std::string OleRemoteGetCallback(const char* text) { return answerOfPage(ScriptM
 void OleRemoteSetCallback(const char* name, const char* value)
 {
     answerOfPage(ScriptMessage::OleRemoteSet, {name, value});
+}
+
 }

@@ -5,6 +5,8 @@
 
 #include <string>
 
+namespace runtime {
+
 struct DdeCallbacks;
 
 #pragma GCC visibility push(default)
@@ -20,3 +22,5 @@ void OleRemoteSetCallback(const char* name, const char* value);
 DdeCallbacks remoteMessageCallbacks();
 
 #pragma GCC visibility pop
+
+}

@@ -20,8 +20,7 @@
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr uint16_t longestTextResult = 65503;
@@ -180,4 +179,6 @@ int HandleEvaluateCopyData(HWND receiver, HWND sender, const COPYDATASTRUCT& dat
     if (const COPYDATASTRUCT reply{CopyDataResult, size, result.data()}; sender)
         SendMessage(sender, WM_COPYDATA, receiver, toArg(&reply));
     return 1;
+}
+
 }

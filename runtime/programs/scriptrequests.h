@@ -5,6 +5,8 @@
 #include "base/value/value.h"
 #include "runtime/viewers/needs.h"
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // A script's result as native code wants it; the kind is no text. A point is one number, x in its upper half.
@@ -12,3 +14,5 @@
 std::optional<CDatum> numberResultOf(VALUE value, ResultKind kind);
 
 #pragma GCC visibility pop
+
+}

@@ -23,7 +23,6 @@
 #include <deque>
 
 namespace runtime {
-
 namespace {
 
 constexpr char applicationName[] = "Vellumia";
@@ -141,10 +140,6 @@ std::vector<std::string> topics()
 
 }
 
-}
-
-using namespace runtime;
-
 void DdeOnInitiate(HWND client, ATOM application, ATOM topic)
 {
     uint32_t process = 0;
@@ -164,4 +159,6 @@ void DdeAcceptConversation(HWND client, const DdeAddress& names, const DdeCallba
     const auto server = std::make_shared<Server>(client, callbacks);
     if (IsDdePartnerAlive(client) && !application.failed() && !topic.failed() && server->open())
         SendMessage(client, WM_DDE_ACK, server->window(), MAKELONG(application.release(), topic.release()));
+}
+
 }

@@ -6,6 +6,8 @@
 #include "common/types.h"
 #include "platform/window.h"
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 LRESULT xdllTransWinProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
@@ -20,3 +22,5 @@ void RemoveAllTranslations(HWND window);
 void RestoreAllWindowProcs();
 
 #pragma GCC visibility pop
+
+}

@@ -26,7 +26,6 @@
 #include <memory>
 
 namespace runtime {
-
 namespace {
 
 using Translations = std::vector<std::shared_ptr<Translation>>;
@@ -289,10 +288,6 @@ BUILTIN(UntranslateAllMessages, untranslateAll)
 BUILTIN(UntranslateMessage, untranslateMessage)
 BUILTIN(UntranslateMessageClassic, untranslateClassic)
 
-}
-
-using namespace runtime;
-
 LRESULT xdllTransWinProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     return translate(Generation::Classic, {window, message, wParam, lParam, 0, {}});
@@ -336,4 +331,6 @@ void RestoreAllWindowProcs()
     for (TakenWindows* const windows : {&classicWindows, &wideWindows})
         for (const HWND taken : windows->windows())
             windows->giveBack(taken);
+}
+
 }

@@ -22,8 +22,7 @@
 #include "util/help.h"
 #include "util/names.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr uint16_t chooseDialog = 747, graphicDialog = 756, chooserHelp = 12, resourceHelp = 1102;
@@ -44,7 +43,7 @@ struct Chooser {
     const ChooserKind kind;
     const std::vector<ResourceType> types;
     RESREF choice;
-    const HWND outer = runtime::state.resourceDialog;  // from which this one was opened
+    const HWND outer = state.resourceDialog;  // from which this one was opened
     HWND dialog = 0;
 
     LRESULT toList(uint32_t message, LRESULT line = 0, LPARAM argument = 0) const
@@ -202,8 +201,7 @@ bool isGraphic(const RESREF& resource) { return resource.type <= ResourceType::I
 
 }
 
-std::optional<RESREF> runtime::runChooser(HWND owner, ChooserKind kind, const RESREF& first,
-                                          std::vector<ResourceType> types)
+std::optional<RESREF> runChooser(HWND owner, ChooserKind kind, const RESREF& first, std::vector<ResourceType> types)
 {
     Chooser chooser{kind, std::move(types), first};
     const Replaced listener(state.resourceDialog, HWND{0});
@@ -282,4 +280,6 @@ intptr_t ResChooseDlgProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM l
     default:
         return 0;
     }
+}
+
 }

@@ -10,7 +10,6 @@
 #include "util/language.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr int itemMargin = 2;

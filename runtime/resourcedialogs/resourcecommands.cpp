@@ -23,7 +23,6 @@
 #include "util/help.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr uint16_t importHelp = 6, resourceHelp = 1102;

@@ -3,6 +3,8 @@
 
 #include "base/model/resources.h"
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // The picture that he chooses takes the place of the selection in the text that has the focus.
@@ -13,3 +15,5 @@ VALUE ChooseResource(HWND owner, VALUE book, VALUE types);
 intptr_t ResChooseDlgProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam);
 
 #pragma GCC visibility pop
+
+}

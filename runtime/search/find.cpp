@@ -17,10 +17,7 @@
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/modaldialogs.h"
 
-using runtime::searchState;
-
 namespace runtime {
-
 namespace {
 
 constexpr int findText = 3506, replaceText = 3507, findButton = 3503, replaceButton = 3504;
@@ -55,8 +52,8 @@ bool IsListedRecordField(uint32_t id)
 
 void fillRecordFieldList(HWND list)
 {
-    if (const auto fields = runtime::CollectReportFields())
-        for (const runtime::ReportField& field : *fields)
+    if (const auto fields = CollectReportFields())
+        for (const ReportField& field : *fields)
             if (IsListedRecordField(field.id))
                 SendMessage(list, LB_SETITEMDATA,
                             WPARAM(SendMessage(list, LB_ADDSTRING, 0, toArg(field.name().c_str()))), field.id);
@@ -271,16 +268,12 @@ void Search::command(int id, int code)
 
 }
 
-}
-
 void SearchDialog(HWND owner, SearchKind kind)
 {
-    runtime::Search search;
+    Search search;
     if (!searchState.running)
-        runtime::runDialog(owner, SearchDialogProc, uint16_t(kind), &search);
+        runDialog(owner, SearchDialogProc, uint16_t(kind), &search);
 }
-
-using namespace runtime;
 
 intptr_t SearchDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
@@ -292,4 +285,6 @@ intptr_t SearchDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM l
     else if (message == WM_ACTIVATEAPP && wParam && search)
         search->activated();
     return message == WM_INITDIALOG || message == WM_COMMAND;
+}
+
 }

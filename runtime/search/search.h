@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+namespace runtime {
+
 // What is looked for. The engine keeps its place in the book to itself.
 struct SearchState {
     bool noRepeat = true;  // nothing to repeat yet, or a new search is being defined
@@ -22,9 +24,7 @@ enum class SearchResult { Found = 0, NotFound = 1, Failed = 3, Stopped = 4 };
 
 #pragma GCC visibility push(default)
 
-namespace runtime {
 extern SearchState searchState;
-}
 
 // The next run starts from the current viewer's page and focus.
 void SearchBegin();
@@ -34,3 +34,5 @@ SearchResult SearchRun(HWND dialog, bool select);
 void continueSearchAt(uint16_t offset);
 
 #pragma GCC visibility pop
+
+}

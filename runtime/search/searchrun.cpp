@@ -22,8 +22,7 @@
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr size_t longestPattern = 256;
@@ -198,7 +197,7 @@ bool showMatch(VIEWER& viewer)
 
 }
 
-const SearchMatch& runtime::lastSearchMatch() { return lastMatch; }
+const SearchMatch& lastSearchMatch() { return lastMatch; }
 
 void SearchBegin()
 {
@@ -242,4 +241,6 @@ void continueSearchAt(uint16_t offset)
         origin.offset += offset - next.offset;
     next.offset = offset;
     progress.reader = positionOfReader(currentViewer());
+}
+
 }

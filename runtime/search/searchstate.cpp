@@ -2,4 +2,8 @@
 
 #include "runtime/search/search.h"
 
-SearchState runtime::searchState;
+namespace runtime {
+
+SearchState searchState;
+
+}

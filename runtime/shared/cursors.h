@@ -7,6 +7,8 @@
 
 #include <variant>
 
+namespace runtime {
+
 struct VIEWER;
 
 // The numbers of sysCursor; those between have shapes too.
@@ -57,3 +59,5 @@ public:
 };
 
 #pragma GCC visibility pop
+
+}

@@ -33,6 +33,8 @@
 #include <string>
 #include <vector>
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // One for each protected call: what the machine gets back when it ends.
@@ -57,8 +59,6 @@ struct SCRIPTCALLREC {
 // Ends the runs of scripts up to the innermost protected call. Thrown by
 // AbortToCurrentRecord only.
 struct ScriptUnwind {};
-
-namespace runtime {
 
 enum SendOutcome : uint8_t {
     Unanswered = 0,
@@ -141,11 +141,7 @@ constexpr uint32_t environmentToken = 8;
 bool startMachine();
 void stopMachine();
 
-}
-
 #pragma GCC visibility pop
-
-namespace runtime {
 
 // The object that a script reaches by number 0 to 7.
 inline VALUE& specialSlot(unsigned number)

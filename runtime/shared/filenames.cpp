@@ -5,6 +5,8 @@
 #include "common/types.h"
 #include "platform/separators.h"
 
+namespace runtime {
+
 PathParts SplitPath(std::string_view path)
 {
     const size_t name = FindLastSeparator(path) + 1;
@@ -18,4 +20,6 @@ std::string ChangeFileExtension(std::string_view name, std::string_view extensio
     const size_t first = file.find_first_not_of('.'), last = file.find_last_not_of('.');
     const bool hasExtension = first != file.npos && file.find('.', first) < last;
     return std::string(name) + std::string(hasExtension ? "" : extension);
+}
+
 }

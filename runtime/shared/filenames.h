@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+namespace runtime {
+
 struct PathParts {
     std::string folder;  // with the drive and the last separator
     std::string name;    // with the extension
@@ -17,3 +19,5 @@ PathParts SplitPath(std::string_view path);
 std::string ChangeFileExtension(std::string_view name, std::string_view extension);
 
 #pragma GCC visibility pop
+
+}

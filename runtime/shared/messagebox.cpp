@@ -13,8 +13,7 @@
 #include "runtime/shared/viewer.h"
 #include "util/messages.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr size_t longestTitle = 261;
@@ -103,7 +102,7 @@ int ScriptMessageBox(TextNumber number, uint32_t flags, InScript inScript, TextA
     return showBox(number, flags, BoxOf::Script, arguments);
 }
 
-std::string runtime::titleOfErrorBox()
+std::string titleOfErrorBox()
 {
     return mainViewer().hwndFrame ? runtimeText(RuntimeText::ErrorTitle) : bookTitle().value_or("");
 }
@@ -117,3 +116,5 @@ void complainOfScriptError()
 }
 
 bool isMessageBoxOpen() { return boxIsOpen; }
+
+}

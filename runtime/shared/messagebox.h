@@ -12,6 +12,8 @@
 
 enum class ScriptError : uint16_t;
 
+namespace runtime {
+
 // Texts that are neither statuses of the store nor script errors.
 enum class RuntimeText : uint16_t {
     Inches = 1011,
@@ -233,4 +235,6 @@ bool isMessageBoxOpen();
 inline std::string runtimeText(TextNumber number, TextArguments arguments = {})
 {
     return (arguments.size() ? formatRuntimeString(number, arguments) : LoadRuntimeString(number)).value_or("");
+}
+
 }

@@ -7,6 +7,8 @@
 #include "common/types.h"
 #include "platform/window.h"
 
+namespace runtime {
+
 struct VIEWER;
 
 // Events of the runtime's own. The others are window messages, with points in page units.
@@ -43,3 +45,5 @@ uint16_t SetGlobalMode(ViewerMode mode, bool activeOnly);
 void InitViewerTracking(VIEWER& viewer);
 
 #pragma GCC visibility pop
+
+}

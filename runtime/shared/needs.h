@@ -6,6 +6,9 @@
 
 enum class SaveKind : uint16_t;
 struct FoundChunk;
+
+namespace runtime {
+
 struct VIEWER;
 
 // A part of a text, as scripts hold it on the stack.
@@ -91,3 +94,5 @@ void SelectionChunkGet(ChunkRecord* chunk);
 uint16_t lengthOfFieldText(VALUE field);
 
 #pragma GCC visibility pop
+
+}

@@ -3,9 +3,9 @@
 // passed. He can also end them with both Shift keys. In secure mode he trusts none.
 #pragma once
 
-#pragma GCC visibility push(default)
-
 namespace runtime {
+
+#pragma GCC visibility push(default)
 
 // Asked before a window holds him up.
 bool mayHoldUp();
@@ -20,6 +20,6 @@ void stopUntrustedScripts();
 bool mustScriptEnd(bool isFromAfar);
 void endByUser(bool isFromAfar);
 
-}
-
 #pragma GCC visibility pop
+
+}

@@ -7,9 +7,9 @@
 #include <span>
 #include <string>
 
-#pragma GCC visibility push(default)
-
 namespace runtime {
+
+#pragma GCC visibility push(default)
 
 // Whether a book that was opened from a URL has the script that runs. What the system does for a message is the user's
 // doing: it asks him, or its row in behaviours.def has stopped the script before.
@@ -84,6 +84,6 @@ bool isUserInWindowFor(OnBehalf::Whose script, HWND window);
 // Whether the running script may take him from one window to another. A book from a URL leaves him in his own until he comes.
 bool mayScriptActivate(HWND before, HWND window);
 
-}
-
 #pragma GCC visibility pop
+
+}

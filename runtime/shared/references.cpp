@@ -8,7 +8,7 @@
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 
-using namespace runtime;
+namespace runtime {
 
 int MakeLayerRefVALUE(VALUE* out, VALUE book, ObjectClass layerClass, PageBy by, Argument key)
 {
@@ -44,4 +44,6 @@ std::string bookPathOf(VALUE reference)
 {
     char path[bookPathSize] = "";
     return ask(CdbQueryFilePath, reference, path) ? path : "";
+}
+
 }

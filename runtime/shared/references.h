@@ -6,6 +6,8 @@
 
 #include <string>
 
+namespace runtime {
+
 struct VIEWER;
 
 #pragma GCC visibility push(default)
@@ -22,3 +24,5 @@ VALUE ViewerFocusVALUE(VIEWER& viewer);
 std::string bookPathOf(VALUE reference);
 
 #pragma GCC visibility pop
+
+}

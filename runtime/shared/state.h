@@ -13,9 +13,9 @@
 #include <optional>
 #include <string>
 
-#pragma GCC visibility push(default)
-
 namespace runtime {
+
+#pragma GCC visibility push(default)
 
 // Window messages that get their numbers at the start.
 struct RegisteredMessages {
@@ -127,6 +127,6 @@ constexpr const char* clientClass = "VLKClient";
 constexpr const char* viewerFrameClass = "VLKChildWindow";
 constexpr const char* statusBarClass = "VellumStatusBar";
 
-}
-
 #pragma GCC visibility pop
+
+}

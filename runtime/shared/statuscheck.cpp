@@ -7,6 +7,7 @@
 #include "runtime/shared/viewer.h"
 #include "util/config.h"
 
+namespace runtime {
 namespace {
 
 using enum Status;
@@ -65,7 +66,7 @@ Status asSeenBy(CallClass kind, Status status)
 void tellScript(Status reason)
 {
     if (scriptRuns())
-        setSystemError(CDBformatPLErr(&runtime::environment, reason, {}), uint16_t(reason));
+        setSystemError(CDBformatPLErr(&environment, reason, {}), uint16_t(reason));
 }
 
 void showReason(Status reason)
@@ -81,7 +82,7 @@ bool userWantsRetry(Status reason)
         return false;
     }
     // The box has ended the running script, which is to go on after all.
-    if (runtime::environment.severity == SeverityAbort)
+    if (environment.severity == SeverityAbort)
         ResetScriptError();
     return true;
 }
@@ -112,4 +113,6 @@ Status ZaCdbCheckStatus(STATUS* status, CallClass kind)
     if (isAmong(worthABox, reason) || kind == CallClass::SaveAs || kind == CallClass::CloseBook)
         showReason(reason);
     return Failed;
+}
+
 }

@@ -16,9 +16,7 @@
 #include "runtime/shared/viewer.h"
 #include "util/config.h"
 
-using namespace runtime;
-using runtime::state;
-
+namespace runtime {
 namespace {
 
 template<class Number> Status askObject(ARG (*function)(STATUS*, CDBID, VALUE, Number, ARG, ARG), CallClass kind,
@@ -209,4 +207,6 @@ bool succeeded(Status status)
     else if (status != Status::Ok)
         raiseError(SeverityNumber, status);
     return status == Status::Ok;
+}
+
 }

@@ -15,6 +15,8 @@
 #include <optional>
 #include <string>
 
+namespace runtime {
+
 // What a call is about. It decides which reasons come back to the caller.
 enum class CallClass : uint8_t {
     General = 16,
@@ -56,8 +58,6 @@ template<class R, class... Parameters> R ZaCdbCallRetry(STATUS* status, R (*func
     }
 }
 
-namespace runtime {
-
 template<auto function, CallClass kind> struct Checked;
 template<class R, class... Parameters, R (*function)(STATUS*, Parameters...), CallClass kind>
 struct Checked<function, kind> {
@@ -67,11 +67,8 @@ struct Checked<function, kind> {
     }
 };
 
-}
-
 // Each takes and answers what its function of the store does; `ask` works with them.
-#define STORE_CALL(name, function, kind) \
-    inline constexpr auto& name = runtime::Checked<function, CallClass::kind>::call;
+#define STORE_CALL(name, function, kind) inline constexpr auto& name = Checked<function, CallClass::kind>::call;
 STORE_CALL(ZaCdbInit, CdbInit, General)
 STORE_CALL(ZaCdbCreateInstance, CdbCreateInstance, General)
 STORE_CALL(ZaCdbCloneInstance, CdbCloneInstance, General)
@@ -155,4 +152,6 @@ inline std::optional<ARG> storeSend(VALUE object, StoreMessage message, Argument
 {
     ARG answer = 0;
     return ZaCdbSendVALUEex(&answer, object, message, first, second) ? std::optional(answer) : std::nullopt;
+}
+
 }

@@ -12,8 +12,7 @@
 #include "runtime/shared/storecalls.h"
 #include "util/language.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr int progressDialog = 745, nameItem = 5301, percentItem = 5302;
@@ -108,4 +107,6 @@ Result<void> StoreImagesWithProgress(bool store, bool background, bool quiet)
     ZaCdbCallRetry(&status, storeShowingProgress, CallClass::General, store, background,
                    quiet ? nullptr : name.c_str());
     return Status(status);
+}
+
 }

@@ -4,6 +4,8 @@
 #include "common/result.h"
 #include "common/types.h"
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // A new string with a line for each image, or emptyValue. 0: see the script error.
@@ -14,3 +16,5 @@ int StoredImagesText(VALUE layer, VALUE* out, bool detailed);
 Result<void> StoreImagesWithProgress(bool store, bool background, bool quiet);
 
 #pragma GCC visibility pop
+
+}

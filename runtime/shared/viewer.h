@@ -24,6 +24,8 @@
 #include <string>
 #include <vector>
 
+namespace runtime {
+
 struct MENUBAR;
 struct VIEWER;
 
@@ -294,3 +296,5 @@ public:
 private:
     VIEWER* before_ = &currentViewer();
 };
+
+}

@@ -16,13 +16,13 @@
 
 #include <utility>
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // In language/system/: what scripts have set or started beyond their books ends, as far as later ones would meet it. In secure
 // mode all of them belong to a visit.
 void endWhatScriptsHaveStarted();
-
-namespace runtime {
 
 struct EndOfVisit {
     explicit EndOfVisit(void (*end)());
@@ -102,6 +102,6 @@ private:
     const unsigned visit_ = visitsEnded;
 };
 
-}
-
 #pragma GCC visibility pop
+
+}

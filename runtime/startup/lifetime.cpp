@@ -49,8 +49,7 @@
 #include "util/late.h"
 #include "util/messages.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 // Held for a moment while a reader starts, and never while the user is asked something: other books that he has opened
@@ -319,4 +318,6 @@ bool QueryExitRuntime(bool ask, ExitReason reason)
         DestroyWindow(state.mainFrame);
     }
     return true;
+}
+
 }

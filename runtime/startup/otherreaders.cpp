@@ -11,7 +11,6 @@
 #include "util/scriptliteral.h"
 
 namespace runtime {
-
 namespace {
 
 bool isInUse(const std::string& path)

@@ -19,7 +19,6 @@
 #include "util/runtimewindow.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr uint32_t productIcon = 40;

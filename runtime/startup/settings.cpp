@@ -110,11 +110,8 @@ std::string startBook()
         : "";
 }
 
-}
-
 bool ReadStartupSettings(SettingsToRead which)
 {
-    using namespace runtime;
 
     if (which != SettingsToRead::AfterSystemChange)
         if (const std::string drawDirect = setting("startupDrawDirect"); !drawDirect.empty())
@@ -133,4 +130,6 @@ bool ReadStartupSettings(SettingsToRead which)
     VALUE books;
     return which != SettingsToRead::AfterReset
         || (newString(&environment, &books, startupSystemBooks()) && SetSystemBooks(books));
+}
+
 }

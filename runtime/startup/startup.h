@@ -3,6 +3,8 @@
 
 #include "common/types.h"
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // The reader from its start to its end, for the start program, whose splash window it
@@ -11,3 +13,5 @@ int WinMainProxy(HMODULE module, HMODULE previous, char* commandLine, int show, 
                  const char* iniName);
 
 #pragma GCC visibility pop
+
+}

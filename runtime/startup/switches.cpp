@@ -10,7 +10,6 @@
 #include <charconv>
 
 namespace runtime {
-
 namespace {
 
 constexpr std::string_view blanks = " \t\n";

@@ -8,6 +8,8 @@
 #include <optional>
 #include <string_view>
 
+namespace runtime {
+
 struct VIEWER;
 
 // The numbers of those words that mean something to a reader.
@@ -35,3 +37,5 @@ bool CheckBarPosition(uint16_t bar);
 
 // The caption of the viewer's status bar, which is made when there is none.
 void setStatusBarCaption(VIEWER& viewer, std::string_view text);
+
+}

@@ -5,6 +5,8 @@
 #include "base/model/fonts.h"
 #include "base/value/errors.h"
 
+namespace runtime {
+
 struct CharFormat {
     FDESC font;
     COLORREF color = 0;
@@ -18,3 +20,5 @@ bool ScriptRequestFocusProps(CharFormat* out, VALUE object);
 bool WriteCharFormat(const CharFormat& format, VALUE object);
 
 #pragma GCC visibility pop
+
+}

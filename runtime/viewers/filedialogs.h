@@ -6,6 +6,9 @@
 namespace platform {
 struct OPENFILENAME;
 }
+
+namespace runtime {
+
 struct VIEWER;
 
 // What a book is saved as.
@@ -27,3 +30,5 @@ std::optional<std::string> runOpenProgramDialog(std::string_view proposed);
 std::optional<std::string> SaveBookAsDialog(BookFileKind kind, const VIEWER& viewer);
 
 #pragma GCC visibility pop
+
+}

@@ -3,6 +3,8 @@
 
 #include "runtime/shared/viewer.h"
 
+namespace runtime {
+
 enum class FrameStyle { System, Shadowed, PaletteCaption };
 
 inline FrameStyle FrameStyleOf(const VIEWER& viewer)
@@ -39,3 +41,5 @@ bool PaletteCaptionButtonDown(HWND window, int hit);
 bool PaletteCaptionTrack(HWND window, uint32_t message, POINT client);
 
 #pragma GCC visibility pop
+
+}

@@ -4,6 +4,8 @@
 
 #include "runtime/shared/viewer.h"
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 RECT roomAboveStatusBar(const VIEWER& viewer);
@@ -41,3 +43,5 @@ void TiledExtent(VIEWER& viewer);
 void RelayoutTiled(VIEWER& parent);
 
 #pragma GCC visibility pop
+
+}

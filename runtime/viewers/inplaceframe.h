@@ -6,6 +6,8 @@
 #include "runtime/shared/viewer.h"
 #include "util/inplacerecord.h"
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // The one that the instance has already, if any.
@@ -28,3 +30,5 @@ void ForwardInPlaceActivateApp(uint16_t instance, bool active);
 void ResizeInPlaceBorder(const VIEWER& viewer);
 
 #pragma GCC visibility pop
+
+}

@@ -5,6 +5,9 @@
 #include "common/types.h"
 
 enum class ScriptMessage : uint16_t;
+
+namespace runtime {
+
 struct VIEWER;
 
 #pragma GCC visibility push(default)
@@ -19,3 +22,5 @@ uint32_t MnemonicRequest(HWND window, uint16_t letters);
 LRESULT KeyboardHookProc(int code, WPARAM wParam, LPARAM lParam);
 
 #pragma GCC visibility pop
+
+}

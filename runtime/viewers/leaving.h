@@ -8,9 +8,10 @@
 #include <utility>
 
 enum class ScriptMessage : uint16_t;
-struct VIEWER;
 
 namespace runtime {
+
+struct VIEWER;
 
 // Sends by `tell`, which answers whether that went well. False: the move is to be given up.
 bool tellLeaving(VALUE object, ScriptMessage message, const std::function<bool()>& tell);

@@ -14,6 +14,8 @@
 
 enum class ScriptMessage : uint16_t;
 
+namespace runtime {
+
 constexpr uint16_t firstMenuItemId = 512, lastMenuItemId = 61439;
 
 struct MENUITEMREC {
@@ -97,3 +99,5 @@ void UpdateMenuItemState(MENUBAR& bar, MenuPlace item);
 bool isEnteringMenu();
 
 #pragma GCC visibility pop
+
+}

@@ -11,6 +11,9 @@ namespace platform {
 struct MSG;
 }
 enum class ScriptMessage : uint16_t;
+
+namespace runtime {
+
 struct MENUBAR;
 struct VIEWER;
 
@@ -63,3 +66,5 @@ void SetInPlaceMenu(VIEWER& viewer, HMENU shared);
 void RemoveInPlaceMenus(VIEWER& viewer, HMENU shared, ExitItem exitItem);
 
 #pragma GCC visibility pop
+
+}

@@ -7,6 +7,8 @@ namespace platform {
 struct MSG;
 }
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // Takes the next message, waiting for it, and delivers it. A message that is given
@@ -16,3 +18,5 @@ int PumpMessage(const MSG* given = nullptr);
 bool takeReaderKey(const MSG& key);
 
 #pragma GCC visibility pop
+
+}

@@ -6,6 +6,8 @@
 #include "platform/control.h"
 #include "runtime/shared/messagebox.h"
 
+namespace runtime {
+
 struct VIEWER;
 
 // The dialog could not be made, and the user has given up.
@@ -19,8 +21,6 @@ uint16_t RuntimeDialogBox(HWND owner, DLGPROC procedure, HMODULE instance, uint1
                           LPARAM parameter);
 
 #pragma GCC visibility pop
-
-namespace runtime {
 
 // Disables the program's windows but the owner for as long as it lives.
 class [[nodiscard]] ModalScope {

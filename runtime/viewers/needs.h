@@ -12,10 +12,12 @@ namespace platform {
 struct COPYDATASTRUCT;
 struct MSG;
 }
-
 enum class PageListChange : uint16_t;
-struct ClipResourceRequest;
 struct GRAPHICIMPORT;
+
+namespace runtime {
+
+struct ClipResourceRequest;
 struct VIEWER;
 
 enum class CloseOutcome { Closed, Cancelled, Failed };
@@ -96,3 +98,5 @@ bool QueryExitRuntime(bool ask, ExitReason reason);
 bool ReadStartupSettings(SettingsToRead which);
 
 #pragma GCC visibility pop
+
+}

@@ -8,6 +8,9 @@
 
 enum class PageListChange : uint16_t;
 struct NoticeBlock;
+
+namespace runtime {
+
 struct VIEWER;
 
 // The argument of Notice::SetObjectBounds: an object of the current page or background.
@@ -37,3 +40,5 @@ void setNextPageEffect(PageEffect effect);
 void restoreFocusRectangle(VIEWER& viewer);
 
 #pragma GCC visibility pop
+
+}

@@ -7,6 +7,8 @@
 
 #include <algorithm>
 
+namespace runtime {
+
 class OffScreen {
 public:
     OffScreen(HDC like, SIZE size)
@@ -30,3 +32,5 @@ private:
     HDC context_;
     HBITMAP bitmap_;
 };
+
+}

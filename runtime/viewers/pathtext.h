@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // Without blanks and quotes around it, in at most so many characters. The file's name is
@@ -15,3 +17,5 @@ std::string ShortenPathText(std::string_view text, size_t limit, bool mayCutName
 std::string EllipsizePathToControl(HWND control, std::string_view path, bool mayCutName);
 
 #pragma GCC visibility pop
+
+}

@@ -3,6 +3,8 @@
 
 #include "base/model/client.h"
 
+namespace runtime {
+
 // What the user has switched on in the preview; its menus show it.
 struct PreviewState {
     bool draft = false, zoomed = false, border = false, clipText = false;
@@ -25,3 +27,5 @@ ARG PreviewNotifyProc(Notice notice, ARG argument, const NoticeBlock* block);
 ARG HeaderNotifyProc(Notice notice, ARG argument, const NoticeBlock* block);
 
 #pragma GCC visibility pop
+
+}

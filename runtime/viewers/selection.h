@@ -7,6 +7,8 @@
 
 #include <vector>
 
+namespace runtime {
+
 struct VIEWER;
 
 enum class ClearFirst : bool { No, Yes };
@@ -36,3 +38,5 @@ void reportFailedCommand();
 bool IsScriptCommandContext();
 
 #pragma GCC visibility pop
+
+}

@@ -5,6 +5,8 @@
 
 #include "common/types.h"
 
+namespace runtime {
+
 struct VIEWER;
 
 // StatusBarRefresh: any other number stands for a part of the bar
@@ -44,3 +46,5 @@ void ShowPointerPosition(VIEWER& viewer, POINT point);
 void MenuHelpText(VIEWER& viewer, WPARAM wParam, HMENU menu);
 
 #pragma GCC visibility pop
+
+}

@@ -5,6 +5,8 @@
 
 #include "runtime/shared/viewer.h"
 
+namespace runtime {
+
 enum class ViewerOperation : uint16_t { NewObject, Open, Close, Restyle, Activate };
 
 // ViewerSetProp of Property::Visible
@@ -66,3 +68,5 @@ private:
     VIEWER& viewer_;
     bool held_;
 };
+
+}

@@ -10,6 +10,8 @@
 enum class ScriptMessage : uint16_t;
 struct BookEnumeration;
 
+namespace runtime {
+
 enum class Capture {
     Take,
     GiveUp,
@@ -74,3 +76,5 @@ VALUE ViewerObjectOfWindow(HWND window);
 void ZaCdbSetFocus(STATUS* status, uint16_t instance, FocusMode mode, ARG object, FocusLevel level);
 
 #pragma GCC visibility pop
+
+}

@@ -6,6 +6,8 @@
 #include "common/result.h"
 #include "util/inplacerecord.h"
 
+namespace runtime {
+
 #pragma GCC visibility push(default)
 
 // Makes the record and registers it with the instance.
@@ -16,3 +18,5 @@ void setWindowLinkBorder(ZAOLEINPLACE& link, const RECT& widths);
 void releaseWindowLink(CDBID instance);
 
 #pragma GCC visibility pop
+
+}

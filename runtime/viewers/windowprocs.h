@@ -6,6 +6,8 @@
 
 #include <span>
 
+namespace runtime {
+
 // To frames, unless told otherwise. Other libraries send some of them by number.
 enum ShellMessage : uint32_t {
     ShellPendingWork = 1125,
@@ -64,3 +66,5 @@ LRESULT DownloadNotifyWndProc(HWND window, uint32_t message, WPARAM wParam, LPAR
 bool CreateDownloadNotifyWindow();
 
 #pragma GCC visibility pop
+
+}

@@ -5,6 +5,8 @@
 #include "platform/window.h"
 #include "runtime/machine/protected.h"
 
+using namespace runtime;
+
 namespace {
 
 // The machine, without the rest of the runtime.

@@ -37,6 +37,7 @@
 extern "C" int LLVMFuzzerRunDriver(int* argc, char*** argv, int (*test)(const uint8_t* data, size_t size));
 
 namespace fs = std::filesystem;
+using namespace runtime;
 using namespace driving;
 using namespace fuzz;
 

@@ -12,6 +12,8 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/viewer.h"
 
+using namespace runtime;
+
 extern "C" size_t __sanitizer_get_current_allocated_bytes();
 
 namespace monkey {

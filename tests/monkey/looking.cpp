@@ -15,6 +15,8 @@
 #include <fstream>
 #include <sstream>
 
+using namespace runtime;
+
 namespace monkey {
 
 namespace {

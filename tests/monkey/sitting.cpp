@@ -16,6 +16,8 @@
 #include <iostream>
 #include <random>
 
+using namespace runtime;
+
 namespace monkey {
 
 namespace {

@@ -93,10 +93,10 @@ public:
         comesTrue([&] { return GetExitCodeProcess(process_, &code) && code != STILL_ACTIVE; });
         return code;
     }
-    bool run(const std::string& statements) const { return ask(CopyDataExecute, "\0\0\0\0"s + statements); }
+    bool run(const std::string& statements) const { return ask(runtime::CopyDataExecute, "\0\0\0\0"s + statements); }
     std::string value(const std::string& expression) const
     {
-        return ask(CopyDataEvaluate, "\0\0\0\0\x09\0"s + expression) ? lastResult : "(failed)";
+        return ask(runtime::CopyDataEvaluate, "\0\0\0\0\x09\0"s + expression) ? lastResult : "(failed)";
     }
     // It, and sysError.
     std::string outcome(const std::string& statements) const
@@ -110,7 +110,7 @@ public:
     HWND frame = 0;
 
 private:
-    bool ask(CopyDataKind kind, const std::string& bytes) const
+    bool ask(runtime::CopyDataKind kind, const std::string& bytes) const
     {
         const COPYDATASTRUCT data{kind, uint32_t(bytes.size() + 1), bytes.c_str()};
         return SendMessage(frame, WM_COPYDATA, ownWindow(), toArg(&data));

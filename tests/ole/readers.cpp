@@ -50,7 +50,7 @@ bool isHeardFrom(uid_t user, const Reader& reader, const std::string& statements
     const std::string path = FolderPath(Folder::RunTime) + "/" + std::to_string(reader.id) + ".socket";
     for (fs::path open = path; open != fs::temp_directory_path(); open = open.parent_path())
         fs::permissions(open, fs::perms::all);
-    const uint32_t head[] = {reader.frame, WM_COPYDATA, 0, 0, CopyDataExecute, 0};
+    const uint32_t head[] = {reader.frame, WM_COPYDATA, 0, 0, runtime::CopyDataExecute, 0};
     const std::string letter =
         std::string(reinterpret_cast<const char*>(head), sizeof head) + "\1\0\0\0\0"s + statements + '\0';
     sockaddr_un address{AF_UNIX, {}};

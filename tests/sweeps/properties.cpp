@@ -11,6 +11,8 @@
 #include <algorithm>
 #include <map>
 
+using namespace runtime;
+
 namespace sweeps {
 
 namespace {

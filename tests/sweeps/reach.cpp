@@ -10,6 +10,7 @@
 #include <set>
 
 using namespace pcode;
+using namespace runtime;
 
 namespace sweeps {
 

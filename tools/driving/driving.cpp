@@ -17,6 +17,8 @@
 #include "util/config.h"
 #include "util/messages.h"
 
+using namespace runtime;
+
 namespace driving {
 
 namespace {

@@ -33,6 +33,7 @@
 #include <regex>
 #include <sstream>
 
+using namespace runtime;
 using namespace driving;
 namespace fs = std::filesystem;
 

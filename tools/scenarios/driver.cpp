@@ -22,6 +22,8 @@
 #include <deque>
 #include <fstream>
 
+using namespace runtime;
+
 namespace scenarios {
 
 namespace {

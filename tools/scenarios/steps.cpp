@@ -31,6 +31,8 @@
 #include <fstream>
 #include <sstream>
 
+using namespace runtime;
+
 namespace scenarios {
 
 namespace {

@@ -38,7 +38,7 @@ ARG LinkNotifyInstance74(STATUS* status, CDBID instance, ARG argument)
     constexpr ARG changeByExtension = 16;
     if (!CtxEnter(status, instance, HandleKind::Instance))
         return 0;
-    return InstNotifyClient(storeContext.instance, Notice::viewerSettingChanged, changeByExtension, argument);
+    return InstNotifyClient(storeContext.instance, Notice::ViewerSettingChanged, changeByExtension, argument);
 }
 
 int LinkNotifyBookViewers(Notice notice, ARG first, ARG second)

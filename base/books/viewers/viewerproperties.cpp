@@ -171,7 +171,7 @@ Answer get(OP record, Property property, ARG first, ARG second)
 
 void tellWindows(ViewerRecord& viewer, ViewerChange change, Argument value)
 {
-    InstNotifyObjectViewers(&viewer, Notice::viewerSettingChanged, change, value);
+    InstNotifyObjectViewers(&viewer, Notice::ViewerSettingChanged, change, value);
 }
 
 Status setField(ViewerRecord& viewer, const Field& field, uint32_t value)

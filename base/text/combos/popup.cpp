@@ -67,7 +67,7 @@ RECT onScreen(const RECT& pageUnits)
 {
     const auto pointOf = [](int x, int y) {
         POINT point =
-            widened(unpackPoint(InstNotifyClient(storeContext.instance, Notice::pageToClientPoint, packPoint(x, y))));
+            widened(unpackPoint(InstNotifyClient(storeContext.instance, Notice::PageToClientPoint, packPoint(x, y))));
         ClientToScreen(storeContext.instance->window, &point);
         return point;
     };

@@ -10,8 +10,7 @@
 #include <memory>
 #include <ranges>
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 Result<Reference> listenerOf(const ClipRequest& request)
@@ -221,4 +220,6 @@ Status ClipCommandByType(std::string_view typeName, Status (*command)(const Clip
             status = command({row->clip, true, notify});
     }
     return status;
+}
+
 }

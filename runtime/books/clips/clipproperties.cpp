@@ -15,9 +15,7 @@
 #include <charconv>
 #include <cstring>
 
-using runtime::environment;
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 using P = Property;
@@ -394,4 +392,6 @@ Result<void> setMediaProperty(SystemProperty property, VALUE value)
         return Status::NotSupported;
     mpSetBreakKey(mediaEngineHandle(), uint16_t(value.word));
     return {};
+}
+
 }

@@ -16,7 +16,8 @@
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/needs.h"
 
-using runtime::environment;
+namespace runtime {
+
 using Kind = ClipResourceRequest::Kind;
 
 namespace {
@@ -123,4 +124,6 @@ Result<void> registerNewClip(RESREF* clip, const char* name)
     TRY(setClipProperty(clip, Property::MmSource, source));
     giveUp.cancel();
     return {};
+}
+
 }

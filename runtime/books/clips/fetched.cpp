@@ -15,7 +15,6 @@
 #include <map>
 
 namespace runtime {
-
 namespace {
 
 // By URL. A script may ask for a clip's length, size and tracks before it plays it, and each time the file is opened.

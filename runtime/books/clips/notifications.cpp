@@ -13,9 +13,7 @@
 
 #include <memory>
 
-using runtime::environment;
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 VALUE wordOf(TypeCode type, auto number)
@@ -66,4 +64,6 @@ void ClipNotifyProc(MediaCommand command, RequestState state, MPMEDIA media, uin
         closeClip(blockOf(media));
     else if (command == MediaCommand::Play && !record->autoClose && state == RequestState::Successful)
         ClipDetachStage(media, Stage::Keep);
+}
+
 }

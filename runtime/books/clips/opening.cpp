@@ -12,10 +12,7 @@
 
 #include <bit>
 
-using runtime::environment;
-
 namespace runtime {
-
 namespace {
 
 constexpr size_t mostOpenClips = 12000;
@@ -91,8 +88,6 @@ void closeClip(MPMEDIABLOCK block)
     TesselDerefBook(book);
 }
 
-}
-
 Status ApplyMediaPaths(uint16_t book)
 {
     const struct {
@@ -104,8 +99,10 @@ Status ApplyMediaPaths(uint16_t book)
                 getProperty(environment.instance, bookOfResource({.book = book}), property, &environment));
         const std::string paths(textOf(&environment, valueIn(answer)));
         VALUEfree(&environment, valueIn(answer));
-        if (!apply(runtime::blockOf(0).application, paths.c_str()))
+        if (!apply(blockOf(0).application, paths.c_str()))
             return Status::MediaFailed;
     }
     return Status::Ok;
+}
+
 }

@@ -9,7 +9,6 @@
 #include "util/paths.h"
 
 namespace runtime {
-
 namespace {
 
 bool hasDrive(std::string_view name) { return name.size() > 1 && name[1] == ':'; }

@@ -10,7 +10,6 @@
 #include "runtime/shared/storecalls.h"
 
 namespace runtime {
-
 namespace {
 
 StageMediaRequest of(CDBID viewer) { return {viewer, blockOf(0).application}; }

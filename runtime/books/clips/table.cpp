@@ -13,15 +13,12 @@
 #include "runtime/shared/state.h"
 #include "util/config.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 MPAPPHANDLE application = 0;
 
 }
-
-namespace runtime {
 
 std::vector<OpenClip> openClips;
 
@@ -76,8 +73,6 @@ VALUE valueOfClip(const RESREF& clip)
         : emptyValue;
 }
 
-}
-
 bool MediaStartup()
 {
     MediaShutdown();
@@ -111,3 +106,5 @@ bool clipOfEngineHandle(ARG handle, RESREF* clip)
 }
 
 void yieldToMedia() { TesselYield(application); }
+
+}

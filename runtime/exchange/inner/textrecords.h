@@ -52,7 +52,7 @@ private:
 std::string formatRecord(const RecordLayout& layout, std::span<const std::string> fields);
 
 // Between a file and the record fields of the current viewer's background. Failures are script errors,
-// but for those of the file, which runtime::fileResult tells.
+// but for those of the file, which fileResult tells.
 bool TextFileImport(const std::string& file, const RecordLayout& layout);
 bool TextFileExport(const std::string& file, const RecordLayout& layout);
 // Either, with the file's failure reported too.

@@ -10,7 +10,6 @@
 #include "runtime/shared/viewer.h"
 
 namespace runtime {
-
 namespace {
 
 template<TextTransfer direction> void transferText(std::string_view format, uint16_t recordType, std::string_view file)

@@ -18,7 +18,6 @@
 #include "runtime/viewers/viewerprops.h"
 
 namespace runtime {
-
 namespace {
 
 // A button is an enabled push button, a field wraps its words: whatever the last one was.

@@ -13,7 +13,6 @@
 #include "runtime/shared/storecalls.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr int longestName = 32;

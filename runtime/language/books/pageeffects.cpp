@@ -14,7 +14,6 @@
 #include "runtime/viewers/needs.h"
 
 namespace runtime {
-
 namespace {
 
 bool goToNextPage()

@@ -17,7 +17,6 @@
 #include "runtime/shared/viewer.h"
 
 namespace runtime {
-
 namespace {
 
 enum Ordinal : int16_t { Last = -1, Any = -2, Middle = -3, Next = -4, Previous = -5 };
@@ -144,10 +143,10 @@ VALUE pageRelative(uint16_t word, VALUE container)
     return pageOfBackground(background, next ? 0 : uint16_t(pageCountOf(background) - 1));
 }
 
-}
+BUILTIN(BookByName, bookByName)
+BUILTIN(PageById, pageById)
+BUILTIN(PageInContainer, pageInContainer)
+BUILTIN(PageByOrdinal, pageByOrdinal)
+BUILTIN(PageRelative, pageRelative)
 
-BUILTIN(BookByName, runtime::bookByName)
-BUILTIN(PageById, runtime::pageById)
-BUILTIN(PageInContainer, runtime::pageInContainer)
-BUILTIN(PageByOrdinal, runtime::pageByOrdinal)
-BUILTIN(PageRelative, runtime::pageRelative)
+}

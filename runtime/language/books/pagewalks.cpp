@@ -11,7 +11,6 @@
 #include "runtime/shared/storecalls.h"
 
 namespace runtime {
-
 namespace {
 
 // The first counts from 1.

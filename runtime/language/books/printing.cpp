@@ -14,7 +14,6 @@
 #include "runtime/viewers/needs.h"
 
 namespace runtime {
-
 namespace {
 
 SpoolerState job = SpoolerState::NoJob;
@@ -51,7 +50,7 @@ void endSpooler()
     if (std::exchange(job, SpoolerState::NoJob) == SpoolerState::FailedToStart)
         return;
     EndScriptSpooler();
-    const Replaced busy(runtime::state.busy, true);
+    const Replaced busy(state.busy, true);
     // Scripts may have closed it, or have left the job while another one was current.
     if (VIEWER* const viewer = ViewerFromWindow(window); viewer && viewer->pageRef != *page)
         ViewerGoToObject(*page, *viewer);
@@ -90,10 +89,10 @@ BUILTIN(PrintPages, printPages)
 BUILTIN(PrintAll, printAll)
 BUILTIN(PrintEject, printEject)
 
-}
-
 void endAbandonedPrintJob()
 {
-    if (runtime::job != SpoolerState::NoJob)
-        runtime::endSpooler();
+    if (job != SpoolerState::NoJob)
+        endSpooler();
+}
+
 }

@@ -22,7 +22,6 @@
 #include "util/paths.h"
 
 namespace runtime {
-
 namespace {
 
 void refuseArgument(VALUE value)

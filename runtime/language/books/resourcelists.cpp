@@ -15,7 +15,6 @@
 #include "runtime/viewers/viewerwindows.h"
 
 namespace runtime {
-
 namespace {
 
 struct Clip {
@@ -103,10 +102,6 @@ BUILTIN(ResourceHandle, resourceHandle)
 // The store keeps no figures about its caches.
 BUILTIN_WITHOUT_ACTION(SystemMetrics)
 
-}
-
-using namespace runtime;
-
 ARG ClipQueryForWindows(const ClipQuery* query)
 {
     const VALUE name = textValue(query->book);
@@ -129,4 +124,6 @@ int ResourceListEnum(const RESREF* resource, void* list, VALUE)
 {
     static_cast<std::vector<RESREF>*>(list)->push_back(*resource);
     return 1;
+}
+
 }

@@ -16,7 +16,6 @@
 #include "runtime/shared/viewer.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr int longestName = 32;

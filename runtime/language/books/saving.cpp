@@ -17,7 +17,6 @@
 #include "util/paths.h"
 
 namespace runtime {
-
 namespace {
 
 void save(VALUE object)

@@ -15,7 +15,6 @@
 #include <numeric>
 
 namespace runtime {
-
 namespace {
 
 enum class KeyKind : uint16_t { Text = 0, Number = 2, Name = 4, Date = 6 };

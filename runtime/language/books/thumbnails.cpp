@@ -23,7 +23,6 @@
 #include <map>
 
 namespace runtime {
-
 namespace {
 
 Status drawOn(HBITMAP bitmap, const std::function<Status(HDC)>& draw)

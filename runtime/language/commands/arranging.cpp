@@ -13,7 +13,6 @@
 #include "runtime/shared/needs.h"
 
 namespace runtime {
-
 namespace {
 
 Status sendSelect(SelectCommand command, Argument how)

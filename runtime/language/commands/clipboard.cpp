@@ -23,7 +23,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 // Page units to the right of the original and below it.
@@ -254,11 +253,11 @@ uint32_t PasteSpecialCommand(const CommandCall& call)
 
 }
 
-}
+COMMAND(Clear, ClearCommand)
+COMMAND(Copy, CopyCommand)
+COMMAND(Cut, CutCommand)
+COMMAND(Paste, PasteCommand)
+COMMAND(PasteSpecial, PasteSpecialCommand)
+COMMAND(Duplicate, DuplicateCommand)
 
-COMMAND(Clear, runtime::ClearCommand)
-COMMAND(Copy, runtime::CopyCommand)
-COMMAND(Cut, runtime::CutCommand)
-COMMAND(Paste, runtime::PasteCommand)
-COMMAND(PasteSpecial, runtime::PasteSpecialCommand)
-COMMAND(Duplicate, runtime::DuplicateCommand)
+}

@@ -9,7 +9,6 @@
 #include "runtime/shared/viewer.h"
 
 namespace runtime {
-
 namespace {
 
 HWND ownerWindow() { return currentViewer().hwndFrame; }

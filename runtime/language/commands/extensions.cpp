@@ -20,7 +20,6 @@
 #include "util/systemfolders.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr StoreMessage add = StoreMessage::LinkClassSource, remove = StoreMessage::UnlinkClassSource;

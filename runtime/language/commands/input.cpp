@@ -11,8 +11,7 @@
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/keyboard.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 // The arguments are the key and whether Shift and Ctrl are down.
@@ -50,3 +49,5 @@ COMMAND(AllowDrop, answerFromTarget<Property::DefaultAllowDrop>)
 COMMAND(ReaderRightClick, doNothing)
 COMMAND(KeyMnemonic, beep)
 COMMAND(AuthorRightClick, doNothing)
+
+}

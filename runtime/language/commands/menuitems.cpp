@@ -10,7 +10,6 @@
 #include "util/names.h"
 
 namespace runtime {
-
 namespace {
 
 // With the item's caption and the name of its command, which it need not have.
@@ -36,6 +35,6 @@ uint32_t MenuItemSelectedCommand(const CommandCall& call)
 
 }
 
-}
+COMMAND(MenuItemSelected, MenuItemSelectedCommand)
 
-COMMAND(MenuItemSelected, runtime::MenuItemSelectedCommand)
+}

@@ -15,7 +15,6 @@
 #include "runtime/viewers/viewerwindows.h"
 
 namespace runtime {
-
 namespace {
 
 // The log keeps how to take back an undo, so that both commands do the same.
@@ -53,7 +52,7 @@ uint32_t SelectPageCommand(const CommandCall&)
 }
 
 // Of the selection for a script that has one, else of the objects that are made from now on.
-template<Property property, bool OBJATTRS::*ofSelection, bool runtime::ReaderSettings::*ofNewObjects>
+template<Property property, bool OBJATTRS::*ofSelection, bool ReaderSettings::*ofNewObjects>
 uint32_t toggle(const CommandCall&)
 {
     VIEWER& viewer = currentViewer();
@@ -134,18 +133,18 @@ uint32_t OleLinksCommand(const CommandCall&) { return 1; }
 
 }
 
-}
+COMMAND(ButtonDoubleClick, DoubleClickCommand)
+COMMAND(DrawDirect, *ToggleDrawDirectCommand)
+COMMAND(Transparent, *ToggleTransparentCommand)
+COMMAND(Redo, UndoCommand)
+COMMAND(SelectAll, SelectAllCommand)
+COMMAND(Undo, UndoCommand)
+COMMAND(Group, GroupCommand)
+COMMAND(Ungroup, UngroupCommand)
+COMMAND(SelectPage, SelectPageCommand)
+COMMAND(InsertOleObject, InsertOleObjectCommand)
+COMMAND(OleLinks, OleLinksCommand)
+COMMAND(UseWindowsColors, *ToggleWindowsColorsCommand)
+COMMAND(ConvertPicture, ConvertPictureCommand)
 
-COMMAND(ButtonDoubleClick, runtime::DoubleClickCommand)
-COMMAND(DrawDirect, *runtime::ToggleDrawDirectCommand)
-COMMAND(Transparent, *runtime::ToggleTransparentCommand)
-COMMAND(Redo, runtime::UndoCommand)
-COMMAND(SelectAll, runtime::SelectAllCommand)
-COMMAND(Undo, runtime::UndoCommand)
-COMMAND(Group, runtime::GroupCommand)
-COMMAND(Ungroup, runtime::UngroupCommand)
-COMMAND(SelectPage, runtime::SelectPageCommand)
-COMMAND(InsertOleObject, runtime::InsertOleObjectCommand)
-COMMAND(OleLinks, runtime::OleLinksCommand)
-COMMAND(UseWindowsColors, *runtime::ToggleWindowsColorsCommand)
-COMMAND(ConvertPicture, runtime::ConvertPictureCommand)
+}

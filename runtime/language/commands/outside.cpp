@@ -18,7 +18,6 @@
 #include "util/paths.h"
 
 namespace runtime {
-
 namespace {
 
 // The author's program, where there is one.

@@ -15,7 +15,6 @@
 #include <utility>
 
 namespace runtime {
-
 namespace {
 
 bool hasArguments(const CommandCall& call, int expected)

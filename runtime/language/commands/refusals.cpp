@@ -9,7 +9,6 @@
 #include <utility>
 
 namespace runtime {
-
 namespace {
 
 using enum ScriptMessage;

@@ -16,7 +16,6 @@
 #include "util/messages.h"
 
 namespace runtime {
-
 namespace {
 
 std::string textOfMessage(ScriptError message) { return messageText(int(message)); }
@@ -183,11 +182,8 @@ COMMAND(RemoteCommand, remoteCommandDefault)
 COMMAND(RemoteGet, remoteGetDefault)
 COMMAND(RemoteSet, remoteSetDefault)
 
-}
-
 DdeCallbacks remoteMessageCallbacks()
 {
-    using runtime::sendRemoteMessage;
     return {
         [](DdeQuestion& question, const std::string& command) {
             sendRemoteMessage(question, ScriptMessage::RemoteCommand, {command.c_str()});
@@ -199,4 +195,6 @@ DdeCallbacks remoteMessageCallbacks()
             sendRemoteMessage(question, ScriptMessage::RemoteSet, {item.c_str(), value.c_str()});
         },
     };
+}
+
 }

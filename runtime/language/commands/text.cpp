@@ -13,10 +13,7 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 
-using runtime::state;
-
 namespace runtime {
-
 namespace {
 
 // One of a font's styles, set without touching the rest: a selection may be in many fonts.
@@ -108,10 +105,6 @@ uint32_t GraphicCommand(const CommandCall& call)
 
 }
 
-}
-
-using namespace runtime;
-
 COMMAND(Bold, (TextStyleCommand<StylePart::Bold, FDESC::Bold>))
 COMMAND(Italic, (TextStyleCommand<StylePart::Italic, FDESC::Italic>))
 COMMAND(StrikeOut, (TextStyleCommand<StylePart::Strikeout, FDESC::Strikeout>))
@@ -146,4 +139,6 @@ bool WriteCharFormat(const CharFormat& format, VALUE object)
         return *done;
     state.newObjectDefaults.font = format.font;
     return true;
+}
+
 }

@@ -16,7 +16,6 @@
 #include "util/units.h"
 
 namespace runtime {
-
 namespace {
 
 // What Property::DefaultPosition holds.

@@ -8,7 +8,6 @@
 #include "runtime/shared/storecalls.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr char libraryFile[] = "VL90ANX.VLX";

@@ -14,7 +14,6 @@
 #include "util/systemfolders.h"
 
 namespace runtime {
-
 namespace {
 
 // Null for a kind without a name.

@@ -15,7 +15,6 @@
 #include "util/late.h"
 
 namespace runtime {
-
 namespace {
 
 // A text may name it.

@@ -9,7 +9,6 @@
 #include "runtime/shared/reach.h"
 
 namespace runtime {
-
 namespace {
 
 // Without an outcome it is always an error; with both, an error only where no script runs that could look.
@@ -93,10 +92,6 @@ BUILTIN(ReadFileFor, readFileFor)
 BUILTIN(SeekFile, seek)
 BUILTIN(GetFileNumber, getFileNumber)
 
-}
-
-using namespace runtime;
-
 void ReportFileResult(FileAction action, const char* name)
 {
     const Report& report = *std::ranges::find(reports, fileResult, &Report::result);
@@ -127,4 +122,6 @@ ARG FileServiceRequest(FileRequest* request)
     }
     }
     return 0;
+}
+
 }

@@ -5,9 +5,9 @@
 #include "base/value/errors.h"
 #include "runtime/viewers/menubar.h"
 
-struct VIEWER;
-
 namespace runtime {
+
+struct VIEWER;
 
 // What a script says behind "at". A reader has no bar for authors: that one is passed over in silence.
 enum class MenuLevel : uint16_t { Current, Author, Reader, Both };

@@ -4,7 +4,6 @@
 #include "platform/window.h"
 
 namespace runtime {
-
 namespace {
 
 // A negative size arrives as one of more than 2 GB.

@@ -19,7 +19,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 // The answer of a function that was never called. No library gives it.

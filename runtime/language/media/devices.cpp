@@ -14,7 +14,6 @@
 #include <set>
 
 namespace runtime {
-
 namespace {
 
 // Unless sysMediaSuspend is on, the script only finds it in sysError.

@@ -11,7 +11,6 @@
 #include "runtime/shared/viewer.h"
 
 namespace runtime {
-
 namespace {
 
 using Text = std::string_view;

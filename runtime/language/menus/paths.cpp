@@ -8,7 +8,6 @@
 #include "runtime/viewers/menus.h"
 
 namespace runtime {
-
 namespace {
 
 std::optional<MenuPlace> required(std::optional<MenuPlace> found, std::string_view name, ScriptError ifMissing)

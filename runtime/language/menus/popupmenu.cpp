@@ -14,7 +14,6 @@
 #include "runtime/shared/viewer.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr const char* ownerClass = "VLKPOPMENUVL90";

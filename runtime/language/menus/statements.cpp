@@ -10,7 +10,6 @@
 #include "runtime/viewers/menus.h"
 
 namespace runtime {
-
 namespace {
 
 using Text = std::string_view;
@@ -67,7 +66,7 @@ void addMenu(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
 }
 
 // Without a caption it is a separator.
-void addMenuItem(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, Text caption)
+void addItem(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, Text caption)
 {
     const std::optional<NamedMenu> parent = findMenu(currentViewer(), level, path);
     if (!parent)
@@ -139,7 +138,7 @@ void restoreMenuBar(uint16_t level)
 }
 
 BUILTIN(AddMenu, addMenu)
-BUILTIN(AddMenuItem, addMenuItem)
+BUILTIN(AddMenuItem, addItem)
 BUILTIN(RemoveMenu, remove<popup>)
 BUILTIN(RemoveMenuItem, remove<item>)
 BUILTIN(RemoveMenuSeparator, removeSeparator)

@@ -10,7 +10,6 @@
 #include "runtime/shared/storecalls.h"
 
 namespace runtime {
-
 namespace {
 
 // How the script has named the object. Compiled code holds these numbers.

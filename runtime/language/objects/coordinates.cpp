@@ -11,7 +11,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 enum class Space { Screen, Frame, Client, Page };

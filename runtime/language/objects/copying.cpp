@@ -16,7 +16,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 // The record field as the page shows it, or as it was named when it isn't on that page's background. Of a

@@ -18,7 +18,6 @@
 #include "util/names.h"
 
 namespace runtime {
-
 namespace {
 
 using After = WordList::After;

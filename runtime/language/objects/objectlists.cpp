@@ -18,7 +18,6 @@
 #include "runtime/shared/storecalls.h"
 
 namespace runtime {
-
 namespace {
 
 // By class number; not 0: wanted.

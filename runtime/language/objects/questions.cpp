@@ -11,7 +11,6 @@
 #include "runtime/shared/storecalls.h"
 
 namespace runtime {
-
 namespace {
 
 bool isSharedScript(std::string_view name, VALUE object)

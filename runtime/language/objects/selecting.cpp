@@ -23,7 +23,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 constexpr uint32_t layerPane = 2;
@@ -211,10 +210,6 @@ BUILTIN(UnselectAll, unselectAll)
 BUILTIN(Unselect, unselect)
 BUILTIN(Clear, clear)
 
-}
-
-using namespace runtime;
-
 bool SelectObjects(VIEWER& viewer, VALUE objects, ClearFirst clear)
 {
     if (clear == ClearFirst::Yes && !UnselectAll(viewer))
@@ -233,4 +228,6 @@ VALUE SelectionAsStack(VIEWER& viewer)
     for (const Reference& object : SelectionList(viewer))
         objects.push_back(scriptValue(*object));
     return objects.empty() ? emptyValue : listValue(objects);
+}
+
 }

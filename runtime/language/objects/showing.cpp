@@ -16,7 +16,6 @@
 #include <utility>
 
 namespace runtime {
-
 namespace {
 
 enum class ShowMode : uint16_t { Plain = 1, Modal = 2, NotActive = 4 };
@@ -161,6 +160,6 @@ BUILTIN(HideBar, showBar<false>)
 BUILTIN(MoveTo, move<Move::To>)
 BUILTIN(MoveBy, move<Move::By>)
 
-}
+void moveTargetTo(VALUE target, POINT position) { move<Move::To>(position, target); }
 
-void moveTargetTo(VALUE target, POINT position) { runtime::move<runtime::Move::To>(position, target); }
+}

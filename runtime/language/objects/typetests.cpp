@@ -10,7 +10,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 bool isType(VALUE value, uint16_t type)

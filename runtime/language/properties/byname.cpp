@@ -15,8 +15,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/storecalls.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 // Beyond PropertyType: those that only extensions have.
@@ -178,8 +177,6 @@ int PropFallbackSetArgs(VALUE objects, const char* name, VALUE value, uint16_t c
     return !environment.severity;
 }
 
-namespace runtime {
-
 VALUE getOfType(uint16_t type, Property property, VALUE object)
 {
     using enum PropertyType;
@@ -298,8 +295,6 @@ void setOfType(uint16_t type, Property property, VALUE value, VALUE object)
     }
 }
 
-}
-
 VALUE getUserProperty(VALUE object, const char* name)
 {
     auto request = USERPROPREQ::ofValue(&environment, name);
@@ -317,3 +312,5 @@ BUILTIN(PropertyGetByName, getByName)
 BUILTIN(PropertySetByName, setByName)
 BUILTIN(IndexedPropertyGetByName, getIndexed)
 BUILTIN(IndexedPropertySetByName, setIndexed)
+
+}

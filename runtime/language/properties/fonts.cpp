@@ -14,8 +14,7 @@
 #include "runtime/shared/storecalls.h"
 #include "util/units.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 // In the order in which they are listed.
@@ -67,7 +66,7 @@ void ChunkFontFaceSet(uint16_t, const char* face, ChunkRecord chunk)
     RANGEFORMAT format{.given = RANGEFORMAT::Face};
     format.font.setFace(face ? face : "");
     if (isShortEnough(face, longestFace)
-        && succeeded(ask(wwFontFaceLookup, &format.font, face ? face : "", runtime::state.mainFrame).status()))
+        && succeeded(ask(wwFontFaceLookup, &format.font, face ? face : "", state.mainFrame).status()))
         setFont(chunk, Property::RangeFontFace, format);
 }
 
@@ -191,7 +190,7 @@ uint16_t pointsOf(const FDESC& font) { return uint16_t(std::abs(CYTtoTYT(PYTtoCY
 
 int16_t fontSizeOfPoints(uint16_t points) { return int16_t(-CYTtoPYT(TYTtoCYT(points))); }
 
-void runtime::blameFontStyle(VALUE list)
+void blameFontStyle(VALUE list)
 {
     if (environment.code != ScriptError::CannotSetProperty && environment.code != uint16_t(Status::BadValue))
         return;
@@ -209,3 +208,5 @@ BUILTIN(ChunkRangeNumberGet, ChunkRangeNumberGet)
 BUILTIN(ChunkRangeNumberSet, ChunkRangeNumberSet)
 BUILTIN(ChunkGraphicGet, ChunkGraphicGet)
 BUILTIN(ChunkGraphicSet, ChunkGraphicSet)
+
+}

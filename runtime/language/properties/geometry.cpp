@@ -12,7 +12,6 @@
 #include "runtime/shared/viewer.h"
 
 namespace runtime {
-
 namespace {
 
 // A word, which the property itself holds, or 0 there and a pair in a second one.

@@ -26,7 +26,8 @@
 #include <cfloat>
 #include <cmath>
 
-using namespace runtime;
+namespace runtime {
+
 using P = Property;
 
 namespace {
@@ -402,4 +403,6 @@ VALUE PropGetColor(Property property, VALUE object)
     const bool isIndex = color >> 31;
     VALUE value = integerValue(color & 0xFFFFFF);
     return isIndex || VALUEnewCOLOR(&environment, &value, color & 0xFFFFFF, 1) ? value : noValue;
+}
+
 }

@@ -15,7 +15,8 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/storecalls.h"
 
-using namespace runtime;
+namespace runtime {
+
 using P = Property;
 
 namespace {
@@ -228,7 +229,7 @@ VALUE getPropertyDimensions(VALUE name, VALUE object)
 
 }
 
-VALUE runtime::getByText(VALUE name, VALUE object)
+VALUE getByText(VALUE name, VALUE object)
 {
     const Subject subject(object);
     const auto property = findNamed(name, subject);
@@ -288,3 +289,5 @@ BUILTIN(PropertyEnumRange, choices<P::PropertyEnumRange>)
 BUILTIN(GetCustomPropertyInfo, customPropertyInfo)
 BUILTIN(GetCustomListProperty, customListProperty)
 BUILTIN(ShowCustomPropertyDialog, showCustomPropertyDialog)
+
+}

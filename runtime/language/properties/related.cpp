@@ -16,8 +16,7 @@
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 VALUE graphicValue(VALUE container, ObjectClass objectClass, uint32_t id)
@@ -97,8 +96,6 @@ VALUE parentOfObject(VALUE object)
     return graphicValue(**page, ObjectClass::RecordField, field.objectId);
 }
 
-namespace runtime {
-
 VALUE objectsOf(const Subject& container)
 {
     const auto list = [&](std::vector<ListedObject>& room) {
@@ -173,10 +170,10 @@ void setSelectedText(const Subject& viewer, const char* text)
         Subject(focus.object).set(Property::TextRange, focus.range(), text);
 }
 
-}
-
 int EnumWinsForBook(BookEnumeration* found, uint32_t id)
 {
     static_cast<ViewerIds*>(found)->ids.push_back(id);
     return 1;
+}
+
 }

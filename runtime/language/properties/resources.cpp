@@ -13,7 +13,6 @@
 #include "runtime/shared/reach.h"
 
 namespace runtime {
-
 namespace {
 
 using P = Property;

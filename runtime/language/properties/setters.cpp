@@ -30,7 +30,8 @@
 #include <cfloat>
 #include <cmath>
 
-using namespace runtime;
+namespace runtime {
+
 using P = Property;
 
 namespace {
@@ -67,7 +68,7 @@ void setActivated(const Subject& object, bool activated)
     if (!object.set(P::Activated, activated))
         return;
     VIEWER& viewer = currentViewer();
-    if (GetActiveWindow() == runtime::state.mainFrame && object.reference == ViewerFocusVALUE(viewer)) {
+    if (GetActiveWindow() == state.mainFrame && object.reference == ViewerFocusVALUE(viewer)) {
         STATUS ignored;
         ZaCdbSetFocus(&ignored, viewer.instance, FocusMode::Keep, 0,
                       activated ? FocusLevel::Inactive : FocusLevel::WithCaret);
@@ -516,4 +517,6 @@ void PropSetColor(Property property, VALUE value, VALUE objects)
         PropSetDword(property, color ? uint32_t(color->number) : isIndex | uint32_t(index->number & 0xFFFFFF), objects);
     else
         datumOf(KindRgbColor, value);  // for its script error
+}
+
 }

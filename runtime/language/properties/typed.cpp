@@ -10,6 +10,7 @@
 #include "runtime/machine/properties.h"
 #include "runtime/shared/environment.h"
 
+namespace runtime {
 namespace {
 
 using namespace pcode;
@@ -30,7 +31,7 @@ template<Routine routine, class R, class... Rest, R (*function)(Property, Rest..
     static R call(uint16_t property, Rest... rest)
     {
         if (!isRoutineOf(Property(property), routine)) {
-            runtime::raiseError(SeverityNumber, ScriptError::Internal);
+            raiseError(SeverityNumber, ScriptError::Internal);
             return R();
         }
         if constexpr (std::is_void_v<R>) {
@@ -38,7 +39,7 @@ template<Routine routine, class R, class... Rest, R (*function)(Property, Rest..
         } else {
             const uint64_t changes = bookChanges.all;
             const R answer = function(Property(property), rest...);
-            runtime::learnProperty(rest..., Property(property), routine, calls::word(answer), changes);
+            learnProperty(rest..., Property(property), routine, calls::word(answer), changes);
             return answer;
         }
     }
@@ -66,3 +67,5 @@ PROPERTY_TYPE(Real)
 PROPERTY_TYPE(ValueSlot)
 PROPERTY_TYPE(Raw)
 PROPERTY_TYPE(Color)
+
+}

@@ -14,8 +14,7 @@
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 enum Options : uint16_t {
@@ -154,3 +153,5 @@ void searchAgain(std::string_view text, VALUE fields, uint16_t options, uint32_t
 BUILTIN(Search, search)
 BUILTIN(SearchLocate, locate)
 BUILTIN(SearchAgain, searchAgain)
+
+}

@@ -9,8 +9,7 @@
 
 #include <map>
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 const SystemAccess* findAccess(uint16_t number)
@@ -107,7 +106,7 @@ VALUE brisInternalTest(const char*) { return logicalValue(1); }
 
 }
 
-VALUE runtime::systemValue(SystemProperty property) { return GetSysPropValue(uint16_t(property)); }
+VALUE systemValue(SystemProperty property) { return GetSysPropValue(uint16_t(property)); }
 
 BUILTIN(GetSysPropLogical, GetSysPropLogical)
 BUILTIN(GetSysPropWord, GetSysPropWord)
@@ -128,3 +127,5 @@ BUILTIN(SetSysPropValue, SetSysPropValue)
 BUILTIN(CommandWindowGet, commandWindowText)
 BUILTIN_WITHOUT_ACTION(CommandWindowSet)
 BUILTIN(BrisInternalTest, brisInternalTest)
+
+}

@@ -7,7 +7,6 @@
 #include "runtime/shared/environment.h"
 
 namespace runtime {
-
 namespace {
 
 // Where the count word and the arguments lie in a frame.
@@ -43,10 +42,6 @@ VALUE argument(uint16_t number)
 
 }
 
-}
-
-using namespace runtime;
-
 BUILTIN(Argument, argument)
 
 VALUE HandlerArgsToList(Addr32 frame)
@@ -60,4 +55,6 @@ VALUE HandlerArgsToList(Addr32 frame)
         if (!STACKpushOne(&environment, list, *each))
             return emptyValue;
     return list;
+}
+
 }

@@ -8,7 +8,6 @@
 #include "runtime/shared/state.h"
 
 namespace runtime {
-
 namespace {
 
 VALUE clipboardFormats()

@@ -8,7 +8,6 @@
 #include "util/config.h"
 
 namespace runtime {
-
 namespace {
 
 // In the order of their numbers in util/config.h.

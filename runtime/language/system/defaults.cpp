@@ -8,13 +8,12 @@
 #include "runtime/shared/viewer.h"
 
 namespace runtime {
-
 namespace {
 
 using enum SystemProperty;
 using S = SystemProperty;
 
-OBJATTRS& defaults() { return runtime::state.newObjectDefaults; }
+OBJATTRS& defaults() { return state.newObjectDefaults; }
 
 void setFace(S, ARG given)
 {

@@ -13,7 +13,6 @@
 #include "util/plugin.h"
 
 namespace runtime {
-
 namespace {
 
 bool isUrl(std::string_view name) { return name.find("://") != name.npos; }

@@ -12,7 +12,6 @@
 #include "runtime/shared/visit.h"
 
 namespace runtime {
-
 namespace {
 
 using enum SystemProperty;

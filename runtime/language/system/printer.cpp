@@ -8,7 +8,6 @@
 #include "runtime/shared/storecalls.h"
 
 namespace runtime {
-
 namespace {
 
 using enum SystemProperty;

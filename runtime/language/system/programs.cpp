@@ -22,7 +22,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 // What ShellExecute answers.
@@ -67,7 +66,7 @@ bool isProgram(const std::string& file)
 // Also one that was saved as a program.
 bool isBook(const std::string& file) { return isFileThere(file) && ask(ObjBookVersion, file.c_str()); }
 
-std::string readerProgram() { return SplitPath(GetModuleFileName(runtime::state.module)).folder + "VLSHELLR.EXE"; }
+std::string readerProgram() { return SplitPath(GetModuleFileName(state.module)).folder + "VLSHELLR.EXE"; }
 
 // Elsewhere than beside the book on show, anybody may have left a book with a program's name in the current folder: there a
 // bare name needs its ending.
@@ -113,10 +112,6 @@ void run(uint16_t minimised, std::string_view commandLine)
 
 BUILTIN(Run, run)
 
-}
-
-using namespace runtime;
-
 int RunProgram(std::string_view commandLine, uint32_t showState)
 {
     const std::string line(withoutLeadingBlanks(commandLine));
@@ -144,4 +139,6 @@ int RunProgramReporting(std::string_view commandLine, uint32_t showState)
     if (environment.severity && !scriptRuns())
         ScriptMessageBox(ScriptError(environment.code), MB_OK, InScript::Show, {commandLine});
     return started;
+}
+
 }

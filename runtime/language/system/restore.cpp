@@ -23,7 +23,6 @@
 #include "runtime/viewers/viewerwindows.h"
 
 namespace runtime {
-
 namespace {
 
 void restoreSettings()
@@ -90,10 +89,6 @@ void restoreSystem()
 
 BUILTIN(RestoreSystem, restoreSystem)
 
-}
-
-using namespace runtime;
-
 void endWhatScriptsHaveStarted()
 {
     // Nor do those that hear of it start anything anew.
@@ -104,4 +99,6 @@ void endWhatScriptsHaveStarted()
     RemoveAllTranslations(0);
     dropVariables();
     restoreSettings();
+}
+
 }

@@ -9,7 +9,6 @@
 #include "util/config.h"
 
 namespace runtime {
-
 namespace {
 
 using enum SystemProperty;

@@ -25,7 +25,6 @@
 #include "runtime/viewers/viewerprops.h"
 
 namespace runtime {
-
 namespace {
 
 using enum SystemProperty;

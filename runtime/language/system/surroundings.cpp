@@ -22,7 +22,6 @@
 #include "util/units.h"
 
 namespace runtime {
-
 namespace {
 
 using enum SystemProperty;

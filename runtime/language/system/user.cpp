@@ -19,7 +19,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 VALUE answerOf(const Result<std::string>& prompt, VALUE whenCancelled)

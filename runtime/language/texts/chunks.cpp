@@ -22,8 +22,7 @@
 
 #include <algorithm>
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr uint32_t packedRange(uint16_t start, uint16_t length) { return uint32_t{length} << 16 | start; }
@@ -341,5 +340,7 @@ BUILTIN(FieldChunkClear, clearFieldChunk)
 BUILTIN(FieldChunkInsertGraphic, insertGraphic)
 BUILTIN(StackItemGet, itemOfList)
 BUILTIN(StackItemPut, putItem)
+
+}
 
 }

@@ -6,7 +6,6 @@
 #include "runtime/machine/routines.h"
 
 namespace runtime {
-
 namespace {
 
 // The second byte of a character may look like another one.

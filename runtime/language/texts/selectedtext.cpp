@@ -14,8 +14,7 @@
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/viewerwindows.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 bool liesInShownLayer(const Subject& field, const ObjectFacts& query, const VIEWER& viewer)
@@ -101,3 +100,5 @@ void SelectionChunkGet(ChunkRecord* chunk)
 }
 
 BUILTIN(FieldChunkSelect, FieldTextSelect)
+
+}

@@ -16,7 +16,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 constexpr size_t tooLong = 65535;

@@ -23,7 +23,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 uint16_t countOf(uint16_t kind, std::string_view text)
@@ -111,8 +110,6 @@ BUILTIN(FlushMessageQueue, flushMessageQueue)
 
 }
 
-}
-
 void StrReplaceChar(char* text, char character, char replacement)
 {
     std::replace(text, text + std::strlen(text), character, replacement);
@@ -121,6 +118,8 @@ void StrReplaceChar(char* text, char character, char replacement)
 int SizeValueInvalid(int32_t width, int32_t height)
 {
     constexpr int32_t most = 31680;  // 22 inches
-    const int32_t least = runtime::environment.stackTop ? 1 : 0;
+    const int32_t least = environment.stackTop ? 1 : 0;
     return width < least || height == 0 || width > most || height > most;
+}
+
 }

@@ -24,7 +24,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 int refuse(ScriptError error)
@@ -343,6 +342,6 @@ BUILTIN(ArrayClear, clearArray)
 
 }
 
-}
+VALUE dimensionsOf(VALUE array) { return dimensions(array); }
 
-VALUE runtime::dimensionsOf(VALUE array) { return dimensions(array); }
+}

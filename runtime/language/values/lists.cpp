@@ -11,7 +11,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 VALUE pushItem(VALUE item, VALUE list)

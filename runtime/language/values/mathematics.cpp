@@ -20,7 +20,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 // 267.49999999999997 was meant to be 267.5.

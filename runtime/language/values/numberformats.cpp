@@ -21,8 +21,8 @@
 #include <optional>
 
 using namespace pcode;
-using namespace runtime;
 
+namespace runtime {
 namespace {
 
 constexpr size_t longestLiteral = 200, longestPictureToRead = 100;
@@ -496,8 +496,6 @@ int NumberFormat(VALUE* out, double number, const char* picture)
     *out = text;
     return 1;
 }
-
-namespace runtime {
 
 namespace {
 

@@ -19,7 +19,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 VALUE concatenate(std::string_view second, std::string_view first) { return joinedText({first, second}); }

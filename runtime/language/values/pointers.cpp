@@ -15,7 +15,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 // Null: an error was recorded.

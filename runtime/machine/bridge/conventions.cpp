@@ -11,8 +11,7 @@
 #include "runtime/machine/inner/linked.h"
 #include "runtime/shared/needs.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 void refuseCommand(VALUE) { raiseError(SeverityNumber, ScriptError::OnlyForAuthors); }
@@ -72,8 +71,6 @@ VALUE ExtResultRecordToVALUE(uint32_t answer)
     VALUE value;
     return newString(&environment, &value, text) ? value : emptyValue;
 }
-
-namespace runtime {
 
 std::string textOfValue(VALUE value)
 {

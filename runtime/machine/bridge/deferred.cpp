@@ -21,7 +21,6 @@
 #include <deque>
 
 namespace runtime {
-
 namespace {
 
 struct Deferred {
@@ -84,13 +83,9 @@ bool copyToKeep(VALUE* out, VALUE value)
 
 }
 
-}
-
-using namespace runtime;
-
 int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE target, const VALUE* arguments)
 {
-    if (runtime::state.exitRequested) {
+    if (state.exitRequested) {
         raiseError(SeverityNumber, Status::NoMediaInView);
         return 0;
     }
@@ -147,4 +142,6 @@ void FreeDeferredCalls()
 {
     for (auto& queue : queues)
         queue.clear();
+}
+
 }

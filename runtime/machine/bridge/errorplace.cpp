@@ -19,7 +19,6 @@
 #include <span>
 
 namespace runtime {
-
 namespace {
 
 std::string ownScriptText(VALUE object)

@@ -26,7 +26,6 @@
 #include <unordered_map>
 
 namespace runtime {
-
 namespace {
 
 // A row of the table that the compiler makes of a link statement. Places are counted from the table's start,
@@ -231,10 +230,6 @@ VALUE linkedFunctions(const char* name)
 
 }
 
-}
-
-using namespace runtime;
-
 BUILTIN(LinkLibrary, linkLibrary)
 BUILTIN(LinkLibraryOld, linkLibrary)
 BUILTIN(UnlinkLibrary, unlinkLibrary)
@@ -259,4 +254,6 @@ void UnloadScriptDlls()
 {
     while (!libraries.empty())
         forget(std::shared_ptr(libraries.front()));
+}
+
 }

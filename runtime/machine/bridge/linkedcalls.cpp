@@ -21,7 +21,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 std::map<uint32_t, std::weak_ptr<LinkedFunction>>& functionsByNumber()
@@ -312,10 +311,6 @@ bool LinkedFunction::call(LinkedCall& call) const
 
 void forgetForeignPointers() { foreignPointers.clear(); }
 
-}
-
-using namespace runtime;
-
 int callLinkedFunction(uint32_t number, LinkedCall* call)
 {
     const auto known = functionsByNumber().find(number);
@@ -335,4 +330,6 @@ int IsLinkedStubPointer(Addr32 address)
 {
     return std::ranges::any_of(functionsByNumber(),
                                [&](const auto& known) { return known.second.lock()->holds(address); });
+}
+
 }

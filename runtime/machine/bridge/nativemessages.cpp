@@ -18,7 +18,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 constexpr int mostRequests = 10;
@@ -104,10 +103,6 @@ bool isRequestUnderWay(VALUE object, const char* name)
         && CdbSameVALUEP(storeReference(currentRequest->target), object, Same::Object);
 }
 
-}
-
-using namespace runtime;
-
 VALUE sendScriptMessage(VALUE object, ScriptMessage message, std::span<const VALUE> arguments, MessageCategory category)
 {
     SCRIPTCALLREC record;
@@ -135,4 +130,6 @@ bool tellScripts(VALUE object, ScriptMessage message, std::span<const VALUE> arg
 ARG RunScriptRequest(const ScriptRequest* request, VIEWER* viewer)
 {
     return answer(request->status, [&] { return deliver(*request, viewer); });
+}
+
 }

@@ -19,7 +19,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 using compiler::CompileState;
@@ -178,10 +177,6 @@ bool RecompileObjectScript(MSGPACKET& packet)
     return !environment.severity;
 }
 
-}
-
-using namespace runtime;
-
 int CompileAndSetScript(VALUE object, const char* text)
 {
     object = storeReference(object);
@@ -271,4 +266,6 @@ int CheckBookScriptAccess(VALUE book)
         return 1;
     ZaCdbClearBookRefs();
     return abortSilently();
+}
+
 }

@@ -14,14 +14,12 @@ VALUE valueOf(Outcome outcome)
 
 void reportOutcome(Outcome outcome) { setSystemError(valueOf(outcome), uint16_t(outcome)); }
 
-}
-
-using namespace runtime;
-
 void setSystemError(VALUE error, uint16_t number)
 {
     if (!VALUEcopy(&environment, &error, globalFrame, error))
         return;
     environment.sysError = error;
     environment.sysErrorNumber = number;
+}
+
 }

@@ -10,7 +10,6 @@
 #include "runtime/shared/visit.h"
 
 namespace runtime {
-
 namespace {
 
 bool hasClosedSeveral()

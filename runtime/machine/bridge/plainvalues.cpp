@@ -11,7 +11,6 @@
 #include "runtime/shared/environment.h"
 
 namespace runtime {
-
 namespace {
 
 VALUE made(int done, const VALUE& value)

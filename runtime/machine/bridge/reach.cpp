@@ -16,7 +16,6 @@
 using pcode::Reach;
 
 namespace runtime {
-
 namespace {
 
 enum class FromAfar : uint8_t { Open, OnItsPages, InMainWindow, UntilClosed, Refused };

@@ -10,8 +10,7 @@
 #include "runtime/machine/plainvalues.h"
 #include "runtime/shared/environment.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 std::optional<RESREF> scriptIn(VALUE resource)
@@ -24,7 +23,7 @@ std::optional<RESREF> scriptIn(VALUE resource)
 
 }
 
-VALUE runtime::sharedScriptOf(VALUE object)
+VALUE sharedScriptOf(VALUE object)
 {
     RESREF script;
     return getProperty(0, object, Property::SharedScript, &script) ? resourceValue(script) : emptyValue;
@@ -58,4 +57,6 @@ void setResourceScript(VALUE resource, const char* text)
     if (const Result<ARG> stored = sendRequest(requestAbout(*script, ResourceRequest::Edit, 0, 0, toArg(&data)));
         !stored)
         raiseError(SeverityValue, stored.status(), resource);
+}
+
 }

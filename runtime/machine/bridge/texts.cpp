@@ -11,7 +11,6 @@
 #include "runtime/shared/reach.h"
 
 namespace runtime {
-
 namespace {
 
 using namespace compiler;
@@ -59,10 +58,6 @@ CompiledText::~CompiledText()
 }
 
 void CompiledText::raiseMistake() const { raiseError(SeverityText, ScriptError::CompileFailed, context.errorText); }
-
-}
-
-using namespace runtime;
 
 HGLOBAL CompileScriptText(const char* text, int showErrors)
 {
@@ -113,3 +108,5 @@ int RunScriptText(const char* text, SpecialRun run, VALUE it)
 }
 
 SpecialRun currentSpecialRun() { return specialRun; }
+
+}

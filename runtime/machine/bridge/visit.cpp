@@ -20,7 +20,6 @@
 #include <optional>
 
 namespace runtime {
-
 namespace {
 
 std::vector<void (*)()>& allEnds()

@@ -8,6 +8,8 @@
 #include <memory>
 #include <string>
 
+namespace runtime {
+
 // Removes nothing from the stack.
 struct LinkedCall {
     const uint32_t* stack = nullptr;  // native arguments, the first one lowest
@@ -24,8 +26,6 @@ Addr32 FindLinkedFunction(const char* name);
 // What a function of an extension library answered: an error number below 65536,
 // or the address of a record with a text and an error, which is freed.
 VALUE ExtResultRecordToVALUE(uint32_t result);
-
-namespace runtime {
 
 // Loaded while anybody holds it: the list of linked libraries, or a call that is under way.
 struct LinkedLibrary {

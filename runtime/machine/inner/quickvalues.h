@@ -15,14 +15,14 @@
 #include "runtime/machine/frames.h"
 #include "runtime/machine/inner/calls.h"
 
+namespace runtime {
+
 // With the sanitizer's checks in each copy, the loop would take minutes to compile.
 #ifdef VELLUMIA_ASAN
 #define IN_THE_LOOP [[gnu::noinline]] inline
 #else
 #define IN_THE_LOOP [[gnu::always_inline]] inline
 #endif
-
-namespace runtime {
 
 template<class T> inline T load(const void* from)
 {

@@ -32,7 +32,6 @@
 #include <unordered_map>
 
 namespace runtime {
-
 namespace {
 
 bool isNotification(uint16_t category) { return category == MessageNotifyBefore || category == MessageNotifyAfter; }
@@ -350,10 +349,6 @@ bool MsgLookupHandler(MSGPACKET& packet)
     }
 }
 
-}
-
-using namespace runtime;
-
 int SendMsgByNameStr(uint16_t category, MSGPACKET* packet, const char* name, MessageObjects objects)
 {
     if (!name)
@@ -394,4 +389,6 @@ int SendMsgBySymbol(uint16_t category, ScriptMessage symbol, MSGPACKET* packet, 
 int ForwardMsgBySymbol(uint16_t category, ScriptMessage symbol, MSGPACKET* packet, MessageObjects objects)
 {
     return addressNumbered(packet, category, symbol, objects) && answerBySystem(*packet);
+}
+
 }

@@ -6,7 +6,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 constexpr std::string_view lineEnd = "\r\n";

@@ -16,8 +16,7 @@
 #include <array>
 #include <string>
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 HWND window = 0;
@@ -74,8 +73,6 @@ bool isWanted(const MSGPACKET& packet, ScriptMessage symbol, size_t category)
 
 }
 
-namespace runtime {
-
 bool isMonitored() { return message != 0; }
 
 void TraceMessageToMonitor(const MSGPACKET& packet, bool found)
@@ -112,8 +109,6 @@ void TraceMessageToMonitor(const MSGPACKET& packet, bool found)
     SendMessage(window, number, 0, reinterpret_cast<LPARAM>(&record));
 }
 
-}
-
 uint32_t MessageMonitorControl(uint32_t operation, uint32_t value)
 {
     uint8_t* const settings[] = {&kinds, &objects, &categories};
@@ -131,4 +126,6 @@ uint32_t MessageMonitorControl(uint32_t operation, uint32_t value)
     if (operation % 2)
         setting = uint8_t(value);
     return setting;
+}
+
 }

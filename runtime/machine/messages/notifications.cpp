@@ -9,7 +9,6 @@
 #include "runtime/shared/needs.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr uint16_t toSharedScript = 0x8000;
@@ -37,10 +36,6 @@ void tellNext(NotificationRecord& record, std::span<const VALUE> arguments)
 
 }
 
-}
-
-using namespace runtime;
-
 int NotifyStep(const VALUE* arguments, uint16_t argumentBytes, NotificationRecord* record)
 {
     const std::span values(arguments, argumentBytes / sizeof(VALUE));
@@ -57,4 +52,6 @@ int NotifyStep(const VALUE* arguments, uint16_t argumentBytes, NotificationRecor
         ResetScriptError();
     releaseEventRecords(environment.record);
     return 0;
+}
+
 }

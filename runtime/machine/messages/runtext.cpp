@@ -7,8 +7,7 @@
 #include "runtime/shared/environment.h"
 #include "util/late.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 template<auto compile> uint32_t codeOf(uint32_t resume, const char* text, uint32_t table, uint32_t record)
@@ -41,3 +40,5 @@ VALUE evaluate(uint32_t resume, const char* text, uint32_t table, uint32_t /*itS
 
 BUILTIN(Execute, execute)
 BUILTIN(Evaluate, evaluate)
+
+}

@@ -13,7 +13,6 @@
 using namespace pcode;
 
 namespace runtime {
-
 namespace {
 
 const char* nameOf(const std::byte* compiled) { return reinterpret_cast<const char*>(compiled) + 2; }

@@ -13,7 +13,6 @@
 #include "runtime/shared/viewer.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr Band bothBands[] = {Band::Header, Band::Footer};

@@ -28,7 +28,6 @@
 #include <functional>
 
 namespace runtime {
-
 namespace {
 
 constexpr uint16_t editorTemplate = 716, footerHelp = 699;
@@ -99,7 +98,7 @@ bool BandEditor::open()
 {
     edit_ = item(editWindow);
     if (!view_ || openField() != Status::Ok) {
-        runtime::complain(RuntimeText::MemoryLow);
+        complain(RuntimeText::MemoryLow);
         return EndDialog(window, 0);
     }
     std::string caption = runtimeText(band_ == Band::Header ? RuntimeText::HeaderLabel : RuntimeText::FooterLabel);
@@ -164,7 +163,7 @@ ARG BandEditor::tellField(FocusCommand command, ARG first, ARG second) const
     STATUS status;
     const ARG answer = ZaCdbSendFocus(&status, *view_, command, first, second);
     if (status != Status::Ok && status != Status::NotFound && status != Status::Failed)
-        runtime::complain(Status(status));
+        complain(Status(status));
     (void)ask(CdbSyncScreens, *view_);
     return status == Status::Ok ? answer : 0;
 }
@@ -187,9 +186,9 @@ void BandEditor::asViewer(const std::function<void()>& work)
         const Replaced cached(viewer.focusCached, true);
         const Replaced undo(viewer.selection.undoState, undoState_);
         const Replaced focusRef(viewer.focusRef, *field_);
-        const Replaced<HWND> page(viewer.hwndClient, edit_);  // so that the page window paints nothing of it
-        const Replaced selected(runtime::state.focusWasSet, runtime::FocusSet::No);  // objects, by a script
-        const runtime::SetForNow quiet(runtime::environment.suspendMessages, 1u);
+        const Replaced<HWND> page(viewer.hwndClient, edit_);       // so that the page window paints nothing of it
+        const Replaced selected(state.focusWasSet, FocusSet::No);  // objects, by a script
+        const SetForNow quiet(environment.suspendMessages, 1u);
         SetCurrentViewer(&viewer);
         work();
         complainOfScriptError();
@@ -330,29 +329,26 @@ void EditHeaderFooter(HWND owner, Band band)
 {
     const WNDCLASS description{.style = CS_DBLCLKS | CS_GLOBALCLASS,
                                .lpfnWndProc = HeadFootWndProc,
-                               .hInstance = runtime::state.module,
+                               .hInstance = state.module,
                                .hbrBackground = COLOR_WINDOW + 1,
                                .lpszClassName = "VLKHeadedit"};
     [[maybe_unused]] static const ATOM registered = RegisterClass(&description);
-    const Replaced printing(runtime::state.printing, true);
+    const Replaced printing(state.printing, true);
     BandEditor dialog(band);
     const Replaced open(editor, &dialog);
     dialog.run(owner, editorTemplate);
 }
 
-}
-
 ARG HeaderNotifyProc(Notice notice, ARG argument, const NoticeBlock* block)
 {
-    using runtime::editor;
     const std::optional<ARG> answer = editor ? editor->answerNotice(notice, argument, block->second) : std::nullopt;
     return answer ? *answer : PreviewNotifyProc(notice, argument, block);
 }
-
-using namespace runtime;
 
 LRESULT HeadFootWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     const auto answer = editor ? editor->answerWindow({window, message, wParam, lParam, 0, {}}) : std::nullopt;
     return answer ? *answer : DefWindowProc(window, message, wParam, lParam);
+}
+
 }

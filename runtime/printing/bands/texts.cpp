@@ -11,8 +11,7 @@
 #include "runtime/shared/environment.h"
 #include "runtime/viewers/preview.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 // In the order of BandItem.
@@ -82,4 +81,6 @@ Result<void> SetHeaderFooterText(Property band, const char* text)
         TRY(sendMessage(*view, *field, StoreMessage::FieldInsertItem, item, place));
     presenceOf(bandOf(band)) = *text != 0;
     return SavePrintSettings();
+}
+
 }

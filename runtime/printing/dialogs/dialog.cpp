@@ -9,7 +9,6 @@
 #include "runtime/shared/viewer.h"
 
 namespace runtime {
-
 namespace {
 
 enum Button { optionsButton = 2620, headerButton = 2621, footerButton = 2622, setupButton = 2718 };
@@ -112,10 +111,6 @@ void RangeDialog::showDevice() const
     SetDlgItemText(window, deviceLabel_, text.c_str());
 }
 
-}
-
-using namespace runtime;
-
 intptr_t PrintingDialogProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     Dialog* const dialog = dataOf<Dialog>(window, message, lParam);
@@ -132,4 +127,6 @@ intptr_t PrintingDialogProc(HWND window, uint32_t message, WPARAM wParam, LPARAM
     else
         dialog->command(LOWORD(wParam), HIWORD(wParam));
     return 1;
+}
+
 }

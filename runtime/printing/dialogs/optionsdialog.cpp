@@ -10,7 +10,6 @@
 #include <charconv>
 
 namespace runtime {
-
 namespace {
 
 constexpr uint16_t pageOptionsTemplate = 782, reportOptionsTemplate = 783;
@@ -45,7 +44,7 @@ constexpr double hair = 1e-6;
 
 std::optional<size_t> unitIndex;  // stays from one opening to the next
 
-char decimalSeparator() { return runtime::environment.intl ? runtime::environment.intl->decimal[0] : '.'; }
+char decimalSeparator() { return environment.intl ? environment.intl->decimal[0] : '.'; }
 
 std::optional<int> lengthOf(std::string text, const Unit& unit)
 {

@@ -8,7 +8,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 constexpr uint16_t pagesTemplate = 725;

@@ -8,7 +8,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
 
-using namespace runtime;
+namespace runtime {
 
 void runPrintSetupCommand(HWND owner) { PrintSetupDialog(owner); }
 
@@ -43,4 +43,6 @@ bool PrintCommand(VIEWER& viewer, PrintKind kind)
             ShowWindow(hidden.emplace_back(other.hwndFrame), SW_HIDE);
         RunPreview();
     }
+}
+
 }

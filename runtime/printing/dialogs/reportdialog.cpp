@@ -7,7 +7,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 constexpr uint16_t reportTemplate = 726;

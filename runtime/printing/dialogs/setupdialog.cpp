@@ -6,7 +6,6 @@
 #include "platform/text.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr uint16_t setupTemplate = 707;

@@ -6,7 +6,6 @@
 #include "util/scriptliteral.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr uint16_t whereTemplate = 709;

@@ -18,7 +18,6 @@
 #include "util/language.h"
 
 namespace runtime {
-
 namespace {
 
 constexpr int abortTemplate = 701;
@@ -182,10 +181,6 @@ bool jobIsAmidSheets() { return job.amidSheets; }
 
 bool userCancels(const Sheet& sheet) { return !sheet.isPreview() && !PrintAbortProc(sheet.device, 0); }
 
-}
-
-using namespace runtime;
-
 intptr_t AbortDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 {
     if (message == WM_INITDIALOG)
@@ -201,4 +196,6 @@ bool PrintAbortProc(HDC, int)
 {
     ReadMessagesWhilePrinting(job.abortDialog, job.aborted);
     return !job.aborted;
+}
+
 }

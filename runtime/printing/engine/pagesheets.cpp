@@ -17,7 +17,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 constexpr int fullZoom = 100;

@@ -19,7 +19,6 @@
 #include <ranges>
 
 namespace runtime {
-
 namespace {
 
 using enum SystemProperty;
@@ -205,13 +204,13 @@ std::vector<VALUE> itemsOf(VALUE list)
 {
     std::vector<VALUE> items;
     if (list != emptyValue && list != noValue)
-        runtime::ForEachListItem(list, [&](VALUE item) { return items.push_back(item), true; });
+        ForEachListItem(list, [&](VALUE item) { return items.push_back(item), true; });
     return items;
 }
 
 std::string fieldNameIn(VALUE item)
 {
-    std::string name = runtime::textOfValue(item);
+    std::string name = textOfValue(item);
     name = name.erase(0, name.find_first_not_of(' ')).substr(0, longestFieldName);
     return name.erase(name.find_last_not_of(' ') + 1);
 }
@@ -227,7 +226,7 @@ Status setFields(const std::vector<VALUE>& names)
         const auto found = std::ranges::find_if(
             *available, [&](const ReportField& field) { return lstrcmpi(field.name().c_str(), name.c_str()) == 0; });
         if (found == available->end()) {
-            runtime::raiseError(SeverityNumber, ScriptError::BadRecordFieldName);
+            raiseError(SeverityNumber, ScriptError::BadRecordFieldName);
             return Status::Failed;
         }
         chosen.emplace_back(*found).chosenByName = 1;
@@ -266,7 +265,7 @@ Status change(SystemProperty property, VALUE value)
             return Status::BadValue;
         return setCustomMargins(datum.rect.left, datum.rect.top, datum.rect.right, datum.rect.bottom).status();
     case PrinterConditions:
-        setCondition(runtime::textOfValue(value));
+        setCondition(textOfValue(value));
         return Status::Ok;
     case PrinterFields:
         return setFields(itemsOf(value));
@@ -304,22 +303,21 @@ bool conditionCompiles(const std::string& text)
     return code != 0;
 }
 
-}
-
 Result<VALUE> getPrinterProperty(SystemProperty property)
 {
-    runtime::followCurrentBook();
-    return runtime::valueOfProperty(property);
+    followCurrentBook();
+    return valueOfProperty(property);
 }
 
 Result<void> setPrinterProperty(SystemProperty property, VALUE value)
 {
-    using namespace runtime;
     if (property == PrinterName)
-        return setPrinterName(runtime::textOfValue(value));
+        return setPrinterName(textOfValue(value));
     followCurrentBook();
     TRY(change(property, value));
     TRY(SavePrintSettings());
     refreshPreview();
     return Status::Ok;
+}
+
 }

@@ -15,7 +15,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 // A condition may name what some pages don't have, or compare a number or a date where a field has none.

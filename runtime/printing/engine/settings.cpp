@@ -120,11 +120,8 @@ void saveChangedSettings()
         SavePrintSettings();
 }
 
-}
-
 void LoadPrintSettings(VALUE book)
 {
-    using namespace runtime;
     const Result<StoredSettings> stored = readRecord<StoredSettings>(loadBlock(book, Property::PrintSettings));
     bookOfSettings = book;
     if (!stored)
@@ -134,4 +131,6 @@ void LoadPrintSettings(VALUE book)
     settings.condition.assign(reinterpret_cast<const char*>(condition.data()),
                               size_t(std::ranges::find(condition, std::byte{0}) - condition.begin()));
     settings.fields = fieldsIn(loadBlock(book, Property::ReportFields));
+}
+
 }

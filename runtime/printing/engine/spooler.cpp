@@ -10,8 +10,7 @@
 
 #include <algorithm>
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 std::optional<MouseSetAside> mouse;  // for as long as their job lasts
@@ -83,4 +82,6 @@ Result<void> EjectScriptPage()
 {
     TRY(mayPrint());
     return ejectSheet();
+}
+
 }

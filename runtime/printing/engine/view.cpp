@@ -18,7 +18,6 @@
 #include "runtime/viewers/preview.h"
 
 namespace runtime {
-
 namespace {
 
 // The range of the preview ends where it did.
@@ -69,8 +68,6 @@ PrinterFonts::~PrinterFonts()
     ReleaseDC(0, screen_);
 }
 
-}
-
 ARG PreviewNotifyProc(Notice notice, ARG argument, const NoticeBlock* block)
 {
     switch (notice) {
@@ -84,8 +81,8 @@ ARG PreviewNotifyProc(Notice notice, ARG argument, const NoticeBlock* block)
         *pointerIn<uint16_t>(block->second) = 1;
         return 1;
     case Notice::PageListChanged:
-        if (runtime::state.previewing && !runtime::jobIsActive())
-            runtime::followPageList(PageListChange{LOWORD(block->second)});
+        if (state.previewing && !jobIsActive())
+            followPageList(PageListChange{LOWORD(block->second)});
         return 1;
     // The viewer would take these for news of its own page.
     case Notice::ViewChanged:
@@ -106,4 +103,6 @@ ARG PreviewNotifyProc(Notice notice, ARG argument, const NoticeBlock* block)
         const NoticeBlock forViewer{block->second, currentViewer().hwndClient};
         return ZarandNotifyProc(notice, argument, &forViewer);
     }
+}
+
 }

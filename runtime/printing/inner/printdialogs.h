@@ -47,7 +47,7 @@ protected:
 
     HWND window = 0;
 
-    friend intptr_t(::PrintingDialogProc)(HWND, uint32_t, WPARAM, LPARAM);
+    friend intptr_t PrintingDialogProc(HWND, uint32_t, WPARAM, LPARAM);
 };
 
 // What Print Pages and Print Report have in common.

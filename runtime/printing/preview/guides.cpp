@@ -16,7 +16,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 using enum Guide::Kind;

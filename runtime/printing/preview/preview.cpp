@@ -30,7 +30,6 @@
 #include <algorithm>
 
 namespace runtime {
-
 namespace {
 
 constexpr int borderPixels = 16, linePixels = 16;
@@ -491,10 +490,6 @@ void RunPreview()
     saveChangedSettings();
 }
 
-}
-
-using runtime::preview;
-
 std::optional<LRESULT> PreviewFrameMessage(HWND, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     constexpr WPARAM commandBits = 0xFFF0;
@@ -518,10 +513,10 @@ std::optional<LRESULT> PreviewFrameMessage(HWND, uint32_t message, WPARAM wParam
         preview->close();
         return 0;
     case WM_QUERYENDSESSION:
-        runtime::saveChangedSettings();
+        saveChangedSettings();
         break;
     case WM_ENDSESSION:
-        runtime::state.previewing = !wParam;  // books are left with their own menus
+        state.previewing = !wParam;  // books are left with their own menus
         break;
     case WM_WININICHANGE:
         if (lParam && lstrcmpi(pointerIn<const char>(lParam), "devices") == 0)
@@ -529,7 +524,7 @@ std::optional<LRESULT> PreviewFrameMessage(HWND, uint32_t message, WPARAM wParam
         break;
     case WM_COMMAND:
         if (!lParam)
-            preview->PreviewCommand(runtime::commandOf(LOWORD(wParam)));
+            preview->PreviewCommand(commandOf(LOWORD(wParam)));
         return 0;
     }
     return std::nullopt;
@@ -567,12 +562,12 @@ LRESULT PreviewClientWndProc(HWND window, uint32_t message, WPARAM wParam, LPARA
     return DefWindowProc(window, message, wParam, lParam);
 }
 
-using namespace runtime;
-
 LRESULT FontStatusWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     if (message != WM_LBUTTONDBLCLK)
         return CallWindowProc(PreviewFrame::statusProcedure, window, message, wParam, lParam);
     preview->showPrintDialog();
     return 1;
+}
+
 }

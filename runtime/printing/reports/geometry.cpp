@@ -6,7 +6,6 @@
 #include <functional>
 
 namespace runtime {
-
 namespace {
 
 float factorFor(int room, int wanted)

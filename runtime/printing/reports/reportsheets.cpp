@@ -14,7 +14,6 @@
 #include <ranges>
 
 namespace runtime {
-
 namespace {
 
 constexpr int leastCellHeight = 2;

@@ -9,7 +9,6 @@
 #include "runtime/shared/state.h"
 
 namespace runtime {
-
 namespace {
 
 // In page units.
@@ -85,7 +84,7 @@ Status TextSheet::DrawReportCell(VALUE field, ReportCell& wanted) const
     return Status::Ok;
 }
 
-int TextSheet::labelSize() const { return std::abs(runtime::state.newObjectDefaults.font.size); }
+int TextSheet::labelSize() const { return std::abs(state.newObjectDefaults.font.size); }
 
 int TextSheet::labelLineHeight() const
 {

@@ -46,7 +46,7 @@ public:
     bool open();
     HWND window() const { return window_; }
 
-    friend LRESULT(::ddeWndProc)(HWND, uint32_t, WPARAM, LPARAM);
+    friend LRESULT ddeWndProc(HWND, uint32_t, WPARAM, LPARAM);
 
 protected:
     virtual void receive(const DdeMessage& message, LPARAM packed) = 0;

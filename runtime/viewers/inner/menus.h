@@ -7,9 +7,9 @@
 #include <span>
 #include <vector>
 
-struct VIEWER;
-
 namespace runtime {
+
+struct VIEWER;
 
 // The item that ends the editing of an object in place. No bar gives this number to another.
 constexpr uint16_t exitInPlaceId = 1246;

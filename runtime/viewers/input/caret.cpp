@@ -7,6 +7,8 @@
 #include "runtime/shared/viewer.h"
 #include "util/units.h"
 
+namespace runtime {
+
 void SetCaret(VIEWER& viewer, POINT position, SIZE size)
 {
     if (!IsWindow(viewer.hwndClient))
@@ -40,4 +42,6 @@ void restoreCaret(VIEWER& viewer)
 {
     DestroyViewerCaret(viewer);
     SetCaret(viewer, viewer.caret.position, viewer.caret.size);
+}
+
 }

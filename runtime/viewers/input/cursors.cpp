@@ -10,9 +10,7 @@
 #include "runtime/shared/messagebox.h"
 #include "runtime/viewers/inner/input.h"
 
-using runtime::environment;
-using runtime::raiseError;
-
+namespace runtime {
 namespace {
 
 // By code. Numbers below IDC_ARROW are the runtime's own shapes.
@@ -22,7 +20,7 @@ constexpr uint32_t shapes[] = {
     IDC_SIZENESW, IDC_SIZEWE, IDC_SIZENS, 106, 108, 103, 104, 105, 109, 107,
     101, 115, 116, 117, 118, 119, 120, 114, 113, 122,
     124, 126, 128, 121, 123, 125, 127, 110, 111, 129,
-    130, 131, 132, 133, runtime::handCursor,
+    130, 131, 132, 133, handCursor,
 };
 // clang-format on
 static_assert(std::size(shapes) == size_t(CursorCode::Hand) + 1);
@@ -103,7 +101,7 @@ void SetViewerCursorCode(VIEWER& viewer, CursorCode code)
         cursor.code = code;
     if (cursor.customActive)
         return;
-    const HCURSOR handle = runtime::loadCursorShape(shapes[size_t(cursor.code)]);
+    const HCURSOR handle = loadCursorShape(shapes[size_t(cursor.code)]);
     cursor.custom = code;
     if (std::exchange(cursor.handle, handle) != handle && !pushCount)
         SetCursor(handle);
@@ -123,7 +121,7 @@ HCURSOR LoadCursorByCode(VIEWER& viewer, CursorCode code)
         return 0;
     }
     const uint32_t id = shapes[size_t(code == CursorCode::Default ? viewer.cursor.code : code)];
-    const HCURSOR cursor = runtime::loadCursorShape(id);
+    const HCURSOR cursor = loadCursorShape(id);
     if (id && !cursor)
         raiseError(SeverityNumber, cannotLoadCursor, int(code));
     return cursor;
@@ -154,7 +152,7 @@ bool SetAllViewersCursor(CursorChoice choice)
     return true;
 }
 
-void runtime::initViewerCursor(VIEWER& viewer)
+void initViewerCursor(VIEWER& viewer)
 {
     releaseViewerCursor(viewer);
     viewer.cursor.code = CursorCode::Arrow;
@@ -163,7 +161,7 @@ void runtime::initViewerCursor(VIEWER& viewer)
         SetViewerCustomCursor(viewer, main.custom);
 }
 
-void runtime::releaseViewerCursor(VIEWER& viewer)
+void releaseViewerCursor(VIEWER& viewer)
 {
     if (const ViewerCursor cursor = std::exchange(viewer.cursor, {});
         std::holds_alternative<CursorResource>(cursor.custom))
@@ -180,4 +178,6 @@ WaitCursor::~WaitCursor()
 {
     if (--waitDepth == 0)
         PopCursor(beforeWait);
+}
+
 }

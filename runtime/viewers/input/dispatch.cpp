@@ -18,8 +18,7 @@
 #include "runtime/viewers/statusbar.h"
 #include "runtime/viewers/viewerprops.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr size_t mostHeldBack = 4;
@@ -197,21 +196,23 @@ void InitViewerTracking(VIEWER& viewer)
         SetViewerMode(viewer, viewer.alwaysReader ? ViewerMode::Reader : globalMode);
 }
 
-bool runtime::failTracking()
+bool failTracking()
 {
     if (currentStatus)
         *currentStatus = STATUS(Status::Failed);
     return false;
 }
 
-void runtime::releaseTrackingCapture()
+void releaseTrackingCapture()
 {
     if (std::exchange(captureHeld, false))
         ReleaseCapture();
 }
 
-void runtime::forgetPendingPress()
+void forgetPendingPress()
 {
     pendingPress = 0;
     heldBack.clear();
+}
+
 }

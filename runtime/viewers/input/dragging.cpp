@@ -19,9 +19,7 @@
 
 #include <memory>
 
-using runtime::environment;
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 struct Drag {
@@ -293,7 +291,7 @@ void DragCommand(VALUE rectangle, uint16_t silent, VALUE object)
 
 BUILTIN(Drag, DragCommand)
 
-bool runtime::DragFilter(const InputEvent& event, VIEWER& viewer)
+bool DragFilter(const InputEvent& event, VIEWER& viewer)
 {
     if (current && isGone(current->source))
         endDrag();
@@ -344,8 +342,10 @@ bool runtime::DragFilter(const InputEvent& event, VIEWER& viewer)
     return current != nullptr;
 }
 
-void runtime::cancelDrag(const VIEWER& viewer)
+void cancelDrag(const VIEWER& viewer)
 {
     if (current && current->viewer == &viewer)
         endDrag();
+}
+
 }

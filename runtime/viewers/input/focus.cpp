@@ -12,14 +12,14 @@
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/leaving.h"
 
+namespace runtime {
+
 void ZaCdbSetFocus(STATUS* status, uint16_t instance, FocusMode mode, ARG object, FocusLevel level)
 {
     if (mode != FocusMode::None)
-        runtime::state.focusWasSet = scriptRuns() ? runtime::FocusSet::ByScript : runtime::FocusSet::No;
+        state.focusWasSet = scriptRuns() ? FocusSet::ByScript : FocusSet::No;
     ZaCdbCallRetry(status, CdbSetFocus, CallClass::Message, instance, mode, object, uint16_t(level));
 }
-
-namespace runtime {
 
 bool enterSuppressed = false;
 

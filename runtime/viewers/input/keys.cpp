@@ -16,9 +16,7 @@
 #include "runtime/viewers/inner/windows.h"
 #include "util/scriptdialogs.h"
 
-using runtime::environment;
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 struct Key {
@@ -155,7 +153,7 @@ LRESULT KeyboardHookProc(int code, WPARAM wParam, LPARAM lParam)
     return CallNextHookEx(state.keyboardHook, code, wParam, lParam);
 }
 
-void runtime::RouteKeyMessage(const InputEvent& event, VIEWER& viewer)
+void RouteKeyMessage(const InputEvent& event, VIEWER& viewer)
 {
     const FocusInfo& focus = viewer.focus;
     const bool toPage = !hasFocusObject(viewer) || focus.objectClass == ObjectClass::Stage || focusTextIsLocked(viewer)
@@ -166,4 +164,6 @@ void runtime::RouteKeyMessage(const InputEvent& event, VIEWER& viewer)
     SendTrackedMessage(toPage ? noValue : ViewerFocusVALUE(viewer), message,
                        {makeValue(KindInteger, LOWORD(event.wParam)), keyIsDown(VK_SHIFT), keyIsDown(VK_CONTROL)},
                        viewer);
+}
+
 }

@@ -18,9 +18,7 @@
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
 
-using runtime::environment;
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 bool syncRequested = false;
@@ -206,26 +204,26 @@ int IdlePeekMessage(MSG* message)
     return 1;
 }
 
-void runtime::returnToUser()
+void returnToUser()
 {
     // An object that is edited in place may pass a key back amid a script.
     if (!scriptRuns())
         SetCurrentViewer(lastActiveViewer());
 }
 
-void runtime::wakeMainLoop()
+void wakeMainLoop()
 {
     if (std::exchange(waiting, false))
         PostMessage(state.mainFrame, WM_NULL, 0, 0);
 }
 
-void runtime::forgetPointer()
+void forgetPointer()
 {
     underPointer = 0;
     syncRequested = false;
 }
 
-bool runtime::TrackPeekMessage(MSG* message, VIEWER& viewer)
+bool TrackPeekMessage(MSG* message, VIEWER& viewer)
 {
     // Without it a held button would take a whole processor.
     constexpr uint32_t pauseMilliseconds = 4;
@@ -245,4 +243,6 @@ bool runtime::TrackPeekMessage(MSG* message, VIEWER& viewer)
         return true;
     *message = madeUp(GetFocus(), WM_TIMER);
     return viewer.ticksWanted && !viewer.closed;
+}
+
 }

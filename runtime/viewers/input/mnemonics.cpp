@@ -9,8 +9,7 @@
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inner/input.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr uint32_t notHandled = 0, handled = MAKELONG(0, MNC_CLOSE);
@@ -87,4 +86,6 @@ uint32_t MnemonicRequest(HWND window, uint16_t letters)
     if (const auto object = askReference(CdbCreateGraphicRef, layer, objectClass, ObjectBy::Id, found.match.id))
         trackedSend(**object, StoreMessage::Mnemonic, key, 0, viewer);
     return handled;
+}
+
 }

@@ -204,11 +204,11 @@ std::optional<uint32_t> SendFocusInput(FocusCommand request, ARG first, ARG seco
     return done ? std::optional(uint32_t(answer)) : std::nullopt;
 }
 
-}
-
 VALUE ObjectAtPoint(STATUS* status, int32_t x, int32_t y, VIEWER& viewer)
 {
     HITINFO hit;
-    *status = STATUS(runtime::HitTestPoint({x, y}, hit, viewer) ? Status::Ok : Status::Failed);
+    *status = STATUS(HitTestPoint({x, y}, hit, viewer) ? Status::Ok : Status::Failed);
     return hit.objectRef == noValue ? emptyValue : hit.objectRef;
+}
+
 }

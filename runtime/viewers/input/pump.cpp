@@ -14,8 +14,7 @@
 
 #include <utility>
 
-using runtime::state;
-
+namespace runtime {
 namespace {
 
 // wParam of "PROXY_ACCELERATOR_RESPOND"
@@ -76,13 +75,15 @@ int PumpMessage(const MSG* given)
         state.exitRequested = true;
         return 1;
     }
-    runtime::returnToUser();
+    returnToUser();
     if (offerToActiveObject(message, given != nullptr))
         return 1;
     if (!takeReaderKey(message) && !(state.modelessDialog && IsDialogMessage(state.modelessDialog, &message)))
         deliver(message);
     endScriptLocks();
-    state.focusWasSet = runtime::FocusSet::No;
+    state.focusWasSet = FocusSet::No;
     closeIdleConversations();
     return 1;
+}
+
 }

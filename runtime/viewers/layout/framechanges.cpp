@@ -20,8 +20,7 @@
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/layout.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 // The styles that follow from the Viewer object. The others tell how the window is just now.
@@ -114,7 +113,7 @@ void SetViewerGeometry(VIEWER& viewer, std::optional<POINT> position, std::optio
         UpdateOtherViewers(updateAll ? nullptr : &viewer);
 }
 
-bool runtime::mayLieIn(HWND parent)
+bool mayLieIn(HWND parent)
 {
     return !parent || isWindowFor(OnBehalf::ofRunningScript(), parent) || pcode::mayReach(pcode::Reach::Outside);
 }
@@ -171,7 +170,7 @@ bool SetViewerState(VIEWER& viewer, ViewerState wanted, bool deferrable)
     return !viewer.closed;
 }
 
-SIZE runtime::ClampViewerSize(const VIEWER& viewer, SIZE frame)
+SIZE ClampViewerSize(const VIEWER& viewer, SIZE frame)
 {
     ViewerLimits limits;
     if (!sendMessage(viewer.instance, viewer.viewerRef, StoreMessage::GetSizeLimits, &limits))
@@ -187,7 +186,7 @@ SIZE runtime::ClampViewerSize(const VIEWER& viewer, SIZE frame)
             std::min(frame.cy, std::max(screen.cy, roomForAnyPage))};
 }
 
-void runtime::restyle(VIEWER& viewer, std::optional<uint16_t> style)
+void restyle(VIEWER& viewer, std::optional<uint16_t> style)
 {
     if (!style)
         style = uint16_t(quietlyGet(viewer.viewerRef, Property::Style).value_or(0));
@@ -202,7 +201,7 @@ void runtime::restyle(VIEWER& viewer, std::optional<uint16_t> style)
         ViewerSizeChanged(viewer, false, false);
 }
 
-void runtime::applyStyles(VIEWER& viewer, WindowStyles styles)
+void applyStyles(VIEWER& viewer, WindowStyles styles)
 {
     const HWND frame = viewer.hwndFrame;
     PageFit fit(viewer);
@@ -215,7 +214,7 @@ void runtime::applyStyles(VIEWER& viewer, WindowStyles styles)
         SetViewerIconResource(viewer);
 }
 
-bool runtime::setVisible(VIEWER& viewer, bool visible, uint32_t options)
+bool setVisible(VIEWER& viewer, bool visible, uint32_t options)
 {
     if (visible && viewer.closing) {
         raiseError(SeverityNumber, ScriptError::ViewerIsClosing);
@@ -238,7 +237,7 @@ bool runtime::setVisible(VIEWER& viewer, bool visible, uint32_t options)
     return true;
 }
 
-bool runtime::showModal(VIEWER& viewer, uint16_t mode)
+bool showModal(VIEWER& viewer, uint16_t mode)
 {
     if (mode == viewer.modalMode || (mode != 2 && mode != 3))
         return true;
@@ -263,8 +262,10 @@ bool runtime::showModal(VIEWER& viewer, uint16_t mode)
     return true;
 }
 
-void runtime::enableOwnerOfModal(const VIEWER& viewer)
+void enableOwnerOfModal(const VIEWER& viewer)
 {
     if (viewer.shownModal && IsWindowEnabled(viewer.hwndFrame))
         EnableWindow(ownerOf(viewer), true);
+}
+
 }

@@ -13,8 +13,7 @@
 #include "runtime/viewers/inplaceframe.h"
 #include "runtime/viewers/viewerprops.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 struct ScrollBars {
@@ -211,7 +210,7 @@ RECT FrameBorderSize(const VIEWER& viewer)
     return {width, width, width, width};
 }
 
-runtime::PageFit::PageFit(VIEWER& viewer) : viewer_(viewer), inside_(clientSizeOf(viewer.hwndFrame))
+PageFit::PageFit(VIEWER& viewer) : viewer_(viewer), inside_(clientSizeOf(viewer.hwndFrame))
 {
     const SIZE page = pageExtent(viewer), shown = clientSizeOf(viewer.hwndClient);
     const bool fits = canResize(viewer) && !viewer.pending.size && !viewer.pending.clientSize
@@ -220,7 +219,7 @@ runtime::PageFit::PageFit(VIEWER& viewer) : viewer_(viewer), inside_(clientSizeO
     down_ = fits && shown.cy == page.cy;
 }
 
-void runtime::PageFit::restore()
+void PageFit::restore()
 {
     const SIZE taken = inside_ - clientSizeOf(viewer_.hwndFrame);
     const SIZE growth{across_ ? taken.cx : 0, down_ ? taken.cy : 0};
@@ -228,14 +227,14 @@ void runtime::PageFit::restore()
         SetViewerGeometry(viewer_, {}, sizeOf(frameRectOf(viewer_)) + growth);
 }
 
-SIZE runtime::clientSizeOf(HWND window)
+SIZE clientSizeOf(HWND window)
 {
     RECT client;
     GetClientRect(window, &client);
     return sizeOf(client);
 }
 
-RECT runtime::clientInFrame(HWND frame)
+RECT clientInFrame(HWND frame)
 {
     RECT rect;
     GetWindowRect(frame, &rect);
@@ -244,7 +243,7 @@ RECT runtime::clientInFrame(HWND frame)
     return rect;
 }
 
-RECT runtime::frameRectOf(const VIEWER& viewer)
+RECT frameRectOf(const VIEWER& viewer)
 {
     RECT frame;
     GetWindowRect(viewer.hwndFrame, &frame);
@@ -255,7 +254,7 @@ RECT runtime::frameRectOf(const VIEWER& viewer)
     return frame;
 }
 
-RECT runtime::roomOf(const VIEWER& viewer)
+RECT roomOf(const VIEWER& viewer)
 {
     const HWND parent = viewer.pending.parent.value_or(GetParent(viewer.hwndFrame));
     if (viewer.viewerType != ViewerType::Child || !parent)
@@ -268,7 +267,9 @@ RECT runtime::roomOf(const VIEWER& viewer)
     return {0, 0, inside.cx, inside.cy};
 }
 
-bool runtime::canResize(const VIEWER& viewer)
+bool canResize(const VIEWER& viewer)
 {
     return viewer.wasShown && !isScreenLocked(viewer) && !IsIconic(viewer.hwndFrame) && !IsZoomed(viewer.hwndFrame);
+}
+
 }

@@ -18,9 +18,7 @@
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/statusbar.h"
 
-using runtime::environment;
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 // It shows the main viewer's page until it is told otherwise.
@@ -185,9 +183,11 @@ void viewerSettingChanged(VIEWER& viewer, ViewerChange change, ARG value)
     }
 }
 
-bool runtime::failScript(uint16_t severity, ScriptError error, ErrorArgument argument)
+bool failScript(uint16_t severity, ScriptError error, ErrorArgument argument)
 {
     if (scriptRuns())
         raiseError(severity, error, argument);
     return false;
+}
+
 }

@@ -16,8 +16,7 @@
 #include "runtime/viewers/notices.h"
 #include "runtime/viewers/statusbar.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 bool ending = false;
@@ -134,4 +133,6 @@ void ApplyDeferredGeometry(VIEWER& viewer)
         ViewerSyncLayout(viewer);
     if (viewer.centred && canResize(viewer))
         SetViewerGeometry(viewer, CentredPosition(viewer, sizeOf(frameRectOf(viewer))), {});
+}
+
 }

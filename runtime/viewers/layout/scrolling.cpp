@@ -13,8 +13,7 @@
 #include "runtime/viewers/viewerprops.h"
 #include "util/units.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 SIZE visiblePixels(const VIEWER& viewer)
@@ -56,7 +55,7 @@ void scrollTo(VIEWER& viewer, POINT origin)
 
 }
 
-void runtime::SetScrollRanges(VIEWER& viewer)
+void SetScrollRanges(VIEWER& viewer)
 {
     const SIZE visible = visiblePixels(viewer);
     viewer.scrollMaxX = viewer.pageWidthPx - visible.cx;
@@ -141,4 +140,6 @@ void CentreViewerOn(VIEWER& viewer, POINT centre)
     InvalidateRect(viewer.hwndClient, nullptr, false);
     if (!scriptRuns() && !isEndingScreenLock() && !isScreenLocked(viewer))
         UpdateWindow(viewer.hwndClient);
+}
+
 }

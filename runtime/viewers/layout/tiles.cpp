@@ -6,8 +6,7 @@
 #include "common/guards.h"
 #include "runtime/viewers/inner/layout.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 bool takesRoom(const VIEWER& tile)
@@ -116,7 +115,7 @@ void RelayoutTiled(VIEWER& parent)
     ViewerRelayout(parent);
 }
 
-void runtime::LayoutTiledViewers(VIEWER& parent, RECT& room)
+void LayoutTiledViewers(VIEWER& parent, RECT& room)
 {
     // A copy: their scripts hear that they are moved.
     for (VIEWER* const tile : std::vector(parent.tiling.tiles)) {
@@ -135,4 +134,6 @@ void runtime::LayoutTiledViewers(VIEWER& parent, RECT& room)
             SetWindowPos(tile->hwndFrame, 0, strip.left, strip.top, sizeOf(strip).cx, sizeOf(strip).cy,
                          SWP_NOZORDER | SWP_NOACTIVATE);
     }
+}
+
 }

@@ -20,13 +20,10 @@
 
 #include <bit>
 
-using runtime::environment;
-using runtime::raiseError;
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
-ARG packed(SIZE size) { return MAKELONG(size.cx, size.cy); }
+ARG packedSize(SIZE size) { return MAKELONG(size.cx, size.cy); }
 
 SIZE frameSize(VIEWER& viewer)
 {
@@ -93,9 +90,9 @@ std::optional<ARG> get(VIEWER& viewer, Property property, uint32_t size, void* b
     case Property::Caption:
         return SendMessage(frame, WM_GETTEXT, size, toArg(buffer));
     case Property::Position:
-        return ::packed(framePosition(viewer));
+        return packed(framePosition(viewer));
     case Property::Size:
-        return packed(frameSize(viewer));
+        return packedSize(frameSize(viewer));
     case Property::Visible:
         return IsWindowVisible(frame);
     case Property::Enabled:
@@ -120,13 +117,13 @@ std::optional<ARG> get(VIEWER& viewer, Property property, uint32_t size, void* b
     case Property::ModalMode:
         return viewer.modalMode;
     case Property::ClientSize:
-        return packed(clientSizeOnPage(viewer));
+        return packedSize(clientSizeOnPage(viewer));
     case Property::OnBackground:
         return !viewer.onPage;
     case Property::Magnification:
         return viewer.magnification;
     case Property::MousePosition:
-        return ::packed(pointerForScript(viewer));
+        return packed(pointerForScript(viewer));
     case Property::Rulers:
         return false;
     case Property::LockScreen:
@@ -134,7 +131,7 @@ std::optional<ARG> get(VIEWER& viewer, Property property, uint32_t size, void* b
     case Property::TileOrder:
         return TileIndex(viewer);
     case Property::PageScroll:
-        return ::packed(ViewerExtentToPage(viewer));
+        return packed(ViewerExtentToPage(viewer));
     case Property::ParentWindow:
         return toArg(ViewerObjectOfWindow(parentOf(viewer)));
     case Property::FailedAuthorPassword:
@@ -347,4 +344,6 @@ VALUE openViewerList()
         if (!STACKpushOne(&environment, list, ViewerObjectOfWindow(viewer.hwndFrame)))
             return noValue;
     return list;
+}
+
 }

@@ -9,8 +9,7 @@
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/inner/menus.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr uint16_t alt = 0x100, shift = 0x200, ctrl = 0x400;
@@ -79,4 +78,6 @@ std::optional<ScriptMessage> editCommandOfKey(const MSG& key)
         return std::nullopt;
     const ScriptMessage command{isMenuItemId(*id) ? bar->items.at(*id).symbol : *id};
     return std::ranges::count(forTexts, command) ? std::optional(command) : std::nullopt;
+}
+
 }

@@ -14,9 +14,7 @@
 #include "runtime/viewers/viewerwindows.h"
 #include "util/names.h"
 
-using runtime::environment;
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr size_t longestCommandName = 60;
@@ -40,13 +38,13 @@ bool offersHelp(MENUBAR* bar)
 
 }
 
-std::string runtime::nameOfCommand(uint16_t number)
+std::string nameOfCommand(uint16_t number)
 {
     char name[longestCommandName + 1];
     return SymLookupName(SYM_MESSAGES, number, name, sizeof name) ? name : "";
 }
 
-std::optional<ChosenItem> runtime::chosenIn(MENUBAR* bar, uint16_t id)
+std::optional<ChosenItem> chosenIn(MENUBAR* bar, uint16_t id)
 {
     if (!isMenuItemId(id))
         return ChosenItem{id, "", nameOfCommand(id), true};
@@ -57,7 +55,7 @@ std::optional<ChosenItem> runtime::chosenIn(MENUBAR* bar, uint16_t id)
     return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name};
 }
 
-void runtime::tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
+void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
 {
     const Replaced fromOutside(environment.idleLevel, environment.frame);
     const HeapSection kept(environment.heap);
@@ -89,4 +87,6 @@ int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source)
     // During a print run the book's scripts have no say.
     tellItemSelected(viewer, state.printing ? noValue : viewer.viewerRef, *chosen);
     return 1;
+}
+
 }

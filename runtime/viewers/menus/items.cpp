@@ -8,8 +8,7 @@
 #include "runtime/viewers/inner/menus.h"
 #include "util/names.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr size_t mostPopups = 64, longestName = 260;
@@ -175,4 +174,6 @@ std::optional<MenuPlace> findMenuItemById(HMENU menu, uint16_t id)
 std::optional<MenuPlace> findPlaceOfPopup(HMENU menu, HMENU popup)
 {
     return findPlace(menu, Depth::AllBelow, [&](MenuPlace place) { return place.popup() == popup; });
+}
+
 }

@@ -30,10 +30,9 @@
 #include "util/language.h"
 #include "util/names.h"
 
-using runtime::environment;
-using namespace runtime;
 using enum ScriptMessage;
 
+namespace runtime {
 namespace {
 
 constexpr uint32_t alignCaptionText = 11000, paletteCaptionText = 11001;
@@ -286,7 +285,7 @@ void tellOfEntering(VIEWER& viewer, MENUBAR& bar, HMENU popup)
 
 }
 
-uint16_t runtime::ToggleCommandAlternate(uint16_t command)
+uint16_t ToggleCommandAlternate(uint16_t command)
 {
     // The entries of the system menu that switch to other windows.
     constexpr uint16_t firstWindowEntry = 0xF400, lastWindowEntry = 0xF4FF;
@@ -307,7 +306,7 @@ uint16_t runtime::ToggleCommandAlternate(uint16_t command)
     return command >= firstWindowEntry && command <= lastWindowEntry ? firstWindowEntry : command;
 }
 
-bool runtime::isItemEnabled(MENUBAR& bar, std::optional<MenuPlace> item)
+bool isItemEnabled(MENUBAR& bar, std::optional<MenuPlace> item)
 {
     if (item)
         UpdateMenuItemState(bar, *item);
@@ -324,7 +323,7 @@ void setViewerOfCommand(ScriptMessage command)
         SetCurrentViewer(lastActiveViewer());
 }
 
-bool runtime::IsMenuCommandEnabled(MENUBAR& bar, uint16_t command)
+bool IsMenuCommandEnabled(MENUBAR& bar, uint16_t command)
 {
     if (command >= firstMenuItemId)
         return isItemEnabled(bar, findMenuItemById(bar.menu, command));
@@ -372,4 +371,6 @@ void InitMenuPopupState(HWND frame, HMENU popup)
             UpdateMenuItemState(*bar, place);
     if (!state.previewing)
         tellOfEntering(*viewer, *bar, popup);
+}
+
 }

@@ -15,9 +15,7 @@
 
 #include <memory>
 
-using runtime::raiseError;
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr MenuSource readersMenus{readersMenuBar}, previewMenus{802};
@@ -171,4 +169,6 @@ MENUBAR* GetMenuBar(const VIEWER& viewer)
         LoadMenuBarResource(*previewBar);
     }
     return previewBar.get();
+}
+
 }

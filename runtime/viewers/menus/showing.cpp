@@ -8,8 +8,7 @@
 #include "runtime/viewers/inner/menus.h"
 #include "runtime/viewers/viewerwindows.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 // Positions in the bar and in its File menu.
@@ -97,4 +96,6 @@ void RemoveInPlaceMenus(VIEWER& viewer, HMENU shared, ExitItem exitItem)
             RemoveMenu(shared, uint32_t(position), MF_BYPOSITION);
     if (bar->inPlaceMenu)
         SetInPlaceMenu(viewer, 0);
+}
+
 }

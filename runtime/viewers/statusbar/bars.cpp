@@ -9,8 +9,7 @@
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/statusbar.h"
 
-using runtime::raiseError;
-
+namespace runtime {
 namespace {
 
 constexpr uint16_t linePalette = 1, toolPalette = 4, lastPalette = 5, lineEndsPalette = 9, toolBar = 10,
@@ -57,7 +56,7 @@ bool GetBarVisible(uint16_t bar)
     if (isStatusBar(bar))
         return viewer.statusBar.window && GetWindowLong(viewer.statusBar.window, GWL_STYLE) & WS_VISIBLE;
     if (bar == BarMainFrame)
-        return IsWindowVisible(runtime::state.mainFrame);
+        return IsWindowVisible(state.mainFrame);
     const std::optional<StatusPane> pane = paneOf(bar);
     return pane ? GetStatusPaneFlag(viewer, *pane) : refuse(Status::UnknownWindow, bar);
 }
@@ -95,4 +94,6 @@ void setStatusBarCaption(VIEWER& viewer, std::string_view text)
 {
     if (CreateStatusBar(viewer))
         SetStatusPaneText(viewer, text, StatusTextOf::Script);
+}
+
 }

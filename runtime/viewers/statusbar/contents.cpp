@@ -15,8 +15,7 @@
 #include "runtime/viewers/inner/statusbar.h"
 #include "runtime/viewers/inner/windows.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr HMENU statusBarId = 60;
@@ -188,4 +187,6 @@ void MenuHelpText(VIEWER& viewer, WPARAM wParam, HMENU menu)
         SetStatusText(viewer, nullptr);
     else if (menu && viewer.statusBar.window)
         SetStatusText(viewer, GetMenuPromptText(viewer, menu, LOWORD(wParam), HIWORD(wParam)).c_str());
+}
+
 }

@@ -15,8 +15,7 @@
 #include "runtime/viewers/windowprocs.h"
 #include "util/language.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr int editFontKind = 14, barFontKind = 15;
@@ -157,7 +156,7 @@ bool reachesEdit(StatusBar& bar, uint32_t message, WPARAM wParam, LPARAM lParam)
 
 }
 
-StatusBar* runtime::statusBarOf(const VIEWER& viewer) { return barOf(viewer.statusBar.window); }
+StatusBar* statusBarOf(const VIEWER& viewer) { return barOf(viewer.statusBar.window); }
 
 LRESULT StatusBarWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
@@ -216,4 +215,6 @@ bool UpdateViewerStatusBar(VIEWER& viewer, bool now)
     const bool shown = ShowStatusBar(viewer, (state.previewing && isMainViewer(viewer)) || viewer.readerStatusBar, now);
     viewer.statusBar.paneText.clear();
     return shown;
+}
+
 }

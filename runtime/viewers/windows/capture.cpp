@@ -9,9 +9,9 @@
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/viewerprops.h"
 
-runtime::ScriptCapture runtime::scriptCapture = runtime::ScriptCapture::None;
+namespace runtime {
 
-using namespace runtime;
+ScriptCapture scriptCapture = ScriptCapture::None;
 
 namespace {
 
@@ -90,4 +90,6 @@ void ViewerCapture(VIEWER& viewer, Capture operation)
     case Capture::Granted:
         return granted(viewer);
     }
+}
+
 }

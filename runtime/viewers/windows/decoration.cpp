@@ -19,8 +19,7 @@
 #include "runtime/viewers/pathtext.h"
 #include "runtime/viewers/viewerprops.h"
 
-using runtime::environment;
-
+namespace runtime {
 namespace {
 
 constexpr WPARAM smallIcon = 0, bigIcon = 1;
@@ -30,7 +29,7 @@ void clearIcons(VIEWER& viewer)
     SendMessage(viewer.hwndFrame, WM_SETICON, bigIcon, 0);
     SendMessage(viewer.hwndFrame, WM_SETICON, smallIcon, 0);
     for (HICON* const icon : {&viewer.hIcon, &viewer.hIconBig, &viewer.hIconSmall})
-        if (const HICON old = std::exchange(*icon, 0); old && old != runtime::state.defaultIcon)
+        if (const HICON old = std::exchange(*icon, 0); old && old != state.defaultIcon)
             DestroyIcon(old);
     viewer.pending.icon = false;
 }
@@ -59,9 +58,9 @@ void ShowViewerMenuBar(VIEWER& viewer)
 {
     const bool hasNone =
         viewer.borderStyle == ViewerBorder::DialogFrame || viewer.borderStyle == ViewerBorder::Shadowed;
-    if (runtime::state.previewing && isMainViewer(viewer))
+    if (state.previewing && isMainViewer(viewer))
         return;
-    runtime::PageFit fit(viewer);
+    PageFit fit(viewer);
     SetMenu(viewer.hwndFrame, hasNone || !viewer.menuRec ? 0 : shownMenuOf(viewer.menuRec));
     fit.restore();
 }
@@ -107,7 +106,7 @@ void RefreshViewerIcon(VIEWER& viewer)
     viewer.hIcon = icon ? HICON(*icon) : 0;
     SetViewerIconResource(viewer);
     if (!viewer.hIcon && isMainViewer(viewer))
-        viewer.hIcon = runtime::state.defaultIcon;
+        viewer.hIcon = state.defaultIcon;
 }
 
 void SetViewerIconResource(VIEWER& viewer)
@@ -151,4 +150,6 @@ std::string GetViewerTitleText(const VIEWER& viewer, size_t limit)
     std::string_view quoted = textOf(&environment, name);
     quoted.remove_prefix(std::min(quoted.find('"'), quoted.size()));
     return quoted.size() >= shortest && quoted.size() <= longest ? ShortenPathText(quoted, limit, true) : "";
+}
+
 }

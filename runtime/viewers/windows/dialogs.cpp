@@ -18,9 +18,7 @@
 #include "util/help.h"
 #include "util/language.h"
 
-using runtime::ModalScope;
-using runtime::state;
-
+namespace runtime {
 namespace {
 
 // Their callers have set a help context that says more.
@@ -41,7 +39,7 @@ uint16_t RuntimeDialogBox(HWND owner, DLGPROC procedure, HMODULE instance, uint1
                           LPARAM parameter)
 {
     if (!procedure)
-        return uint16_t(runtime::raiseError(SeverityNumber, Status::NoDialogProcedure));
+        return uint16_t(raiseError(SeverityNumber, Status::NoDialogProcedure));
     const HMODULE module = templateModule ? templateModule : state.module;
     const void* const text = LockResource(LoadResource(module, FindResource(module, templateId, RT_DIALOG)));
     if (!text)
@@ -153,4 +151,6 @@ std::optional<std::string> SaveBookAsDialog(BookFileKind kind, const VIEWER& vie
     const std::string proposed = path.empty() ? "" : withoutExtension(path) + extensionOf(request.nFilterIndex);
     const std::optional<std::string> chosen = runFileDialog(BRIS_GetSaveFileName, request, filter, proposed);
     return chosen ? std::optional(ChangeFileExtension(*chosen, extensionOf(request.nFilterIndex))) : std::nullopt;
+}
+
 }

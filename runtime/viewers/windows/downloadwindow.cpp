@@ -6,7 +6,7 @@
 #include "runtime/viewers/inner/windows.h"
 #include "util/plugin.h"
 
-using namespace runtime;
+namespace runtime {
 
 LRESULT DownloadNotifyWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
 {
@@ -29,4 +29,6 @@ bool CreateDownloadNotifyWindow()
     if (state.downloadNotifyWindow)
         SetTaskDownloadNotifyWnd(state.downloadNotifyWindow);
     return state.downloadNotifyWindow != 0;
+}
+
 }

@@ -8,6 +8,7 @@
 #include "platform/input.h"
 #include "runtime/viewers/inner/windows.h"
 
+namespace runtime {
 namespace {
 
 // How a button asks. The last counts only with the level "active" in the upper half.
@@ -35,7 +36,7 @@ bool mayShow(const VIEWER& viewer)
 
 }
 
-void runtime::changeFocusRectangle(VIEWER& viewer, const RECT* rectangle, uint32_t how)
+void changeFocusRectangle(VIEWER& viewer, const RECT* rectangle, uint32_t how)
 {
     const bool shows = LOWORD(how) == Show || (LOWORD(how) == Move && FocusLevel{HIWORD(how)} == FocusLevel::WithCaret);
     const RECT next = shows && rectangle ? *rectangle : RECT{};
@@ -49,7 +50,7 @@ void runtime::changeFocusRectangle(VIEWER& viewer, const RECT* rectangle, uint32
         askFrame(true);
 }
 
-void runtime::drawFocusRectangle(bool draw, const FocusRectangleRequest& request)
+void drawFocusRectangle(bool draw, const FocusRectangleRequest& request)
 {
     const VIEWER* const viewer = ViewerFromWindow(request.window);
     if (!viewer || draw == drawn)
@@ -62,7 +63,7 @@ void runtime::drawFocusRectangle(bool draw, const FocusRectangleRequest& request
     ReleaseDC(viewer->hwndClient, context);
 }
 
-std::optional<RECT> runtime::shownFocusRectangle(const VIEWER& viewer)
+std::optional<RECT> shownFocusRectangle(const VIEWER& viewer)
 {
     if (!drawn || owner != viewer.hwndClient || viewer.magnification != 1)
         return {};
@@ -75,8 +76,10 @@ void restoreFocusRectangle(VIEWER& viewer)
         askFrame(true);
 }
 
-void runtime::forgetDrawnFocusRectangle(const VIEWER& viewer)
+void forgetDrawnFocusRectangle(const VIEWER& viewer)
 {
     if (owner == viewer.hwndClient)
         drawn = false;
+}
+
 }

@@ -11,8 +11,7 @@
 #include "runtime/viewers/inner/windows.h"
 #include "util/language.h"
 
-using runtime::clientInFrame, runtime::sizeOf;
-
+namespace runtime {
 namespace {
 
 constexpr int buttonWidth = 14, cellHeight = 11, shadowDepth = 12;
@@ -86,7 +85,7 @@ std::vector<CaptionButton> buttonsOf(HWND window, RECT& caption)
 void DrawCaptionButton(HDC context, int cell, int x, int y)
 {
     constexpr uint32_t resource = 1883;
-    static const HBITMAP cells = LoadBitmap(runtime::state.module, resource);
+    static const HBITMAP cells = LoadBitmap(state.module, resource);
     POINT sizes[] = {{}, {buttonWidth, cellHeight}};
     DPtoLP(context, sizes, std::size(sizes));
     const int width = sizes[1].x - sizes[0].x, height = sizes[1].y - sizes[0].y;
@@ -291,4 +290,6 @@ bool PaletteCaptionTrack(HWND window, uint32_t message, POINT client)
     if (const std::optional<uint32_t> command = inside ? commandAt(window, screen) : std::nullopt)
         SendMessage(window, WM_SYSCOMMAND, *command, 0);
     return false;
+}
+
 }

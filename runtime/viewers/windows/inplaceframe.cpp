@@ -9,6 +9,7 @@
 #include "runtime/viewers/menus.h"
 #include "runtime/viewers/windowlink.h"
 
+namespace runtime {
 namespace {
 
 void setBorderSpace(ZAOLEINPLACE& record, VIEWER& viewer, const RECT* widths)
@@ -129,4 +130,6 @@ void ResizeInPlaceBorder(const VIEWER& viewer)
         return;
     const RECT border = roomAboveStatusBar(viewer);
     (void)ask(CdbOLE2ResizeBorder, viewer.instance, toArg(&border));
+}
+
 }

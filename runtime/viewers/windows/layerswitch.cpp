@@ -5,6 +5,8 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/storecalls.h"
 
+namespace runtime {
+
 bool ViewerSwitchLayer(bool toBackground, bool tellMouse, VIEWER& viewer)
 {
     if (viewer.onPage != toBackground)
@@ -26,6 +28,8 @@ bool ViewerSwitchLayer(bool toBackground, bool tellMouse, VIEWER& viewer)
     if (tellMouse)
         SetViewerMode(viewer, mode);
     if (failed)
-        runtime::raiseError(SeverityNumber, Status{status});
+        raiseError(SeverityNumber, Status{status});
     return !failed;
+}
+
 }

@@ -16,8 +16,7 @@
 #include "runtime/viewers/viewerprops.h"
 #include "util/units.h"
 
-using runtime::environment;
-
+namespace runtime {
 namespace {
 
 VIEWER mainRecord;
@@ -46,8 +45,8 @@ void release(VIEWER* viewer)
     RemoveViewer(*viewer);
     if (current == viewer)
         SetCurrentViewer(nullptr);
-    runtime::releaseReferences(*viewer);
-    runtime::releaseViewerCursor(*viewer);
+    releaseReferences(*viewer);
+    releaseViewerCursor(*viewer);
     delete viewer;
 }
 
@@ -69,7 +68,7 @@ int SetCurrentViewer(VIEWER* viewer)
     environment.currentBackground = current->bkgndRef;
     environment.currentPage = current->pageRef;
     environment.currentViewer = environment.targetWindow = current->viewerRef;
-    runtime::giveTurnTo(CdbIsBookRemote(current->pageRef));
+    giveTurnTo(CdbIsBookRemote(current->pageRef));
     if (current != before && current->caret.hasExtent() && GetFocus() == current->hwndClient)
         restoreCaret(*current);
     return 1;
@@ -79,7 +78,7 @@ int SetCurrentViewerByVALUE(VALUE viewer)
 {
     if (VIEWER* const open = ViewerFromVALUE(viewer))
         return SetCurrentViewer(open);
-    runtime::raiseError(SeverityValue, ScriptError::WindowNotOpen, viewer);
+    raiseError(SeverityValue, ScriptError::WindowNotOpen, viewer);
     return 0;
 }
 
@@ -193,7 +192,7 @@ void UnlockMainAndViewers()
 
 bool scriptRuns() { return environment.frame != environment.idleLevel; }
 
-bool isScreenLocked(const VIEWER& viewer) { return runtime::state.lockScreen || viewer.lockScreen; }
+bool isScreenLocked(const VIEWER& viewer) { return state.lockScreen || viewer.lockScreen; }
 
 POINT pagePointOf(const VIEWER& viewer, POINT client)
 {
@@ -213,7 +212,7 @@ POINT pointerOnPage(const VIEWER& viewer)
     return pagePointOf(viewer, point);
 }
 
-void runtime::markClosed(VIEWER& viewer)
+void markClosed(VIEWER& viewer)
 {
     viewer.closed = true;
     closedCount++;
@@ -223,15 +222,17 @@ void runtime::markClosed(VIEWER& viewer)
         lastActive = nullptr;
 }
 
-void runtime::releaseReferences(VIEWER& viewer)
+void releaseReferences(VIEWER& viewer)
 {
     for (VALUE* reference : {&viewer.mouse.hit.objectRef, &viewer.focusRef, &viewer.pageRef, &viewer.bkgndRef,
                              &viewer.viewerRef, &viewer.bookRef})
         CdbDerefVALUE(std::exchange(*reference, noValue));
 }
 
-VIEWER* runtime::viewerIn(LPARAM parameter)
+VIEWER* viewerIn(LPARAM parameter)
 {
     VIEWER* const viewer = pointerIn<VIEWER>(parameter);
     return FindViewerSlot(viewer) ? viewer : nullptr;
+}
+
 }

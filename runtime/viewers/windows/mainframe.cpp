@@ -20,8 +20,7 @@
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/preview.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr HMENU verticalBarId = 52, horizontalBarId = 54;
@@ -145,4 +144,6 @@ LRESULT MainWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
         break;
     }
     return dispatchFrameMessage(message, ViewerFromWindow(window));
+}
+
 }

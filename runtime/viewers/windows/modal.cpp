@@ -21,8 +21,7 @@
 #include "runtime/viewers/viewerprops.h"
 #include "util/help.h"
 
-using runtime::environment;
-
+namespace runtime {
 namespace {
 
 struct DisabledLevel {
@@ -44,19 +43,18 @@ void runWhileShown(VIEWER& viewer)
 {
     const Replaced waitsHere(environment.idleLevel, environment.frame);
     const Replaced modal(viewer.shownModal, true);
-    runtime::forgetPendingPress();
-    const bool isUntrusted = runtime::isScriptUntrusted();
+    forgetPendingPress();
+    const bool isUntrusted = isScriptUntrusted();
     while (!viewer.closed && IsWindowVisible(viewer.hwndFrame)) {
         // One after the other would keep the user for ever. No script runs meanwhile that both Shift keys could stop.
         if (isUntrusted && IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing)) {
-            runtime::stopUntrustedScripts();
+            stopUntrustedScripts();
             ViewerShowActivate(viewer, ShowFrame::Hide);
             break;
         }
         // A Quit button in here: once the user agrees, the window gives way to the script that waits for it. His answers
         // hold until the main loop carries them out; in a book's last window he has given them already.
-        if (runtime::state.exitRequested
-            && (runtime::readerLeaves || (runtime::state.exitRequested = ZaCdbQueryMultiSave(MultiSave::All)))) {
+        if (state.exitRequested && (readerLeaves || (state.exitRequested = ZaCdbQueryMultiSave(MultiSave::All)))) {
             ViewerShowActivate(viewer, ShowFrame::Hide);
             break;
         }
@@ -70,7 +68,7 @@ void RunViewerModal(VIEWER& viewer, uint16_t mode)
 {
     constexpr uint16_t waits = 2;
     if (isMainViewer(viewer)) {
-        runtime::raiseError(SeverityNumber, ScriptError::NotOnMainWindow);
+        raiseError(SeverityNumber, ScriptError::NotOnMainWindow);
         return;
     }
     UpdateWindow(viewer.hwndClient);
@@ -93,7 +91,7 @@ void RunViewerModal(VIEWER& viewer, uint16_t mode)
             EnableWindow(outer, true);
             SetFocus(outer);
         } else if (!outer) {
-            EnableWindow(parent ? parent : runtime::state.mainFrame, true);
+            EnableWindow(parent ? parent : state.mainFrame, true);
         }
     });
     runWhileShown(viewer);
@@ -102,7 +100,7 @@ void RunViewerModal(VIEWER& viewer, uint16_t mode)
 bool EnableTaskWindows(HWND except, bool enable)
 {
     if (!enable) {
-        runtime::questionsAsked++;
+        questionsAsked++;
         DisabledLevel level{except, {}};
         EnumThreadWindows(GetCurrentThreadId(), EachTaskWindow, LPARAM(&level));
         levels.push_back(level);
@@ -129,16 +127,18 @@ HWND GetDialogOwnerWindow()
 {
     const VIEWER* const active = lastActiveViewer();
     if (!active || !IsWindowVisible(active->hwndFrame))
-        return IsWindowVisible(runtime::state.mainFrame) ? runtime::state.mainFrame : 0;
+        return IsWindowVisible(state.mainFrame) ? state.mainFrame : 0;
     HWND owner = active->hwndFrame;
     while (GetWindowLong(owner, GWL_STYLE) & WS_CHILD && GetParent(owner))
         owner = GetParent(owner);
     return owner;
 }
 
-bool runtime::waitsForDialog(const VIEWER& viewer)
+bool waitsForDialog(const VIEWER& viewer)
 {
     return !IsWindowEnabled(viewer.hwndFrame) && (taskWindowsAreDisabled() || isMessageBoxOpen());
 }
 
-bool runtime::taskWindowsAreDisabled() { return !levels.empty(); }
+bool taskWindowsAreDisabled() { return !levels.empty(); }
+
+}

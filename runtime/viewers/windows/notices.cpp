@@ -26,10 +26,9 @@
 #include "runtime/viewers/viewerprops.h"
 #include "util/units.h"
 
-using runtime::environment;
-using namespace runtime;
+namespace runtime {
 
-int runtime::creationNesting = 0;
+int creationNesting = 0;
 
 namespace {
 
@@ -190,7 +189,7 @@ std::optional<ARG> answerQuestion(VIEWER& viewer, Notice notice, ARG first, ARG 
             && RuntimeMessageBox(RuntimeText::CannotUndo, MB_OKCANCEL | MB_ICONHAND) != IDCANCEL;
     case Notice::LoadGraphicFile:
         return LoadGraphicFile(pointerIn<const char>(first), pointerIn<GRAPHICIMPORT>(second)) == 0;
-    case Notice::pageToClientPoint:
+    case Notice::PageToClientPoint:
         return packed(clientPointOf(viewer, pointIn(first)));
     case Notice::ScriptRequest:
         return RunScriptRequest(pointerIn<const ScriptRequest>(first), &viewer);
@@ -270,7 +269,7 @@ bool takeNews(VIEWER& viewer, Notice notice, ARG first, ARG second)
     case Notice::ResourceChanged:
         resourceChanged(viewer, ResourceType{LOWORD(first)}, second);
         break;
-    case Notice::viewerSettingChanged:
+    case Notice::ViewerSettingChanged:
         viewerSettingChanged(viewer, ViewerChange{LOWORD(first)}, second);
         break;
     case Notice::ObjectEvent:
@@ -359,4 +358,6 @@ ARG ZarandNotifyProc(Notice notice, ARG argument, const NoticeBlock* block)
         return 1;
     takeDisplayNotice(*viewer, notice, argument, block->second);
     return !isScreenLocked(*viewer);
+}
+
 }

@@ -25,9 +25,7 @@
 #include "runtime/viewers/statusbar.h"
 #include "runtime/viewers/viewerprops.h"
 
-using runtime::environment;
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 struct Settings : ViewerSettings {
@@ -245,7 +243,7 @@ void CloseBookViewers(VALUE book, VIEWER& keep)
             destroyViewer(viewer);
 }
 
-bool runtime::destroyViewer(VIEWER& viewer)
+bool destroyViewer(VIEWER& viewer)
 {
     const Farewell farewell;
     // A window takes those below it along.
@@ -258,7 +256,7 @@ bool runtime::destroyViewer(VIEWER& viewer)
     return !farewell.wasCutShort();
 }
 
-void runtime::applySettings(VIEWER& viewer, const ViewerSettings& settings)
+void applySettings(VIEWER& viewer, const ViewerSettings& settings)
 {
     if (!isMainViewer(viewer) && settings.defaultState != ViewerState::None)
         viewer.state = settings.defaultState;
@@ -274,4 +272,6 @@ void runtime::applySettings(VIEWER& viewer, const ViewerSettings& settings)
     viewer.useWorkspaceColour = settings.useWindowsColors;
     viewer.frameColour = settings.matColor;
     viewer.failedAuthorPassword = false;
+}
+
 }

@@ -18,9 +18,7 @@
 #include "runtime/viewers/notices.h"
 #include "runtime/viewers/preview.h"
 
-using runtime::environment;
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 // The viewer that was active before the last one; it may be gone.
@@ -221,4 +219,6 @@ LRESULT ZarandClientWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM 
             return 0;
     }
     return message.byDefault();
+}
+
 }

@@ -16,8 +16,7 @@
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/offscreen.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 PageEffect nextEffect;
@@ -120,7 +119,7 @@ bool PaintClient(VIEWER& viewer)
     return status == Status::Ok || status == Status::Failed;
 }
 
-void runtime::drawRequest(VIEWER& viewer, const PAINTREC& request)
+void drawRequest(VIEWER& viewer, const PAINTREC& request)
 {
     const HWND window = viewer.hwndClient;
     const RECT visible = visiblePagePixels(viewer);
@@ -152,4 +151,6 @@ void runtime::drawRequest(VIEWER& viewer, const PAINTREC& request)
             ShowCaret(window);
     });
     drawArea(viewer, record, area, effect);
+}
+
 }

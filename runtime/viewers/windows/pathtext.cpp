@@ -8,6 +8,8 @@
 #include "platform/window.h"
 #include "util/ellipsis.h"
 
+namespace runtime {
+
 std::string ShortenPathText(std::string_view text, size_t limit, bool mayCutName)
 {
     constexpr std::string_view around = " \"";
@@ -39,4 +41,6 @@ std::string EllipsizePathToControl(HWND control, std::string_view path, bool may
         return url;
     return util::shortenedPath(path, limit, {.keepFileName = !mayCutName, .wholeFolders = true}, widthOf)
         .value_or(std::string(path));
+}
+
 }

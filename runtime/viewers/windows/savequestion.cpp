@@ -10,10 +10,12 @@
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/pathtext.h"
 
+namespace runtime {
+
 int ZaCdbSaveBook(const char* path, SaveKind kind, const char* password)
 {
     constexpr size_t shownLength = 40;
-    if (!path || !*path || !runtime::offersToSave(kind == SaveKind::Remote))
+    if (!path || !*path || !offersToSave(kind == SaveKind::Remote))
         return 0;
     const std::string longPath = GetLongPathName(path);
     const std::string name = ShortenPathText(longPath.empty() ? path : longPath, shownLength, true);
@@ -29,4 +31,6 @@ int ZaCdbSaveBook(const char* path, SaveKind kind, const char* password)
         if (CheckTextPassword(password ? password : "", name.c_str()))
             return 1;
     return 0;
+}
+
 }

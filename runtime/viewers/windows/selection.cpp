@@ -13,7 +13,7 @@
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/statusbar.h"
 
-using namespace runtime;
+namespace runtime {
 
 bool UnselectAll(VIEWER& viewer)
 {
@@ -103,4 +103,6 @@ bool IsScriptCommandContext()
     // A script that has just selected objects means those.
     return isTextClass(currentViewer().focus.objectClass)
         && (!scriptRuns() || state.focusWasSet != FocusSet::ByBuiltin);
+}
+
 }

@@ -9,20 +9,20 @@
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/leaving.h"
 
-using runtime::environment;
+namespace runtime {
 
 VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments, VALUE object, VIEWER& viewer,
                          MessageCategory category)
 {
-    runtime::wakeMainLoop();
+    wakeMainLoop();
     VIEWER& before = currentViewer();
     SetCurrentViewer(&viewer);
-    const bool goesOn = runtime::Farewell::isUnderWay();
+    const bool goesOn = Farewell::isUnderWay();
     SCRIPTCALLREC record;
     const VALUE result = (goesOn ? ScriptSendNested : ScriptSendProtected)(
         object, arguments.data(), uint16_t(arguments.size()), category, message, ScriptCallRecInit(&record));
     if (goesOn && environment.severity)
-        runtime::Farewell::cutShort();
+        Farewell::cutShort();
     SetCurrentViewer(before.closed ? nullptr : &before);
     return result;
 }
@@ -34,7 +34,7 @@ bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message, std::initia
     ViewerSendToObject(message, arguments, object, viewer);
     if (!environment.severity)
         return true;
-    runtime::settleError();
+    settleError();
     return false;
 }
 
@@ -45,4 +45,6 @@ VALUE ViewerObjectOfWindow(HWND window)
     if (viewer && viewer->viewerRef != noValue && !VALUEfromCDBvalue(&environment, &object, viewer->viewerRef))
         return emptyValue;
     return object;
+}
+
 }

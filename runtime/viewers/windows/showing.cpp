@@ -12,8 +12,7 @@
 #include "runtime/viewers/viewerprops.h"
 #include "util/runtimewindow.h"
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 // By a script that the user doesn't trust. He could neither go on nor end the reader.
@@ -74,7 +73,7 @@ void closeNoteOf(const VIEWER& viewer)
         SendMessage(holder, pageTurned, viewer.hwndFrame, 0);
 }
 
-void runtime::leaveNobodyWithoutWindow()
+void leaveNobodyWithoutWindow()
 {
     uint16_t first = 0;
     if (isMainWindowHidden && !NextViewer(&first, ViewersVisible))
@@ -104,4 +103,6 @@ void HideViewersOnDeactivate(bool activated)
             ShowWindow(viewer.hwndFrame, SW_HIDE);
         }
     }
+}
+
 }

@@ -2,6 +2,7 @@
 
 #include "runtime/viewers/viewerwindows.h"
 
+namespace runtime {
 namespace {
 
 constexpr uint32_t scrollBars = WS_HSCROLL | WS_VSCROLL, sizeBoxes = WS_MINIMIZEBOX | WS_MAXIMIZEBOX;
@@ -60,4 +61,6 @@ uint16_t imageMemoryModelOf(uint32_t imageBuffers)
 {
     constexpr uint16_t withoutImages = 3;
     return imageBuffers == 0 ? withoutImages : uint16_t(imageBuffers);
+}
+
 }

@@ -21,8 +21,7 @@
 
 #include <memory>
 
-using namespace runtime;
-
+namespace runtime {
 namespace {
 
 constexpr HMENU verticalBarId = 1777, horizontalBarId = 2777, pageWindowId = 56;
@@ -77,7 +76,7 @@ void destroy(VIEWER& viewer)
 
 }
 
-bool runtime::makeFrameChildren(VIEWER& viewer, SIZE frame, HMENU verticalId, HMENU horizontalId)
+bool makeFrameChildren(VIEWER& viewer, SIZE frame, HMENU verticalId, HMENU horizontalId)
 {
     const auto child = [&](const char* kind, uint32_t style, POINT at, SIZE size, HMENU id) {
         return CreateWindowEx(0, kind, nullptr, WS_CHILD | WS_CLIPSIBLINGS | style, at.x, at.y, size.cx, size.cy,
@@ -142,4 +141,6 @@ LRESULT ZarandChildWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM l
     }
     }
     return dispatchFrameMessage(message, viewer);
+}
+
 }

@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <memory>
 
+namespace runtime {
+
 static_assert(offsetof(ZAOLEINPLACE, siteObject) == offsetof(OleWindow, siteObject) && sizeof(OleWindow) == sizeof(OP));
 
 Result<ZAOLEINPLACE*> makeWindowLink(CDBID instance, ZAOLEINPLACE::NotifyProc notify)
@@ -37,4 +39,6 @@ void releaseWindowLink(CDBID instance)
     const std::unique_ptr<ZAOLEINPLACE> link(windowLinkOf(instance));
     if (STATUS status = 0; link)
         CdbRegisterOLE2Window(&status, instance, nullptr);
+}
+
 }

@@ -71,7 +71,7 @@ TEST_CASE("each setting of a viewer is its own, is saved, and is told to the win
             CAPTURE(int(c.property));
             book.forgetNotices();
             must(setProperty(book.mainViewer().op(), c.property, c.value));
-            const auto told = book.heard(Notice::viewerSettingChanged);
+            const auto told = book.heard(Notice::ViewerSettingChanged);
             REQUIRE(told.size() == (c.change != 0));
             if (c.change)
                 CHECK(told[0]
@@ -79,7 +79,7 @@ TEST_CASE("each setting of a viewer is its own, is saved, and is told to the win
         }
         book.forgetNotices();
         must(setProperty(book.mainViewer().op(), Tile, 4));
-        CHECK(book.heard(Notice::viewerSettingChanged).empty());
+        CHECK(book.heard(Notice::ViewerSettingChanged).empty());
         must(ask(CdbRegisterInstWindow, book.instance(), window, noValue));
     }
     book.saveAndReopen();

@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+using namespace runtime;
 using enum MeasureUnit;
 
 TEST_CASE("typed lengths are rounded to page units")

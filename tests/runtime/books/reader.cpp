@@ -49,6 +49,7 @@
 
 #include <fstream>
 
+using namespace runtime;
 using namespace std::literals;
 
 namespace {

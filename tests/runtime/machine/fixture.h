@@ -12,7 +12,7 @@
 #include <map>
 
 using namespace pcode;
-using runtime::environment;
+using namespace runtime;
 
 // Code with labels. Each instruction is its opcode and its operands.
 class Assembler {

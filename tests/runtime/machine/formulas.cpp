@@ -9,6 +9,8 @@
 
 #include <random>
 
+using namespace runtime;
+
 namespace {
 
 // Variables, arrays and loops of every type, with what is usual in them and what is not.

@@ -15,6 +15,8 @@
 
 #include <cstring>
 
+using namespace runtime;
+
 TEST_CASE("an extension writes, seeks and reads raw bytes in a file that is open")
 {
     TestMachine machine;

@@ -8,6 +8,8 @@
 
 #include <fstream>
 
+using namespace runtime;
+
 namespace {
 
 struct Case {

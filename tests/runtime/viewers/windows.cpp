@@ -16,6 +16,8 @@
 
 #include <numeric>
 
+using namespace runtime;
+
 namespace {
 
 // A frame of 120 by 60 pixels that the runtime paints. It notes its system commands instead of doing them.
