@@ -9,8 +9,10 @@
 #include "platform/dispatch.h"
 #include "util/dispatchresults.h"
 
-struct ENVPACKET;
 struct SIMPLEDISPATCH;
+namespace base {
+struct ENVPACKET;
+}
 
 #pragma GCC visibility push(default)
 

@@ -8,7 +8,9 @@
 #include "activex/inner/host.h"
 #include "platform/com.h"
 
+namespace base {
 struct CLASSDESC;
+}
 
 #pragma GCC visibility push(default)
 

@@ -18,9 +18,12 @@ struct VALUE {
 
 // What is known by a number has it in one table. A header needs no more than these; a source file includes the tables
 // whose names it uses.
-enum class ObjectClass : uint16_t;    // base/tables/objectclass.h
-enum class StoreMessage : uint16_t;   // base/tables/storemessage.h
-enum class Notice : uint16_t;         // base/tables/notice.h
+namespace base {
+enum class ObjectClass : uint16_t;   // base/tables/objectclass.h
+enum class StoreMessage : uint16_t;  // base/tables/storemessage.h
+enum class Notice : uint16_t;        // base/tables/notice.h
+}
+using namespace base;
 enum class Property : uint16_t;       // pcode/properties.def
 enum class ScriptError : uint16_t;    // lang/enu/resources/script-errors.txt
 enum class ScriptMessage : uint16_t;  // util/resources/symbols.txt

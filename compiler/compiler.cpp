@@ -83,7 +83,7 @@ int fail(COMPILECTX* context, const CompileError& error)
 // The object that tells what names mean: noValue for none.
 VALUE targetOf(const ENVPACKET* packet, VALUE given)
 {
-    return packet && (given == ::noValue || given == emptyValue) ? packet->target : given;
+    return packet && (given == base::noValue || given == emptyValue) ? packet->target : given;
 }
 
 // What a compilation has made is taken while it lasts.

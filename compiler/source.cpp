@@ -9,7 +9,6 @@
 #include <string_view>
 
 namespace compiler {
-
 namespace {
 
 constexpr size_t mostBytes = 65535;

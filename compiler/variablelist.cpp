@@ -10,7 +10,6 @@
 #include "platform/window.h"
 
 namespace compiler {
-
 namespace {
 
 // The client whose heap it is keeps the system variables.

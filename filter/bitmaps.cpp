@@ -8,7 +8,6 @@
 #include "platform/metafile.h"
 
 namespace filter {
-
 namespace {
 
 constexpr ARG wantsPackedDib = 1;

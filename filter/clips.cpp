@@ -13,7 +13,6 @@
 #include <charconv>
 
 namespace filter {
-
 namespace {
 
 constexpr size_t longestPathList = 1000, longestLibrary = 4096;

@@ -10,7 +10,6 @@
 #include <unordered_map>
 
 namespace filter {
-
 namespace {
 
 constexpr size_t mostColors = 256;

@@ -7,7 +7,6 @@
 #include "platform/file.h"
 
 namespace filter {
-
 namespace {
 
 Status reasonOfFailure()

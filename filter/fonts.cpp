@@ -12,7 +12,6 @@
 #include <string>
 
 namespace filter {
-
 namespace {
 
 // Among the names of a font file.

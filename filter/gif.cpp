@@ -9,7 +9,6 @@
 #include <unordered_map>
 
 namespace filter {
-
 namespace {
 
 constexpr uint8_t hasTable = 0x80, eightBitChannels = 0x70, isInterlaced = 0x40;

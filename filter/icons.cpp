@@ -7,7 +7,6 @@
 #include "platform/image.h"
 
 namespace filter {
-
 namespace {
 
 constexpr SIZE usualSize{32, 32};

@@ -7,7 +7,6 @@
 #include "util/language.h"
 
 namespace filter {
-
 namespace {
 
 constexpr int menuBarResource = 700;

@@ -3,7 +3,6 @@
 #include "filter/inner/filters.h"
 
 namespace filter {
-
 namespace {
 
 constexpr size_t mostColors = 256;

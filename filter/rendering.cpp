@@ -5,7 +5,6 @@
 #include "common/guards.h"
 
 namespace filter {
-
 namespace {
 
 // In its proportions.

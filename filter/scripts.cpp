@@ -10,7 +10,6 @@
 #include "util/late.h"
 
 namespace filter {
-
 namespace {
 
 // What the head of the old data holds beside the sizes stays.

@@ -5,7 +5,6 @@
 #include "common/guards.h"
 
 namespace inet {
-
 namespace {
 
 constexpr uint32_t smallestPiece = 1024, usualPiece = 65536;

@@ -5,7 +5,6 @@
 #include "inet/inner/files.h"
 
 namespace inet {
-
 namespace {
 
 constexpr uint32_t attributesOfFiles = FILE_ATTRIBUTE_READONLY | FILE_ATTRIBUTE_ARCHIVE | FILE_ATTRIBUTE_NORMAL;

@@ -5,7 +5,6 @@
 #include "inet/inner/connections.h"
 
 namespace inet {
-
 namespace {
 
 const std::string defaultSession = "[Default Session]";

@@ -7,7 +7,6 @@
 #include "util/runtimewindow.h"
 
 namespace inet {
-
 namespace {
 
 struct NotificationRow {

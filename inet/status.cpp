@@ -5,7 +5,6 @@
 #include "platform/inet.h"
 
 namespace inet {
-
 namespace {
 
 struct ResultRow {

@@ -8,7 +8,6 @@
 #include <mutex>
 
 namespace inet {
-
 namespace {
 
 std::mutex tasksLock;

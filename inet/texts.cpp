@@ -5,7 +5,6 @@
 #include "platform/module.h"
 
 namespace inet {
-
 namespace {
 
 std::string trimmed(std::string_view text)

@@ -6,7 +6,6 @@
 #include "inet/inner/files.h"
 
 namespace inet {
-
 namespace {
 
 uint16_t usualPortOf(const std::string& scheme)

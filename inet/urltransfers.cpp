@@ -4,7 +4,6 @@
 #include "inet/inner/connections.h"
 
 namespace inet {
-
 namespace {
 
 constexpr uint32_t replyPieceBytes = 199;

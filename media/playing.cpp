@@ -13,7 +13,6 @@
 using namespace std::chrono_literals;
 
 namespace media {
-
 namespace {
 
 struct EndedRequest {

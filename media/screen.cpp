@@ -15,7 +15,6 @@
 #include <cstdio>
 
 namespace media {
-
 namespace {
 
 constexpr const char* windowClass = "VLMediaWindow";

@@ -18,7 +18,6 @@
 #include <vector>
 
 namespace net {
-
 namespace {
 
 constexpr std::string_view backupEnding = ".bak";

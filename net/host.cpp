@@ -15,7 +15,6 @@
 #include <algorithm>
 
 namespace net {
-
 namespace {
 
 using Bytes = std::span<const std::byte>;

@@ -8,7 +8,6 @@
 #include "util/systemfolders.h"
 
 namespace net {
-
 namespace {
 
 enum class Method : uint32_t { Stored = 0, Zlib = 1 };

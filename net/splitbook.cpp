@@ -18,7 +18,6 @@
 #include <array>
 
 namespace net {
-
 namespace {
 
 // Provider flags: whether the record has parts, and above that their place in the table.

@@ -8,7 +8,6 @@
 #include "util/classkeys.h"
 
 namespace ole {
-
 namespace {
 
 constexpr char programId[] = "Vellumia.Application", versionedId[] = "Vellumia.Application.2";

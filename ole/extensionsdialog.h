@@ -5,7 +5,9 @@
 
 #include <vector>
 
+namespace base {
 struct SourceRecord;
+}
 
 #pragma GCC visibility push(default)
 

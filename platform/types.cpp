@@ -6,7 +6,6 @@
 #include <cstdlib>
 
 namespace platform {
-
 namespace {
 thread_local uint32_t lastError = 0;
 }

@@ -8,7 +8,6 @@
 #include <cstring>
 
 namespace thunk {
-
 namespace {
 
 constexpr std::string_view lineEnd = "\r\n";

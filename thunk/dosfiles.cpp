@@ -7,7 +7,6 @@
 #include "util/scriptfiles.h"
 
 namespace thunk {
-
 namespace {
 
 constexpr const char* separators = "\\/";

@@ -10,7 +10,6 @@
 #include "util/scriptdialogs.h"
 
 namespace thunk {
-
 namespace {
 
 constexpr int interlaceLabel = 302, extraFileControl = 428, switchBox = 432, kindLabel = 1545, formatButton = 4250;

@@ -3,7 +3,9 @@
 
 #include "common/types.h"
 
+namespace base {
 enum class Notice : uint16_t;
+}
 
 // The store has the names of all notices, and checks these against them.
 namespace clientNotice {

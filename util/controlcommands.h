@@ -11,11 +11,13 @@
 namespace platform {
 struct MSG;
 }
+struct OcxSite;  // the library's partner of one control
+enum class Property : uint16_t;
+namespace base {
 struct DRAWPASS;
 struct ENVPACKET;
-struct OcxSite;  // the library's partner of one control
 struct XFERSTREAM;
-enum class Property : uint16_t;
+}
 
 // Second argument of StoreMessage::LoadControlPicture.
 struct OcxPicture {

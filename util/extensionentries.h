@@ -14,6 +14,8 @@ namespace platform {
 struct IDispatch;
 struct VARIANT;
 }
+enum class Property : uint16_t;
+namespace base {
 class ClipData;
 class ExtendedObject;
 struct CDBINSTANCE;
@@ -29,8 +31,8 @@ union CDatum;
 enum class FocusMode : uint16_t;
 enum class HandleKind : uint8_t;
 enum class ObjectClass : uint16_t;
-enum class Property : uint16_t;
 enum class StoreMessage : uint16_t;
+}
 
 #pragma GCC visibility push(default)
 

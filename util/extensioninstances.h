@@ -4,8 +4,10 @@
 
 #include "util/inplacerecord.h"
 
+namespace base {
 struct ENVPACKET;
 enum class Notice : uint16_t;
+}
 
 #pragma GCC visibility push(default)
 

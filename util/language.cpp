@@ -14,7 +14,6 @@
 #include <vector>
 
 namespace util {
-
 namespace {
 
 struct Language {

@@ -14,7 +14,6 @@
 #include <iterator>
 
 namespace util {
-
 namespace {
 
 struct Bound {

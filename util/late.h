@@ -14,11 +14,13 @@ struct SAFEARRAY;
 struct VARIANT;
 }
 struct COMPILECTX;
-struct ENVPACKET;
 struct DownloadRequest;
 struct ExpandedText;
 struct PropertyInfo;
 struct SIMPLEDISPATCH;
+namespace base {
+struct ENVPACKET;
+}
 namespace pcode {
 struct VariablesRecord;
 }

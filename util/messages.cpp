@@ -14,7 +14,6 @@
 #include <new>
 
 namespace util {
-
 namespace {
 
 constexpr int messageTable = 213;  // type of the resource

@@ -7,7 +7,6 @@
 #include "util/inner/module.h"
 
 namespace util {
-
 namespace {
 HMODULE self = 0;
 }

@@ -11,7 +11,6 @@
 #include <bit>
 
 namespace activex {
-
 namespace {
 
 bool read(Caller caller, VALUE value, KIND kind, CDatum& datum)

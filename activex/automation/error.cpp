@@ -9,7 +9,6 @@
 #include "util/language.h"
 
 namespace activex {
-
 namespace {
 
 using enum Failure;

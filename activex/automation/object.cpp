@@ -6,7 +6,6 @@
 #include "platform/storage.h"
 
 namespace activex {
-
 namespace {
 
 // Of one member: with and without its prefix, and in other letters. A script may make up any number.

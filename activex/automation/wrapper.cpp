@@ -10,7 +10,6 @@
 #include "platform/settings.h"
 
 namespace activex {
-
 namespace {
 
 bool fail(CAutomationError& error, Failure failure, std::string_view name = {})

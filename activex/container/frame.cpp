@@ -7,7 +7,6 @@
 #include "platform/input.h"
 
 namespace activex {
-
 namespace {
 
 // Asked for each time: it is the client's, and goes with its window.

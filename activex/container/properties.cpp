@@ -10,7 +10,6 @@
 #include "platform/text.h"
 
 namespace activex {
-
 namespace {
 
 enum Ambient : DISPID {

@@ -13,7 +13,6 @@
 #include <map>
 
 namespace activex {
-
 namespace {
 
 // It has nothing to tell, and is never destroyed while the library is loaded.

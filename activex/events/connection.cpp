@@ -5,7 +5,6 @@
 #include "platform/text.h"
 
 namespace activex {
-
 namespace {
 
 // It never ends: values may end behind this library's end.

@@ -8,7 +8,6 @@
 #include "platform/text.h"
 
 namespace activex {
-
 namespace {
 
 constexpr int32_t leftButton = 1, shiftBit = 1, controlBit = 2;

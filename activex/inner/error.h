@@ -5,7 +5,9 @@
 #include "common/types.h"
 #include "platform/dispatch.h"
 
+namespace base {
 struct ENVPACKET;
+}
 
 namespace activex {
 

@@ -12,7 +12,6 @@
 #include <cstring>
 
 namespace activex {
-
 namespace {
 
 using Bytes = std::span<const std::byte>;

@@ -12,7 +12,6 @@
 #include "platform/presentations.h"
 
 namespace activex {
-
 namespace {
 
 constexpr uint32_t inProcess = CLSCTX_INPROC_SERVER | CLSCTX_INPROC_HANDLER;

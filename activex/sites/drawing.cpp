@@ -10,7 +10,6 @@
 #include "platform/image.h"
 
 namespace activex {
-
 namespace {
 
 // Puts a context back as it is now.

@@ -13,7 +13,6 @@
 #include "util/messages.h"
 
 namespace activex {
-
 namespace {
 
 // A player of media that can't be saved on one version of the system.

@@ -9,7 +9,6 @@
 #include <set>
 
 namespace activex {
-
 namespace {
 
 std::set<const OcxSite*> living;

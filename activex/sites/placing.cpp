@@ -12,7 +12,6 @@
 #include "platform/input.h"
 
 namespace activex {
-
 namespace {
 
 constexpr int pageUnitsPerInch = 1440;

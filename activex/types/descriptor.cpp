@@ -12,7 +12,6 @@
 #include <map>
 
 namespace activex {
-
 namespace {
 
 constexpr uint16_t firstMessage = 0x8000;

@@ -5,7 +5,6 @@
 #include "platform/text.h"
 
 namespace activex {
-
 namespace {
 
 ComPtr<ITypeLib> loadLibraryOf(const GUID& classId)

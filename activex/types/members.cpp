@@ -6,7 +6,6 @@
 #include "platform/text.h"
 
 namespace activex {
-
 namespace {
 
 constexpr uint16_t notForBrowsing = MEMBERFLAG_RESTRICTED | MEMBERFLAG_HIDDEN | MEMBERFLAG_NONBROWSABLE;

@@ -3,7 +3,6 @@
 #include "activex/inner/members.h"
 
 namespace activex {
-
 namespace {
 
 using enum ArgumentType;

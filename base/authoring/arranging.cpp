@@ -13,6 +13,7 @@
 
 #include <algorithm>
 
+namespace base {
 namespace {
 
 constexpr int unknownAlignment = 195;
@@ -107,4 +108,6 @@ Result<void> SelCmdUngroup(THREADREC* thread)
     const auto objects = selectedObjects(thread);
     return objects.size() != 1 || !isGroup(objects.front()) ? Status::NothingSelected
                                                             : regroup(thread, StoreMessage::Ungroup);
+}
+
 }

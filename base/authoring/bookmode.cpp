@@ -7,6 +7,7 @@
 #include "base/model/hostedcontrol.h"
 #include "base/objfile/objfile.h"
 
+namespace base {
 namespace {
 
 int32_t testState = 0;
@@ -69,3 +70,5 @@ void CdbSetInternalTestState(const int32_t* state) { testState = *state; }
 int32_t internalTestState() { return testState; }
 
 uint32_t CdbInternalTestCommand(ARG, ARG, ARG) { return 0x7C800001; }
+
+}

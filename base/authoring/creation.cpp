@@ -28,8 +28,7 @@
 #include <algorithm>
 #include <bit>
 
-using namespace authoring;
-
+namespace base {
 namespace {
 
 constexpr int unknownCommand = 839;
@@ -333,4 +332,6 @@ ARG CdbSendCreate(STATUS* status, uint16_t handle, uint32_t classOrId, CreateCom
     tellNesting(handle, true);
     const AtExit after([&] { tellNesting(handle, false); });
     return answer(status, [&] { return runCommand(handle, classOrId, command, first, second); });
+}
+
 }

@@ -4,6 +4,8 @@
 
 #include "base/model/attributes.h"
 
+namespace base {
+
 enum FileStatusBits : uint16_t {
     FILE_LOCKED_TWICE = 8,  // besides the lowest three of ObjFileStateBits
     FILE_NOT_TO_BE_SAVED = 0x40,
@@ -29,3 +31,5 @@ void CdbSetInternalTestState(const int32_t* state);
 uint32_t CdbInternalTestCommand(ARG, ARG, ARG);
 
 #pragma GCC visibility pop
+
+}

@@ -15,6 +15,7 @@
 
 #include <algorithm>
 
+namespace base {
 namespace {
 
 constexpr size_t resizeHandleCount = 8;
@@ -177,4 +178,6 @@ Result<ARG> SelCmdHitVertex(THREADREC* thread, ARG point, HITINFO* hit)
 {
     TRY_SET(const OP object, theOneObject(thread));
     return sendMessage(object, StoreMessage::HitVertexHandle, point, hit);
+}
+
 }

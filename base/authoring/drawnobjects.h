@@ -4,6 +4,8 @@
 #include "base/tables/storemessage.h"
 #include "common/types.h"
 
+namespace base {
+
 // An object is drawn by hand in three steps: Start, any number of the drag steps, Finish.
 enum class CreateCommand : uint16_t {
     Start = 4116,  // a packed point, OBJATTRS -> the id
@@ -24,3 +26,5 @@ enum class CreateCommand : uint16_t {
 ARG CdbSendCreate(STATUS* status, uint16_t handle, uint32_t classOrId, CreateCommand command, ARG first, ARG second);
 
 #pragma GCC visibility pop
+
+}

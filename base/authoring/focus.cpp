@@ -25,8 +25,7 @@
 
 #include <algorithm>
 
-using namespace authoring;
-
+namespace base {
 namespace {
 
 struct Caret {
@@ -388,4 +387,6 @@ void FocusNotifyClient(CDBINSTANCE* instance)
     const CDBID handle = instance->handle;
     reportMovedCaret(*instance);
     reportFocus(handle);
+}
+
 }

@@ -16,8 +16,7 @@
 
 #include <algorithm>
 
-using namespace authoring;
-
+namespace base {
 namespace {
 
 struct Candidate {
@@ -105,8 +104,6 @@ bool answersTo(OP object, char upperCase)
 }
 
 }
-
-namespace authoring {
 
 OP focusedObject(const CDBINSTANCE& instance)
 {

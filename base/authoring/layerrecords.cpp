@@ -19,6 +19,7 @@
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
 
+namespace base {
 namespace {
 
 // While a class is answering CopyForCompaction.
@@ -195,4 +196,6 @@ OP LinkNearCompact(const CLASSROW*, OP record, uint32_t size)
     if (status)
         asker->status = Status(status);
     return copy;
+}
+
 }

@@ -20,8 +20,7 @@
 #include "common/guards.h"
 #include "util/units.h"
 
-using namespace authoring;
-
+namespace base {
 namespace {
 
 constexpr uint32_t bitmapHeaderSize = 40, colorEntrySize = 4;
@@ -150,8 +149,6 @@ Status listInLayer(OP layer, OP object)
 }
 
 }
-
-namespace authoring {
 
 size_t pointsNeeded(ObjectClass objectClass) { return factsOf(objectClass).draw == ThreePoints ? 3 : 2; }
 

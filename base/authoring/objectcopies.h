@@ -4,6 +4,8 @@
 
 #include "base/model/arguments.h"
 
+namespace base {
+
 struct ENVPACKET;
 
 #pragma GCC visibility push(default)
@@ -17,3 +19,5 @@ int CdbDeleteObjectVALUE(ENVPACKET* packet, CDBID instance, VALUE object);
 int CdbCopyObjectPropertiesVALUE(ENVPACKET* packet, CDBID instance, VALUE source, VALUE target);
 
 #pragma GCC visibility pop
+
+}

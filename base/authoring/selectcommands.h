@@ -7,6 +7,8 @@
 #include "base/model/selection.h"
 #include "common/result.h"
 
+namespace base {
+
 struct HITINFO;
 
 #pragma GCC visibility push(default)
@@ -37,3 +39,5 @@ Result<void> SelCmdDuplicatePage(THREADREC* thread, uint32_t pageId);
 Result<int> SelCanDelete(THREADREC* thread);
 
 #pragma GCC visibility pop
+
+}

@@ -17,8 +17,7 @@
 
 #include <algorithm>
 
-using namespace authoring;
-
+namespace base {
 namespace {
 
 OP groupAround(OP object)
@@ -85,7 +84,7 @@ OBJATTRS attributesOf(OP object)
 
 }
 
-Status authoring::addToSelection(THREADREC& thread, uint16_t offset, GroupRule rule)
+Status addToSelection(THREADREC& thread, uint16_t offset, GroupRule rule)
 {
     const OP layer = ViewLayerOfSelection(&thread);
     const OP object = layer ? objectAt(layer, offset) : nullptr;
@@ -172,4 +171,6 @@ void SelNotifyChanged(THREADREC* thread)
         thread->owner->enteredGroup = nearOffsetOf(groupAround(objects.front()));
     }
     InstCallThreadClient(thread, Notice::SelectionChanged, &info, attributes ? &*attributes : nullptr);
+}
+
 }

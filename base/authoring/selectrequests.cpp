@@ -14,8 +14,7 @@
 
 #include <algorithm>
 
-using namespace authoring;
-
+namespace base {
 namespace {
 
 enum class Tell { Nothing, Selection, SelectionAndFocus };
@@ -369,4 +368,6 @@ ARG CdbSetSelectProp(STATUS* status, uint16_t handle, Property property, ARG fir
         TRY(tellClient(handle, Tell::SelectionAndFocus));
         return 1;
     });
+}
+
 }

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-namespace authoring {
+namespace base {
 
 Result<THREADREC*> enterShown(CDBID handle)
 {
@@ -32,12 +32,12 @@ InThread::InThread(THREADREC& thread)
     }
 }
 
-}
-
 Status syncScreensOfSelection(THREADREC* thread)
 {
-    if (!authoring::isAlive(thread))
+    if (!isAlive(thread))
         return Status::Ok;
     const SavedContext saved;
     return ask(CdbSyncScreens, thread->owner->handle).status();
+}
+
 }

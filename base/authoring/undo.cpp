@@ -17,8 +17,7 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 
-using namespace authoring;
-
+namespace base {
 namespace {
 
 bool suspended = false;
@@ -214,8 +213,6 @@ Result<void> recordChange(THREADREC* given, OP record, UndoType type, ARG first,
 
 }
 
-namespace authoring {
-
 const THREADREC* steppingThread = nullptr;
 
 THREADREC* recorderOf(THREADREC* given, OP record)
@@ -262,8 +259,6 @@ Status undoOutOfMemory(THREADREC& thread)
     if (isAlive(&thread))
         thread.undo.blocked = inGroup && goesOn;
     return goesOn ? Status::Ok : Status::NoMemory;
-}
-
 }
 
 int CdbSendUndo(STATUS* status, uint16_t handle, UndoCommand command)
@@ -328,3 +323,5 @@ bool mayUndoBringBack(OP background)
 }
 
 bool UndoSuspend(bool on) { return std::exchange(suspended, on); }
+
+}

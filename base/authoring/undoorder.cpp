@@ -14,8 +14,7 @@
 
 #include <algorithm>
 
-using namespace authoring;
-
+namespace base {
 namespace {
 
 struct Member {
@@ -300,4 +299,6 @@ void recordOrderForUndo(THREADREC* given, UndoType type, std::unique_ptr<UndoDat
         (void)addUndoEntry(*thread, container, std::move(entry));
     else
         saved.discard(container, entry);
+}
+
 }

@@ -18,8 +18,7 @@
 
 #include <algorithm>
 
-using namespace authoring;
-
+namespace base {
 namespace {
 
 // Sets the property again, from a value that says how.
@@ -338,4 +337,6 @@ Result<void> UndoRecordProperty(OP owner, ObjectClass recordClass, Property prop
 Result<void> UndoRecordShape(THREADREC* thread, OP object)
 {
     return record(thread, ofObjects, object, Property::Vertices, 0);
+}
+
 }

@@ -7,6 +7,8 @@
 
 #include <string>
 
+namespace base {
+
 // To the progress window, with their argument in lParam.
 enum SaveProgressMessage : uint32_t {
     SAVE_TELLS_PATH = 1025,
@@ -39,3 +41,5 @@ Result<int> ObjCheckBook(ObjFile file, HWND progress, int level);
 Result<int> findProblems(ObjFile file, std::string* lines);
 
 #pragma GCC visibility pop
+
+}

@@ -4,6 +4,8 @@
 #include "base/model/book.h"
 #include "common/result.h"
 
+namespace base {
+
 // Second argument of Property::Pages and Property::Backgrounds of a book; null stands for all.
 struct LayerRange {
     uint32_t count = UINT32_MAX;  // at most
@@ -16,3 +18,5 @@ struct LayerRange {
 Result<VALUE> listLayerRange(OP book, ENVPACKET* packet, LayerList list, const LayerRange* range);
 
 #pragma GCC visibility pop
+
+}

@@ -5,10 +5,10 @@
 #include "base/model/containers.h"
 #include "base/model/walk.h"
 
+namespace base {
+
 struct SEARCHCTX;
 struct THREADREC;
-
-namespace layers {
 
 // tablearrays.cpp: the arrays of both tables, which have near handles.
 

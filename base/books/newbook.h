@@ -3,5 +3,9 @@
 
 #include "common/types.h"
 
+namespace base {
+
 // One of the system's menu bars becomes a resource of the book, and its main viewer's. Nobody is told.
 Status giveMenuBar(OP book, uint16_t bookEntry, uint16_t stockNumber);
+
+}

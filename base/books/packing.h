@@ -12,6 +12,8 @@
 
 #include <vector>
 
+namespace base {
+
 // A save in place puts up with more waste: there a segment that shrinks leaves a hole.
 enum class SavedTo { Book, OtherFile };
 
@@ -51,3 +53,5 @@ private:
 bool compactSegment(ObjSegment* segment, SavedTo target);
 
 #pragma GCC visibility pop
+
+}

@@ -5,6 +5,8 @@
 #include "base/model/resources.h"
 #include "common/result.h"
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 // 0, and an empty reference, when the record has none.
@@ -15,3 +17,5 @@ Status setSharedScript(OP record, Stored<uint16_t>& block, const RESREF* script,
 Status freeSharedScript(OP record, Stored<uint16_t>& block);
 
 #pragma GCC visibility pop
+
+}

@@ -8,6 +8,8 @@
 #include "base/value/errors.h"
 #include "common/result.h"
 
+namespace base {
+
 struct WALKCTX;
 
 #pragma GCC visibility push(default)
@@ -28,3 +30,5 @@ Result<VALUE> CdbLayerWidgetListToStack(OP layer, ENVPACKET* packet, VALUE layer
 Result<void> CdbCheckWidgetList(OP layer, uint16_t list, uint32_t mode, WALKCTX* context);
 
 #pragma GCC visibility pop
+
+}

@@ -5,6 +5,8 @@
 #include "common/result.h"
 #include "common/types.h"
 
+namespace base {
+
 struct DRAWPASS;
 struct RESSLOT;
 
@@ -30,3 +32,5 @@ void DrawResource(HDC hdc, const RESSLOT* slot, const RECT* rect, Stretch stretc
 uint32_t DIBNumColors(const void* header);
 
 #pragma GCC visibility pop
+
+}

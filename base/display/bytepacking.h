@@ -12,6 +12,8 @@
 #include <span>
 #include <vector>
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 std::vector<std::byte> PackRunBytes(std::span<const std::byte> data);
@@ -23,3 +25,5 @@ Result<std::vector<std::byte>> ImageLzPack(std::span<const std::byte> data,
 Result<std::vector<std::byte>> ImageLzUnpack(std::span<const std::byte> packed, size_t size);
 
 #pragma GCC visibility pop
+
+}

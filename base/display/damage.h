@@ -9,6 +9,8 @@
 #include "base/display/levels.h"
 #include "common/types.h"
 
+namespace base {
+
 struct CDBINSTANCE;
 struct DAMAGE;
 
@@ -67,3 +69,5 @@ void PopLevelClip(CDBINSTANCE* view, Level level, HDC hdc);
 void SelectLevelClip(HDC hdc, HRGN region);
 
 #pragma GCC visibility pop
+
+}

@@ -4,6 +4,8 @@
 
 #include "base/model/dib.h"
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 // Header and bits as they follow each other, or a whole bitmap file.
@@ -14,3 +16,5 @@ std::vector<std::byte> plainDibInfo(const DibView& dib);
 Result<std::vector<std::byte>> packedDibOf(HBITMAP bitmap);
 
 #pragma GCC visibility pop
+
+}

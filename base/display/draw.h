@@ -10,6 +10,8 @@
 
 #include <memory>
 
+namespace base {
+
 struct CDBINSTANCE;
 struct LAYERENTRY;
 struct LineEnd;
@@ -112,3 +114,5 @@ public:
 private:
     DRAWCTX* ctx_;
 };
+
+}

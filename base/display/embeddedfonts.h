@@ -9,6 +9,8 @@
 #include "base/model/resources.h"
 #include "common/result.h"
 
+namespace base {
+
 // What the data of a font resource begins with. Names and font lie behind it.
 struct FontResourceHead {
     static constexpr uint16_t privateKind = 1;
@@ -61,3 +63,5 @@ Result<std::vector<std::byte>> fontFileInResource(std::span<const std::byte> dat
 uint8_t FontIsEmbedded(const FDESC* description);
 
 #pragma GCC visibility pop
+
+}

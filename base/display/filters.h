@@ -4,6 +4,8 @@
 
 #include "base/model/resources.h"
 
+namespace base {
+
 // clang-format off
 // "Resource" stands for the bytes in FILTERPARAM::resource; the others are data, first and second.
 // Blocks and handles that are answered are new, and the caller's.
@@ -102,3 +104,5 @@ struct RESTYPEINFO {
 
 // What VLRegisterFilter answers. It stays while the library is loaded.
 using FILTERLIST = std::span<const RESTYPEINFO>;
+
+}

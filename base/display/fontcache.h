@@ -11,6 +11,8 @@
 
 #include <array>
 
+namespace base {
+
 // Widths are whole pixels of some device, turned into page units.
 enum class WidthSet : uint8_t {
     Screen,  // of the device that the entry was made for
@@ -74,3 +76,5 @@ bool PrinterFontsActive();
 int FreePrinterFonts(HDC screen);
 
 #pragma GCC visibility pop
+
+}

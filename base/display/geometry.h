@@ -8,6 +8,8 @@
 #include <span>
 #include <vector>
 
+namespace base {
+
 enum LineEndKinds : uint8_t {
     LINEEND_NONE = 0,
     LINEEND_FILLED_HEAD = 12,  // in the fill colour; each "tail" is its head turned round
@@ -92,3 +94,5 @@ POINT ArrowNotchPoint(POINT base, POINT vector);
 std::vector<POINT> flattenCurve(std::span<const POINT> points);
 
 #pragma GCC visibility pop
+
+}

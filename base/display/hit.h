@@ -4,10 +4,13 @@
 #include "common/result.h"
 #include "common/types.h"
 
-struct CDBINSTANCE;
 namespace runtime {
 struct VIEWER;
 }
+
+namespace base {
+
+struct CDBINSTANCE;
 
 // Where in a field, record field or combo box a point lies. Other objects have Text.
 enum class HitPart : uint8_t { ScrollBar, Text, LockedText, List, DropButton };
@@ -71,3 +74,5 @@ struct MOUSEREC {
 Result<uint16_t> HitTestView(OP layer, uint16_t instance, HITINFO* hit);
 
 #pragma GCC visibility pop
+
+}

@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+namespace base {
+
 enum class Level : uint8_t {
     Background,  // these two are drawn into images and copied to the window
     Page,
@@ -41,3 +43,5 @@ constexpr Level LevelOf(ViewLayer layer, Plane plane) { return Level(int(layer) 
 constexpr bool isPageLevel(Level level) { return int(level) % 2 == 1; }
 constexpr bool isImageLevel(Level level) { return level <= Level::Page; }
 constexpr bool isWindowedLevel(Level level) { return level >= Level::BackgroundLowerWindows; }
+
+}

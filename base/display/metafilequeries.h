@@ -4,6 +4,8 @@
 #include "base/display/metafiles.h"
 #include "platform/metafile.h"
 
+namespace base {
+
 struct PaletteQuery {
     WhichPalette which;
     std::vector<COLORREF> colors;
@@ -18,3 +20,5 @@ int MetaEnumCallback2(HDC, HANDLETABLE*, METARECORD* record, int, LPARAM found);
 int GetBitmapInfoEnumMetaProc(HDC, HANDLETABLE*, METARECORD* record, int, LPARAM size);
 
 #pragma GCC visibility pop
+
+}

@@ -8,6 +8,8 @@
 #include <optional>
 #include <vector>
 
+namespace base {
+
 enum class WhichPalette { First, Last };
 
 #pragma GCC visibility push(default)
@@ -27,3 +29,5 @@ bool MetaHasBitmaps(HMETAFILE metafile);
 std::optional<SIZE> plainBitmapSizeOfMetafile(HMETAFILE metafile);
 
 #pragma GCC visibility pop
+
+}

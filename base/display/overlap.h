@@ -7,6 +7,8 @@
 
 #include <span>
 
+namespace base {
+
 struct CDBINSTANCE;
 
 #pragma GCC visibility push(default)
@@ -22,3 +24,5 @@ void LevelMarkFieldsUnderDamage(CDBINSTANCE* view, Level level);
 bool RectHitsLaterObjects(OP layer, std::span<const uint16_t> objects, const RECT& rect);
 
 #pragma GCC visibility pop
+
+}

@@ -5,6 +5,8 @@
 
 #include "common/types.h"
 
+namespace base {
+
 struct CDBINSTANCE;
 struct PAINTREC;
 
@@ -69,3 +71,5 @@ uint16_t PrinterProbe(uint16_t printMode, HDC printer);
 #pragma GCC visibility pop
 
 inline bool isPrinting() { return modeOfPrinting() & PRINT_ON; }
+
+}

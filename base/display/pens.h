@@ -7,6 +7,8 @@
 
 #include <array>
 
+namespace base {
+
 // As objects store them.
 enum PenStyles : uint8_t {
     PEN_NONE = 1,
@@ -62,3 +64,5 @@ Result<void> GraphicUpdatePenBrush(OP object, int newStyle, int newPattern);
 Result<void> GraphicSetColor(OP object, COLORREF colour, ColorRole role);
 
 #pragma GCC visibility pop
+
+}

@@ -4,6 +4,8 @@
 #include "common/types.h"
 #include "platform/image.h"
 
+namespace base {
+
 struct DRAWPASS;
 
 // The parameter of DrawPictureCallback points to this.
@@ -26,3 +28,5 @@ void forgetMetafileImage(HMETAFILE metafile);
 void forgetMetafileImages();
 
 #pragma GCC visibility pop
+
+}

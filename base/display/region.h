@@ -4,6 +4,8 @@
 #include "common/types.h"
 #include "platform/draw.h"
 
+namespace base {
+
 class GdiRegion {
 public:
     explicit GdiRegion(const RECT& rect = {}) : handle_(CreateRectRgnIndirect(&rect)) {}
@@ -31,3 +33,5 @@ public:
 private:
     HRGN handle_;
 };
+
+}

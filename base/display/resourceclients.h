@@ -5,6 +5,8 @@
 #include "base/display/resourcerequests.h"
 #include "base/store/files.h"
 
+namespace base {
+
 struct ResourceClient;
 
 // clang-format off
@@ -33,3 +35,5 @@ ARG ResMgrSendMsg(RESMSG* request);
 FilterError ResMgrStatusCode(STATUS status);
 
 #pragma GCC visibility pop
+
+}

@@ -4,6 +4,8 @@
 #include "base/model/resources.h"
 #include "common/result.h"
 
+namespace base {
+
 struct ENVPACKET;
 
 // What is asked of a resource's filter. Pairs are packed, the first number in the lower half; texts are written
@@ -45,3 +47,5 @@ void ResMgrSetChromaColor(STATUS* status, COLORREF color, const RESREF* bitmap);
 Result<uint32_t> askResource(const RESREF* resource, ResourceQuestion question, std::span<char> buffer);
 
 #pragma GCC visibility pop
+
+}

@@ -9,6 +9,8 @@
 
 #include <string>
 
+namespace base {
+
 struct CHROMAKEYINFO;
 struct DibView;
 struct ENVPACKET;
@@ -162,3 +164,5 @@ inline RESMSG requestAbout(const RESREF& resource, ResourceRequest request, ARG 
 }
 
 inline Result<ARG> sendRequest(RESMSG request) { return ask(ResMgrSendMessage, &request); }
+
+}

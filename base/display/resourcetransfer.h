@@ -6,6 +6,8 @@
 
 #include <map>
 
+namespace base {
+
 struct ResourceLikeness;
 
 // For one copy from one book: what each stored id has become.
@@ -28,3 +30,5 @@ Result<uint16_t> remapResourceBlock(ObjFile target, RESREMAP* table, ResourceTyp
                                     HGLOBAL data);
 
 #pragma GCC visibility pop
+
+}

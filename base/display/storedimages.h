@@ -7,6 +7,8 @@
 #include "common/status.h"
 #include "common/types.h"
 
+namespace base {
+
 class Walk;
 
 enum class StoredImage : uint8_t { OutOfDate, None, Usable };
@@ -48,3 +50,5 @@ Result<int> ImageListCopy(OP layer, HGLOBAL* block);
 Status walkImageList(const Walk& walk);
 
 #pragma GCC visibility pop
+
+}

@@ -17,6 +17,8 @@
 #include <span>
 #include <vector>
 
+namespace base {
+
 struct BookEntry;
 struct CDBINSTANCE;
 
@@ -150,3 +152,5 @@ Plane ObjectOnUpperLevel(OP object);
 uint32_t CdbDisplayState(STATUS* status, uint16_t instance, uint16_t request, uint32_t argument);
 
 #pragma GCC visibility pop
+
+}

@@ -7,6 +7,8 @@
 
 #include <vector>
 
+namespace base {
+
 struct PASTEINFO;
 
 #pragma GCC visibility push(default)
@@ -46,3 +48,5 @@ void* DataProxyGetDataObject(ClipData* holder);
 HRESULT InitDragDrop(HWND window, int accept, uint16_t instance);
 
 #pragma GCC visibility pop
+
+}

@@ -8,10 +8,10 @@
 
 #include <span>
 
+namespace base {
+
 class Walk;
 struct DRAWPASS;
-
-namespace graphics {
 
 // Those that ScriptedObjSetProp sets.
 constexpr bool isScriptedProperty(Property property)

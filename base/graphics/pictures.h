@@ -5,9 +5,9 @@
 #include "base/model/picturedata.h"
 #include "base/model/stylemaps.h"
 
-class Walk;
+namespace base {
 
-namespace graphics {
+class Walk;
 
 // Scripts and records have the same numbers: rectangle, none, shadowed, raised, inset.
 inline constexpr StylePair pictureBorders[] = {{0, 0}, {1, 1}, {3, 3}, {4, 4}, {5, 5}};

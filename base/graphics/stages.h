@@ -7,10 +7,10 @@
 #include <cstring>
 #include <string_view>
 
+namespace base {
+
 struct DRAWPASS;
 struct ViewMapping;
-
-namespace graphics {
 
 inline std::string_view nameOf(const StageRecord::EffectName& effect)
 {

@@ -5,7 +5,7 @@
 #include "base/model/arguments.h"
 #include "common/stored.h"
 
-namespace classes {
+namespace base {
 
 struct Answer {
     Answer(Status reason = Status::Ok) : status(reason) {}

@@ -9,6 +9,8 @@
 #include <cstddef>
 #include <type_traits>
 
+namespace base {
+
 // An instance (even) or a further thread of one (odd); 0 is none. Where an
 // instance travels in an argument, it is this handle.
 using CDBID = uint16_t;
@@ -33,3 +35,5 @@ struct Argument {
 inline ARG toArg(Argument anything) { return anything.word; }
 template<class T> T* pointerIn(ARG argument) { return reinterpret_cast<T*>(argument); }
 constexpr VALUE valueIn(ARG argument) { return {uint32_t(argument)}; }
+
+}

@@ -7,6 +7,8 @@
 
 #include <string>
 
+namespace base {
+
 struct OBJATTRS {
     uint32_t id = 0;  // of a selected object
 
@@ -39,3 +41,5 @@ struct OBJATTRS {
     uint16_t mappingMode = 0;
     const void* bitmapInfo = nullptr;  // the header and the colours of a paint object's bitmap
 };
+
+}

@@ -7,6 +7,8 @@
 #include "base/tables/classkinds.h"
 #include "base/tables/objectclass.h"
 
+namespace base {
+
 // Not simply any class but MemoryBlock: old versions left anything in front of some blocks.
 inline bool namesRecord(OP anyOfSegment, uint16_t nearOffset)
 {
@@ -27,4 +29,6 @@ inline Result<uint16_t> resizeNearBlock(OP anyOfSegment, uint16_t nearOffset, ui
 {
     return namesRecord(anyOfSegment, nearOffset) ? Status::Damaged
                                                  : ask(ObjReallocNear, anyOfSegment, nearOffset, size);
+}
+
 }

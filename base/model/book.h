@@ -10,6 +10,8 @@
 
 #include <array>
 
+namespace base {
+
 enum class LayerList : uint16_t { Pages, Backgrounds };
 
 // One of the book's two lists.
@@ -155,3 +157,5 @@ bool EnumWinsOfBook(OP viewer, void* context);
 #pragma GCC visibility pop
 
 constexpr uint32_t mediaPathSize = 1000;  // with its NUL
+
+}

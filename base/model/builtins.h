@@ -4,6 +4,8 @@
 
 #include "base/model/classes.h"
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 // All that classes.def names for a class that scripts know.
@@ -46,3 +48,5 @@ std::span<const PropertyListEntry> viewerProperties();
 std::span<const PropertyListEntry> controlProperties(ObjectClass control);
 // Whether pcode/properties.def gives it to a class.
 bool hasStandardProperty(ObjectClass objectClass, Property property);
+
+}

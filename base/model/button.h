@@ -4,6 +4,8 @@
 #include "base/model/graphic.h"
 #include "base/model/resources.h"
 
+namespace base {
+
 // Scripts know them by other numbers: stylemaps.h.
 enum class ButtonFace : uint8_t {
     None = 1,
@@ -56,3 +58,5 @@ struct ButtonPictures {
 static_assert(liesInPlace<ButtonPictures>(77));
 
 inline ButtonRecord& buttonOf(OP object) { return *static_cast<ButtonRecord*>(object); }
+
+}

@@ -21,6 +21,8 @@
 #include <string>
 #include <vector>
 
+namespace base {
+
 struct CLASSENTRY;
 struct CLASSTABLE;
 struct VLXARGINFO;
@@ -72,11 +74,9 @@ private:
     uint32_t bits_ = 0;
 };
 
-namespace display {
 struct Probe;
-}
 // Whether a point lies on an object (base/model/hitrules.h).
-using HitRule = bool (*)(OP object, const display::Probe& probe);
+using HitRule = bool (*)(OP object, const Probe& probe);
 
 // The size of a new record, and the offsets of what code for all classes must
 // find in it; 0: the class has no such thing.
@@ -284,4 +284,6 @@ inline Result<ARG> setProperty(OP anyOfSegment, uint16_t nearOffset, Property pr
                                Argument second = {})
 {
     return ask(ObjSendMsgNear, Slot::Set, anyOfSegment, nearOffset, uint16_t(property), first.word, second.word);
+}
+
 }

@@ -5,6 +5,8 @@
 
 #include <span>
 
+namespace base {
+
 struct NoticeBlock {
     ARG second = 0;   // the notice's second argument
     HWND window = 0;  // of the instance
@@ -62,3 +64,5 @@ struct OleWindow {
 
 // What Notice::LeaveEditing is answered with when the user stays.
 constexpr ARG refusesToLeave = 2;
+
+}

@@ -6,6 +6,8 @@
 #include "base/objfile/objfile.h"
 #include "common/result.h"
 
+namespace base {
+
 class Packing;
 struct CLASSROW;
 
@@ -31,3 +33,5 @@ Status copyTextRecords(Packing& packing, OP block);
 OP LinkNearCompact(const CLASSROW* row, OP record, uint32_t size);
 
 #pragma GCC visibility pop
+
+}

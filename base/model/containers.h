@@ -15,6 +15,8 @@
 #include <optional>
 #include <vector>
 
+namespace base {
+
 inline bool isLayer(const void* record) { return record && isLayer(classOf(record)); }
 
 inline bool isGroup(const void* record) { return record && classOf(record) == ObjectClass::Group; }
@@ -69,3 +71,5 @@ public:
 };
 
 #pragma GCC visibility pop
+
+}

@@ -11,6 +11,8 @@
 #include "base/model/arguments.h"
 #include "base/objfile/objfile.h"
 
+namespace base {
+
 struct BookEntry;
 struct CDBINSTANCE;
 struct CLASSTABLE;
@@ -84,3 +86,5 @@ public:
 private:
     ContextRecord record_;
 };
+
+}

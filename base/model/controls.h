@@ -12,6 +12,8 @@
 #include "base/model/builtins.h"
 #include "common/result.h"
 
+namespace base {
+
 enum class StyleChange : uint16_t {
     Bold = 1,
     Italic,
@@ -30,3 +32,5 @@ ARG SearchObjectText(OP control, struct SEARCHCTX* search);
 Result<ARG> replaceMatchInButton(OP button, struct SEARCHCTX* search);
 
 #pragma GCC visibility pop
+
+}

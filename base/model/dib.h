@@ -13,6 +13,8 @@
 #include <span>
 #include <vector>
 
+namespace base {
+
 // The usual header; longer ones begin like it.
 struct DibHeader {
     Stored<uint32_t> size = 40;
@@ -65,3 +67,5 @@ Status drawMaskedBitmap(HDC hdc, const RECT& to, const MaskedBitmap& picture, SI
                         uint32_t imageOperation = SRCPAINT);
 
 #pragma GCC visibility pop
+
+}

@@ -7,6 +7,8 @@
 
 #include "common/types.h"
 
+namespace base {
+
 enum class LayerNotice : uint16_t;
 struct HITINFO;
 
@@ -25,3 +27,5 @@ void FieldOnLayerNotify(OP field, LayerNotice notice);
 bool isTextInMidChange(OP object);
 
 #pragma GCC visibility pop
+
+}

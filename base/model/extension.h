@@ -19,6 +19,9 @@
 namespace platform {
 struct VARIANT;
 }
+
+namespace base {
+
 struct DRAWCTX;
 struct DRAWPASS;
 struct ENVPACKET;
@@ -172,3 +175,5 @@ int LinkExecScriptArgs(STATUS* status, VALUE target, uint16_t count, VARIANT* ar
 int LinkExecScriptVariantSpcl(STATUS* status, OP object, uint16_t message, uint16_t modeAndCount, VARIANT* arguments);
 
 #pragma GCC visibility pop
+
+}

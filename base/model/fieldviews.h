@@ -4,6 +4,8 @@
 
 #include <string>
 
+namespace base {
+
 struct BookEntry;
 
 #pragma GCC visibility push(default)
@@ -14,3 +16,5 @@ void forgetFieldViews(const BookEntry& book);
 void noteFieldsSavedAs(const BookEntry& book, const std::string& path);
 
 #pragma GCC visibility pop
+
+}

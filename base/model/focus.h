@@ -9,6 +9,8 @@
 
 #include <optional>
 
+namespace base {
+
 struct CDBINSTANCE;
 struct LAYERENTRY;
 
@@ -142,3 +144,5 @@ void FocusRefreshForText(OP object, int collapse);
 void FocusNotifyClient(CDBINSTANCE* instance);
 
 #pragma GCC visibility pop
+
+}

@@ -16,6 +16,8 @@
 #include <string_view>
 #include <vector>
 
+namespace base {
+
 struct BookEntry;
 struct WALKCTX;
 
@@ -109,3 +111,5 @@ Result<int> checkFontTable(OP book, uint32_t mode, WALKCTX* walk);
 int wwFontFaceLookup(STATUS* status, FDESC* description, const char* face, HWND window);
 
 #pragma GCC visibility pop
+
+}

@@ -11,6 +11,8 @@
 #include "common/stored.h"
 #include "util/numbers.h"
 
+namespace base {
+
 // In a layer older than version 513, until it is prepared, name, userProperties
 // and rareData are near offsets, with 0 for none.
 struct ScriptedRecord {
@@ -88,4 +90,6 @@ constexpr RECT16 boundsBetween(const POINT* corners)
     const auto [left, right] = std::minmax(corners[0].x, corners[1].x);
     const auto [top, bottom] = std::minmax(corners[0].y, corners[1].y);
     return clamped(RECT{left, top, right, bottom});
+}
+
 }

@@ -11,6 +11,8 @@
 
 #include <span>
 
+namespace base {
+
 struct GroupMember {
     Stored<uint16_t> object;  // near offset
     Stored<RECT16> bounds;    // within the group's frame
@@ -51,3 +53,5 @@ Result<int> ObjectInsertInContainer(OP object, OP container, uint16_t index);
 Result<int> ObjectMoveToContainer(OP object, OP container);
 
 #pragma GCC visibility pop
+
+}

@@ -8,6 +8,8 @@
 
 #include "base/value/message.h"
 
+namespace base {
+
 struct RESREF;
 
 #pragma GCC visibility push(default)
@@ -55,3 +57,5 @@ int CDBbreakpointState(BreakpointMode mode);
 uint8_t CDBgetBreakOpcode(VALUE owner, uint16_t handler, uint16_t offset, ENVPACKET* packet);
 
 #pragma GCC visibility pop
+
+}

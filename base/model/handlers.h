@@ -24,8 +24,11 @@
 #include "common/guards.h"
 #include "common/result.h"
 
-class Walk;
 enum class ScriptMessage : uint16_t;
+
+namespace base {
+
+class Walk;
 struct RESREF;
 struct StoredResourceRef;
 
@@ -101,3 +104,5 @@ void DrawDDSCurveSeg(int x, int y, LPARAM state);
 class [[nodiscard]] ChangeRecorded {
     Replaced<bool> flag_{changeRecorded, true};
 };
+
+}

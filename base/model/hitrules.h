@@ -6,7 +6,7 @@
 
 #include <span>
 
-namespace display {
+namespace base {
 
 // Page units.
 struct Probe {

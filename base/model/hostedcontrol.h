@@ -7,8 +7,11 @@
 #include "base/model/shapes.h"
 #include "platform/com.h"
 
-struct BookEntry;
 struct OcxSite;
+
+namespace base {
+
+struct BookEntry;
 
 enum class HostedKind : uint16_t { None = 0, StaticPicture = 1, Other = 2 };
 
@@ -102,3 +105,5 @@ void setMadeForReader(OP object, bool isSo);
 void noteControlsSavedAs(const BookEntry& book, const std::string& path);
 
 #pragma GCC visibility pop
+
+}

@@ -18,6 +18,8 @@
 #include <span>
 #include <vector>
 
+namespace base {
+
 struct BookEntry;
 struct CDBINSTANCE;
 struct LAYERENTRY;
@@ -118,3 +120,5 @@ CDBINSTANCE* InstFindByViewer(HWND window, ObjFile file, OP record);
 ARG ResMgrClientProc(Notice notice, ARG argument, const NoticeBlock* block);
 
 #pragma GCC visibility pop
+
+}

@@ -17,6 +17,8 @@
 #include <span>
 #include <string_view>
 
+namespace base {
+
 struct LayerCreation;
 struct LAYERENTRY;
 struct RESREMAP;
@@ -202,3 +204,5 @@ Result<void> BackgroundSyncRecordFields(OP background, OP page, uint16_t pageSeg
 Result<int> PageAddRecordText(uint32_t recordFieldId, OP page, uint16_t textBlock);
 
 #pragma GCC visibility pop
+
+}

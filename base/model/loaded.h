@@ -19,6 +19,8 @@
 #include <string>
 #include <vector>
 
+namespace base {
+
 struct CLASSTABLE;
 
 // Unchanged: there was nothing to ask. What has changed since is asked about when nobody shows the book.
@@ -191,4 +193,6 @@ inline HeldLayer holdLayer(LAYERENTRY* layer)
 {
     LayerAddRef(layer);
     return HeldLayer(layer);
+}
+
 }

@@ -12,6 +12,8 @@
 
 #include <vector>
 
+namespace base {
+
 struct PASTEINFO;
 struct XFERSTREAM;
 
@@ -47,3 +49,5 @@ Status readStreamedParts(XFERSTREAM* stream, OP object, const ScriptedRecord& st
 void settleStreamedReferences(const XFERSTREAM& stream, const std::vector<OP>& objects);
 
 #pragma GCC visibility pop
+
+}

@@ -7,6 +7,8 @@
 
 #include <span>
 
+namespace base {
+
 struct ENVPACKET;
 struct PASTEINFO;
 
@@ -95,3 +97,5 @@ struct BookEnumeration {
 
 // Their first argument. An answer of 0 ends the enumeration.
 using BookEnumCallback = int (*)(BookEnumeration* record, uint32_t id);
+
+}

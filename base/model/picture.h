@@ -6,6 +6,8 @@
 #include "base/model/shapes.h"
 #include "common/result.h"
 
+namespace base {
+
 enum class PictureKind : uint16_t { None, Bitmap, Metafile };
 
 struct PictureRecord : GraphicRecord {
@@ -61,3 +63,5 @@ Result<OH> NewPictureFromMetaFile(OP layer, const GRAPHICIMPORT* source);
 Result<OH> NewPaintObject(OP layer, HGLOBAL bitmap);
 
 #pragma GCC visibility pop
+
+}

@@ -17,6 +17,8 @@ namespace platform {
 struct METAFILEPICT;
 }
 
+namespace base {
+
 enum class PackData : bool { No, Yes };
 
 // The data are the taker's.
@@ -51,3 +53,5 @@ Result<HBITMAP> PictureBitmapCopy(OP picture);
 Status offerPictureFormats(OP picture, const PictureFormatTaker& taker);
 
 #pragma GCC visibility pop
+
+}

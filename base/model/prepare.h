@@ -6,6 +6,8 @@
 #include "base/objfile/objfile.h"
 #include "common/result.h"
 
+namespace base {
+
 struct BookEntry;
 struct LAYERENTRY;
 
@@ -38,3 +40,5 @@ Result<void> LayerSetVersion514(OP record);
 void ViewRefreshAll(BookEntry* book);
 
 #pragma GCC visibility pop
+
+}

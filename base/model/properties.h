@@ -13,6 +13,8 @@
 #include <span>
 #include <vector>
 
+namespace base {
+
 struct ENVPACKET;
 
 // Extensions may use any number from Logical to Last.
@@ -113,3 +115,5 @@ uint16_t LookupStdPropByName(const char* name);
 std::vector<PropertyListEntry> standardPropertiesOf(ObjectClass objectClass);
 
 constexpr uint16_t noStandardProperty = 0xFFFF;
+
+}

@@ -9,6 +9,8 @@
 #include <span>
 #include <string>
 
+namespace base {
+
 struct ENVPACKET;
 
 // First argument of FindMember and FindMemberId; the second is the position, the id or the name.
@@ -127,4 +129,6 @@ template<class Visit> Result<bool> forEachObject(OP container, ObjectEnumeration
 {
     how.visit = [](OP object, void* context) -> bool { return (*static_cast<Visit*>(context))(object); };
     return enumerateObjects(container, how, &visit);
+}
+
 }

@@ -16,6 +16,8 @@
 #include <initializer_list>
 #include <optional>
 
+namespace base {
+
 struct RESDATAHEADER {
     static constexpr uint16_t oldVersion = 8, currentVersion = 512;
     // Of a bitmap with a chroma key, of menu bars, and of whatever an outside editor has written.
@@ -122,3 +124,5 @@ Result<GlobalBlock> makeResourceData(ResourceType type, ByteParts parts,
 Result<GlobalBlock> makeBitmapData(const DibView& dib, const std::optional<CHROMAKEYINFO>& key);
 
 #pragma GCC visibility pop
+
+}

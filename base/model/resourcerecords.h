@@ -25,6 +25,8 @@
 #include "base/model/resources.h"
 #include "common/result.h"
 
+namespace base {
+
 constexpr ARG allResources = 0xFFFF;
 
 // The principal record of a segment of its own. The lists are near handles; 0 is none.
@@ -101,3 +103,5 @@ Result<OH> IconResTabNew(ObjFile file);
 Result<std::span<std::byte>> nearDataOfIcon(OP record);
 
 #pragma GCC visibility pop
+
+}

@@ -14,6 +14,8 @@
 #include "common/result.h"
 #include "common/stored.h"
 
+namespace base {
+
 enum class ResourceType : uint16_t {
     Cursor,
     Bitmap,
@@ -165,3 +167,5 @@ uint16_t ResMgrRemapRef(STATUS* status, ObjFile target, RESREMAP* table, const R
 Result<int> BookFontResourceList(HGLOBAL* list, uint16_t book);
 
 #pragma GCC visibility pop
+
+}

@@ -10,6 +10,8 @@
 #include "base/objfile/objfile.h"
 #include "common/result.h"
 
+namespace base {
+
 struct RebindRequest;
 
 // Second argument of Property::CheckedValue, whose answer is the value as an integer, or
@@ -37,3 +39,5 @@ Result<void> RootReleaseClass(OP object);
 Result<void> RootRebindClass(OP object, const RebindRequest* rebind);
 
 #pragma GCC visibility pop
+
+}

@@ -11,6 +11,8 @@
 
 #include <span>
 
+namespace base {
+
 // Both arguments of EnumHandlers and ScanHandlers are passed on as they come: the address of
 // a HandlerVisitor, and 0.
 struct HandlerVisitor {
@@ -69,3 +71,5 @@ int CdbObjHasScript(STATUS* status, OP object);
 Result<HandlerSignature> CdbScriptHandlerSignature(HGLOBAL sharedScript, HGLOBAL* list, int build);
 
 #pragma GCC visibility pop
+
+}

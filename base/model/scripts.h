@@ -12,6 +12,8 @@
 #include "common/result.h"
 #include "common/stored.h"
 
+namespace base {
+
 struct XFERSTREAM;
 
 enum class ScriptStorage : uint8_t {
@@ -75,3 +77,5 @@ Result<ScriptPlace> CdbReadObjScriptFromStream(XFERSTREAM* stream, OP object);
 void freeScriptData(SCRIPTDATA* script);
 
 #pragma GCC visibility pop
+
+}

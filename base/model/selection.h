@@ -8,6 +8,8 @@
 
 #include <vector>
 
+namespace base {
+
 struct THREADREC;
 
 // Part of a thread.
@@ -111,3 +113,5 @@ void SelClear(THREADREC* thread);
 void SelNotifyChanged(THREADREC* thread);
 
 #pragma GCC visibility pop
+
+}

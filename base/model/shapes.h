@@ -8,6 +8,8 @@
 #include "base/model/classes.h"
 #include "base/model/graphic.h"
 
+namespace base {
+
 // The handles round a selected object.
 enum class ResizeHandle : uint8_t { TopLeft, Top, TopRight, Left, Right, BottomLeft, Bottom, BottomRight };
 
@@ -148,3 +150,5 @@ template<class Record> constexpr ClassConstants constantsOf(HitRule hit = nullpt
 }
 
 #pragma GCC diagnostic pop
+
+}

@@ -4,6 +4,8 @@
 #include "base/model/arguments.h"
 #include "base/model/picture.h"
 
+namespace base {
+
 enum class StageSizing : uint16_t { StretchMedia, ClipMedia, CenterMedia, StretchStage };
 enum class StageAnchor : uint16_t { Centre, TopLeft, TopRight, BottomLeft, BottomRight };
 
@@ -38,3 +40,5 @@ struct StageMediaRequest {
 extern bool mediaOutlastStages;
 
 #pragma GCC visibility pop
+
+}

@@ -16,6 +16,8 @@
 
 #include <utility>
 
+namespace base {
+
 struct CLASSTABLE;
 
 // How a page is looked for, and what the key is then.
@@ -218,4 +220,6 @@ inline Result<ARG> setProperty(CDBID instance, VALUE object, Property property, 
                                Argument second = {})
 {
     return ask(CdbSetVALUEex, instance, object, property, first.word, second.word);
+}
+
 }

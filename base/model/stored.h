@@ -28,6 +28,8 @@
 #include <string_view>
 #include <utility>
 
+namespace base {
+
 // What every record knows.
 
 inline ObjectClass classOf(const void* record)
@@ -196,3 +198,5 @@ Result<uint16_t> ObjSetNearString(OP anyOfSegment, uint16_t nearOffset, const ch
 Result<uint16_t> ObjSetIndexedString(OP anyOfSegment, uint16_t handle, const char* text);
 
 #pragma GCC visibility pop
+
+}

@@ -16,6 +16,8 @@
 #include <string>
 #include <vector>
 
+namespace base {
+
 struct BookEntry;
 struct ENVPACKET;
 
@@ -64,3 +66,5 @@ std::string pageTextFrom(const BookEntry& holder, std::string_view name, OwnBook
 
 // A stored value with other references in it.
 std::vector<std::byte> editReferences(std::span<const std::byte> stored, const EditReference& edit);
+
+}

@@ -5,6 +5,8 @@
 
 #include "base/model/transfer.h"
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 // For the current book. 0 without memory, and nothing is to be closed.
@@ -18,3 +20,5 @@ int XferOpenRead(XFERSTREAM* stream, HGLOBAL memory);
 void XferCloseRead(XFERSTREAM* stream);
 
 #pragma GCC visibility pop
+
+}

@@ -6,6 +6,8 @@
 
 #include <span>
 
+namespace base {
+
 struct StylePair {
     uint16_t key;    // the value of borderStyle
     uint16_t value;  // in the record
@@ -32,3 +34,5 @@ int StyleMapKeys(StyleMap map, uint16_t* keys);
 ARG answerStyleChoices(StyleMap map, uint16_t value, ARG keys, ARG present);
 
 #pragma GCC visibility pop
+
+}

@@ -9,6 +9,8 @@
 #include "base/model/graphic.h"
 #include "common/result.h"
 
+namespace base {
+
 struct WALKCTX;
 
 struct FieldRecord : GraphicRecord {
@@ -117,3 +119,5 @@ int wwLoadInlineGraphics(OP block, ObjFile file, int load);
 void wwFreeInlineGraphics(OP block);
 
 #pragma GCC visibility pop
+
+}

@@ -14,6 +14,9 @@
 namespace platform {
 struct IDataObject;
 }
+
+namespace base {
+
 struct ClassMap;
 struct LayerCreation;
 struct RESREMAP;
@@ -77,3 +80,5 @@ Result<RESREF> XferReadResource(XFERSTREAM* stream, ResourceType type, uint16_t 
 Result<int> XferReadPageHeader(XFERSTREAM* stream, LayerCreation* layers, PASTEINFO* paste);
 
 #pragma GCC visibility pop
+
+}

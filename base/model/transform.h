@@ -5,6 +5,8 @@
 #include "base/model/shapes.h"
 #include "common/result.h"
 
+namespace base {
+
 struct CDBINSTANCE;
 
 // What becomes of a point (X, Y), counted from the middle of the object with y growing downwards.
@@ -43,3 +45,5 @@ Result<int> TransformGroupMembers(OP group, TransformKind kind);
 HWND FindNextWindowedObject(OP object, CDBINSTANCE* view);
 
 #pragma GCC visibility pop
+
+}

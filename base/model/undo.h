@@ -14,6 +14,8 @@
 #include <memory>
 #include <vector>
 
+namespace base {
+
 struct THREADREC;
 
 // Clients name the Undo command after these numbers.
@@ -164,3 +166,5 @@ public:
 private:
     bool before_;
 };
+
+}

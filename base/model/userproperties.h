@@ -17,6 +17,8 @@
 
 #include <span>
 
+namespace base {
+
 struct WALKCTX;
 struct XFERSTREAM;
 
@@ -88,3 +90,5 @@ void UserPropListFree(OP owner, uint16_t nearOffset);
 void UserPropListFreeHandle(OP owner, uint16_t list);
 
 #pragma GCC visibility pop
+
+}

@@ -11,6 +11,8 @@
 
 #include <span>
 
+namespace base {
+
 struct ENVPACKET;
 struct LINENDINFO;
 struct SweepRecord;
@@ -49,3 +51,5 @@ Result<VALUE> listOfWords(ENVPACKET* packet, std::span<const uint16_t> words);
 Result<VALUE> listOfKeywords(ENVPACKET* packet, TypeCode type, std::span<const uint16_t> keywords);
 
 #pragma GCC visibility pop
+
+}

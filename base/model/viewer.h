@@ -9,6 +9,8 @@
 #include "common/stored.h"
 #include "util/numbers.h"
 
+namespace base {
+
 struct RESREF;
 enum class ResourceType : uint16_t;
 
@@ -129,3 +131,5 @@ Result<uint16_t> ViewerSetResourceRef(OP record, ResourceType type, uint16_t sto
                                       int forceCopy);
 
 #pragma GCC visibility pop
+
+}

@@ -22,6 +22,8 @@
 
 #include <string_view>
 
+namespace base {
+
 // The message's first argument is a mode and any of the flags.
 enum class WalkMode : uint16_t { Collect, Translate, Check };
 enum WalkFlags : uint32_t {
@@ -177,4 +179,6 @@ ARG answerWalk(STATUS* status, OP record, ARG first, ARG second, auto steps)
 {
     answer(status, [&] { return runWalk(record, uint32_t(first), *reinterpret_cast<WALKCTX*>(second), steps); });
     return *status == 0;
+}
+
 }

@@ -10,8 +10,7 @@
 #include <algorithm>
 #include <cstring>
 
-namespace objfile {
-
+namespace base {
 namespace {
 
 // Places of the arena's own words.

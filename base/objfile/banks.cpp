@@ -12,10 +12,7 @@
 #include <algorithm>
 #include <cstring>
 
-using namespace objfile;
-
-namespace objfile {
-
+namespace base {
 namespace {
 
 constexpr uint32_t headBytes = 4;              // of a record: its handle, its class
@@ -305,8 +302,6 @@ SegmentTables::~SegmentTables()
         release(bank);
 }
 
-}
-
 uint32_t ObjSegment::handleTableBytes() const
 {
     if (!hasTables)
@@ -550,4 +545,6 @@ Result<void> ObjSegment::copyTo(ObjSegment& target) const
     target.tables = std::move(copy);
     target.hasTables = true;
     return {};
+}
+
 }

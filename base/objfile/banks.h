@@ -16,7 +16,7 @@
 
 #include <vector>
 
-namespace objfile {
+namespace base {
 
 enum class BankState : uint16_t { None, Heap, Single };
 

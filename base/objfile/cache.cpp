@@ -9,7 +9,7 @@
 #include <map>
 #include <vector>
 
-namespace objfile {
+namespace base {
 
 uint64_t useClock;
 

@@ -8,6 +8,8 @@
 
 #include <cstdint>
 
+namespace base {
+
 struct BookChanges {
     uint64_t all = 1;
     // Without mere changes of values. While this one stays, objects and pages keep their names,
@@ -30,3 +32,5 @@ inline void countChangeOfStructure()
 }
 
 inline void countChange() { bookChanges.onlyValues ? countChangeOfValue() : countChangeOfStructure(); }
+
+}

@@ -5,8 +5,12 @@
 #include "common/locator/file.h"
 #include "platform/codepage.h"
 
+namespace base {
+
 bool hasOurLetters(const char* path)
 {
     const uint16_t page = codePageOfBook(path);
     return GetACP() == (page ? page : CodePageOfOlderBooks());
+}
+
 }

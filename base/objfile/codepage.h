@@ -3,9 +3,13 @@
 
 #include "common/types.h"
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 // Whether the texts of the book read right in this process.
 bool hasOurLetters(const char* path);
 
 #pragma GCC visibility pop
+
+}

@@ -10,8 +10,7 @@
 
 #include <array>
 
-namespace objfile {
-
+namespace base {
 namespace {
 
 constexpr uint32_t capacity(int level, uint16_t index)

@@ -8,9 +8,9 @@
 
 #include <algorithm>
 
-BookChanges bookChanges;
+namespace base {
 
-namespace objfile {
+BookChanges bookChanges;
 
 ObjStoreHooks hooks;
 

@@ -17,22 +17,24 @@
 #include <optional>
 #include <string>
 
+namespace base {
+
 struct ObjFileRecord {
     ObjFileRecord();
 
-    objfile::Directory directory;  // first: each access to a record goes through it
-    objfile::HugeTable huge;
+    Directory directory;  // first: each access to a record goes through it
+    HugeTable huge;
     ObjFile number = 0;
     uint16_t state = 0;  // OBJ_DIRTY, OBJ_READ_ONLY, OBJ_NEW
     int timesOpened = 1;
     uint32_t type = 0;
-    ObjFileHeader header;               // its longs count; the rest is made by a save
-    objfile::StoredHeader onDisk = {};  // what we have last seen or written there
+    ObjFileHeader header;      // its longs count; the rest is made by a save
+    StoredHeader onDisk = {};  // what we have last seen or written there
 
     std::unique_ptr<ObjFileStream> book;  // null: never saved
     std::unique_ptr<ObjFileStream> temporary;
-    std::optional<objfile::FreeSpace> bookSpace;  // read when first needed
-    objfile::FreeSpace temporarySpace;
+    std::optional<FreeSpace> bookSpace;  // read when first needed
+    FreeSpace temporarySpace;
     uint64_t unsavedBytes = 0;  // at most that much more space will the next save take
     bool isLarge = false;       // so that they must be counted; known once there are any
     bool isBackedUp = false;    // as it is now
@@ -45,10 +47,8 @@ struct ObjFileRecord {
     void* classTable = nullptr;
     std::array<uint16_t, 4> version = {9, 0, 1, 0};  // for a book that is saved as a program
     // A save has failed, and what it overwrote couldn't be put back yet: its header.
-    std::optional<objfile::StoredHeader> halfSaved;
+    std::optional<StoredHeader> halfSaved;
 };
-
-namespace objfile {
 
 constexpr uint32_t temporaryMarker = 0xB0BDB5FC;
 // A cache file has it in place of the magic number of its book.

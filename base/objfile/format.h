@@ -17,6 +17,8 @@
 
 #include <array>
 
+namespace base {
+
 constexpr uint32_t currentBookType = 0x09000001;
 
 // Places in ObjFileHeader::longs, as ObjGetHdrLong and ObjSetHdrLong count them.
@@ -192,3 +194,5 @@ constexpr uint16_t freeListEntries = 4091;
 // Inside a segment, places count from its 64 KB in memory. What is stored begins
 // with the segment's number.
 constexpr uint16_t imageStart = 6, arenaStart = 8, principalRecord = 20;
+
+}

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-namespace objfile {
+namespace base {
 
 uint16_t HugePage::used() const
 {

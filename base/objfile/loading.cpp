@@ -14,8 +14,7 @@
 
 #include <algorithm>
 
-namespace objfile {
-
+namespace base {
 namespace {
 
 std::vector<uint16_t> preferred;

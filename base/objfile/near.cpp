@@ -4,8 +4,7 @@
 
 #include "base/objfile/segments.h"
 
-using namespace objfile;
-
+namespace base {
 namespace {
 
 void report(const NearCensus* census, OP record, const char* what, uint32_t value)
@@ -76,4 +75,6 @@ Result<int> ObjNearCheck(OP record, uint32_t minimumSize, int walkAll, uint32_t 
     if (size == 0 || size < minimumSize)
         return Status::Damaged;
     return 1;
+}
+
 }

@@ -6,6 +6,8 @@
 
 #include <span>
 
+namespace base {
+
 // What a check of a whole book wants to be asked and told. Each may be null.
 struct NearCensus {
     void* context = nullptr;
@@ -31,3 +33,5 @@ Result<uint32_t> ObjSegNearHeapFree(ObjFile file, OH segment);
 Result<int> ObjNearCheck(OP record, uint32_t minimumSize, int walkAll, uint32_t flags, const NearCensus* census);
 
 #pragma GCC visibility pop
+
+}

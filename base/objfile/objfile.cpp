@@ -11,8 +11,7 @@
 #include <algorithm>
 #include <cstring>
 
-using namespace objfile;
-
+namespace base {
 namespace {
 
 template<class Work> auto withFile(STATUS* status, ObjFile file, Work work)
@@ -257,4 +256,6 @@ Result<int> HugeFreeData(ObjFile file, uint16_t id)
     open->huge.pageOf(id).isChanged = true;
     markChanged(*open);
     return 1;
+}
+
 }

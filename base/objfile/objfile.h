@@ -16,9 +16,12 @@
 #include <span>
 #include <string>
 
+struct DOWNLOADCONTEXT;
+
+namespace base {
+
 struct ObjSegment;  // a segment in memory
 struct ObjFileStream;
-struct DOWNLOADCONTEXT;
 
 // An open book. Numbers of closed books are not soon used again.
 using ObjFile = uint16_t;
@@ -169,3 +172,5 @@ uint32_t HugeGetData(STATUS* status, ObjFile file, uint16_t id, void* buffer, ui
 Result<int> HugeFreeData(ObjFile file, uint16_t id);
 
 #pragma GCC visibility pop
+
+}

@@ -19,9 +19,7 @@
 #include <algorithm>
 #include <cstring>
 
-using namespace objfile;
-
-namespace objfile {
+namespace base {
 
 std::vector<std::unique_ptr<ObjFileRecord>> openFiles;
 ObjFileRecord* fileOfNumber[65536];
@@ -344,8 +342,6 @@ Result<void> findAgain(ObjFileRecord& file)
     return {};
 }
 
-}
-
 ObjFileRecord::ObjFileRecord()
     : directory([this](uint32_t position, void* to, uint32_t bytes) { return readBook(*this, position, to, bytes); }),
       huge([this](uint32_t position, void* to, uint32_t bytes) { return readBook(*this, position, to, bytes); }),
@@ -422,4 +418,6 @@ uint32_t ObjBookVersion(STATUS* status, const char* path)
         }
     }
     return ObjFileType(status, path);
+}
+
 }

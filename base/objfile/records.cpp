@@ -13,8 +13,7 @@
 #include <algorithm>
 #include <cstring>
 
-using namespace objfile;
-
+namespace base {
 namespace {
 
 constexpr uint8_t locksAtMost = 255;
@@ -96,7 +95,7 @@ uint16_t classWord(const void* record) { return loadNumber<uint16_t>(static_cast
 
 }
 
-Result<bool> objfile::mayFree(OP record)
+Result<bool> mayFree(OP record)
 {
     if (!hooks.send)
         return true;
@@ -436,3 +435,5 @@ Result<OP> ObjSegLock(ObjSegment* segment)
 }
 
 Result<void> ObjSegUnlock(ObjSegment* segment) { return releaseLock(*segment); }
+
+}

@@ -22,8 +22,7 @@
 #include <cstdio>
 #include <optional>
 
-namespace objfile {
-
+namespace base {
 namespace {
 
 constexpr uint32_t rollbackMagic = 0x4F444E55;

@@ -18,10 +18,7 @@
 #include <algorithm>
 #include <functional>
 
-using namespace objfile;
-
-namespace objfile {
-
+namespace base {
 namespace {
 
 constexpr uint16_t freeListSteps = 10;
@@ -420,10 +417,10 @@ Result<void> saveInPlace(ObjFileRecord& file)
     return space ? Save(file, *space).run() : Status::ReadFailed;
 }
 
-}
-
 Result<void> ObjFileSave(ObjFile file, HWND, int)
 {
     TRY_SET(ObjFileRecord* const open, fileOf(file));
     return saveInPlace(*open);
+}
+
 }

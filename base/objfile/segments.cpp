@@ -5,9 +5,7 @@
 
 #include "base/objfile/banks.h"
 
-using namespace objfile;
-
-namespace objfile {
+namespace base {
 
 ObjSegment* segmentOfSlot[65536];
 
@@ -17,8 +15,6 @@ constexpr uint32_t classBytes = 2;
 
 // More than any arena holds, and far from the end of 32 bits.
 constexpr bool isTooLarge(uint32_t recordSize) { return recordSize > arenaAtMost; }
-
-}
 
 }
 
@@ -112,4 +108,6 @@ Result<void> ObjSegment::freeRecord(uint16_t nearOffset)
         return Status::Damaged;
     markChanged(*this);
     return {};
+}
+
 }

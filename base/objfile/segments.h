@@ -23,9 +23,9 @@
 #include <optional>
 #include <span>
 
-struct ObjFileRecord;
+namespace base {
 
-namespace objfile {
+struct ObjFileRecord;
 
 struct SegmentSlot;
 struct SegmentTables;  // banks and handles; most segments have none
@@ -47,8 +47,6 @@ private:
     uint32_t position_;
 };
 
-}
-
 struct ObjSegment {
     // Each access to a record reads these: they share a cache line. The file sets
     // all but `end`.
@@ -56,7 +54,7 @@ struct ObjSegment {
     uint32_t end = 0;             // of the arena; 0: nothing in it yet
     uint8_t lockCount = 0;
     bool hasTables = false;
-    objfile::SegmentSlot* slot = nullptr;  // null: given up while somebody held a lock
+    SegmentSlot* slot = nullptr;  // null: given up while somebody held a lock
     ObjFileRecord* file = nullptr;
 
     ObjSegment();
@@ -75,8 +73,8 @@ struct ObjSegment {
     // on: Damaged when it can't be trusted.
     Result<void> open(uint32_t imageBytes);
     // The tables that follow the image in a file.
-    Result<void> readTables(objfile::FileRun& from);
-    Result<void> writeTables(objfile::FileRun& to) const;
+    Result<void> readTables(FileRun& from);
+    Result<void> writeTables(FileRun& to) const;
 
     uint16_t number() const { return loadNumber<uint16_t>(memory + imageStart); }
     uint16_t mainClass() const;  // 0 when the principal record is gone
@@ -86,7 +84,7 @@ struct ObjSegment {
     // Whether a record begins there: offsets in books may be anything.
     bool hasRecord(uint32_t nearOffset) const
     {
-        return nearOffset >= principalRecord && starts.has(nearOffset - objfile::recordHead);
+        return nearOffset >= principalRecord && starts.has(nearOffset - base::recordHead);
     }
 
     // Records by offset, in the arena. A bad offset is Damaged, no room TooLarge.
@@ -101,7 +99,7 @@ struct ObjSegment {
 
     // The heap that a place belongs to: the segment's own, or that of a bank.
     struct Heap {
-        objfile::Arena arena;
+        Arena arena;
         uint32_t end;
         uint32_t headBytes;  // of a record: what stands in front of its data
     };
@@ -127,12 +125,10 @@ struct ObjSegment {
     Result<void> compactBanks();
 
     uint64_t toldAt = 0;  // bookChanges.ofStructure when its layer and book last heard of a change in it
-    std::unique_ptr<objfile::SegmentTables> tables;
-    mutable objfile::BlockStarts starts;  // belongs to the contents, as `memory` does
-    objfile::Arena arena() const { return {memory, starts}; }
+    std::unique_ptr<SegmentTables> tables;
+    mutable BlockStarts starts;  // belongs to the contents, as `memory` does
+    Arena arena() const { return {memory, starts}; }
 };
-
-namespace objfile {
 
 // The segment that owns each 64 KB of the address region, banks included.
 extern ObjSegment* segmentOfSlot[65536];

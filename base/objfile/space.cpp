@@ -7,8 +7,7 @@
 
 #include <algorithm>
 
-namespace objfile {
-
+namespace base {
 namespace {
 
 constexpr uint64_t positions = uint64_t{1} << 32;

@@ -5,8 +5,7 @@
 
 #include <algorithm>
 
-namespace objfile {
-
+namespace base {
 namespace {
 
 struct Used {

@@ -22,6 +22,7 @@
 #include <string>
 #include <vector>
 
+namespace base {
 namespace {
 
 constexpr uint32_t shortTransfer = 65535;
@@ -431,3 +432,5 @@ int CdbNetComInit(HWND window, NetComInfo* info)
 }
 
 int CdbInMsgToVlkNet3() { return requestRuns; }
+
+}

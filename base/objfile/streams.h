@@ -17,6 +17,8 @@
 #include <cstddef>
 #include <memory>
 
+namespace base {
+
 // Codes of requests (wParam); lParam is the record.
 enum StreamRequest : uint16_t {
     NET_OPEN = 10,
@@ -144,3 +146,5 @@ int CdbNetComInit(HWND window, NetComInfo* info);
 int CdbInMsgToVlkNet3();
 
 #pragma GCC visibility pop
+
+}

@@ -14,6 +14,7 @@
 #include <string>
 #include <vector>
 
+namespace base {
 namespace {
 
 struct IconFileHeader {
@@ -443,4 +444,6 @@ Result<uint32_t> writeStub(CExeFile& file, int kind, std::span<const std::byte> 
     TRY(ExeGetVersion(file, &a, &b, &c, &d));
     TRY(ExeSetVersion(file, a, b, c, minorVersion, 1));
     return length;
+}
+
 }

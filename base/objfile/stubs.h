@@ -11,6 +11,8 @@
 #include <memory>
 #include <span>
 
+namespace base {
+
 struct ObjFileStream;
 class CVersionInfo;
 
@@ -63,3 +65,5 @@ Result<uint32_t> writeStub(CExeFile& file, int kind, std::span<const std::byte> 
                            uint16_t minorVersion);
 
 #pragma GCC visibility pop
+
+}

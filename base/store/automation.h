@@ -12,6 +12,8 @@ namespace platform {
 struct IDispatch;
 }
 
+namespace base {
+
 // Objects of one don't go into the calls of the other. Scripts make and get only those that are Forwarded.
 enum AutomationSubType : uint16_t { AutomationBound = 2, AutomationForwarded = 3 };
 
@@ -57,3 +59,5 @@ VALUE CValExtObj_GetPropertyInfo(ENVPACKET* packet, ExtendedObject* object, cons
 VALUE CValExtObj_GetMethodEventInfo(ENVPACKET* packet, ExtendedObject* object, const char* name, int isEvent);
 
 #pragma GCC visibility pop
+
+}

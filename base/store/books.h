@@ -6,9 +6,9 @@
 
 #include <optional>
 
-struct BookDefaults;
+namespace base {
 
-namespace store {
+struct BookDefaults;
 
 // Books (base/books/files/entries.cpp)
 

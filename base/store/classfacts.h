@@ -6,6 +6,8 @@
 #include "base/model/classes.h"
 #include "common/result.h"
 
+namespace base {
+
 constexpr uint16_t noSuchClass = 0xFFFF;
 constexpr size_t clsidTextSize = 261;
 
@@ -62,3 +64,5 @@ int CdbLookupName(int selector, uint16_t number, char* buffer, size_t size);
 uint16_t CdbLookupNumber(int selector, const char* name);
 
 #pragma GCC visibility pop
+
+}

@@ -5,6 +5,8 @@
 #include "base/model/classes.h"
 #include "common/result.h"
 
+namespace base {
+
 struct XFERSTREAM;
 
 struct ClassMap {
@@ -29,3 +31,5 @@ void ClassMapFree(ClassMap* map);
 Result<ObjectClass> ClassMapResolve(ClassMap* map, ObjectClass sourceNumber);
 
 #pragma GCC visibility pop
+
+}

@@ -8,6 +8,8 @@
 #include "base/model/classes.h"
 #include "common/result.h"
 
+namespace base {
+
 // The numbers that a table can give out; the first two are those of its own records.
 constexpr uint16_t firstLinkedClass = 58, lastLinkedClass = 189;
 constexpr char placeholderBaseName[] = "*VlxBase*";
@@ -95,3 +97,5 @@ struct ClassRemoval {
     std::span<std::byte> ownData;
     bool isControl = false;
 };
+
+}

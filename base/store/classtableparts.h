@@ -4,7 +4,7 @@
 #include "base/store/classtable.h"
 #include "base/store/core.h"
 
-namespace store {
+namespace base {
 
 inline ClassTableRecord& storedTable(const CLASSTABLE& table) { return *static_cast<ClassTableRecord*>(table.record); }
 

@@ -12,11 +12,11 @@
 #include "base/model/stored.h"
 #include "base/store/core.h"
 
-using namespace store;
+namespace base {
 
 StoreContext storeContext;
 bool storeIsSaving;
-CDBID store::lockHolder;
+CDBID lockHolder;
 
 namespace {
 
@@ -78,7 +78,7 @@ Result<void> enter(CDBID handle, HandleKind kind)
 
 }
 
-Result<THREADREC*> store::checkHandle(CDBID handle, HandleKind kind)
+Result<THREADREC*> checkHandle(CDBID handle, HandleKind kind)
 {
     if (!isStarted)
         return Status::NotInitialised;
@@ -93,7 +93,7 @@ Result<THREADREC*> store::checkHandle(CDBID handle, HandleKind kind)
     return thread;
 }
 
-Result<THREADREC*> store::enterThread(CDBID handle, HandleKind kind)
+Result<THREADREC*> enterThread(CDBID handle, HandleKind kind)
 {
     TRY_SET(THREADREC* const thread, checkHandle(handle, kind));
     storeContext.instance = thread->owner;
@@ -168,7 +168,7 @@ void LayerSyncRecordFields()
     (void)BackgroundSyncRecordFields(storeContext.background, page, segment, page == nullptr);
 }
 
-void store::forgetInstance(const CDBINSTANCE& instance)
+void forgetInstance(const CDBINSTANCE& instance)
 {
     for (ContextRecord* saved = newestSaved; saved; saved = saved->older)
         if (saved->values.instance == &instance && saved->values.throughInstance)
@@ -181,7 +181,7 @@ void store::forgetInstance(const CDBINSTANCE& instance)
     });
 }
 
-void store::forgetThread(const THREADREC& thread)
+void forgetThread(const THREADREC& thread)
 {
     forAllContexts([&](StoreContext& context) {
         if (context.thread == &thread)
@@ -191,7 +191,7 @@ void store::forgetThread(const THREADREC& thread)
     });
 }
 
-void store::forgetBook(const BookEntry& book)
+void forgetBook(const BookEntry& book)
 {
     forAllContexts([&](StoreContext& context) {
         if (context.file != book.file)
@@ -201,7 +201,7 @@ void store::forgetBook(const BookEntry& book)
     });
 }
 
-void store::forgetRecord(const LAYERENTRY& layer)
+void forgetRecord(const LAYERENTRY& layer)
 {
     if (storeContext.layer == &layer || (storeContext.layer && storeContext.layer->background == &layer))
         storeContext.layer = nullptr;
@@ -213,7 +213,7 @@ void store::forgetRecord(const LAYERENTRY& layer)
     });
 }
 
-bool store::isInContext(const LAYERENTRY& layer)
+bool isInContext(const LAYERENTRY& layer)
 {
     bool found = false;
     forAllContexts([&](const StoreContext& context) {
@@ -222,10 +222,12 @@ bool store::isInContext(const LAYERENTRY& layer)
     return found;
 }
 
-void store::replaceInContexts(const CLASSTABLE* old, CLASSTABLE* table)
+void replaceInContexts(const CLASSTABLE* old, CLASSTABLE* table)
 {
     forAllContexts([&](StoreContext& context) {
         if (context.classes == old)
             context.classes = table;
     });
+}
+
 }

@@ -8,7 +8,7 @@
 #include <memory>
 #include <vector>
 
-namespace store {
+namespace base {
 
 // Records named by the numbers from 1 to `highest`. A number is not soon used
 // again, so that a stale handle finds nothing.

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+namespace base {
+
 struct FileRequest {
     enum Kind : uint16_t { Read = 1, Write, Seek };
     enum SeekFlags : uint32_t { FromCurrent = 1, FromEnd = 2 };  // neither: from the start
@@ -13,3 +15,5 @@ struct FileRequest {
     int32_t count = 0;  // at most 65535; of Seek: the offset
     uint32_t flags = 0;
 };
+
+}

@@ -7,6 +7,8 @@
 
 #include <string>
 
+namespace base {
+
 struct BookDefaults;
 
 // The book of an instance or thread, or the one that a reference names.
@@ -101,3 +103,5 @@ int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table);
 void CdbSetTaskDownloadContext(STATUS* status, CDBID handle);
 
 #pragma GCC visibility pop
+
+}

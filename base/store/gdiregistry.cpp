@@ -7,6 +7,8 @@
 #include "platform/image.h"
 #include "platform/memory.h"
 
+namespace base {
+
 GdiRegistry gdiRegistry;
 
 namespace {
@@ -76,4 +78,6 @@ int GdiRegDeleteMetaFile(GdiRegistry& registry, uint16_t index) { return release
 int GdiRegGlobalFree(GdiRegistry& registry, uint16_t index)
 {
     return release(registry, index, [](HGLOBAL block) { return GlobalFree(block) == 0; });
+}
+
 }

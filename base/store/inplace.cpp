@@ -8,8 +8,7 @@
 #include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 Result<OleWindow*> enterWindow(CDBID handle)
@@ -93,4 +92,6 @@ ARG CdbOLE2ForwardSetFocus(STATUS* status, CDBID handle)
 ARG CdbOLE2ForwardTranslateAccelerator(STATUS* status, CDBID handle, void* message)
 {
     return askSite(status, handle, StoreMessage::TranslateOleAccelerator, message);
+}
+
 }

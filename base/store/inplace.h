@@ -5,6 +5,8 @@
 #include "base/model/client.h"
 #include "common/result.h"
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 int CdbRegisterOLE2Window(STATUS* status, CDBID handle, OleWindow* window);
@@ -23,3 +25,5 @@ ARG CdbOLE2ForwardSetFocus(STATUS* status, CDBID handle);
 ARG CdbOLE2ForwardTranslateAccelerator(STATUS* status, CDBID handle, void* message);
 
 #pragma GCC visibility pop
+
+}

@@ -4,6 +4,8 @@
 #include "base/model/attributes.h"
 #include "common/result.h"
 
+namespace base {
+
 struct OLEUIINSERTOBJECT;
 
 // Of the libraries, controls and servers that bring classes into one book.
@@ -17,3 +19,5 @@ Result<uint32_t> insertOleObject(uint16_t handle, const OLEUIINSERTOBJECT* chose
                                  const OBJATTRS* attributes);
 
 #pragma GCC visibility pop
+
+}

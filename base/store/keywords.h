@@ -3,6 +3,8 @@
 
 #include "base/value/typecodes.h"
 
+namespace base {
+
 constexpr VALUE keywordValue(TypeCode type, uint16_t number)
 {
     return makeValue(KindKeyword, uint32_t{type} << 16 | number);
@@ -15,3 +17,5 @@ int ValuenewCONST(ENVPACKET* packet, VALUE* out, uint16_t number);
 int VALUEnewKEYWORD(ENVPACKET* packet, VALUE* out, uint16_t keywordType, uint16_t number);
 
 #pragma GCC visibility pop
+
+}

@@ -11,6 +11,8 @@
 #include "base/model/resources.h"
 #include "base/value/value.h"
 
+namespace base {
+
 enum class ObjectBy : uint16_t;
 enum class PageBy : uint16_t;
 
@@ -75,3 +77,5 @@ RESREF resourceOfValue(ENVPACKET* packet, VALUE resource);
 VALUE bookOfResource(const RESREF& resource);
 
 #pragma GCC visibility pop
+
+}

@@ -11,7 +11,7 @@
 
 #include <functional>
 
-namespace store {
+namespace base {
 
 struct ObjectEntry {
     uint16_t number = 0;

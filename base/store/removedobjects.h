@@ -3,6 +3,8 @@
 
 #include "common/types.h"
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 // Whether the object, page or background that it names has gone. Loads nothing.
@@ -11,3 +13,5 @@ bool isRemovedObject(VALUE reference);
 VALUE formerParentOf(STATUS* status, VALUE removed);
 
 #pragma GCC visibility pop
+
+}

@@ -3,6 +3,8 @@
 
 #include "base/model/arguments.h"
 
+namespace base {
+
 struct ENVPACKET;
 struct RESREF;
 
@@ -14,3 +16,5 @@ VALUE CdbResourceUsedBy(VALUE resource, VALUE book, ENVPACKET* packet, CDBID ins
 bool hasResourceUsers(const RESREF& resource);
 
 #pragma GCC visibility pop
+
+}

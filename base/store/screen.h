@@ -7,6 +7,8 @@
 #include <array>
 #include <vector>
 
+namespace base {
+
 struct StoreScreen {
     uint32_t colorDepth = 0;
     uint16_t pixelsPerInchX = 0, pixelsPerInchY = 0;
@@ -69,3 +71,5 @@ int GdiRegDeleteMetaFile(GdiRegistry& registry, uint16_t index);
 int GdiRegGlobalFree(GdiRegistry& registry, uint16_t index);
 
 #pragma GCC visibility pop
+
+}

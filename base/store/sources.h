@@ -5,6 +5,8 @@
 #include "base/model/classes.h"
 #include "common/result.h"
 
+namespace base {
+
 // What to link or unlink: a file, or without one a control.
 struct SourceDescription {
     const char* file = nullptr;
@@ -69,3 +71,5 @@ std::string SourceNameOfPath(const char* path);
 Result<void> LinkAllSourcesFrom(OP from, OP into);
 
 #pragma GCC visibility pop
+
+}

@@ -21,7 +21,7 @@
 #include "util/messages.h"
 #include "util/units.h"
 
-using namespace store;
+namespace base {
 
 StoreScreen storeScreen;
 ClipboardFormats storeFormats;
@@ -187,9 +187,9 @@ Result<void> start()
 
 }
 
-bool store::isStarted;
+bool isStarted;
 
-void store::ensureGreyPen()
+void ensureGreyPen()
 {
     if (GetObjectType(storeScreen.greyPen) != OBJ_PEN)
         storeScreen.greyPen = CreatePen(PS_SOLID, 0, middleGrey);
@@ -205,3 +205,5 @@ int CdbInit(STATUS* status)
 int Profile_SetLogFile(ARG) { return 1; }
 
 int Profile_SetResolution(ARG) { return 1; }
+
+}

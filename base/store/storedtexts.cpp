@@ -8,8 +8,7 @@
 
 #include <string>
 
-using namespace store;
-
+namespace base {
 namespace {
 
 constexpr uint16_t textTag = uint16_t(ObjectClass::MemoryBlock);
@@ -74,4 +73,6 @@ Result<uint16_t> ObjSetIndexedString(OP anyOfSegment, uint16_t handle, const cha
     std::memcpy(ObjNearHandleToOP(anyOfSegment, block), copy.c_str(), size);
     touchQuietly(anyOfSegment);
     return block;
+}
+
 }

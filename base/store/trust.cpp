@@ -10,6 +10,8 @@
 
 #include <algorithm>
 
+namespace base {
+
 BookTrust bookTrust;
 
 namespace {
@@ -37,4 +39,6 @@ uint32_t formatOnClipboard(uint32_t format) { return formatOf(BookFindByNumber(s
 bool mustLeaveScripts(const BookEntry& from, const BookEntry& to)
 {
     return from.isRemote && !to.isRemote && !bookTrust.trustsBooksFromAfar();
+}
+
 }

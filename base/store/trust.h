@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <string>
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 struct BookTrust {
@@ -38,3 +40,5 @@ struct BookEntry;
 bool mustLeaveScripts(const BookEntry& from, const BookEntry& to);
 
 #pragma GCC visibility pop
+
+}

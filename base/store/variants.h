@@ -8,6 +8,8 @@
 #include "base/value/errors.h"
 #include "platform/variant.h"
 
+namespace base {
+
 struct VLXARGINFO;
 
 // What a member of an object takes or answers, as scripts are told.
@@ -87,3 +89,5 @@ public:
 inline constexpr auto& VARIANTARGStoScriptArgs = CVariantVALUEUtilities::VARIANTARGStoVellumiaArgs;
 inline constexpr auto& FreeScriptArgs = CVariantVALUEUtilities::FreeVellumiaArgs;
 inline constexpr auto& FreeScriptArg = CVariantVALUEUtilities::FreeVellumiaArg;
+
+}

@@ -7,6 +7,8 @@
 #include <array>
 #include <cstddef>
 
+namespace base {
+
 enum class ClassKind : uint8_t {
     Record,  // known only to the store
     Book,
@@ -95,3 +97,5 @@ constexpr bool isControlClass(ObjectClass one) { return one == ObjectClass::Butt
 
 // Its objects are those of another program or of an extension: only that knows what a set or a message does to them.
 constexpr bool isForeign(ObjectClass one) { return !isBuiltIn(one) || one == ObjectClass::Ole; }
+
+}

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+namespace base {
+
 enum class Notice : uint16_t {
     ViewChanged = 40,
     ConfirmWithoutUndo = 41,
@@ -65,3 +67,5 @@ enum class Notice : uint16_t {
     BackgroundColorChanged = 116,
     CreationNesting = 117,
 };
+
+}

@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+namespace base {
+
 enum class ObjectClass : uint16_t {
 #define CLASS(number, name, ...) name = number,
 #define RECORD CLASS
@@ -14,3 +16,5 @@ enum class ObjectClass : uint16_t {
     ClassTable = 58,
     ClassEntry = 59,
 };
+
+}

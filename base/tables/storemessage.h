@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+namespace base {
+
 enum class StoreMessage : uint16_t {
     // From the object file layer, to any record.
     Free = 10,
@@ -225,3 +227,5 @@ enum class StoreMessage : uint16_t {
     ResizeOleBorder = 32771,
     ActivateOleApplication = 32772,
 };
+
+}

@@ -3,9 +3,13 @@
 
 #include "common/types.h"
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 LRESULT ComboWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 LRESULT ComboLBoxWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 
 #pragma GCC visibility pop
+
+}

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-namespace text {
+namespace base {
 
 // As scripts know them; the record has a flag for each trait.
 enum class FieldType : uint16_t { WordWrap = 1902, NoWrap, SingleLineWrap, SingleSelect, MultiSelect };

@@ -4,6 +4,7 @@
 #include "base/tables/objectclass.h"
 #include "pcode/property.h"
 
+namespace base {
 namespace {
 
 constexpr StdPropEnum buttonBorders[] = {
@@ -46,4 +47,6 @@ std::span<const PropertyListEntry> controlProperties(ObjectClass control)
     default:
         return {};
     }
+}
+
 }

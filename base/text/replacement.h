@@ -3,6 +3,10 @@
 
 #include <string_view>
 
+namespace base {
+
 struct Replacement {
     std::string_view text;  // takes the place of the selection
 };
+
+}

@@ -4,6 +4,8 @@
 
 #include "common/types.h"
 
+namespace base {
+
 struct ReportCell {
     static constexpr int allPrinted = -1;
 
@@ -20,3 +22,5 @@ struct ReportCell {
     // The line nextLine is printed even if it is too tall, clipped. For a cell that has got nowhere on a whole sheet.
     bool forceLine = false;
 };
+
+}

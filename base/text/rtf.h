@@ -14,6 +14,8 @@
 #include <string>
 #include <vector>
 
+namespace base {
+
 namespace rtf {
 class Output;
 class Scanner;
@@ -222,3 +224,5 @@ int rtfWriteText(RtfUnit unit, RTFCTX* context);
 RtfUnit rtfReadText(RtfUnit last, RTFCTX* context);
 
 #pragma GCC visibility pop
+
+}

@@ -15,6 +15,8 @@
 #include <string>
 #include <vector>
 
+namespace base {
+
 // The answer of an object; pages widen it to -1.
 constexpr uint16_t noMatchInObject = 0xFFFF;
 // In SEARCHCTX::result: the walk has come round to where it began.
@@ -141,3 +143,5 @@ inline bool SearchCtxIsWrapped(const SEARCHCTX& search) { return search.listMode
 // the members of a group aren't listed.
 int SearchCtxTakeStop(SEARCHCTX& search, SearchStop kind, SEARCHCTX::ListMode* putAside = nullptr);
 void SearchCtxSetStop(SEARCHCTX& search, int stop, SearchStop kind, SEARCHCTX::ListMode putAside = {});
+
+}

@@ -25,6 +25,8 @@
 
 #include "base/model/fonts.h"
 
+namespace base {
+
 enum class ResourceType : uint16_t;
 
 constexpr uint16_t selectedCharacter = 0xFFFF;
@@ -44,3 +46,5 @@ struct TextSelection {
     uint16_t firstLine = 0, lastLine = 0;  // text lines, from 1
     bool hasHotwords = false;
 };
+
+}

@@ -2,6 +2,8 @@
 
 #include "base/model/stylemaps.h"
 
+namespace base {
+
 uint16_t StyleMapLookup(StyleMap map, uint16_t key)
 {
     const auto found = std::ranges::find(map, key, &StylePair::key);
@@ -26,4 +28,6 @@ ARG answerStyleChoices(StyleMap map, uint16_t value, ARG keys, ARG present)
     if (present)
         *pointerIn<uint16_t>(present) = StyleMapReverseLookup(map, value);
     return StyleMapKeys(map, pointerIn<uint16_t>(keys));
+}
+
 }

@@ -5,6 +5,8 @@
 #include "common/result.h"
 #include "common/types.h"
 
+namespace base {
+
 struct XFERSTREAM;
 
 enum class WhichText : bool { Own, Items };
@@ -20,3 +22,5 @@ Result<uint32_t> readTextOwner(XFERSTREAM* stream);
 Status readTextElement(XFERSTREAM* stream, OP field, WhichText which, HotwordIds ids);
 
 #pragma GCC visibility pop
+
+}

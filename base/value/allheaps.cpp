@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <bitset>
 
-namespace value {
+namespace base {
 
 std::vector<Heap*>& allHeaps()
 {
@@ -56,10 +56,6 @@ template<class NewPlace> void relocate(Heap& heap, Addr32 from, uint64_t to, uin
 }
 
 }
-
-}
-
-using namespace value;
 
 int HeapHandlerIsActive(Addr32 code, uint16_t length)
 {
@@ -135,4 +131,6 @@ uint32_t AlignedSize(uint16_t slot) { return uint32_t(SlotSize(slot)); }
 
 uint16_t AlignedHandle(const void* address) { return uint16_t(AddrOf(address) >> 16); }
 
-HEAPCALLBACK heapCallbackOf(const VALUEHEAP* heap) { return static_cast<const value::Heap*>(heap)->callback; }
+HEAPCALLBACK heapCallbackOf(const VALUEHEAP* heap) { return static_cast<const Heap*>(heap)->callback; }
+
+}

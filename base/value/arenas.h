@@ -22,7 +22,7 @@
 #include <memory>
 #include <vector>
 
-namespace value {
+namespace base {
 
 constexpr uint16_t blockHeader = 6;  // also the smallest block
 constexpr uint16_t pageHeader = 8;   // the page's number is in the first 2 bytes
@@ -33,7 +33,7 @@ constexpr uint16_t growingBit = 0x4000;  // a text that only one variable holds
 constexpr uint16_t frameMask = heapFrames - 1;
 constexpr uint16_t slotNodeKind = 0x4DBF;
 
-struct Arena {
+struct HeapArena {
     std::byte* page = nullptr;
     uint16_t frame = 0;
     uint16_t pageNumber = 0;
@@ -53,7 +53,7 @@ struct Arena {
 };
 
 struct FrameState {
-    Arena* current = nullptr;  // the one that had room last
+    HeapArena* current = nullptr;  // the one that had room last
     uint32_t savedProtectedCount = 0;
     uint32_t slotNodes = 0;       // page << 16 | offset of the first node of reference slots
     uint32_t roomyNode = 0;       // one that had a free slot
@@ -62,8 +62,8 @@ struct FrameState {
 
 struct Heap : VALUEHEAP {
     HEAPCALLBACK callback = nullptr;
-    int64_t easySize = 0;     // up to this size an allocation needs no further thought
-    Arena* recent = nullptr;  // where the last object was made: the next one dropped is often that
+    int64_t easySize = 0;         // up to this size an allocation needs no further thought
+    HeapArena* recent = nullptr;  // where the last object was made: the next one dropped is often that
     // The node of slots that was found last, and `reuses` at that time.
     mutable uint32_t recentNode = 0, recentNodeAt = UINT32_MAX;
     uint32_t committedBytes = 0;
@@ -82,13 +82,13 @@ struct Heap : VALUEHEAP {
     std::vector<Addr32> protectedList;
 
     FrameState state[heapFrames];
-    Arena arenas[heapFrames + heapPages];  // first arena of each frame, then those that are whole pages
+    HeapArena arenas[heapFrames + heapPages];  // first arena of each frame, then those that are whole pages
 };
 
 inline Heap& heapOf(VALUEHEAP* heap) { return static_cast<Heap&>(*heap); }
 inline const Heap& heapOf(const VALUEHEAP* heap) { return static_cast<const Heap&>(*heap); }
 
-constexpr int lastList = Arena::lists - 1;
+constexpr int lastList = HeapArena::lists - 1;
 
 constexpr uint32_t blockSize(uint32_t dataSize) { return (dataSize + blockHeader + 1) & ~1u; }
 constexpr int listOf(uint32_t size) { return int(std::min<uint32_t>((size - blockHeader) / 2, lastList)); }
@@ -101,7 +101,7 @@ inline std::byte* take(std::byte* block, uint32_t size)
 }
 
 // A free block of this size, or one at the top; null: neither.
-inline std::byte* takeQuickly(Arena& a, uint32_t size)
+inline std::byte* takeQuickly(HeapArena& a, uint32_t size)
 {
     const int list = listOf(size);
     if (a.free[list] && list != lastList) {
@@ -129,7 +129,7 @@ inline std::byte* beginObject(std::byte* block, uint16_t kind, uint16_t frameWor
 // The data of a new object that no section protects, and its value. Null: that takes more, perhaps a collection.
 inline std::byte* allocateQuickly(Heap& heap, uint16_t frame, uint16_t kind, uint32_t size, VALUE* value)
 {
-    Arena& a = *heap.state[frame].current;
+    HeapArena& a = *heap.state[frame].current;
     std::byte* const block = int64_t{size} <= heap.easySize ? takeQuickly(a, blockSize(size)) : nullptr;
     if (!block)
         return nullptr;

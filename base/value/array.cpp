@@ -14,8 +14,7 @@
 #include <bit>
 #include <cstring>
 
-namespace value {
-
+namespace base {
 namespace {
 
 enum : uint16_t {
@@ -382,10 +381,6 @@ const Kind array = {.toString = toString,
                     .mark = mark,
                     .free = free};
 
-}
-
-using namespace value;
-
 int VALUEnewArray(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t elementSize, uint16_t dimensions,
                   const uint16_t* sizes)
 {
@@ -533,4 +528,6 @@ int ValueArraySet(ENVPACKET* packet, VALUE array, uint16_t indexCount, const uin
     if (found.good)
         storeNumber<uint32_t>(found.element, copy.word);
     return found.good;
+}
+
 }

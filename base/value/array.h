@@ -7,6 +7,8 @@
 
 #include <vector>
 
+namespace base {
+
 struct ArrayInfo {
     uint16_t dynamic = 0;
     uint16_t valueElements = 0;  // 1: the elements are VALUEs, not raw numbers
@@ -81,4 +83,6 @@ inline std::byte* findArrayElement(const ENVPACKET* packet, VALUE array, uint32_
     const uint32_t at = number * elementSize;
     const auto* const row = reinterpret_cast<const ARRAYROW*>(regionBase + head.row);
     return regionBase + row->blocks[at / arrayBlockBytes] + at % arrayBlockBytes;
+}
+
 }

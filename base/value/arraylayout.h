@@ -9,7 +9,7 @@
 #include <functional>
 #include <vector>
 
-namespace value {
+namespace base {
 
 constexpr uint16_t mostDimensions = 255;
 constexpr uint8_t levelShift = 2;  // a level consists of addresses

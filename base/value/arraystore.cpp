@@ -11,8 +11,7 @@
 #include <cstring>
 #include <vector>
 
-namespace value {
-
+namespace base {
 namespace {
 
 struct StoredHead {

@@ -19,7 +19,7 @@
 #include <cstring>
 #include <vector>
 
-namespace value {
+namespace base {
 
 LeadBytes& leadBytes()
 {
@@ -343,10 +343,6 @@ uint32_t countCharacters(const Text& text)
 
 }
 
-}
-
-using namespace value;
-
 uint16_t CdbCHUNKend(uint16_t type, const char* bytes, uint16_t length)
 {
     const Text text{bytes, length};
@@ -463,4 +459,6 @@ uint32_t CdbCHUNKremove(uint16_t type, const char* text, uint16_t length, uint16
             from--;
     }
     return (end - from) << 16 | from;
+}
+
 }

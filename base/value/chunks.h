@@ -3,6 +3,8 @@
 
 #include "common/types.h"
 
+namespace base {
+
 enum : uint16_t {
     ChunkCharacter = 0,
     ChunkItem = 1,  // up to a comma outside quotes
@@ -39,3 +41,5 @@ void CdbCHUNKlast(uint16_t type, const char* text, uint16_t length, LastChunk* o
 uint32_t CdbCHUNKremove(uint16_t type, const char* text, uint16_t length, uint16_t start, uint16_t chunkLength);
 
 #pragma GCC visibility pop
+
+}

@@ -11,8 +11,7 @@
 
 #include <cmath>
 
-namespace value {
-
+namespace base {
 namespace {
 
 constexpr int full = 1020;  // lightness and saturation of 100 per cent
@@ -145,10 +144,6 @@ int readColorTable(ENVPACKET* packet, COLORREF* out, VALUE text)
     return 1;
 }
 
-}
-
-using namespace value;
-
 COLORREF ColorHLStoRGB(ENVPACKET*, int hue, int lightness, int saturation)
 {
     constexpr int64_t scale = int64_t{full} * full;
@@ -194,4 +189,6 @@ int ColorStrings(ENVPACKET*, COLORREF color, char* hue, char* lightness, char* s
     CopyText(lightness, room, texts.lightness);
     CopyText(saturation, room, texts.saturation);
     return 1;
+}
+
 }

@@ -22,8 +22,7 @@
 #include <cstring>
 #include <utility>
 
-namespace value {
-
+namespace base {
 namespace {
 
 using enum ObjectClass;
@@ -640,10 +639,6 @@ bool isTaken(uint16_t type, VALUE value)
 
 }
 
-}
-
-using namespace value;
-
 int VALUEasEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, VALUE* out, VALUE value)
 {
     if (isOf(type, value) || isIntegerFor(type, value) || (type == KindString && isString(value))) {
@@ -732,4 +727,6 @@ int VALUEcheck(ENVPACKET* packet, uint16_t type, CDatum* out, VALUE value, int a
     if (!done && asValue)
         out->reference = noValue;
     return done;
+}
+
 }

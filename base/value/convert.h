@@ -3,6 +3,8 @@
 
 #include "base/value/typecodes.h"
 
+namespace base {
+
 class ExtendedObject;
 
 #pragma GCC visibility push(default)
@@ -25,3 +27,5 @@ int VALUEconvertToCEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, 
 int VALUEcheck(ENVPACKET* packet, uint16_t type, CDatum* out, VALUE value, int asValue);
 
 #pragma GCC visibility pop
+
+}

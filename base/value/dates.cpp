@@ -15,8 +15,7 @@
 #include <cstring>
 #include <vector>
 
-namespace value {
-
+namespace base {
 namespace {
 
 enum class Token : uint8_t {
@@ -485,10 +484,6 @@ template<class Record> constexpr Kind row = {.toString = toString<Record>,
 const Kind date = row<DateRecord>;
 const Kind time = row<TimeRecord>;
 
-}
-
-using namespace value;
-
 int VALUEnewDATE(ENVPACKET* packet, VALUE* out, const DateRecord* date)
 {
     return newRecord(packet, out, packet->frame, *date);
@@ -529,4 +524,6 @@ int VALUEcompareTIME(ENVPACKET* packet, VALUE a, VALUE b)
 {
     const TimeRecord x = recordOf<TimeRecord>(packet, a), y = recordOf<TimeRecord>(packet, b);
     return x.hour != y.hour ? x.hour - y.hour : x.minute != y.minute ? x.minute - y.minute : x.second - y.second;
+}
+
 }

@@ -4,6 +4,8 @@
 
 #include "base/value/value.h"
 
+namespace base {
+
 struct MSGPACKET;
 
 #pragma GCC visibility push(default)
@@ -46,3 +48,5 @@ void StopTimer();
 double SampleTimer();  // milliseconds
 
 #pragma GCC visibility pop
+
+}

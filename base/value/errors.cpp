@@ -10,6 +10,7 @@
 
 #include <vector>
 
+namespace base {
 namespace {
 
 constexpr size_t longestTemplate = 260, longestMessage = 381, longestFormatted = 521, longestText = 254;
@@ -101,4 +102,6 @@ VALUE CDBformatPLErr(ENVPACKET* packet, ErrorCode message, std::initializer_list
     VALUE text;
     const std::string formatted = format(packet, message.number, arguments);
     return newString(packet, &text, std::string_view(formatted).substr(0, longestFormatted)) ? text : VALUE();
+}
+
 }

@@ -7,6 +7,8 @@
 
 #include <initializer_list>
 
+namespace base {
+
 struct VALUEHEAP;
 struct IntlPacket;
 
@@ -119,3 +121,5 @@ private:
 };
 
 #pragma GCC visibility pop
+
+}

@@ -7,6 +7,8 @@
 
 #include <memory>
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 class ExtendedObject {
@@ -35,3 +37,5 @@ VALUE ValExtObjAlloc(std::unique_ptr<ExtendedObject> object, VALUEHEAP* heap, ui
 ExtendedObject* extendedObject(const VALUEHEAP* heap, VALUE value);
 
 #pragma GCC visibility pop
+
+}

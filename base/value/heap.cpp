@@ -13,13 +13,13 @@
 #include <cstdlib>
 #include <malloc.h>
 
+namespace base {
+
 #ifdef VELLUMIA_ASAN
 #define NOT_SANITIZED __attribute__((noinline, no_sanitize("address", "undefined")))
 #else
 #define NOT_SANITIZED
 #endif
-
-namespace value {
 
 NOT_SANITIZED uint16_t peek16(const std::byte* at) { return *reinterpret_cast<const uint16_t*>(at); }
 
@@ -35,7 +35,7 @@ constexpr uint16_t shareableRest = 44;  // less isn't worth a frame's arena
 
 uint16_t number16(const std::byte* at) { return loadNumber<uint16_t>(at); }
 
-void putInList(Arena& a, uint32_t at, uint32_t size)
+void putInList(HeapArena& a, uint32_t at, uint32_t size)
 {
     uint16_t& first = a.free[listOf(size)];
     storeNumber<uint16_t>(a.page + at, uint16_t(size));
@@ -46,7 +46,7 @@ void putInList(Arena& a, uint32_t at, uint32_t size)
 
 // A part of a larger free block. Those above 66 bytes are in one list, of which
 // only the beginning is searched as long as there is memory elsewhere.
-std::byte* takeLarger(Arena& a, uint32_t size, int patience)
+std::byte* takeLarger(HeapArena& a, uint32_t size, int patience)
 {
     int list = listOf(size);
     while (list != lastList && a.free[list] == 0)
@@ -77,7 +77,7 @@ std::byte* takeLarger(Arena& a, uint32_t size, int patience)
 
 // Joins free blocks that lie side by side, after freeing those that isDead
 // tells. Free space before the top becomes part of what was never used.
-template<class Test> void tidy(Arena& a, Test isDead)
+template<class Test> void tidy(HeapArena& a, Test isDead)
 {
     std::ranges::fill(a.free, 0);
     a.loose = a.scattered = 0;
@@ -149,7 +149,7 @@ int makePage(Heap& heap, uint16_t frame, uint32_t room)
 
 void beginArena(Heap& heap, uint16_t index, uint16_t frame, uint16_t pageNumber, uint16_t start, uint16_t end)
 {
-    Arena& a = heap.arenas[index];
+    HeapArena& a = heap.arenas[index];
     a.page = static_cast<std::byte*>(SlotAddress(heap.pageTable[pageNumber]));
     a.frame = frame;
     a.pageNumber = pageNumber;
@@ -173,7 +173,7 @@ void dropPage(Heap& heap, uint16_t number, bool global)
     countCommitted(heap, -int32_t(heap.committed[number]), global);
 }
 
-void dropOverflow(Heap& heap, Arena& a)
+void dropOverflow(Heap& heap, HeapArena& a)
 {
     FrameState& state = heap.state[a.frame];
     heap.arenas[a.previous].next = a.next;
@@ -184,14 +184,14 @@ void dropOverflow(Heap& heap, Arena& a)
     a.page = nullptr;
 }
 
-Arena* arenaOf(Heap& heap, uint16_t frame, const std::byte* page)
+HeapArena* arenaOf(Heap& heap, uint16_t frame, const std::byte* page)
 {
-    Arena& first = heap.arenas[frame];
+    HeapArena& first = heap.arenas[frame];
     return first.page == page ? &first : &heap.arenas[heapFrames + number16(page)];
 }
 
 // The last block is gone.
-[[gnu::noinline]] void clearArena(Heap& heap, Arena& a)
+[[gnu::noinline]] void clearArena(Heap& heap, HeapArena& a)
 {
     if (&a != &heap.arenas[a.frame]) {
         dropOverflow(heap, a);
@@ -204,7 +204,7 @@ Arena* arenaOf(Heap& heap, uint16_t frame, const std::byte* page)
 }
 
 // Only the arena at the end of a page can grow.
-bool growPage(Heap& heap, Arena& a, uint32_t size)
+bool growPage(Heap& heap, HeapArena& a, uint32_t size)
 {
     uint16_t& committed = heap.committed[a.pageNumber];
     const uint32_t wanted = pageSizeFor(a.top + size);
@@ -217,7 +217,7 @@ bool growPage(Heap& heap, Arena& a, uint32_t size)
 
 enum class Effort { Normal, Last };
 
-std::byte* takeFrom(Heap& heap, Arena& a, uint32_t size, Effort effort)
+std::byte* takeFrom(Heap& heap, HeapArena& a, uint32_t size, Effort effort)
 {
     const int patience = effort == Effort::Last ? 0 : 16;
     const auto search = [&] {
@@ -240,7 +240,7 @@ std::byte* takeFrom(Heap& heap, Arena& a, uint32_t size, Effort effort)
 std::byte* takeRoom(Heap& heap, uint16_t frame, uint32_t size, Effort effort)
 {
     FrameState& state = heap.state[frame];
-    Arena* arena = state.current;
+    HeapArena* arena = state.current;
     do {
         if (std::byte* const block = takeFrom(heap, *arena, size, effort)) {
             state.current = arena;
@@ -255,8 +255,8 @@ std::byte* takeRoom(Heap& heap, uint16_t frame, uint32_t size, Effort effort)
         return nullptr;
     const uint16_t index = uint16_t(heapFrames + number);
     beginArena(heap, index, frame, uint16_t(number), pageHeader, heap.committed[number]);
-    Arena& a = heap.arenas[index];
-    Arena& first = heap.arenas[frame];
+    HeapArena& a = heap.arenas[index];
+    HeapArena& first = heap.arenas[frame];
     a.next = frame;
     a.previous = first.previous;
     heap.arenas[first.previous].next = index;
@@ -362,7 +362,7 @@ void dropFrame(Heap& heap, uint16_t frame)
     if (heap.state[frame].slotNodes)
         releaseSlots(heap, frame);
     endExtendedObjects(heap, frame);
-    Arena& a = heap.arenas[frame];
+    HeapArena& a = heap.arenas[frame];
     while (a.next != frame)
         dropOverflow(heap, heap.arenas[a.next]);
     if (frame > 0 && heap.arenas[frame - 1].page == a.page) {
@@ -401,13 +401,9 @@ bool isLiveBlock(const Heap& heap, uint16_t pageNumber, uint32_t offset, uint16_
     if (!(size & 1) || (peek16(block + 2) & ~markBit) != kind)
         return false;
     const uint16_t frame = peek16(block + 4) & frameMask;
-    const Arena* const a = frame < heap.frameCount ? findArena(heap, frame, pageNumber) : nullptr;
+    const HeapArena* const a = frame < heap.frameCount ? findArena(heap, frame, pageNumber) : nullptr;
     return a && at >= a->start && at + (size & ~1u) <= a->top;
 }
-
-}
-
-using namespace value;
 
 void* VLHeapAlloc(VALUEHEAP* clientHeap, uint16_t frame, uint16_t kind, uint32_t size)
 {
@@ -436,7 +432,7 @@ int VLHeapFree(VALUEHEAP* clientHeap, void* data)
 
     auto* const page = reinterpret_cast<std::byte*>(reinterpret_cast<uintptr_t>(block) & ~uintptr_t{0xFFFF});
     const uint32_t at = uint32_t(block - page);
-    Arena* a = heap.recent;
+    HeapArena* a = heap.recent;
     if (a->page != page || at < a->start || at >= a->end)
         a = arenaOf(heap, frame, page);
     a->used--;
@@ -491,7 +487,7 @@ int HeapCreateFrame(VALUEHEAP* clientHeap, Addr32 owner, uint32_t callerFrame)
     const uint16_t frame = heap.frameCount;
     if (frame == heapFrames)
         return 0;
-    Arena& before = heap.arenas[frame - 1];
+    HeapArena& before = heap.arenas[frame - 1];
     if (frame > 1 && before.end - before.top >= shareableRest) {
         beginArena(heap, frame, frame, before.pageNumber, before.top, before.end);
         before.end = before.top;
@@ -571,7 +567,7 @@ int HeapMarkPointer(VALUEHEAP* clientHeap, uint16_t frame, Addr32 address)
         return 0;
     uint16_t index = frame;
     do {
-        const Arena& a = heap.arenas[index];
+        const HeapArena& a = heap.arenas[index];
         if (AddrOf(a.page) >> 16 == address >> 16) {
             const uint32_t wanted = address & 0xFFFF;
             for (uint32_t at = a.start, size; at < a.top && at <= wanted; at += size) {
@@ -597,7 +593,7 @@ std::vector<std::span<std::byte>> markHeapPointers(VALUEHEAP* clientHeap, uint16
     std::vector<std::span<std::byte>> found;
     uint16_t index = frame;
     do {
-        const Arena& a = heap.arenas[index];
+        const HeapArena& a = heap.arenas[index];
         const Addr32 page = AddrOf(a.page);
         auto wanted = std::ranges::lower_bound(addresses, page + a.start);
         for (uint32_t at = a.start, size; wanted != addresses.end() && *wanted < page + a.top; at += size) {
@@ -660,7 +656,7 @@ void HeapSweepFrame(VALUEHEAP* clientHeap, uint16_t frame)
     };
     uint16_t index = frame;
     do {
-        Arena& a = heap.arenas[index];
+        HeapArena& a = heap.arenas[index];
         const uint16_t next = a.next;
         tidy(a, isDead);
         if (a.used == 0 && index != frame)
@@ -730,4 +726,6 @@ int HeapDeregister(VALUEHEAP* clientHeap)
         SlotFree(heap->sparePages[--heap->spareCount]);
     std::erase(allHeaps(), heap.get());
     return 0;
+}
+
 }

@@ -14,6 +14,8 @@
 #include <span>
 #include <vector>
 
+namespace base {
+
 constexpr uint16_t heapFrames = 1024;
 constexpr uint16_t heapPages = 1024;
 constexpr uint32_t heapObjectLimit = 65462;  // bytes of data
@@ -161,3 +163,5 @@ private:
     VALUEHEAP* heap_;
     uint32_t count_;
 };
+
+}

@@ -3,7 +3,7 @@
 
 #include "base/value/arenas.h"
 
-namespace value {
+namespace base {
 
 // A heap that grows by so much asks its client to collect, a large one by half of
 // its size. Tests set 0: it asks before each object.
@@ -18,9 +18,9 @@ struct SlotNode {
 };
 
 // The frame's arena in that page, or null.
-inline const Arena* findArena(const Heap& heap, uint16_t frame, uint16_t pageNumber)
+inline const HeapArena* findArena(const Heap& heap, uint16_t frame, uint16_t pageNumber)
 {
-    for (const Arena* arena : {&heap.arenas[frame], &heap.arenas[heapFrames + pageNumber]})
+    for (const HeapArena* arena : {&heap.arenas[frame], &heap.arenas[heapFrames + pageNumber]})
         if (arena->page && arena->frame == frame && arena->pageNumber == pageNumber)
             return arena;
     return nullptr;

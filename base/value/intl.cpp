@@ -8,6 +8,7 @@
 
 #include <algorithm>
 
+namespace base {
 namespace {
 
 constexpr char section[] = "intl";
@@ -91,4 +92,6 @@ int VALUELoadIntlPkt(ENVPACKET* packet)
     if (packet->timeFormat == noValue && packet->severity == 0)
         newString(packet, &packet->timeFormat, timePicture(shared));
     return 1;
+}
+
 }

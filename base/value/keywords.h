@@ -3,7 +3,7 @@
 
 #include "base/value/value.h"
 
-namespace value {
+namespace base {
 
 constexpr uint16_t firstKeywordType = 128, lastKeywordType = 197;
 

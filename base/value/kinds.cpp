@@ -8,7 +8,7 @@
 
 #include <cstring>
 
-namespace value {
+namespace base {
 
 static const Kind none;  // numbers that no value has
 

@@ -9,7 +9,7 @@
 #include "base/value/heap.h"
 #include "base/value/value.h"
 
-namespace value {
+namespace base {
 
 struct Kind {
     int (*toString)(ENVPACKET*, VALUE* out, VALUE value) = nullptr;  // 0

@@ -11,6 +11,8 @@
 #include <string>
 #include <vector>
 
+namespace base {
+
 // What a handler answers to. Numbers of the compiler, stored in scripts.
 enum MessageCategory : uint16_t {
     MessageHandle = 0,
@@ -98,3 +100,5 @@ struct MSGPACKET {
     bool keepSharedFirst = false;    // ... and its notifications go there too
     bool ownScript = false;          // an old script is the object's own, not a shared one
 };
+
+}

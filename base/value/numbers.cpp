@@ -20,8 +20,7 @@
 #include <cmath>
 #include <cstring>
 
-namespace value {
-
+namespace base {
 namespace {
 
 constexpr int mostDigits = 15;
@@ -408,10 +407,6 @@ bool numbersIn(ENVPACKET* packet, std::string_view text, std::span<int32_t> out)
     });
 }
 
-}
-
-using namespace value;
-
 int LPSTRtoDOUBLE(ENVPACKET* packet, double* out, const char* text, uint16_t radix)
 {
     return readNumber(packet, out, text, radix);
@@ -475,4 +470,6 @@ int MathError(ENVPACKET* packet)
         : fault == MathFault::Underflow               ? 5554
                                                       : 5547;
     return CDBsetPLErr(packet, SeverityText, ScriptError::Error, messageText(name).c_str());
+}
+
 }

@@ -5,7 +5,7 @@
 
 #include <optional>
 
-namespace value {
+namespace base {
 
 // Room for the text of a number.
 using NumberText = char[32];

@@ -11,6 +11,8 @@
 
 using namespace platform;
 
+namespace base {
+
 int ANSIlstrncmpi(const char* first, const char* second, size_t count)
 {
     const auto cut = [&](const char* text) { return std::string(text, strnlen(text, count)); };
@@ -18,3 +20,5 @@ int ANSIlstrncmpi(const char* first, const char* second, size_t count)
 }
 
 int PathIsURL(const char* path) { return std::strstr(path, "://") != nullptr; }
+
+}

@@ -3,6 +3,8 @@
 
 #include <cstddef>
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 // At most so many characters, without regard to case. The sign is that of second minus first.
@@ -11,3 +13,5 @@ int ANSIlstrncmpi(const char* first, const char* second, size_t count);
 int PathIsURL(const char* path);
 
 #pragma GCC visibility pop
+
+}

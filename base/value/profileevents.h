@@ -1,6 +1,8 @@
 // Where a profiler would hear of events. They do nothing, and are there for libraries that ask for them by name.
 #pragma once
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 void Profile_RecordEvent_BeginHndlr();
@@ -10,3 +12,5 @@ void Profile_RecordEvent_Execute();
 void Profile_WriteEventQueue();
 
 #pragma GCC visibility pop
+
+}

@@ -8,6 +8,7 @@
 #include "platform/memory.h"
 #include "platform/process.h"
 
+namespace base {
 namespace {
 
 double ticksPerMillisecond = 0;  // 0: the timer doesn't run
@@ -42,3 +43,5 @@ void Profile_RecordEvent_EndHandler() {}
 void Profile_RecordEvent_Evaluate() {}
 void Profile_RecordEvent_Execute() {}
 void Profile_WriteEventQueue() {}
+
+}

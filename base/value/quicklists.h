@@ -4,6 +4,8 @@
 
 #include "base/value/heap.h"
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 // -1: the value leads nowhere.
@@ -17,3 +19,5 @@ bool pushQuickly(const VALUEHEAP* heap, VALUE list, VALUE element);
 VALUE popQuickly(const VALUEHEAP* heap, VALUE list);
 
 #pragma GCC visibility pop
+
+}

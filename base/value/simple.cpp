@@ -13,8 +13,7 @@
 
 #include <cstring>
 
-namespace value {
-
+namespace base {
 namespace {
 
 // One that lies in the heap or on the machine's stack.
@@ -451,10 +450,6 @@ const Kind propEnum = {.toString = propEnumToString,
                        .store = storeText,
                        .mark = markPropEnum};
 
-}
-
-using namespace value;
-
 int ValuenewINTEGER(ENVPACKET*, VALUE* out, int32_t number)
 {
     *out = makeValue(KindInteger, uint32_t(number));
@@ -577,4 +572,6 @@ int VALUEnewCOLORTABLE(ENVPACKET* packet, VALUE* out, const COLORREF* colors, ui
     if (colors)
         std::copy_n(colors, std::min<size_t>(count, table.size()), table.begin());
     return newObject(packet, out, packet->frame, KindColorTable, table.data(), sizeof table);
+}
+
 }

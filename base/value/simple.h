@@ -3,6 +3,8 @@
 
 #include "base/value/value.h"
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 int ValuenewINTEGER(ENVPACKET* packet, VALUE* out, int32_t number);
@@ -37,3 +39,5 @@ COLORREF ColorHLStoRGB(ENVPACKET* packet, int hue, int lightness, int saturation
 void ColorRGBtoHLS(COLORREF color, int* hue, int* lightness, int* saturation);
 
 #pragma GCC visibility pop
+
+}

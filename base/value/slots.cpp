@@ -9,8 +9,7 @@
 
 #include <cstring>
 
-namespace value {
-
+namespace base {
 namespace {
 
 using N = SlotNode;
@@ -181,10 +180,6 @@ void releaseSlots(Heap& heap, uint16_t frame)
     heap.state[frame].slotNodes = heap.state[frame].roomyNode = 0;
 }
 
-}
-
-using namespace value;
-
 void countReferencesWith(VALUE (*add)(VALUE), void (*release)(VALUE))
 {
     addReference = add;
@@ -254,4 +249,6 @@ int HeapCdbFree(VALUEHEAP* heap, VALUE slot)
         return 0;
     clear(heapOf(heap), found);
     return 1;
+}
+
 }

@@ -28,8 +28,7 @@
 #include <string>
 #include <vector>
 
-namespace value {
-
+namespace base {
 namespace {
 
 constexpr uint16_t smallBlock = 25, largestBlock = 16000;
@@ -436,10 +435,6 @@ const Kind stack = {.toString = toString,
                     .mark = mark,
                     .free = free};
 
-}
-
-using namespace value;
-
 int VALUEnewSTACK(ENVPACKET* packet, VALUE* out, uint16_t count)
 {
     const HeapSection section(packet->heap);
@@ -607,4 +602,6 @@ int VALUEstackToIntegerArray(ENVPACKET* packet, VALUE stack, void* array, uint16
         entry += size;
         return true;
     });
+}
+
 }

@@ -3,6 +3,8 @@
 
 #include "base/value/value.h"
 
+namespace base {
+
 #pragma GCC visibility push(default)
 
 int VALUEnewSTACK(ENVPACKET* packet, VALUE* out, uint16_t count);
@@ -26,3 +28,5 @@ int VALUEstackToIntegerArray(ENVPACKET* packet, VALUE stack, void* array, uint16
                              uint16_t capacity);
 
 #pragma GCC visibility pop
+
+}

@@ -8,8 +8,7 @@
 
 #include <cstring>
 
-namespace value {
-
+namespace base {
 namespace {
 
 // Damaged code names texts in free memory, and the new one may lie there.
@@ -79,10 +78,6 @@ constexpr Kind literal = {.toString = toString,
                           .store = storeText};
 const Kind litStr = literal;
 const Kind cStr = literal;
-
-}
-
-using namespace value;
 
 int VALUEnewSTRING(ENVPACKET* packet, VALUE* out, const char* text, uint32_t length)
 {
@@ -186,4 +181,6 @@ uint32_t VALUEstringLENGTHex(ENVPACKET* packet, VALUE text)
 uint16_t VALUEstringLENGTH(ENVPACKET* packet, VALUE text)
 {
     return uint16_t(std::min<uint32_t>(VALUEstringLENGTHex(packet, text), 0xFFFF));
+}
+
 }

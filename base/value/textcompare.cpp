@@ -10,11 +10,12 @@
 #include <cstring>
 #include <vector>
 
+namespace base {
 namespace {
 
 bool isBlank(char c) { return c == ' ' || c == '\t'; }
 
-uint32_t characterBytes(const char* at) { return value::leadBytes().lead[uint8_t(*at)] && at[1] ? 2 : 1; }
+uint32_t characterBytes(const char* at) { return leadBytes().lead[uint8_t(*at)] && at[1] ? 2 : 1; }
 
 // Whether the text begins like the pattern. Characters of two bytes have no case.
 bool beginsLike(const char* text, const char* pattern, const char* lower)
@@ -119,4 +120,6 @@ int CompareAsNAME(const char* a, const char* b)
     if (x.size() == 2 || y.size() == 2)
         return ends(2);
     return lstrcmpi(x[1], y[1]);
+}
+
 }

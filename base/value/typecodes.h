@@ -3,6 +3,8 @@
 
 #include "base/value/value.h"
 
+namespace base {
+
 // A kind (KindString ...), a class of kinds, or a type of keywords.
 struct TypeCode {
     enum Name : uint16_t {
@@ -136,3 +138,5 @@ struct TypeCode {
 
     uint16_t number = 0;
 };
+
+}

@@ -8,8 +8,7 @@
 
 #include <cstring>
 
-namespace value {
-
+namespace base {
 namespace {
 
 constexpr uint16_t firstKeywordType = 128, lastKeywordType = 197;
@@ -73,10 +72,6 @@ const std::byte* constantOf(const ENVPACKET* packet, VALUE value)
 }
 
 int validConstantPlace(ENVPACKET* packet, VALUE value) { return findConstant(packet, value) != nullptr; }
-
-}
-
-using namespace value;
 
 int VALUEinit(ENVPACKET* packet)
 {
@@ -196,4 +191,6 @@ int VALUEstoreToStream(ENVPACKET* packet, VALUE value, std::span<std::byte> stre
     // What stands for a property enumeration is its name, a text like others.
     storeNumber<uint16_t>(stream.data(), kindOf(value) == KindPropEnum ? KindString : kindOf(value));
     return kind->store(packet, value, stream.subspan(2));
+}
+
 }

@@ -12,6 +12,8 @@
 #include <span>
 #include <string_view>
 
+namespace base {
+
 enum KIND : uint8_t {
     KindNone = 0,
     KindConst = 1,    // named constant; noValue and emptyValue are two
@@ -192,4 +194,6 @@ inline int newString(ENVPACKET* packet, VALUE* out, std::string_view text)
         return 1;
     }
     return VALUEnewSTRING(packet, out, text.data(), uint32_t(text.size()));
+}
+
 }

@@ -20,7 +20,6 @@
 #include <map>
 
 namespace capture {
-
 namespace {
 
 constexpr char badStates[] = "Error in intializing step information.";

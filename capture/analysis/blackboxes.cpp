@@ -9,7 +9,6 @@
 #include <ranges>
 
 namespace capture {
-
 namespace {
 
 constexpr size_t longestSetting = 1027;

@@ -7,7 +7,6 @@
 #include "platform/text.h"
 
 namespace capture {
-
 namespace {
 
 // Bits of the captured windows' styles and states.

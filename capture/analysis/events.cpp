@@ -10,7 +10,6 @@
 #include <unordered_set>
 
 namespace capture {
-
 namespace {
 
 constexpr int lastCoordinate = 2000;

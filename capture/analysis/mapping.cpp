@@ -14,7 +14,6 @@
 #include "platform/xml.h"
 
 namespace capture {
-
 namespace {
 
 constexpr char notLoaded[] = "Error loading XML file";

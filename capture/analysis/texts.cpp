@@ -8,7 +8,6 @@
 #include <algorithm>
 
 namespace capture {
-
 namespace {
 
 constexpr uint32_t westernPage = 1252;

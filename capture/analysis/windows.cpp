@@ -7,7 +7,6 @@
 #include "platform/text.h"
 
 namespace capture {
-
 namespace {
 
 constexpr int screenLimit = 2000;

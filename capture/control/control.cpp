@@ -14,7 +14,6 @@
 #include "platform/text.h"
 
 namespace capture {
-
 namespace {
 
 constexpr char types[] = R"(

@@ -12,7 +12,6 @@
 #include <thread>
 
 namespace capture {
-
 namespace {
 
 struct Host {

@@ -9,7 +9,6 @@
 #include <ranges>
 
 namespace capture {
-
 namespace {
 
 constexpr char libraryName[] = "MIMRECANALYZER.DLL";

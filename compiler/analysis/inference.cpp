@@ -9,7 +9,6 @@
 #include "compiler/inner/tree.h"
 
 namespace compiler {
-
 namespace {
 
 bool isInferred(const VariableDescriptor& variable)

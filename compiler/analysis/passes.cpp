@@ -13,7 +13,6 @@
 #include "pcode/property.h"
 
 namespace compiler {
-
 namespace {
 
 void visitNode(Expression*& node, const Pass& pass, int expected, Use use = Use::Read)

@@ -9,7 +9,6 @@
 #include "pcode/routines.h"
 
 namespace compiler {
-
 namespace {
 
 constexpr unsigned mostParameters = 63;  // the machine counts their bytes in 8 bits

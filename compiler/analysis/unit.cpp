@@ -6,7 +6,6 @@
 #include "base/value/heap.h"
 
 namespace compiler {
-
 namespace {
 
 // Kept between compilations, for a fresh page costs more than a small script.

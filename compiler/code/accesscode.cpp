@@ -12,7 +12,6 @@
 #include "util/names.h"
 
 namespace compiler {
-
 namespace {
 
 constexpr uint32_t unbound = 0x04000000;

@@ -3,7 +3,6 @@
 #include "compiler/inner/generate.h"
 
 namespace compiler {
-
 namespace {
 
 constexpr uint8_t windowSlot = 6, viewerSlot = 9;

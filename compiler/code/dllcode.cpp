@@ -15,7 +15,6 @@
 #include "compiler/inner/generate.h"
 
 namespace compiler {
-
 namespace {
 
 enum DllType : uint16_t { Float = 6, Double = 7, String = 9, Nothing = 10 };

@@ -9,7 +9,6 @@
 #include "util/names.h"
 
 namespace compiler {
-
 namespace {
 
 // Offsets in code and in the frame are words.

@@ -7,7 +7,6 @@
 #include "compiler/inner/tokens.h"
 
 namespace compiler {
-
 namespace {
 
 // A byte of the instructions.

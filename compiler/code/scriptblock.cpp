@@ -9,7 +9,6 @@
 #include "util/names.h"
 
 namespace compiler {
-
 namespace {
 
 constexpr size_t bufferLimit = 65450;

@@ -7,7 +7,6 @@
 #include "pcode/property.h"
 
 namespace compiler {
-
 namespace {
 
 void call(EmitContext& emitter, const Statement& statement, const Cfun& routine)

@@ -12,7 +12,6 @@
 #include <array>
 
 namespace compiler {
-
 namespace {
 
 constexpr PropertyEnviron bind(PropertyEnviron entry, Access access, Routine getter, Routine setter)

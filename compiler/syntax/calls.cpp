@@ -6,7 +6,6 @@
 #include <optional>
 
 namespace compiler {
-
 namespace {
 
 using Default = std::optional<Literal>;  // none: emitArgs fills the argument in

@@ -11,7 +11,6 @@
 #include <numbers>
 
 namespace compiler {
-
 namespace {
 
 constexpr int firstColor = 10, lastColor = 19;

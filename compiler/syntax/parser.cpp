@@ -10,7 +10,6 @@
 #include <cstdlib>
 
 namespace compiler {
-
 namespace {
 
 constexpr int mostDimensions = 16, mostFillOrders = 4;

@@ -14,7 +14,6 @@
 #include <cstring>
 
 namespace compiler {
-
 namespace {
 
 constexpr size_t longestSource = 65450;

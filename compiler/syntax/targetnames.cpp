@@ -7,7 +7,6 @@
 #include "pcode/property.h"
 
 namespace compiler {
-
 namespace {
 
 constexpr int unknown = 0xFFFF;

@@ -9,7 +9,6 @@
 #include "pcode/routines.h"
 
 namespace compiler {
-
 namespace {
 
 constexpr int printerStyle = 42;  // system property

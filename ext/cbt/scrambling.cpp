@@ -8,7 +8,6 @@
 #include "util/scriptresults.h"
 
 namespace cbt {
-
 namespace {
 
 // Keyed passwords in books and files can be used only where this setting is the same.

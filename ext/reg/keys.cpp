@@ -9,7 +9,6 @@
 #include "util/scriptresults.h"
 
 namespace reg {
-
 namespace {
 
 constexpr uint32_t badKey = 1010, keyDeleted = 1018;

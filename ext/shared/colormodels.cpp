@@ -3,7 +3,6 @@
 #include "ext/shared/colormodels.h"
 
 namespace ext {
-
 namespace {
 
 constexpr int full = Hls::full, half = full / 2;

@@ -6,7 +6,6 @@
 #include "platform/text.h"
 
 namespace ext {
-
 namespace {
 
 constexpr std::pair<std::string_view, HKEY> roots[] = {

@@ -8,7 +8,6 @@
 #include "platform/text.h"
 
 namespace win {
-
 namespace {
 
 constexpr size_t mostEntries = 4096, mostWaits = 128;

@@ -5,7 +5,6 @@
 #include "base/model/resourcedata.h"
 
 namespace graphic {
-
 namespace {
 
 // As for the other formats. Runs unpack to many times the file.

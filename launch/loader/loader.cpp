@@ -10,7 +10,6 @@
 #include "platform/window.h"
 
 namespace loader {
-
 namespace {
 
 std::string withoutAtoms(const char* commandLine)

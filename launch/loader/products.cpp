@@ -16,7 +16,6 @@
 #include <cassert>
 
 namespace loader {
-
 namespace {
 
 enum class Generation {

@@ -15,7 +15,6 @@
 #include "util/language.h"
 
 namespace start {
-
 namespace {
 
 using Entry = int (*)(HMODULE library, HMODULE previous, char* commandLine, int show, HWND* splash, HMODULE program,

@@ -6,7 +6,6 @@
 #include "platform/window.h"
 
 namespace start {
-
 namespace {
 
 constexpr uint32_t pictureId = 7001;

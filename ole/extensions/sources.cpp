@@ -17,7 +17,6 @@
 #include "util/systemfolders.h"
 
 namespace ole {
-
 namespace {
 
 constexpr uint16_t sectionText = 3000, productText = 3013;  // of this library

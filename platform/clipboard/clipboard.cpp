@@ -22,7 +22,6 @@
 #include <algorithm>
 
 namespace platform {
-
 namespace {
 
 struct Item {

@@ -8,7 +8,6 @@
 #include <algorithm>
 
 namespace platform {
-
 namespace {
 
 class FormatEnumerator : public ComObject<IEnumFORMATETC> {

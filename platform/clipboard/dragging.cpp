@@ -17,7 +17,6 @@
 #include <map>
 
 namespace platform {
-
 namespace {
 
 constexpr char messengerClass[] = "DropMessenger";

@@ -18,7 +18,6 @@
 #include <mutex>
 
 namespace platform {
-
 namespace {
 
 constexpr char ownPrefix[] = "application/x-vellumia;format=\"";

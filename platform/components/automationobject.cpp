@@ -6,7 +6,6 @@
 #include "platform/settings.h"
 
 namespace platform {
-
 namespace {
 
 constexpr uint16_t anyPut = DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF;

@@ -15,7 +15,6 @@
 #include <optional>
 
 namespace platform {
-
 namespace {
 
 using Number = long double;

@@ -17,7 +17,6 @@
 #include <unordered_set>
 
 namespace platform {
-
 namespace {
 
 // Objects that are entered under their class until their cookie is given back.

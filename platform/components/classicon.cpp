@@ -11,7 +11,6 @@
 #include "platform/text.h"
 
 namespace platform {
-
 namespace {
 
 constexpr int sidePixels = 32, pixelsPerInch = 96;

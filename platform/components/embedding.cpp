@@ -6,7 +6,6 @@
 #include "platform/memory.h"
 
 namespace platform {
-
 namespace {
 
 enum class State { New, Stored };

@@ -5,7 +5,6 @@
 #include "platform/image.h"
 
 namespace platform {
-
 namespace {
 
 constexpr std::string_view standardTypes = R"(

@@ -19,7 +19,6 @@
 #include <ranges>
 
 namespace platform {
-
 namespace {
 
 constexpr char windowClass[] = "RunningObject";

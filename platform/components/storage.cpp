@@ -9,7 +9,6 @@
 #include <memory>
 
 namespace platform {
-
 namespace {
 
 constexpr size_t longestName = 31;

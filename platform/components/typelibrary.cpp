@@ -13,7 +13,6 @@
 #include <sstream>
 
 namespace platform {
-
 namespace {
 
 class TypeLibrary final : public ComObject<ITypeLib> {

@@ -26,7 +26,6 @@
 #include <ranges>
 
 namespace platform {
-
 namespace {
 
 template<class T> using Named = std::pair<std::string_view, T>;

@@ -10,7 +10,6 @@
 #include <memory>
 
 namespace platform {
-
 namespace {
 
 template<class T> using Held = std::unique_ptr<T, decltype([](T* object) { g_object_unref(object); })>;

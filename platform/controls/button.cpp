@@ -10,7 +10,6 @@
 #include <utility>
 
 namespace platform {
-
 namespace {
 
 constexpr int boxSize = 13;  // of check boxes and radio buttons

@@ -10,7 +10,6 @@
 #include <utility>
 
 namespace platform {
-
 namespace {
 
 constexpr int buttonWidth = 17, edgeWidth = 2;

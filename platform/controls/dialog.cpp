@@ -14,7 +14,6 @@
 #include "common/guards.h"
 
 namespace platform {
-
 namespace {
 
 constexpr const char* className = "#32770";  // scripts look for it

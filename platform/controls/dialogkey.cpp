@@ -8,7 +8,6 @@
 #include "platform/letters.h"
 
 namespace platform {
-
 namespace {
 
 bool canBeReached(HWND control)

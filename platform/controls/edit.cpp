@@ -22,7 +22,6 @@
 #include <cstring>
 
 namespace platform {
-
 namespace {
 
 constexpr int noLimit = 0x7FFFFFFF;

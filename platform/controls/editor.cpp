@@ -14,7 +14,6 @@
 #include <QTextBlock>
 
 namespace platform {
-
 namespace {
 
 // Passwords are shown as the character that the program chose.

@@ -11,7 +11,6 @@
 #include <vector>
 
 namespace platform {
-
 namespace {
 
 constexpr size_t mostItems = 0xFFFF;  // scroll bars tell their place in 16 bits

@@ -12,7 +12,6 @@
 #include <utility>
 
 namespace platform {
-
 namespace {
 
 class Static final : public Control {

@@ -5,7 +5,6 @@
 #include <charconv>
 
 namespace platform {
-
 namespace {
 
 // Takes one line apart from left to right. Once something doesn't fit, good is

@@ -7,7 +7,6 @@
 #include <vector>
 
 namespace platform {
-
 namespace {
 
 constexpr const char* frame = R"(dialog 0 0 276 172 "" style=0x80C800C0 font=8,"MS Shell Dlg"

@@ -6,7 +6,6 @@
 #include "platform/module.h"
 
 namespace platform {
-
 namespace {
 
 constexpr const char* layout = R"(dialog 0 0 234 160 "Color" style=0x80C800C0 font=8,"MS Shell Dlg"

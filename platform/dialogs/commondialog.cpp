@@ -6,7 +6,6 @@
 #include "platform/process.h"
 
 namespace platform {
-
 namespace {
 
 // A property: the dialog's slots are the hook's.

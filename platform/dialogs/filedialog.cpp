@@ -22,7 +22,6 @@
 #include <ranges>
 
 namespace platform {
-
 namespace {
 
 // The style of the list of files is filled in.

@@ -5,7 +5,6 @@
 #include "platform/input.h"
 
 namespace platform {
-
 namespace {
 
 constexpr int titleId = 14146, treeId = 14145;

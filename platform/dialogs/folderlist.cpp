@@ -7,7 +7,6 @@
 #include "platform/separators.h"
 
 namespace platform {
-
 namespace {
 
 constexpr int lineHeight = 16, indent = 8, iconWidth = 16;

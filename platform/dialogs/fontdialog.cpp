@@ -7,7 +7,6 @@
 #include "platform/text.h"
 
 namespace platform {
-
 namespace {
 
 constexpr const char* layout = R"(dialog 0 0 288 158 "Font" style=0x80C800C0 font=8,"MS Shell Dlg"

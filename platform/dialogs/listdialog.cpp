@@ -6,7 +6,6 @@
 #include "platform/input.h"
 
 namespace platform {
-
 namespace {
 
 constexpr int labelId = 2102;

@@ -12,7 +12,6 @@
 #include <cstring>
 
 namespace platform {
-
 namespace {
 
 // The layer's own windows as they lie on the screen.

@@ -5,7 +5,6 @@
 #include "platform/inner/handle.h"
 
 namespace platform {
-
 namespace {
 
 Table<Region, Kind::Region>& regions()

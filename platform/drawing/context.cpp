@@ -13,7 +13,6 @@
 #include <cstring>
 
 namespace platform {
-
 namespace {
 
 std::atomic<int> displayBits = 0;  // a test's; 0: the real ones

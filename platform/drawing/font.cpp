@@ -23,7 +23,6 @@
 #include <map>
 
 namespace platform {
-
 namespace {
 
 Table<const FontShape, Kind::Font>& fonts()

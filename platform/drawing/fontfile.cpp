@@ -15,7 +15,6 @@
 #include <span>
 
 namespace platform {
-
 namespace {
 
 // Those that outlines, their hints and their placing need, in the order that the directory wants.

@@ -15,7 +15,6 @@
 #include <mutex>
 
 namespace platform {
-
 namespace {
 
 // Qt's number for each added file, and how often it was added.

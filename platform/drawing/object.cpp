@@ -16,7 +16,6 @@
 #include <mutex>
 
 namespace platform {
-
 namespace {
 
 Table<const PenShape, Kind::Pen>& pens()

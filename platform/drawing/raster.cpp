@@ -15,7 +15,6 @@
 #include <cstring>
 
 namespace platform {
-
 namespace {
 
 template<bool usesPattern, bool usesSource>

@@ -11,7 +11,6 @@
 #include <numeric>
 
 namespace platform {
-
 namespace {
 
 // Pixels across a shape whose whole line can be walked for each piece of it that is drawn.

@@ -16,7 +16,6 @@
 #include <new>
 
 namespace platform {
-
 namespace {
 
 Table<Context, Kind::Context>& contexts()

@@ -12,7 +12,6 @@
 #include <cstring>
 
 namespace platform {
-
 namespace {
 
 // Distances from one character to the next, in pixels.

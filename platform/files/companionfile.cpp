@@ -17,7 +17,6 @@
 #include <optional>
 
 namespace platform {
-
 namespace {
 
 HANDLE refuse(uint32_t error)

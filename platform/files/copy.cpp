@@ -23,7 +23,6 @@
 #include <vector>
 
 namespace platform {
-
 namespace {
 
 bool fail(uint32_t error)

@@ -11,7 +11,6 @@
 #include <unistd.h>
 
 namespace platform {
-
 namespace {
 
 std::string folderOfAllCopies() { return FolderPath(Folder::RunTime) + "/internet"; }

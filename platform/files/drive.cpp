@@ -17,7 +17,6 @@
 #include <vector>
 
 namespace platform {
-
 namespace {
 
 const Drive rootDrive = {'C', "", 0};

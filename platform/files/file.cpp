@@ -26,7 +26,6 @@
 #include <vector>
 
 namespace platform {
-
 namespace {
 
 Table<OpenedFile, Kind::File>& files()

@@ -16,7 +16,6 @@
 #include <algorithm>
 
 namespace platform {
-
 namespace {
 
 constexpr size_t markLength = 8;

@@ -15,7 +15,6 @@
 #include <cstring>
 
 namespace platform {
-
 namespace {
 
 using Entry = posix_acl_xattr_entry;

@@ -16,7 +16,6 @@
 #include <mutex>
 
 namespace platform {
-
 namespace {
 
 namespace fs = std::filesystem;

@@ -5,7 +5,6 @@
 #include "platform/separators.h"
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t done = 1;  // the file isn't open afterwards

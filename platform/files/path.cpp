@@ -22,7 +22,6 @@
 #include <optional>
 
 namespace platform {
-
 namespace {
 
 constexpr bool isSeparator(char c) { return c == '\\' || c == '/'; }

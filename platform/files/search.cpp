@@ -23,7 +23,6 @@
 #include <cstdlib>
 
 namespace platform {
-
 namespace {
 
 bool fail(uint32_t error)

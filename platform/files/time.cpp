@@ -13,7 +13,6 @@
 #include <cerrno>
 
 namespace platform {
-
 namespace {
 
 bool fail(uint32_t error)

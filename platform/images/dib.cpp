@@ -9,7 +9,6 @@
 #include <bit>
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t black = 0xFF000000;

@@ -4,7 +4,6 @@
 #include "platform/inner/image.h"
 
 namespace platform {
-
 namespace {
 
 int refused(uint32_t error)

@@ -14,7 +14,6 @@
 #include <QPixmap>
 
 namespace platform {
-
 namespace {
 
 constexpr int iconSide = 32, largestSide = 256;

@@ -10,7 +10,6 @@
 #include "platform/window.h"
 
 namespace platform {
-
 namespace {
 
 Table<Bitmap, Kind::Bitmap>& bitmaps()

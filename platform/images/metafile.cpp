@@ -13,7 +13,6 @@
 #include <algorithm>
 
 namespace platform {
-
 namespace {
 
 struct Header {

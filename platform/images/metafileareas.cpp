@@ -9,7 +9,6 @@
 #include "platform/inner/outline.h"
 
 namespace platform::metafile {
-
 namespace {
 
 constexpr uint8_t invertsTarget = 0x55;

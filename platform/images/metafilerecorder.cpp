@@ -9,7 +9,6 @@
 #include <set>
 
 namespace platform {
-
 namespace {
 
 constexpr int longestSide = 4096;  // pixels

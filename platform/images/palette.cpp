@@ -8,7 +8,6 @@
 #include "platform/inner/image.h"
 
 namespace platform {
-
 namespace {
 
 constexpr size_t mostEntries = 256, firstUpper = 246;

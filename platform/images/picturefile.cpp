@@ -15,7 +15,6 @@
 #include <QtEndian>
 
 namespace platform {
-
 namespace {
 
 constexpr int mostMegabytes = 256;

@@ -5,7 +5,6 @@
 #include "platform/module.h"
 
 namespace platform {
-
 namespace {
 
 constexpr int acceleratorResource = 9;

@@ -5,7 +5,6 @@
 #include "platform/inner/tree.h"
 
 namespace platform {
-
 namespace {
 
 std::vector<HWND> topsOfThread(const Queue& queue)

@@ -8,7 +8,6 @@
 #include "common/guards.h"
 
 namespace platform {
-
 namespace {
 
 struct Hook {

@@ -14,7 +14,6 @@
 #include "common/guards.h"
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t doubleClickTime = 500;

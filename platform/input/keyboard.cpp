@@ -7,7 +7,6 @@
 #include <atomic>
 
 namespace platform {
-
 namespace {
 
 // The US layout. Scan codes from 0x100 on are those with the extended bit.

@@ -9,7 +9,6 @@
 #include <QKeyEvent>
 
 namespace platform {
-
 namespace {
 
 struct NamedKey {

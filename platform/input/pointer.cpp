@@ -12,7 +12,6 @@
 #include <QRasterWindow>
 
 namespace platform {
-
 namespace {
 
 struct Shape {

@@ -14,7 +14,6 @@
 #include <xcb/xcbext.h>
 
 namespace platform {
-
 namespace {
 
 template<class T> using ReplyOf = std::unique_ptr<T, void (*)(void*)>;

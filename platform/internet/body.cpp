@@ -8,7 +8,6 @@
 namespace platform {
 
 namespace internet {
-
 namespace {
 
 // The run-time folder lies in memory on most machines.

@@ -3,7 +3,6 @@
 #include "platform/inet.h"
 
 namespace platform {
-
 namespace {
 
 constexpr std::pair<uint32_t, std::string_view> errorNames[] = {

@@ -11,7 +11,6 @@
 namespace platform {
 
 namespace internet {
-
 namespace {
 
 // Outlives the objects of other libraries, whose destructors close handles.

@@ -7,7 +7,6 @@
 #include <charconv>
 
 namespace platform::internet {
-
 namespace {
 
 // Of the digits that a part of the text begins with.

@@ -11,7 +11,6 @@
 #include <cstring>
 
 namespace platform::internet {
-
 namespace {
 
 constexpr long receiveBufferBytes = 256 * 1024;

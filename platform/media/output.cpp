@@ -12,7 +12,6 @@
 #include <list>
 
 namespace platform {
-
 namespace {
 
 MediaTime now() { return std::chrono::milliseconds(ClockTime()); }

@@ -8,7 +8,6 @@
 #include <filesystem>
 
 namespace platform {
-
 namespace {
 
 class FilePlayer final : public Player {

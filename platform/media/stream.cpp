@@ -13,7 +13,6 @@ extern "C" {
 using namespace std::chrono_literals;
 
 namespace platform {
-
 namespace {
 
 constexpr AVRational microseconds = {1, 1'000'000};

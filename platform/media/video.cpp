@@ -14,7 +14,6 @@ extern "C" {
 using namespace std::chrono_literals;
 
 namespace platform {
-
 namespace {
 
 // The scaler writes whole groups of pixels.

@@ -12,7 +12,6 @@
 #include <cstdio>
 
 namespace platform {
-
 namespace {
 
 struct Block {

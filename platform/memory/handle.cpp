@@ -8,7 +8,6 @@
 #include <array>
 
 namespace platform {
-
 namespace {
 
 AnyTable*& tableOf(Kind kind)

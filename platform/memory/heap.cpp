@@ -26,7 +26,6 @@
 #define UNCHECKED __attribute__((no_sanitize("address")))
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t unitBytes = 16;             // every block begins at a multiple of it

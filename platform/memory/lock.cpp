@@ -8,7 +8,6 @@
 #include <unistd.h>
 
 namespace platform {
-
 namespace {
 
 // Whether this process may ask for a barrier in all its threads.

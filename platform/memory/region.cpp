@@ -21,7 +21,6 @@
 #include <sys/mman.h>
 
 namespace platform {
-
 namespace {
 
 constexpr size_t regionBytes = size_t{1} << 32;

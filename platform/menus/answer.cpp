@@ -5,7 +5,6 @@
 #include <utility>
 
 namespace platform {
-
 namespace {
 
 TestAnswers answering;

@@ -20,7 +20,6 @@
 #include <cstdio>
 
 namespace platform {
-
 namespace {
 
 constexpr int textId = 20;

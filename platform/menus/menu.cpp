@@ -14,7 +14,6 @@
 #include <cstring>
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t missing = 0xFFFFFFFF;

@@ -7,7 +7,6 @@
 #include "common/guards.h"
 
 namespace platform {
-
 namespace {
 
 constexpr int barLine = 20, barMargin = 7;

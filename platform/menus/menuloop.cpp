@@ -10,7 +10,6 @@
 #include "platform/inner/tree.h"
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t openDelay = 250;  // the pointer may cut a corner on its way into a pop-up

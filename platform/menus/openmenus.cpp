@@ -8,7 +8,6 @@
 #include <QScreen>
 
 namespace platform {
-
 namespace {
 
 constexpr const char* className = "#32768";  // scripts look for it

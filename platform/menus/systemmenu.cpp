@@ -6,7 +6,6 @@
 #include "platform/window.h"
 
 namespace platform {
-
 namespace {
 
 // A property, so that it goes with the window.

@@ -4,7 +4,6 @@
 #include "platform/module.h"
 
 namespace platform {
-
 namespace {
 
 const ExportItem versionExports[] = {

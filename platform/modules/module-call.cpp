@@ -6,7 +6,6 @@
 #include <ffi.h>
 
 namespace platform {
-
 namespace {
 
 // Null for a letter that no value has.

@@ -18,7 +18,6 @@
 #include <fstream>
 
 namespace platform {
-
 namespace {
 
 constexpr char versionSection[] = ".vlversion";

@@ -23,7 +23,6 @@
 #include <link.h>
 
 namespace platform {
-
 namespace {
 
 struct Module {

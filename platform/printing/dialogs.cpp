@@ -6,7 +6,6 @@
 #include <algorithm>
 
 namespace platform {
-
 namespace {
 
 enum Control { paperList = 10, portrait, landscape, copies, colours, printerList, properties };

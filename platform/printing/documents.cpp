@@ -28,7 +28,6 @@
 #include <algorithm>
 
 namespace platform {
-
 namespace {
 
 constexpr int rasterPrinter = 2;

@@ -22,7 +22,6 @@
 #include <thread>
 
 namespace platform {
-
 namespace {
 
 constexpr const char* fileName = "PDF";

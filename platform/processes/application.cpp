@@ -14,7 +14,6 @@
 #include <fstream>
 
 namespace platform {
-
 namespace {
 
 std::vector<std::string> split(const std::string& text, char separator)

@@ -8,7 +8,6 @@
 #include <charconv>
 
 namespace platform {
-
 namespace {
 
 constexpr int64_t firstAtom = 0xC000, lastAtom = 0xFFFF;

@@ -13,7 +13,6 @@
 #include <ctime>
 
 namespace platform {
-
 namespace {
 
 constexpr int64_t nanosecondsPerSecond = 1'000'000'000;

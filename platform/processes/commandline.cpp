@@ -18,7 +18,6 @@
 #include <utility>
 
 namespace platform {
-
 namespace {
 
 // The name of a book or URL may come from anywhere. It must not end where it likes and go on as a switch.

@@ -11,7 +11,6 @@
 #include <mutex>
 
 namespace platform {
-
 namespace {
 
 // Atoms and handles have at most 32 bits, so both fit without memory of their own.

@@ -28,7 +28,6 @@
 #include <thread>
 
 namespace platform {
-
 namespace {
 
 enum class Cargo : uint8_t { Numbers, Text, Bytes, AnswerText, Conversation, None };

@@ -21,7 +21,6 @@
 #include <map>
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t ERROR_NOT_OWNER = 288;

@@ -16,7 +16,6 @@
 #include <cstdlib>
 
 namespace platform {
-
 namespace {
 
 std::string commandLine;

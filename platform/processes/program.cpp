@@ -29,7 +29,6 @@
 #include <thread>
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t startDone = 33;  // the smallest answer that isn't an error

@@ -18,7 +18,6 @@
 #include <mutex>
 
 namespace platform {
-
 namespace {
 
 constexpr int64_t firstNumber = 0xC000, lastNumber = 0xFFFF;

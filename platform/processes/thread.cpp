@@ -15,7 +15,6 @@
 #include <utility>
 
 namespace platform {
-
 namespace {
 
 struct Thread {

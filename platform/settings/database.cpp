@@ -5,7 +5,6 @@
 #include <sqlite3.h>
 
 namespace platform {
-
 namespace {
 
 constexpr int patienceMilliseconds = 10'000;  // for another process's change

@@ -12,7 +12,6 @@
 extern char** environ;
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t noSuchVariable = 203;

@@ -22,7 +22,6 @@
 #include <unordered_map>
 
 namespace platform {
-
 namespace {
 
 std::string_view trimmed(std::string_view text)

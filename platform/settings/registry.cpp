@@ -22,7 +22,6 @@
 #include <unistd.h>
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t damaged = 1009, badKey = 1010, cannotOpen = 1011, cannotRead = 1012, cannotWrite = 1013,

@@ -12,7 +12,6 @@
 #include <locale.h>
 
 namespace platform {
-
 namespace {
 
 // What stands between "%" and the letter.

@@ -18,7 +18,6 @@
 #include <mutex>
 
 namespace platform {
-
 namespace {
 
 struct WesternCases : Letters {

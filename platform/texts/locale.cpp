@@ -14,7 +14,6 @@
 #include <locale.h>
 
 namespace platform {
-
 namespace {
 
 struct Language {

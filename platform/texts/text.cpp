@@ -7,7 +7,6 @@
 #include <utility>
 
 namespace platform {
-
 namespace {
 
 // Reads a text letter by letter, over hyphens and apostrophes.

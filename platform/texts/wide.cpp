@@ -21,7 +21,6 @@
 #include <vector>
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t westernPage = 1252;

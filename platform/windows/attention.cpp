@@ -16,7 +16,6 @@
 #include <algorithm>
 
 namespace platform {
-
 namespace {
 
 bool (*guard)() = [] { return false; };

@@ -11,7 +11,6 @@
 #include <atomic>
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t ERROR_CLASS_ALREADY_EXISTS = 1410, ERROR_CLASS_DOES_NOT_EXIST = 1411, ERROR_CLASS_HAS_WINDOWS = 1412;

@@ -9,7 +9,6 @@
 #include "platform/text.h"
 
 namespace platform {
-
 namespace {
 
 HWND topOf(const Window& w)

@@ -15,7 +15,6 @@
 #include <QPainter>
 
 namespace platform {
-
 namespace {
 
 constexpr int captionHeight = 18, barSize = 17, cornerSize = 16;

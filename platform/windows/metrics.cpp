@@ -3,7 +3,6 @@
 #include "platform/inner/tree.h"
 
 namespace platform {
-
 namespace {
 
 struct Metric {

@@ -27,7 +27,6 @@
 #include <cmath>
 
 namespace platform {
-
 namespace {
 
 // Window managers report late: what comes this soon after a change of our own

@@ -16,7 +16,6 @@
 #include "common/guards.h"
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t showEvery = 8;  // milliseconds between pictures while a program draws

@@ -5,7 +5,6 @@
 #include "common/guards.h"
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t clientStays = 0x800, clientSizeStays = 0x1000;  // flags of WINDOWPOS for the default procedure

@@ -26,7 +26,6 @@
 #include <clocale>
 
 namespace platform {
-
 namespace {
 
 // Not destroyed by exit(): Qt's own data would be gone before it.

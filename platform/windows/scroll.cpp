@@ -8,7 +8,6 @@
 #include "common/guards.h"
 
 namespace platform {
-
 namespace {
 
 constexpr int arrowSize = 17, thumbSize = 17;

@@ -14,7 +14,6 @@
 #include <xcb/xcb.h>
 
 namespace platform {
-
 namespace {
 
 constexpr uint32_t timeOfAnAnswer = 100;

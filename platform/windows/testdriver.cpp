@@ -6,7 +6,6 @@
 #include <QImage>
 
 namespace platform {
-
 namespace {
 
 std::function<void()> whenIdle;

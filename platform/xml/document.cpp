@@ -8,7 +8,6 @@
 #include <libxml/parser.h>
 
 namespace platform {
-
 namespace {
 
 constexpr int64_t largestFile = 64 << 20;

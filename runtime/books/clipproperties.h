@@ -5,7 +5,9 @@
 #include "common/types.h"
 #include "pcode/systemproperties.h"
 
+namespace base {
 struct RESREF;
+}
 
 namespace runtime {
 

@@ -2,10 +2,14 @@
 // section "Graphic Filters" of the settings names for their extension (filter/graphic/graphicfilter.h).
 #pragma once
 
+#include "common/types.h"
+
 #include <string>
 #include <vector>
 
+namespace base {
 struct GRAPHICIMPORT;
+}
 
 namespace runtime {
 

@@ -15,8 +15,6 @@
 #include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/selection.h"
 
-using text::FieldType;
-
 namespace runtime {
 namespace {
 

@@ -3,8 +3,10 @@
 
 #include "common/types.h"
 
+namespace base {
 struct BookEnumeration;
 struct RESREF;
+}
 
 namespace runtime {
 

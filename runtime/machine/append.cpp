@@ -238,7 +238,7 @@ char* put(char* to, std::string_view piece)
 // Behind the characters that a text in the heap has, for which it has room. A piece may be the text itself.
 void addTo(char* object, std::string_view first, std::string_view second)
 {
-    char* const characters = object + value::lengthWord;
+    char* const characters = object + lengthWord;
     char* const end = put(put(characters + load<uint16_t>(object), first), second);
     *end = 0;
     store(object, uint16_t(end - characters));
@@ -247,8 +247,7 @@ void addTo(char* object, std::string_view first, std::string_view second)
 bool growsBy(const char* object, size_t bytes)
 {
     const size_t length = object ? load<uint16_t>(object) + bytes : 0;
-    return object && value::isGrowing(object) && value::lengthWord + length < value::roomOfObject(object)
-        && length <= value::longestString;
+    return object && isGrowing(object) && lengthWord + length < roomOfObject(object) && length <= longestString;
 }
 
 }
@@ -309,13 +308,13 @@ VALUE joinWithBlank(Addr32 first, Addr32 second)
     const std::string_view a = textAt(first), b = textAt(second);
     const size_t length = a.size() + 1 + b.size();
     VALUE joined;
-    std::byte* const object = length <= value::longestString
-        ? newObjectIn(newestFrame(), KindString, uint32_t(value::lengthWord + length + 1), &joined)
+    std::byte* const object = length <= longestString
+        ? newObjectIn(newestFrame(), KindString, uint32_t(lengthWord + length + 1), &joined)
         : nullptr;
     if (!object)
         return {};
     store(object, uint16_t(length));
-    *put(put(put(reinterpret_cast<char*>(object) + value::lengthWord, a), " "), b) = 0;
+    *put(put(put(reinterpret_cast<char*>(object) + lengthWord, a), " "), b) = 0;
     return joined;
 }
 
@@ -324,27 +323,26 @@ uint32_t* joinTexts(uint32_t* sp, Instruction i)
     Environment& env = environment;
     const std::string_view second = textAt(sp[0]);
     const bool isDone = !(i.a & JoinHalfDone);
-    VALUE joined = i.a & JoinOnto ? HeapPointerToValue(env.heap, PtrOf(sp[1] - value::lengthWord)) : emptyValue;
+    VALUE joined = i.a & JoinOnto ? HeapPointerToValue(env.heap, PtrOf(sp[1] - lengthWord)) : emptyValue;
     char* object = findText(joined);
     if (growsBy(object, second.size())) {
         addTo(object, {}, second);
     } else {
         const std::string_view first = textAt(sp[1]);
         const size_t length = first.size() + second.size();
-        const size_t size = value::lengthWord + length + 1 + (isDone ? 0 : spareOfJoin + length / 2);
-        if (length <= value::longestString)
+        const size_t size = lengthWord + length + 1 + (isDone ? 0 : spareOfJoin + length / 2);
+        if (length <= longestString)
             object = reinterpret_cast<char*>(
                 newObjectIn(newestFrame(), KindString, uint32_t(std::min<size_t>(size, heapObjectLimit)), &joined));
-        if (length > value::longestString || !object) {
-            raiseError(SeverityNumber,
-                       length > value::longestString ? ScriptError::StringTooLong : ScriptError::NoMemory);
+        if (length > longestString || !object) {
+            raiseError(SeverityNumber, length > longestString ? ScriptError::StringTooLong : ScriptError::NoMemory);
             return nullptr;
         }
         store(object, uint16_t{0});
         addTo(object, first, second);
     }
-    value::setGrowing(object, !isDone);
-    *++sp = !isDone ? AddrOf(object) + value::lengthWord : load<uint16_t>(object) ? joined.word : emptyValue.word;
+    setGrowing(object, !isDone);
+    *++sp = !isDone ? AddrOf(object) + lengthWord : load<uint16_t>(object) ? joined.word : emptyValue.word;
     return sp;
 }
 

@@ -10,7 +10,9 @@
 #include <span>
 
 enum class ScriptMessage : uint16_t;
+namespace base {
 struct ScriptRequest;
+}
 
 namespace runtime {
 

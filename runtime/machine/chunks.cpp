@@ -41,7 +41,7 @@ void lack(ChunkRecord& record, uint16_t type, uint16_t count)
     if (before.empty())
         return;
     // Too many of them fit no text; whoever writes there hears of it.
-    const std::string all = (before + missingSeparators(record)).substr(0, value::longestString);
+    const std::string all = (before + missingSeparators(record)).substr(0, longestString);
     VALUE text;
     if (newString(&environment, &text, all))
         record.context = AddrOf(textOf(&environment, text).data());

@@ -105,9 +105,8 @@ bool copyOwned(uint32_t* word, uint16_t frame)
 // Somebody else will hold the text of a variable too. Its place may also hold a number.
 inline void share(VALUE value)
 {
-    if (char* const text = findText(value);
-        text && value::isGrowing(text) && HeapValidateValue(environment.heap, value))
-        value::setGrowing(text, false);
+    if (char* const text = findText(value); text && isGrowing(text) && HeapValidateValue(environment.heap, value))
+        setGrowing(text, false);
 }
 
 constexpr bool isStack(uint32_t word) { return word >> 26 == KindStack; }

@@ -172,11 +172,11 @@ bool setElementInHeap(VALUE array, uint32_t indexes, bool hasTwo, ElementKind ki
     if (replaceFraction(*head, indexes, hasTwo,
                         kind == ElementKind::Boxed ? load<Number>(from).asReal() : fractionOf(value)))
         return true;
-    const uint16_t frame = value::frameOfObject(head);
+    const uint16_t frame = frameOfObject(head);
     // What lies in the global frame may be a system variable's, which frees it.
     if (kind == ElementKind::Boxed)
         value = newNumberIn(frame, load<Number>(from).asReal());
-    else if (const char* const text = findText(value); !text || frame == 0 || value::frameOfObject(text) != frame)
+    else if (const char* const text = findText(value); !text || frame == 0 || frameOfObject(text) != frame)
         value = copyInto(frame, value);
     std::byte* const element = value != VALUE() ? findElement(*head, indexes, hasTwo, Access::Write) : nullptr;
     if (element)

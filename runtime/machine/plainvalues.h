@@ -9,7 +9,9 @@
 #include <string>
 #include <vector>
 
+namespace base {
 struct RESREF;
+}
 
 namespace runtime {
 

@@ -8,7 +8,9 @@
 
 #include "common/types.h"
 
+namespace base {
 struct FDESC;
+}
 
 namespace runtime {
 

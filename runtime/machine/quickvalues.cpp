@@ -92,18 +92,18 @@ template<class T> VALUE newCopyOf(uint16_t frame, KIND kind, T number)
 VALUE newTextIn(uint16_t frame, std::string_view text)
 {
     VALUE value;
-    std::byte* const object = text.size() <= value::longestString
-        ? newObjectIn(frame, KindString, uint32_t(value::lengthWord + text.size() + 1), &value)
+    std::byte* const object = text.size() <= longestString
+        ? newObjectIn(frame, KindString, uint32_t(lengthWord + text.size() + 1), &value)
         : nullptr;
     if (!object)
         return {};
     store(object, uint16_t(text.size()));
     // Damaged code names texts in free memory, and the new one may lie there.
     if (text.size() == 1)
-        store(object + value::lengthWord, text[0]);
+        store(object + lengthWord, text[0]);
     else if (!text.empty())
-        std::memmove(object + value::lengthWord, text.data(), text.size());
-    object[value::lengthWord + text.size()] = {};
+        std::memmove(object + lengthWord, text.data(), text.size());
+    object[lengthWord + text.size()] = {};
     return value;
 }
 
@@ -264,7 +264,7 @@ int32_t countParts(VALUE value, uint16_t type)
 std::byte* newObjectIn(uint16_t frame, KIND kind, uint32_t size, VALUE* value)
 {
     VALUEHEAP* const heap = environment.heap;
-    if (std::byte* const object = value::allocateQuickly(value::heapOf(heap), frame, kind, size, value)) [[likely]]
+    if (std::byte* const object = allocateQuickly(heapOf(heap), frame, kind, size, value)) [[likely]]
         return object;
     void* const object = VLHeapAlloc(heap, frame, kind, size);
     if (object)
@@ -320,7 +320,7 @@ VALUE handOver(VALUE result)
     else if (kind < KindString || kind > KindLong)
         return {};
     else if (const void* const object = HeapFindObject(environment.heap, result))
-        frame = value::frameOfObject(object);
+        frame = frameOfObject(object);
     // What a system variable holds ends when the variable changes.
     if (frame != 0 && frame < environment.frame)
         return result;

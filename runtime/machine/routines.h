@@ -6,7 +6,9 @@
 #include <functional>
 #include <string>
 
+namespace base {
 struct OBJATTRS;
+}
 
 namespace runtime {
 

@@ -3,8 +3,10 @@
 
 #include "common/types.h"
 
+namespace base {
 enum class ResourceType : uint16_t;
 struct FileRequest;
+}
 
 namespace runtime {
 

@@ -93,7 +93,7 @@ bool mayBeOnStack(const uint32_t* top, VALUE value, const void* object)
 {
     using Words [[gnu::vector_size(16)]] = uint32_t;
     constexpr uint32_t deep = 1024;
-    const uint32_t bytes = environment.stackTop - AddrOf(top), text = AddrOf(object) + value::lengthWord;
+    const uint32_t bytes = environment.stackTop - AddrOf(top), text = AddrOf(object) + lengthWord;
     if (bytes > deep)
         return true;
     // Above the stack there is a margin.
@@ -186,22 +186,22 @@ bool setVariable(VALUE* variable, double number)
 bool appendToVariable(VALUE* variable, Addr32 text, std::string_view more, const uint32_t* rest)
 {
     char* object = findText(*variable);
-    if (!object || AddrOf(object) + value::lengthWord != text)
+    if (!object || AddrOf(object) + lengthWord != text)
         return false;
     const size_t before = load<uint16_t>(object), length = before + more.size();
-    if (length == 0 || length > value::longestString)
+    if (length == 0 || length > longestString)
         return false;
-    const auto size = uint32_t(value::lengthWord + length + 1);
+    const auto size = uint32_t(lengthWord + length + 1);
     VALUE grown = *variable;
-    if (value::roomOfObject(object) < size || mayBeOnStack(rest, *variable, object)) {
+    if (roomOfObject(object) < size || mayBeOnStack(rest, *variable, object)) {
         std::byte* const larger = newObjectIn(0, KindString, std::min(size + size / 2, heapObjectLimit), &grown);
         if (!larger)
             return false;
-        object = static_cast<char*>(std::memcpy(larger, object, value::lengthWord + before));
+        object = static_cast<char*>(std::memcpy(larger, object, lengthWord + before));
     }
     // What is added may be the old text itself.
-    std::memmove(object + value::lengthWord + before, more.data(), more.size());
-    object[value::lengthWord + length] = 0;
+    std::memmove(object + lengthWord + before, more.data(), more.size());
+    object[lengthWord + length] = 0;
     store(object, uint16_t(length));
     return grown == *variable || replace(variable, grown, rest);
 }

@@ -8,7 +8,7 @@
 
 namespace runtime {
 
-uint32_t formatOnClipboard(uint32_t format) { return formatOnClipboard(format, currentViewer().bookRef); }
+uint32_t formatOnClipboard(uint32_t format) { return base::formatOnClipboard(format, currentViewer().bookRef); }
 
 bool isOnClipboard(uint32_t format) { return IsClipboardFormatAvailable(formatOnClipboard(format)); }
 

@@ -4,8 +4,10 @@
 
 #include "runtime/shared/environment.h"
 
+namespace base {
 enum class SaveKind : uint16_t;
 struct FoundChunk;
+}
 
 namespace runtime {
 

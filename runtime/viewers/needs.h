@@ -12,8 +12,10 @@ namespace platform {
 struct COPYDATASTRUCT;
 struct MSG;
 }
+namespace base {
 enum class PageListChange : uint16_t;
 struct GRAPHICIMPORT;
+}
 
 namespace runtime {
 

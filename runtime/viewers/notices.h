@@ -6,8 +6,10 @@
 
 #include <functional>
 
+namespace base {
 enum class PageListChange : uint16_t;
 struct NoticeBlock;
+}
 
 namespace runtime {
 

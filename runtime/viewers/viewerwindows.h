@@ -8,7 +8,9 @@
 #include <span>
 
 enum class ScriptMessage : uint16_t;
+namespace base {
 struct BookEnumeration;
+}
 
 namespace runtime {
 

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+using namespace base;
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     if (size < 2)

@@ -9,7 +9,6 @@
 #include <sstream>
 
 namespace monkey {
-
 namespace {
 
 // {1-9} is a number, {a|b} one of the words, and {object}, {page}, {point}, {text} and {viewer} are what they say.

@@ -12,7 +12,6 @@
 #include "platform/text.h"
 
 namespace monkey {
-
 namespace {
 
 constexpr int longerThanADoubleClick = 600;              // milliseconds

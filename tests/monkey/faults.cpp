@@ -17,7 +17,6 @@ using namespace runtime;
 extern "C" size_t __sanitizer_get_current_allocated_bytes();
 
 namespace monkey {
-
 namespace {
 
 // What commands rightly answer a monkey, under the title that errors of scripts have too. Dialogs may say more.

@@ -9,7 +9,6 @@
 #include <unistd.h>
 
 namespace monkey {
-
 namespace {
 
 namespace fs = std::filesystem;

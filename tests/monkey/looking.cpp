@@ -18,7 +18,6 @@
 using namespace runtime;
 
 namespace monkey {
-
 namespace {
 
 constexpr std::string_view dialogClass = "#32770", menuClass = "#32768", droppedListClass = "ComboLBox";

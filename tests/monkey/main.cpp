@@ -15,7 +15,6 @@
 #include <span>
 
 namespace monkey {
-
 namespace {
 
 namespace fs = std::filesystem;

@@ -19,7 +19,6 @@
 using namespace runtime;
 
 namespace monkey {
-
 namespace {
 
 constexpr unsigned secondsForAnEvent = 60;

@@ -12,7 +12,6 @@
 using namespace runtime;
 
 namespace sweeps {
-
 namespace {
 
 // Variables, or the compiler would refuse most of them.

@@ -20,7 +20,6 @@
 namespace fs = std::filesystem;
 
 namespace sweeps {
-
 namespace {
 
 fs::path folder;

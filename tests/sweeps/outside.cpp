@@ -16,7 +16,6 @@
 using namespace runtime;
 
 namespace sweeps {
-
 namespace {
 
 namespace fs = std::filesystem;

@@ -14,7 +14,6 @@
 using namespace runtime;
 
 namespace sweeps {
-
 namespace {
 
 namespace type = pcode::type;

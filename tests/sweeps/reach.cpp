@@ -13,7 +13,6 @@ using namespace pcode;
 using namespace runtime;
 
 namespace sweeps {
-
 namespace {
 
 constexpr std::string_view outOfReach =

@@ -18,7 +18,6 @@
 #include <sstream>
 
 namespace sweeps {
-
 namespace {
 
 namespace type = pcode::type;

@@ -12,7 +12,6 @@
 #include <optional>
 
 namespace driving {
-
 namespace {
 
 constexpr const char* otherWords[] = {

@@ -20,7 +20,6 @@
 using namespace runtime;
 
 namespace driving {
-
 namespace {
 
 std::string converted(std::string_view text, uint32_t from, uint32_t to)

@@ -20,7 +20,6 @@
 namespace fs = std::filesystem;
 
 namespace driving {
-
 namespace {
 
 std::string newBook;  // a drive path

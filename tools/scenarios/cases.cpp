@@ -5,7 +5,6 @@
 #include <fstream>
 
 namespace scenarios {
-
 namespace {
 
 Step stepOf(std::string_view text, int line)

@@ -14,7 +14,6 @@
 #include <string>
 
 namespace scenarios {
-
 namespace {
 
 // The mouse gives a window the focus or closes it, and no key does anything: all else is the reader's. Below there is room

@@ -25,7 +25,6 @@
 using namespace runtime;
 
 namespace scenarios {
-
 namespace {
 
 // Of the processor's time: on a busy machine a step may take many times as long.

@@ -8,7 +8,6 @@
 #include <fstream>
 
 namespace scenarios {
-
 namespace {
 
 void writeRedBitmap()

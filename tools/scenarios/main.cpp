@@ -22,7 +22,6 @@
 #include <thread>
 
 namespace scenarios {
-
 namespace {
 
 namespace fs = std::filesystem;

@@ -10,7 +10,6 @@
 using platform::Format;
 
 namespace scenarios {
-
 namespace {
 
 std::string askPoppler(const std::string& command, const char* output = "")

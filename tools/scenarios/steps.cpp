@@ -34,7 +34,6 @@
 using namespace runtime;
 
 namespace scenarios {
-
 namespace {
 
 constexpr int unitsPerPixel = 15;

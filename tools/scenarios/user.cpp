@@ -14,7 +14,6 @@
 #include <memory>
 
 namespace scenarios {
-
 namespace {
 
 using namespace platform;

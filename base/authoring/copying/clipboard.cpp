@@ -24,8 +24,7 @@
 #include "platform/clipboard.h"
 #include "platform/input.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 // Bytes that are pasted without the wait cursor.
@@ -80,7 +79,7 @@ Status deleteViewers(THREADREC& thread)
 
 Status SelDeleteObjects(THREADREC& thread, UndoType type)
 {
-    const Replaced<const THREADREC*> stepping(authoring::steppingThread, &thread);
+    const Replaced<const THREADREC*> stepping(steppingThread, &thread);
     TRY_SET(auto order, saveOrderForUndo(&thread, nullptr));
     const bool isKept = order != nullptr;
     const OP layer = ViewLayerOfSelection(&thread);
@@ -291,4 +290,6 @@ Result<int> SelCanDelete(THREADREC* thread)
         return Status::Protected;
     TRY_SET(const ARG allowed, sendMessage(objects.front(), StoreMessage::CanDelete));
     return allowed != 0;
+}
+
 }

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 
+namespace base {
 namespace {
 
 uint16_t fileNameFormat() { return uint16_t(RegisterClipboardFormat("FileName")); }
@@ -98,4 +99,6 @@ HRESULT InitDragDrop(HWND window, int accept, CDBID instance)
 {
     return accept ? RegisterDragDrop(window, ComPtr(new ObjDropTarget(window, instance)).get())
                   : RevokeDragDrop(window);
+}
+
 }

@@ -17,8 +17,7 @@
 #include "base/tables/storemessage.h"
 #include "util/classregistry.h"
 
-namespace graphics {
-
+namespace base {
 namespace {
 
 constexpr int embeddedSize = 1000;

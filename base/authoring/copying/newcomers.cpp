@@ -18,8 +18,7 @@
 
 #include <algorithm>
 
-namespace graphics {
-
+namespace base {
 namespace {
 
 // It has not been anywhere else: neither undo nor its script hears of a move.

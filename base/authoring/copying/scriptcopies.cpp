@@ -30,8 +30,7 @@
 
 #include <algorithm>
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 // What a reference names, current and loaded for as long as this lives. Without a thread nothing
@@ -292,4 +291,6 @@ int CdbCopyObjectPropertiesVALUE(ENVPACKET* packet, CDBID instance, VALUE source
     if (classOfReference(source) != classOfReference(target))
         return refuse(packet, ScriptError::DifferentObjectTypes, target), 0;
     return reportingTo(packet, instance, 0, [&] { return copyProperties(source, target); });
+}
+
 }

@@ -10,7 +10,7 @@
 #include "platform/process.h"
 #include "platform/window.h"
 
-using namespace store;
+namespace base {
 
 ARG LinkSendInst(CDBID instance, Notice notice, ARG first, ARG second)
 {
@@ -125,4 +125,6 @@ int LinkMessagePump(uint32_t milliseconds)
             break;
     }
     return any;
+}
+
 }

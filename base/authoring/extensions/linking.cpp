@@ -27,8 +27,7 @@
 #include "util/scriptdialogs.h"
 #include "util/systemfolders.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 constexpr uint32_t systemBookVersions[] = {currentBookType, 0x8900001, 0x8500001, 0x8000001, 0x7000072, 0x7000071,
@@ -233,4 +232,6 @@ std::string SourceNameOfPath(const char* path)
 {
     const std::string_view whole(path);
     return CharUpper(whole.substr(FindLastSeparator(whole) + 1));
+}
+
 }

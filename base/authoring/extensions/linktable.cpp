@@ -25,6 +25,7 @@
 #include <algorithm>
 #include <ranges>
 
+namespace base {
 namespace {
 
 template<int (*convert)(int)> int withLowWord(ARG length) { return int16_t(convert(int16_t(length))); }
@@ -67,3 +68,5 @@ void* const VlxLinkTable[] = {
 void* const* GetVlxLinkPtr() { return VlxLinkTable; }
 
 ARG LinkReturnZero() { return 0; }
+
+}

@@ -15,8 +15,7 @@
 #include "platform/image.h"
 #include "util/palette.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 uint16_t currentBookNumber()
@@ -188,4 +187,6 @@ HPALETTE LinkBuildBookPalette(ARG, OP object)
     }
     addColorsOfPalette(colors, fileOfRecord(book), bookOf(book).palette);
     return ClrMgrBuildPalette(colors.data(), uint16_t(colors.size()));
+}
+
 }

@@ -10,8 +10,7 @@
 #include "base/store/sources.h"
 #include "util/late.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 Behaviours allowedOf(Behaviours wanted)
@@ -127,4 +126,6 @@ uint16_t LinkGetClassID(STATUS* status, OP object, const char* name, const char*
     const CLASSTABLE* const table = tableOfObjectOrBook(object);
     return answer(status,
                   [&] { return CdbClassTblFind(table ? table->record : nullptr, name, source, SourceKind::Any); });
+}
+
 }

@@ -13,8 +13,7 @@
 #include "common/guards.h"
 #include "generated/scripterror.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 using Arguments = std::span<const void*>;
@@ -173,4 +172,6 @@ int LinkExecScriptVariantSpcl(STATUS* status, OP object, uint16_t message, uint1
         return sendTo(instance, object, {name, message, 0, arguments, types, noValue});
     };
     return answer(status, [&] { return withConvertedFor(object, message, variants, LOBYTE(modeAndCount), send); });
+}
+
 }

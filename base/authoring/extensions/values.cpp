@@ -10,6 +10,8 @@
 #include "platform/memory.h"
 #include "util/language.h"
 
+namespace base {
+
 int LinkCtoVALUEEx(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t subType, const void* data)
 {
     switch (type) {
@@ -98,4 +100,6 @@ int LinkShowEnvironmentPacketError(ENVPACKET* packet, int show, int alwaysClear)
     if (!packet->quiet || alwaysClear)
         CDBresetPLErr(packet);
     return 1;
+}
+
 }

@@ -16,8 +16,7 @@
 #include <map>
 #include <ranges>
 
-using namespace store;
-
+namespace base {
 namespace {
 
 using Pages = MergeRequest::Pages;
@@ -259,4 +258,6 @@ int CdbImportPages(STATUS* status, OP book, OP sourceBook, const MergeRequest* r
         const BookLock targetStays(target), sourceStays(source);
         return importPages(*target, *source, *request);
     });
+}
+
 }

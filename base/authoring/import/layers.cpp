@@ -21,8 +21,7 @@
 
 #include <map>
 
-namespace store {
-
+namespace base {
 namespace {
 
 // Gives the copy its own handles, and its own huge data.

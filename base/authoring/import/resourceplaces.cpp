@@ -9,8 +9,7 @@
 #include "base/model/viewer.h"
 #include "base/tables/objectclass.h"
 
-namespace store {
-
+namespace base {
 namespace {
 
 void add(ResourcePlaces& places, ResourceType type, Stored<uint16_t>& storedId)

@@ -14,8 +14,7 @@
 #include "base/value/heap.h"
 #include "base/value/stack.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 class UserSearch {
@@ -158,4 +157,6 @@ bool hasResourceUsers(const RESREF& resource)
 {
     BookEntry* const book = bookEntryOf(bookOfResource(resource));
     return book && forEachUser(resource, *book, [](VALUE) { return Status::ResourceInUse; }) != Status::Ok;
+}
+
 }

@@ -17,8 +17,7 @@
 #include "platform/memory.h"
 #include "platform/text.h"
 
-namespace store {
-
+namespace base {
 namespace {
 
 Result<std::vector<ViewerRecord*>> viewersOf(const BookEntry& book)

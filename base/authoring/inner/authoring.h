@@ -7,10 +7,10 @@
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
 
+namespace base {
+
 struct GRAPHICIMPORT;
 struct OBJATTRS;
-
-namespace authoring {
 
 // threads.cpp
 

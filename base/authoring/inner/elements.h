@@ -8,9 +8,9 @@
 #include <functional>
 #include <string>
 
-struct BookEntry;
+namespace base {
 
-namespace graphics {
+struct BookEntry;
 
 // A whole stream: opened, filled or read by `work`, and closed.
 Result<GlobalBlock> writeStream(const std::function<Status(XFERSTREAM*)>& work);

@@ -12,7 +12,7 @@
 #include <functional>
 #include <map>
 
-namespace store {
+namespace base {
 
 // All that it has put into the target goes again when it ends, unless it is kept.
 class [[nodiscard]] Import {

@@ -3,11 +3,11 @@
 
 #include "base/model/objectstreams.h"
 
+namespace base {
+
 class ClipData;
 struct LAYERENTRY;
 struct OBJATTRS;
-
-namespace graphics {
 
 // Objects that were read into a layer. They are freed again, also from its lists, unless they are kept.
 class [[nodiscard]] Newcomers {

@@ -4,7 +4,7 @@
 #include "base/authoring/inner/authoring.h"
 #include "base/model/attributes.h"
 
-namespace authoring {
+namespace base {
 
 // The fewest points from which an object of the class can be made.
 size_t pointsNeeded(ObjectClass objectClass);

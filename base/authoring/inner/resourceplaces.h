@@ -6,7 +6,7 @@
 
 #include <vector>
 
-namespace store {
+namespace base {
 
 // Good until a block of the segment is allocated or freed. The id is never 0.
 struct ResourcePlace {

@@ -9,8 +9,7 @@
 #include "base/tables/classkinds.h"
 #include "platform/text.h"
 
-namespace graphics {
-
+namespace base {
 namespace {
 
 using Near = StoredReference::Near;
@@ -48,10 +47,6 @@ void settleReferences(OP layer, OP otherCopy)
         editReferencesInUserProperties(object, scriptedOf(object).userProperties, edit);
 }
 
-}
-
-using namespace graphics;
-
 void settleStreamedReferences(const XFERSTREAM& stream, const std::vector<OP>& objects)
 {
     const auto settle = [&](OP object) {
@@ -75,4 +70,6 @@ void settleStreamedReferences(const XFERSTREAM& stream, const std::vector<OP>& o
         if (!isHotword(classOf(object)))
             (void)forEachObject(object, {}, settle);
     }
+}
+
 }

@@ -18,8 +18,7 @@
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 constexpr uint32_t fontBytes = storedSize<FDESC>();
@@ -66,8 +65,6 @@ Status readRare(XFERSTREAM* stream, OP object)
 }
 
 }
-
-namespace graphics {
 
 bool areScriptsLeftBehind = false;
 
@@ -228,8 +225,6 @@ Status readExtraData(XFERSTREAM* stream, OP record)
     return RootReleaseClass(record).status();
 }
 
-}
-
 void blankStreamedParts(ScriptedRecord& copy)
 {
     copy.name = copy.userProperties = noNearHandle;
@@ -253,4 +248,6 @@ Status readStreamedParts(XFERSTREAM* stream, OP object, const ScriptedRecord& st
     TRY_SET(record.name, ObjSetIndexedString(object, noNearHandle, name.c_str()));
     TRY(readScriptAndProperties(stream, record));
     return stored.rareData != noNearHandle ? readRare(stream, object) : Status::Ok;
+}
+
 }

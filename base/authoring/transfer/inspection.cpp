@@ -9,6 +9,7 @@
 #include "base/model/walk.h"
 #include "base/tables/storemessage.h"
 
+namespace base {
 namespace {
 
 struct Inspector : WALKCTX {
@@ -36,7 +37,7 @@ struct Inspector : WALKCTX {
 
 }
 
-Status graphics::inspect(OP object)
+Status inspect(OP object)
 {
     Inspector inspector;
     inspector.file = fileOfRecord(object);
@@ -47,4 +48,6 @@ Status graphics::inspect(OP object)
         for (const GroupMember& member : membersOfGroup(object))
             TRY(inspect(objectAt(object, member.object)));
     return Status::Ok;
+}
+
 }

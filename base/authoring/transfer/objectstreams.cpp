@@ -22,8 +22,7 @@
 #include "base/text/textstreams.h"
 #include "common/guards.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 using RecordBytes = std::vector<std::byte>;
@@ -285,7 +284,7 @@ private:
 
 }
 
-Status graphics::XferWriteObject(XFERSTREAM* stream, OP object)
+Status XferWriteObject(XFERSTREAM* stream, OP object)
 {
     const ObjectClass kind = classOf(object);
     TRY_SET(const ClassConstants layout, layoutOf(object, kind));
@@ -301,12 +300,12 @@ Status graphics::XferWriteObject(XFERSTREAM* stream, OP object)
     return isTextClass(kind) ? writeTexts(stream, object) : Status::Ok;
 }
 
-Result<OP> graphics::XferReadObject(XFERSTREAM* stream, OP layer, Arrival arrival)
+Result<OP> XferReadObject(XFERSTREAM* stream, OP layer, Arrival arrival)
 {
     return ObjectReader(stream, layer, arrival).read(0);
 }
 
-Status graphics::checkIdIsFree(OP object)
+Status checkIdIsFree(OP object)
 {
     const OP layer = principalOf(object);
     const uint32_t id = scriptedOf(object).id;
@@ -348,4 +347,6 @@ void discardStreamedObject(OP object)
         (void)sendMessage(layer, StoreMessage::RemoveObject, nearOffsetOf(object));
     removeContentsOfObject(object);
     (void)ask(ObjFreeNear, layer, nearOffsetOf(object));
+}
+
 }

@@ -19,8 +19,7 @@
 
 #include <algorithm>
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 // One for each text of a page that travels alone: by these it finds the record fields of another background.
@@ -343,4 +342,6 @@ Result<uint32_t> PageInsertFromBlock(OP page, HGLOBAL block, PASTEINFO* paste)
         return sendMessage(storeContext.book, StoreMessage::InsertTransferredPage, stream, &place).status();
     }));
     return place.page.number.get();
+}
+
 }

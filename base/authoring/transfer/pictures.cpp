@@ -7,8 +7,7 @@
 #include "base/graphics/stages.h"
 #include "base/tables/objectclass.h"
 
-namespace graphics {
-
+namespace base {
 namespace {
 
 using Bytes = std::span<const std::byte>;

@@ -14,8 +14,7 @@
 #include "common/globalblock.h"
 #include "platform/text.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 constexpr uint16_t bookIsNamed = 1;
@@ -55,7 +54,7 @@ Result<uint16_t> findEqual(const RESREF& old, bool sameBook, const std::string& 
 }
 
 // A book without a file is known only to this run of this process.
-Status graphics::writeBook(XFERSTREAM* stream, const BookEntry& book)
+Status writeBook(XFERSTREAM* stream, const BookEntry& book)
 {
     if (!book.path.empty())
         return writeString(stream, book.path);
@@ -64,7 +63,7 @@ Status graphics::writeBook(XFERSTREAM* stream, const BookEntry& book)
     return written(XferWriteLong(stream, book.serial));
 }
 
-Result<bool> graphics::comesFrom(XFERSTREAM* stream, const BookEntry& book)
+Result<bool> comesFrom(XFERSTREAM* stream, const BookEntry& book)
 {
     TRY_SET(const uint16_t length, XferReadWord(stream));
     if (length != neverSaved) {
@@ -114,4 +113,6 @@ Result<RESREF> XferReadResource(XFERSTREAM* stream, ResourceType type, uint16_t 
         return named.status();
     }
     return made;
+}
+
 }

@@ -9,6 +9,8 @@
 #include "common/records.h"
 #include "platform/memory.h"
 
+namespace base {
+
 int XferOpenWrite(XFERSTREAM* stream)
 {
     *stream = {.memory = CdbGlobalAlloc(GHND, 1)};
@@ -52,4 +54,6 @@ void XferCloseRead(XFERSTREAM* stream)
     ResMgrFreeRemapTable(read.remap);
     if (read.classes)
         ClassMapFree(read.classes);
+}
+
 }

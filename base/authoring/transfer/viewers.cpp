@@ -13,8 +13,7 @@
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 ViewerRecord withoutParts(ViewerRecord viewer)
@@ -100,4 +99,6 @@ Result<std::vector<OP>> XferReadViewers(HGLOBAL block)
     }));
     giveUp.cancel();
     return viewers;
+}
+
 }

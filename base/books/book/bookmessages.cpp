@@ -20,8 +20,7 @@
 #include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 // What AmbientChanged tells the controls on a layer.
@@ -267,3 +266,5 @@ ARG BookMsgProc(STATUS* status, OP book, StoreMessage message, ARG first, ARG se
 }
 
 std::span<const PropertyListEntry> bookProperties() { return ownProperties; }
+
+}

@@ -33,8 +33,7 @@
 #include <algorithm>
 #include <bit>
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 enum ControlStyle : uint16_t { StyleOfSystem, OldStyle, NewStyle };
@@ -589,4 +588,6 @@ ARG BookGetProp(STATUS* status, OP book, Property property, ARG first, ARG secon
 ARG BookSetProp(STATUS* status, OP book, Property property, ARG first, ARG second)
 {
     return deliver(status, [&] { return set(book, property, first, second); });
+}
+
 }

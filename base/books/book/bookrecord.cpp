@@ -17,8 +17,7 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 constexpr uint16_t plainBlock = uint16_t(ObjectClass::MemoryBlock);
@@ -93,7 +92,7 @@ Result<uint16_t> copyOldExtra(OP book, uint16_t nearOffset)
 
 }
 
-Status classes::initialiseBook(OP record, const BookCreation& creation)
+Status initialiseBook(OP record, const BookCreation& creation)
 {
     BookRecord& book = bookOf(record) = {};
     book.userProperties = book.extra = noNearHandle;
@@ -118,7 +117,7 @@ Status classes::initialiseBook(OP record, const BookCreation& creation)
     return Status::Ok;
 }
 
-Status classes::upgradeBook(OP record)
+Status upgradeBook(OP record)
 {
     if (hasHandleTable(record))
         return Status::Ok;
@@ -133,15 +132,15 @@ Status classes::upgradeBook(OP record)
     return Status::Ok;
 }
 
-Status classes::giveHandleTable(OP anyOfSegment)
+Status giveHandleTable(OP anyOfSegment)
 {
     TRY_SET(const uint16_t handle, ObjNewNearHandle(anyOfSegment, plainBlock, 1));
     return ObjFreeNearHandle(anyOfSegment, handle).status();
 }
 
-bool classes::hasHandleTable(OP anyOfSegment) { return ObjSegSize(anyOfSegment) != 0; }
+bool hasHandleTable(OP anyOfSegment) { return ObjSegSize(anyOfSegment) != 0; }
 
-Status classes::upgradeUserProperties(OP owner, Stored<uint16_t>& list)
+Status upgradeUserProperties(OP owner, Stored<uint16_t>& list)
 {
     const uint16_t old = list;
     if (old == noNearHandle)
@@ -152,7 +151,7 @@ Status classes::upgradeUserProperties(OP owner, Stored<uint16_t>& list)
     return Status::Ok;
 }
 
-Result<RecordLock> classes::lockMainViewer(OP book)
+Result<RecordLock> lockMainViewer(OP book)
 {
     TRY_SET(const RecordLock segment,
             lockRecord(fileOfRecord(book), bookOf(book).windowSegment, ObjectClass::WindowSegment));
@@ -162,7 +161,7 @@ Result<RecordLock> classes::lockMainViewer(OP book)
     return lockNear(segment.op(), LOWORD(viewer));
 }
 
-void classes::tellClients(OP book, Notice notice, Argument first, Argument second)
+void tellClients(OP book, Notice notice, Argument first, Argument second)
 {
     // Nobody shows a book that is still being made.
     if (const BookEntry* const entry = BookFindByNumber(fileOfRecord(book))) {
@@ -225,4 +224,6 @@ Result<void> BookBumpCounter(OP book)
     if (BookEntry* const entry = BookFindByNumber(fileOfRecord(book)))
         TRY(checkWidgetListsOfLayers(entry, next));
     return {};
+}
+
 }

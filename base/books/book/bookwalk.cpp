@@ -7,8 +7,7 @@
 #include "base/model/walk.h"
 #include "base/tables/storemessage.h"
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 constexpr uint32_t numberLimit = 0xFFFF0000;
@@ -94,11 +93,13 @@ Status check(const Walk& walk, BookRecord& book)
 
 }
 
-Status classes::walkBook(const Walk& walk)
+Status walkBook(const Walk& walk)
 {
     TRY_SET(const bool isFirstVisit, walk.enter());
     if (!isFirstVisit)
         return Status::Ok;
     TRY_SET(auto* const book, walk.record<BookRecord>());
     return walk.checks() ? check(walk, *book) : walkReferences(walk, *book);
+}
+
 }

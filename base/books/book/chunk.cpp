@@ -14,8 +14,7 @@
 
 #include <algorithm>
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 constexpr uint32_t chunkBytes(size_t capacity) { return uint32_t(sizeof(ChunkHead) + capacity * sizeof(ListEntry)); }
@@ -197,14 +196,14 @@ void Chunk::write(size_t index, const ListEntry& entry) const
     touchQuietly(head_);
 }
 
-ListEntry classes::listEntryOf(const LayerCreation& layer, LayerList list)
+ListEntry listEntryOf(const LayerCreation& layer, LayerList list)
 {
     if (list == LayerList::Pages)
         return {layer.backgroundNumber, layer.pageNumber, layer.page, layer.skipped};
     return {0, layer.backgroundNumber, layer.background, layer.skipped};
 }
 
-OH classes::noteLookup(const ListEntry& entry, uint16_t position)
+OH noteLookup(const ListEntry& entry, uint16_t position)
 {
     lastLookup = {entry.layer, entry.number, position, entry.background, entry.skipped != 0};
     return entry.layer;
@@ -227,4 +226,6 @@ ARG PTableGetProp(STATUS* status, OP record, Property property, ARG, ARG second)
             return background == noLayerNumber || entry.background == background;
         });
     });
+}
+
 }

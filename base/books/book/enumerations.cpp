@@ -14,8 +14,7 @@
 
 #include <vector>
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 uint32_t countedWindows = 0;
@@ -117,7 +116,7 @@ Status enumerateResources(OP book, std::initializer_list<ResourceType> types, co
 
 }
 
-Status classes::enumerate(OP book, StoreMessage which, BookEnumCallback callback, BookEnumeration* record)
+Status enumerate(OP book, StoreMessage which, BookEnumCallback callback, BookEnumeration* record)
 {
     using enum ResourceType;
     const Listener listener{callback, record};
@@ -139,7 +138,7 @@ Status classes::enumerate(OP book, StoreMessage which, BookEnumCallback callback
     }
 }
 
-Result<uint32_t> classes::BookCountWindows(OP book)
+Result<uint32_t> BookCountWindows(OP book)
 {
     countedWindows = 0;
     const ObjectEnumeration counting{.visit = EnumWinsOfBook};
@@ -152,4 +151,6 @@ bool EnumWinsOfBook(OP, void*)
 {
     countedWindows++;
     return true;
+}
+
 }

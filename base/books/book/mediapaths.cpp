@@ -17,8 +17,7 @@
 
 #include <string>
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 constexpr char hardDiskPaths[] = ":HDMEDIAPATH", cdPaths[] = ":CDMEDIAPATH", showConfirm[] = ":SHOWCONFIRM";
@@ -118,7 +117,7 @@ Status storeText(OP book, const char* name, const std::string& text)
 
 }
 
-Result<std::string> classes::expandCdDrives(std::string paths, const std::vector<std::string>& roots, size_t room)
+Result<std::string> expandCdDrives(std::string paths, const std::vector<std::string>& roots, size_t room)
 {
     TRY_SET(const std::string spelt, loadPlaceholder(cdromText));
     const std::string placeholder = CharLower(spelt);
@@ -140,7 +139,7 @@ Result<std::string> classes::expandCdDrives(std::string paths, const std::vector
     return paths;
 }
 
-Result<VALUE> classes::getMediaPath(OP book, Property which, ENVPACKET* packet)
+Result<VALUE> getMediaPath(OP book, Property which, ENVPACKET* packet)
 {
     constexpr int32_t keepsPathsAsStored = 2;
     TRY_SET(std::string paths, loadText(book, storedName(which)));
@@ -153,32 +152,32 @@ Result<VALUE> classes::getMediaPath(OP book, Property which, ENVPACKET* packet)
     return StrToVALUE(packet, paths.c_str());
 }
 
-Status classes::setMediaPath(OP book, Property which, const char* paths)
+Status setMediaPath(OP book, Property which, const char* paths)
 {
     const std::string list = LongPathList(paths ? paths : "");
     return list.size() + 1 < mediaPathSize ? storeText(book, storedName(which), list) : Status::MediaPathTooLong;
 }
 
-Status classes::BookSetDefaultMediaPath(OP book)
+Status BookSetDefaultMediaPath(OP book)
 {
     TRY_SET(const std::string placeholder, loadPlaceholder(bookPathText));
     return storeText(book, hardDiskPaths, placeholder);
 }
 
-Result<VALUE> classes::BookRuntimeFolder(OP book, ENVPACKET* packet)
+Result<VALUE> BookRuntimeFolder(OP book, ENVPACKET* packet)
 {
     TRY_SET(const std::string folder, folderOfBook(book, 388));
     return StrToVALUE(packet, folder.c_str());
 }
 
 // What is stored is the opposite: whether the question has been switched off.
-bool classes::getShowConfirm(OP book)
+bool getShowConfirm(OP book)
 {
     const auto stored = UserPropGetText(book, bookOf(book).userProperties, showConfirm);
     return stored.empty() || stored.front() != std::byte{'1'};
 }
 
-Status classes::setShowConfirm(OP book, bool confirms) { return storeText(book, showConfirm, confirms ? "0" : "1"); }
+Status setShowConfirm(OP book, bool confirms) { return storeText(book, showConfirm, confirms ? "0" : "1"); }
 
 int ConvertToRuntimeMediaPath(STATUS* status, const char* bookFolder, char* paths, uint32_t size)
 {
@@ -187,4 +186,6 @@ int ConvertToRuntimeMediaPath(STATUS* status, const char* bookFolder, char* path
         std::memcpy(paths, converted.c_str(), converted.size() + 1);
         return 1;
     });
+}
+
 }

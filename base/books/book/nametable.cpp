@@ -18,8 +18,7 @@
 #include <algorithm>
 #include <string>
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 constexpr size_t hashedCharacters = 31, keptCharacters = 32;
@@ -248,7 +247,7 @@ Status walkBucket(const Walk& walk)
 
 }
 
-Status classes::makeNameIndex(OP book, LayerList list)
+Status makeNameIndex(OP book, LayerList list)
 {
     const uint16_t buckets = shapeOf(list).nameBuckets;
     auto& index = bookOf(book).list(list).nameIndex;
@@ -258,7 +257,7 @@ Status classes::makeNameIndex(OP book, LayerList list)
     return Status::Ok;
 }
 
-Result<RecordLock> classes::holdNameBucket(OP book, LayerList list, std::string_view name)
+Result<RecordLock> holdNameBucket(OP book, LayerList list, std::string_view name)
 {
     if (name.empty())
         return RecordLock();
@@ -271,7 +270,7 @@ Result<RecordLock> classes::holdNameBucket(OP book, LayerList list, std::string_
     return std::move(bucket.lock);
 }
 
-Status classes::walkNameIndex(const Walk& whole, uint16_t nearOffset)
+Status walkNameIndex(const Walk& whole, uint16_t nearOffset)
 {
     const Walk walk = whole.in("NSTAB");
     TRY_SET(auto* const count, walk.near<Stored<uint16_t>>(nearOffset));
@@ -330,4 +329,6 @@ Result<int> NameTableRename(OP book, LayerList list, OP layer, const char* newNa
 ARG NameTableMsgProc(STATUS* status, OP bucket, StoreMessage message, ARG first, ARG second)
 {
     return message == StoreMessage::WalkReferences ? answerWalk(status, bucket, first, second, walkBucket) : 0;
+}
+
 }

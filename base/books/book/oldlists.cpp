@@ -7,8 +7,7 @@
 #include "base/model/layer.h"
 #include "common/guards.h"
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 struct OldListEntry {
@@ -94,4 +93,6 @@ Result<int> upgradeBookLists(OP book)
             TRY(rebuild(book, which));
     }
     return 1;
+}
+
 }

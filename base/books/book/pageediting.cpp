@@ -19,8 +19,7 @@
 #include <algorithm>
 #include <vector>
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 // Beyond these the book's own check calls it damaged.
@@ -193,7 +192,7 @@ bool isPermutation(std::span<const uint16_t> order)
 
 }
 
-Result<OH> classes::addPage(OP book, OH background, uint16_t position)
+Result<OH> addPage(OP book, OH background, uint16_t position)
 {
     LayerCreation made = nextLayers(book);
     if (background) {
@@ -211,7 +210,7 @@ Result<OH> classes::addPage(OP book, OH background, uint16_t position)
     return made.page;
 }
 
-Result<int> classes::insertTransferredPage(OP book, XFERSTREAM* stream, PagePlace& place)
+Result<int> insertTransferredPage(OP book, XFERSTREAM* stream, PagePlace& place)
 {
     LayerCreation made = nextLayers(book);
     const auto withBackground = [&] { return made.backgroundNumber == bookOf(book).backgrounds.nextNumber; };
@@ -223,7 +222,7 @@ Result<int> classes::insertTransferredPage(OP book, XFERSTREAM* stream, PagePlac
     return 1;
 }
 
-Result<int> classes::deletePage(OP book, uint32_t number, PagePlace& place)
+Result<int> deletePage(OP book, uint32_t number, PagePlace& place)
 {
     if (bookOf(book).pages.count <= 1)
         return Status::OnlyPage;
@@ -250,7 +249,7 @@ Result<int> classes::deletePage(OP book, uint32_t number, PagePlace& place)
     return withBackground;
 }
 
-Status classes::movePage(OP book, uint16_t from, uint16_t to)
+Status movePage(OP book, uint16_t from, uint16_t to)
 {
     const auto last = uint16_t(bookOf(book).pages.count - 1);
     from = std::min(from, last);
@@ -271,7 +270,7 @@ Status classes::movePage(OP book, uint16_t from, uint16_t to)
     return recorded.status();
 }
 
-Status classes::reorderPages(OP book, const PageOrder& request)
+Status reorderPages(OP book, const PageOrder& request)
 {
     const auto& [positions, order] = request;
     if (order.size() != positions.size() || !isPermutation(order)
@@ -301,7 +300,7 @@ Status classes::reorderPages(OP book, const PageOrder& request)
     return Status::Ok;
 }
 
-Result<OH> classes::ensureHiddenPage(OP book)
+Result<OH> ensureHiddenPage(OP book)
 {
     if (bookOf(book).hiddenPage == 0) {
         LayerCreation made = nextLayers(book);
@@ -313,4 +312,6 @@ Result<OH> classes::ensureHiddenPage(OP book)
         touch(book);
     }
     return bookOf(book).hiddenPage.get();
+}
+
 }

@@ -15,8 +15,7 @@
 
 #include <algorithm>
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 constexpr uint32_t directoryBytes(size_t capacity)
@@ -274,7 +273,7 @@ void PageList::remove(const ListPlace& place) const
     touch(book_);
 }
 
-Status classes::walkDirectory(const Walk& whole, uint16_t nearOffset)
+Status walkDirectory(const Walk& whole, uint16_t nearOffset)
 {
     const Walk walk = whole.in("STAB");
     TRY_SET(auto* const head, walk.near<DirectoryHead>(nearOffset));
@@ -336,4 +335,6 @@ Result<uint32_t> countPagesOf(OP book, uint32_t background)
             return Status::Ok;
         }));
     return pages;
+}
+
 }

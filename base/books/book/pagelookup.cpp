@@ -8,8 +8,7 @@
 #include "platform/text.h"
 #include "util/config.h"
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 Result<OH> noted(const Result<ListPlace>& place)
@@ -104,7 +103,7 @@ Result<OH> findByName(OP book, LayerList which, const char* name)
 
 }
 
-Result<OH> classes::BookPageLookup(OP book, PageBy by, ARG key)
+Result<OH> BookPageLookup(OP book, PageBy by, ARG key)
 {
     if (by == PageBy::Hidden) {
         TRY_SET(const OH hidden, ensureHiddenPage(book));
@@ -116,7 +115,7 @@ Result<OH> classes::BookPageLookup(OP book, PageBy by, ARG key)
     return findPage(book, by, key);
 }
 
-Result<OH> classes::BookPageNavigate(OP book, PageBy by, uint16_t start, uint16_t fallback)
+Result<OH> BookPageNavigate(OP book, PageBy by, uint16_t start, uint16_t fallback)
 {
     if (by < PageBy::FirstUnskipped || by > PageBy::PreviousUnskipped) {
         VellumiaFatal(nullptr, 427, 1);
@@ -135,7 +134,7 @@ Result<OH> classes::BookPageNavigate(OP book, PageBy by, uint16_t start, uint16_
     return findPage(book, PageBy::Index, fallback);
 }
 
-Result<uint16_t> classes::findLayerPosition(OP book, LayerList which, OH layer)
+Result<uint16_t> findLayerPosition(OP book, LayerList which, OH layer)
 {
     if (LayerTableLookup(fileOfRecord(book), shapeOf(which).layerClass, PageBy::Handle, layer))
         return lastLookup.index;
@@ -144,7 +143,7 @@ Result<uint16_t> classes::findLayerPosition(OP book, LayerList which, OH layer)
     return place.position;
 }
 
-Result<int> classes::setPageSkipped(OP book, uint32_t number, bool skipped)
+Result<int> setPageSkipped(OP book, uint32_t number, bool skipped)
 {
     TRY_SET(const PageList pages, PageList::of(book, LayerList::Pages));
     TRY_SET(const ListPlace place, pages.findNumber(number));
@@ -152,4 +151,6 @@ Result<int> classes::setPageSkipped(OP book, uint32_t number, bool skipped)
     entry.skipped = skipped;
     place.chunk.write(place.index, entry);
     return 1;
+}
+
 }

@@ -13,8 +13,7 @@
 
 #include <cstring>
 
-using namespace objfile;
-
+namespace base {
 namespace {
 
 // Set in every check of a whole book. None of our own classes looks at it.
@@ -139,7 +138,7 @@ bool checksAnything(int level) { return level == CHECK_ALL || level == CHECK_AND
 
 }
 
-Result<void> objfile::checkBook(ObjFileRecord& file, const Contents& contents, Progress& progress, int level)
+Result<void> checkBook(ObjFileRecord& file, const Contents& contents, Progress& progress, int level)
 {
     if (!checksAnything(level))
         return {};
@@ -172,4 +171,6 @@ Result<int> findProblems(ObjFile file, std::string* lines)
     };
     TRY(Checker(*open, CHECK_ALL, append).run(contents, unseen));
     return 1;
+}
+
 }

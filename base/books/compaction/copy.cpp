@@ -10,8 +10,7 @@
 #include "common/guards.h"
 #include "platform/file.h"
 
-using namespace objfile;
-
+namespace base {
 namespace {
 
 class CopyWriter {
@@ -187,4 +186,6 @@ void ObjFileCopy(STATUS* status, ObjFile file, const char* path, int overwrite, 
                  int checkLevel)
 {
     answer(status, [&] { return ObjFileSaveAs(file, path, overwrite, compact, type, 0, checkLevel, 0); });
+}
+
 }

@@ -15,8 +15,7 @@
 #include "util/config.h"
 #include "util/language.h"
 
-namespace objfile {
-
+namespace base {
 namespace {
 
 enum class Text : uint16_t {

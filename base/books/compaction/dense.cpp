@@ -19,8 +19,7 @@
 #include <algorithm>
 #include <unordered_map>
 
-namespace objfile {
-
+namespace base {
 namespace {
 
 constexpr uint16_t denseHugeId(size_t place)

@@ -9,8 +9,7 @@
 #include "base/tables/classkinds.h"
 #include "pcode/property.h"
 
-using namespace objfile;
-
+namespace base {
 namespace {
 
 uint32_t bytesWhenCompacted(const ObjSegment& segment)
@@ -63,4 +62,6 @@ Result<int> ObjEstimateSaveSize(ObjFile file, HWND progressWindow, uint32_t* siz
         }
     }
     return 1;
+}
+
 }

@@ -12,8 +12,7 @@
 #include <set>
 #include <unordered_map>
 
-namespace objfile {
-
+namespace base {
 namespace {
 
 constexpr uint16_t mostResourcesOfType = 8196;

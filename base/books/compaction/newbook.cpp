@@ -6,7 +6,7 @@
 #include "platform/file.h"
 #include "platform/process.h"
 
-namespace objfile {
+namespace base {
 
 SegmentEntry entryOf(uint32_t position, const StoredSize& size, uint16_t number, uint16_t mainClass)
 {

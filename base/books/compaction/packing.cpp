@@ -11,8 +11,7 @@
 
 #include <cstring>
 
-using namespace objfile;
-
+namespace base {
 namespace {
 
 bool isWorthIt(const Arena& arena, SavedTo target)
@@ -127,4 +126,6 @@ bool compactSegment(ObjSegment* segment, SavedTo target)
     if (banksNeedIt)
         answer(&ignored, [&] { return segment->compactBanks(); });
     return packed || banksNeedIt;
+}
+
 }

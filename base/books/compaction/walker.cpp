@@ -10,8 +10,7 @@
 #include "platform/control.h"
 #include "platform/window.h"
 
-namespace objfile {
-
+namespace base {
 namespace {
 
 // In a damaged book each record may lead to yet another.

@@ -5,7 +5,7 @@
 #include "base/books/packing.h"
 #include "base/objfile/banks.h"
 
-namespace objfile {
+namespace base {
 
 Workbench::~Workbench()
 {

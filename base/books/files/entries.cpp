@@ -29,8 +29,7 @@
 
 #include <malloc.h>
 
-using namespace store;
-
+namespace base {
 namespace {
 
 // The classes convert the records of these when they are loaded.
@@ -198,13 +197,13 @@ void revertLayers(BookEntry& book)
 
 }
 
-HeldBook store::holdBook(BookEntry* book)
+HeldBook holdBook(BookEntry* book)
 {
     BookAddRef(book);
     return HeldBook(book);
 }
 
-std::vector<HeldBook> store::holdAllBooks()
+std::vector<HeldBook> holdAllBooks()
 {
     std::vector<HeldBook> held;
     for (BookEntry* const book : books)
@@ -212,15 +211,15 @@ std::vector<HeldBook> store::holdAllBooks()
     return held;
 }
 
-BookEntry* store::findBook(uint16_t number) { return bookOfNumber.find(number); }
+BookEntry* findBook(uint16_t number) { return bookOfNumber.find(number); }
 
-void store::releaseNamed(BookEntry& book)
+void releaseNamed(BookEntry& book)
 {
     book.named -= book.named != 0;
     BookReleaseRef(&book);
 }
 
-Result<void> store::passNumber(BookEntry& from, BookEntry& to)
+Result<void> passNumber(BookEntry& from, BookEntry& to)
 {
     to.furtherNumbers.reserve(to.furtherNumbers.size() + from.furtherNumbers.size() + 1);
     if (to.named == 0) {
@@ -245,7 +244,7 @@ Result<void> store::passNumber(BookEntry& from, BookEntry& to)
     return {};
 }
 
-BookEntry* store::findBookByPath(const std::string& path)
+BookEntry* findBookByPath(const std::string& path)
 {
     const auto found = std::ranges::find_if(books, [&](const BookEntry* book) {
         return !book->path.empty() && (book->path == path || SameFile(book->path, path));
@@ -253,7 +252,7 @@ BookEntry* store::findBookByPath(const std::string& path)
     return found == books.end() ? nullptr : *found;
 }
 
-Result<HeldBook> store::loadBook(const CDBINSTANCE& asker, const char* name)
+Result<HeldBook> loadBook(const CDBINSTANCE& asker, const char* name)
 {
     TRY(ObjNetComReady());
     TRY_SET(const Location location, locateBook(name));
@@ -274,7 +273,7 @@ Result<HeldBook> store::loadBook(const CDBINSTANCE& asker, const char* name)
     return book;
 }
 
-Result<HeldBook> store::makeBook(const CDBINSTANCE& asker, const BookDefaults* defaults)
+Result<HeldBook> makeBook(const CDBINSTANCE& asker, const BookDefaults* defaults)
 {
     TRY_SET(HeldBook book, makeEntry(asker));
     TRY_SET(book->file, ObjFileNewTemp(currentBookType));
@@ -291,7 +290,7 @@ Result<HeldBook> store::makeBook(const CDBINSTANCE& asker, const BookDefaults* d
     return book;
 }
 
-void store::closeBook(BookEntry& book)
+void closeBook(BookEntry& book)
 {
     if (!book.file || book.closing)
         return;
@@ -316,9 +315,9 @@ void store::closeBook(BookEntry& book)
     book.saveAnswer = SaveAnswer::NotAsked;
 }
 
-bool store::isChanged(const BookEntry& book) { return book.file && ObjGetFileState(book.file).valueOr(0) & OBJ_DIRTY; }
+bool isChanged(const BookEntry& book) { return book.file && ObjGetFileState(book.file).valueOr(0) & OBJ_DIRTY; }
 
-void store::takeStamps(BookEntry& book)
+void takeStamps(BookEntry& book)
 {
     const BookRecord& record = bookOf(book.record);
     book.changesDropped = false;
@@ -327,7 +326,7 @@ void store::takeStamps(BookEntry& book)
         layer->stamp = layer->record ? nextObjectId(layer->record) : layer->unloadStamp;
 }
 
-void store::addUser(BookEntry& book)
+void addUser(BookEntry& book)
 {
     BookIncLock(&book);
     book.users++;
@@ -337,13 +336,13 @@ void store::addUser(BookEntry& book)
         touchQuietly(book.record);
 }
 
-void store::removeUser(BookEntry& book)
+void removeUser(BookEntry& book)
 {
     book.users -= book.users != 0;
     BookDecLock(&book);
 }
 
-void store::closeWhenIdle(BookEntry& book)
+void closeWhenIdle(BookEntry& book)
 {
     if (book.locks == 0)
         return closeBook(book);
@@ -352,7 +351,7 @@ void store::closeWhenIdle(BookEntry& book)
     (void)ObjClearFileDirty(book.file);
 }
 
-void store::attachBook(THREADREC& thread, BookEntry& book, Attached how)
+void attachBook(THREADREC& thread, BookEntry& book, Attached how)
 {
     addUser(book);
     thread.book = &book;
@@ -435,4 +434,6 @@ void TesselDerefBook(uint16_t entry)
 {
     if (BookEntry* const book = findBook(entry))
         releaseNamed(*book);
+}
+
 }

@@ -16,8 +16,7 @@
 #include "common/guards.h"
 #include "platform/file.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 Result<THREADREC*> enterWithoutBook(CDBID handle)
@@ -71,7 +70,7 @@ Result<void> merge(CDBID handle, const MergeRequest& request)
 
 }
 
-Result<BookEntry*> store::enterBook(WhichBook which)
+Result<BookEntry*> enterBook(WhichBook which)
 {
     BookEntry* book = bookEntryOf(which.reference);
     if (which.reference == noValue) {
@@ -177,4 +176,6 @@ int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table)
     // Not those of a book that is open only because a call or a reference has opened it.
     const auto addOf = [&](const BookEntry* book) { return book->users == 0 || add(book->classes); };
     return add(table) && std::ranges::all_of(loadedBooks(), addOf);
+}
+
 }

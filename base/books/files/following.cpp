@@ -18,8 +18,7 @@
 
 #include <map>
 
-using namespace store;
-
+namespace base {
 namespace {
 
 using Layers = std::map<LAYERENTRY*, HeldLayer, std::less<>>;
@@ -67,4 +66,6 @@ void CdbFollowCopy(STATUS* status, CDBID handle, const char* path)
         TRY_SET(const HeldBook copy, loadBook(*storeContext.instance, path));
         return copy.get() == book ? Result<void>() : follow(*book, *copy);
     });
+}
+
 }

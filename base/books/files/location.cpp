@@ -20,8 +20,7 @@
 
 #include <map>
 
-using namespace store;
-
+namespace base {
 namespace {
 
 struct Source {
@@ -141,7 +140,7 @@ Result<Location> locate(const char* name)
 
 }
 
-Result<std::string> store::download(const std::string& url)
+Result<std::string> download(const std::string& url)
 {
     const PluginData* const process = GetTaskRemoteData();
     const DOWNLOADCONTEXT context = process ? process->context : DOWNLOADCONTEXT();
@@ -156,16 +155,16 @@ Result<std::string> store::download(const std::string& url)
     return std::string(copy);
 }
 
-std::string store::urlForNames(const BookEntry& book)
+std::string urlForNames(const BookEntry& book)
 {
     const auto copy = sourcesOfCopies.find(AsciiLower(book.path));
     return copy != sourcesOfCopies.end() ? copy->second.place : PathIsURL(book.source.c_str()) ? book.source : "";
 }
 
 // Else books of the user's could be read, or become system books, for somebody who only knows their names.
-bool store::mayBookLieAt(const std::string& path) { return bookTrust.mayBeNamed(path) || isOwnBook(path); }
+bool mayBookLieAt(const std::string& path) { return bookTrust.mayBeNamed(path) || isOwnBook(path); }
 
-Result<Location> store::locateBook(const char* name)
+Result<Location> locateBook(const char* name)
 {
     TRY_SET(const Location location, locate(name));
     if (!location.isRemote && !mayBookLieAt(location.path))
@@ -202,4 +201,6 @@ std::string placeOfRemoteBook(VALUE reference)
         return "";
     const std::string url = urlForNames(*book);
     return url.empty() ? book->source : url;
+}
+
 }

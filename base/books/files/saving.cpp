@@ -17,8 +17,7 @@
 #include "platform/file.h"
 #include "platform/memory.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 // Undo logs keep the records of deleted objects, which must not get into the file.
@@ -121,7 +120,7 @@ Result<void> saveAs(BookEntry& book, const SaveAsRequest& request)
 
 }
 
-Result<void> store::saveBook(BookEntry& book, HWND progress, SaveOptions options)
+Result<void> saveBook(BookEntry& book, HWND progress, SaveOptions options)
 {
     const BookLock lock(&book);
     if (book.path.empty())
@@ -156,4 +155,6 @@ void CdbFileSaveAs(STATUS* status, WhichBook which, const SaveAsRequest& request
         TRY_SET(BookEntry* const book, enterBook(which));
         return saveAs(*book, request);
     });
+}
+
 }

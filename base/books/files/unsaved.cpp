@@ -15,8 +15,7 @@
 #include "platform/control.h"
 #include "platform/window.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 bool wasQueried;
@@ -180,4 +179,6 @@ int CdbClearBookRefs(STATUS* status, SaveBookCallback query)
                 firstFailure = outcome;
         return firstFailure;
     });
+}
+
 }

@@ -19,6 +19,7 @@
 #include "platform/memory.h"
 #include "platform/text.h"
 
+namespace base {
 namespace {
 
 struct FontRecord {
@@ -295,4 +296,6 @@ Result<int> checkFontTable(OP book, uint32_t mode, WALKCTX* context)
     if (const uint16_t table = bookOf(book).fontTable)
         TRY(checkTable(Walk(book, mode, *context).in("FDescTab"), table));
     return 1;
+}
+
 }

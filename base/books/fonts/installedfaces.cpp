@@ -6,6 +6,8 @@
 #include "base/model/fonts.h"
 #include "platform/window.h"
 
+namespace base {
+
 int EnumFontFaceFunc(const ENUMLOGFONT* font, const TEXTMETRIC*, uint32_t type, LPARAM parameter)
 {
     FDESC& description = *pointerIn<FDESC>(parameter);
@@ -28,4 +30,6 @@ int wwFontFaceLookup(STATUS* status, FDESC* description, const char* face, HWND 
         ReleaseDC(window, screen);
         return found;
     });
+}
+
 }

@@ -5,10 +5,10 @@
 #include "base/model/book.h"
 #include "base/model/stored.h"
 
+namespace base {
+
 class Walk;
 struct XFERSTREAM;
-
-namespace classes {
 
 // bookrecord.cpp
 

@@ -5,7 +5,7 @@
 #include "base/books/inner/walker.h"
 #include "base/model/stored.h"
 
-namespace objfile {
+namespace base {
 
 struct CopyRequest {
     std::string path;  // a full one

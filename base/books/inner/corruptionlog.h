@@ -3,7 +3,7 @@
 
 #include "base/books/inner/walker.h"
 
-namespace objfile {
+namespace base {
 
 // A new one with its head; the caller closes it. Cancelled: the user keeps the one that is there.
 Result<HANDLE> CorruptionLogOpen(const ObjFileRecord& file);

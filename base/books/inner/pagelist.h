@@ -14,9 +14,9 @@
 
 #include <functional>
 
-class Walk;
+namespace base {
 
-namespace classes {
+class Walk;
 
 struct ChunkHead {
     static constexpr uint16_t capacityLimit = 5040;

@@ -4,7 +4,7 @@
 
 #include "base/books/inner/walker.h"
 
-namespace objfile {
+namespace base {
 
 enum class CacheKind : uint8_t { Never, Temporary, Permanent };
 // What the front part holds besides the directory.

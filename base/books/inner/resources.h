@@ -8,7 +8,7 @@
 #include "common/globalblock.h"
 #include "common/result.h"
 
-namespace resourcerecords {
+namespace base {
 
 using Bytes = std::span<const std::byte>;
 

@@ -4,7 +4,7 @@
 #include "base/model/loaded.h"
 #include "base/store/files.h"
 
-namespace store {
+namespace base {
 
 // Open and current; no layer is.
 Result<BookEntry*> enterBook(WhichBook which);

@@ -6,7 +6,7 @@
 
 #include <variant>
 
-namespace classes {
+namespace base {
 
 using ListItem = std::variant<int, const char*, VALUE>;
 

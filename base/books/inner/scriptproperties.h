@@ -10,7 +10,7 @@
 #include "base/model/userproperties.h"
 #include "pcode/property.h"
 
-namespace classes {
+namespace base {
 
 template<class Record> Answer getOfScripts(Record& record, Property property, ARG first, ARG second)
 {

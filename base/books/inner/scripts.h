@@ -14,9 +14,9 @@
 #include <memory>
 #include <optional>
 
-struct BookEntry;
+namespace base {
 
-namespace value {
+struct BookEntry;
 
 using Bytes = std::span<const std::byte>;
 using Handler = pcode::CompiledBlockView::Handler;
@@ -85,7 +85,7 @@ void forgetBreaksOfBook(ObjFile file);
 
 // cache.cpp
 
-struct Answer {
+struct HandlerAnswer {
     Reference owner;  // none: nobody answers
     Addr32 code = 0;
     HandlerKind kind = HandlerInHierarchy;
@@ -99,8 +99,8 @@ struct Answer {
 };
 
 // Good until the next call of either.
-const Answer* findCachedAnswer(const MSGPACKET& question);
-void cacheAnswer(const MSGPACKET& question, Answer answer);
+const HandlerAnswer* findCachedAnswer(const MSGPACKET& question);
+void cacheAnswer(const MSGPACKET& question, HandlerAnswer answer);
 
 // widgetlists.cpp: who on this layer, and on the background of a page, wants to hear of the message.
 // Null: nobody.

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-namespace classes {
+namespace base {
 
 struct UserPropHead {
     static constexpr uint16_t growth = 4, capacityLimit = 8192;

@@ -3,7 +3,7 @@
 
 #include "base/model/viewer.h"
 
-namespace classes {
+namespace base {
 
 bool isViewerBorder(ARG style);
 // Decided from the style, and kept, when an old viewer is first asked.

@@ -7,7 +7,7 @@
 
 #include <bitset>
 
-namespace objfile {
+namespace base {
 
 constexpr OH principalOfSegment(uint16_t number) { return OH(number) << 16 | principalRecord; }
 

@@ -13,8 +13,7 @@
 
 #include <map>
 
-using namespace layers;
-
+namespace base {
 namespace {
 
 using LayerName = std::pair<ObjFile, OH>;
@@ -48,8 +47,6 @@ Status loadPicture(OP background, ResourceType type, uint16_t storedId)
 }
 
 }
-
-namespace layers {
 
 Result<ARG> getBackdrop(OP background, RESREF* out)
 {
@@ -117,8 +114,6 @@ bool backdropShows(OP background, ResourceType type, uint16_t storedId)
     return slot && slot->type == type && slot->storedId == storedId;
 }
 
-}
-
 Result<void> LayerLoadBackdrop(OP background, LAYERENTRY*, uint16_t options)
 {
     LayerUnloadBackdrop(background, options);
@@ -138,4 +133,6 @@ const RESSLOT* backdropSlotOf(OP background)
 {
     const auto found = loadedPictures.find(nameOf(background));
     return found == loadedPictures.end() ? nullptr : found->second.get();
+}
+
 }

@@ -19,6 +19,7 @@
 
 #include <algorithm>
 
+namespace base {
 namespace {
 
 int groupsEntered = 0;
@@ -402,4 +403,6 @@ Result<bool> enumerateObjects(OP container, const ObjectEnumeration& how, void* 
 {
     TRY_SET(const ARG stopped, sendMessage(container, StoreMessage::EnumObjects, &how, context));
     return stopped != 0;
+}
+
 }

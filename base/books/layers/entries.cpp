@@ -20,7 +20,7 @@
 
 #include <map>
 
-using namespace store;
+namespace base {
 
 LayerLookup lastLookup;
 
@@ -206,7 +206,7 @@ bool isShown(const LAYERENTRY& layer)
 
 ObjectClass LAYERENTRY::layerClass() const { return isPage() ? ObjectClass::Page : ObjectClass::Background; }
 
-Result<HeldLayer> store::nameLayer(BookEntry& book, OH handle)
+Result<HeldLayer> nameLayer(BookEntry& book, OH handle)
 {
     if (LAYERENTRY* const known = findLayer(book, handle))
         return holdLayer(known);
@@ -220,22 +220,19 @@ Result<HeldLayer> store::nameLayer(BookEntry& book, OH handle)
     return layer;
 }
 
-Result<HeldLayer> store::openPage(BookEntry& book, OH handle, uint16_t index, ForDisplay display)
+Result<HeldLayer> openPage(BookEntry& book, OH handle, uint16_t index, ForDisplay display)
 {
     return openAs(ObjectClass::Page, book, handle, index, display);
 }
 
-LAYERENTRY* store::findLayer(const BookEntry& book, OH handle)
-{
-    return findIn(bySegment, keyOf(book, HIWORD(handle)));
-}
+LAYERENTRY* findLayer(const BookEntry& book, OH handle) { return findIn(bySegment, keyOf(book, HIWORD(handle))); }
 
-LAYERENTRY* store::findLayerById(const BookEntry& book, ObjectClass layerClass, uint32_t id)
+LAYERENTRY* findLayerById(const BookEntry& book, ObjectClass layerClass, uint32_t id)
 {
     return findIn(byId, idKeyOf(book, layerClass, id));
 }
 
-std::vector<HeldLayer> store::holdLayers(const BookEntry* book)
+std::vector<HeldLayer> holdLayers(const BookEntry* book)
 {
     std::vector<HeldLayer> layers;
     auto place = book ? bySegment.lower_bound(keyOf(*book, 0)) : bySegment.begin();
@@ -245,7 +242,7 @@ std::vector<HeldLayer> store::holdLayers(const BookEntry* book)
     return layers;
 }
 
-void store::unloadLayer(LAYERENTRY& layer)
+void unloadLayer(LAYERENTRY& layer)
 {
     if (!layer.record)
         return;
@@ -259,7 +256,7 @@ void store::unloadLayer(LAYERENTRY& layer)
     const RecordLock record(std::exchange(layer.record, nullptr));
 }
 
-void store::killLayer(LAYERENTRY& layer)
+void killLayer(LAYERENTRY& layer)
 {
     forPagesOf(layer, killLayer);
     unloadLayer(layer);
@@ -269,19 +266,19 @@ void store::killLayer(LAYERENTRY& layer)
     layer.index = unknownIndex;
 }
 
-uint32_t store::nextObjectId(OP layer)
+uint32_t nextObjectId(OP layer)
 {
     const OBJTABLE* const table = objectTableOfLayer(layer);
     return table ? table->nextId.get() : 0;
 }
 
-void store::releaseNamed(LAYERENTRY& layer)
+void releaseNamed(LAYERENTRY& layer)
 {
     layer.named -= layer.named != 0;
     LayerReleaseRef(&layer);
 }
 
-void store::passNumber(LAYERENTRY& from, LAYERENTRY& to)
+void passNumber(LAYERENTRY& from, LAYERENTRY& to)
 {
     layerOfNumber.exchange(from, to);
     // In a damaged book two layers may have one copy, which is named already when the second comes.
@@ -373,4 +370,6 @@ void LayerPurgeAll()
         else if (layer.isPage())
             underLoadedPages.push_back(layer.background);
     }
+}
+
 }

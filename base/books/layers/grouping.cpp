@@ -15,8 +15,7 @@
 
 #include <algorithm>
 
-using namespace layers;
-
+namespace base {
 namespace {
 
 using Offsets = std::vector<uint16_t>;
@@ -89,8 +88,6 @@ Result<std::unique_ptr<UndoData>> saveOrder(THREADREC* thread, OP container)
 
 }
 
-namespace layers {
-
 Status groupObjects(OP layer, std::span<const uint16_t> objects, THREADREC* thread)
 {
     const OP firstObject = objects.size() > 1 ? objectAt(layer, objects.front()) : nullptr;
@@ -160,8 +157,6 @@ Status ungroup(OP layer, std::span<const uint16_t> objects, THREADREC* thread)
     return Status::Ok;
 }
 
-}
-
 void ObjectsBoundingRect(OP layer, const SELECTIONLIST* objects, RECT* bounds)
 {
     std::optional<RECT> all;
@@ -178,4 +173,6 @@ void ObjectsBoundingRect(OP layer, const SELECTIONLIST* objects, RECT* bounds)
     if (all && all->bottom == all->top)
         all->bottom += storeScreen.onePixelY;
     *bounds = all.value_or(RECT());
+}
+
 }

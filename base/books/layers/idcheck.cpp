@@ -9,8 +9,7 @@
 
 #include <algorithm>
 
-using namespace layers;
-
+namespace base {
 namespace {
 
 // More entries would not fit 64 KB.
@@ -194,8 +193,6 @@ private:
 
 }
 
-namespace layers {
-
 OP listedRecordAt(OP table, uint16_t nearOffset)
 {
     const OP owner = principalOf(table);
@@ -234,8 +231,6 @@ Status walkIdTable(const Walk& walk)
     return Status::Ok;
 }
 
-}
-
 Result<OP> WalkResolveRecord(OP anyOfSegment, uint32_t mode, WALKCTX* walk)
 {
     if (const OP principal = principalOf(anyOfSegment))
@@ -254,4 +249,6 @@ Result<int> WalkIdOfHandle(OP owner, uint16_t object, uint32_t mode, WALKCTX* co
         }
     }
     return walk.fail(WalkFinding::BadValue);
+}
+
 }

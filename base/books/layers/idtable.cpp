@@ -22,8 +22,7 @@
 
 #include <algorithm>
 
-using namespace layers;
-
+namespace base {
 namespace {
 
 IDTABLE& tableOf(OP table) { return *static_cast<IDTABLE*>(table); }
@@ -271,4 +270,6 @@ ARG IdTableMsgProc(STATUS* status, OP table, StoreMessage message, ARG first, AR
     if (message == StoreMessage::WalkReferences)
         return answerWalk(status, table, first, second, walkIdTable);
     return answer(status, [&] { return idTableMessage(table, message, first, second); });
+}
+
 }

@@ -9,8 +9,7 @@
 #include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
-using namespace layers;
-
+namespace base {
 namespace {
 
 // As many as fit a segment.
@@ -55,7 +54,7 @@ Status walkBackground(const Walk& walk, BackgroundRecord& background)
 
 }
 
-Status layers::walkLayer(const Walk& plain)
+Status walkLayer(const Walk& plain)
 {
     const OP layer = plain.op();
     const bool isPage = classOf(layer) == ObjectClass::Page;
@@ -86,4 +85,6 @@ Status layers::walkLayer(const Walk& plain)
                 TRY(CdbCheckWidgetList(layer, list, walk.mode(), &walk.context()));
     }
     return isPage ? walkRecordTexts(walk) : walkBackground(walk, backgroundOf(layer));
+}
+
 }

@@ -8,8 +8,7 @@
 #include "base/books/widgetlists.h"
 #include "base/model/blocks.h"
 
-using namespace layers;
-
+namespace base {
 namespace {
 
 constexpr uint16_t lastBackdropStyle = 8;
@@ -40,8 +39,6 @@ Result<const LayerExtra*> extraToCopy(OP layer, uint16_t* size, uint16_t newestV
 }
 
 }
-
-namespace layers {
 
 LayerExtra* findExtra(OP layer, uint16_t version)
 {
@@ -129,8 +126,6 @@ Status checkExtra(const Walk& ofLayer)
     return walk.requireOrMend(sound, [&] { extra->backdropStyle = extra->backdropType = extra->backdropId = 0; });
 }
 
-}
-
 Result<void> LayerExtraEnsure(OP layer) { return ensureExtra(layer).status(); }
 
 Result<const LayerExtra*> BackgroundGetExtra(OP background, uint16_t* size)
@@ -139,3 +134,5 @@ Result<const LayerExtra*> BackgroundGetExtra(OP background, uint16_t* size)
 }
 
 Result<const LayerExtra*> PageGetExtra(OP page, uint16_t* size) { return extraToCopy(page, size, 1); }
+
+}

@@ -22,8 +22,7 @@
 
 #include <algorithm>
 
-using namespace layers;
-
+namespace base {
 namespace {
 
 // As the option of Release: the pattern stays.
@@ -214,4 +213,6 @@ ARG BackgroundMsgProc(STATUS* status, OP background, StoreMessage message, ARG f
     if (message == StoreMessage::WalkReferences)
         return answerWalk(status, background, first, second, walkLayer);
     return answer(status, [&] { return backgroundMessage(background, message, first, second); });
+}
+
 }

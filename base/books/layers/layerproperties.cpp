@@ -32,9 +32,7 @@
 #include "pcode/property.h"
 #include "util/units.h"
 
-using namespace classes;
-using namespace layers;
-
+namespace base {
 namespace {
 
 // With AmbientChanged.
@@ -349,4 +347,6 @@ ARG BackgroundGetProp(STATUS* status, OP background, Property property, ARG firs
 ARG BackgroundSetProp(STATUS* status, OP background, Property property, ARG first, ARG second)
 {
     return deliver(status, [&] { return set(background, property, first, second, setOfBackground); });
+}
+
 }

@@ -20,8 +20,7 @@
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
 
-using namespace layers;
-
+namespace base {
 namespace {
 
 constexpr COLORREF white = 0xFFFFFF;
@@ -89,8 +88,6 @@ void freeTable(OP layer, OP table, Stored<uint16_t>& field)
 }
 
 }
-
-namespace layers {
 
 Status initialiseLayer(OP layer, const LayerCreation& creation)
 {
@@ -194,8 +191,6 @@ Result<RecordLock> lockBackgroundOf(OP page)
     return background;
 }
 
-}
-
 Result<OH> newBackgroundRecord(LayerCreation& creation)
 {
     return newLayer(ObjectClass::Background, sizeof(BackgroundRecord), creation, creation.background);
@@ -204,4 +199,6 @@ Result<OH> newBackgroundRecord(LayerCreation& creation)
 Result<OH> newPageRecord(LayerCreation& creation)
 {
     return newLayer(ObjectClass::Page, sizeof(PageRecord), creation, creation.page);
+}
+
 }

@@ -12,8 +12,7 @@
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 Result<uint16_t> startIndex(const BookEntry& book, ARG key, LAYERENTRY* shown)
@@ -73,7 +72,7 @@ Result<void> tellLoadedLayers(BookEntry* book, StoreMessage message, ARG argumen
 
 }
 
-Result<HeldLayer> store::findPage(BookEntry& book, PageBy by, ARG key, LAYERENTRY* shown, ForDisplay display)
+Result<HeldLayer> findPage(BookEntry& book, PageBy by, ARG key, LAYERENTRY* shown, ForDisplay display)
 {
     OH handle = by == PageBy::Id || by == PageBy::Handle
         ? LayerTableLookup(book.file, ObjectClass::Page, by, uint32_t(key))
@@ -176,4 +175,6 @@ VALUE CdbCreateBkgndRef(STATUS* status, VALUE page)
             return Status::NotFound;
         return LayerNewRefVALUE(layer->isPage() ? layer->background : layer);
     });
+}
+
 }

@@ -7,6 +7,7 @@
 #include "base/value/stack.h"
 #include "common/guards.h"
 
+namespace base {
 namespace {
 
 bool isRunning = false;
@@ -49,4 +50,6 @@ Result<int> takeAll(OP container, ENVPACKET* packet, const ObjectFilter& filter)
 Result<int> CdbEnumLayerObjects(OP layer, ENVPACKET* packet, ObjectFilter* filter)
 {
     return takeAll(layer, packet, *filter);
+}
+
 }

@@ -22,8 +22,7 @@
 
 #include <algorithm>
 
-using namespace layers;
-
+namespace base {
 namespace {
 
 constexpr size_t capacityLimit = 0x8000;
@@ -321,8 +320,6 @@ Result<ARG> objectTableMessage(OP table, StoreMessage message, ARG first, ARG se
 
 }
 
-namespace layers {
-
 Result<uint16_t> newObjectTable(OP layer)
 {
     TRY_SET(const uint16_t offset,
@@ -344,8 +341,6 @@ Result<uint32_t> takeObjectId(OP layer)
     ++table->nextId;
     touch(layer);
     return id;
-}
-
 }
 
 std::span<Member> membersOfLayer(OP layer)
@@ -407,4 +402,6 @@ ARG ObjTableSetProp(STATUS* status, OP table, Property property, ARG first, ARG 
             TRY(setProperty(member, property, first, second));
         return 0;
     });
+}
+
 }

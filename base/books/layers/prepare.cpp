@@ -25,8 +25,7 @@
 
 #include <ranges>
 
-using namespace store;
-
+namespace base {
 namespace {
 
 // More than a segment can hold: the groups of a damaged book may list each other.
@@ -319,4 +318,6 @@ void ViewRefreshAll(BookEntry* book)
             setContextLayer(*layer);
             showAgain(*layer);
         }
+}
+
 }

@@ -14,8 +14,7 @@
 
 #include <algorithm>
 
-using namespace layers;
-
+namespace base {
 namespace {
 
 using TextOffset = Stored<uint16_t>;
@@ -117,8 +116,6 @@ Status dropOrphanedTexts(OP background, OP page)
 
 }
 
-namespace layers {
-
 Result<uint16_t> newRecordTextList(OP page)
 {
     TRY_SET(const uint16_t offset,
@@ -167,8 +164,6 @@ Status walkRecordTexts(const Walk& walk)
     return Status::Ok;
 }
 
-}
-
 std::span<TextOffset> recordTextsOfPage(OP page)
 {
     const auto list = storedNear<TextList>(page, pageOf(page).recordTexts);
@@ -214,4 +209,6 @@ Result<int> PageAddRecordText(uint32_t recordFieldId, OP page, uint16_t textBloc
     texts.insert(higher, textBlock);
     TRY(setTexts(page, texts));
     return 1;
+}
+
 }

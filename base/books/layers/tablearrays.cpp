@@ -5,7 +5,7 @@
 
 #include "base/model/blocks.h"
 
-namespace layers {
+namespace base {
 
 Status resizeArray(OP table, Stored<uint16_t>& handle, size_t bytes)
 {

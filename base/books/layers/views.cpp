@@ -16,8 +16,7 @@
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 // Threads other than an instance's own have no window.
@@ -133,7 +132,7 @@ Result<void> show(CDBID handle, HeldLayer page, Shown shown, Repaint how)
 
 }
 
-void store::leaveObjects(const BookEntry& book, const LAYERENTRY* layer)
+void leaveObjects(const BookEntry& book, const LAYERENTRY* layer)
 {
     std::vector<CDBID> handles;
     for (const THREADREC* thread : allThreads())
@@ -191,4 +190,6 @@ void CdbViewNone(STATUS* status, CDBID handle)
         setLayers(*thread, nullptr, Shown::Nothing);
         return {};
     });
+}
+
 }

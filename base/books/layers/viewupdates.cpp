@@ -13,8 +13,7 @@
 #include "base/tables/storemessage.h"
 #include "platform/window.h"
 
-using namespace layers;
-
+namespace base {
 namespace {
 
 bool hasWindow(OP object)
@@ -47,8 +46,6 @@ Status placeBelowLast(OP object, WindowOrder& order, CDBID instance)
 }
 
 }
-
-namespace layers {
 
 void damageLayer(OP layer, unsigned options)
 {
@@ -105,8 +102,6 @@ Status placeWindows(OP layer, WindowOrder& order, CDBID instance)
     return Status::Ok;
 }
 
-}
-
 Result<void> ObjectRedrawInViews(OP table, uint16_t offset)
 {
     const OP layer = principalOf(table), object = objectAt(table, offset);
@@ -151,4 +146,6 @@ void ViewsInvalidateLayer(OP layer, uint16_t object, int skipCurrent)
         else
             selectionDisturbed(thread);
     }
+}
+
 }

@@ -10,9 +10,7 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 
-using namespace classes;
-using namespace resourcerecords;
-
+namespace base {
 namespace {
 
 constexpr size_t largestNearData = 65400;
@@ -104,7 +102,7 @@ Result<CurrentResourceRecord*> withExtraBits(OP op, Property property)
 
 }
 
-Status resourcerecords::initRecord(OP op, Bytes data)
+Status initRecord(OP op, Bytes data)
 {
     TRY_SET(CurrentResourceRecord* const record, storedAt<CurrentResourceRecord>(op));
     if (data.empty())
@@ -120,7 +118,7 @@ Status resourcerecords::initRecord(OP op, Bytes data)
     return Status::Ok;
 }
 
-Result<GlobalBlock> resourcerecords::copyData(OP op)
+Result<GlobalBlock> copyData(OP op)
 {
     TRY_SET(const ResourceRecord* const record, storedAt<ResourceRecord>(op));
     const ObjFile file = fileOfRecord(op);
@@ -141,7 +139,7 @@ Result<GlobalBlock> resourcerecords::copyData(OP op)
     return copy;
 }
 
-Result<GlobalBlock> resourcerecords::upgradedData(OP op)
+Result<GlobalBlock> upgradedData(OP op)
 {
     TRY_SET(GlobalBlock copy, copyData(op));
     if (static_cast<ResourceRecord*>(op)->version == ResourceRecord::oldVersion
@@ -186,4 +184,6 @@ ARG IconResSetProp(STATUS* status, OP op, Property property, ARG first, ARG)
         touchQuietly(op);  // the other way would set all bits again
         return Status::Ok;
     });
+}
+
 }

@@ -3,8 +3,7 @@
 
 #include "base/books/inner/resources.h"
 
-using namespace resourcerecords;
-
+namespace base {
 namespace {
 
 constexpr const char* typeNames[] = {
@@ -193,7 +192,7 @@ Status checkRecordsIn(const Walk& segment, ResourceType type)
 
 }
 
-Status resourcerecords::walkTable(const Walk& whole)
+Status walkTable(const Walk& whole)
 {
     const Walk walk = named(whole, whole.context().walkedType);
     TRY_SET(const bool isFirstVisit, walk.enter());
@@ -206,7 +205,7 @@ Status resourcerecords::walkTable(const Walk& whole)
     return walk.translates() ? translate(walk, table, slots) : check(walk, table, slots);
 }
 
-Status resourcerecords::walkSegment(const Walk& whole)
+Status walkSegment(const Walk& whole)
 {
     if (!whole.checks())
         return Status::Ok;
@@ -218,7 +217,7 @@ Status resourcerecords::walkSegment(const Walk& whole)
     return checkRecordsIn(walk, head->type);
 }
 
-Status resourcerecords::walkRecord(const Walk& whole)
+Status walkRecord(const Walk& whole)
 {
     const Result<ResourceType> type = typeOf(whole.op());
     const Walk walk = named(whole, type ? *type : whole.context().walkedType);
@@ -236,4 +235,6 @@ Status resourcerecords::walkRecord(const Walk& whole)
     if (!checksType(walk))
         return Status::Ok;
     return type ? requireType(walk, *type) : walk.fail(WalkFinding::NoOwner);
+}
+
 }

@@ -12,9 +12,7 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 
-using namespace classes;
-using namespace resourcerecords;
-
+namespace base {
 namespace {
 
 constexpr uint16_t firstSlots = 8, moreSlots = 512;
@@ -89,7 +87,7 @@ Status addSlots(ResourceTableRecord& table)
 
 }
 
-Result<OH> resourcerecords::placeRecord(ResourceTableRecord& table, ResourceType type, Bytes data)
+Result<OH> placeRecord(ResourceTableRecord& table, ResourceType type, Bytes data)
 {
     TRY_SET(const auto slots, segmentsOf(table));
     for (const ResourceSegmentSlot& slot : slots)
@@ -99,7 +97,7 @@ Result<OH> resourcerecords::placeRecord(ResourceTableRecord& table, ResourceType
     return placeInNew(table, type, data);
 }
 
-Status resourcerecords::discardRecord(ResourceTableRecord& table, OH record)
+Status discardRecord(ResourceTableRecord& table, OH record)
 {
     const ObjFile file = fileOfRecord(&table);
     TRY_SET(const auto slots, segmentsOf(table));
@@ -120,7 +118,7 @@ Status resourcerecords::discardRecord(ResourceTableRecord& table, OH record)
     return ask(ObjFreeSeg, file, segment).status();
 }
 
-Status resourcerecords::enterSegment(ResourceTableRecord& table, OH segment)
+Status enterSegment(ResourceTableRecord& table, OH segment)
 {
     TRY_SET(auto slots, segmentsOf(table));
     const auto free = size_t(
@@ -134,7 +132,7 @@ Status resourcerecords::enterSegment(ResourceTableRecord& table, OH segment)
     return Status::Ok;
 }
 
-Result<ResourceType> resourcerecords::typeOf(OP record)
+Result<ResourceType> typeOf(OP record)
 {
     TRY_SET(const ResourceSegmentHead* const head, storedAt<ResourceSegmentHead>(principalOf(record)));
     if (classOf(head) != ObjectClass::ResourceSegment)
@@ -158,4 +156,6 @@ ARG IconResSegMsgProc(STATUS* status, OP record, StoreMessage message, ARG first
             return head->type;
         return 0;
     });
+}
+
 }

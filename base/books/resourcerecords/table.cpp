@@ -18,9 +18,7 @@
 #include "platform/text.h"
 #include "util/names.h"
 
-using namespace classes;
-using namespace resourcerecords;
-
+namespace base {
 namespace {
 
 constexpr uint16_t firstCapacity = 8, moreCapacity = 512;
@@ -336,7 +334,7 @@ Answer answerMessage(OP record, StoreMessage message, ARG first, ARG second)
 
 }
 
-Result<Table> resourcerecords::tableAt(OP record)
+Result<Table> tableAt(OP record)
 {
     TRY_SET(ResourceTableRecord* const head, storedAt<ResourceTableRecord>(record));
     TRY_SET(const auto entries, storedArray<ResourceEntry>(blockOf(head, head->entryList), head->capacity));
@@ -346,18 +344,18 @@ Result<Table> resourcerecords::tableAt(OP record)
     return Table{head, entries.first(head->count), names.first(head->count)};
 }
 
-Result<std::span<ResourceSegmentSlot>> resourcerecords::segmentsOf(const ResourceTableRecord& table)
+Result<std::span<ResourceSegmentSlot>> segmentsOf(const ResourceTableRecord& table)
 {
     return storedArray<ResourceSegmentSlot>(blockOf(&table, table.segmentList),
                                             table.segmentList ? table.segmentSlots.get() : 0);
 }
 
-uint16_t resourcerecords::hashOf(std::string_view name)
+uint16_t hashOf(std::string_view name)
 {
     return name.empty() ? 0 : uint16_t(SymHash(uint16_t(name.size()), name.data()));
 }
 
-void resourcerecords::removeEntry(Table& table, size_t position)
+void removeEntry(Table& table, size_t position)
 {
     const uint16_t nameBlock = table.names[position].block;
     std::shift_left(table.entries.begin() + position, table.entries.end(), 1);
@@ -420,4 +418,6 @@ ARG IconResTabMsgProc(STATUS* status, OP record, StoreMessage message, ARG first
     if (message == StoreMessage::WalkReferences)
         return answerWalk(status, record, first, second, walkTable);
     return deliver(status, [&] { return answerMessage(record, message, first, second); });
+}
+
 }

@@ -14,8 +14,7 @@
 
 using pcode::handlerHeaderBytes;
 
-namespace value {
-
+namespace base {
 namespace {
 
 constexpr size_t mostHandlers = 100;
@@ -167,10 +166,6 @@ void forgetBreaksOfBook(ObjFile file)
     });
 }
 
-}
-
-using namespace value;
-
 uint32_t CDBgetHandlerBreakCount(VALUE owner, uint16_t handler, ENVPACKET* packet)
 {
     const Breakpoints* const entry = find(scriptOf(owner, packet->inSharedScript), handler);
@@ -216,4 +211,6 @@ uint8_t CDBgetBreakOpcode(VALUE owner, uint16_t handler, uint16_t offset, ENVPAC
     const auto bytes = loadHandler(scriptOf(owner, packet->inSharedScript), handler);
     const size_t at = handlerHeaderBytes + offset;
     return bytes && at < bytes->size() ? uint8_t((*bytes)[at]) : uint8_t{pcode::OP_BREAKPOINT};
+}
+
 }

@@ -12,9 +12,9 @@
 #include <algorithm>
 #include <unordered_map>
 
-uint32_t handlerGeneration = 1;
+namespace base {
 
-namespace value {
+uint32_t handlerGeneration = 1;
 
 namespace {
 
@@ -26,7 +26,7 @@ struct Entry {
     Reference from;
     std::span<const VALUE> systemBooks;
     std::string name;
-    Answer answer;
+    HandlerAnswer answer;
 
     bool answers(const MSGPACKET& question) const
     {
@@ -50,14 +50,14 @@ uint64_t keyOf(const MSGPACKET& question) { return uint64_t{question.searchFrom.
 
 }
 
-const Answer* findCachedAnswer(const MSGPACKET& question)
+const HandlerAnswer* findCachedAnswer(const MSGPACKET& question)
 {
     const auto [first, last] = entries().equal_range(keyOf(question));
     const auto found = std::find_if(first, last, [&](const auto& entry) { return entry.second.answers(question); });
     return found == last ? nullptr : &found->second.answer;
 }
 
-void cacheAnswer(const MSGPACKET& question, Answer answer)
+void cacheAnswer(const MSGPACKET& question, HandlerAnswer answer)
 {
     Entry entry{question.nameHash,
                 question.category,
@@ -75,10 +75,6 @@ void cacheAnswer(const MSGPACKET& question, Answer answer)
     }
     entries().emplace(keyOf(question), std::move(entry));
 }
-
-}
-
-using namespace value;
 
 void HCachePurge()
 {
@@ -107,4 +103,6 @@ void HCacheBookReverted(uint16_t file)
     forgetBreaksOfBook(file);
     HeapRevertedBook(file);
     HCachePurge();
+}
+
 }

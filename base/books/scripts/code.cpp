@@ -14,8 +14,7 @@
 
 #include <unordered_map>
 
-namespace value {
-
+namespace base {
 namespace {
 
 // Of copies that were made since the idle ones were freed last.
@@ -80,10 +79,10 @@ Result<Addr32> runnableCode(Bytes handler, const BookEntry* book)
     return codeIn(known.emplace(key, std::move(copy)).first->second);
 }
 
-}
-
 bool isCodeFromAfar(Addr32 code)
 {
-    const auto side = value::sides.find(code);
-    return side != value::sides.end() && side->second;
+    const auto side = sides.find(code);
+    return side != sides.end() && side->second;
+}
+
 }

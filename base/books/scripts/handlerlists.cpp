@@ -11,8 +11,7 @@
 
 #include <algorithm>
 
-namespace value {
-
+namespace base {
 namespace {
 
 // Apart from the book, which may change while somebody goes through them.
@@ -164,10 +163,6 @@ Result<std::vector<Handler>> handlersIn(Bytes block)
     return handlers;
 }
 
-}
-
-using namespace value;
-
 Result<VALUE> CdbGetObjHandlerList(OP object, ENVPACKET* packet, const HandlerSelection* selection)
 {
     TRY_SET(const HandlerNames names, namesOf(object, ownScriptOf(object)));
@@ -214,4 +209,6 @@ int CdbObjHasScript(STATUS* status, OP object)
 Result<HandlerSignature> CdbScriptHandlerSignature(HGLOBAL sharedScript, HGLOBAL* list, int build)
 {
     return signature(sharedScript, list, build != 0);
+}
+
 }

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 
+namespace base {
 namespace {
 
 void letLayersGo()
@@ -34,7 +35,7 @@ template<class Attempt> HGLOBAL withRecovery(Attempt attempt)
 
 }
 
-Result<GlobalBlock> value::copyToGlobal(Bytes bytes)
+Result<GlobalBlock> copyToGlobal(Bytes bytes)
 {
     if (bytes.empty())
         return GlobalBlock();
@@ -59,4 +60,6 @@ HGLOBAL CdbGlobalAlloc(uint32_t flags, uint32_t size)
 HGLOBAL CdbGlobalReAlloc(HGLOBAL block, uint32_t size, uint32_t flags)
 {
     return withRecovery([&] { return GlobalReAlloc(block, size, LOWORD(flags)); });
+}
+
 }

@@ -16,8 +16,7 @@
 
 using pcode::CompiledBlockView;
 
-namespace value {
-
+namespace base {
 namespace {
 
 constexpr uint16_t lastMaskedMessage = 31;
@@ -52,7 +51,7 @@ Found findInBlock(Bytes block, MSGPACKET& packet)
 }
 
 // True: the answer has the handler, though not yet its owner.
-Result<bool> answerFromBlock(Bytes block, ObjFile file, MSGPACKET& packet, Answer& answer)
+Result<bool> answerFromBlock(Bytes block, ObjFile file, MSGPACKET& packet, HandlerAnswer& answer)
 {
     TRY_SET(const std::optional<FoundHandler> found, findInBlock(block, packet));
     if (!found)
@@ -64,14 +63,14 @@ Result<bool> answerFromBlock(Bytes block, ObjFile file, MSGPACKET& packet, Answe
     return true;
 }
 
-Result<bool> answerFromScript(OP record, ScriptPlace place, MSGPACKET& packet, Answer& answer)
+Result<bool> answerFromScript(OP record, ScriptPlace place, MSGPACKET& packet, HandlerAnswer& answer)
 {
     packet.ownScript = place.storage != ScriptStorage::Shared;
     TRY_SET(const StoredScript script, loadScript(record, place));
     return script.hasCode() ? answerFromBlock(script.compiled, fileOfRecord(record), packet, answer) : false;
 }
 
-void tell(const Answer& answer, MSGPACKET& packet)
+void tell(const HandlerAnswer& answer, MSGPACKET& packet)
 {
     packet.handlerOwner = *answer.owner;
     packet.code = answer.code;
@@ -99,7 +98,7 @@ class Search {
 public:
     explicit Search(MSGPACKET& packet) : packet_(packet), skipsOwnScript_(packet.sharedScriptFirst) {}
 
-    Result<Answer> run()
+    Result<HandlerAnswer> run()
     {
         const SavedContext context;
         if (packet_.searchFrom != emptyValue)
@@ -197,12 +196,12 @@ private:
     MSGPACKET& packet_;
     bool skipsOwnScript_;
     bool reachedLayer_ = false;
-    Answer answer_;
+    HandlerAnswer answer_;
     std::unique_ptr<NotificationRecord> listeners_;
 };
 
 // A name that nobody knows ends in an error, and is seldom sent twice.
-bool isWorthKeeping(const Answer& answer, const MSGPACKET& packet)
+bool isWorthKeeping(const HandlerAnswer& answer, const MSGPACKET& packet)
 {
     const bool comesAgain =
         packet.symbol != ScriptMessage::None || packet.category == MessageGet || packet.category == MessageSet;
@@ -212,13 +211,13 @@ bool isWorthKeeping(const Answer& answer, const MSGPACKET& packet)
 Result<int> search(MSGPACKET& packet)
 {
     const bool usesCache = packet.mode == SearchUpward || packet.mode == SearchReported;
-    const Answer* const known = usesCache ? findCachedAnswer(packet) : nullptr;
+    const HandlerAnswer* const known = usesCache ? findCachedAnswer(packet) : nullptr;
     if (known && !known->hasListeners) {
         tell(*known, packet);
         return packet.codeValid;
     }
     const uint32_t generation = handlerGeneration;
-    TRY_SET(Answer answer, Search(packet).run());
+    TRY_SET(HandlerAnswer answer, Search(packet).run());
     if (packet.mode == SearchKnownCode && answer.code != packet.code)
         return 0;
     tell(answer, packet);
@@ -229,7 +228,7 @@ Result<int> search(MSGPACKET& packet)
     return packet.codeValid;
 }
 
-Result<int> tellIfFound(Result<bool> found, Answer& answer, MSGPACKET& packet)
+Result<int> tellIfFound(Result<bool> found, HandlerAnswer& answer, MSGPACKET& packet)
 {
     TRY(found);
     answer.kind = HandlerInSharedScript;
@@ -239,10 +238,6 @@ Result<int> tellIfFound(Result<bool> found, Answer& answer, MSGPACKET& packet)
 
 }
 
-}
-
-using namespace value;
-
 int CdbScriptSearch(STATUS* status, uint16_t, MSGPACKET* packet)
 {
     return answer(status, [&] { return search(*packet); });
@@ -250,6 +245,8 @@ int CdbScriptSearch(STATUS* status, uint16_t, MSGPACKET* packet)
 
 Result<int> findScriptHandler(MSGPACKET* packet, std::span<const std::byte> block)
 {
-    Answer found;
+    HandlerAnswer found;
     return tellIfFound(answerFromBlock(block, storeContext.file, *packet, found), found, *packet);
+}
+
 }

@@ -18,8 +18,7 @@
 
 #include <algorithm>
 
-namespace value {
-
+namespace base {
 namespace {
 
 constexpr uint32_t sizeBytes = sizeof(uint16_t), linkBytes = sizeof(uint16_t);
@@ -256,10 +255,6 @@ void releaseScriptRecord(ObjFile file, ResourceType type, uint16_t storedId)
         ResMgrReleaseRef(&ignored, file, type, storedId, 1);
 }
 
-}
-
-using namespace value;
-
 Result<void> CdbGetObjScript(OP object, ScriptPlace place, SCRIPTDATA* out)
 {
     *out = {.storage = place.storage};
@@ -338,4 +333,6 @@ void freeScriptData(SCRIPTDATA* script)
         if (block)
             GlobalFree(block);
     *script = {};
+}
+
 }

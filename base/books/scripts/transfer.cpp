@@ -6,8 +6,7 @@
 #include "base/tables/objectclass.h"
 #include "common/guards.h"
 
-namespace value {
-
+namespace base {
 namespace {
 
 Status writeRecord(XFERSTREAM* stream, ObjFile file, ResourceType type, uint16_t storedId)
@@ -83,14 +82,11 @@ Result<ScriptPlace> readScript(XFERSTREAM* stream, OP object)
 
 }
 
-}
-
 Result<void> CdbWriteObjScriptToStream(XFERSTREAM* stream, OP object, ScriptPlace place)
 {
-    return value::writeScript(stream, object, place);
+    return writeScript(stream, object, place);
 }
 
-Result<ScriptPlace> CdbReadObjScriptFromStream(XFERSTREAM* stream, OP object)
-{
-    return value::readScript(stream, object);
+Result<ScriptPlace> CdbReadObjScriptFromStream(XFERSTREAM* stream, OP object) { return readScript(stream, object); }
+
 }

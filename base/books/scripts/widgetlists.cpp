@@ -27,8 +27,7 @@
 
 #include <algorithm>
 
-namespace value {
-
+namespace base {
 namespace {
 
 constexpr uint16_t growth = 4;
@@ -298,10 +297,6 @@ Result<std::unique_ptr<NotificationRecord>> findListeners(VALUE layer, const MSG
     return record;
 }
 
-}
-
-using namespace value;
-
 Result<void> CdbAddToWidgetLists(OP object)
 {
     const OP layer = principalOf(object);
@@ -386,4 +381,6 @@ Status copyWidgetLists(Packing& packing, OP layer)
         }
     }
     return Status::Ok;
+}
+
 }

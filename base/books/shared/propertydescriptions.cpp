@@ -11,8 +11,7 @@
 #include <string>
 #include <vector>
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 constexpr uint16_t firstStandardNumber = 0x4000, lastStandardNumber = 0x4FFF;
@@ -122,4 +121,6 @@ Result<std::shared_ptr<const StdPropDesc>> makePropDesc(const PropertyListEntry&
     } catch (const std::bad_alloc&) {
         return Status::NoMemory;
     }
+}
+
 }

@@ -11,8 +11,7 @@
 #include "base/value/value.h"
 #include "pcode/property.h"
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 constexpr ObjectClass ownClass{};
@@ -158,3 +157,5 @@ Result<void> RootAddClassUse(OP object) { return ClassEntryAddUse(object, classO
 Result<void> RootReleaseClass(OP object) { return ClassEntryRelease(object, classOf(object)); }
 
 Result<void> RootRebindClass(OP object, const RebindRequest* request) { return rebind(object, request->copy); }
+
+}

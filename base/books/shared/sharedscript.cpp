@@ -6,6 +6,8 @@
 #include "base/model/handlercache.h"
 #include "base/model/stored.h"
 
+namespace base {
+
 Result<int> getSharedScript(OP record, uint16_t block, RESREF* out)
 {
     *out = {};
@@ -37,4 +39,6 @@ Status freeSharedScript(OP record, Stored<uint16_t>& block)
     if (held->type == ResourceType::SharedScript && held->storedId != 0)
         TRY(ask(ResMgrReleaseRef, fileOfRecord(record), held->type, held->storedId, 0));
     return freeNearBlock(record, std::exchange(block, 0)).status();
+}
+
 }

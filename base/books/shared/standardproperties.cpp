@@ -14,6 +14,7 @@
 
 using namespace pcode;
 
+namespace base {
 namespace {
 
 // In the order in which scripts are told them.
@@ -219,4 +220,6 @@ uint16_t LookupStdPropByName(const char* name)
         if (name && description.name && lstrcmpi(description.name, name) == 0)
             return uint16_t(placeOf(description.number));
     return noStandardProperty;
+}
+
 }

@@ -8,6 +8,7 @@
 #include "base/model/userproperties.h"
 #include "base/tables/storemessage.h"
 
+namespace base {
 namespace {
 
 // The beginning of a script that lies in its record's segment: the size of the compiled
@@ -193,4 +194,6 @@ Status Walk::translate(Stored<OH>& handle) const
     TRY_SET(handle, context_->translateHandle(handle));
     touch();
     return Status::Ok;
+}
+
 }

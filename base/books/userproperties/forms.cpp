@@ -8,8 +8,7 @@
 
 #include <algorithm>
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 struct Form {
@@ -115,3 +114,5 @@ Result<uint16_t> UserPropListToNear(OP owner, uint16_t list) { return copyList(o
 void UserPropListFree(OP owner, uint16_t nearOffset) { freeList(owner, nearForm, nearOffset); }
 
 void UserPropListFreeHandle(OP owner, uint16_t list) { freeList(owner, handleForm, list); }
+
+}

@@ -19,8 +19,7 @@
 #include <algorithm>
 #include <cstring>
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 constexpr size_t lengthBytes = sizeof(uint16_t);
@@ -279,7 +278,7 @@ Result<bool> tellText(ENVPACKET* packet, OP owner, UserPropEntry entry, UserProp
 
 }
 
-Result<std::span<UserPropEntry>> classes::userPropEntriesIn(std::span<std::byte> list)
+Result<std::span<UserPropEntry>> userPropEntriesIn(std::span<std::byte> list)
 {
     auto* const head = reinterpret_cast<UserPropHead*>(list.data());
     if (list.size() < sizeof *head || list.size() < userPropListBytes(head->capacity) || head->count > head->capacity)
@@ -287,12 +286,12 @@ Result<std::span<UserPropEntry>> classes::userPropEntriesIn(std::span<std::byte>
     return std::span(reinterpret_cast<UserPropEntry*>(head + 1), head->count);
 }
 
-Result<std::span<UserPropEntry>> classes::userPropEntries(OP owner, uint16_t list)
+Result<std::span<UserPropEntry>> userPropEntries(OP owner, uint16_t list)
 {
     return list == noNearHandle ? std::span<UserPropEntry>() : userPropEntriesIn(recordOfNearHandle(owner, list));
 }
 
-Result<std::string_view> classes::userPropName(OP owner, const UserPropEntry& entry)
+Result<std::string_view> userPropName(OP owner, const UserPropEntry& entry)
 {
     const auto block = recordOfNearHandle(owner, entry.name);
     if (!block.data())
@@ -304,7 +303,7 @@ Result<std::string_view> classes::userPropName(OP owner, const UserPropEntry& en
     return text.substr(0, length);
 }
 
-Result<std::span<std::byte>> classes::userPropBlock(UserPropKind kind, std::span<std::byte> block)
+Result<std::span<std::byte>> userPropBlock(UserPropKind kind, std::span<std::byte> block)
 {
     size_t size = kind == UserPropKind::Huge ? sizeof(UserPropHuge) : lengthBytes;
     if (kind == UserPropKind::Near && size <= block.size())
@@ -314,7 +313,7 @@ Result<std::span<std::byte>> classes::userPropBlock(UserPropKind kind, std::span
     return block.first(size);
 }
 
-Result<std::vector<std::byte>> classes::loadUserProp(OP owner, const UserPropEntry& entry)
+Result<std::vector<std::byte>> loadUserProp(OP owner, const UserPropEntry& entry)
 {
     if (entry.kind != UserPropKind::Huge) {
         TRY_SET(const auto bytes, nearBytes(owner, entry));
@@ -326,8 +325,7 @@ Result<std::vector<std::byte>> classes::loadUserProp(OP owner, const UserPropEnt
     return bytes;
 }
 
-Status classes::storeUserProp(OP owner, uint16_t& list, const char* name, uint16_t hash,
-                              std::span<const std::byte> value)
+Status storeUserProp(OP owner, uint16_t& list, const char* name, uint16_t hash, std::span<const std::byte> value)
 {
     TRY_SET(UserPropEntry * entry, findEntry(owner, list, name, hash));
     // Most values are as long as the one before.
@@ -423,4 +421,6 @@ Result<int> UserPropEnumText(ENVPACKET* packet, OP owner, uint16_t list, UserPro
         if (!goOn)
             return 0;
     }
+}
+
 }

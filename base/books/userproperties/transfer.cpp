@@ -17,8 +17,7 @@
 
 #include <algorithm>
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 using Bytes = std::vector<std::byte>;
@@ -191,3 +190,5 @@ void editReferencesInUserProperties(OP owner, Stored<uint16_t>& list, const Edit
 }
 
 Result<uint16_t> UserPropReadStream(XFERSTREAM* stream, OP owner) { return read(stream, owner); }
+
+}

@@ -6,8 +6,7 @@
 #include "base/model/arguments.h"
 #include "base/model/walk.h"
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 Status walkEntry(const Walk& walk, UserPropEntry& entry)
@@ -51,4 +50,6 @@ Result<void> UserPropWalkRefs(OP owner, uint16_t list, uint32_t mode, WALKCTX* c
 Result<void> UserPropCheck(OP owner, uint16_t list, uint32_t mode, WALKCTX* context)
 {
     return UserPropWalkRefs(owner, list, MAKELONG(uint16_t(WalkMode::Check), HIWORD(mode)), context);
+}
+
 }

@@ -21,8 +21,7 @@
 
 #include <algorithm>
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 constexpr StdPropEnum borders[] = {
@@ -205,9 +204,9 @@ Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
 
 }
 
-bool classes::isViewerBorder(ARG style) { return std::ranges::count(borders, style, &StdPropEnum::value) != 0; }
+bool isViewerBorder(ARG style) { return std::ranges::count(borders, style, &StdPropEnum::value) != 0; }
 
-CaptionBar classes::decideCaptionBar(ViewerRecord& viewer)
+CaptionBar decideCaptionBar(ViewerRecord& viewer)
 {
     constexpr uint16_t oldCaptionStyle = 1, oldThinCaptionStyle = 0x20;
     if (viewer.captionBar == CaptionBar::Undecided)
@@ -251,3 +250,5 @@ Result<uint16_t> ViewerSetResourceRef(OP record, ResourceType type, uint16_t sto
 }
 
 std::span<const PropertyListEntry> viewerProperties() { return ownProperties; }
+
+}

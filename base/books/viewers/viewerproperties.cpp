@@ -18,8 +18,7 @@
 
 #include <algorithm>
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 enum class Tell : uint8_t { Never, Always, WhenChanged };
@@ -271,4 +270,6 @@ ARG ViewerGetProp(STATUS* status, OP viewer, Property property, ARG first, ARG s
 ARG ViewerSetProp(STATUS* status, OP viewer, Property property, ARG first, ARG second)
 {
     return deliver(status, [&] { return set(viewer, property, first, second); });
+}
+
 }

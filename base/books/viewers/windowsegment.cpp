@@ -15,8 +15,7 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 
-using namespace classes;
-
+namespace base {
 namespace {
 
 constexpr uint32_t idLimit = 0xFFFF0000;
@@ -174,4 +173,6 @@ Result<OH> WindowSegNew(ObjFile file, OP book)
     TRY(sendMessage(file, segment, StoreMessage::Initialise, book));
     undo.cancel();
     return segment;
+}
+
 }

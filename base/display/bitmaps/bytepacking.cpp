@@ -9,6 +9,7 @@
 
 #include <algorithm>
 
+namespace base {
 namespace {
 
 using Bytes = std::span<const std::byte>;
@@ -278,4 +279,6 @@ Result<Buffer> ImageLzUnpack(Bytes packed, size_t size)
         const size_t low = in.next(), high = in.next();
         return in.copy(((high & 0x0F) << 7 | (code & 0x7F)) + shortestCopy, (high >> 4 << 8 | low) + 1);
     });
+}
+
 }

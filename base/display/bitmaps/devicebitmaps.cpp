@@ -5,6 +5,7 @@
 #include "common/guards.h"
 #include "platform/image.h"
 
+namespace base {
 namespace {
 
 constexpr COLORREF black = RGB(0, 0, 0), white = RGB(255, 255, 255);
@@ -111,4 +112,6 @@ void deleteBitmaps(const MaskedBitmap& picture)
     for (const HBITMAP bitmap : {picture.image, picture.mask})
         if (bitmap)
             DeleteObject(bitmap);
+}
+
 }

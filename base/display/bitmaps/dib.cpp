@@ -5,6 +5,7 @@
 #include "base/model/resourcedata.h"
 #include "platform/image.h"
 
+namespace base {
 namespace {
 
 using Bytes = std::span<const std::byte>;
@@ -117,4 +118,6 @@ uint32_t DIBGetColors(const DibView& dib, std::span<COLORREF> colors)
         colors[i] =
             dib.colors.empty() ? RGB(level(i / cubeSide / cubeSide), level(i / cubeSide), level(i)) : dib.colors[i];
     return count;
+}
+
 }

@@ -7,6 +7,7 @@
 #include "common/records.h"
 #include "platform/image.h"
 
+namespace base {
 namespace {
 
 using Bytes = std::span<const std::byte>;
@@ -84,4 +85,6 @@ Result<std::vector<std::byte>> packedDibOf(HBITMAP bitmap)
     if (rows == 0)
         return Status::NoDrawingMemory;
     return packed;
+}
+
 }

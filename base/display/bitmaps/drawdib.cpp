@@ -7,8 +7,7 @@
 #include "common/guards.h"
 #include "platform/image.h"
 
-using namespace display;
-
+namespace base {
 namespace {
 
 // The caller vouches that there is as much as the header claims.
@@ -64,4 +63,6 @@ Result<void> DrawDIBTransparent(HDC hdc, const void* header, const void* bits, S
     TRY_SET(const MaskedBitmap picture, makeMaskedBitmap(dib, dib.size, colour));
     const AtExit free([&] { deleteBitmaps(picture); });
     return drawMaskedBitmap(hdc, to, picture, part);
+}
+
 }

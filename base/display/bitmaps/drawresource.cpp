@@ -11,8 +11,7 @@
 #include "base/model/dib.h"
 #include "platform/image.h"
 
-using namespace display;
-
+namespace base {
 namespace {
 
 void drawIcon(HDC hdc, const LockedPicture& icon, const RECT& pixels, const DRAWPASS* pass)
@@ -57,4 +56,6 @@ void DrawResource(HDC hdc, const RESSLOT* slot, const RECT* rect, Stretch stretc
         drawBitmap(hdc, *picture, *rect, stretch);
     else if (picture && slot->type <= ResourceType::Icon)
         drawIcon(hdc, *picture, toPixels(*rect), pass);
+}
+
 }

@@ -10,6 +10,7 @@
 #include "common/guards.h"
 #include "common/records.h"
 
+namespace base {
 namespace {
 
 using F = MetaFunction;
@@ -86,7 +87,7 @@ SIZE hiMetricSizeOfPicture(int mapMode, SIZE extent)
 
 Result<HBITMAP> MetafileToBitmap(const METAFILEPICT& picture, const RECT& rect)
 {
-    const RECT pixels = display::toPixels(rect);
+    const RECT pixels = toPixels(rect);
     const int width = std::max(pixels.right - pixels.left, 1), height = std::max(pixels.bottom - pixels.top, 1);
     const HBITMAP bitmap = CreateBitmap(width, height, 1, 32, nullptr);
     AtExit undo([&] { DeleteObject(bitmap); });
@@ -161,4 +162,6 @@ int GetBitmapInfoEnumMetaProc(HDC, HANDLETABLE*, METARECORD* record, int, LPARAM
         return !isAmong(drawingRecords, function);
     const Result<DibView> dib = stretchedDib(function, parameters);
     return dib && !std::exchange(*pointerIn<std::optional<SIZE>>(parameter), dib->size);
+}
+
 }

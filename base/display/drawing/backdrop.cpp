@@ -18,7 +18,7 @@
 #include "platform/image.h"
 #include "platform/window.h"
 
-namespace display {
+namespace base {
 namespace {
 
 struct Tiling {
@@ -198,10 +198,6 @@ std::vector<RECT> backdropTiles(BackdropStyle style, SIZE page, SIZE tile, const
     return tiles;
 }
 
-}
-
-using namespace display;
-
 Result<void> DrawLayerBackdrop(CDBINSTANCE* view, OP background, HRGN region, HDC hdc)
 {
     if (!showsSomething(view))
@@ -210,4 +206,6 @@ Result<void> DrawLayerBackdrop(CDBINSTANCE* view, OP background, HRGN region, HD
     fillWithPattern(backgroundOf(background), region, hdc);
     drawPicture(*view->view->lists, background, region, hdc);
     return Status::Ok;
+}
+
 }

@@ -12,7 +12,7 @@
 #include <new>
 #include <utility>
 
-namespace display {
+namespace base {
 namespace {
 
 void exchangeOwned(HGDIOBJ& owned, HGDIOBJ next)
@@ -50,9 +50,6 @@ template<class T> void setIfOther(HDC hdc, T& recorded, T value, T (*set)(HDC, T
 }
 
 }
-}
-
-using namespace display;
 
 DRAWCTX* NewDrawCtx()
 {
@@ -154,3 +151,5 @@ void DrawCtxSetBkColor(DRAWCTX* ctx, COLORREF colour)
 }
 
 void DrawCtxSetTextColor(DRAWCTX* ctx, COLORREF colour) { setIfOther(ctx->hdc, ctx->textColor, colour, SetTextColor); }
+
+}

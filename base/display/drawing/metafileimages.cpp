@@ -16,7 +16,7 @@
 
 #include <map>
 
-namespace display {
+namespace base {
 namespace {
 
 struct Image {
@@ -94,16 +94,16 @@ HBITMAP imageOfMetafile(const PictureRecord& picture, HMETAFILE metafile, const 
     return gdiRegistry.handleAt(index);
 }
 
-}
-
 void forgetMetafileImage(HMETAFILE metafile)
 {
-    if (const auto image = display::images.extract(metafile); image && image.mapped().index != 0)
+    if (const auto image = images.extract(metafile); image && image.mapped().index != 0)
         GdiRegDeleteObject(gdiRegistry, image.mapped().index);
 }
 
 void forgetMetafileImages()
 {
-    while (!display::images.empty())
-        forgetMetafileImage(display::images.begin()->first);
+    while (!images.empty())
+        forgetMetafileImage(images.begin()->first);
+}
+
 }

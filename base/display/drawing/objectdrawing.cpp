@@ -12,7 +12,7 @@
 #include "base/tables/storemessage.h"
 #include "platform/window.h"
 
-namespace display {
+namespace base {
 namespace {
 
 HGDIOBJ heldOr(OP object, uint8_t indexOffset, HGDIOBJ stock)
@@ -97,10 +97,6 @@ ObjectColours coloursOf(OP object)
     return {graphic.stroke(), graphic.fill(), graphic.stroke()};
 }
 
-}
-
-using namespace display;
-
 void GraphicDraw(DRAWPASS* pass, OP object, ARG argument)
 {
     const CLASSROW& row = ClassRowOfObject(object);
@@ -118,4 +114,6 @@ void GraphicDraw(DRAWPASS* pass, OP object, ARG argument)
     (void)sendMessage(object, StoreMessage::Draw, pass, argument);
     if (!row.has(Behaviour::Text))
         graphic.damaged = false;
+}
+
 }

@@ -9,7 +9,7 @@
 #include "base/tables/objectclass.h"
 #include "common/guards.h"
 
-namespace display {
+namespace base {
 namespace {
 
 constexpr COLORREF colourBits = 0xFFFFFF;
@@ -22,9 +22,6 @@ Stored<COLORREF>& colourOf(OP record, ColorRole role)
 }
 
 }
-}
-
-using namespace display;
 
 // A record that holds no index gets one when it is next prepared.
 Result<void> GraphicUpdatePenBrush(OP record, int style, int pattern)
@@ -70,4 +67,6 @@ Result<void> GraphicSetColor(OP object, COLORREF colour, ColorRole role)
     if (!updated)
         colourOf(object, role) = before;
     return updated;
+}
+
 }

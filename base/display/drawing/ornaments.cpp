@@ -12,7 +12,7 @@
 #include "platform/window.h"
 #include "util/units.h"
 
-using namespace display;
+namespace base {
 
 RECT DrawFrameRect(DRAWCTX* ctx, const RECT& rect, Shadow shadow)
 {
@@ -66,4 +66,6 @@ void DrawLineEnd(DRAWPASS* pass, OP object, LineEnd end, POINT from, POINT tip)
         Polyline(hdc, head.corners, head.count);
     else
         Polygon(hdc, head.corners, head.count);
+}
+
 }

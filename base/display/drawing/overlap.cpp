@@ -13,7 +13,7 @@
 #include "base/model/textrecords.h"
 #include "base/tables/classkinds.h"
 
-namespace display {
+namespace base {
 namespace {
 
 RECT lessOnePixel(const RECT& rect)
@@ -69,9 +69,6 @@ void markFieldsInRect(OP layer, std::span<const uint16_t> objects, const RECT& r
 }
 
 }
-}
-
-using namespace display;
 
 bool MarkObjectOverlapped(CDBINSTANCE* view, OP field, Level column)
 {
@@ -123,4 +120,6 @@ bool RectHitsLaterObjects(OP layer, std::span<const uint16_t> objects, const REC
         return covered.left < rect.right && rect.left < covered.right && covered.top < rect.bottom
             && rect.top < covered.bottom;
     });
+}
+
 }

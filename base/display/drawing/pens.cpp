@@ -17,7 +17,7 @@
 #include <map>
 #include <optional>
 
-namespace display {
+namespace base {
 namespace {
 
 constexpr int patternSide = 8;
@@ -133,10 +133,6 @@ COLORREF forOutput(COLORREF colour)
     return (modeOfPrinting() & (PRINT_ON | PRINT_COLOURS)) == PRINT_ON ? GammaGreyColor(colour) : colour;
 }
 
-}
-
-using namespace display;
-
 uint16_t LockPen(int style, COLORREF colour)
 {
     if (!IsValidPenStyle(style))
@@ -203,4 +199,6 @@ COLORREF GammaGreyColor(COLORREF colour)
     const int brightness = (30 * red + 59 * green + 11 * blue) / 100;
     const int level = int(255 * std::pow(brightness / 255.0, gammaFactor() / 255.0) + 0.5);
     return RGB(level, level, level);
+}
+
 }

@@ -16,7 +16,7 @@
 #include "platform/memory.h"
 #include "platform/metafile.h"
 
-namespace display {
+namespace base {
 namespace {
 
 // Its function and its size come first, in words.
@@ -104,11 +104,8 @@ void showMetafile(const PictureRecord& picture, HMETAFILE metafile, const DRAWPA
 }
 
 }
-}
 
-using namespace display;
-
-void display::mapToBounds(const PictureRecord& picture, HDC hdc)
+void mapToBounds(const PictureRecord& picture, HDC hdc)
 {
     const RECT bounds = widened(picture.bounds), pixels = toPixels(bounds), source = widened(picture.source);
     // For a metafile that doesn't set its window itself.
@@ -184,4 +181,6 @@ int DrawPictureCallback(HDC hdc, HANDLETABLE* objects, METARECORD* record, int o
         play();
     }
     return 1;
+}
+
 }

@@ -20,6 +20,7 @@
 
 #include <functional>
 
+namespace base {
 namespace {
 
 constexpr uint8_t clipEmbedded = 0x80;
@@ -394,4 +395,6 @@ Result<int> BookFontResourceList(HGLOBAL* list, uint16_t book)
     std::ranges::copy(entries, reinterpret_cast<EmbeddedFontList::Entry*>(head + 1));
     GlobalUnlock(*list);
     return 1;
+}
+
 }

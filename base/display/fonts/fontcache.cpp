@@ -18,8 +18,7 @@
 #include <deque>
 #include <optional>
 
-using namespace display;
-
+namespace base {
 namespace {
 
 constexpr size_t mostFonts = UINT16_MAX;  // that an index names
@@ -251,4 +250,6 @@ int FreePrinterFonts(HDC screen)
     tables.swappedBack = false;
     SetConversionDC(screen);
     return 1;
+}
+
 }

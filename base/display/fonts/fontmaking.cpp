@@ -15,8 +15,7 @@
 #include "util/language.h"
 #include "util/units.h"
 
-namespace display {
-
+namespace base {
 namespace {
 
 constexpr int unitsPerInch = 1440, unitsPerPoint = 20;

@@ -10,7 +10,7 @@
 #include "base/tables/classkinds.h"
 #include "util/units.h"
 
-namespace display {
+namespace base {
 namespace {
 
 // Pixels before the left and top sides, and behind the right and bottom ones.
@@ -63,10 +63,6 @@ RECT toTwips(const RECT& pixels)
     return {pixels.left * pixel.cx, pixels.top * pixel.cy, pixels.right * pixel.cx, pixels.bottom * pixel.cy};
 }
 
-}
-
-using namespace display;
-
 void PageToClientPoints(POINT* pixels, const POINT* points, size_t count)
 {
     std::transform(points, points + count, pixels, pageToClientPoint);
@@ -102,4 +98,6 @@ RECT GraphicGetDrawRect(OP object)
             return boundsWith(object, overhangOfPen(object));
     }
     return GraphicGetBounds(object);
+}
+
 }

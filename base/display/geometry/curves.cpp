@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 
-namespace display {
+namespace base {
 namespace {
 
 constexpr int mostHalvings = 4;
@@ -52,9 +52,6 @@ void addBow(std::vector<POINT>& line, POINT start, POINT control, POINT end, int
 }
 
 }
-}
-
-using namespace display;
 
 std::vector<POINT> flattenCurve(std::span<const POINT> points)
 {
@@ -66,4 +63,6 @@ std::vector<POINT> flattenCurve(std::span<const POINT> points)
     if (points.size() % 2 == 0)
         line.push_back(points.back());
     return line;
+}
+
 }

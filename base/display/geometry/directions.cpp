@@ -7,7 +7,7 @@
 
 #include <cmath>
 
-namespace display {
+namespace base {
 namespace {
 
 constexpr int twipsPerLineEndSize = 10;
@@ -21,9 +21,6 @@ int notchDepth(int64_t length)
 }
 
 }
-}
-
-using namespace display;
 
 uint16_t LineAngle(POINT16 from, POINT16 to)
 {
@@ -91,4 +88,6 @@ Arrowhead ArrowPoints(POINT base, POINT tip, int kind)
 POINT ArrowNotchPoint(POINT base, POINT vector)
 {
     return {base.x + notchDepth(vector.x), base.y + notchDepth(vector.y)};
+}
+
 }

@@ -7,7 +7,7 @@
 #include "base/display/inner/shapes.h"
 #include "base/model/vertices.h"
 
-namespace display {
+namespace base {
 namespace {
 
 int mapped(int place, int fromStart, int fromEnd, int toStart, int toEnd)
@@ -62,10 +62,6 @@ RECT16 innerBounds(OP object)
     RectInsetByLineEnds(object, &inner);
     return inner;
 }
-
-}
-
-using namespace display;
 
 RECT16 BoundsOfPoints16(std::span<const POINT16> points)
 {
@@ -185,4 +181,6 @@ void RectInsetByLineEnds(OP object, RECT16* rect)
     rect->top = std::min(rect->top, outer.bottom);
     rect->right = std::max(rect->right, rect->left);
     rect->bottom = std::max(rect->bottom, rect->top);
+}
+
 }

@@ -14,7 +14,7 @@
 #include "base/value/stack.h"
 #include "pcode/property.h"
 
-namespace display {
+namespace base {
 namespace {
 
 // makeElement(index, VALUE*) answers whether it could.
@@ -109,9 +109,9 @@ Result<void> setVertices(OP object, std::span<const POINT> points)
     if (isSweep(object)) {
         storeMappedVertices(object);
         const POINT ends[] = {onEllipse(object, points[0]), onEllipse(object, points[1])};
-        storeVertices(object, ends);
+        moveVertices(object, ends);
     } else {
-        storeVertices(object, points);
+        moveVertices(object, points);
     }
     GraphicRecalcBounds(object);
     return Status::Ok;
@@ -172,9 +172,6 @@ Result<ARG> setProp(OP object, Property property, ARG first, ARG second)
 }
 
 }
-}
-
-using namespace display;
 
 ARG GraphicVertexGetProp(STATUS* status, OP object, Property property, ARG first, ARG second)
 {
@@ -210,4 +207,6 @@ Result<VALUE> listOfKeywords(ENVPACKET* packet, TypeCode type, std::span<const u
 {
     return newStack(packet, keywords.size(),
                     [&](size_t i, VALUE* out) { return VALUEnewKEYWORD(packet, out, type, keywords[i]); });
+}
+
 }

@@ -12,7 +12,7 @@
 #include "base/model/vertices.h"
 #include "base/tables/storemessage.h"
 
-namespace display {
+namespace base {
 namespace {
 
 constexpr size_t mostVerticesAtOnce = 511;
@@ -108,7 +108,7 @@ void dragLastVertex(OP object, Drag drag)
     dragged = {dragged.x + drag.by.x, dragged.y + drag.by.y};
     if (drag.centred && isLine(object))
         points[0] = {points[0].x - drag.by.x, points[0].y - drag.by.y};
-    storeVertices(object, points);
+    moveVertices(object, points);
 }
 
 void dragNew(OP object, Drag drag)
@@ -116,7 +116,7 @@ void dragNew(OP object, Drag drag)
     if (drag.first && GraphicGetVertexCount(object) >= 2) {
         const RECT16 bounds = graphicOf(object).bounds;
         const POINT corners[] = {{bounds.left, bounds.top}, {bounds.right, bounds.bottom}};
-        storeVertices(object, corners);
+        moveVertices(object, corners);
     }
     if (isSweep(object))
         dragArc(object, drag);
@@ -158,7 +158,7 @@ Result<void> moveVertex(OP object, int index, POINT to)
     storeMappedVertices(object);
     std::vector<POINT> points = MapPointsBetweenRects(GraphicGetVertices(object), {}, {});
     points[size_t(index)] = isSweep(object) ? onEllipse(object, to) : to;
-    storeVertices(object, points);
+    moveVertices(object, points);
     GraphicRecalcBounds(object);
     return Status::Ok;
 }
@@ -185,7 +185,7 @@ void boundsFromVertices(OP object, TellGroup tell)
 void storeMappedVertices(OP object)
 {
     if (!isSweep(object)) {
-        storeVertices(object, GraphicMapVertices(object));
+        moveVertices(object, GraphicMapVertices(object));
         return;
     }
     const Sweep mapped = mappedSweep(object);
@@ -196,7 +196,7 @@ void storeMappedVertices(OP object)
     sweep.points[1] = mapped.end;
 }
 
-void storeVertices(OP object, std::span<const POINT> points)
+void moveVertices(OP object, std::span<const POINT> points)
 {
     if (const VertexList* const list = vertexListOf(object)) {
         std::ranges::transform(points, static_cast<Stored<POINT16>*>(ObjNearToOP(object, list->block)), narrowed);
@@ -225,15 +225,11 @@ void followBounds(OP object, TellGroup tell)
     const POINT16 side = handleSides[lineOf(object).direction % std::size(handleSides)];
     const POINT ends[] = {{side.x > 0 ? inner.left : inner.right, side.y > 0 ? inner.top : inner.bottom},
                           {side.x > 0 ? inner.right : inner.left, side.y > 0 ? inner.bottom : inner.top}};
-    storeVertices(object, ends);
+    moveVertices(object, ends);
     // At another angle the arrowheads need other room. The direction stays, for when it is stretched again.
     if (lineOf(object).ends.present)
         boundsFromVertices(object, tell);
 }
-
-}
-
-using namespace display;
 
 ARG GraphicReshapeMsg(STATUS* status, OP object, StoreMessage message, ARG first, ARG second)
 {
@@ -310,7 +306,9 @@ Result<void> GraphicSetVertexList(OP object, std::span<const POINT> points)
             list->block ? resizeNearBlock(object, list->block, size)
                         : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
     list->count = uint16_t(points.size());
-    storeVertices(object, points);
+    moveVertices(object, points);
     GraphicRecalcBounds(object);
     return Status::Ok;
+}
+
 }

@@ -18,7 +18,7 @@
 
 #include <ranges>
 
-namespace display {
+namespace base {
 namespace {
 
 constexpr int tolerancePixels = 2;
@@ -146,8 +146,7 @@ Result<uint16_t> hitTest(OP layer, CDBID handle, HITINFO& hit)
 }
 
 }
-}
-
-using namespace display;
 
 Result<uint16_t> HitTestView(OP layer, uint16_t instance, HITINFO* hit) { return hitTest(layer, instance, *hit); }
+
+}

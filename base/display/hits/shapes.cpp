@@ -11,7 +11,7 @@
 
 #include <cmath>
 
-namespace display {
+namespace base {
 namespace {
 
 constexpr int fullTurn = 360 * 128;

@@ -5,7 +5,7 @@
 
 #include <vector>
 
-namespace display {
+namespace base {
 
 enum class BackdropStyle : uint16_t {
     None,

@@ -4,7 +4,7 @@
 #include "base/display/draw.h"
 #include "base/display/inner/views.h"
 
-namespace display {
+namespace base {
 
 // The objects of the pass's column where its level is damaged. With a background,
 // its backdrop comes first.

@@ -3,7 +3,7 @@
 
 #include "base/display/fontcache.h"
 
-namespace display {
+namespace base {
 
 constexpr int firstLeadByte = 0x81;
 

@@ -6,7 +6,7 @@
 
 #include <span>
 
-namespace display {
+namespace base {
 
 // The screen's bitmaps have that many bits for each pixel, in one plane.
 int screenBitsPerPixel();

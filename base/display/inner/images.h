@@ -10,7 +10,7 @@
 #include "base/display/draw.h"
 #include "base/display/view.h"
 
-namespace display {
+namespace base {
 
 // A bitmap to draw on.
 class LevelImage {
@@ -37,18 +37,14 @@ struct HeldLayers {
     bool authorMode = false;
 };
 
-}
-
 struct LEVELIMAGES {
     ImageModel requested = ImageModel::OneImage, model = ImageModel::NotSetUp;
-    std::unique_ptr<display::LevelImage> composed, backgroundAlone;  // images 0 and 1
+    std::unique_ptr<LevelImage> composed, backgroundAlone;  // images 0 and 1
     DAMAGE backgroundDamage, pageDamage;
-    display::HeldLayers held;
+    HeldLayers held;
     // Else level 0 has no objects and isn't drawn: level 1 begins with the backdrop.
     bool backgroundIsDrawn = false;
 };
-
-namespace display {
 
 ImageModel modelOfNumber(unsigned number);
 

@@ -3,7 +3,7 @@
 
 #include "base/model/picture.h"
 
-namespace display {
+namespace base {
 
 // The metafile's units become the bounds, wherever the client has put the page and however large it shows it.
 void mapToBounds(const PictureRecord& picture, HDC hdc);

@@ -8,7 +8,7 @@
 
 #include <vector>
 
-namespace display {
+namespace base {
 
 struct PlacedObject {
     OP object;  // holds all of its class's record

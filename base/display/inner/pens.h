@@ -3,7 +3,7 @@
 
 #include "common/types.h"
 
-namespace display {
+namespace base {
 
 // Not shared: the caller's to delete.
 HPEN makeStylePen(int style, int widthPixels, COLORREF colour);

@@ -3,7 +3,7 @@
 
 #include "common/types.h"
 
-namespace display {
+namespace base {
 
 constexpr RECT rectOfSize(SIZE size) { return {0, 0, size.cx, size.cy}; }
 

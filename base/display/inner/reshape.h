@@ -4,7 +4,7 @@
 #include "base/display/inner/shapes.h"
 #include "common/result.h"
 
-namespace display {
+namespace base {
 
 enum class TellGroup : bool { No, Yes };
 
@@ -16,7 +16,7 @@ void boundsFromVertices(OP object, TellGroup tell);
 void storeMappedVertices(OP object);
 
 // Over the stored ones; there are no more than of those.
-void storeVertices(OP object, std::span<const POINT> points);
+void moveVertices(OP object, std::span<const POINT> points);
 
 // Where a ray from the centre through the point meets the stored ellipse.
 POINT onEllipse(OP arcOrPie, POINT point);

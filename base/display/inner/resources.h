@@ -6,9 +6,9 @@
 #include "base/model/resourcedata.h"
 #include "base/model/resourcerecords.h"
 
-struct BookEntry;
+namespace base {
 
-namespace resmgr {
+struct BookEntry;
 
 using Bytes = std::span<const std::byte>;
 

@@ -4,7 +4,7 @@
 #include "base/display/geometry.h"
 #include "base/tables/classkinds.h"
 
-namespace display {
+namespace base {
 
 inline LineRecord& lineOf(OP line) { return *static_cast<LineRecord*>(line); }
 inline SweepRecord& sweepOf(OP arcOrPie) { return *static_cast<SweepRecord*>(arcOrPie); }

@@ -4,7 +4,7 @@
 
 #include "base/display/pens.h"
 
-namespace display {
+namespace base {
 
 constexpr uint64_t stockPatterns[] = {
     0x77FFFFFF77FFFFFF, 0x77FFDFFF77FFFDFF, 0x55FFDDFF55FFDDFF, 0x55FF55FF55FF55FF,  // 1

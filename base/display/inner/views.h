@@ -5,7 +5,7 @@
 #include "base/model/instance.h"
 #include "base/model/stored.h"
 
-namespace display {
+namespace base {
 
 inline bool showsSomething(const CDBINSTANCE* view) { return view && view->view->hasLevels(); }
 

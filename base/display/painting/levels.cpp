@@ -10,7 +10,7 @@
 #include "base/display/pens.h"
 #include "base/model/layer.h"
 
-namespace display {
+namespace base {
 
 Result<void> DrawLevelObjects(DRAWPASS pass, const ShownLayers& layers, OP backdropOf)
 {

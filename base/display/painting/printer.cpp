@@ -11,7 +11,7 @@
 
 #include <strings.h>
 
-namespace display {
+namespace base {
 namespace {
 
 uint16_t printMode = 0;
@@ -63,9 +63,6 @@ Result<void> print(CDBINSTANCE& instance, HDC printer)
 }
 
 }
-}
-
-using namespace display;
 
 void IMPrintDrawLevels(PAINTREC* record, const RECT*, uint32_t)
 {
@@ -88,4 +85,6 @@ uint16_t PrinterProbe(uint16_t mode, HDC printer)
     if (hidesItsCapabilities(printer))
         mode |= PRINT_CAPS_FAIL;
     return mode;
+}
+
 }

@@ -14,7 +14,7 @@
 
 #include <ranges>
 
-namespace display {
+namespace base {
 namespace {
 
 void ViewNotifyPaint(CDBINSTANCE& view, HDC hdc, PAINTPROC callback, PaintRequest request, const RECT& rect)
@@ -120,10 +120,6 @@ void ViewRepaint(CDBINSTANCE& view, HDC hdc)
         ViewNotifyPaint(view, hdc, IMDrawLevels, {.view = view.handle}, box);
 }
 
-}
-
-using namespace display;
-
 void CdbSyncScreens(STATUS* status, uint16_t instance)
 {
     answer(status, [&]() -> Result<void> {
@@ -214,4 +210,6 @@ int IMDeleteCachedSBBitmap()
     }
     strip = {.tallestPagePixels = strip.tallestPagePixels};
     return 1;
+}
+
 }

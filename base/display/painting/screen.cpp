@@ -18,7 +18,7 @@
 #include "platform/window.h"
 #include "util/messages.h"
 
-namespace display {
+namespace base {
 namespace {
 
 bool passIsRunning = false, warnedOfMemory = false;
@@ -183,10 +183,6 @@ void undeferOtherViews(const CDBINSTANCE* drawing, const DRAWLISTS& lists)
     }
 }
 
-}
-
-using namespace display;
-
 void IMDrawLevels(PAINTREC* record, const RECT* rect, uint32_t)
 {
     const SavedContext saved;
@@ -204,4 +200,6 @@ void IMDrawLevels(PAINTREC* record, const RECT* rect, uint32_t)
         if (RECT unpainted = std::exchange(view.view->unpainted, {}); !isEmpty(unpainted))
             InstNotifyClient(&view, Notice::AreaUnpainted, &unpainted);
     }
+}
+
 }

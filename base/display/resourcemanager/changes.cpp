@@ -12,8 +12,7 @@
 #include "base/tables/notice.h"
 #include "base/tables/storemessage.h"
 
-using namespace resmgr;
-
+namespace base {
 namespace {
 
 // A block that a filter has made, or one of the caller's.
@@ -113,7 +112,7 @@ Result<RESREF> add(uint16_t book, ResourceType type, const char* name, ResourceS
 
 }
 
-void resmgr::tellViewers(const Place& place)
+void tellViewers(const Place& place)
 {
     if (const BookEntry* const book = BookFindByNumber(place.file)) {
         const SavedContext saved;
@@ -122,7 +121,7 @@ void resmgr::tellViewers(const Place& place)
     }
 }
 
-Status resmgr::replaceData(const RESREF& resource, HGLOBAL data)
+Status replaceData(const RESREF& resource, HGLOBAL data)
 {
     TRY_SET(const Place place, placeOf(resource));
     TRY(sendToTable(place.file, place.type, StoreMessage::ReplaceResourceData, place.id, data));
@@ -135,14 +134,14 @@ Status resmgr::replaceData(const RESREF& resource, HGLOBAL data)
     return Status::Ok;
 }
 
-Status resmgr::replaceByBlock(const RESREF& resource, HGLOBAL data)
+Status replaceByBlock(const RESREF& resource, HGLOBAL data)
 {
     const LockedGlobal locked(data);
     const auto* const header = recordIn<RESDATAHEADER>(locked.bytes());
     return header && header->type == resource.type ? replaceData(resource, data) : Status::WrongResourceType;
 }
 
-Result<uint16_t> resmgr::addData(ObjFile file, ResourceType type, const char* name, Bytes data)
+Result<uint16_t> addData(ObjFile file, ResourceType type, const char* name, Bytes data)
 {
     return IconResNew(file, type, name, uint32_t(data.size()), data.data());
 }
@@ -211,4 +210,6 @@ void ResMgrDelete(STATUS* status, const RESREF* resource)
         tellViewers(place);
         return {};
     });
+}
+
 }

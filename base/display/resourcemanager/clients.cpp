@@ -11,7 +11,7 @@
 #include "base/value/heap.h"
 #include "common/guards.h"
 
-using namespace resmgr;
+namespace base {
 
 struct ResourceClient {
     CDBID instance = 0;
@@ -143,4 +143,6 @@ FilterError ResMgrStatusCode(STATUS status)
         if (status == known)
             return code;
     return FilterError::Cancelled;
+}
+
 }

@@ -5,6 +5,7 @@
 #include "base/model/handlercache.h"
 #include "base/model/scripts.h"
 
+namespace base {
 namespace {
 
 using Bytes = std::span<const std::byte>;
@@ -87,4 +88,6 @@ Result<GlobalBlock> makeBitmapData(const DibView& dib, const std::optional<CHROM
     return makeResourceData(ResourceType::Bitmap,
                             {bytesOfRecord(file), dib.info, dib.bits, key ? bytesOfRecord(*key) : Bytes()},
                             key ? RESDATAHEADER::extendedVersion : RESDATAHEADER::currentVersion);
+}
+
 }

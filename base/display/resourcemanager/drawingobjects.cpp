@@ -11,8 +11,7 @@
 
 #include <map>
 
-using namespace resmgr;
-
+namespace base {
 namespace {
 
 struct CacheEntry : LockedPicture {
@@ -119,4 +118,6 @@ void ResMgrFlushGDICache(ObjFile file, std::optional<ResourceType> type, uint16_
         if (entry.file == file && (!type || entry.resource.type == *type)
             && (storedId == 0 || entry.resource.id + 1 == storedId))
             entry.isStale = true;
+}
+
 }

@@ -11,8 +11,7 @@
 
 #include <cstring>
 
-using namespace resmgr;
-
+namespace base {
 namespace {
 
 // Among the library's texts.
@@ -62,4 +61,6 @@ Result<void> ResMgrLaunchEditor(const RESMSG* request)
         return Status::EditorNotStarted;
     BookNewRefVALUE(book);  // the editor was told its number
     return {};
+}
+
 }

@@ -8,6 +8,7 @@
 
 #include <cstring>
 
+namespace base {
 namespace {
 
 constexpr uint32_t commonFlags = OFN_EXPLORER | OFN_ENABLETEMPLATE | OFN_ENABLEHOOK | OFN_SHOWHELP | OFN_HIDEREADONLY;
@@ -64,4 +65,6 @@ int ResMgrChooseFile(STATUS* status, ResourceFileChoice* choice)
         choice->interlaced = data.interlace;
         return 1;
     });
+}
+
 }

@@ -5,8 +5,7 @@
 #include "platform/module.h"
 #include "platform/separators.h"
 
-using namespace resmgr;
-
+namespace base {
 namespace {
 
 std::array<const RESTYPEINFO*, resourceTypeCount> filters;
@@ -53,7 +52,7 @@ Result<const RESTYPEINFO*> filterOf(ResourceType type)
 
 }
 
-Result<ARG> resmgr::callFilter(FILTERPARAM& call)
+Result<ARG> callFilter(FILTERPARAM& call)
 {
     const Result<const RESTYPEINFO*> filter = filterOf(call.type);
     call.error = filter ? FilterError::None : FilterError::NoFilter;
@@ -63,7 +62,7 @@ Result<ARG> resmgr::callFilter(FILTERPARAM& call)
     return result;
 }
 
-Result<GlobalBlock> resmgr::blockFromFilter(FILTERPARAM call)
+Result<GlobalBlock> blockFromFilter(FILTERPARAM call)
 {
     TRY_SET(const ARG block, callFilter(call));
     if (!block)
@@ -71,7 +70,7 @@ Result<GlobalBlock> resmgr::blockFromFilter(FILTERPARAM call)
     return GlobalBlock(HGLOBAL(block));
 }
 
-Result<HANDLE> resmgr::makeObject(ResourceType type, Bytes data)
+Result<HANDLE> makeObject(ResourceType type, Bytes data)
 {
     FILTERPARAM call{.type = type, .message = FilterMessage::MakeObject, .resource = data};
     TRY_SET(const ARG object, callFilter(call));
@@ -97,4 +96,6 @@ void ResMgrShutdownTypes()
     for (const RESTYPEINFO*& slot : filters)
         if (const RESTYPEINFO* const filter = std::exchange(slot, nullptr))
             tell(*filter, FilterMessage::Exit);
+}
+
 }

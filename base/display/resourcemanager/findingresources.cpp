@@ -9,8 +9,7 @@
 #include "base/tables/storemessage.h"
 #include "platform/text.h"
 
-using namespace resmgr;
-
+namespace base {
 namespace {
 
 constexpr uint16_t noId = 0xFFFF;
@@ -68,33 +67,33 @@ Result<GlobalBlock> extract(const RESREF& resource)
 
 }
 
-Result<BookEntry*> resmgr::bookEntryOf(uint16_t book)
+Result<BookEntry*> bookEntryOf(uint16_t book)
 {
     if (BookEntry* const entry = bookEntryOf(bookOfResource({.book = book})))
         return entry;
     return Status::NotFound;
 }
 
-Result<Place> resmgr::placeOf(const RESREF& resource)
+Result<Place> placeOf(const RESREF& resource)
 {
     TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, resource.book));
     return Place{file, resource.type, resource.id};
 }
 
-uint16_t resmgr::bookOfFile(ObjFile file)
+uint16_t bookOfFile(ObjFile file)
 {
     const BookEntry* const book = BookFindByNumber(file);
     return book ? book->number : 0;
 }
 
-Result<ARG> resmgr::sendToTable(ObjFile file, ResourceType type, StoreMessage message, Argument first, Argument second)
+Result<ARG> sendToTable(ObjFile file, ResourceType type, StoreMessage message, Argument first, Argument second)
 {
     TRY_SET(const OH table, ResMgrGetTypeDir(file, type));
     TRY_SET(const RecordLock lock, lockRecord(file, table, ObjectClass::ResourceTable));
     return sendMessage(lock.op(), message, first, second);
 }
 
-Result<RecordLock> resmgr::lockResource(const Place& place)
+Result<RecordLock> lockResource(const Place& place)
 {
     if (Result<RecordLock> lock = lockAsItIs(place); !lock || isCurrent(*lock))
         return lock;
@@ -104,7 +103,7 @@ Result<RecordLock> resmgr::lockResource(const Place& place)
     return upgraded ? lockAsItIs(place) : Status::Damaged;
 }
 
-Result<HeldData> resmgr::holdData(const Place& place)
+Result<HeldData> holdData(const Place& place)
 {
     HeldData data;
     TRY_SET(data.lock, lockResource(place));
@@ -116,13 +115,13 @@ Result<HeldData> resmgr::holdData(const Place& place)
     return data;
 }
 
-Result<GlobalBlock> resmgr::copyData(const Place& place)
+Result<GlobalBlock> copyData(const Place& place)
 {
     TRY_SET(const RecordLock lock, lockResource(place));
     return copyOf(lock);
 }
 
-Result<GlobalBlock> resmgr::copyDataFor(uint16_t book, const Place& place)
+Result<GlobalBlock> copyDataFor(uint16_t book, const Place& place)
 {
     TRY_SET(const BookEntry* const target, bookEntryOf(book));
     if (place.type == ResourceType::SharedScript && mustLeaveScripts(*BookFindByNumber(place.file), *target))
@@ -130,7 +129,7 @@ Result<GlobalBlock> resmgr::copyDataFor(uint16_t book, const Place& place)
     return copyData(place);
 }
 
-Result<std::string> resmgr::nameOf(const Place& place)
+Result<std::string> nameOf(const Place& place)
 {
     std::string name;
     TRY(sendToTable(place.file, place.type, StoreMessage::GetResourceName, place.id, &name));
@@ -244,4 +243,6 @@ HANDLE ResMgrExtractGDI(STATUS* status, ResourceType type, uint16_t id, uint16_t
         TRY_SET(const GlobalBlock data, extract({type, id, book}));
         return makeObject(type, data.bytes());
     });
+}
+
 }

@@ -9,8 +9,7 @@
 #include "base/model/requests.h"
 #include "base/tables/storemessage.h"
 
-using namespace resmgr;
-
+namespace base {
 namespace {
 
 // The stored id, counted as a use. `bring` answers the stored id of a resource in the target.
@@ -28,7 +27,7 @@ Result<uint16_t> storedIdOf(Result<uint16_t> id) { return id ? Result(uint16_t(*
 
 }
 
-Result<uint16_t> resmgr::findOrCopy(uint16_t book, const RESREF& source)
+Result<uint16_t> findOrCopy(uint16_t book, const RESREF& source)
 {
     if (source.book == book)
         return uint16_t(source.id + 1);
@@ -69,4 +68,6 @@ Result<uint16_t> remapResourceBlock(ObjFile target, RESREMAP* table, ResourceTyp
 {
     return remap(target, table, type, oldStoredId,
                  [&] { return storedIdOf(addData(target, type, nullptr, LockedGlobal(data).bytes())); });
+}
+
 }

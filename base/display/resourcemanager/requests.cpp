@@ -12,8 +12,7 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 
-using namespace resmgr;
-
+namespace base {
 namespace {
 
 using R = ResourceRequest;
@@ -275,4 +274,6 @@ Result<HGLOBAL> DIBSendToBitmapHandler(const DibView* dib, COLORREF chromaColor,
     TRY_SET(const ARG made,
             sendRequest(requestAbout({.type = ResourceType::Bitmap}, R::FromDib, toArg(dib), 0, toArg(&key))));
     return HGLOBAL(made);
+}
+
 }

@@ -10,8 +10,7 @@
 #include "base/value/typecodes.h"
 #include "pcode/property.h"
 
-using namespace resmgr;
-
+namespace base {
 namespace {
 
 Result<RecordLock> lockOf(const RESREF& resource)
@@ -114,4 +113,6 @@ COLORREF ResMgrGetChromaColor(STATUS* status, const RESREF* bitmap)
 void ResMgrSetChromaColor(STATUS* status, COLORREF color, const RESREF* bitmap)
 {
     answer(status, [&] { return changeChromaKey(*bitmap, [&](CHROMAKEYINFO& key) { key.color = color; }); });
+}
+
 }

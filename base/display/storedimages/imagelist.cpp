@@ -27,7 +27,7 @@
 #include "platform/image.h"
 #include "platform/time.h"
 
-namespace display {
+namespace base {
 namespace {
 
 constexpr char listName[] = ":IMAGELIST";
@@ -236,10 +236,6 @@ Status enterImage(OP layer, uint32_t stamp, SIZE pixels, std::span<const std::by
     return Status::Ok;
 }
 
-}
-
-using namespace display;
-
 Result<bool> LevelImageFromStored(HDC image, OP layer, SIZE pixels)
 {
     TRY_SET(const RecordLock background, lockBackgroundOf(layer));
@@ -266,7 +262,7 @@ uint32_t imageStamp(OP background)
     const auto add = [&](uint32_t number) { looks += number * (factor += 0x10002); };
     const ObjFile file = fileOfRecord(background);
     const auto addChangesOf = [&](ResourceType type) {
-        const auto changes = resmgr::sendToTable(file, type, StoreMessage::GetResourceChanges, allResources);
+        const auto changes = sendToTable(file, type, StoreMessage::GetResourceChanges, allResources);
         add(changes ? uint32_t(*changes) : 0);
     };
     for (const ResourceType type : {ResourceType::Bitmap, ResourceType::Cursor, ResourceType::Icon})
@@ -283,8 +279,8 @@ uint32_t imageStamp(OP background)
         add(MAKELONG(bookOf(book).wordWrapUnitsLow, bookOf(book).wordWrapUnits));
     // Texts may have been drawn in other letters before the book had its fonts.
     addChangesOf(ResourceType::Font);
-    for (int i = 0; const auto font = resmgr::sendToTable(file, ResourceType::Font, StoreMessage::FindResourceId,
-                                                          ResourceBy::Position, i);
+    for (int i = 0;
+         const auto font = sendToTable(file, ResourceType::Font, StoreMessage::FindResourceId, ResourceBy::Position, i);
          i++)
         add(uint32_t(*font) + 1);
     return backgroundOf(background).imageStamp + looks;
@@ -340,4 +336,6 @@ Status walkImageList(const Walk& whole)
             return walk.fail(WalkFinding::BadHugeData);
     }
     return forHugeData(walk.op(), [&](Stored<uint16_t>& id, uint32_t size) { return walk.hugeData(id, size); });
+}
+
 }

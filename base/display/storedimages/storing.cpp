@@ -15,7 +15,7 @@
 #include "common/guards.h"
 #include "platform/image.h"
 
-namespace display {
+namespace base {
 namespace {
 
 struct Progress {
@@ -96,9 +96,6 @@ Result<void> storePageThroughClone(CDBID handle, uint32_t pageId, Progress progr
 }
 
 }
-}
-
-using namespace display;
 
 void CdbImageStore(STATUS* status, uint16_t instance, int background, int store, ImageProgress progress, ARG data)
 {
@@ -115,4 +112,6 @@ void CdbImageStore(STATUS* status, uint16_t instance, int background, int store,
             return storePageThroughClone(instance, layerOf(layer->record).id, {progress, data});
         return storeLevel(instance, background ? Level::Background : Level::Page, {progress, data});
     });
+}
+
 }

@@ -12,7 +12,7 @@
 #include "base/model/loaded.h"
 #include "base/tables/objectclass.h"
 
-namespace display {
+namespace base {
 namespace {
 
 // Of a larger group the box is damaged: a region of many pieces is slow to draw through.
@@ -154,9 +154,6 @@ void damageWhereItIs(const Target& target, Plane asked, OP object)
 }
 
 }
-}
-
-using namespace display;
 
 void InvalidateObject(OP object)
 {
@@ -195,4 +192,6 @@ void DamageWholeLevel(CDBINSTANCE* given, Level level)
         if (isImageLevel(level))
             makeWhole(view->view->evenDamage, size);
     });
+}
+
 }

@@ -7,7 +7,7 @@
 #include "base/display/inner/views.h"
 #include "base/display/paint.h"
 
-using namespace display;
+namespace base {
 
 void BeginLevelClip(CDBINSTANCE* view, Level level, HDC hdc, const RECT* rect)
 {
@@ -62,4 +62,6 @@ void SelectLevelClip(HDC hdc, HRGN region)
         if (RECT box; region && GetRgnBox(region, &box))
             IntersectClipRect(hdc, box.left, box.top, box.right, box.bottom);
     }
+}
+
 }

@@ -12,7 +12,7 @@
 #include "base/model/context.h"
 #include "util/numbers.h"
 
-namespace display {
+namespace base {
 namespace {
 
 constexpr Level levelsWithOwnDamage[] = {Level::Background, Level::Page, Level::BackgroundDirect, Level::PageDirect};
@@ -75,10 +75,6 @@ void propagate(const DAMAGE& from, DAMAGE& to)
     add(to, from.accumulated);
     to.whole |= from.whole;
 }
-
-}
-
-using namespace display;
 
 DAMAGE* ViewGetDamage(CDBINSTANCE* instance, Level level)
 {
@@ -154,4 +150,6 @@ bool ObjectNeedsDraw(CDBINSTANCE* view, Level level, OP object)
     const DAMAGE& damage = *ViewGetDamage(view, level);
     return damage.whole ? meet(bounds, rectOfSize(view->view->lists->sizeTwips))
                         : damage.pending.touches(toPixels(bounds));
+}
+
 }

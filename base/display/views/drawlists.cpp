@@ -8,7 +8,7 @@
 
 #include <ranges>
 
-namespace display {
+namespace base {
 namespace {
 
 Level onLayer(ViewLayer layer, Level backgroundLevel) { return Level(int(backgroundLevel) + int(layer)); }
@@ -74,10 +74,6 @@ Result<ShownLayers> lockShownLayers(const DRAWLISTS& lists)
     return layers;
 }
 
-}
-
-using namespace display;
-
 void ViewsInvalidateLists()
 {
     for (CDBINSTANCE* view : allInstances()) {
@@ -114,4 +110,6 @@ Result<void> ViewBuildDrawLists(CDBINSTANCE* view)
 Result<void> ViewEnumDrawList(CDBINSTANCE* view, DrawListVisitor visit, void* data)
 {
     return showsSomething(view) ? enumerate(*view->view->lists, visit, data) : Status::Ok;
+}
+
 }

@@ -12,12 +12,13 @@
 #include "pcode/property.h"
 #include "util/units.h"
 
+namespace base {
 namespace {
 
-const display::LevelImage* imageOf(CDBID handle)
+const LevelImage* imageOf(CDBID handle)
 {
     const CDBINSTANCE* const instance = findInstance(handle);
-    return instance && instance->view->images ? display::imageToShow(*instance->view) : nullptr;
+    return instance && instance->view->images ? imageToShow(*instance->view) : nullptr;
 }
 
 }
@@ -67,7 +68,7 @@ int LinkGetBkgndRgbFillColor(STATUS* status, OP object, COLORREF* color)
 
 HBITMAP LinkViewBitmap(RECT* rect, CDBID view, int level)
 {
-    const display::LevelImage* const image = imageOf(view);
+    const LevelImage* const image = imageOf(view);
     if (!image || level < -1 || level >= int(std::size(allLevels)))
         return 0;
     *rect = level == -1 ? RECT{0, 0, image->size().cx, image->size().cy} : DamageBox(findInstance(view), Level(level));
@@ -76,3 +77,5 @@ HBITMAP LinkViewBitmap(RECT* rect, CDBID view, int level)
 
 // An image is selected into its device context for as long as it lives.
 int LinkViewSelectBitmap(CDBID view) { return imageOf(view) != nullptr; }
+
+}

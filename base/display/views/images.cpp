@@ -12,7 +12,7 @@
 #include "platform/image.h"
 #include "platform/screenscale.h"
 
-namespace display {
+namespace base {
 namespace {
 
 HBITMAP makeScreenBitmap(SIZE pixels)

@@ -10,8 +10,7 @@
 #include "base/store/core.h"
 #include "common/guards.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 constexpr size_t mostInstances = 32, mostThreads = 256;
@@ -213,3 +212,5 @@ THREADREC* findThread(CDBID handle)
 int InstExists(CDBID handle) { return findInstance(handle) != nullptr; }
 
 Result<void> InstValidate(CDBID handle) { return checkHandle(handle, HandleKind::Instance).status(); }
+
+}

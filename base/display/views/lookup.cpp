@@ -7,7 +7,7 @@
 #include "base/model/graphic.h"
 #include "base/tables/objectclass.h"
 
-namespace display {
+namespace base {
 
 std::vector<CDBID> handlesOfAllViews()
 {
@@ -26,10 +26,6 @@ Result<CDBINSTANCE*> enterView(CDBID handle)
         return Status::WrongState;
     return storeContext.instance;
 }
-
-}
-
-using namespace display;
 
 CDBINSTANCE* ViewOfObject(OP object)
 {
@@ -59,3 +55,5 @@ ViewLayer ObjectLayerIndex(OP object)
 }
 
 Plane ObjectOnUpperLevel(OP object) { return graphicOf(object).drawDirect ? Plane::Direct : Plane::Image; }
+
+}

@@ -20,8 +20,7 @@
 #include "platform/input.h"
 #include "platform/window.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 // Until the visitor answers false. True when it never did.
@@ -228,3 +227,5 @@ CDBINSTANCE* InstFindByViewer(HWND window, ObjFile file, OP record)
 }
 
 ARG ResMgrClientProc(Notice notice, ARG, const NoticeBlock*) { return notice == Notice::MayChangeClassTable; }
+
+}

@@ -7,7 +7,7 @@
 #include "base/model/layer.h"
 #include "base/model/textrecords.h"
 
-namespace display {
+namespace base {
 namespace {
 
 // More than a segment can hold. Damaged groups may list each other, and themselves, many times over.

@@ -21,7 +21,7 @@
 #include "pcode/property.h"
 #include "util/units.h"
 
-namespace display {
+namespace base {
 namespace {
 
 void setSize(DRAWLISTS& lists, SIZE twips)
@@ -135,9 +135,6 @@ Result<void> resizeViews(ObjFile file, OH background, SIZE size)
 }
 
 }
-}
-
-using namespace display;
 
 Result<void> createView(CDBINSTANCE& instance, CDBINSTANCE* shareImagesWith, uint8_t model)
 {
@@ -218,4 +215,6 @@ void ViewsForgetObject(ObjFile file, OH layer)
         if (held.file == file && (held.page == layer || held.background == layer))
             held = {};
     }
+}
+
 }

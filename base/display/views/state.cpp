@@ -12,7 +12,7 @@
 #include "base/tables/storemessage.h"
 #include "platform/window.h"
 
-namespace display {
+namespace base {
 namespace {
 
 constexpr struct {
@@ -80,9 +80,6 @@ Result<uint32_t> displayState(CDBID handle, uint16_t request, uint32_t argument)
 }
 
 }
-}
-
-using namespace display;
 
 void LayerNotifyObjects(CDBINSTANCE* view, OP layer, LayerNotice notice)
 {
@@ -126,4 +123,6 @@ void fontsOfViewsChanged()
 uint32_t CdbDisplayState(STATUS* status, uint16_t instance, uint16_t request, uint32_t argument)
 {
     return answer(status, [&] { return displayState(instance, request, argument); });
+}
+
 }

@@ -19,8 +19,7 @@
 #include "common/guards.h"
 #include "platform/input.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 void resetData(const Control& control)
@@ -367,4 +366,6 @@ ARG OCXObjMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, AR
     if (const std::span<std::byte> own = pointerIn<const ClassRemoval>(first)->ownData; own.size() >= sizeof(uint32_t))
         OcxInterface::DoCmdUnloadClass(status, loadNumber<uint32_t>(own.data()));
     return 1;
+}
+
 }

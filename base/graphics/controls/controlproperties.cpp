@@ -13,8 +13,7 @@
 #include "pcode/property.h"
 #include "util/language.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 using Variants = CVariantVALUEUtilities;
@@ -189,4 +188,6 @@ ARG OCXObjGetProp(STATUS* status, OP record, Property property, ARG first, ARG s
 ARG OCXObjSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
 {
     return withControl(status, record, ClassRowOfObject(record).ownHandlers.set, property, first, second, set);
+}
+
 }

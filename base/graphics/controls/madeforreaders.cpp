@@ -12,6 +12,7 @@
 #include <map>
 #include <set>
 
+namespace base {
 namespace {
 
 struct ObjectInBook {
@@ -52,4 +53,6 @@ void setMadeForReader(OP object, bool isSo)
 void noteControlsSavedAs(const BookEntry& book, const std::string& path)
 {
     madeForReaders[CharUpper(path)] = madeIn(book);
+}
+
 }

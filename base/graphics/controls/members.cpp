@@ -10,8 +10,7 @@
 #include "base/value/convert.h"
 #include "base/value/stack.h"
 
-namespace graphics {
-
+namespace base {
 namespace {
 
 using Variants = CVariantVALUEUtilities;

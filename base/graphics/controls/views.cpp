@@ -20,8 +20,7 @@
 
 #include <map>
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 using Key = std::pair<ObjFile, OH>;
@@ -146,8 +145,6 @@ Status askShownControls(BookEntry& book, SaveOccasion occasion)
         TRY(sendMessage(key.first, key.second, StoreMessage::AboutToSave, occasion));
     }
 }
-
-namespace graphics {
 
 Control::Call::Call(const Control& control, BookEntry* book) : book_(book), commands_(control.commands_)
 {

@@ -14,8 +14,7 @@
 
 #include <optional>
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 // Where the pointer is along an axis while the side doesn't follow it. They last from step to step.
@@ -94,4 +93,6 @@ ResizeHandle ResizeByHandleCentred(OP object, ResizeHandle handle, int dx, int d
     (nextSide.y < 0 ? whole.bottom : whole.top) -= nextSide.y * (quarter.bottom - quarter.top);
     *bounds = clamped(whole);
     return next;
+}
+
 }

@@ -10,6 +10,7 @@
 #include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
+namespace base {
 namespace {
 
 // Each is a mirroring in the falling diagonal or not, followed by flips.
@@ -155,4 +156,6 @@ Result<int> TransformGroupMembers(OP group, TransformKind kind)
     for (size_t i = 0; i < members.size(); i++)
         TRY(transformMember(members[i], places[i], kind));
     return !members.empty();
+}
+
 }

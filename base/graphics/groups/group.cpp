@@ -20,6 +20,7 @@
 
 #include <algorithm>
 
+namespace base {
 namespace {
 
 // As scripts know the two.
@@ -426,4 +427,6 @@ ARG GroupGetProp(STATUS* status, OP group, Property property, ARG first, ARG sec
 ARG GroupSetProp(STATUS* status, OP group, Property property, ARG first, ARG second)
 {
     return answer(status, [&] { return setOfGroup(group, property, first, second); });
+}
+
 }

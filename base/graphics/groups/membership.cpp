@@ -18,6 +18,7 @@
 
 #include <algorithm>
 
+namespace base {
 namespace {
 
 constexpr int insertIntoOther = 528;
@@ -223,4 +224,6 @@ Result<int> ObjectMoveToContainer(OP object, OP container)
     TRY(ObjectRedrawInViews(container, nearOffsetOf(object)));
     tellShownChanged(object);
     return 1;
+}
+
 }

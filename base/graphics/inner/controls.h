@@ -6,9 +6,9 @@
 #include "base/model/loaded.h"
 #include "util/controlcommands.h"
 
-struct WindowOrder;
+namespace base {
 
-namespace graphics {
+struct WindowOrder;
 
 // One object, for the length of a message.
 class Control {

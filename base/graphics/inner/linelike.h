@@ -3,10 +3,10 @@
 
 #include "base/graphics/parts.h"
 
+namespace base {
+
 struct DRAWPASS;
 struct PlacedLineEnd;
-
-namespace graphics {
 
 // What one of these classes does in its own way.
 struct LineLike {

@@ -8,6 +8,7 @@
 #include "base/tables/storemessage.h"
 #include "platform/window.h"
 
+namespace base {
 namespace {
 
 // From the lowest up. Objects are named by handles: asking one may rebuild the lists.
@@ -40,4 +41,6 @@ HWND FindNextWindowedObject(OP object, CDBINSTANCE* view)
             return HWND(*window);
     }
     return 0;
+}
+
 }

@@ -22,8 +22,7 @@
 #include "generated/scriptmessage.h"
 #include "util/config.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 bool isShape(ObjectClass one) { return kindOfClass(one) == ClassKind::Shape || kindOfClass(one) == ClassKind::Line; }
@@ -260,4 +259,6 @@ OP findGroupOf(OP object)
 {
     const Result<GroupRecord*> owner = storedNear<GroupRecord>(object, scriptedOf(object).owner);
     return owner && classOf(*owner) == ObjectClass::Group ? *owner : nullptr;
+}
+
 }

@@ -21,8 +21,7 @@
 
 #include <optional>
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 constexpr unsigned redrawMoved = REDRAW_OBJECT | DAMAGE_OVERLAPS;
@@ -294,4 +293,6 @@ ARG GraphicSetProp(STATUS* status, OP object, Property property, ARG first, ARG 
     if (isScriptedProperty(property))
         return ScriptedObjSetProp(status, object, property, first, second);
     return succeeded(status, setGraphicProperty(object, property, first, second));
+}
+
 }

@@ -7,8 +7,7 @@
 #include "base/model/transform.h"
 #include "base/store/screen.h"
 
-namespace graphics {
-
+namespace base {
 namespace {
 
 // Five pixels wide and high, with the point in the middle one.

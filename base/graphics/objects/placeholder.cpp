@@ -12,8 +12,7 @@
 #include "base/tables/storemessage.h"
 #include "pcode/property.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 // Takes keys and mnemonics.
@@ -107,4 +106,6 @@ ARG LinkDefSet(STATUS* status, OP record, Property property, ARG first, ARG seco
         return GraphicSetProp(status, record, property, first, second);
     internalError(694);
     return 0;
+}
+
 }

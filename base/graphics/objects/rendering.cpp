@@ -14,8 +14,7 @@
 #include "platform/image.h"
 #include "platform/window.h"
 
-namespace graphics {
-
+namespace base {
 namespace {
 
 // In pixels, with what a wide pen adds outside.

@@ -21,7 +21,7 @@
 #include "generated/scriptmessage.h"
 #include "platform/input.h"
 
-using namespace graphics;
+namespace base {
 
 bool changeRecorded = false;
 
@@ -234,4 +234,6 @@ void ObjRedrawByFlags(OP object, unsigned flags)
         (flags & (DAMAGE_ORDER | DAMAGE_LEVELS | DAMAGE_OVERLAPS)) | (flags & DAMAGE_IN_IMAGE ? DAMAGE_LEVELS : 0u);
     if (ofLayer)
         DamageLayer(view, ObjectLayerIndex(object), plane, ofLayer);
+}
+
 }

@@ -15,6 +15,7 @@
 
 #include <cstring>
 
+namespace base {
 namespace {
 
 constexpr uint16_t plainBlock = uint16_t(ObjectClass::MemoryBlock);
@@ -190,4 +191,6 @@ Result<RareData*> GraphicRareEnsure(OP object)
 uint16_t GraphicRareSize(uint8_t version)
 {
     return version == 1 ? offsetof(RareData, sharedScriptType) : version == 2 ? sizeof(RareData) : 0;
+}
+
 }

@@ -8,8 +8,7 @@
 #include "base/model/blocks.h"
 #include "base/model/vertices.h"
 
-namespace graphics {
-
+namespace base {
 namespace {
 
 // How far to the right of its neighbour a new vertex appears, and a curve's second one beyond that.

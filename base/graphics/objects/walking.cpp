@@ -10,6 +10,7 @@
 #include "base/model/walk.h"
 #include "base/tables/objectclass.h"
 
+namespace base {
 namespace {
 
 constexpr uint16_t mostStoredVertices = 16383;
@@ -102,7 +103,7 @@ Status GraphicWalkRefs(const Walk& walk)
     return walk.about(record->id).require(!walk.checks() || isInOrder(record->bounds));
 }
 
-Status graphics::walkShape(const Walk& whole)
+Status walkShape(const Walk& whole)
 {
     const OP shape = whole.op();
     TRY(whole.block(shape, ClassRowOfObject(shape).constants.instanceSize));
@@ -119,4 +120,6 @@ Status graphics::walkShape(const Walk& whole)
     TRY(walk.require(hasSoundDetails(shape)));
     const LINENDINFO* const ends = lineEndsOf(shape);
     return ends ? CheckLineEndInfo(walk, *ends) : Status::Ok;
+}
+
 }

@@ -7,6 +7,7 @@
 #include "ole/datastubs.h"
 #include "platform/module.h"
 
+namespace base {
 namespace {
 
 // The library stays loaded: the clipboard may hold one of its objects at any time.
@@ -84,3 +85,5 @@ Result<ClipData> ClipDataFromClipboard(const PASTEINFO& request)
 }
 
 void* DataProxyGetDataObject(ClipData* holder) { return holder ? holder->dataObject() : nullptr; }
+
+}

@@ -19,8 +19,7 @@
 
 #include <algorithm>
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 // For those who know nothing of the picture's frame.
@@ -82,7 +81,7 @@ Result<HGLOBAL> bitmapForClipboard(OP picture)
 
 }
 
-Status graphics::convertToBitmap(OP picture)
+Status convertToBitmap(OP picture)
 {
     const AtExit restoreCursor([before = SetCursor(LoadCursor(0, IDC_WAIT))] { SetCursor(before); });
     TRY_SET(const std::vector<std::byte> packed, playIntoDib(picture));
@@ -105,7 +104,7 @@ Status graphics::convertToBitmap(OP picture)
     return thread ? syncScreensOfSelection(thread) : Status::Ok;
 }
 
-Result<HGLOBAL> graphics::makeBitmapData(OP picture)
+Result<HGLOBAL> makeBitmapData(OP picture)
 {
     const PictureRecord& record = pictureOf(picture);
     if (record.kind != PictureKind::Metafile) {
@@ -135,4 +134,6 @@ Status offerPictureFormats(OP picture, const PictureFormatTaker& taker)
     TRY_SET(const HGLOBAL block, PictureDIBToGlobal(picture));
     taker(CF_DIB, block);
     return Status::Ok;
+}
+
 }

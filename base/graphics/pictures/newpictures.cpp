@@ -16,8 +16,7 @@
 #include "platform/input.h"
 #include "platform/text.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 using Bytes = std::span<const std::byte>;
@@ -136,7 +135,7 @@ SIZE trueExtent(const METAFILEPICT& source)
 
 }
 
-Status graphics::givePictureDib(OP picture, const DibView& dib)
+Status givePictureDib(OP picture, const DibView& dib)
 {
     const std::vector<std::byte> info = plainDibInfo(dib);
     TRY(giveHeaderAndData(picture, info, dib.bits, reinterpret_cast<const DibHeader*>(info.data())->colorsUsed));
@@ -185,4 +184,6 @@ Result<OH> newPaintObjectFromBitmap(OP layer, HBITMAP bitmap)
         return Status::BeyondLimits;
     TRY_SET(const std::vector<std::byte> packed, packedDibOf(bitmap));
     return makePaintObject(layer, readDib(packed));
+}
+
 }

@@ -16,8 +16,7 @@
 #include "base/model/walk.h"
 #include "base/tables/storemessage.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 constexpr uint16_t mostStoredColours = 16328;
@@ -174,7 +173,7 @@ Status setPictureProperty(OP picture, Property property, ARG first, ARG second)
 
 }
 
-Status graphics::walkPicture(const Walk& whole)
+Status walkPicture(const Walk& whole)
 {
     TRY_SET(PictureRecord* const found, whole.record<PictureRecord>());
     PictureRecord& record = *found;
@@ -266,4 +265,6 @@ ARG PictureSetProp(STATUS* status, OP picture, Property property, ARG first, ARG
     if (isScriptedProperty(property))
         return GraphicSetProp(status, picture, property, first, second);
     return succeeded(status, setPictureProperty(picture, property, first, second));
+}
+
 }

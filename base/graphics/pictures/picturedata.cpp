@@ -17,8 +17,7 @@
 #include "common/guards.h"
 #include "platform/image.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 using Bytes = std::span<const std::byte>;
@@ -119,7 +118,7 @@ Status makeMetafile(OP picture)
 
 }
 
-Result<LoadedDib> graphics::loadDib(OP picture)
+Result<LoadedDib> loadDib(OP picture)
 {
     LoadedDib dib;
     TRY_SET(dib.bits, loadPictureData(picture));
@@ -130,7 +129,7 @@ Result<LoadedDib> graphics::loadDib(OP picture)
     return dib;
 }
 
-Result<HMETAFILE> graphics::loadMetafile(OP picture)
+Result<HMETAFILE> loadMetafile(OP picture)
 {
     TRY_SET(const std::vector<std::byte> bytes, loadPictureData(picture));
     const HMETAFILE metafile = SetMetaFileBitsEx(uint32_t(bytes.size()), bytes.data());
@@ -139,7 +138,7 @@ Result<HMETAFILE> graphics::loadMetafile(OP picture)
     return metafile;
 }
 
-Status graphics::replaceStoredBytes(OP picture, Bytes bytes)
+Status replaceStoredBytes(OP picture, Bytes bytes)
 {
     const bool isHuge = bytes.size() > longestNearData;
     TRY_SET(const uint16_t stored, isHuge ? storeHuge(fileOfRecord(picture), bytes) : storeNear(picture, bytes));
@@ -270,4 +269,6 @@ Result<HBITMAP> PictureBitmapCopy(OP picture)
 {
     TRY_SET(const LoadedDib dib, loadDib(picture));
     return CreateDDBFromDIB(dib.view, imagePixels(pictureOf(picture)));
+}
+
 }

@@ -10,8 +10,7 @@
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 SweepRecord& sweepOf(OP arc) { return *static_cast<SweepRecord*>(arc); }
@@ -113,4 +112,6 @@ ARG ArcSetProp(STATUS* status, OP record, Property property, ARG first, ARG seco
     }
     touch(record);
     return 1;
+}
+
 }

@@ -9,6 +9,7 @@
 #include "base/tables/storemessage.h"
 #include "util/units.h"
 
+namespace base {
 namespace {
 
 ARG answerAsBox(STATUS* status, OP box, StoreMessage message, ARG first, ARG second, auto outline)
@@ -42,4 +43,6 @@ ARG RoundedRectangleMsgProc(STATUS* status, OP record, StoreMessage message, ARG
     return answerAsBox(status, record, message, first, second, [&](HDC dc, int left, int top, int right, int bottom) {
         return RoundRect(dc, left, top, right, bottom, FmPXTtoCXT(box.cornerWidth), FmPYTtoCYT(box.cornerHeight));
     });
+}
+
 }

@@ -9,8 +9,7 @@
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 
-namespace graphics {
-
+namespace base {
 namespace {
 
 Status takeLineEnds(OP shape, const OBJATTRS& attributes)

@@ -10,8 +10,7 @@
 #include "base/model/vertices.h"
 #include "base/tables/storemessage.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 LineRecord& lineOf(OP line) { return *static_cast<LineRecord*>(line); }
@@ -86,4 +85,6 @@ ARG LineSetProp(STATUS* status, OP record, Property property, ARG first, ARG sec
     lineOf(record).direction = first & 0x3F;
     touch(record);
     return 1;
+}
+
 }

@@ -14,8 +14,7 @@
 #include "base/tables/storemessage.h"
 #include "util/units.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 // Of the regular polygon that is being drawn: its corners tell it only up to their rounding.
@@ -87,4 +86,6 @@ ARG PolygonSetProp(STATUS* status, OP record, Property property, ARG first, ARG 
     default:
         return GraphicSetProp(status, record, property, first, second);
     }
+}
+
 }

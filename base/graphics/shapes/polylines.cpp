@@ -10,7 +10,7 @@
 #include "base/model/vertices.h"
 #include "util/units.h"
 
-using namespace graphics;
+namespace base {
 
 // A device begins a dashed pen's pattern anew with each of a curve's many short pieces, so that
 // we draw its dashes ourselves: in the stroke colour, and the gaps in the fill colour.
@@ -98,4 +98,6 @@ ARG AngledLineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first
 ARG CurveMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
 {
     return answerAs({nullptr, drawCurve}, status, record, message, first, second);
+}
+
 }

@@ -22,8 +22,7 @@
 #include "base/value/value.h"
 #include "util/config.h"
 
-using namespace graphics;
-
+namespace base {
 namespace {
 
 constexpr COLORREF white = RGB(255, 255, 255), lightGrey = RGB(192, 192, 192);
@@ -234,7 +233,7 @@ Result<ARG> setStageProperty(OP object, Property property, ARG first, ARG second
 
 }
 
-Status graphics::followMedia(OP object, CDBID view)
+Status followMedia(OP object, CDBID view)
 {
     StageRecord& stage = stageOf(object);
     const Result<StageMedia> playing = mediaInView(object, view);
@@ -367,4 +366,6 @@ ARG StageSetProp(STATUS* status, OP stage, Property property, ARG first, ARG sec
     if (isScriptedProperty(property))
         return GraphicSetProp(status, stage, property, first, second);
     return answer(status, [&] { return setStageProperty(stage, property, first, second); });
+}
+
 }

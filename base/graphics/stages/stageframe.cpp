@@ -14,8 +14,7 @@
 #include "platform/window.h"
 #include "util/units.h"
 
-namespace graphics {
-
+namespace base {
 namespace {
 
 constexpr COLORREF black = RGB(0, 0, 0), white = RGB(255, 255, 255), overlayKey = RGB(255, 0, 255);

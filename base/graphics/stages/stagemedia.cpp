@@ -21,9 +21,9 @@
 
 #include <map>
 
-bool mediaOutlastStages = false;
+namespace base {
 
-namespace graphics {
+bool mediaOutlastStages = false;
 
 namespace {
 

@@ -18,7 +18,7 @@
 #include <array>
 #include <bit>
 
-namespace objfile {
+namespace base {
 
 // Where blocks in use begin: a bit for each even place. It is made when an arena
 // is checked and never stored. Offsets from books are tested against it.

@@ -11,7 +11,7 @@
 #include "common/result.h"
 #include "common/types.h"
 
-namespace objfile {
+namespace base {
 
 enum BlockFlags : uint16_t {
     BLOCK_DIRTY = 1,  // memory differs from what is stored

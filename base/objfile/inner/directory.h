@@ -12,7 +12,7 @@
 #include <memory>
 #include <vector>
 
-namespace objfile {
+namespace base {
 
 // What a copy of a segment takes in a file.
 struct StoredSize {

@@ -6,7 +6,7 @@
 #include <functional>
 #include <vector>
 
-namespace objfile {
+namespace base {
 
 // Bit 31 of a stored size.
 constexpr uint32_t hugeInTemporary = 0x80000000;

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-namespace objfile {
+namespace base {
 
 using StoredHeader = std::array<std::byte, headerBytes>;
 

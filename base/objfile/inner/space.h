@@ -6,7 +6,7 @@
 
 #include <vector>
 
-namespace objfile {
+namespace base {
 
 class FreeSpace {
 public:

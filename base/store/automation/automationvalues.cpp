@@ -13,8 +13,7 @@
 #include <charconv>
 #include <unordered_map>
 
-namespace value {
-
+namespace base {
 namespace {
 
 struct Known {
@@ -147,10 +146,6 @@ int CValExtObj::setProperty(ENVPACKET* packet, const char* name, VALUE value)
     return packet->severity == 0;
 }
 
-}
-
-using namespace value;
-
 int VALUEnewEXTENDED(ENVPACKET* packet, VALUE* out, uint16_t subType, IDispatch* const* object, int)
 {
     IUnknown* const unknown = object ? *object : nullptr;
@@ -201,4 +196,6 @@ int VALUEidispatchGetIDispatch(ENVPACKET* packet, VALUE value, IDispatch** objec
     const CValExtObj* const automation = automationOf(packet, value);
     *object = automation && automation->companion ? automation->companion->object : nullptr;
     return automation != nullptr;
+}
+
 }

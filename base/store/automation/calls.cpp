@@ -11,9 +11,9 @@
 #include "platform/dispatch.h"
 #include "platform/text.h"
 
-using namespace value;
 using enum DispatchResult;
 
+namespace base {
 namespace {
 
 using Variants = CVariantVALUEUtilities;
@@ -278,4 +278,6 @@ VALUE CValExtObj_GetMethodEventInfo(ENVPACKET* packet, ExtendedObject* object, c
     return askForList(packet, object, [&](auto dispatch, auto answer) {
         return ACXCVlkSimpleOLEDispatch_GetMethodEventInfo(dispatch, answer, packet, name, isEvent);
     });
+}
+
 }

@@ -11,8 +11,7 @@
 
 #include <vector>
 
-namespace value {
-
+namespace base {
 namespace {
 
 struct Objects {
@@ -124,10 +123,6 @@ void endExtendedObject(void* data)
     table.free.push_back(number);
 }
 
-}
-
-using namespace value;
-
 ExtendedObject::~ExtendedObject() = default;
 
 int ExtendedObject::toString(ENVPACKET*, VALUE* out, VALUE)
@@ -183,4 +178,6 @@ ExtendedObject* extendedObject(const VALUEHEAP* heap, VALUE value)
     const uint32_t number = loadNumber<uint32_t>(HeapValueToPointer(heap, value));
     const Objects& table = objects();
     return number < table.all.size() ? table.all[number].get() : nullptr;
+}
+
 }

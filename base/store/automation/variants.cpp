@@ -19,6 +19,8 @@
 #include <bit>
 #include <cfenv>
 
+namespace base {
+
 using Utilities = CVariantVALUEUtilities;
 
 namespace {
@@ -157,8 +159,8 @@ int Utilities::boolValueToVariant(ENVPACKET*, VALUE value, VARIANT* variant, int
 int Utilities::integerValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* variant, int mode)
 {
     if (kindOf(value) == KindInteger)
-        return put(variant, value::variantOfInteger(integerOf(value)));
-    return longValueToVariant(packet, value, variant, mode) && put(variant, value::variantOfInteger(variant->lVal));
+        return put(variant, variantOfInteger(integerOf(value)));
+    return longValueToVariant(packet, value, variant, mode) && put(variant, variantOfInteger(variant->lVal));
 }
 
 int Utilities::longValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* variant, int)
@@ -353,4 +355,6 @@ void Utilities::FreeVellumiaArg(ENVPACKET* given, const void** converted, uint16
     } else if (argument && arguments[index].vt == VT_BSTR) {
         delete[] static_cast<const char*>(argument);
     }
+}
+
 }

@@ -17,8 +17,7 @@
 #include "base/store/classtableparts.h"
 #include "base/tables/classkinds.h"
 
-using namespace store;
-using namespace display;
+namespace base {
 
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Winvalid-offsetof"
@@ -147,10 +146,12 @@ Result<void> registerPlaceholderBase(CLASSTABLE& table)
 
 }
 
-Result<void> store::registerStandardClasses(CLASSTABLE& table)
+Result<void> registerStandardClasses(CLASSTABLE& table)
 {
     CLASSDESC desc{.table = &table};
     TRY(registerTableClasses(desc));
     TRY(registerRows(desc));
     return registerPlaceholderBase(table);
+}
+
 }

@@ -8,8 +8,7 @@
 #include "base/store/insertion.h"
 #include "base/store/sources.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 bool writeBytes(XFERSTREAM* stream, const void* bytes, size_t count)
@@ -117,4 +116,6 @@ Result<ObjectClass> ClassMapResolve(ClassMap* map, ObjectClass sourceNumber)
         TRY_SET(entry->resolved, resolve(*map->target, *entry));
     }
     return *entry->resolved;
+}
+
 }

@@ -12,8 +12,7 @@
 #include "pcode/property.h"
 #include "util/names.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 Result<std::vector<const CLASSROW*>> lineageOfRecord(OP record, ObjectClass from)
@@ -195,7 +194,7 @@ VALUE CdbGetEventList(STATUS* status, ENVPACKET* packet, VALUE reference)
     });
 }
 
-Result<VALUE> store::listOfNames(ENVPACKET* packet, const std::vector<std::string>& names)
+Result<VALUE> listOfNames(ENVPACKET* packet, const std::vector<std::string>& names)
 {
     const HeapSection section(packet->heap);
     VALUE list;
@@ -207,4 +206,6 @@ Result<VALUE> store::listOfNames(ENVPACKET* packet, const std::vector<std::strin
             return Status::Failed;
     }
     return list;
+}
+
 }

@@ -9,8 +9,7 @@
 
 #include <bitset>
 
-using namespace store;
-
+namespace base {
 namespace {
 
 bool hasBlock(OP table, uint16_t offset, size_t bytes)
@@ -91,12 +90,12 @@ Status walkTable(const Walk& walk)
 
 }
 
-Result<void> store::checkStoredTable(OP record)
+Result<void> checkStoredTable(OP record)
 {
     return findFlaw(record) == WalkFinding::None ? Status::Ok : Status::Damaged;
 }
 
-ARG store::classTableMessage(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
+ARG classTableMessage(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
 {
     if (message == StoreMessage::WalkReferences)
         return answerWalk(status, record, first, second, walkTable);
@@ -104,4 +103,6 @@ ARG store::classTableMessage(STATUS* status, OP record, StoreMessage message, AR
     if (message != StoreMessage::Loaded)
         *status = STATUS(Status::Damaged);
     return 0;
+}
+
 }

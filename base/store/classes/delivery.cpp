@@ -8,8 +8,7 @@
 #include "base/store/classtableparts.h"
 #include "base/tables/storemessage.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 const CLASSROW noRow;
@@ -107,7 +106,7 @@ uint32_t ClassInstanceDataOffset(const CLASSTABLE* table, ObjectClass number)
     return bytes;
 }
 
-Result<CLASSTABLE*> store::tableOf(const void* record)
+Result<CLASSTABLE*> tableOf(const void* record)
 {
     CLASSTABLE* const table = ClassTblOfObject(record);
     if (!table)
@@ -115,12 +114,12 @@ Result<CLASSTABLE*> store::tableOf(const void* record)
     return table;
 }
 
-const CLASSROW* store::parentOf(const CLASSTABLE& table, const CLASSROW& row)
+const CLASSROW* parentOf(const CLASSTABLE& table, const CLASSROW& row)
 {
     return row.entry->parent == ObjectClass{} ? nullptr : table.find(row.entry->parent);
 }
 
-std::vector<const CLASSROW*> store::lineageOf(const CLASSTABLE& table, ObjectClass number)
+std::vector<const CLASSROW*> lineageOf(const CLASSTABLE& table, ObjectClass number)
 {
     std::vector<const CLASSROW*> rows;
     // In a damaged book the parents may go round.
@@ -128,4 +127,6 @@ std::vector<const CLASSROW*> store::lineageOf(const CLASSTABLE& table, ObjectCla
          row = parentOf(table, *row))
         rows.push_back(row);
     return rows;
+}
+
 }

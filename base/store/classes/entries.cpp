@@ -9,8 +9,7 @@
 #include "platform/text.h"
 #include "util/names.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 constexpr size_t longestClassName = 30;
@@ -134,9 +133,9 @@ Stored<uint16_t>* findSourceName(const CLASSTABLE& table, const char* name)
 
 }
 
-bool store::isSameName(const char* a, const char* b) { return SymCompare(a ? a : "", 0, b ? b : "", 0) != 0; }
+bool isSameName(const char* a, const char* b) { return SymCompare(a ? a : "", 0, b ? b : "", 0) != 0; }
 
-Result<CLASSENTRY*> store::makeEntry(CLASSTABLE& table, const CLASSINFO& info, const CLASSDESC& desc)
+Result<CLASSENTRY*> makeEntry(CLASSTABLE& table, const CLASSINFO& info, const CLASSDESC& desc)
 {
     TRY_SET(const ObjectClass number, desc.fixed ? desc.number : findFreeNumber(table));
     TRY_SET(const uint16_t offset,
@@ -158,7 +157,7 @@ Result<CLASSENTRY*> store::makeEntry(CLASSTABLE& table, const CLASSINFO& info, c
     return &entry;
 }
 
-Result<void> store::setOwnData(CLASSENTRY& entry, std::span<const std::byte> data)
+Result<void> setOwnData(CLASSENTRY& entry, std::span<const std::byte> data)
 {
     const std::span old(static_cast<const std::byte*>(ObjNearToOP(&entry, entry.ownData)), entry.ownDataSize);
     if (std::ranges::equal(old, data))
@@ -260,4 +259,6 @@ void removeSourceName(CLASSTABLE* table, const char* name)
     ClassTableRecord& stored = storedTable(*table);
     if (--stored.sourceCount == 0)
         freeBlock(table->record, std::exchange(stored.sources, uint16_t{0}));
+}
+
 }

@@ -10,8 +10,7 @@
 #include "platform/text.h"
 #include "util/names.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 // The tool of a class has its number and this much.
@@ -250,4 +249,6 @@ VALUE CdbVALUEnewKEYWORD(ENVPACKET* packet, CDBID instance, uint16_t keywordType
     }
     VALUE keyword;
     return VALUEnewKEYWORD(packet, &keyword, keywordType, number) ? keyword : noValue;
+}
+
 }

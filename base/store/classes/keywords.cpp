@@ -17,8 +17,7 @@
 #include <string>
 #include <vector>
 
-namespace value {
-
+namespace base {
 namespace {
 
 constexpr size_t longestName = 261;
@@ -345,10 +344,6 @@ const Kind keyword = {.toString = keywordToString,
                       .load = loadWord,
                       .store = storeWord};
 
-}
-
-using namespace value;
-
 int ValuenewCONST(ENVPACKET*, VALUE* out, uint16_t number)
 {
     *out = makeValue(KindConst, number);
@@ -362,4 +357,6 @@ int VALUEnewKEYWORD(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t numbe
         return CDBsetPLErr(packet, SeverityValue, keywordError(type), makeValue(KindInteger, number)), 0;
     *out = makeKeyword(type, number);
     return 1;
+}
+
 }

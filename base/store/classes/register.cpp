@@ -10,8 +10,7 @@
 #include "platform/text.h"
 #include "util/names.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 CLASSENTRY* findStoredEntry(const CLASSTABLE& table, const CLASSINFO& info, const CLASSDESC& desc)
@@ -98,7 +97,7 @@ Result<void> enterClass(ARG linkArgument, const CLASSINFO& info, CLASSDESC& desc
 
 }
 
-void store::tellRemoved(const CLASSROW& row)
+void tellRemoved(const CLASSROW& row)
 {
     if (!row.inUse || !row.linked || !row.handlers.message)
         return;
@@ -107,7 +106,7 @@ void store::tellRemoved(const CLASSROW& row)
     row.handlers.message(&ignored, nullptr, StoreMessage::ClassRemoved, toArg(&removal), 0);
 }
 
-void store::freeRow(CLASSROW& row)
+void freeRow(CLASSROW& row)
 {
     if (row.toolBitmap)
         DeleteObject(row.toolBitmap);
@@ -130,4 +129,6 @@ Result<void> CdbRegisterBuiltinClass(CLASSDESC* desc, CLASSINFO info, ObjectClas
     info.properties = properties;
     *desc = {.table = desc->table, .number = number, .behaviours = behaviours, .constants = constants, .fixed = true};
     return enterClass(0, info, *desc);
+}
+
 }

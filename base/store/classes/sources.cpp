@@ -17,8 +17,7 @@
 #include "platform/text.h"
 #include "util/language.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 enum Text : uint16_t {
@@ -187,7 +186,7 @@ bool isInList(ENVPACKET* packet, VALUE list, const CLASSTABLE& table, const std:
 
 }
 
-Result<void> store::linkAgain(CLASSTABLE& table)
+Result<void> linkAgain(CLASSTABLE& table)
 {
     std::vector<std::string> unwanted;
     for (const std::string& name : sourcesOfTable(&table)) {
@@ -334,4 +333,6 @@ int addLoadedSources(ENVPACKET* packet, VALUE* list, const CLASSTABLE* table)
             return 0;
     }
     return 1;
+}
+
 }

@@ -8,8 +8,7 @@
 #include "common/guards.h"
 #include "platform/module.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 using OwnedTable = std::unique_ptr<CLASSTABLE, decltype(&ClassTblDelete)>;
@@ -115,4 +114,6 @@ void BookUnlinkClassTbl(ObjFile file)
 {
     if (const BookEntry* const book = BookFindByNumber(file))
         ClassTblUnlink(book->classes);
+}
+
 }

@@ -7,7 +7,7 @@
 #include "platform/variant.h"
 #include "util/late.h"
 
-namespace value {
+namespace base {
 
 // What the copies of one value share. A call holds it too, for scripts that hear of an event may drop the value.
 class Companion : public Counted<Companion> {

@@ -6,7 +6,7 @@
 
 #include <string>
 
-namespace value {
+namespace base {
 
 // The words of references that belong to the language.
 enum class ReferenceWord { Id = 5300, Of = 5301, Page = 5302, Background = 5303, This = 5305, Book = 5311 };

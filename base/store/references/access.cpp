@@ -20,9 +20,9 @@
 #include "common/guards.h"
 #include "pcode/propertyrows.h"
 
-using namespace store;
 using namespace pcode;
 
+namespace base {
 namespace {
 
 template<class T, size_t size> constexpr bool isAmong(T one, const T (&all)[size])
@@ -304,4 +304,6 @@ ARG CdbSetVALUE(STATUS* status, VALUE reference, Property property, ARG first, A
 ARG CdbSendVALUE(STATUS* status, VALUE reference, StoreMessage message, ARG first, ARG second)
 {
     return CdbSendVALUEex(status, 0, reference, message, first, second);
+}
+
 }

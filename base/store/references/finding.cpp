@@ -17,8 +17,7 @@
 #include "platform/text.h"
 #include "util/names.h"
 
-namespace value {
-
+namespace base {
 namespace {
 
 // What a value of kind 25 has in the heap.
@@ -167,10 +166,6 @@ Reference openBook(ENVPACKET* packet, CDBID instance, const char* path)
                 withoutLogin(named ? named : "").c_str());
 }
 
-}
-
-using namespace value;
-
 int CDBValueNewBookRef(ENVPACKET* packet, VALUE* out, const char* path)
 {
     return handOver(out, openBook(packet, packet->instance, path));
@@ -257,4 +252,6 @@ RESREF resourceOfValue(ENVPACKET* packet, VALUE resource)
         return held;
     CDBsetPLErr(packet, SeverityNumber, ScriptError::NotForRemoteBook);
     return {};
+}
+
 }

@@ -8,8 +8,7 @@
 #include "base/value/heaplayout.h"
 #include "generated/scripterror.h"
 
-namespace value {
-
+namespace base {
 namespace {
 
 int validSlot(ENVPACKET* packet, VALUE value) { return HeapValidateCdbValue(packet->heap, value); }

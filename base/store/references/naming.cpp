@@ -13,8 +13,7 @@
 #include "platform/text.h"
 #include "util/names.h"
 
-namespace value {
-
+namespace base {
 namespace {
 
 constexpr size_t longestName = 260;
@@ -128,8 +127,6 @@ std::string symbolName(int table, uint16_t number)
     return CdbLookupName(table, number, name, sizeof name) ? name : "";
 }
 
-}
-
 int CDBValueBookToString(ENVPACKET* packet, VALUE* out, VALUE book) { return OBJECTname(packet, out, book, NameByIds); }
 
 int CDBValueLayerToString(ENVPACKET* packet, VALUE* out, VALUE layer)
@@ -144,10 +141,12 @@ int CDBValueGraphicToString(ENVPACKET* packet, VALUE* out, VALUE object)
 
 int OBJECTname(ENVPACKET* packet, VALUE* out, VALUE object, uint16_t form)
 {
-    return value::describe(packet, out, object, form, packet->currentBook);
+    return describe(packet, out, object, form, packet->currentBook);
 }
 
 int LAYERnameID(ENVPACKET* packet, VALUE* out, VALUE layer, VALUE book)
 {
-    return value::describe(packet, out, layer, NameWithNames, book);
+    return describe(packet, out, layer, NameWithNames, book);
+}
+
 }

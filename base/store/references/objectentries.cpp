@@ -20,8 +20,7 @@
 #include <map>
 #include <ranges>
 
-using namespace store;
-
+namespace base {
 namespace {
 
 constexpr size_t longestName = 32;
@@ -190,12 +189,12 @@ Result<VALUE> findInObject(VALUE container, ObjectClass objectClass, ObjectBy by
 
 }
 
-ObjectEntry* store::findObject(VALUE reference)
+ObjectEntry* findObject(VALUE reference)
 {
     return kindOf(reference) == KindCdbGraphic ? objectOfNumber.find(LOWORD(reference.word)) : nullptr;
 }
 
-void store::releaseObject(ObjectEntry& object)
+void releaseObject(ObjectEntry& object)
 {
     if (--object.references != 0)
         return;
@@ -209,7 +208,7 @@ void store::releaseObject(ObjectEntry& object)
         BookReleaseRef(book);
 }
 
-Result<VALUE> store::referenceOf(BookEntry& book, LAYERENTRY* layer, OP record)
+Result<VALUE> referenceOf(BookEntry& book, LAYERENTRY* layer, OP record)
 {
     if (!isWhole(record) || !layer != (classOf(record) == ObjectClass::Viewer))
         return Status::Damaged;
@@ -233,7 +232,7 @@ Result<VALUE> store::referenceOf(BookEntry& book, LAYERENTRY* layer, OP record)
     return newReference(*object);
 }
 
-Result<OP> store::resolveObject(ObjectEntry& object)
+Result<OP> resolveObject(ObjectEntry& object)
 {
     if (object.isGone())
         return Status::NotFound;
@@ -248,13 +247,13 @@ Result<OP> store::resolveObject(ObjectEntry& object)
     return found;
 }
 
-void store::discardObjectsFrom(const BookEntry& book, const LAYERENTRY* layer, uint32_t firstId)
+void discardObjectsFrom(const BookEntry& book, const LAYERENTRY* layer, uint32_t firstId)
 {
     for (ObjectEntry* const object : objectsIn(placeOf(book, layer), firstId))
         object->discarded = true;
 }
 
-void store::moveObjects(BookEntry& book, BookEntry& copy, const std::function<LAYERENTRY*(const LAYERENTRY&)>& copyOf)
+void moveObjects(BookEntry& book, BookEntry& copy, const std::function<LAYERENTRY*(const LAYERENTRY&)>& copyOf)
 {
     const auto all = objects | std::views::values;
     for (ObjectEntry* const object : std::vector(all.begin(), all.end())) {
@@ -273,7 +272,7 @@ void store::moveObjects(BookEntry& book, BookEntry& copy, const std::function<LA
     }
 }
 
-void store::unresolveObjects(const BookEntry& book, const LAYERENTRY* layer, uint16_t fromOffset)
+void unresolveObjects(const BookEntry& book, const LAYERENTRY* layer, uint16_t fromOffset)
 {
     for (ObjectEntry* const object : objectsIn(placeOf(book, layer)))
         if (object->nearOffset >= fromOffset)
@@ -333,4 +332,6 @@ void GraphicRefRevive(const void* anyOfSegment, uint32_t oldId, OP record)
             object->id = idOf(record);
         }
     }
+}
+
 }

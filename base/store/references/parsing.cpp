@@ -21,8 +21,7 @@
 #include <map>
 #include <optional>
 
-namespace value {
-
+namespace base {
 namespace {
 
 constexpr size_t bookWords = 2, layerWords = 6, objectWords = 10;
@@ -199,10 +198,6 @@ const std::string& wordOf(ReferenceWord word)
     return text;
 }
 
-}
-
-using namespace value;
-
 int CDBValueBookFromString(ENVPACKET* packet, VALUE* out, const char* text)
 {
     *out = parseBook(packet, text ? text : "").release();
@@ -253,4 +248,6 @@ int CDBValueResourceFromString(ENVPACKET* packet, RESREF* out, const char* text,
     if (!found)
         CDBsetPLErr(packet, SeverityNumber, found.status());
     return bool(found);
+}
+
 }

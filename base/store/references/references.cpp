@@ -13,8 +13,7 @@
 #include "base/store/removedobjects.h"
 #include "base/value/heap.h"
 
-using namespace store;
-
+namespace base {
 namespace {
 
 bool isReference(VALUE value) { return kindOf(value) >= KindCdbBook && kindOf(value) <= KindCdbGraphic; }
@@ -122,7 +121,7 @@ Result<Reference> layerOfDescription(const ReferenceDescription& description)
 
 }
 
-Result<Target> store::resolve(VALUE reference)
+Result<Target> resolve(VALUE reference)
 {
     Target target;
     TRY_SET(target.book, bookOfReference(reference));
@@ -139,7 +138,7 @@ Result<Target> store::resolve(VALUE reference)
     return target;
 }
 
-void store::makeCurrent(const Target& target)
+void makeCurrent(const Target& target)
 {
     if (!target.layer)
         return setContextBook(*target.book);
@@ -148,7 +147,7 @@ void store::makeCurrent(const Target& target)
         LayerSyncRecordFields();
 }
 
-bool store::namesRecord(VALUE reference, OP record)
+bool namesRecord(VALUE reference, OP record)
 {
     const BookEntry* const book = bookEntryOf(reference);
     return book && book->file == fileOfRecord(record) && CdbObjectOfVALUE(reference) == record;
@@ -346,4 +345,6 @@ VALUE RefDescResolve(STATUS* status, const ReferenceDescription& description)
             return container.release();
         return ask(CdbCreateGraphicRef, *container, description.objectClass, ObjectBy::Id, description.objectId);
     });
+}
+
 }

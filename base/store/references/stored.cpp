@@ -14,9 +14,9 @@
 #include <charconv>
 #include <cstring>
 
-const BookEntry* bookOfStoredValues;
+namespace base {
 
-namespace value {
+const BookEntry* bookOfStoredValues;
 
 namespace {
 
@@ -137,10 +137,6 @@ template<bool isList> VALUE loadReferences(ENVPACKET* packet, std::span<const st
 template VALUE loadReferences<false>(ENVPACKET*, std::span<const std::byte>);
 template VALUE loadReferences<true>(ENVPACKET*, std::span<const std::byte>);
 
-}
-
-using namespace value;
-
 std::string bookNameIn(const BookEntry& holder, std::string path)
 {
     if (lstrcmpi(path, holder.path) == 0)
@@ -208,4 +204,6 @@ std::vector<std::byte> editReferences(std::span<const std::byte> stored, const E
     storeNumber<uint16_t>(&copy[2], uint16_t(text.size()));
     std::memcpy(&copy[head], text.c_str(), text.size() + 1);
     return copy;
+}
+
 }

@@ -11,6 +11,7 @@
 
 #include <cstring>
 
+namespace base {
 namespace {
 
 constexpr uint64_t growth = 256;
@@ -100,4 +101,6 @@ Result<uint16_t> XferReadNearBlock(XFERSTREAM* stream, ObjectClass tag, OP anyOf
     TRY_SET(const uint16_t block, ask(ObjNewNear, anyOfSegment, uint16_t(tag), size));
     XferRead(stream, ObjNearToOP(anyOfSegment, block), size);
     return block;
+}
+
 }

@@ -18,8 +18,7 @@
 #include "pcode/property.h"
 #include "platform/window.h"
 
-using namespace text;
-
+namespace base {
 namespace {
 
 // The colours that tools start with would make a push button flat and white, and a label a coloured box.
@@ -181,4 +180,6 @@ ARG ButtonMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, AR
         break;
     }
     return GraphicMsgProc(status, record, message, first, second);
+}
+
 }

@@ -13,8 +13,7 @@
 #include "platform/window.h"
 #include "util/units.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr int roundingTwips = 90;

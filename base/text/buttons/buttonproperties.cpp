@@ -21,8 +21,7 @@
 #include <array>
 #include <optional>
 
-using namespace text;
-
+namespace base {
 namespace {
 
 constexpr uint16_t largestPoints = 1024;
@@ -322,4 +321,6 @@ ARG ButtonGetProp(STATUS* status, OP record, Property property, ARG first, ARG s
 ARG ButtonSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
 {
     return answer(status, [&] { return setButtonProperty(record, property, first, second); });
+}
+
 }

@@ -11,8 +11,7 @@
 
 #include <optional>
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr int downwards = 2700;  // tenths of a degree

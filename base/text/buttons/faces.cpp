@@ -11,8 +11,7 @@
 #include "platform/window.h"
 #include "util/units.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 struct Shades {

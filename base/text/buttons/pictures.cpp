@@ -15,8 +15,7 @@
 #include <map>
 #include <tuple>
 
-namespace text {
-
+namespace base {
 namespace {
 
 using State = ButtonPictures::State;

@@ -24,8 +24,7 @@
 #include "base/text/inner/linetable.h"
 #include "pcode/property.h"
 
-using namespace text;
-
+namespace base {
 namespace {
 
 using Message = StoreMessage;
@@ -237,7 +236,7 @@ Result<ARG> answerMessage(OP object, Message message, ARG first, ARG second)
 
 }
 
-void text::fitToLine(OP object)
+void fitToLine(OP object)
 {
     ComboBoxRecord& box = comboBoxOf(object);
     if (box.visible)
@@ -248,7 +247,7 @@ void text::fitToLine(OP object)
     NotifyParentGroupBounds(object);
 }
 
-Status text::layOutAgain(OP box)
+Status layOutAgain(OP box)
 {
     const auto relayOut = [](CurrentText& text) {
         text.markLayoutStale();
@@ -262,4 +261,6 @@ ARG ComboBoxMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, 
     if (message == Message::WalkReferences)
         return answerWalk(status, record, first, second, walkComboBox);
     return answer(status, [&] { return answerMessage(record, message, first, second); });
+}
+
 }

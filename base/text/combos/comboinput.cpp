@@ -13,8 +13,7 @@
 #include "base/text/inner/scrolling.h"
 #include "platform/input.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 // The client sends OpenDropDown when its scripts have heard that the box is entered.

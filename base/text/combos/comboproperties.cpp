@@ -19,8 +19,7 @@
 
 #include <algorithm>
 
-using namespace text;
-
+namespace base {
 namespace {
 
 using P = Property;
@@ -236,4 +235,6 @@ ARG ComboBoxSetProp(STATUS* status, OP record, Property given, ARG first, ARG se
         touch(record);
         return done;
     });
+}
+
 }

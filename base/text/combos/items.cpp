@@ -13,8 +13,7 @@
 #include "pcode/property.h"
 #include "platform/text.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr std::string_view separator = "\r\n";

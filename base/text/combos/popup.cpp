@@ -24,8 +24,7 @@
 
 #include <algorithm>
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr char className[] = "BRISCOMBOBOXVL90";

@@ -11,8 +11,7 @@
 #include "platform/draw.h"
 #include "platform/input.h"
 
-using namespace text;
-
+namespace base {
 namespace {
 
 int currentItem(const Popup& popup) { return int(SendMessage(popup.child, LB_GETCURSEL, 0, 0)); }
@@ -214,7 +213,7 @@ bool takeKey(Popup& popup, uint32_t message, WPARAM key, LPARAM flags)
 
 }
 
-void text::chooseFromList(OP box)
+void chooseFromList(OP box)
 {
     if (const std::shared_ptr<Popup> popup = openPopupOf(box); popup && !popup->editsItems)
         commit(*popup);
@@ -276,4 +275,6 @@ LRESULT ComboLBoxWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lP
     if (isMouse && (!popup->isOpen() || takeMouse(*popup, message, wParam, lParam)))
         return 0;
     return CallWindowProc(popup->childProcedure, window, message, wParam, lParam);
+}
+
 }

@@ -12,8 +12,7 @@
 
 #include <algorithm>
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr char noBreakSpace = '\xA0';

@@ -15,8 +15,7 @@
 #include "platform/image.h"
 #include "util/units.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 // Page units and hundredths of a millimetre to the inch.

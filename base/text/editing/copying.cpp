@@ -16,8 +16,7 @@
 #include "platform/draw.h"
 #include "platform/image.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 // A paragraph's end is never taken apart.

@@ -9,8 +9,7 @@
 
 #include <algorithm>
 
-namespace text {
-
+namespace base {
 namespace {
 
 // The focus line moves as far as the text does, and where that stays, to its end.

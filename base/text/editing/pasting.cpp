@@ -17,8 +17,7 @@
 #include "platform/clipboard.h"
 #include "platform/input.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 // 0 when the clipboard has none that a text can take, or not the one that is asked for.

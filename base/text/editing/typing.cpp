@@ -16,8 +16,7 @@
 
 #include <algorithm>
 
-namespace text {
-
+namespace base {
 namespace {
 
 void forgetPendingFormat(StoredText& text)

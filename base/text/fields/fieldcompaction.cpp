@@ -6,6 +6,7 @@
 #include "base/model/containers.h"
 #include "base/text/inner/hotwords.h"
 
+namespace base {
 namespace {
 
 Status followText(Packing& packing, Stored<uint16_t>& place)
@@ -39,8 +40,8 @@ Status copyFieldRecords(Packing& packing, OP object)
     if (field.hotwordCount == 0)
         return Status::Ok;
     TRY(packing.follow(field.hotwordList));
-    const auto hotwords = text::hotwordListOf(object);
-    for (text::HotwordListEntry& entry : hotwords)
+    const auto hotwords = hotwordListOf(object);
+    for (HotwordListEntry& entry : hotwords)
         TRY(followHotword(packing, entry.hotword));
     return hotwords.empty() ? Status::Damaged : Status::Ok;
 }
@@ -59,4 +60,6 @@ Status copyTextRecords(Packing& packing, OP block)
             TRY(packing.follow(reinterpret_cast<Stored<uint16_t>&>(run.colorOrGraphic)));
     }
     return Status::Ok;
+}
+
 }

@@ -21,8 +21,7 @@
 
 #include <algorithm>
 
-using namespace text;
-
+namespace base {
 namespace {
 
 using P = Property;
@@ -191,7 +190,7 @@ ARG getHotwords(STATUS* status, OP field, std::span<ListedObject> room)
 
 }
 
-std::optional<Result<ARG>> text::getFieldSetting(OP object, Property property, ARG first, ARG second)
+std::optional<Result<ARG>> getFieldSetting(OP object, Property property, ARG first, ARG second)
 {
     const FieldRecord& field = fieldOf(object);
     switch (property) {
@@ -266,4 +265,6 @@ ARG FieldGetProp(STATUS* status, OP record, Property property, ARG first, ARG se
     if (const std::optional<Result<ARG>> setting = getFieldSetting(record, property, first, second))
         return answer(status, [&] { return *setting; });
     return GraphicGetProp(status, record, property, first, second);
+}
+
 }

@@ -15,8 +15,7 @@
 #include "base/text/inner/inlinegraphics.h"
 #include "base/text/inner/linetable.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr int16_t longestDistance = 32000;
@@ -166,12 +165,12 @@ Status walkField(const Walk& whole)
     return wwWalkTextBlock(principalOf(field), field->text, 0, walk.mode(), &walk.context()).status();
 }
 
-}
-
 void fitDistances(OP object)
 {
     FieldRecord& field = fieldOf(object);
     for (Stored<int16_t>* const indent : {&field.firstIndent, &field.leftIndent, &field.rightIndent})
-        *indent = std::clamp<int16_t>(*indent, 0, text::longestDistance);
-    field.tabSpacing = std::min<int16_t>(field.tabSpacing, text::longestDistance);
+        *indent = std::clamp<int16_t>(*indent, 0, longestDistance);
+    field.tabSpacing = std::min<int16_t>(field.tabSpacing, longestDistance);
+}
+
 }

@@ -26,8 +26,7 @@
 
 #include <algorithm>
 
-using namespace text;
-
+namespace base {
 namespace {
 
 using Message = StoreMessage;
@@ -334,4 +333,6 @@ ARG FieldMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG
         return own;
     return followingBounds(status, record,
                            [&](STATUS* its) { return GraphicMsgProc(its, record, message, first, second); });
+}
+
 }

@@ -21,8 +21,7 @@
 
 #include <algorithm>
 
-using namespace text;
-
+namespace base {
 namespace {
 
 using P = Property;
@@ -327,7 +326,7 @@ Result<ARG> setProperty(OP field, Property property, ARG first, ARG second)
 
 }
 
-bool text::setsContents(Property property)
+bool setsContents(Property property)
 {
     using enum Property;
     constexpr Property ofCharacters[] = {Text,           RichText,   TextRange, RangeFontFace, RangeFontSize,
@@ -335,7 +334,7 @@ bool text::setsContents(Property property)
     return std::ranges::count(ofCharacters, property) || setsSelection(property);
 }
 
-void text::setFieldType(CurrentText& text, FieldType type)
+void setFieldType(CurrentText& text, FieldType type)
 {
     FieldRecord& field = text.field();
     const bool toList = type == FieldType::SingleSelect || type == FieldType::MultiSelect;
@@ -361,4 +360,6 @@ ARG FieldSetProp(STATUS* status, OP record, Property property, ARG first, ARG se
     if (*status == 0 && property == P::Enabled)
         FocusRefreshForObject(record, property);
     return result;
+}
+
 }

@@ -8,8 +8,7 @@
 #include "base/text/selection.h"
 #include "common/guards.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 // Empty when there is none, or the selection isn't just one.

@@ -22,8 +22,7 @@
 #include <map>
 #include <tuple>
 
-namespace text {
-
+namespace base {
 namespace {
 
 // By book, segment and resource: a save may move a record within its segment.
@@ -126,11 +125,8 @@ void wwClearInlinePictures(OP block)
         graphic->held = 0;
 }
 
-}
-
 int wwLoadInlineGraphics(OP block, ObjFile file, int load)
 {
-    using namespace text;
     if (!load) {
         wwClearInlinePictures(block);
         return 1;
@@ -146,6 +142,8 @@ int wwLoadInlineGraphics(OP block, ObjFile file, int load)
 
 void wwFreeInlineGraphics(OP block)
 {
-    for (const RESSLOT* const graphic : text::graphicsOfBlock(block))
-        text::wwReleaseInlinePicture(*graphic);
+    for (const RESSLOT* const graphic : graphicsOfBlock(block))
+        wwReleaseInlinePicture(*graphic);
+}
+
 }

@@ -10,8 +10,7 @@
 
 #include <algorithm>
 
-namespace text {
-
+namespace base {
 namespace {
 
 int charactersIn(const StoredText& text, TextRange range) { return chunkCount(text, ChunkCharacter, range); }

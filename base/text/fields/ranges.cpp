@@ -10,8 +10,7 @@
 
 #include <algorithm>
 
-namespace text {
-
+namespace base {
 namespace {
 
 bool namesHotword(const StoredText& text, uint16_t hotword)

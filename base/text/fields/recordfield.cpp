@@ -12,8 +12,7 @@
 
 #include <algorithm>
 
-using namespace text;
-
+namespace base {
 namespace {
 
 bool needsText(StoreMessage message)
@@ -72,4 +71,6 @@ ARG RecordFieldSetProp(STATUS* status, OP record, Property property, ARG first, 
     constexpr Property ignored[] = {Text,           TextRange,         RangeFontFace,   Scroll,     SelectedHotword,
                                     CaretAndAnchor, SelectedTextlines, SelectionFormat, CaretFormat};
     return std::ranges::count(ignored, property) ? 0 : GraphicSetProp(status, record, property, first, second);
+}
+
 }

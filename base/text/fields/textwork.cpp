@@ -17,8 +17,7 @@
 
 #include <algorithm>
 
-namespace text {
-
+namespace base {
 namespace {
 
 Status finish(CurrentText& text, const Outcome& outcome)

@@ -19,8 +19,7 @@
 
 #include <algorithm>
 
-using namespace text;
-
+namespace base {
 namespace {
 
 using P = Property;
@@ -243,4 +242,6 @@ ARG HotwordGetProp(STATUS* status, OP record, Property property, ARG first, ARG 
 ARG HotwordSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
 {
     return answer(status, [&] { return setHotwordProperty(record, property, first, second); });
+}
+
 }

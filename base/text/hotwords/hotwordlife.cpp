@@ -16,8 +16,7 @@
 
 #include <algorithm>
 
-namespace text {
-
+namespace base {
 namespace {
 
 // The fields whose scripts are hearing of a hotword's end, one within the other.
@@ -127,11 +126,9 @@ Status wwUpdateHotwordList(OP hotword, bool add)
     return Status::Ok;
 }
 
-}
-
 bool isTextInMidChange(OP object)
 {
-    return std::ranges::any_of(text::losingFields, [&](OP around) {
+    return std::ranges::any_of(losingFields, [&](OP around) {
         while (around && around != object)
             around = findGroupOf(around);
         return around == object;
@@ -140,7 +137,6 @@ bool isTextInMidChange(OP object)
 
 Result<int> wwRegisterHotwords(OP block, int add)
 {
-    using namespace text;
     std::vector<HotwordRecord*> hotwords;
     for (const TextRun& run : runsOfBlock(block))
         if (HotwordRecord* const hotword = hotwordAt(block, run.hotword);
@@ -157,4 +153,6 @@ Result<int> wwRegisterHotwords(OP block, int add)
         TRY(ask(IdTableInsert, nearOffsetOf(hotword), hotword->id, principalOf(block), nullptr, 0));
     takeOut.cancel();
     return 1;
+}
+
 }

@@ -9,8 +9,7 @@
 #include "pcode/property.h"
 #include "platform/text.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr size_t longestName = 32;

@@ -11,8 +11,7 @@
 
 #include <algorithm>
 
-namespace text {
-
+namespace base {
 namespace {
 
 bool keepsList(const StoredText& text) { return classOf(&text.field()) != ObjectClass::RecordField; }

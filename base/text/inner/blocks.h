@@ -5,7 +5,7 @@
 #include "base/tables/objectclass.h"
 #include "base/text/inner/storage.h"
 
-namespace text {
+namespace base {
 
 constexpr uint16_t plainBlock = uint16_t(ObjectClass::MemoryBlock);
 constexpr int mostRuns = 5957;

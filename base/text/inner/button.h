@@ -8,11 +8,11 @@
 
 #include <string_view>
 
+namespace base {
+
 class Walk;
 struct DRAWCTX;
 struct DRAWPASS;
-
-namespace text {
 
 constexpr bool isRadioButton(ButtonFace face)
 {

@@ -5,7 +5,7 @@
 #include "base/model/focus.h"
 #include "base/text/inner/lines.h"
 
-namespace text {
+namespace base {
 
 enum class WithLayout : bool { No, Yes };
 

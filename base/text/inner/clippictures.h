@@ -7,7 +7,7 @@
 
 #include <vector>
 
-namespace text {
+namespace base {
 
 // Data for the clipboard in the order of preference, freed unless it takes them.
 class ClipFormats {

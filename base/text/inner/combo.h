@@ -9,9 +9,9 @@
 #include <string>
 #include <vector>
 
-struct CDBINSTANCE;
+namespace base {
 
-namespace text {
+struct CDBINSTANCE;
 
 constexpr int noItem = -1;
 constexpr int mostListLines = 32000;

@@ -5,7 +5,7 @@
 #include "base/text/inner/button.h"
 #include "base/text/inner/painting.h"
 
-namespace text {
+namespace base {
 
 // Pixels; of a rectangle in page units whose right and bottom lie outside.
 RECT pixelsBetween(const RECT& rect);

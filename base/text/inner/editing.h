@@ -5,9 +5,9 @@
 #include "base/text/inner/caret.h"
 #include "base/text/inner/ranges.h"
 
-struct PASTEINFO;
+namespace base {
 
-namespace text {
+struct PASTEINFO;
 
 struct Modifiers {
     bool shift = false, control = false;

@@ -10,10 +10,10 @@
 #include <functional>
 #include <optional>
 
+namespace base {
+
 class Walk;
 struct OBJATTRS;
-
-namespace text {
 
 // What a piece of work has done.
 struct Outcome {

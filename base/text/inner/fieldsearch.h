@@ -4,10 +4,10 @@
 #include "base/model/arguments.h"
 #include "base/text/inner/storage.h"
 
+namespace base {
+
 struct Replacement;
 struct SEARCHCTX;
-
-namespace text {
 
 // The answer to the message SearchField.
 ARG searchField(const StoredText& text, SEARCHCTX& search, int from);

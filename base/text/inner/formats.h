@@ -7,7 +7,7 @@
 
 #include <functional>
 
-namespace text {
+namespace base {
 
 // Selection: only in the field with the focus, with a step of undo.
 enum class FormatScope : bool { Selection, WholeField };

@@ -1,7 +1,7 @@
 // For the engine's own files: what the mouse is doing. There is one mouse, so one gesture at a time.
 #pragma once
 
-namespace text {
+namespace base {
 
 // From a press in a text until the button goes up.
 bool isDragging();

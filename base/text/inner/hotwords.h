@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-namespace text {
+namespace base {
 
 constexpr int mostHotwords = 255;
 

@@ -5,7 +5,7 @@
 #include "base/model/resources.h"
 #include "base/text/inner/ranges.h"
 
-namespace text {
+namespace base {
 
 // In place of the range; a resource of the type plainCharacter is that character. The lines are stale afterwards.
 Status insertGraphicAt(StoredText& text, TextRange range, const RESREF& resource);

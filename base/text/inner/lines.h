@@ -11,10 +11,10 @@
 #include <functional>
 #include <vector>
 
+namespace base {
+
 struct ENVPACKET;
 struct LINETABLE;
-
-namespace text {
 
 enum Alignments : uint8_t { ALIGN_LEFT, ALIGN_RIGHT, ALIGN_CENTER, ALIGN_JUSTIFIED };
 enum Borders : uint8_t {

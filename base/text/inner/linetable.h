@@ -3,14 +3,14 @@
 
 #include "base/text/inner/lines.h"
 
+namespace base {
+
 struct LINETABLE {
-    std::vector<text::TextLine> lines;  // never empty
-    uint32_t pageId = 0;                // of a record field: the page whose text was laid out
+    std::vector<TextLine> lines;  // never empty
+    uint32_t pageId = 0;          // of a record field: the page whose text was laid out
     // The top line that the screen shows of these very lines; -1 when it may show others.
     int paintedTop = -1;
 };
-
-namespace text {
 
 constexpr int mostLines = longestText + 1;
 

@@ -3,10 +3,10 @@
 
 #include "base/text/inner/lines.h"
 
+namespace base {
+
 struct DRAWCTX;
 struct DRAWPASS;
-
-namespace text {
 
 // The answer to StoreMessage::Draw.
 Status wwFieldPaint(OP field, DRAWPASS& pass);

@@ -11,7 +11,7 @@
 
 enum class ScriptMessage : uint16_t;
 
-namespace text {
+namespace base {
 
 // Its record may be moved, unloaded or deleted between two messages to the window.
 struct BoxName {

@@ -5,7 +5,7 @@
 #include "base/text/inner/storage.h"
 #include "base/text/reportcell.h"
 
-namespace text {
+namespace base {
 
 // FieldPrintLayout answers the bottom of the whole text. Without it FieldPrintDraw and FieldPrintEnd answer 0.
 Result<ARG> printMeasure(CurrentText& text, ReportCell& cell, HDC printer);

@@ -4,7 +4,7 @@
 #include "base/text/inner/lines.h"
 #include "base/text/reportcell.h"
 
-namespace text {
+namespace base {
 
 // With its top at y. The record's bounds are where the text goes.
 Status printLine(const TextLines& text, const ReportCell& cell, int line, int y);

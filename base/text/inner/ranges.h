@@ -4,11 +4,11 @@
 
 #include "base/text/inner/storage.h"
 
+namespace base {
+
 struct FoundChunk;
 struct ENVPACKET;
 struct RANGEFORMAT;
-
-namespace text {
 
 struct TextRange {
     int from = 0, to = 0;

@@ -5,7 +5,7 @@
 #include "base/text/rtf.h"
 #include "common/result.h"
 
-namespace text {
+namespace base {
 
 struct RichFormat {
     FDESC font;

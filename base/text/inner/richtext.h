@@ -9,7 +9,7 @@
 
 #include <string>
 
-namespace text {
+namespace base {
 
 enum class PictureData : bool { LeftOut, Included };
 

@@ -5,7 +5,7 @@
 
 #include <deque>
 
-namespace rtf {
+namespace base::rtf {
 
 struct Token {
     enum Kind : uint8_t { End, Open, Close, Word, Character };

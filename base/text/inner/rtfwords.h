@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <string_view>
 
-namespace rtf {
+namespace base::rtf {
 
 enum class Form : uint8_t {
     Number,    // \li720

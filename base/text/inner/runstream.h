@@ -4,9 +4,9 @@
 #include "base/text/inner/storage.h"
 #include "base/text/textstreams.h"
 
-struct XFERSTREAM;
+namespace base {
 
-namespace text {
+struct XFERSTREAM;
 
 // Hotwords of the spare runs, which are in no text now, are used again where their ids come back.
 Status readRuns(StoredText& text, XFERSTREAM* stream, int position, int count, HotwordIds ids,

@@ -3,7 +3,7 @@
 
 #include "base/text/inner/caret.h"
 
-namespace text {
+namespace base {
 
 enum class BarPart : int8_t { None = -1, UpArrow, DownArrow, PageUp, PageDown, Thumb = 5, DropButton = 100 };
 

@@ -7,9 +7,9 @@
 #include <functional>
 #include <vector>
 
-struct XFERSTREAM;
+namespace base {
 
-namespace text {
+struct XFERSTREAM;
 
 enum class TextStep : uint16_t {
     Typing = 20,

@@ -16,11 +16,11 @@
 #include <span>
 #include <string_view>
 
+namespace base {
+
 struct RESREF;
 struct RESSLOT;
 struct TEXTSELSTATE;
-
-namespace text {
 
 class TextLines;    // lines.h
 class CurrentText;  // caret.h

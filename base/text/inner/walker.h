@@ -5,7 +5,7 @@
 #include "base/display/fontcache.h"
 #include "base/text/inner/lines.h"
 
-namespace text {
+namespace base {
 
 struct LineMetrics {
     int ascent = 0, descent = 0;

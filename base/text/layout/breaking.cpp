@@ -8,8 +8,7 @@
 
 #include "platform/text.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr int breakMargin = 48;

@@ -13,8 +13,7 @@
 
 #include <algorithm>
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr int gapBeforeDropButton = 60;
@@ -209,10 +208,10 @@ RECT TextLines::rangeRect(int from, int to) const
     return withinText(rect);
 }
 
-}
-
 RECT* wwGetTextRect(OP field, RECT* rect)
 {
-    *rect = storedAt<FieldRecord>(field) ? text::textRectOf(field) : RECT{};
+    *rect = storedAt<FieldRecord>(field) ? textRectOf(field) : RECT{};
     return rect;
+}
+
 }

@@ -8,8 +8,7 @@
 
 #include <algorithm>
 
-namespace text {
-
+namespace base {
 namespace {
 
 int inWholePixels(int height) { return FmCYTtoPYT(FmPYTtoCYT(height)); }

@@ -17,8 +17,7 @@
 #include <map>
 #include <unordered_map>
 
-namespace text {
-
+namespace base {
 namespace {
 
 std::unordered_map<uint64_t, LINETABLE> tables;
@@ -177,10 +176,6 @@ void loadLines(OP record)
         field.topLine = std::exchange(view->second.topLine, 0);
 }
 
-}
-
-using namespace text;
-
 void forgetFieldViews(const BookEntry& book) { viewsOfBooks.erase(book.serial); }
 
 void noteFieldsSavedAs(const BookEntry& book, const std::string& path)
@@ -203,4 +198,6 @@ void noteFieldsSavedAs(const BookEntry& book, const std::string& path)
         return true;
     });
     viewsOfCopies[CharUpper(path)] = std::move(views);
+}
+
 }

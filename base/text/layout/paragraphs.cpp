@@ -8,7 +8,7 @@
 #include "base/value/stack.h"
 #include "generated/scripterror.h"
 
-namespace text {
+namespace base {
 
 Result<VALUE> listOfNumbers(ENVPACKET* packet, std::span<const int32_t> numbers)
 {

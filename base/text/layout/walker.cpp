@@ -12,8 +12,7 @@
 #include "platform/text.h"
 #include "util/language.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 char decimalCharacter()

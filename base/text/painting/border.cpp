@@ -7,7 +7,7 @@
 #include "base/text/inner/button.h"
 #include "platform/window.h"
 
-namespace text {
+namespace base {
 
 RECT drawEdges(DRAWCTX* ctx, const RECT& pixels, COLORREF topLeft, COLORREF bottomRight)
 {

@@ -16,7 +16,7 @@
 #include "base/text/inner/caret.h"
 #include "base/text/inner/scrolling.h"
 
-namespace text {
+namespace base {
 
 // Right and bottom of the rectangle lie inside.
 void TextLines::damageText(RECT rect) const
@@ -108,11 +108,8 @@ void TextLines::damageObject(unsigned options) const
         DamageObjectIn(nullptr, ViewLayer::OfObject, Plane::OfObject, record_);
 }
 
-}
-
 void FieldOnLayerNotify(OP field, LayerNotice notice)
 {
-    using namespace text;
     if (notice != LayerNotice::AuthorMode && notice != LayerNotice::HotwordsShown && notice != LayerNotice::LayoutStale)
         return;
     {
@@ -126,4 +123,6 @@ void FieldOnLayerNotify(OP field, LayerNotice notice)
     }
     if (notice == LayerNotice::AuthorMode && fieldOf(field).dropDown)
         (void)sendMessage(field, StoreMessage::CloseDropDown);
+}
+
 }

@@ -17,8 +17,7 @@
 #include "platform/window.h"
 #include "util/units.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 enum class HotwordStyle : uint8_t { None = 1, Frame, Color, Underline, Dotted };

@@ -20,8 +20,7 @@
 #include "base/text/inner/scrolling.h"
 #include "util/units.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr int baselinePattern = 25;

@@ -13,8 +13,7 @@
 #include "platform/window.h"
 #include "util/units.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 enum class Points { Up = -1, Down = 1 };

@@ -18,8 +18,7 @@
 
 #include <map>
 
-namespace text {
-
+namespace base {
 namespace {
 
 using FieldName = std::pair<ObjFile, OH>;

@@ -11,8 +11,7 @@
 #include "platform/text.h"
 #include "util/units.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 // Without the blanks, tabs and line break at its end.

@@ -11,8 +11,7 @@
 
 #include <array>
 
-namespace text {
-
+namespace base {
 namespace {
 
 std::array<std::string, 3> replacements;

@@ -12,8 +12,7 @@
 #include <algorithm>
 #include <bit>
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr size_t longestItemValue = 100, longestHotwordName = 32, longestValue = 65535;

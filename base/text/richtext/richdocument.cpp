@@ -5,8 +5,7 @@
 #include <algorithm>
 #include <map>
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr size_t deepestNesting = 1000;

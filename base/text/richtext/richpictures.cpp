@@ -15,8 +15,7 @@
 #include "common/guards.h"
 #include "platform/image.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr uint32_t completeReference = RtfResource::Type | RtfResource::Id | RtfResource::BookId | RtfResource::Magic;

@@ -16,8 +16,7 @@
 
 #include <map>
 
-namespace text {
-
+namespace base {
 namespace {
 
 // By the number of their piece. One that can't be had is missing.

@@ -4,8 +4,7 @@
 
 #include <cstdio>
 
-namespace text {
-
+namespace base {
 namespace {
 
 std::string openingOf(const StoredText& text, const RunFormat& run)

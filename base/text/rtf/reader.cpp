@@ -11,8 +11,9 @@
 #include <sstream>
 #include <utility>
 
-namespace rtf {
+namespace base {
 
+namespace rtf {
 namespace {
 
 constexpr size_t longestFontName = 31, longestInformation = 63, longestNumbers = 31, longestBookName = 1024;
@@ -392,4 +393,6 @@ RtfUnit rtfReadText(RtfUnit last, RTFCTX* context)
         context->cutShort = false;
     }
     return rtf::Reader(*context).next(last);
+}
+
 }

@@ -12,8 +12,7 @@
 
 using namespace platform;
 
-namespace rtf {
-
+namespace base::rtf {
 namespace {
 
 constexpr size_t longestWord = 17;

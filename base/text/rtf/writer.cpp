@@ -8,6 +8,8 @@
 
 #include <utility>
 
+namespace base {
+
 namespace rtf {
 
 class Output {
@@ -297,4 +299,6 @@ int rtfWriteText(RtfUnit unit, RTFCTX* context)
     if (unit == RtfUnit::End)
         context->output.reset();
     return 1;
+}
+
 }

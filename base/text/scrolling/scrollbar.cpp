@@ -6,8 +6,7 @@
 #include "base/text/inner/caret.h"
 #include "base/text/inner/gestures.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 // Ticks before an arrow repeats for the author; each wait after the second is shorter.

@@ -5,7 +5,7 @@
 #include "base/text/inner/gestures.h"
 #include "base/text/inner/linetable.h"
 
-namespace text {
+namespace base {
 
 // Other fields scroll on until their last line is the top line.
 bool CurrentText::endsAtBottom() const { return record_->noWrap && record_->selectsLines; }

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 
+namespace base {
 namespace {
 
 using ListMode = SEARCHCTX::ListMode;
@@ -74,4 +75,6 @@ void SearchCtxSetStop(SEARCHCTX& search, int stop, SearchStop kind, ListMode put
     (kind == SearchStop::Layer ? search.layerStop : search.groupStop) = stop;
     if (kind == SearchStop::Group)
         search.listMode = putAside;
+}
+
 }

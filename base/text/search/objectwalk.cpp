@@ -15,8 +15,7 @@
 
 #include <algorithm>
 
-using namespace text;
-
+namespace base {
 namespace {
 
 constexpr std::string_view delimiters = "\x01\t\n\r /\\";
@@ -203,4 +202,6 @@ bool SearchCtxAtLastMatch(SEARCHCTX& search, OP object)
     if (isThere)
         SearchCtxResetObject(search, object);
     return isThere;
+}
+
 }

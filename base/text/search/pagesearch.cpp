@@ -9,8 +9,7 @@
 
 #include <algorithm>
 
-using namespace layers;
-
+namespace base {
 namespace {
 
 // Objects answer it in 16 bits, the page in all.
@@ -160,7 +159,7 @@ private:
 
 }
 
-Result<ARG> layers::searchPage(OP page, StoreMessage toObjects, SEARCHCTX* context, PageSearch* given)
+Result<ARG> searchPage(OP page, StoreMessage toObjects, SEARCHCTX* context, PageSearch* given)
 {
     PageSearch everything;
     everything.backgroundFields = everything.pageFields = everything.recordFields = true;
@@ -190,4 +189,6 @@ Result<ARG> layers::searchPage(OP page, StoreMessage toObjects, SEARCHCTX* conte
             break;
     }
     return noMatch;
+}
+
 }

@@ -9,8 +9,7 @@
 #include <optional>
 #include <span>
 
-namespace text {
-
+namespace base {
 namespace {
 
 // A byte without case is its own.
@@ -168,12 +167,10 @@ ARG searchField(const StoredText& text, SEARCHCTX& search, int from)
     return noMatchInObject;
 }
 
-}
-
 int CdbSearchInit(SEARCHCTX* search)
 {
-    search->compiled = text::compile(search->pattern);
-    text::fillLastPositions(search->compiled, search->matchCase);
+    search->compiled = compile(search->pattern);
+    fillLastPositions(search->compiled, search->matchCase);
     search->ready = true;
     return 1;
 }
@@ -183,4 +180,6 @@ int CdbSearchEnd(SEARCHCTX* search)
     search->compiled = {};
     search->ready = false;
     return 0;
+}
+
 }

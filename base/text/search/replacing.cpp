@@ -12,8 +12,7 @@
 #include "base/text/replacement.h"
 #include "pcode/property.h"
 
-using namespace text;
-
+namespace base {
 namespace {
 
 Result<ARG> setWithReplacement(OP control, Property property, std::string text, const SEARCHCTX& search)
@@ -26,7 +25,7 @@ Result<ARG> setWithReplacement(OP control, Property property, std::string text, 
 
 }
 
-Result<int> text::replaceMatch(CurrentText& text, const Replacement& replacement)
+Result<int> replaceMatch(CurrentText& text, const Replacement& replacement)
 {
     if (!text.isFocusField())
         return Status::NoFocus;
@@ -39,7 +38,7 @@ Result<int> text::replaceMatch(CurrentText& text, const Replacement& replacement
     return caret;
 }
 
-Result<ARG> text::replaceInItems(OP box, const SEARCHCTX& search)
+Result<ARG> replaceInItems(OP box, const SEARCHCTX& search)
 {
     return setWithReplacement(box, Property::DropDownItems, itemTextOf(box), search);
 }
@@ -47,4 +46,6 @@ Result<ARG> text::replaceInItems(OP box, const SEARCHCTX& search)
 Result<ARG> replaceMatchInButton(OP button, SEARCHCTX* search)
 {
     return setWithReplacement(button, Property::Caption, std::string(captionOf(button)), *search);
+}
+
 }

@@ -12,8 +12,7 @@
 
 #include <climits>
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr uint16_t endOfText = 0xFFFF;

@@ -7,8 +7,7 @@
 
 #include <algorithm>
 
-namespace text {
-
+namespace base {
 namespace {
 
 // Without their line breaks.

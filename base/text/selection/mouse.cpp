@@ -10,8 +10,7 @@
 #include "base/text/inner/snapshots.h"
 #include "platform/input.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 struct Span {

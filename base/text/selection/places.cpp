@@ -8,8 +8,7 @@
 #include "base/text/inner/walker.h"
 #include "platform/text.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr std::string_view wordMarks = "\x01'^_`|~";
@@ -89,13 +88,10 @@ int wordEnd(const StoredText& text, int position)
     return position;
 }
 
-}
-
-bool hasRuns(OP field) { return text::StoredText(field).hasRuns(); }
+bool hasRuns(OP field) { return StoredText(field).hasRuns(); }
 
 int wwHitTestPoint(OP field, int x, int y, HITINFO* hit)
 {
-    using namespace text;
     CurrentText text(field);
     if (!text.hasRuns() || text.ensureLayout() != Status::Ok)
         return 0;
@@ -114,4 +110,6 @@ int wwHitTestPoint(OP field, int x, int y, HITINFO* hit)
     hit->inverted = hotword->pressed;
     hit->visible = text.field().visible;
     return 1;
+}
+
 }

@@ -7,8 +7,7 @@
 
 #include <cstring>
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr int growth = 32;

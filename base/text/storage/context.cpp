@@ -7,8 +7,7 @@
 #include "base/model/instance.h"
 #include "base/model/layer.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 OP holderOf(OP record)

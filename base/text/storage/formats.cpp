@@ -8,8 +8,7 @@
 #include "common/guards.h"
 #include "platform/text.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 using FontChange = std::function<void(FDESC&)>;

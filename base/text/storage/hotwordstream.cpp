@@ -13,8 +13,7 @@
 #include "base/text/inner/hotwords.h"
 #include "common/guards.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 HotwordRecord withoutParts(HotwordRecord hotword)

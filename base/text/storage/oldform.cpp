@@ -6,8 +6,7 @@
 #include "base/model/blocks.h"
 #include "base/model/containers.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 struct Form {
@@ -61,10 +60,8 @@ Result<int> convert(OP record, const Form& from, const Form& to)
 
 }
 
-}
-
-using namespace text;
-
 Result<int> wwTextBlockToHandle(OP block) { return convert(block, nearForm, handleForm); }
 
 Result<int> wwTextBlockToNear(OP block) { return convert(block, handleForm, nearForm); }
+
+}

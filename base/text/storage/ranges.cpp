@@ -12,7 +12,7 @@
 #include <algorithm>
 #include <tuple>
 
-namespace text {
+namespace base {
 
 // The run that can take characters at that position as it is, or -1.
 int StoredText::findAbsorbingRun(int position, const RunFormat& format) const
@@ -153,11 +153,8 @@ void StoredText::keepLineBreaksWhole()
     releaseFromCurrent(gone);
 }
 
-}
-
 Result<void> wwFreeTextBlock(OP holder, uint16_t offset)
 {
-    using namespace text;
     if (offset == 0)
         return {};
     TRY_SET(TEXTBLOCK* const block, storedNear<TEXTBLOCK>(holder, offset));
@@ -171,4 +168,6 @@ Result<void> wwFreeTextBlock(OP holder, uint16_t offset)
             (void)ObjFreeNearHandle(holder, handle);
     releaseRuns(holder, gone, {});
     return {};
+}
+
 }

@@ -11,8 +11,7 @@
 #include <algorithm>
 #include <cstring>
 
-namespace text {
-
+namespace base {
 namespace {
 
 bool isPlain(const TextRun& run)

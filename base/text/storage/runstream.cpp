@@ -14,8 +14,7 @@
 #include <map>
 #include <set>
 
-namespace text {
-
+namespace base {
 namespace {
 
 constexpr uint32_t fontBytes = storedSize<FDESC>();

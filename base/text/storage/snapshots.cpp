@@ -15,8 +15,7 @@
 #include "common/guards.h"
 #include "platform/memory.h"
 
-namespace text {
-
+namespace base {
 namespace {
 
 struct SnapshotHead {

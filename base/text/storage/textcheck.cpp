@@ -7,8 +7,7 @@
 
 #include <algorithm>
 
-namespace text {
-
+namespace base {
 namespace {
 
 Status collectGraphics(const Walk& walk, uint16_t offset)
@@ -109,14 +108,14 @@ Status wwCheckTextBlock(const Walk& walk, uint16_t offset, bool ofRecordField)
 
 }
 
-}
-
 Result<void> wwWalkTextBlock(OP holder, uint16_t block, int forRecordField, uint32_t mode, WALKCTX* context)
 {
     const Walk walk(holder, mode, *context);
     if (block == 0)
         return {};
     if (walk.collects())
-        return text::collectGraphics(walk, block);
-    return walk.checks() ? text::wwCheckTextBlock(walk, block, forRecordField) : Status::Ok;
+        return collectGraphics(walk, block);
+    return walk.checks() ? wwCheckTextBlock(walk, block, forRecordField) : Status::Ok;
+}
+
 }

@@ -11,8 +11,7 @@
 #include "base/text/inner/snapshots.h"
 #include "base/text/inner/storage.h"
 
-using namespace text;
-
+namespace base {
 namespace {
 
 Status writeText(const StoredText& text, XFERSTREAM* stream)
@@ -74,4 +73,6 @@ Status readTextElement(XFERSTREAM* stream, OP field, WhichText which, HotwordIds
 {
     StoredText text(field, which);
     return readText(text, stream, ids);
+}
+
 }

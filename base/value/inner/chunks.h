@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-namespace value {
+namespace base {
 
 // Where each item ends: at its comma, the last one at the end of the text.
 void findItemEnds(std::string_view text, std::vector<uint16_t>& out);

@@ -5,7 +5,7 @@
 
 #include <string>
 
-namespace value {
+namespace base {
 
 constexpr size_t colorTableSize = 64;
 

@@ -7,7 +7,6 @@
 #include "platform/file.h"
 
 namespace loader {
-
 namespace {
 
 void CopyWithQuestion(HMODULE instance, const std::string& source, const std::string& target)

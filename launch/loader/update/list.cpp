@@ -8,7 +8,6 @@
 #include "platform/settings.h"
 
 namespace loader {
-
 namespace {
 
 using Texts = std::vector<std::string>;

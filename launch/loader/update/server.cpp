@@ -11,7 +11,6 @@
 #include "util/config.h"
 
 namespace loader {
-
 namespace {
 
 struct InternetClient {

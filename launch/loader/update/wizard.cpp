@@ -13,7 +13,6 @@
 #include <list>
 
 namespace loader {
-
 namespace {
 
 enum PageNumber : size_t { Welcome, StartBackup, ReplaceLoader, FetchList, Choose, ReplaceFiles, Complete, Failed };

@@ -4,7 +4,6 @@
 #include "platform/inet.h"
 
 namespace platform {
-
 namespace {
 
 const ExportItem clientExports[] = {

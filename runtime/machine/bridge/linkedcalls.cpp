@@ -161,10 +161,7 @@ std::vector<VALUE*> variablesGiven(size_t count)
 }
 
 // Characters that a text in the heap has room for.
-uint32_t roomOfText(const char* object)
-{
-    return std::min(value::roomOfObject(object) - value::lengthWord - 1, value::longestString);
-}
+uint32_t roomOfText(const char* object) { return std::min(roomOfObject(object) - lengthWord - 1, longestString); }
 
 // With all its room: scripts fill a variable with blanks once, and let functions write into it again and again.
 VALUE copyWithRoom(VALUE text)
@@ -178,7 +175,7 @@ VALUE copyWithRoom(VALUE text)
     char* const characters = reserveString(&environment, &copy, roomOfText(object));
     if (!characters)
         return {};
-    std::memcpy(characters - value::lengthWord, object, value::lengthWord + roomOfText(object));
+    std::memcpy(characters - lengthWord, object, lengthWord + roomOfText(object));
     return copy;
 }
 
@@ -199,7 +196,7 @@ bool giveOwnText(VALUE given, VALUE* variable, void** text)
 void endText(void* text)
 {
     auto* const characters = static_cast<char*>(text);
-    char* const object = characters - value::lengthWord;
+    char* const object = characters - lengthWord;
     const size_t length = strnlen(characters, roomOfText(object));
     characters[length] = 0;
     store(object, uint16_t(length));

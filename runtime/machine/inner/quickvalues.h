@@ -92,14 +92,14 @@ IN_THE_LOOP const char* findCharacters(VALUE value)
     if (kindOf(value) == KindLitStr)
         return findLiteral(value);
     const char* const text = findText(value);
-    return text ? text + value::lengthWord : nullptr;
+    return text ? text + lengthWord : nullptr;
 }
 
 // With their number, and also of the empty value.
 IN_THE_LOOP bool findCharacters(VALUE value, std::string_view* characters)
 {
     if (const char* const text = findText(value))
-        *characters = {text + value::lengthWord, load<uint16_t>(text)};
+        *characters = {text + lengthWord, load<uint16_t>(text)};
     else if (const char* const literal = kindOf(value) == KindLitStr ? findLiteral(value) : nullptr)
         *characters = {literal, strnlen(literal, UINT16_MAX)};
     else if (value == emptyValue)

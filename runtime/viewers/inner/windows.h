@@ -5,7 +5,9 @@
 #include "runtime/viewers/viewerwindows.h"
 #include "runtime/viewers/windowprocs.h"
 
+namespace base {
 struct PAINTREC;
+}
 
 namespace runtime {
 

@@ -168,7 +168,6 @@ TEST_CASE("a book record from before near handles gets them when it is loaded, o
 
 TEST_CASE("the check finds what is wrong with a book record, and repairs what it may")
 {
-    using classes::DirectoryHead;
     const struct {
         std::string_view finding;
         bool isRepaired;
@@ -248,7 +247,7 @@ TEST_CASE("whichever byte of a book's own records is wrong, using them ends")
     const BookRecord record = bookOf(op);
     const RecordLock viewer = book.mainViewer();
     const RecordLock chunk =
-        must(lockRecord(book.file(), must(classes::PageList::of(op, LayerList::Pages)).directory()[0].chunk));
+        must(lockRecord(book.file(), must(PageList::of(op, LayerList::Pages)).directory()[0].chunk));
     const OH bucketHandle = (&nearRecord<Stored<OH>>(op, record.pages.nameIndex + 2))[NameHash("second") % 32];
     const RecordLock bucket = must(lockRecord(book.file(), bucketHandle));
     const auto use = [&] {

@@ -26,7 +26,7 @@ TEST_CASE("placeholders become the book's folder and the CD drives")
     CHECK(converted(demo, "<CDROM>\\media") == "\\media");
 
     const auto withDrives = [](const char* paths) {
-        return must(classes::expandCdDrives(paths, {"d:\\", "e:\\"}, mediaPathSize));
+        return must(expandCdDrives(paths, {"d:\\", "e:\\"}, mediaPathSize));
     };
     CHECK(withDrives("<cdrom>\\media;c:\\x") == "d:\\\\media;e:\\\\media;c:\\x");
     CHECK(withDrives("<cdrom>\\media,c:\\x") == "d:\\\\media,e:\\\\media,c:\\x");

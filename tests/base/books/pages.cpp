@@ -158,7 +158,7 @@ struct Model {
 std::vector<int> chunkSizes(OpenBook& book)
 {
     std::vector<int> sizes;
-    for (const auto& chunk : must(classes::PageList::of(book.op(), LayerList::Pages)).directory())
+    for (const auto& chunk : must(PageList::of(book.op(), LayerList::Pages)).directory())
         sizes.push_back(chunk.count);
     return sizes;
 }

@@ -177,7 +177,7 @@ TEST_CASE("the check refuses a broken list, and repairs a hash")
 {
     OpenBook book;
     const OP op = book.op();
-    auto& entry = must(classes::userPropEntries(op, bookOf(op).userProperties)).front();
+    auto& entry = must(userPropEntries(op, bookOf(op).userProperties)).front();
     const auto passes = [&](uint32_t flags) {
         return TestWalker(book.file()).walk(handleOfRecord(op), WalkMode::Check, flags);
     };
@@ -185,8 +185,8 @@ TEST_CASE("the check refuses a broken list, and repairs a hash")
     CHECK(checkBook(book.file()) == "class 1: kind 6 in UserProp; ");
     CHECK(passes(WALK_MAY_REPAIR));
     CHECK(book.text(Property::HDMediaPath) == "<BookPath>");
-    entry.kind = classes::UserPropKind(3);
+    entry.kind = UserPropKind(3);
     CHECK(!passes(WALK_MAY_REPAIR));
-    entry.kind = classes::UserPropKind::Huge;
+    entry.kind = UserPropKind::Huge;
     CHECK(checkBook(book.file()) == "class 1: kind 5 in UserProp; ");
 }

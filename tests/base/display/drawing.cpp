@@ -218,7 +218,7 @@ TEST_CASE("a page with every kind of picture, stages and a group looks as it did
 
 TEST_CASE("every style of backdrop looks as it did")
 {
-    constexpr int side = 100, styles = int(display::BackdropStyle::CheckeredFour);
+    constexpr int side = 100, styles = int(BackdropStyle::CheckeredFour);
     ResourceBook book;
     book.set(*book.book(), Property::Size, side * twipsPerPixel, side * twipsPerPixel);
     book.set(*book.background(), Property::FillColor, RGB(245, 245, 235));

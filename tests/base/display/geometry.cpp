@@ -61,11 +61,11 @@ TEST_CASE("a curve is flattened close to its bow, and an odd point at its end is
 
 TEST_CASE("backdrops are laid out by their style")
 {
-    using enum display::BackdropStyle;
+    using enum BackdropStyle;
     REQUIRE(ask(CdbInit));
     const SIZE page{800, 500}, tile{300, 300};
     const struct {
-        display::BackdropStyle style;
+        BackdropStyle style;
         std::vector<POINT> corners;
         RECT area{0, 0, 800, 500};
     } cases[] = {

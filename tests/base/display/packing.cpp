@@ -6,6 +6,8 @@
 
 #include <random>
 
+using namespace base;
+
 namespace {
 
 using Buffer = std::vector<std::byte>;

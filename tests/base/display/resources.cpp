@@ -28,7 +28,7 @@ RESSLOT slotFor(const RESREF& resource)
 void showBackdrop(const ResourceBook& book, const RESREF& bitmap)
 {
     book.set(*book.background(), Property::Backdrop, 0, &bitmap);
-    book.set(*book.background(), Property::BackdropStyle, display::BackdropStyle::Tiled);
+    book.set(*book.background(), Property::BackdropStyle, BackdropStyle::Tiled);
 }
 
 }

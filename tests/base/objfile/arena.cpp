@@ -11,7 +11,7 @@
 #include <random>
 #include <string>
 
-using namespace objfile;
+using namespace base;
 
 namespace {
 

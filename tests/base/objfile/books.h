@@ -36,7 +36,7 @@ struct Store {
         InitConfig(&status, 0, testPath("").c_str(), 0, nullptr, nullptr);
         REQUIRE(StartVlkNet3Thread() == 1);
         REQUIRE(ObjInit(&status, 0, nullptr));
-        objfile::startCache({}, memory);  // other tests leave a cache of their own
+        startCache({}, memory);  // other tests leave a cache of their own
     }
     ~Store()
     {

@@ -11,8 +11,6 @@
 #include <utility>
 #include <vector>
 
-using namespace objfile;
-
 namespace {
 
 constexpr int room = 7;

@@ -103,7 +103,7 @@ TEST_CASE("a wrong bit in the list of free space costs no record, and no room")
     ObjFreeSeg(&made.status, made.file, hole);
     made.model.records.erase(hole);
     REQUIRE(made.save());
-    const uint32_t list = objfile::fileOfNumber[made.file]->header.freePos;
+    const uint32_t list = fileOfNumber[made.file]->header.freePos;
     made.close(1);
     const std::string sound = contentsOf(made.path);
 
@@ -131,7 +131,7 @@ TEST_CASE("what the directory calls unreadable is not read, also after a save")
     const OH record = made.newSegment(5, "page");
     REQUIRE(made.save());
     const auto segment = uint16_t(record >> 16);
-    const objfile::Directory& directory = objfile::fileOfNumber[made.file]->directory;
+    const Directory& directory = fileOfNumber[made.file]->directory;
     const uint32_t entries[] = {directory.block(3, segment).bookPos + 24u * (segment >> 12),
                                 directory.block(2, segment).bookPos + 20u * (segment >> 8 & 15)};
     made.close(1);

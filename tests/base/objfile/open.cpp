@@ -161,7 +161,7 @@ TEST_CASE("the beginning of a book on a slow disc is read from its copy")
         // Once it is saved, the copy is out of date.
         book.write(record, "from the save");
         REQUIRE(book.save());
-        objfile::startCache({}, Store::Little);
+        startCache({}, Store::Little);
         book.newSegment(5, "needs the memory");
         CHECK(book.isAsExpected());
     }

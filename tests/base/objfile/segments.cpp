@@ -13,8 +13,6 @@
 #include <random>
 #include <string>
 
-using namespace objfile;
-
 namespace {
 
 struct ReadOnlyFile final : BookLocatorReader {
@@ -240,7 +238,7 @@ TEST_CASE("a record that its class wants to keep stays, large or small")
     hooks.send = [](STATUS*, int, OP record, int number, ARG, ARG) -> ARG {
         return number == 10 && *static_cast<char*>(record) == 'k';
     };
-    const Replaced replaced(objfile::hooks, hooks);
+    const Replaced replaced(base::hooks, hooks);
     Segment holder;
     holder.create();
     for (const uint32_t size : {10, 100'000}) {

@@ -122,8 +122,8 @@ TEST_CASE("an object that names another record as its part takes nobody with it"
          [](OP object, OP) {
              uint16_t list = noNearHandle;
              for (const char* const name : {"a", "b"})
-                 REQUIRE(classes::storeUserProp(object, list, name, 0, std::vector<std::byte>(9)) == Status::Ok);
-             (*classes::userPropEntries(object, list))[0].value = list;
+                 REQUIRE(storeUserProp(object, list, name, 0, std::vector<std::byte>(9)) == Status::Ok);
+             (*userPropEntries(object, list))[0].value = list;
              scriptedOf(object).userProperties = list;
          }},
         {"text is a neighbour", [](OP object, OP other) { fieldOf(object).text = nearOffsetOf(other); },
@@ -152,7 +152,7 @@ TEST_CASE("an owner beyond the end of the page is no group")
     const TestBook book;
     const OP object = CdbObjectOfVALUE(*book.newObject(ObjectClass::Ellipse, {0, 0, 300, 300}));
     scriptedOf(object).owner = 0xF000;
-    CHECK(display::outermostGroup(object) == nullptr);
+    CHECK(outermostGroup(object) == nullptr);
 }
 
 TEST_CASE("a small part of a page that says it is a page isn't worked on as one")

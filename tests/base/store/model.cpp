@@ -390,7 +390,7 @@ Thing ModelBook::read(OP record, BookClient& client) const
     if (thing.is(Button) || thing.is(ComboBox) || thing.is(Field))
         thing.text = client.textOf(VALUE{uint32_t(must(getProperty(record, textPropertyOf(thing), &client)))});
     if (thing.is(Field)) {
-        for (const text::HotwordListEntry& entry : text::hotwordListOf(record))
+        for (const HotwordListEntry& entry : hotwordListOf(record))
             thing.hotword += nameOfRecord(ObjNearToOP(record, entry.hotword));
     } else if (isLayer(record) || isGroup(record)) {
         for (const OP member : must(objectsOfContainer(record)))

@@ -55,7 +55,7 @@ TEST_CASE("items that are too long are refused, and the old ones stay")
     const std::string items(32001, 'a');
     CHECK(setProperty(book.instance, *book.box, Property::DropDownItems, items.c_str()).status()
           == Status::ListTooLong);
-    CHECK(text::itemTextOf(book.boxRecord()) == "dog\r\nold cat");
+    CHECK(itemTextOf(book.boxRecord()) == "dog\r\nold cat");
 }
 
 TEST_CASE("whichever of its own bytes is damaged, a combo box is checked, shown, dropped down and filled")
@@ -83,11 +83,11 @@ TEST_CASE("the author edits the items in the window that drops down")
     findInstance(page.instance)->view->authorMode = true;
     must(ask(CdbSetFocus, page.instance, FocusMode::OnPage, book.boxId, uint16_t(FocusLevel::WithCaret)));
     must(ask(CdbSendFocus, page.instance, FocusCommand::MouseDown, packPoint(4950, 1100), 0));
-    REQUIRE(text::isListOpen(book.boxRecord()));
+    REQUIRE(isListOpen(book.boxRecord()));
     CHECK(GetWindowText(GetFocus()) == "dog\r\nold cat");
     SetWindowText(GetFocus(), "fox");
     must(sendMessage(book.boxRecord(), StoreMessage::CloseDropDown));
-    CHECK(text::itemTextOf(book.boxRecord()) == "fox");
+    CHECK(itemTextOf(book.boxRecord()) == "fox");
 }
 
 TEST_CASE("a walk with a matcher goes on behind each match, and ends where it began")
@@ -110,7 +110,7 @@ TEST_CASE("a walk with a matcher goes on behind each match, and ends where it be
     CHECK(next() == 8);
     CHECK(next() == 9);
     must(sendMessage(book.boxRecord(), StoreMessage::ReplaceMatch, &search));
-    CHECK(text::itemTextOf(book.boxRecord()) == "dog\r\nold tiger");
+    CHECK(itemTextOf(book.boxRecord()) == "dog\r\nold tiger");
     CHECK(next() == -1);
     search.wrapped = true;
     CHECK(next() == 0);

@@ -18,8 +18,6 @@
 
 #include <random>
 
-using namespace text;
-
 namespace {
 
 void putOnClipboard(uint32_t format, std::string_view bytes)

@@ -21,8 +21,8 @@ void addHotwordsAndFonts(const FieldBook& book)
 
 std::string contentsOf(const FieldBook& book)
 {
-    const text::CurrentText text = book.current();
-    return must(fieldToRtf(text, nullptr, text::wholeText(text), text::PictureData::LeftOut));
+    const CurrentText text = book.current();
+    return must(fieldToRtf(text, nullptr, wholeText(text), PictureData::LeftOut));
 }
 
 void removeAndFree(OP field)

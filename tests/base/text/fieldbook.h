@@ -45,10 +45,10 @@ struct FieldBook : TestBook {
         return ask(CdbSetFocus, in, onPage ? FocusMode::OnPage : FocusMode::OnBackground, id, uint16_t(level));
     }
     void focus(CDBID in) const { must(tryFocus(in, FocusLevel::WithCaret)); }
-    text::CurrentText current() const
+    CurrentText current() const
     {
         enter();
-        return text::CurrentText(record(), text::WithLayout::Yes);
+        return CurrentText(record(), WithLayout::Yes);
     }
 
     ARG input(FocusCommand command, ARG first, ARG keys = 0) const
@@ -67,8 +67,8 @@ struct FieldBook : TestBook {
     void format(int from, int to, const FDESC& font, std::optional<COLORREF> color = {}) const
     {
         select(from, to);
-        text::CurrentText field = current();
-        must(Result<void>(text::applyCharFormat(field, &font, color, text::FormatScope::Selection)));
+        CurrentText field = current();
+        must(Result<void>(applyCharFormat(field, &font, color, FormatScope::Selection)));
     }
     // A little into that character of that line on show.
     static ARG at(int column, int row)
@@ -92,11 +92,11 @@ struct FieldBook : TestBook {
 
 // Each as first-end, with T for a tab, W when it is broken in a word,
 // N when it is too narrow, and P at the end of a paragraph.
-inline std::string describeLines(const text::TextLines& text)
+inline std::string describeLines(const TextLines& text)
 {
     std::string all;
     for (int i = 0; i < text.lineCount(); i++) {
-        const text::TextLine line = text.line(i);
+        const TextLine line = text.line(i);
         all += (i ? " " : "") + std::to_string(line.first) + "-" + std::to_string(line.end) + (line.hasTab ? "T" : "")
             + (line.brokenInWord ? "W" : "") + (line.tooNarrow ? "N" : "") + (line.endsParagraph ? "P" : "");
     }

@@ -4,8 +4,6 @@
 
 #include "base/model/undo.h"
 
-using namespace text;
-
 namespace {
 
 constexpr int noWrap = 1903, singleLine = 1904;

@@ -10,8 +10,6 @@
 
 #include <random>
 
-using namespace text;
-
 namespace {
 
 QImage imageOf(const TestPicture& picture)

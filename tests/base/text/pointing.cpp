@@ -5,7 +5,6 @@
 #include "base/display/hit.h"
 #include "base/model/engine.h"
 
-using namespace text;
 using enum FocusCommand;
 
 namespace {

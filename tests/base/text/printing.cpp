@@ -6,8 +6,6 @@
 #include "common/guards.h"
 #include "tests/base/text/fieldbook.h"
 
-using namespace text;
-
 namespace {
 
 constexpr int column = FieldBook::characterWidth, row = FieldBook::lineHeight;

@@ -5,8 +5,6 @@
 #include "base/text/inner/richdocument.h"
 #include "tests/base/text/fieldbook.h"
 
-using namespace text;
-
 namespace {
 
 // Each piece as [face, points, style and colour]text, of the format only what differs from the base.

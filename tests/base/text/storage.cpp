@@ -10,8 +10,6 @@
 
 #include <random>
 
-using namespace text;
-
 namespace {
 
 // Plain, large and red, plain, a hotword, plain.

@@ -167,10 +167,10 @@ TEST_CASE("a chunk goes with one separator")
 
 TEST_CASE("a character of two bytes is one character and a word of its own")
 {
-    value::LeadBytes japanese = value::leadBytes();
+    LeadBytes japanese = leadBytes();
     japanese.any = true;
     std::fill(&japanese.lead[0x81], &japanese.lead[0xA0], true);
-    const Replaced page(value::leadBytes(), japanese);
+    const Replaced page(leadBytes(), japanese);
 
     const std::string_view text = "ab\x83\x41\x83\x42 c";
     const struct {

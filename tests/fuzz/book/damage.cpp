@@ -12,10 +12,11 @@
 #include <random>
 #include <vector>
 
+using namespace base;
+
 extern "C" size_t LLVMFuzzerMutate(uint8_t* data, size_t size, size_t maxSize);
 
 namespace fuzz {
-
 namespace {
 
 // Of a block in an arena: the link to the next one, and the record's class.

@@ -15,7 +15,6 @@ namespace fs = std::filesystem;
 using namespace std::literals;
 
 namespace fuzz {
-
 namespace {
 
 // A line is one request. Scripts are next to empty: damaged code is the matter of the target "machine".

@@ -252,7 +252,7 @@ std::vector<uint32_t> TestMachine::referenceCounts() const
     HCachePurge();
     std::vector<uint32_t> counts;
     for (const Reference& each : held)
-        counts.push_back(kindOf(*each) == KindCdbGraphic     ? store::findObject(*each)->references
+        counts.push_back(kindOf(*each) == KindCdbGraphic     ? findObject(*each)->references
                              : kindOf(*each) == KindCdbLayer ? layerEntryOf(*each)->references
                                                              : bookEntryOf(*each)->references);
     return counts;
