@@ -47,7 +47,7 @@ SoundOutcome playSoundFile(const std::string& path, SoundWait wait)
     stopSoundFile();
     next->play(next->facts().length);
     if (wait == SoundWait::Yes) {
-        while (!next->isOver() && !IsBreakAsked(BreakBy::KeysOrClosing))
+        while (!next->isOver() && !IsBreakAsked())
             Sleep(millisecondsWhileWaiting);
     } else {
         sound = std::move(next);

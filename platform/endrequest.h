@@ -16,7 +16,9 @@ bool IsEndAsked();
 void SetBreakFlag(std::atomic<uint8_t>* flag);
 // By both Shift keys, or also by a wish to close a window that has waited for some seconds.
 enum class BreakBy { Keys, KeysOrClosing };
-bool IsBreakAsked(BreakBy by);
+// By closing only where the guard lets it end what runs now.
+bool IsBreakAsked();
+void SetClosingGuard(bool (*mayEnd)());
 // Of who has found the flag so.
 bool IsBreakAsked(uint8_t flag, BreakBy by);
 

@@ -201,7 +201,6 @@ void Transfer::noteTraffic(curl_infotype kind, std::string_view bytes)
     if (kind == CURLINFO_TEXT)
         return;
     traffic_ += bytes.size();
-    hasSent_ = hasSent_ || kind == CURLINFO_DATA_OUT;
     if (kind != CURLINFO_HEADER_OUT && kind != CURLINFO_HEADER_IN)
         return;
     if (std::exchange(connecting_, false))
@@ -327,8 +326,7 @@ bool Transfer::awaitThat(InternetOption timeout, const std::function<bool()>& re
             break;
         if (limit.count() != 0 && (waited - atTraffic >= limit || waited - atPiece >= 2 * limit))
             end(ERROR_INTERNET_TIMEOUT);
-        // What he has sent may be his work.
-        else if (IsBreakAsked(hasSent_ ? BreakBy::Keys : BreakBy::KeysOrClosing))
+        else if (IsBreakAsked())
             end(ERROR_INTERNET_OPERATION_CANCELLED);
         if (ended_)
             break;

@@ -33,6 +33,7 @@ QApplication* application = nullptr;
 std::atomic<QAbstractEventDispatcher*> dispatcher = nullptr;
 uint32_t uiThread = 0;
 std::atomic<std::atomic<uint8_t>*> breakFlag = nullptr;
+bool (*mayClosingEnd)() = [] { return true; };
 
 // Ends a wait in Qt: its own time limit doesn't wait.
 class Alarm : public QObject {
@@ -205,10 +206,12 @@ bool IsUiThreadIdle()
 bool IsEndAsked() { return terminationAsked || desktopHasGone(); }
 
 void SetBreakFlag(std::atomic<uint8_t>* flag) { breakFlag = flag; }
+void SetClosingGuard(bool (*mayEnd)()) { mayClosingEnd = mayEnd; }
 
-bool IsBreakAsked(BreakBy by)
+bool IsBreakAsked()
 {
     const std::atomic<uint8_t>* const flag = breakFlag;
+    const BreakBy by = isUiThread() && mayClosingEnd() ? BreakBy::KeysOrClosing : BreakBy::Keys;
     return flag && IsBreakAsked(flag->load(std::memory_order_relaxed), by);
 }
 

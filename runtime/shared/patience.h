@@ -16,7 +16,7 @@ bool mayChangeState(bool minimises);
 // By both Shift keys. What they have started ends, too.
 void stopUntrustedScripts();
 // Whether the user wants the running script to end: by both Shift keys, and one that he doesn't trust also by closing a window,
-// if it keeps him from that for some seconds. That one takes the others along.
+// if it keeps him from that for some seconds. The keys take all along that such scripts have started.
 bool mustScriptEnd(bool isFromAfar);
 void endByUser(bool isFromAfar);
 

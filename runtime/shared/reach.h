@@ -24,6 +24,8 @@ bool isScriptUntrusted();
 // Whether such a script runs, or what the system does now is what one has sent it a message for.
 bool isForScriptFromAfar();
 bool isForUntrustedScript();
+// Whether one runs that he trusts. It may be saving his work.
+bool isScriptTrusted();
 
 // A line for texts that a script from afar hands over to be run later, when a page of another book may be on show.
 constexpr char markOfTextFromAfar[] = "-- from a URL\r\n";

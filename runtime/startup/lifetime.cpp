@@ -18,6 +18,7 @@
 #include "ole/automationserver.h"
 #include "platform/attention.h"
 #include "platform/com.h"
+#include "platform/endrequest.h"
 #include "platform/file.h"
 #include "platform/input.h"
 #include "platform/process.h"
@@ -222,6 +223,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     if (switches->trusting)
         trustBooksFromAfar();
     SetKeysGuard(mayUntrustedScriptsRun);
+    SetClosingGuard([] { return !isScriptTrusted(); });
     SetActivationGuard(mayScriptActivate);
     SetDialogsOrigin(originOfScript);
     if (environment.secureMode)

@@ -151,7 +151,7 @@ Result<std::string> download(const std::string& url)
         : BRIS_URLDownloadEx(url.c_str(), nullptr, copy, sizeof copy, context.flags, context.notifyWindow) == FILE_DONE;
     // Who has ended it himself needs no box.
     if (!fetched)
-        return IsBreakAsked(BreakBy::KeysOrClosing) ? Status::Failed : Status::BadArgument;
+        return IsBreakAsked() ? Status::Failed : Status::BadArgument;
     return std::string(copy);
 }
 

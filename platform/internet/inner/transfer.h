@@ -75,7 +75,7 @@ private:
     uint64_t traffic_ = 0;  // bytes, both ways
     uint32_t error_ = 0;
     bool running_ = false, ended_ = false, connecting_ = false, connected_ = false;
-    bool inHeaders_ = false, answered_ = false, heldBack_ = false, sendsNoMore_ = false, hasSent_ = false;
+    bool inHeaders_ = false, answered_ = false, heldBack_ = false, sendsNoMore_ = false;
 };
 
 // Of an HTTP response or an FTP reply; 0 when there is none.

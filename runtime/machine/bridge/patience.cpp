@@ -63,7 +63,9 @@ bool mustScriptEnd(bool isFromAfar)
 void endByUser(bool isFromAfar)
 {
     raiseError(SeverityAbort, ScriptError::None);
-    if (isFromAfar || environment.secureMode)
+    // Who has only closed a window may read on: what else the book has started stays.
+    const bool isByKeys = IsBreakAsked(environment.breakByte->load(std::memory_order_relaxed), BreakBy::Keys);
+    if (isByKeys && (isFromAfar || environment.secureMode))
         stopUntrustedScripts();
 }
 

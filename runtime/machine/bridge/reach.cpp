@@ -80,6 +80,8 @@ bool isSentFromAfar()
     return isFromAfar(call->code);
 }
 
+bool isScriptOfBook() { return runningCode && runningCode != &ownCode && !OnBehalf::isUsersChoice(); }
+
 // Whether scripts have only passed on what the system has sent, as for a menu.
 bool isPassedOn(std::span<const VALUE> arguments)
 {
@@ -127,11 +129,8 @@ bool isOfUntrustedBook(VALUE object)
     return environment.secureMode || (!areBooksFromAfarTrusted && CdbIsBookRemote(object));
 }
 
-bool isScriptUntrusted()
-{
-    const bool isOfBook = runningCode && runningCode != &ownCode && !OnBehalf::isUsersChoice();
-    return isScriptFromAfar() || (environment.secureMode && isOfBook);
-}
+bool isScriptUntrusted() { return isScriptFromAfar() || (environment.secureMode && isScriptOfBook()); }
+bool isScriptTrusted() { return isScriptOfBook() && !isScriptUntrusted(); }
 
 bool refusedInSecureMode()
 {
