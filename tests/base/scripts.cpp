@@ -131,39 +131,44 @@ TEST_CASE("a script for which its page has no room lies in two resources, until 
     CHECK(checkBook(book.file()) == "");
 }
 
-TEST_CASE("whichever byte of a script is damaged, the search answers sound code or a status")
+TEST_CASE("whichever byte of a script is damaged, it answers sound code, or the one above it does")
 {
     TestBook book;
     const Reference button = book.newObject(ObjectClass::Button, anywhere);
     const Script script(*button, "to handle other; end; " + ping);
     book.set(*button, Property::Script, &script);
+    setScript(book, *book.shownPage(), ping);
     uint8_t* const block = compiledBlockOf(*button);
 
     const struct {
         int versions;
         Status status;
-    } others[] = {{-1, Status::ScriptTooOld}, {1, Status::NotABook}};
+    } others[] = {{-1, Status::ScriptTooOld}, {1, Status::Ok}};
     for (const auto& other : others) {
         const Replaced version(block[0], uint8_t(block[0] + other.versions));
-        const Search search(*button, "mouseEnter", SearchWithoutCache);
+        HCachePurge();
+        const Search search(*button, "mouseEnter");
         CHECK(search.status == other.status);
         if (search.status == Status::ScriptTooOld)
             CHECK((*Reference(search.handlerOwner) == *button && search.ownScript && search.oldVersion == 567));
     }
 
-    int refused = 0;
+    int passedOver = 0;
     for (int at = -2; at < script.compiledSize + 2; at++)
         for (const int change : {0x01, 0x10, 0xFF}) {
             const Replaced damaged(block[at], uint8_t(block[at] ^ change));
-            const Search search(*button, "mouseEnter", SearchWithoutCache);
-            refused += search.status == Status::Damaged;
-            if (search.status == Status::ScriptTooOld)
-                CdbDerefVALUE(search.handlerOwner);
-            if (search.found)
-                CHECK(pcode::checkCode({static_cast<uint8_t*>(PtrOf(search.code)), script.compiledSize}));
+            HCachePurge();
+            const Search search(*button, "mouseEnter");
             (void)CdbRebuildWidgetLists(principalOf(block));
+            if (search.status == Status::ScriptTooOld) {
+                CdbDerefVALUE(search.handlerOwner);
+                continue;
+            }
+            REQUIRE(search.found);
+            passedOver += search.handlerOwner != *button;
+            CHECK(pcode::checkCode({static_cast<uint8_t*>(PtrOf(search.code)), script.compiledSize}));
         }
-    CHECK(refused > 30);
+    CHECK(passedOver > 30);
 }
 
 TEST_CASE("the code of a running handler stays, however often its script is replaced")

@@ -157,11 +157,18 @@ private:
         if (kindOf(*level) == KindCdbLayer)
             TRY(reachLayer(*level));
 
+        // A damaged script answers nothing, nor does one whose version nobody knows. Those above it still do, and the
+        // system: else the user couldn't even leave.
+        const auto askScript = [&](ScriptPlace place) {
+            const Result<bool> found = answerFromScript(record.op(), place, packet_, answer_);
+            const bool isDamaged = found.status() == Status::Damaged || found.status() == Status::NotABook;
+            return isDamaged ? Result(false) : found;
+        };
         Result<bool> found = false;
         if (!skipsOwnScript_)
-            found = answerFromScript(record.op(), ownScriptOf(record.op()), packet_, answer_);
+            found = askScript(ownScriptOf(record.op()));
         if (found && !*found)
-            found = answerFromScript(record.op(), sharedScriptPlace, packet_, answer_);
+            found = askScript(sharedScriptPlace);
         if (found.status() == Status::ScriptTooOld)
             packet_.handlerOwner = CdbRefVALUE(*level);
         if (found && *found)
