@@ -32,15 +32,14 @@ CLASSENTRY* findStoredEntry(const CLASSTABLE& table, const CLASSINFO& info, cons
 // The entry stays when it doesn't fit: the book's objects need their number.
 Result<void> updateEntry(CLASSENTRY& entry, const CLASSINFO& info, CLASSDESC& desc)
 {
-    const bool isOfOtherSize = entry.classVersion == info.version && entry.extraBytes != info.extraBytes;
-    if (desc.fixed && (!entry.fixed || entry.classVersion > info.version || isOfOtherSize))
+    const bool isOlder = entry.classVersion < info.version;
+    const bool fits = isOlder || (entry.classVersion == info.version && entry.extraBytes == info.extraBytes);
+    if (desc.fixed && !(entry.fixed && fits))
         return Status::Damaged;
-    // A library may be older than the one that the book was made with.
-    if (entry.classVersion > info.version)
-        return Status::Failed;
-    if (isOfOtherSize)
-        return Status::BadWhereClause;  // the number serves for this too
-    desc.storedIsOlder = entry.classVersion < info.version;
+    // The book was made with a later library. Its objects wait for that as placeholders, and lose nothing.
+    if (!fits)
+        return Status::ExtensionNotLoaded;
+    desc.storedIsOlder = isOlder;
     return setOwnData(entry, info.ownData);
 }
 

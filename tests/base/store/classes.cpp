@@ -127,8 +127,8 @@ TEST_CASE("a class must fit the objects that the book has of it")
     TestBook book;
     Boxes boxes;
     const ObjectClass number = must(enter(book, {.version = 2, .extraBytes = 8, .name = "Dial"}));
-    CHECK(int(enter(book, {.version = 2, .extraBytes = 10, .name = "Dial"}).status()) == 103);
-    CHECK(!enter(book, {.version = 1, .extraBytes = 8, .name = "Dial"}));
+    CHECK(enter(book, {.version = 2, .extraBytes = 10, .name = "Dial"}).status() == Status::ExtensionNotLoaded);
+    CHECK(enter(book, {.version = 1, .extraBytes = 8, .name = "Dial"}).status() == Status::ExtensionNotLoaded);
     CHECK(must(enter(book, {.version = 3, .extraBytes = 10, .name = "Dial"})) == number);
     CHECK(!boxes.told("internal error"));
 }

@@ -111,6 +111,16 @@ TEST_CASE("while a library is missing its objects are placeholders, and lose not
     CHECK(dataOfMeter(book) == meterData);
 }
 
+TEST_CASE("a book that was made with a later version of a library opens with placeholders")
+{
+    MeterBook book;
+    ++ClassEntryByName(book.enter().classes, "Meter")->classVersion;
+    touchQuietly(book.enter().classes->record);
+    book.reopen();
+    CHECK(dataOfMeter(book) == "");
+    CHECK(book.findings() == "");
+}
+
 TEST_CASE("a book can't name the place from which a library is loaded")
 {
     MeterBook book;
