@@ -233,7 +233,8 @@ bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
         && (CdbIsBookRemote(viewer.bookRef) ? !CdbIsBookRemote(*wanted) : liesElsewhere(*wanted));
     const bool keepMenu = hadBook && !goesHome && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);
     const CloseOutcome outcome = [&] {
-        const Replaced leaving(readerLeaves, readerLeaves || goesHome);
+        // Nor does any book keep him from one that he has chosen himself. Those of scripts come as references.
+        const Replaced leaving(readerLeaves, readerLeaves || goesHome || book == noValue);
         return takeOldBookOut(*wanted, viewer);
     }();
     if (outcome != CloseOutcome::Closed)
