@@ -19,6 +19,7 @@
 #include "runtime/books/navigation.h"
 #include "runtime/books/passwords.h"
 #include "runtime/books/printsettings.h"
+#include "runtime/books/saving.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
@@ -119,8 +120,11 @@ void recover(VIEWER& viewer, Status reason, const std::string& before)
     const bool attached = (!before.empty() && attachBook(before, noValue, viewer, {}) == Status::Ok)
         || attachBook("", mainViewer().bookRef, viewer, shortOfRoom ? smallestNewPage : state.newPageSize)
             == Status::Ok;
-    if (!attached || !setUpForBook(viewer, false))
+    if (!attached || !setUpForBook(viewer, false)) {
+        // What he has changed in other books isn't lost with it.
+        (void)(ZaCdbQueryMultiSave(MultiSave::All) && ZaCdbMultiSave(true, MultiSave::All));
         VellumiaFatal("books", noBookAtAll, 0);
+    }
     if (viewer.hwndFrame && !state.starting)
         ViewerNavigate(PageBy::Index, 0, viewer);
 }

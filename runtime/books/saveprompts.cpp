@@ -24,6 +24,7 @@
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/pathtext.h"
 #include "runtime/viewers/viewerwindows.h"
+#include "util/config.h"
 
 #include <set>
 
@@ -187,7 +188,10 @@ bool ZaCdbQueryMultiSave(MultiSave which)
     STATUS status = 0;
     const int agreed = ZaCdbCallRetry(&status, CdbQueryMultiSave, CallClass::General, BookQuerySave, which,
                                       state.module, mainViewer().bookRef);
-    return succeeded(status) && agreed;
+    const bool goesOn = succeeded(status) && agreed;
+    if (!goesOn)
+        UserStaysAfterFatal();
+    return goesOn;
 }
 
 bool ZaCdbMultiSave(bool carryOut, MultiSave which)
