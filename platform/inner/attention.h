@@ -11,8 +11,6 @@ bool isKeysGuardUp();
 
 void noteUserClicks(Native& window, QPoint pointer);
 void noteUserPresses(int key);
-// From another program.
-void noteUserReturns(Native& window);
 
 bool mayTakeKeys();
 bool mayActivate(const Window& w);

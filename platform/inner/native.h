@@ -32,6 +32,7 @@ public:
     std::optional<bool> isTiled;  // a Wayland desktop has at once given it another size, which it has to keep
     bool minimisedAlone = false;  // unless its owner turns out to be minimised too
     bool waitsForUser = false;    // to be shown
+    uint32_t placedAt = 0;        // or shown, by whomever
     QRect home;                   // see attention.cpp
     QRect caret;                  // as last shown
     int wheelRest = 0;            // less than a line
@@ -46,6 +47,8 @@ private:
 };
 
 const std::vector<Native*>& natives();
+// A desktop that keeps the places of windows to itself.
+bool isWayland();
 // Menus, lists and tips: never framed, and the desktop's focus stays where it is.
 bool isPopUp(const Window& w);
 // The user has wanted to close a window for some seconds, and the program is too busy to hear of it.

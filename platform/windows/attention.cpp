@@ -1,9 +1,8 @@
 // Scripts move windows by timers, too, while the user is on his way to another program. One that followed his pointer would
 // take the next click there, and what he types then.
 //
-// So none comes under the pointer, or stays there by moving, unless he is at home: where he has clicked into a window of
-// this program, or where its windows lay when it began. Home only shrinks until he acts again: a window that covers the
-// screen for a moment adds nothing to it.
+// So none comes under the pointer, or stays there by moving, unless he is at home: in a window of this program where it has
+// stood for a while, or since he clicked into it. One that covers the screen for a moment adds nothing to that.
 
 #include "platform/inner/attention.h"
 
@@ -33,25 +32,39 @@ bool isGuarded()
     if (!std::exchange(wasGuarded, is) && is) {
         actedAt = QCursor::pos();
         isMainDue = std::ranges::none_of(natives(), &QWindow::isVisible);
-        for (Native* each : natives())
-            each->home = each->frameGeometry();
     }
     return is;
 }
 
-bool isAtHome(QPoint pointer)
+QRect homeIn(const Native& native)
 {
-    const auto isHomeIn = [&](const Native* n) {
-        return n->isExposed() && (n->home & n->frameGeometry()).contains(pointer);
-    };
-    return !IsUserElsewhere() && (pointer == actedAt || std::ranges::any_of(natives(), isHomeIn));
+    constexpr uint32_t longEnough = 1000;
+    if (!native.isVisible())
+        return {};
+    const QRect place = native.frameGeometry();
+    return desktopTime() - native.placedAt < longEnough ? native.home & place : place;
 }
 
-// Another size leaves it where it is.
-bool staysUnderPointer(const Native& native, const QRect& place)
+bool isUnderPointer(const Native* native)
 {
-    return native.isVisible() && native.framePosition() == place.topLeft()
-        && std::ranges::count(desktopWindowsUnderPointer(), uint32_t(native.winId()));
+    return native->isVisible() && std::ranges::count(desktopWindowsUnderPointer(), uint32_t(native->winId()));
+}
+
+bool isAtHome(QPoint pointer)
+{
+    const auto isHere = [&](const Native* n) {
+        // Whose frame it is the desktop doesn't tell.
+        const bool isOnFrame = !n->geometry().contains(pointer);
+        // Another program's window may be in front of ours.
+        return homeIn(*n).contains(pointer) && (isOnFrame || std::ranges::any_of(natives(), isUnderPointer));
+    };
+    return !IsUserElsewhere() && (pointer == actedAt || std::ranges::any_of(natives(), isHere));
+}
+
+// Another size leaves it where it is, unless it grows along with him.
+bool mayGrow(const Native& native, const QRect& place)
+{
+    return native.framePosition() == place.topLeft() && isUnderPointer(&native) && MayIntrude();
 }
 
 }
@@ -71,13 +84,6 @@ void noteUserClicks(Native& window, QPoint pointer)
 {
     intrusions = 0;
     actedAt = pointer;
-    window.home = window.frameGeometry();
-}
-
-void noteUserReturns(Native& window)
-{
-    for (Native* each : natives())
-        each->home = {};
     window.home = window.frameGeometry();
 }
 
@@ -102,7 +108,7 @@ bool mayActivate(const Window& w)
 
 bool mayMove(const Window& w)
 {
-    if (!isGuarded() || isPopUp(w))
+    if (!isGuarded() || isPopUp(w) || isWayland())
         return true;
     const QRect place = placeOf(w);
     // The user waits for the main window.
@@ -112,10 +118,10 @@ bool mayMove(const Window& w)
         return true;
     }
     const QPoint pointer = QCursor::pos();
-    const bool may = !place.contains(pointer) || QGuiApplication::mouseButtons() || isAtHome(pointer)
-        || staysUnderPointer(*w.native, place);
+    const bool may =
+        !place.contains(pointer) || QGuiApplication::mouseButtons() || isAtHome(pointer) || mayGrow(*w.native, place);
     if (may)
-        w.native->home &= place;
+        w.native->home = homeIn(*w.native) & place;
     return may;
 }
 

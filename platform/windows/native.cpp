@@ -109,13 +109,6 @@ Region inWholePixels(const Region& region)
     return whole;
 }
 
-// A desktop that keeps the places of windows to itself.
-bool isWayland()
-{
-    static const bool it = QGuiApplication::platformName().startsWith("wayland");
-    return it;
-}
-
 Qt::WindowFlags flagsOf(const Window& w)
 {
     const Qt::WindowFlags top = w.exStyle & WS_EX_TOPMOST ? Qt::WindowStaysOnTopHint : Qt::WindowFlags();
@@ -302,6 +295,12 @@ bool desktopFrames()
     return real;
 }
 
+bool isWayland()
+{
+    static const bool it = QGuiApplication::platformName().startsWith("wayland");
+    return it;
+}
+
 bool isPopUp(const Window& w)
 {
     return w.has(WS_POPUP) && !w.has(WS_CAPTION)
@@ -382,8 +381,12 @@ bool Native::event(QEvent* event)
     case QEvent::Move:
     case QEvent::Resize:
     case QEvent::WindowStateChange:
+        placedAt = desktopTime();
         changed = true;
         queueOfThread().arrived();
+        break;
+    case QEvent::Show:
+        placedAt = desktopTime();
         break;
     case QEvent::Close:
         event->ignore();
@@ -729,8 +732,8 @@ void settleFocus(Queue& queue)
     FocusReports& r = focusReports;
     const uint32_t now = desktopTime();
     QWindow* const focus = QGuiApplication::focusWindow();
-    if (Native* const back = nativeOf(focus); focus && std::exchange(r.elsewhere, false) && back)
-        noteUserReturns(*back);
+    if (focus)
+        r.elsewhere = false;
     r.hadKeys = r.hadKeys || focus;
     if (r.asked) {
         if (now - r.askedAt < quietTime) {
