@@ -46,6 +46,8 @@ void endAllWithNextMessage();
 
 // Of a book from a URL, while the main window shows one of the user's own or of another server.
 bool isOfOtherServer(VALUE object);
+// Of a book from a URL, while one of the user's own is on show, too; else "". For titles, like the next.
+std::string serverBesideOwnBook(VALUE object);
 
 // Whose script that the user doesn't trust has led to what happens now: a server, or in secure mode a book's file. "": none.
 std::string originOfScript();

@@ -81,6 +81,16 @@ std::string serverOf(VALUE object)
     return CharLower(url.substr(start, url.find_first_of("/?#", start) - start));
 }
 
+// Its server or its book's file, for a title.
+std::string originOf(VALUE object)
+{
+    // The end of a long name tells whose it is.
+    constexpr size_t longest = 40;
+    const std::string server = serverOf(object);
+    const std::string name = server.empty() ? SplitPath(bookPathOf(object)).name : server;
+    return name.size() > longest ? "..." + name.substr(name.size() - longest) : name;
+}
+
 bool isAnyOnShow()
 {
     if (CdbIsBookRemote(mainViewer().bookRef))
@@ -137,15 +147,16 @@ void endVisit()
 
 bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOf(object) != serverOnMain; }
 
-std::string originOfScript()
+std::string originOfScript() { return isForUntrustedScript() ? originOf(environment.self) : ""; }
+
+std::string serverBesideOwnBook(VALUE object)
 {
-    if (!isForUntrustedScript())
+    if (trustsBooksFromAfar() || !CdbIsBookRemote(object))
         return "";
-    // The end of a long name tells whose it is.
-    constexpr size_t longest = 40;
-    const std::string server = serverOf(environment.self);
-    const std::string name = server.empty() ? SplitPath(bookPathOf(environment.self)).name : server;
-    return name.size() > longest ? "..." + name.substr(name.size() - longest) : name;
+    for (const VIEWER& viewer : Viewers(ViewersVisible))
+        if (viewer.bookRef != noValue && !CdbIsBookRemote(viewer.bookRef))
+            return originOf(object);
+    return "";
 }
 
 void endScriptsFromAfar()

@@ -17,6 +17,7 @@
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/layout.h"
 
@@ -74,6 +75,12 @@ bool waitsToShow(const VIEWER& viewer) { return viewer.pending.visibility && vie
 
 }
 
+std::string serverToName(const VIEWER& viewer)
+{
+    // A child lies in a window that has the name.
+    return viewer.viewerType == ViewerType::Child ? "" : serverBesideOwnBook(viewer.viewerRef);
+}
+
 void SetViewerTitle(VIEWER& viewer, std::string_view text)
 {
     constexpr size_t longestCaption = 78, longestName = 261;
@@ -82,6 +89,8 @@ void SetViewerTitle(VIEWER& viewer, std::string_view text)
         const std::string name = GetViewerTitleText(viewer, longestName);
         title = runtimeText(RuntimeText::TitlePrefix) + (name.empty() ? viewer.title : name);
     }
+    if (const std::string server = serverToName(viewer); !server.empty())
+        title = title.empty() ? server : server + " - " + title;
     SetWindowText(viewer.hwndFrame, title.c_str());
 }
 
@@ -89,6 +98,8 @@ void SetViewerGeometry(VIEWER& viewer, std::optional<POINT> position, std::optio
 {
     PendingChanges& pending = viewer.pending;
     if (position) {
+        if (!serverToName(viewer).empty())
+            position->y = std::max(position->y, roomOf(viewer).top);  // where the name can be read
         viewer.centred = false;
         const bool waits =
             isScreenLocked(viewer) || !viewer.wasShown || IsZoomed(viewer.hwndFrame) || IsIconic(viewer.hwndFrame);
@@ -190,6 +201,12 @@ void restyle(VIEWER& viewer, std::optional<uint16_t> style)
 {
     if (!style)
         style = uint16_t(quietlyGet(viewer.viewerRef, Property::Style).value_or(0));
+    if (!serverToName(viewer).empty()) {
+        // A bare one, laid over the user's own page, would seem a part of it.
+        viewer.captionBar = CaptionBar::Normal;
+        if (viewer.borderStyle == ViewerBorder::Shadowed)
+            viewer.borderStyle = ViewerBorder::ThinFrame;
+    }
     const bool scrolled = std::exchange(viewer.scrollBarsWanted, *style & ViewerScrolling);
     const WindowStyles styles =
         ComputeViewerStyles(*style, viewer.viewerType, viewer.borderStyle, viewer.captionBar, false);

@@ -17,7 +17,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/geometry.h"
-#include "runtime/viewers/inner/windows.h"
+#include "runtime/viewers/inner/layout.h"
 #include "runtime/viewers/leaving.h"
 #include "runtime/viewers/menus.h"
 #include "runtime/viewers/needs.h"
@@ -107,6 +107,10 @@ VIEWER* makeFrame(VALUE viewerObject, const Settings& settings, const VIEWER& pa
 
 void equip(VIEWER& viewer, const Settings& settings)
 {
+    if (!serverToName(viewer).empty()) {
+        restyle(viewer);
+        SetViewerTitle(viewer, settings.captionText);
+    }
     SetViewerTileSide(viewer, settings.tile, 0);
     ReloadViewerMenuBar(viewer);
     RefreshViewerIcon(viewer);
