@@ -36,9 +36,9 @@ enum CheckLevel : int {
 #pragma GCC visibility push(default)
 
 // Writes what it finds into a log beside the book. Damaged unless the book has passed.
-Result<int> ObjCheckBook(ObjFile file, HWND progress, int level);
+Result<void> ObjCheckBook(ObjFile file, HWND progress, int level);
 // The same as CHECK_ALL, but the lines of the log are added to a text.
-Result<int> findProblems(ObjFile file, std::string* lines);
+Result<void> findProblems(ObjFile file, std::string* lines);
 
 #pragma GCC visibility pop
 

@@ -17,7 +17,7 @@ struct WALKCTX;
 Result<void> CdbAddToWidgetLists(OP object);
 Result<void> CdbRemoveFromWidgetLists(OP object);
 // After a failure the layer has its old lists.
-Result<int> CdbRebuildWidgetLists(OP layer);
+Result<void> CdbRebuildWidgetLists(OP layer);
 // Frees both lists of a layer that goes.
 void freeWidgetLists(OP layer);
 

@@ -117,7 +117,7 @@ ARG BookSetProp(STATUS* status, OP book, Property property, ARG first, ARG secon
 Result<OH> BookNewRecord(ObjFile file, const BookDefaults* defaults);
 
 // Rebuilds the lists of a book that still has them in their first form.
-Result<int> upgradeBookLists(OP book);
+Result<void> upgradeBookLists(OP book);
 
 Result<uint32_t> BookExtraSize(const void* extra);
 // Good until the book's segment changes. A book that was unchanged still is.
@@ -126,9 +126,9 @@ Result<BookExtra*> BookExtraEnsure(OP book);
 Result<void> BookBumpCounter(OP book);
 
 // The lists. Whoever inserts or removes keeps the count and the next number right himself, afterwards.
-Result<int> BookListInsert(OP book, const LayerCreation* layer, LayerList list, uint16_t position);
+Result<void> BookListInsert(OP book, const LayerCreation* layer, LayerList list, uint16_t position);
 Result<int> BookListRemove(OP book, LayerList list, uint16_t position);
-Result<int> BookListEntryAt(OP book, LayerList list, ListEntry* out, uint16_t position);
+Result<void> BookListEntryAt(OP book, LayerList list, ListEntry* out, uint16_t position);
 // A new list of values for scripts; emptyValue when the book isn't loaded. Pages may be those of one background.
 Result<VALUE> listBookLayers(OP book, ENVPACKET* packet, LayerList list, uint32_t background);
 // Counted afresh.
@@ -138,9 +138,9 @@ Result<uint32_t> countPagesOf(OP book, uint32_t background);
 // one name the one that was entered first is found.
 uint32_t NameHash(const char* name);
 Result<OH> NameTableFind(OP book, LayerList list, const char* name);
-Result<int> NameTableAdd(OP book, LayerList list, OP layer, const char* name);
+Result<void> NameTableAdd(OP book, LayerList list, OP layer, const char* name);
 // From the name that the layer's record has now; the caller then puts the new one there. Each may be empty.
-Result<int> NameTableRename(OP book, LayerList list, OP layer, const char* newName);
+Result<void> NameTableRename(OP book, LayerList list, OP layer, const char* newName);
 
 // The records that lists and indexes consist of.
 ARG PTableMsgProc(STATUS* status, OP chunk, StoreMessage message, ARG first, ARG second);

@@ -96,15 +96,15 @@ uint16_t BookFontGetHandle(FontId id);
 uint16_t BookFontTableCount(OP book);
 
 // When a book opens and closes.
-Result<int> BookFontLockAll(BookEntry* entry, OP book);
+Result<void> BookFontLockAll(BookEntry* entry, OP book);
 void BookFontUnlockAll(OP book);
 
 // A new global block: a count of 16 bits and that many FontListEntry; 0 for a book without a table.
-Result<int> BookFontListToGlobal(HGLOBAL* list);
+Result<void> BookFontListToGlobal(HGLOBAL* list);
 
-// For the book's check: an id that a record holds, and the table itself. 0 when damage was reported.
-Result<int> BookFontCheckRef(OP record, FontId id, uint32_t mode, WALKCTX* walk);
-Result<int> checkFontTable(OP book, uint32_t mode, WALKCTX* walk);
+// For the book's check: an id that a record holds, and the table itself.
+Result<void> BookFontCheckRef(OP record, FontId id, uint32_t mode, WALKCTX* walk);
+Result<void> checkFontTable(OP book, uint32_t mode, WALKCTX* walk);
 
 // Puts the face into the description, with pitch, family, character set and Scalable of the installed
 // font of that name. 0 when there is none.

@@ -48,9 +48,9 @@ int ObjectIndexInParent(OP object);
 // Afterwards it has no owner. 0 when it was not listed.
 Result<int> ObjectUnlinkFromParent(OP object);
 // An index beyond the end puts it in front of all.
-Result<int> ObjectInsertInContainer(OP object, OP container, uint16_t index);
+Result<void> ObjectInsertInContainer(OP object, OP container, uint16_t index);
 // In front of all that is there. When that fails the object stays where it was.
-Result<int> ObjectMoveToContainer(OP object, OP container);
+Result<void> ObjectMoveToContainer(OP object, OP container);
 
 #pragma GCC visibility pop
 

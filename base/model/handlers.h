@@ -60,8 +60,8 @@ void GraphicFreeParts(OP object);
 
 // Between the form that parts have in layers up to version 512 and the present one; in a later
 // layer both do nothing. A failed upgrade has changed nothing.
-Result<int> ScriptedObjUpgrade(OP object);
-Result<int> ScriptedObjDowngrade(OP object);
+Result<void> ScriptedObjUpgrade(OP object);
+Result<void> ScriptedObjDowngrade(OP object);
 // The upgrade, after which the object counts as never drawn.
 Result<void> GraphicUpgradeParts(OP object);
 
@@ -73,7 +73,7 @@ Result<RareData*> GraphicRareEnsure(OP object);
 uint16_t GraphicRareSize(uint8_t version);
 // Exchanges a picture or shared script that the object holds; a null source is none. With mode 1 the
 // source describes a file, which is imported as an icon, else as a cursor, else as a bitmap.
-Result<int> ObjAssignResourceSlot(OP object, StoredResourceRef* held, int mode, const RESREF* source);
+Result<void> ObjAssignResourceSlot(OP object, StoredResourceRef* held, int mode, const RESREF* source);
 
 // Before a property is set: notes the object's state for undo, unless a class derived from it has
 // done so (ChangeRecorded). 0 refuses the change.

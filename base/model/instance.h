@@ -98,8 +98,8 @@ ARG InstCallThreadClient(THREADREC* thread, Notice notice, Argument first = {}, 
 
 // To all instances whose window shows that viewer.
 void InstNotifyObjectViewers(OP viewer, Notice notice, Argument first = {}, Argument second = {});
-// Repairs the damage of all views of a background; without one, of the page's.
-Result<void> SyncScreensCore(LAYERENTRY* background, LAYERENTRY* page);
+// Repairs the damage of all views of a background; without one, of the page's. What can't be painted now stays damaged.
+void SyncScreensCore(LAYERENTRY* background, LAYERENTRY* page);
 
 // To all that show the current book; the second: the book of that instance, when one is given.
 void InstNotifyCurBookViewers(Notice notice, Argument first = {}, Argument second = {});

@@ -172,9 +172,9 @@ Result<void> ObjTableToHandle(OP table);
 Result<void> ObjTableToNear(OP table);
 
 // For the book's check. The owner is a layer or the segment of the viewers. Each reports what it
-// misses, and answers 0 then.
+// misses.
 Result<OP> WalkResolveRecord(OP anyOfSegment, uint32_t mode, WALKCTX* walk);
-Result<int> WalkIdOfHandle(OP owner, uint16_t object, uint32_t mode, WALKCTX* walk, uint32_t* id);
+Result<void> WalkIdOfHandle(OP owner, uint16_t object, uint32_t mode, WALKCTX* walk, uint32_t* id);
 
 // At least one pixel wide and high, unless the list is empty.
 void ObjectsBoundingRect(OP layer, const SELECTIONLIST* objects, RECT* bounds);

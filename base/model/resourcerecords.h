@@ -100,7 +100,7 @@ Result<OH> ResMgrGetOrCreateTypeDir(ObjFile file, ResourceType type);
 // An empty table in a segment of its own.
 Result<OH> IconResTabNew(ObjFile file);
 // The data of a locked record where it lies; none for huge data.
-Result<std::span<std::byte>> nearDataOfIcon(OP record);
+Result<std::span<std::byte>> nearDataOfResource(OP record);
 
 #pragma GCC visibility pop
 

@@ -108,8 +108,8 @@ bool ResMgrMakeRef(ObjFile file, ResourceType type, uint16_t storedId, RESREF* o
 void ResMgrAddRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId);
 void ResMgrReleaseRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId, int deleteWhenUnused);
 // The same; gives up the one that is held, and puts the new one in its place.
-Result<int> ResMgrAssignRef(ObjFile file, StoredResourceRef* held, ResourceType type, int forceCopy,
-                            const RESREF* source);
+Result<void> ResMgrAssignRef(ObjFile file, StoredResourceRef* held, ResourceType type, int forceCopy,
+                             const RESREF* source);
 
 // Nobody uses the new resource yet. The name may be null; a copy from another book keeps its own. A clip from
 // a block or a file is not added: its data come back in *out.
@@ -138,7 +138,7 @@ void ResMgrDelete(STATUS* status, const RESREF* resource);
 // A shared script still runs afterwards, but can't be read.
 Result<void> dropScriptSource(const RESREF* script);
 
-Result<int> ResMgrLookup(uint16_t book, RESREF* out, ResourceType type, ResourceBy by, ARG key);
+Result<void> ResMgrLookup(uint16_t book, RESREF* out, ResourceType type, ResourceBy by, ARG key);
 // The number of calls made.
 int ResMgrEnum(STATUS* status, ResourceType type, uint16_t book, ResMgrEnumCallback callback, void* user,
                int withBookReference);
@@ -154,7 +154,7 @@ Result<uint16_t> changeCountOfResource(const RESREF* resource);
 HANDLE ResMgrExtractGDI(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
 
 // Makes the slot's picture ready for drawing, until it is unlocked. With measure, the slot gets its size.
-Result<int> ResMgrLockObjectGDI(ObjFile file, RESSLOT* slot, const ResourceHolder* holder, int measure);
+Result<void> ResMgrLockObjectGDI(ObjFile file, RESSLOT* slot, const ResourceHolder* holder, int measure);
 Result<void> ResMgrUnlockObjectGDI(ObjFile file, RESSLOT* slot);
 // Null when the slot has nothing locked.
 const LockedPicture* lockedPicture(const RESSLOT* slot);
@@ -164,7 +164,7 @@ const LockedPicture* lockedPicture(const RESSLOT* slot);
 uint16_t ResMgrRemapRef(STATUS* status, ObjFile target, RESREMAP* table, const RESREF* source);
 
 // A new global block that describes the fonts which a book carries; 0 when it has none.
-Result<int> BookFontResourceList(HGLOBAL* list, uint16_t book);
+Result<void> BookFontResourceList(HGLOBAL* list, uint16_t book);
 
 #pragma GCC visibility pop
 

@@ -107,13 +107,13 @@ inline ComboBoxRecord& comboBoxOf(OP object) { return *static_cast<ComboBoxRecor
 void fitDistances(OP field);
 // With its characters, its runs and all that they hold.
 Result<void> wwFreeTextBlock(OP holder, uint16_t block);
-// Its part in the walk through a book. 0: a failure was reported.
+// Its part in the walk through a book.
 Result<void> wwWalkTextBlock(OP holder, uint16_t block, int forRecordField, uint32_t mode, WALKCTX* walk);
 // Between the form that it has in layers up to version 512 and the present one; in a later layer both do nothing.
-Result<int> wwTextBlockToHandle(OP block);
-Result<int> wwTextBlockToNear(OP block);
+Result<void> wwTextBlockToHandle(OP block);
+Result<void> wwTextBlockToNear(OP block);
 // Enters its hotwords in the ID table of their layer, all or none, or takes them out.
-Result<int> wwRegisterHotwords(OP block, int add);
+Result<void> wwRegisterHotwords(OP block, int add);
 // The pictures in its text. Without `load` they are only forgotten, after the block was read from a file.
 int wwLoadInlineGraphics(OP block, ObjFile file, int load);
 void wwFreeInlineGraphics(OP block);

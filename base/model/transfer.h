@@ -77,7 +77,7 @@ Result<RESREF> XferReadResource(XFERSTREAM* stream, ResourceType type, uint16_t 
 // Makes the page that comes next in the stream, and its background unless the book has that already. They
 // take the numbers that `layers` offers; it tells their handles afterwards, also after a failure. The book
 // lists or frees them.
-Result<int> XferReadPageHeader(XFERSTREAM* stream, LayerCreation* layers, PASTEINFO* paste);
+Result<void> XferReadPageHeader(XFERSTREAM* stream, LayerCreation* layers, PASTEINFO* paste);
 
 #pragma GCC visibility pop
 

@@ -27,7 +27,7 @@ bool knowsClasses(const ObjSegment::Heap& heap, uint32_t upTo, const NearCensus*
     return true;
 }
 
-Result<int> checkHeap(ObjSegment::Heap heap, OP record, uint32_t upTo, uint32_t flags, const NearCensus* census)
+Result<void> checkHeap(ObjSegment::Heap heap, OP record, uint32_t upTo, uint32_t flags, const NearCensus* census)
 {
     constexpr uint32_t lastBlock = 12;
     Arena& arena = heap.arena;
@@ -48,7 +48,7 @@ Result<int> checkHeap(ObjSegment::Heap heap, OP record, uint32_t upTo, uint32_t 
     const uint32_t block = uint16_t(reinterpret_cast<uintptr_t>(record)) - heap.headBytes;
     if (!found.has(block) || !knowsClasses(checked, upTo, census))
         return Status::Damaged;
-    return 1;
+    return {};
 }
 
 }
@@ -62,7 +62,7 @@ Result<uint32_t> ObjSegNearHeapFree(ObjFile file, OH record)
     return run * 100 / arenaGrowsTo;
 }
 
-Result<int> ObjNearCheck(OP record, uint32_t minimumSize, int walkAll, uint32_t flags, const NearCensus* census)
+Result<void> ObjNearCheck(OP record, uint32_t minimumSize, int walkAll, uint32_t flags, const NearCensus* census)
 {
     const ObjSegment* const segment = segmentOf(record);
     if (!segment)
@@ -74,7 +74,7 @@ Result<int> ObjNearCheck(OP record, uint32_t minimumSize, int walkAll, uint32_t 
     const uint32_t size = segment->bytesFrom(record);
     if (size == 0 || size < minimumSize)
         return Status::Damaged;
-    return 1;
+    return {};
 }
 
 }

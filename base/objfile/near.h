@@ -30,7 +30,7 @@ Result<uint32_t> ObjSegNearHeapFree(ObjFile file, OH segment);
 // Damaged unless the heap is sound and the record is there with at least that size.
 // Looks no further than the record, unless told to walk all of it.
 // nearRepairsSize puts a size right that the heap can't have.
-Result<int> ObjNearCheck(OP record, uint32_t minimumSize, int walkAll, uint32_t flags, const NearCensus* census);
+Result<void> ObjNearCheck(OP record, uint32_t minimumSize, int walkAll, uint32_t flags, const NearCensus* census);
 
 #pragma GCC visibility pop
 

@@ -111,7 +111,7 @@ Result<const char*> ObjGetCacheFileName(ObjFile file)
     return open->cachedEnd == 0 ? "none" : open->cache ? open->cache->path : "temporary";
 }
 
-Result<int> ObjReadStubVersion(ObjFile file, uint16_t* major, uint16_t* second, uint16_t* third, uint16_t* minor)
+Result<void> ObjReadStubVersion(ObjFile file, uint16_t* major, uint16_t* second, uint16_t* third, uint16_t* minor)
 {
     TRY_SET(ObjFileRecord* const open, fileOf(file));
     *major = open->version[0], *second = open->version[1], *third = open->version[2], *minor = open->version[3];
@@ -121,10 +121,10 @@ Result<int> ObjReadStubVersion(ObjFile file, uint16_t* major, uint16_t* second, 
         if (!found && found.status() != Status::NoVersion)
             return found.status();
     }
-    return 1;
+    return {};
 }
 
-Result<int> ObjWriteStubVersion(ObjFile file, uint16_t major, uint16_t second, uint16_t third, uint16_t minor)
+Result<void> ObjWriteStubVersion(ObjFile file, uint16_t major, uint16_t second, uint16_t third, uint16_t minor)
 {
     TRY_SET(ObjFileRecord* const open, fileOf(file));
     open->version = {major, second, third, minor};
@@ -132,7 +132,7 @@ Result<int> ObjWriteStubVersion(ObjFile file, uint16_t major, uint16_t second, u
         return Status::NoVersion;
     CStreamExeFile program(open->book.get());
     TRY(ExeSetVersion(program, major, second, third, minor, 1));
-    return 1;
+    return {};
 }
 
 Result<void> ObjGetDownloadContext(ObjFile file, DOWNLOADCONTEXT* context)
@@ -245,7 +245,7 @@ uint32_t HugeGetData(STATUS* status, ObjFile file, uint16_t id, void* buffer, ui
     });
 }
 
-Result<int> HugeFreeData(ObjFile file, uint16_t id)
+Result<void> HugeFreeData(ObjFile file, uint16_t id)
 {
     TRY_SET(ObjFileRecord* const open, fileOf(file));
     TRY_SET(HugeDataEntry* const entry, open->huge.find(id));
@@ -255,7 +255,7 @@ Result<int> HugeFreeData(ObjFile file, uint16_t id)
     *entry = {};
     open->huge.pageOf(id).isChanged = true;
     markChanged(*open);
-    return 1;
+    return {};
 }
 
 }

@@ -93,8 +93,8 @@ Result<std::string> realPathOfBook(ObjFile file);
 // A path, "temporary" or "none"; stays valid while the file is open.
 Result<const char*> ObjGetCacheFileName(ObjFile file);
 // The version of a book that is saved as a program.
-Result<int> ObjReadStubVersion(ObjFile file, uint16_t* major, uint16_t* second, uint16_t* third, uint16_t* minor);
-Result<int> ObjWriteStubVersion(ObjFile file, uint16_t major, uint16_t second, uint16_t third, uint16_t minor);
+Result<void> ObjReadStubVersion(ObjFile file, uint16_t* major, uint16_t* second, uint16_t* third, uint16_t* minor);
+Result<void> ObjWriteStubVersion(ObjFile file, uint16_t major, uint16_t second, uint16_t third, uint16_t minor);
 Result<void> ObjGetDownloadContext(ObjFile file, DOWNLOADCONTEXT* context);
 // Status 127: books have none.
 Result<int> ObjGetFileVersionInfo(ObjFile file);
@@ -169,7 +169,7 @@ Result<uint16_t> HugeNewData(ObjFile file, uint32_t size);
 Result<uint32_t> HugePutData(ObjFile file, uint16_t id, const void* bytes, uint32_t count);
 // Without a buffer: the size.
 uint32_t HugeGetData(STATUS* status, ObjFile file, uint16_t id, void* buffer, uint32_t count);
-Result<int> HugeFreeData(ObjFile file, uint16_t id);
+Result<void> HugeFreeData(ObjFile file, uint16_t id);
 
 #pragma GCC visibility pop
 

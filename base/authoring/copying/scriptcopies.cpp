@@ -52,11 +52,10 @@ public:
     // In whose segment it lies: a record field may be named as that of a page.
     LAYERENTRY& layer() const { return *layerEntryOfRecord(record_); }
 
-    // When that fails the damage stays, and the change is made all the same.
     void repaint() const
     {
         const bool isPage = layer_->isPage();
-        (void)SyncScreensCore(isPage ? layer_->background : layer_.get(), isPage ? layer_.get() : nullptr);
+        SyncScreensCore(isPage ? layer_->background : layer_.get(), isPage ? layer_.get() : nullptr);
     }
 
 private:

@@ -102,7 +102,8 @@ uint16_t LinkHugeAlloc(STATUS* status, OP object, uint32_t size)
 
 int LinkHugeFree(STATUS* status, OP object, uint16_t id)
 {
-    return answer(status, [&] { return HugeFreeData(fileOfRecord(object), id); });
+    answer(status, [&] { return HugeFreeData(fileOfRecord(object), id); });
+    return *status == 0;
 }
 
 uint32_t LinkHugeSetData(STATUS* status, OP object, uint16_t id, const void* bytes, uint32_t count)

@@ -277,7 +277,7 @@ Status readBackground(XFERSTREAM* stream, LayerCreation& made, PASTEINFO* paste,
     return readLayer(stream, backgroundOf(background.op()));
 }
 
-Result<int> readPage(XFERSTREAM* stream, LayerCreation& made, PASTEINFO* paste)
+Result<void> readPage(XFERSTREAM* stream, LayerCreation& made, PASTEINFO* paste)
 {
     TRY_SET(const uint16_t flag, XferReadWord(stream));
     const PageAlone alone{flag != 0};
@@ -308,7 +308,7 @@ Result<int> readPage(XFERSTREAM* stream, LayerCreation& made, PASTEINFO* paste)
     if (isNewBackground)
         settleReferences(background.op(), page.op());
     settleReferences(page.op(), isNewBackground ? background.op() : nullptr);
-    return 1;
+    return {};
 }
 
 }
@@ -329,7 +329,7 @@ Result<GlobalBlock> XferWritePage(PageAlone alone)
     });
 }
 
-Result<int> XferReadPageHeader(XFERSTREAM* stream, LayerCreation* layers, PASTEINFO* paste)
+Result<void> XferReadPageHeader(XFERSTREAM* stream, LayerCreation* layers, PASTEINFO* paste)
 {
     return readPage(stream, *layers, paste);
 }

@@ -352,7 +352,7 @@ Status redrawViews(OP book, LayerNotice notice)
         for (const LAYERENTRY* layer : {page, thread.background})
             if (layer && layer->record)
                 LayerNotifyObjects(instance, layer->record, notice);
-        TRY(SyncScreensCore(thread.background, page));
+        SyncScreensCore(thread.background, page);
     }
     return Status::Ok;
 }

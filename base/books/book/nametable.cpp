@@ -306,14 +306,14 @@ Result<OH> NameTableFind(OP book, LayerList list, const char* name)
     return found.layers.front().get();
 }
 
-Result<int> NameTableAdd(OP book, LayerList list, OP layer, const char* name)
+Result<void> NameTableAdd(OP book, LayerList list, OP layer, const char* name)
 {
     if (name && *name)
         TRY(addName(book, list, name, handleOfRecord(layer)));
-    return 1;
+    return {};
 }
 
-Result<int> NameTableRename(OP book, LayerList list, OP layer, const char* newName)
+Result<void> NameTableRename(OP book, LayerList list, OP layer, const char* newName)
 {
     const std::string oldName(layerOf(layer).name());
     const OH handle = handleOfRecord(layer);
@@ -323,7 +323,7 @@ Result<int> NameTableRename(OP book, LayerList list, OP layer, const char* newNa
         TRY(addName(book, list, newName, handle));
     if (!oldName.empty())
         TRY(removeName(book, list, oldName.c_str(), handle));
-    return 1;
+    return {};
 }
 
 ARG NameTableMsgProc(STATUS* status, OP bucket, StoreMessage message, ARG first, ARG second)

@@ -85,14 +85,14 @@ Status rebuild(OP book, LayerList which)
 
 }
 
-Result<int> upgradeBookLists(OP book)
+Result<void> upgradeBookLists(OP book)
 {
     for (const LayerList which : {LayerList::Pages, LayerList::Backgrounds}) {
         TRY_SET(const bool mustRebuild, isOld(book, which));
         if (mustRebuild)
             TRY(rebuild(book, which));
     }
-    return 1;
+    return {};
 }
 
 }

@@ -287,11 +287,11 @@ Status walkDirectory(const Walk& whole, uint16_t nearOffset)
     return Status::Ok;
 }
 
-Result<int> BookListInsert(OP book, const LayerCreation* layer, LayerList which, uint16_t position)
+Result<void> BookListInsert(OP book, const LayerCreation* layer, LayerList which, uint16_t position)
 {
     TRY_SET(PageList list, PageList::of(book, which));
     TRY(list.insert(position, listEntryOf(*layer, which)));
-    return 1;
+    return {};
 }
 
 Result<int> BookListRemove(OP book, LayerList which, uint16_t position)
@@ -305,14 +305,14 @@ Result<int> BookListRemove(OP book, LayerList which, uint16_t position)
     return 1;
 }
 
-Result<int> BookListEntryAt(OP book, LayerList which, ListEntry* out, uint16_t position)
+Result<void> BookListEntryAt(OP book, LayerList which, ListEntry* out, uint16_t position)
 {
     TRY_SET(const PageList list, PageList::of(book, which));
     if (position >= list.size())
         return Status::Damaged;
     TRY_SET(const ListPlace place, list.at(position));
     *out = place.entry();
-    return 1;
+    return {};
 }
 
 Result<VALUE> listBookLayers(OP book, ENVPACKET* packet, LayerList list, uint32_t background)

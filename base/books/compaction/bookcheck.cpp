@@ -148,19 +148,19 @@ Result<void> checkBook(ObjFileRecord& file, const Contents& contents, Progress& 
     return Checker(file, level, std::bind_front(CorruptionLogWrite, log)).run(contents, progress);
 }
 
-Result<int> ObjCheckBook(ObjFile file, HWND progressWindow, int level)
+Result<void> ObjCheckBook(ObjFile file, HWND progressWindow, int level)
 {
     if (!checksAnything(level))
-        return 1;
+        return {};
     TRY_SET(ObjFileRecord* const open, fileOf(file));
     Progress progress(progressWindow);
     TRY(progress.begin(*open, nullptr));
     TRY_SET(const Contents contents, scanBook(*open, progress));
     TRY(checkBook(*open, contents, progress, level));
-    return 1;
+    return {};
 }
 
-Result<int> findProblems(ObjFile file, std::string* lines)
+Result<void> findProblems(ObjFile file, std::string* lines)
 {
     TRY_SET(ObjFileRecord* const open, fileOf(file));
     Progress unseen(0);
@@ -170,7 +170,7 @@ Result<int> findProblems(ObjFile file, std::string* lines)
         return Status::Ok;
     };
     TRY(Checker(*open, CHECK_ALL, append).run(contents, unseen));
-    return 1;
+    return {};
 }
 
 }

@@ -237,7 +237,7 @@ uint16_t BookFontGetHandle(FontId id)
 
 uint16_t BookFontTableCount(OP book) { return uint16_t(idsOf(book).size()); }
 
-Result<int> BookFontLockAll(BookEntry*, OP book)
+Result<void> BookFontLockAll(BookEntry*, OP book)
 {
     const FontIds ids = idsOf(book);
     for (const FontId id : ids)
@@ -255,16 +255,16 @@ Result<int> BookFontLockAll(BookEntry*, OP book)
             return Status::NoDrawingMemory;
         }
     }
-    return 1;
+    return {};
 }
 
 void BookFontUnlockAll(OP book) { unlockFonts(book, idsOf(book)); }
 
-Result<int> BookFontListToGlobal(HGLOBAL* list)
+Result<void> BookFontListToGlobal(HGLOBAL* list)
 {
     *list = 0;
     if (!bookOf(storeContext.book).fontTable)
-        return 1;
+        return {};
     const std::vector<FontListEntry> faces = facesOf(storeContext.book);
     RecordWriter bytes;
     bytes.fields(uint16_t(faces.size()));
@@ -276,26 +276,26 @@ Result<int> BookFontListToGlobal(HGLOBAL* list)
         return Status::NoMemory;
     std::ranges::copy(bytes.out, static_cast<std::byte*>(GlobalLock(*list)));
     GlobalUnlock(*list);
-    return 1;
+    return {};
 }
 
-Result<int> BookFontCheckRef(OP record, FontId id, uint32_t mode, WALKCTX* context)
+Result<void> BookFontCheckRef(OP record, FontId id, uint32_t mode, WALKCTX* context)
 {
     if (id == 0)
-        return 1;
+        return {};
     // The book under check need not be an open one of the store.
     TRY_SET(const OH handle, ask(ObjGetHdrLong, context->file, HDR_BOOK));
     TRY_SET(const RecordLock book, lockRecord(context->file, handle, ObjectClass::Book));
     if (book.as<BookRecord>() && isListed(book.op(), id) && recordAt(book.op(), id))
-        return 1;
+        return {};
     return Walk(record, mode, *context).in("FDESC").fail(WalkFinding::Unreadable, id);
 }
 
-Result<int> checkFontTable(OP book, uint32_t mode, WALKCTX* context)
+Result<void> checkFontTable(OP book, uint32_t mode, WALKCTX* context)
 {
     if (const uint16_t table = bookOf(book).fontTable)
         TRY(checkTable(Walk(book, mode, *context).in("FDescTab"), table));
-    return 1;
+    return {};
 }
 
 }

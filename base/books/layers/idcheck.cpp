@@ -238,14 +238,14 @@ Result<OP> WalkResolveRecord(OP anyOfSegment, uint32_t mode, WALKCTX* walk)
     return Walk(anyOfSegment, mode, *walk).fail(WalkFinding::NoOwner);
 }
 
-Result<int> WalkIdOfHandle(OP owner, uint16_t object, uint32_t mode, WALKCTX* context, uint32_t* id)
+Result<void> WalkIdOfHandle(OP owner, uint16_t object, uint32_t mode, WALKCTX* context, uint32_t* id)
 {
     const Walk walk(owner, mode, *context);
     TRY_SET(const Ids ids, idsOf(walk, principalOf(owner)));
     for (const IdEntry& entry : idTableEntries(ids.table)) {
         if (object != 0 && entry.object == object) {
             *id = entry.id;
-            return 1;
+            return {};
         }
     }
     return walk.fail(WalkFinding::BadValue);

@@ -253,7 +253,7 @@ Result<void> prepareLayer(OP record, LAYERENTRY* layer, uint16_t options)
 void showAgain(LAYERENTRY& layer)
 {
     if (layer.isPage()) {
-        (void)SyncScreensCore(layer.background, &layer);
+        SyncScreensCore(layer.background, &layer);
         return;
     }
     for (CDBINSTANCE* const instance : allInstances())

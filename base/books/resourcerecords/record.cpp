@@ -123,7 +123,7 @@ Result<GlobalBlock> copyData(OP op)
     TRY_SET(const ResourceRecord* const record, storedAt<ResourceRecord>(op));
     const ObjFile file = fileOfRecord(op);
     // The size is believed only when that much is there.
-    TRY_SET(const Bytes near, nearDataOfIcon(op));
+    TRY_SET(const Bytes near, nearDataOfResource(op));
     if (record->isHuge) {
         TRY_SET(const uint32_t stored, ask(HugeGetData, file, record->data, nullptr, 0));
         if (stored < record->size || record->size == 0)
@@ -151,7 +151,7 @@ Result<GlobalBlock> upgradedData(OP op)
     return copy;
 }
 
-Result<std::span<std::byte>> nearDataOfIcon(OP op)
+Result<std::span<std::byte>> nearDataOfResource(OP op)
 {
     TRY_SET(const ResourceRecord* const record, storedAt<ResourceRecord>(op));
     if (record->isHuge)

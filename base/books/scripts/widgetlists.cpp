@@ -313,7 +313,7 @@ Result<void> CdbRemoveFromWidgetLists(OP object)
     return removed;
 }
 
-Result<int> CdbRebuildWidgetLists(OP layer)
+Result<void> CdbRebuildWidgetLists(OP layer)
 {
     auto& lists = layerOf(layer).widgetLists;
     uint16_t unwanted[] = {std::exchange(lists[0], 0), std::exchange(lists[1], 0)};
@@ -329,7 +329,7 @@ Result<int> CdbRebuildWidgetLists(OP layer)
         freeIndex(layer, outcome == Status::Ok ? unwanted[n] : std::exchange(lists[n], unwanted[n]).get());
     HCachePurge();
     TRY(outcome);
-    return 1;
+    return {};
 }
 
 void freeWidgetLists(OP layer)

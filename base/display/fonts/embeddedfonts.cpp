@@ -375,7 +375,7 @@ uint8_t FontIsEmbedded(const FDESC* description)
     return found ? clipEmbedded : 0;
 }
 
-Result<int> BookFontResourceList(HGLOBAL* list, uint16_t book)
+Result<void> BookFontResourceList(HGLOBAL* list, uint16_t book)
 {
     *list = 0;
     TRY_SET(const std::vector<RESREF> all, fontResourcesOf(book));
@@ -385,7 +385,7 @@ Result<int> BookFontResourceList(HGLOBAL* list, uint16_t book)
         return Status::Ok;
     }));
     if (entries.empty())
-        return 1;
+        return {};
 
     *list = GlobalAlloc(GMEM_MOVEABLE | GMEM_ZEROINIT, sizeof(EmbeddedFontList) + std::span(entries).size_bytes());
     if (!*list)
@@ -394,7 +394,7 @@ Result<int> BookFontResourceList(HGLOBAL* list, uint16_t book)
     head->count = uint32_t(entries.size());
     std::ranges::copy(entries, reinterpret_cast<EmbeddedFontList::Entry*>(head + 1));
     GlobalUnlock(*list);
-    return 1;
+    return {};
 }
 
 }

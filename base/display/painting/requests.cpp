@@ -133,13 +133,14 @@ void CdbSyncScreens(STATUS* status, uint16_t instance)
     });
 }
 
-Result<void> SyncScreensCore(LAYERENTRY* background, LAYERENTRY* page)
+void SyncScreensCore(LAYERENTRY* background, LAYERENTRY* page)
 {
     if (!background && page)
         background = page->background;
+    STATUS unheard;  // a lack of memory must not make a failure of the change that is to be shown
     if (background)
-        syncViews(background->book->file, background->handle);
-    return Status::Ok;
+        answer(&unheard,
+               [&]() -> Result<void> { return syncViews(background->book->file, background->handle), Status::Ok; });
 }
 
 void CdbPaintClient(STATUS* status, uint16_t instance, const RECT* rect, HDC hdc, uint16_t printMode, HRGN region)

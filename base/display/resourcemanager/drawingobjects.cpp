@@ -84,7 +84,7 @@ CacheEntry* findEntry(const RESSLOT& slot)
 
 }
 
-Result<int> ResMgrLockObjectGDI(ObjFile file, RESSLOT* slot, const ResourceHolder* holder, int measure)
+Result<void> ResMgrLockObjectGDI(ObjFile file, RESSLOT* slot, const ResourceHolder* holder, int measure)
 {
     slot->held = 0;
     if (slot->storedId == 0 || !isPicture(slot->type))
@@ -96,7 +96,7 @@ Result<int> ResMgrLockObjectGDI(ObjFile file, RESSLOT* slot, const ResourceHolde
         slot->width = int16_t(std::min(entry.sizeTwips.cx, LONG{INT16_MAX}));
         slot->height = int16_t(std::min(entry.sizeTwips.cy, LONG{INT16_MAX}));
     }
-    return 1;
+    return {};
 }
 
 Result<void> ResMgrUnlockObjectGDI(ObjFile file, RESSLOT* slot)

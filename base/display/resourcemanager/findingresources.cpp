@@ -107,7 +107,7 @@ Result<HeldData> holdData(const Place& place)
 {
     HeldData data;
     TRY_SET(data.lock, lockResource(place));
-    TRY_SET(data.bytes, nearDataOfIcon(data.lock.op()));
+    TRY_SET(data.bytes, nearDataOfResource(data.lock.op()));
     if (data.bytes.empty()) {
         TRY_SET(data.copy, copyOf(data.lock));
         data.bytes = data.copy.bytes();
@@ -160,8 +160,8 @@ void ResMgrReleaseRef(STATUS* status, ObjFile file, ResourceType type, uint16_t 
     });
 }
 
-Result<int> ResMgrAssignRef(ObjFile file, StoredResourceRef* held, ResourceType type, int forceCopy,
-                            const RESREF* source)
+Result<void> ResMgrAssignRef(ObjFile file, StoredResourceRef* held, ResourceType type, int forceCopy,
+                             const RESREF* source)
 {
     TRY_SET(const RESREF bound, bind(file, type, forceCopy, source));
     // One that has gone missing must still be replaceable.
@@ -169,13 +169,13 @@ Result<int> ResMgrAssignRef(ObjFile file, StoredResourceRef* held, ResourceType 
         (void)ask(ResMgrReleaseRef, file, held->type, held->storedId, 0);
     held->type = bound.type;
     held->storedId = uint16_t(bound.id + 1);
-    return 1;
+    return {};
 }
 
 Result<OP> ResMgrLockRecord(ObjFile file, ResourceType type, uint16_t storedId)
 {
     TRY_SET(RecordLock lock, lockResource(Place::stored(file, type, storedId)));
-    TRY_SET(const std::span<std::byte> data, nearDataOfIcon(lock.op()));
+    TRY_SET(const std::span<std::byte> data, nearDataOfResource(lock.op()));
     if (data.empty())
         return OP();
     lock.release();
@@ -191,12 +191,12 @@ ObjFile ResMgrOpenBookFile(STATUS* status, uint16_t book)
     });
 }
 
-Result<int> ResMgrLookup(uint16_t book, RESREF* out, ResourceType type, ResourceBy by, ARG key)
+Result<void> ResMgrLookup(uint16_t book, RESREF* out, ResourceType type, ResourceBy by, ARG key)
 {
     TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, book));
     TRY_SET(const ARG id, sendToTable(file, type, StoreMessage::FindResourceId, by, key));
     *out = {type, uint16_t(id), book};
-    return 1;
+    return {};
 }
 
 int ResMgrEnum(STATUS* status, ResourceType type, uint16_t book, ResMgrEnumCallback callback, void* user,
@@ -209,7 +209,7 @@ int ResMgrEnum(STATUS* status, ResourceType type, uint16_t book, ResMgrEnumCallb
         const Reference reference(withBookReference ? BookNewRefVALUE(entry) : noValue);
         for (int position = 0;; position++) {
             RESREF resource;
-            const Result<int> found = ResMgrLookup(book, &resource, type, ResourceBy::Position, position);
+            const Result<void> found = ResMgrLookup(book, &resource, type, ResourceBy::Position, position);
             if (found.status() == Status::NotFound)
                 return position;
             TRY(found);

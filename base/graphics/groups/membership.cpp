@@ -195,7 +195,7 @@ Result<int> ObjectUnlinkFromParent(OP object)
     return 1;
 }
 
-Result<int> ObjectInsertInContainer(OP object, OP container, uint16_t index)
+Result<void> ObjectInsertInContainer(OP object, OP container, uint16_t index)
 {
     if (!isLayer(container) && !isGroup(container)) {
         VellumiaFatal(nullptr, insertIntoOther, 1);
@@ -203,15 +203,15 @@ Result<int> ObjectInsertInContainer(OP object, OP container, uint16_t index)
     }
     TRY(insertAt(container, index, object));
     scriptedOf(object).owner = nearOffsetOf(container);
-    return 1;
+    return {};
 }
 
-Result<int> ObjectMoveToContainer(OP object, OP container)
+Result<void> ObjectMoveToContainer(OP object, OP container)
 {
     const OP old = containerOf(object);
     const int oldIndex = ObjectIndexInParent(object);
     if (old == container && oldIndex >= 0)
-        return 1;
+        return {};
     TRY(checkMayHold(container, object));
     TRY(ObjectUnlinkFromParent(object));
     if (const auto inserted = ObjectInsertInContainer(object, container, inFrontOfAll); !inserted) {
@@ -223,7 +223,7 @@ Result<int> ObjectMoveToContainer(OP object, OP container)
         recomputeGroupBounds(container);
     TRY(ObjectRedrawInViews(container, nearOffsetOf(object)));
     tellShownChanged(object);
-    return 1;
+    return {};
 }
 
 }

@@ -83,8 +83,8 @@ Result<ARG> moveToContainer(OP object, OH handle)
         return sendMessage(container.op(), StoreMessage::AddMember, 0, nearOffsetOf(object));
     if (container.op() != principalOf(object))
         return Status::OutsideGroup;
-    TRY_SET(const int moved, ObjectMoveToContainer(object, container.op()));
-    return moved;
+    TRY(ObjectMoveToContainer(object, container.op()));
+    return 1;
 }
 
 }

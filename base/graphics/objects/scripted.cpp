@@ -142,11 +142,11 @@ ARG ScriptedObjMsgProc(STATUS* status, OP object, StoreMessage message, ARG firs
         answer(status, [&] { return RootReleaseClass(object); });
         return 0;
     case StoreMessage::Loaded:
-        return *status ? 0 : answer(status, [&] { return ScriptedObjUpgrade(object); });
+        return *status == 0 && succeeded(status, ScriptedObjUpgrade(object));
     case StoreMessage::Prepare:
-        return answer(status, [&] { return ScriptedObjUpgrade(object); });
+        return succeeded(status, ScriptedObjUpgrade(object));
     case StoreMessage::Release:
-        return answer(status, [&] { return ScriptedObjDowngrade(object); });
+        return succeeded(status, ScriptedObjDowngrade(object));
     case StoreMessage::MouseDown:
         return 1;
     case StoreMessage::MouseUp:
@@ -198,7 +198,7 @@ void ScriptedObjNotifyRuntime(OP object, ScriptMessage message, ARG first, ARG s
         InstNotifyClient(instance, Notice::ObjectEvent, object, &event);
 }
 
-Result<int> ObjAssignResourceSlot(OP object, StoredResourceRef* held, int mode, const RESREF* source)
+Result<void> ObjAssignResourceSlot(OP object, StoredResourceRef* held, int mode, const RESREF* source)
 {
     using enum ResourceType;
     const ObjFile file = fileOfRecord(object);
@@ -212,7 +212,7 @@ Result<int> ObjAssignResourceSlot(OP object, StoredResourceRef* held, int mode, 
     if (source && source->type > Icon && source->type != SharedScript)
         return Status::WrongResourceType;
     if (!source && !held->storedId)
-        return 1;
+        return {};
     return ResMgrAssignRef(file, held, source ? source->type : held->type.get(), 0, source);
 }
 

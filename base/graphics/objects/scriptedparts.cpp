@@ -147,22 +147,22 @@ void freeScriptedParts(OP object)
     record.rareData = noNearHandle;
 }
 
-Result<int> ScriptedObjUpgrade(OP object)
+Result<void> ScriptedObjUpgrade(OP object)
 {
     TRY_SET(const bool isOld, layerHasNearForm(object));
     if (isOld)
         TRY(upgrade(object));
-    return 1;
+    return {};
 }
 
-Result<int> ScriptedObjDowngrade(OP object)
+Result<void> ScriptedObjDowngrade(OP object)
 {
     if (!principalOf(object))
         return Status::Damaged;
     TRY_SET(const bool isOld, layerHasNearForm(object));
     if (isOld)
         TRY(downgrade(object));
-    return 1;
+    return {};
 }
 
 RareData* rareDataOf(OP object)

@@ -141,10 +141,8 @@ Result<ARG> deliver(CDBID caller, VALUE reference, const Request& request)
     const Replaced kind(bookChanges.onlyValues,
                         request.slot == Slot::Set && isOnlyValue(Property(request.number), classOf(target.record)));
     const auto result = ask(ObjSendMsgOP, request.slot, target.record, request.number, request.first, request.second);
-    // After a failure the damage stays, and the change is made.
     if (request.repaints && layer && layer->record)
-        (void)SyncScreensCore(layer->isPage() ? layer->background : layer.get(),
-                              layer->isPage() ? layer.get() : nullptr);
+        SyncScreensCore(layer->isPage() ? layer->background : layer.get(), layer->isPage() ? layer.get() : nullptr);
     return result;
 }
 

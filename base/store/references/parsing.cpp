@@ -243,8 +243,8 @@ int CDBValueResourceFromString(ENVPACKET* packet, RESREF* out, const char* text,
     const Reference book = which ? takeOwningBook(packet, words, packet->currentBook, packet->instance) : Reference();
     if (!book)
         return refuse(packet, ScriptError::NotAResource, {text, length});
-    const Result<int> found = ResMgrLookup(bookEntryOf(*book)->number, out, ResourceType(LOWORD(type)),
-                                           which->id ? ResourceBy::Id : ResourceBy::Name, which->key());
+    const Result<void> found = ResMgrLookup(bookEntryOf(*book)->number, out, ResourceType(LOWORD(type)),
+                                            which->id ? ResourceBy::Id : ResourceBy::Name, which->key());
     if (!found)
         CDBsetPLErr(packet, SeverityNumber, found.status());
     return bool(found);

@@ -39,7 +39,7 @@ Result<const RESSLOT*> lockPicture(OP button, State state)
     RESSLOT& locked = place->second;
     if (isNew) {
         const ResourceHolder holder{.owner = principalOf(button)};
-        const Result<int> taken = ResMgrLockObjectGDI(fileOfRecord(button), &locked, &holder, 1);
+        const Result<void> taken = ResMgrLockObjectGDI(fileOfRecord(button), &locked, &holder, 1);
         if (!taken) {
             lockedPictures.erase(place);
             return taken.status();

@@ -135,7 +135,7 @@ bool isTextInMidChange(OP object)
     });
 }
 
-Result<int> wwRegisterHotwords(OP block, int add)
+Result<void> wwRegisterHotwords(OP block, int add)
 {
     std::vector<HotwordRecord*> hotwords;
     for (const TextRun& run : runsOfBlock(block))
@@ -148,11 +148,11 @@ Result<int> wwRegisterHotwords(OP block, int add)
             wwUnregisterHotword(*hotword);
     });
     if (!add)
-        return 1;
+        return {};
     for (const HotwordRecord* const hotword : hotwords)
         TRY(ask(IdTableInsert, nearOffsetOf(hotword), hotword->id, principalOf(block), nullptr, 0));
     takeOut.cancel();
-    return 1;
+    return {};
 }
 
 }

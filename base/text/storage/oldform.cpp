@@ -40,13 +40,13 @@ void freeParts(OP block, const TEXTBLOCK& parts, const Form& form)
             (void)form.free(block, part);
 }
 
-Result<int> convert(OP record, const Form& from, const Form& to)
+Result<void> convert(OP record, const Form& from, const Form& to)
 {
     TRY_SET(TEXTBLOCK* const block, storedAt<TEXTBLOCK>(record));
     if (!isLayer(principalOf(block)))
         return Status::Damaged;
     if (layerOf(principalOf(block)).version > LAYERREC::lastNearVersion)
-        return 1;
+        return {};
 
     const auto runs = copyPart(block, block->runs, from, to, runBlockSize);
     const auto characters = runs ? copyPart(block, block->characters, from, to, textBlockSize) : runs;
@@ -55,13 +55,13 @@ Result<int> convert(OP record, const Form& from, const Form& to)
         return characters.status();
     }
     freeParts(block, std::exchange(*block, {*runs, *characters}), from);
-    return 1;
+    return {};
 }
 
 }
 
-Result<int> wwTextBlockToHandle(OP block) { return convert(block, nearForm, handleForm); }
+Result<void> wwTextBlockToHandle(OP block) { return convert(block, nearForm, handleForm); }
 
-Result<int> wwTextBlockToNear(OP block) { return convert(block, handleForm, nearForm); }
+Result<void> wwTextBlockToNear(OP block) { return convert(block, handleForm, nearForm); }
 
 }

@@ -100,7 +100,7 @@ void change(Book& book, std::mt19937& random)
             break;
         const auto data = anyOf(huge, random);
         if (random() % 2) {
-            REQUIRE(must(HugeFreeData(book.file, data->first)));
+            must(HugeFreeData(book.file, data->first));
             huge.erase(data);
         } else {
             // A part of it: the rest stays.

@@ -186,7 +186,7 @@ TEST_CASE("a picture that rich text takes from another book brings none of its l
     const auto before = librariesLoaded();
     must(setProperty(field, Property::RichText, text.c_str()));
     CHECK(librariesLoaded() == before);
-    CHECK(must(ResMgrLookup(book.thread().book->number, &resource, ResourceType::Bitmap, ResourceBy::Id, resource.id)));
+    CHECK(ResMgrLookup(book.thread().book->number, &resource, ResourceType::Bitmap, ResourceBy::Id, resource.id));
 }
 
 TEST_CASE("whoever checks a book runs no code that lies beside it")
