@@ -10,8 +10,9 @@ namespace runtime {
 // Asked before a window holds him up.
 bool mayHoldUp();
 void noteClosedByUser();
-// Whether a window may be minimised or brought back now. Some script that he doesn't trust may have asked for it before.
-bool mayChangeState(bool minimises);
+// Whether a window may be minimised, maximised or brought back now. Some script that he doesn't trust may have asked for it
+// before.
+bool mayChangeState(bool toNormal);
 
 // By both Shift keys. What they have started ends, too.
 void stopUntrustedScripts();

@@ -42,10 +42,11 @@ void noteClosedByUser()
         endUnwantedScripts();
 }
 
-bool mayChangeState(bool minimises)
+bool mayChangeState(bool toNormal)
 {
-    // A window that goes as soon as the user has brought it back can't be closed.
-    return !mayUntrustedScriptsRun() || (!IsUserElsewhere() && (!minimises || MayIntrude()));
+    // A window that goes as soon as the user has brought it back can't be closed. One that fills the screen now and
+    // then takes what he types in other programs.
+    return !mayUntrustedScriptsRun() || (!IsUserElsewhere() && (toNormal || MayIntrude()));
 }
 
 void stopUntrustedScripts()

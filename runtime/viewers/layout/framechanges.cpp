@@ -161,7 +161,7 @@ bool SetViewerState(VIEWER& viewer, ViewerState wanted, bool deferrable)
         viewer.pending.state = wanted;
         return true;
     }
-    if (deferrable && wanted != viewer.state && !mayChangeState(wanted == ViewerState::Minimized))
+    if (deferrable && wanted != viewer.state && !mayChangeState(wanted == ViewerState::Normal))
         return true;
     const ViewerState before = std::exchange(viewer.state, wanted);
     if (wanted == before)
