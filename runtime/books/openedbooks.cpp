@@ -89,7 +89,9 @@ bool mayKeepScores(const VIEWER& viewer)
 
 GoingBackTo::GoingBackTo(const std::string& book)
 {
-    if (environment.secureMode && !mayBookBeNamed(book))
+    // The scripts of the book on show know nothing of another that he has opened, as in File > Open.
+    const bool isAnother = isOpenedByReader(book) && !SameFile(book, opened);
+    if (environment.secureMode && (isAnother || !mayBookBeNamed(book)))
         whose_.emplace(OnBehalf::OfUser, book);
 }
 
