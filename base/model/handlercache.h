@@ -8,6 +8,8 @@
 
 #include "base/value/message.h"
 
+#include <string>
+
 namespace base {
 
 struct RESREF;
@@ -22,6 +24,9 @@ extern uint32_t handlerGeneration;
 
 // Whether the handler that begins there belongs to a book that was opened from a URL.
 bool isCodeFromAfar(Addr32 code);
+// Where it comes from: the server, or in secure mode the path of a book of this machine. "": he trusts it.
+std::string originOfCode(Addr32 code);
+std::string originOfBook(VALUE book);
 
 // Forgets all answers, and gives back the references that they hold.
 void HCachePurge();

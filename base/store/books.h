@@ -42,6 +42,7 @@ bool mayBookLieAt(const std::string& path);
 Result<std::string> download(const std::string& url);
 // The URL from which the names of a remote book count; "" for others.
 std::string urlForNames(const BookEntry& book);
+std::string serverOf(const BookEntry& book);
 
 // The entry of a book that is loaded already, or a new one. Its file is open.
 Result<HeldBook> loadBook(const CDBINSTANCE& asker, const char* name);

@@ -89,8 +89,8 @@ int CdbMultiSave(STATUS* status, int carryOut, MultiSave mode, HWND progress, Sa
 VALUE CdbCreateBookRef(STATUS* status, CDBID handle, const char* path);
 // Of the copy of a book that was opened by its URL, without a password; else "".
 std::string urlOfBookCopy(std::string_view path);
-// Where a book from afar lies: where the server has led whoever asked for it. "" for the user's own.
-std::string placeOfRemoteBook(VALUE reference);
+// The server of a book from afar, to which whoever asked for it was led. "" for the user's own.
+std::string serverOfBook(VALUE reference);
 // Closes the books that nobody shows. Without a call-back, those that have changes stay.
 int CdbClearBookRefs(STATUS* status, SaveBookCallback ask);
 // The counts of the media engine.

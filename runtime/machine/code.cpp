@@ -372,6 +372,7 @@ std::unique_ptr<Code> translateAll(Addr32 address)
         return nullptr;
     auto code = build(address, bytes.first(lengthWithNames(bytes, *checked)), *checked, Form::Joined);
     code->isFromAfar = isCodeFromAfar(address) && !trustsBooksFromAfar();
+    code->origin = originOfCode(address);
     return code;
 }
 
@@ -465,6 +466,7 @@ Place plainPlace(Code& code, uint32_t place)
         code.plain->joined = &code;
     }
     code.plain->isFromAfar = code.isFromAfar;
+    code.plain->origin = code.origin;
     return {code.plain.get(), code.plain->at(place)};
 }
 
@@ -501,6 +503,7 @@ bool enterText(Addr32 address)
         return false;
     }
     const bool isFromAfar = isScriptFromAfar();
+    const std::string origin = running ? running->origin : "";
     pushOut(address, 1);
     Code* const code = translate(address);
     if (!code) {
@@ -508,6 +511,7 @@ bool enterText(Addr32 address)
         return false;
     }
     code->isFromAfar = isFromAfar;
+    code->origin = origin;
     texts.push_back({environment.frame, code});
     return true;
 }

@@ -194,13 +194,24 @@ std::string urlOfBookCopy(std::string_view path)
     return copy == sourcesOfCopies.end() ? "" : withoutLogin(copy->second.url);
 }
 
-std::string placeOfRemoteBook(VALUE reference)
+std::string serverOf(const BookEntry& book)
+{
+    if (!book.isRemote)
+        return "";
+    std::string url = urlForNames(book);
+    if (url.empty())
+        url = book.source;
+    // As the download takes it, else the name of another server could stand behind it like one behind a login.
+    std::ranges::replace(url, '\\', '/');
+    url = withoutLogin(url);
+    const size_t start = url.find("//") == url.npos ? 0 : url.find("//") + 2;
+    return AsciiLower(url.substr(start, url.find_first_of("/?#", start) - start));
+}
+
+std::string serverOfBook(VALUE reference)
 {
     const BookEntry* const book = bookEntryOf(reference);
-    if (!book || !book->isRemote)
-        return "";
-    const std::string url = urlForNames(*book);
-    return url.empty() ? book->source : url;
+    return book ? serverOf(*book) : "";
 }
 
 }

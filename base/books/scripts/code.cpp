@@ -3,15 +3,19 @@
 // literals. A copy has been checked, never changes, and stays while a frame runs it.
 //
 // Handlers with the same bytes have one copy. So the machine translates a handler once, however
-// many objects have it and however often its page is loaded. Those of books from a URL have copies of
-// their own, for they may do less.
+// many objects have it and however often its page is loaded. Those of books that the user doesn't trust
+// have copies of their own, by which one knows whose script runs.
 
 #include "base/books/inner/scripts.h"
 
 #include "base/model/handlercache.h"
 #include "base/model/loaded.h"
+#include "base/store/books.h"
+#include "base/store/trust.h"
 #include "base/value/heap.h"
 
+#include <algorithm>
+#include <list>
 #include <unordered_map>
 
 namespace base {
@@ -20,18 +24,37 @@ namespace {
 // Of copies that were made since the idle ones were freed last.
 constexpr size_t roomBytes = 4 << 20;
 
-using Copies = std::unordered_map<std::string_view, GlobalBlock>;
+// Books whose handlers share copies: all that the user trusts, those of a server, and in secure mode each by itself.
+struct Side {
+    std::string origin;
+    bool isFromAfar = false;
+    std::unordered_map<std::string_view, GlobalBlock> copies = {};
+};
 
-Copies& copies(bool areFromAfar)
+std::list<Side>& allSides()
 {
     // Never destroyed: their blocks go with the address region.
-    static auto& byBytes = *new std::array<Copies, 2>;
-    return byBytes[areFromAfar];
+    static auto& all = *new std::list<Side>;
+    return all;
 }
 
-// Wherever code has been, and whether it was from afar. The machine knows code by its place and its bytes, so no place
-// ever changes sides.
-std::unordered_map<Addr32, bool> sides;
+std::string originOf(const BookEntry* book)
+{
+    return !book ? "" : book->isRemote ? serverOf(*book) : bookTrust.allowsLibraries() ? "" : book->path;
+}
+
+Side& sideOf(const BookEntry* book)
+{
+    const bool isFromAfar = book && book->isRemote;
+    const std::string origin = originOf(book);
+    const auto isMeant = [&](const Side& side) { return side.isFromAfar == isFromAfar && side.origin == origin; };
+    const auto known = std::ranges::find_if(allSides(), isMeant);
+    return known != allSides().end() ? *known : allSides().emplace_back(origin, isFromAfar);
+}
+
+// Wherever code has been, and whose it was. The machine knows code by its place and its bytes, so no place ever changes
+// sides.
+std::unordered_map<Addr32, const Side*> sides;
 
 size_t newBytes = 0;
 
@@ -39,13 +62,13 @@ std::string_view keyOf(Bytes bytes) { return {reinterpret_cast<const char*>(byte
 
 Addr32 codeIn(const GlobalBlock& copy) { return AddrOf(copy.bytes().data()) + pcode::handlerHeaderBytes; }
 
-Result<GlobalBlock> copyOf(Bytes handler, bool isFromAfar)
+Result<GlobalBlock> copyOf(Bytes handler, const Side& side)
 {
-    for (std::vector<GlobalBlock> onTheOtherSide;;) {
+    for (std::vector<GlobalBlock> onOtherSides;;) {
         TRY_SET(GlobalBlock copy, copyToGlobal(handler));
-        if (sides.try_emplace(codeIn(copy), isFromAfar).first->second == isFromAfar)
+        if (sides.try_emplace(codeIn(copy), &side).first->second == &side)
             return copy;
-        onTheOtherSide.push_back(std::move(copy));
+        onOtherSides.push_back(std::move(copy));
     }
 }
 
@@ -53,9 +76,8 @@ void freeIdleCode()
 {
     // The cache and the machine forget all addresses.
     HCachePurge();
-    for (const bool areFromAfar : {false, true})
-        std::erase_if(copies(areFromAfar),
-                      [](const auto& entry) { return !HeapHandlerIsActive(codeIn(entry.second), 1); });
+    for (Side& side : allSides())
+        std::erase_if(side.copies, [](const auto& entry) { return !HeapHandlerIsActive(codeIn(entry.second), 1); });
     newBytes = 0;
 }
 
@@ -63,26 +85,33 @@ void freeIdleCode()
 
 Result<Addr32> runnableCode(Bytes handler, const BookEntry* book)
 {
-    const bool isFromAfar = book && book->isRemote;
-    Copies& known = copies(isFromAfar);
-    if (const auto copy = known.find(keyOf(handler)); copy != known.end())
+    Side& side = sideOf(book);
+    if (const auto copy = side.copies.find(keyOf(handler)); copy != side.copies.end())
         return codeIn(copy->second);
     // Without an entry of its own a handler would run on its caller's variables.
     if (!pcode::CompiledBlockView::hasSoundCode(handler)
         || handler[pcode::handlerHeaderBytes] != std::byte{pcode::OP_ENTER_ARGS})
         return Status::Damaged;
-    TRY_SET(GlobalBlock copy, copyOf(handler, isFromAfar));
+    TRY_SET(GlobalBlock copy, copyOf(handler, side));
     if (newBytes > roomBytes)
         freeIdleCode();
     newBytes += handler.size();
     const std::string_view key = keyOf(copy.bytes());
-    return codeIn(known.emplace(key, std::move(copy)).first->second);
+    return codeIn(side.copies.emplace(key, std::move(copy)).first->second);
 }
 
 bool isCodeFromAfar(Addr32 code)
 {
     const auto side = sides.find(code);
-    return side != sides.end() && side->second;
+    return side != sides.end() && side->second->isFromAfar;
 }
+
+std::string originOfCode(Addr32 code)
+{
+    const auto side = sides.find(code);
+    return side == sides.end() ? "" : side->second->origin;
+}
+
+std::string originOfBook(VALUE book) { return originOf(bookEntryOf(book)); }
 
 }

@@ -3,6 +3,7 @@
 
 #include "runtime/machine/bridge.h"
 
+#include "base/model/handlercache.h"
 #include "common/guards.h"
 #include "runtime/machine/compiling.h"
 #include "runtime/machine/inner/code.h"
@@ -31,8 +32,10 @@ Addr32 codeIn(std::span<const std::byte> block)
 VALUE runOnPage(Addr32 address, SpecialRun run)
 {
     Environment& env = environment;
-    if (Code* const code = codeAt(address))
+    if (Code* const code = codeAt(address)) {
         code->isFromAfar = isTextFromAfar();
+        code->origin = originOfBook(env.currentPage);
+    }
     const Reference page(CdbRefVALUE(env.currentPage));
     const Replaced self(env.self, *page), target(env.target, *page);
     const Replaced special(specialRun, run);

@@ -5,7 +5,6 @@
 #include "base/model/store.h"
 #include "base/store/files.h"
 #include "base/value/value.h"
-#include "common/urls.h"
 #include "platform/text.h"
 #include "runtime/machine/collect.h"
 #include "runtime/machine/errors.h"
@@ -74,20 +73,22 @@ const Roots ofOthers([](const KeepValue& keep) {
             keep(format);
 });
 
-std::string serverOf(VALUE object)
+// Of the script that runs, or has the system do what it does now; else of the page on show, for which that is put off. No
+// `self` tells it, for that is whoever was sent a message last.
+std::string originOfRunningCode()
 {
-    const std::string url = withoutLogin(placeOfRemoteBook(object));
-    const size_t start = url.find("//") == url.npos ? 0 : url.find("//") + 2;
-    return CharLower(url.substr(start, url.find_first_of("/?#", start) - start));
+    std::string origin = runningCode ? runningCode->origin : "";
+    for (const Call* call = topCall; origin.empty() && call > calls; --call)
+        origin = call->code->origin;
+    return origin.empty() ? originOfBook(environment.currentPage) : origin;
 }
 
-// Its server or its book's file, for a title.
-std::string originOf(VALUE object)
+// A server or the file of a book.
+std::string forTitle(const std::string& origin)
 {
-    // The end of a long name tells whose it is.
-    constexpr size_t longest = 40;
-    const std::string server = serverOf(object);
-    const std::string name = server.empty() ? SplitPath(bookPathOf(object)).name : server;
+    const std::string name = origin.substr(origin.rfind('\\') + 1);
+    // The end of a long name tells whose it is. The title bar of a small box shows so much of it.
+    constexpr size_t longest = 28;
     return name.size() > longest ? "..." + name.substr(name.size() - longest) : name;
 }
 
@@ -115,7 +116,7 @@ void noticeLeaving()
     // While books change it has none.
     if (main == noValue)
         return;
-    const std::string server = serverOf(main);
+    const std::string server = serverOfBook(main);
     const bool isElsewhere = std::exchange(serverOnMain, server).value_or(server) != server;
     const bool isUnwanted = std::exchange(areAllUnwanted, false);
     if (isUnwanted && environment.secureMode)
@@ -145,9 +146,9 @@ void endVisit()
         end();
 }
 
-bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOf(object) != serverOnMain; }
+bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOfBook(object) != serverOnMain; }
 
-std::string originOfScript() { return isForUntrustedScript() ? originOf(environment.self) : ""; }
+std::string originOfScript() { return isForUntrustedScript() ? forTitle(originOfRunningCode()) : ""; }
 
 std::string serverBesideOwnBook(VALUE object)
 {
@@ -155,7 +156,7 @@ std::string serverBesideOwnBook(VALUE object)
         return "";
     for (const VIEWER& viewer : Viewers(ViewersVisible))
         if (viewer.bookRef != noValue && !CdbIsBookRemote(viewer.bookRef))
-            return originOf(object);
+            return forTitle(serverOfBook(object));
     return "";
 }
 
