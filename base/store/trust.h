@@ -14,8 +14,10 @@ namespace base {
 struct BookTrust {
     // Books bring libraries, whose code runs.
     bool (*allowsLibraries)() = [] { return true; };
-    // The running script belongs to a book that was opened from a URL: it may use no resource of a book of this machine.
+    // The running script belongs to a book that was opened from a URL.
     bool (*isScriptFromAfar)() = [] { return false; };
+    // It may know and change what belongs to this book.
+    bool (*mayScriptAsk)(VALUE book) = [](VALUE) { return true; };
     // Whoever names this book of this machine now may have it opened: a script, what a book holds, or the user.
     bool (*mayBeNamed)(const std::string& path) = [](const std::string&) { return true; };
     // The same of a picture, sound or film.

@@ -8,14 +8,18 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 
 namespace runtime {
 
 bool MergeBookFile(VALUE book, MergeOption option, uint16_t firstPage, uint16_t lastPage)
 {
-    if (kindOf(storeReference(book)) != KindCdbBook)
+    const VALUE reference = storeReference(book);
+    if (kindOf(reference) != KindCdbBook)
         return raiseError(SeverityValue, ScriptError::NotABook, book), false;
-    const std::string path = bookPathOf(storeReference(book));
+    if (!mayScriptAsk(reference))
+        return raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
+    const std::string path = bookPathOf(reference);
     const WaitCursor wait;
     const VIEWER& viewer = currentViewer();
     const MergeRequest request{MergeRequest::Pages(option), path.c_str(), uint16_t(viewer.pageIndex + 1), firstPage,

@@ -8,6 +8,7 @@
 #include "runtime/machine/collect.h"
 #include "runtime/machine/properties.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 
 using pcode::Routine;
 
@@ -67,7 +68,8 @@ VALUE makeLasting(VALUE value)
 void learnProperty(VALUE object, Property property, Routine getter, uint32_t word, uint64_t changes)
 {
     const VALUE reference = storeReference(object);
-    if (environment.severity || changes != bookChanges.all || !isSimpleObject(reference)
+    // Whoever asks next may have to be refused.
+    if (environment.severity || isOfOtherServer(reference) || changes != bookChanges.all || !isSimpleObject(reference)
         || !standsInRecords(property, reference) || recallProperty(environment.heap, reference, property)
         || ensureLasting(reference) == VALUE())
         return;

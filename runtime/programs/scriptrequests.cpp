@@ -3,6 +3,7 @@
 
 #include "runtime/programs/scriptrequests.h"
 
+#include "base/store/files.h"
 #include "base/value/convert.h"
 #include "common/guards.h"
 #include "common/records.h"
@@ -67,13 +68,17 @@ bool writeResult(VALUE value, const EVALREQUEST& request)
     return datum.has_value();
 }
 
-// A timer of a book from a URL runs where such a book is on show, or not at all.
-bool goToViewerOfVisit()
+// A timer of a book from a URL runs where a book of its server is on show, or not at all.
+bool goToViewerOfServer(std::string_view server)
 {
-    if (CdbIsBookRemote(currentViewer().bookRef))
+    server = server.substr(0, server.find('\r'));
+    const auto isMeant = [&](const VIEWER& viewer) {
+        return CdbIsBookRemote(viewer.bookRef) && serverOfBook(viewer.bookRef) == server;
+    };
+    if (isMeant(currentViewer()))
         return true;
     for (VIEWER& viewer : Viewers(ViewersVisible))
-        if (CdbIsBookRemote(viewer.bookRef))
+        if (isMeant(viewer))
             return SetCurrentViewer(&viewer);
     return false;
 }
@@ -113,10 +118,12 @@ int RunExecuteRequest(uint32_t quiet, const char* text)
 
 TimerTurn runTimerRequest(const char* text)
 {
-    const bool isFromAfar = text && std::strstr(text, markOfTextFromAfar);
+    const char* const mark = text ? std::strstr(text, markOfTextFromAfar) : nullptr;
+    const bool isFromAfar = mark;
     const AtExit giveBack([turn = isTurnOfVisit] { giveTurnTo(turn); });
     giveTurnTo(isFromAfar);
-    if (!text || !takesRequests(state.aboutDialog) || (isFromAfar && !goToViewerOfVisit()))
+    if (!text || !takesRequests(state.aboutDialog)
+        || (mark && !goToViewerOfServer(mark + std::strlen(markOfTextFromAfar))))
         return TimerTurn::Refused;
     const OnBehalf whose(isFromAfar ? OnBehalf::OfBookFromAfar : OnBehalf::OfBook);
     const uint32_t boxes = errorBoxesShown;

@@ -27,8 +27,9 @@ bool isForUntrustedScript();
 // Whether one runs that he trusts. It may be saving his work.
 bool isScriptTrusted();
 
-// A line for texts that a script from afar hands over to be run later, when a page of another book may be on show.
-constexpr char markOfTextFromAfar[] = "-- from a URL\r\n";
+// A line for texts that a script from afar hands over to be run later, when a page of another book may be on show. Its
+// server follows.
+constexpr char markOfTextFromAfar[] = "-- from a URL at ";
 
 // The reader was started with "-SYS:NS": books from afar may do what others do.
 void trustBooksFromAfar();

@@ -14,6 +14,7 @@
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 #include "util/config.h"
 
 namespace runtime {
@@ -23,7 +24,7 @@ template<class Number> Status askObject(ARG (*function)(STATUS*, CDBID, VALUE, N
                                         ARG* out, VALUE object, Number number, Argument first, Argument second)
 {
     STATUS status = 0;
-    const ARG answer = ZaCdbCallRetry(&status, function, kind, environment.instance, storeReference(object), number,
+    const ARG answer = ZaCdbCallRetry(&status, function, kind, environment.instance, referenceToAsk(object), number,
                                       first.word, second.word);
     if (out)
         *out = answer;
@@ -196,6 +197,15 @@ VALUE storeReference(VALUE object)
     // A script from afar may meet a book of this machine without naming it, as by the main window.
     if (!isScriptFromAfar() || CdbIsBookRemote(object))
         return object;
+    raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
+    return noValue;
+}
+
+VALUE referenceToAsk(VALUE object)
+{
+    const VALUE reference = storeReference(object);
+    if (reference == object || mayScriptAsk(reference))
+        return reference;
     raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
     return noValue;
 }

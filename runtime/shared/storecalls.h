@@ -127,6 +127,8 @@ uint32_t SetAllViewersDisplayState(uint16_t request, uint32_t argument = 0);
 
 // What a script's value refers to in the store; other values as they are.
 VALUE storeReference(VALUE object);
+// The same of an object that a script asks for what it has, or changes. One from afar may if its own server has the book.
+VALUE referenceToAsk(VALUE object);
 // Records the script error for a status that isn't Ok. True when it is.
 bool succeeded(Status status);
 

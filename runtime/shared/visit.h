@@ -52,6 +52,12 @@ std::string serverBesideOwnBook(VALUE object);
 // Whose script that the user doesn't trust has led to what happens now: a server, or in secure mode a book's file. "": none.
 std::string originOfScript();
 
+// For whose pages a script from afar works: those of its own server, or as a system book for that of the main window.
+std::string serverOfScript();
+// Whether the running script may know and change what belongs to this book. It may name others, go there and send them
+// messages.
+bool mayScriptAsk(VALUE object);
+
 extern unsigned visitsLeft;
 
 // What a script has begun. It is over when it was one from afar, and the user has left.

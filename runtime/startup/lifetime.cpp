@@ -216,9 +216,13 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     if (!registerWindowMessages() || !InitScriptRuntime() || !TesselInitialize() || !MediaStartup())
         return false;
     environment.secureMode = switches->secure;
-    bookTrust = {[] { return !environment.secureMode; }, isScriptFromAfar, mayBookBeNamed, mayFileBeRead,
-                 trustsBooksFromAfar};
-    bookTrust.noteOpened = noteBookOpened;
+    bookTrust = {[] { return !environment.secureMode; },
+                 isScriptFromAfar,
+                 mayScriptAsk,
+                 mayBookBeNamed,
+                 mayFileBeRead,
+                 trustsBooksFromAfar,
+                 noteBookOpened};
     setDownloadGuard(mayDownload);
     if (switches->trusting)
         trustBooksFromAfar();

@@ -248,7 +248,7 @@ VALUE bookOfResource(const RESREF& resource)
 RESREF resourceOfValue(ENVPACKET* packet, VALUE resource)
 {
     const RESREF held = resourceIn(packet, resource);
-    if (!bookTrust.isScriptFromAfar() || CdbIsBookRemote(bookOfResource(held)))
+    if (bookTrust.mayScriptAsk(bookOfResource(held)))
         return held;
     CDBsetPLErr(packet, SeverityNumber, ScriptError::NotForRemoteBook);
     return {};

@@ -179,7 +179,7 @@ bool RecompileObjectScript(MSGPACKET& packet)
 
 int CompileAndSetScript(VALUE object, const char* text)
 {
-    object = storeReference(object);
+    object = referenceToAsk(object);
     if (!CheckScriptAccess(object, false))
         return abortSilently();
     if (!text || !*text)

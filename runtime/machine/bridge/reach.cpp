@@ -49,11 +49,13 @@ const OnBehalf* innermost = nullptr;
 
 bool isFromAfar(const Code* code) { return code && code != &ownCode && code->isFromAfar; }
 
+bool isOfItsServer(VALUE object) { return CdbIsBookRemote(object) && mayScriptAsk(object); }
+
 bool isOpenFromAfar(FromAfar rule)
 {
     return areBooksFromAfarTrusted || rule == FromAfar::Open
-        || (rule == FromAfar::OnItsPages && CdbIsBookRemote(environment.currentPage))
-        || (rule == FromAfar::InMainWindow && CdbIsBookRemote(mainViewer().bookRef))
+        || (rule == FromAfar::OnItsPages && isOfItsServer(environment.currentPage))
+        || (rule == FromAfar::InMainWindow && isOfItsServer(mainViewer().bookRef))
         || (rule == FromAfar::UntilClosed && mayHoldUp());
 }
 

@@ -160,6 +160,21 @@ std::string serverBesideOwnBook(VALUE object)
     return "";
 }
 
+std::string serverOfScript()
+{
+    const std::string own = originOfRunningCode();
+    const bool isBrought = std::ranges::count(environment.systemBooks, own, serverOfBook) != 0;
+    return isBrought && !serverOnMain.value_or("").empty() ? *serverOnMain : own;
+}
+
+bool mayScriptAsk(VALUE object)
+{
+    if (!isScriptFromAfar())
+        return true;
+    const std::string server = serverOfBook(object);
+    return !server.empty() && (server == originOfRunningCode() || server == serverOfScript());
+}
+
 void endScriptsFromAfar()
 {
     areOwnLeft = areOwnLeft && lastLeft > calls;
