@@ -146,7 +146,9 @@ ARG ScriptedObjMsgProc(STATUS* status, OP object, StoreMessage message, ARG firs
     case StoreMessage::Prepare:
         return succeeded(status, ScriptedObjUpgrade(object));
     case StoreMessage::Release:
-        return succeeded(status, ScriptedObjDowngrade(object));
+        // Also while a failure is taken back: a lack of memory must not leave here as an exception.
+        answer(status, [&] { return ScriptedObjDowngrade(object); });
+        return *status == 0;
     case StoreMessage::MouseDown:
         return 1;
     case StoreMessage::MouseUp:

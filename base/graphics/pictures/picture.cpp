@@ -212,7 +212,7 @@ ARG PictureMsgProc(STATUS* status, OP picture, StoreMessage message, ARG first, 
             && succeeded(status, PictureRebuildGDI(picture, LOWORD(first)));
     case Release:
         PictureReleaseGDI(picture);
-        succeeded(status, ScriptedObjDowngrade(picture));
+        answer(status, [&] { return ScriptedObjDowngrade(picture); });
         return 0;
     case MoveBy:
     case StoreMessage::ResizeByHandle:

@@ -64,6 +64,8 @@ public:
     }
     ~RunReader()
     {
+        if (runs_.empty())
+            return;
         std::vector<TextRun> kept(spare_.begin(), spare_.end());
         std::ranges::copy(text_.runs(), std::back_inserter(kept));
         releaseRuns(text_.holder(), runs_, kept);
