@@ -15,7 +15,7 @@
 # VERSION replaces version texts that every library has, or adds to them: "FileDescription=English texts".
 # RESOURCES are texts that the build makes.
 # WITHOUT names rooms that are libraries of their own.
-# NAMESPACE is that of its functions. Without it those in exports.def are global.
+# NAMESPACE is that of its functions, unless they are global or common/types.h opens it for everybody.
 # LOADED: found by name while a program runs; nothing is linked against it.
 # Libraries without exports and resources (the platform layer) make no module.
 

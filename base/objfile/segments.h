@@ -84,7 +84,7 @@ struct ObjSegment {
     // Whether a record begins there: offsets in books may be anything.
     bool hasRecord(uint32_t nearOffset) const
     {
-        return nearOffset >= principalRecord && starts.has(nearOffset - base::recordHead);
+        return nearOffset >= principalRecord && starts.has(nearOffset - recordHead);
     }
 
     // Records by offset, in the arena. A bad offset is Damaged, no room TooLarge.

@@ -3,6 +3,8 @@
 
 #include "base/model/client.h"
 
+#include <optional>
+
 namespace runtime {
 
 // What the user has switched on in the preview; its menus show it.
@@ -11,8 +13,6 @@ struct PreviewState {
     bool adjustsMargins = false;
     bool marginsFixed = false;  // the layout has none that could be adjusted
 };
-
-#include <optional>
 
 #pragma GCC visibility push(default)
 

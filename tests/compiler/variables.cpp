@@ -13,14 +13,14 @@ namespace {
 struct Machine {
     Machine()
     {
-        runtime::environment = {};
-        runtime::environment.heap = HeapRegister(nullptr);
-        REQUIRE(runtime::startMachine());
+        environment = {};
+        environment.heap = HeapRegister(nullptr);
+        REQUIRE(startMachine());
     }
     ~Machine()
     {
-        runtime::stopMachine();
-        HeapDeregister(runtime::environment.heap);
+        stopMachine();
+        HeapDeregister(environment.heap);
         for (const HGLOBAL block : blocks)
             GlobalFree(block);
     }
@@ -38,8 +38,8 @@ struct Machine {
         if (result == emptyValue)
             return "";
         VALUE text;
-        REQUIRE(VALUEtoSTRING(&runtime::environment, &text, result));
-        return std::string(textOf(&runtime::environment, text));
+        REQUIRE(VALUEtoSTRING(&environment, &text, result));
+        return std::string(textOf(&environment, text));
     }
 
     std::vector<HGLOBAL> blocks;
@@ -139,8 +139,7 @@ TEST_CASE("a text that a handler executes finds the variables of the handler and
 
     Machine machine;
     VariablesRecord record;
-    const RunningHandler running{
-        .packet = &runtime::environment, .variables = &record, .variablesSlot = -24, .table = table};
+    const RunningHandler running{.packet = &environment, .variables = &record, .variablesSlot = -24, .table = table};
     struct Text : Script {
         VariableDescriptor &own, &a, &b;
 
@@ -220,7 +219,7 @@ TEST_CASE("the debugger lists variables and changes them")
     REQUIRE(window);
 
     Machine machine;
-    ENVPACKET* const packet = &runtime::environment;
+    ENVPACKET* const packet = &environment;
     std::byte cells[88] = {};
     storeNumber<uint32_t>(cells, 0x0800000C);
     storeNumber<uint32_t>(cells + 4, 0xFFFFFFFF);  // no value at all

@@ -338,7 +338,7 @@ void standInForUser()
         PostMessage(mainFrame(), WM_NULL, 0, 0);
         isIdle = true;
     });
-    runtime::environment.breakByte = &scriptsMustEnd;
+    environment.breakByte = &scriptsMustEnd;
     std::signal(SIGVTALRM, [](int) { scriptsMustEnd = 1; });
 }
 

@@ -58,7 +58,7 @@ Holdings holdingsAtRest()
     Holdings all = holdings();
     // Most are segments, which open books cache by the thousand. A slot that leaks is still there at the reader's end.
     all.erase("slots");
-    const auto& pages = runtime::environment.heap->pageTable;
+    const auto& pages = environment.heap->pageTable;
     all["pages of the script heap"] = std::size(pages) - size_t(std::ranges::count(pages, 0));
     all["descriptors"] = size_t(std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}));
     all["open books"] = loadedBooks().size();

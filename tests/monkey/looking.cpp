@@ -109,7 +109,7 @@ Scene sceneNow()
         return Scene::Away;
     if (GetClassName(front) == dialogClass)
         return Scene::Dialog;
-    if (runtime::state.previewing)
+    if (state.previewing)
         return Scene::Preview;
     const ObjectClass focus = currentViewer().focus.objectClass;
     return focus == ObjectClass::Field || focus == ObjectClass::RecordField ? Scene::Text : Scene::Page;
@@ -117,8 +117,7 @@ Scene sceneNow()
 
 bool isAtRest()
 {
-    return isOnPage() && runtime::environment.frame == 0 && !GetCapture() && IsWindowEnabled(mainFrame())
-        && !runtime::state.printing;
+    return isOnPage() && environment.frame == 0 && !GetCapture() && IsWindowEnabled(mainFrame()) && !state.printing;
 }
 
 std::vector<HWND> allWindows(HWND parent)

@@ -99,7 +99,7 @@ void beginEvent()
 
 void onIdle()
 {
-    if (++now.idleMoments < idleMomentsToSettle || runtime::state.starting || runtime::state.quitting)
+    if (++now.idleMoments < idleMomentsToSettle || state.starting || state.quitting)
         return;
     now.idleMoments = 0;
     if (now.actions.empty())

@@ -29,7 +29,7 @@ void begin()
 
 void attempt(const std::string& statement)
 {
-    runtime::environment.sysErrorNumber = 0;
+    environment.sysErrorNumber = 0;
     const int boxesBefore = boxesShown();
     if (execute(declared + statement))
         return;

@@ -60,7 +60,7 @@ void changeNoBookFromAfar()
     openFreshBook();
     for (const std::string& form : formsOfAllRoutines()) {
         {
-            const runtime::OnBehalf whose(runtime::OnBehalf::OfBookFromAfar);
+            const OnBehalf whose(OnBehalf::OfBookFromAfar);
             execute(withoutBraces(form));
         }
         if (isBookChanged()) {
@@ -75,11 +75,11 @@ void changeNoBookFromAfar()
 void changeNoFileFromInside()
 {
     openFreshBook();
-    runtime::environment.secureMode = true;
+    environment.secureMode = true;
     tryAll("in secure mode");
-    runtime::environment.secureMode = false;
+    environment.secureMode = false;
     {
-        const runtime::OnBehalf whose(runtime::OnBehalf::OfBookFromAfar);
+        const OnBehalf whose(OnBehalf::OfBookFromAfar);
         tryAll("for a book from a URL");
     }
     changeNoBookFromAfar();

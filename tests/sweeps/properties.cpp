@@ -275,12 +275,12 @@ void keepSystemPropertiesFromBooksFromAfar()
             continue;
         const auto before = evaluate(property.word);
         {
-            const runtime::OnBehalf whose(runtime::OnBehalf::OfBookFromAfar);
+            const OnBehalf whose(OnBehalf::OfBookFromAfar);
             setToAnother(property.word, property);
         }
         if (evaluate(property.word) != before)
             fail(property.word + " changes for the user's own scripts when one from a URL sets it");
-        runtime::endVisit();
+        endVisit();
         if (evaluate(property.word) != before)
             fail(property.word + " stays as a script from a URL has set it");
     }

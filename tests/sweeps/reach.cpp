@@ -27,7 +27,7 @@ constexpr std::string_view outOfReach =
 void noteCalls(const std::string& statements, std::set<Routine>& reached)
 {
     COMPILECTX context;
-    context.packet = &runtime::environment;
+    context.packet = &environment;
     const std::string script = "to handle a;" + statements + "; end";
     if (!CompilerCompileText(&context, noValue, script.c_str(), compiler::COMPILE_BLOCK))
         return fail(statements + ": " + context.errorText);

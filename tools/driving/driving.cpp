@@ -45,7 +45,7 @@ Result<void> writeEmptyBooks(HMODULE program, std::initializer_list<const char*>
     const CDBCLIENTPROC agreesToAll = [](Notice, ARG, const NoticeBlock*) -> ARG { return 1; };
     TRY(ask(CdbInit));
     TRY_SET(const CDBID instance, ask(CdbCreateInstance, agreesToAll, 1, 2));
-    TRY(ask(startNewBook, instance, runtime::state.newPageSize));
+    TRY(ask(startNewBook, instance, state.newPageSize));
     for (const char* name : paths)
         TRY(ask(CdbFileSaveAs, instance, SaveAsRequest{.path = name, .overwrite = true}));
     TRY(ask(CdbFileClose, instance, 1));
@@ -56,23 +56,23 @@ HWND mainFrame() { return mainViewer().hwndFrame; }
 
 void endReader()
 {
-    runtime::endVisit();
-    runtime::environment.suspendMessages = 1;
-    runtime::state.changesDb = false;
+    endVisit();
+    environment.suspendMessages = 1;
+    state.changesDb = false;
     PostMessage(mainFrame(), WM_CLOSE, 0, 0);
 }
 
 bool execute(std::string_view statements)
 {
     // While scripts have messages suspended no request is heard, so the text suspends them itself again.
-    const bool isSuspended = std::exchange(runtime::environment.suspendMessages, 0) != 0;
+    const bool isSuspended = std::exchange(environment.suspendMessages, 0) != 0;
     const std::string text = (isSuspended ? "sysSuspendMessages = true;" : "") + fromUtf8(statements);
     return SendMessage(mainFrame(), RegisterWindowMessage("VLM_EXECUTE"), 0, reinterpret_cast<LPARAM>(text.c_str()));
 }
 
 std::optional<std::string> evaluate(std::string_view expression)
 {
-    const runtime::SetForNow heard(runtime::environment.suspendMessages, 0u);
+    const SetForNow heard(environment.suspendMessages, 0u);
     const std::string text = fromUtf8(expression);
     std::string result(UINT16_MAX, 0);
     const EVALREQUEST request{text.c_str(), ResultKind::String, result.data(), UINT16_MAX};
@@ -81,13 +81,13 @@ std::optional<std::string> evaluate(std::string_view expression)
     return toUtf8(result.c_str());
 }
 
-int lastError() { return runtime::environment.sysErrorNumber; }
+int lastError() { return environment.sysErrorNumber; }
 
 std::string lastErrorText()
 {
     VALUE words = emptyValue;
-    VALUEtoSTRING(&runtime::environment, &words, runtime::environment.sysError);
-    const std::string_view told = textOf(&runtime::environment, words);
+    VALUEtoSTRING(&environment, &words, environment.sysError);
+    const std::string_view told = textOf(&environment, words);
     const std::string text = toUtf8(told.empty() ? messageText(lastError()) : told);
     return "error " + std::to_string(lastError()) + (text.empty() ? "" : " (" + text + ")");
 }

@@ -78,7 +78,7 @@ std::vector<std::pair<fs::path, Source>> scripts;
 std::string runningHandlers()
 {
     std::string all;
-    for (const runtime::ScriptPlace& place : runtime::placesOfScripts()) {
+    for (const ScriptPlace& place : placesOfScripts()) {
         all += "\n    " + toUtf8(place.words);
         for (const auto& [path, script] : scripts | std::views::reverse)
             if (place.line <= script.lines.size() && fromUtf8(script.joined()) == place.script + "\r\n") {
@@ -113,8 +113,8 @@ size_t rowAt(const std::string& text, size_t position)
 std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
 {
     const std::string text = fromUtf8(source.joined());
-    COMPILECTX context{.packet = &runtime::environment};
-    if (CompilerCompileText(&context, runtime::environment.currentPage, text.c_str(), mode)) {
+    COMPILECTX context{.packet = &environment};
+    if (CompilerCompileText(&context, environment.currentPage, text.c_str(), mode)) {
         if (context.hiddenLength)
             tell(source.numbers[rowAt(text, context.hiddenPosition)],
                  "warning: '" + text.substr(context.hiddenPosition, context.hiddenLength)
@@ -265,18 +265,18 @@ void run(const Source& statement, const std::vector<Source>& quoted)
 {
     const bool asks = AsciiLower(codeOf(statement)).find("syserrornumber") != std::string::npos;
     const uint16_t before = asks ? lastFailure : 0;
-    runtime::environment.sysErrorNumber = before;
+    environment.sysErrorNumber = before;
     if (execute("system itBefore; get itBefore\r\n" + statement.joined() + "itBefore = it")) {
         if (lastError() != before) {
             lastFailure = uint16_t(lastError());
-            if (lastFailure > uint16_t(runtime::Outcome::Answered))  // commands for files above all only note failures
+            if (lastFailure > uint16_t(Outcome::Answered))  // commands for files above all only note failures
                 tell(line, "warning: this has left " + lastErrorText());
         }
         for (const Source& script : quoted)
             mistakeIn(script, asHandlers);
         return;
     }
-    const bool isError = uint16_t(lastError()) > uint16_t(runtime::Outcome::Answered);
+    const bool isError = uint16_t(lastError()) > uint16_t(Outcome::Answered);
     const std::string reason =
         isError ? lastErrorText() : "A handler has ended this, by \"break to system\" or a new focus.";
     if (ScriptError(lastError()) == ScriptError::CompileFailed) {

@@ -73,7 +73,7 @@ std::optional<int> answerBox(const TestQuestion& question)
     if (driver.errorExpected && question.title == "Error")
         return IDOK;
     std::string places;
-    for (const runtime::ScriptPlace& place : runtime::placesOfScripts())
+    for (const ScriptPlace& place : placesOfScripts())
         places += "\n    " + toUtf8(place.words);
     fail("a box that nobody expected: " + toUtf8(question.title) + ": " + text + places);
 }
@@ -179,7 +179,7 @@ void expectBox(int button, std::string text) { driver.boxes.push_back({button, s
 void expectError()
 {
     driver.errorExpected = true;
-    runtime::environment.sysErrorNumber = 0;
+    environment.sysErrorNumber = 0;
 }
 
 const Step* nextStep() { return driver.next < driver.run->steps.size() ? &driver.run->steps[driver.next] : nullptr; }

@@ -150,9 +150,8 @@ std::string mustEvaluate(const std::string& expression)
 // Scripts of books from URLs have system variables of their own.
 std::string takeResult()
 {
-    using runtime::environment;
     std::string text;
-    for (runtime::NamedValues** const variables : {&environment.systemVariables, &environment.variablesFromAfar}) {
+    for (NamedValues** const variables : {&environment.systemVariables, &environment.variablesFromAfar}) {
         uint32_t handle = UINT32_MAX;
         VALUE result;
         VALUEtoSTRING(&environment, &result, NamedValueGet(variables, resultKey, &handle));
@@ -534,8 +533,8 @@ void logout(const Step&)
 
 void reopen(const Step&)
 {
-    runtime::endVisit();
-    runtime::state.changesDb = false;
+    endVisit();
+    state.changesDb = false;
     expectExit();
     mustExecute("send exit");
 }

@@ -125,7 +125,7 @@ std::string forScripts(std::string_view text, bool holderIsCurrent)
 template<bool isList> VALUE loadReferences(ENVPACKET* packet, std::span<const std::byte> body)
 {
     const VALUE stored = loadText(packet, body);
-    const std::string text(isString(stored) ? ::textOf(packet, stored) : "");
+    const std::string text(isString(stored) ? textOf(packet, stored) : "");
     if (!bookOfStoredValues || (text.find("\"\"") == text.npos && text.find(besideHolder) == text.npos))
         return stored;
     const bool holderIsCurrent = bookEntryOf(referenceIn(packet, packet->currentBook)) == bookOfStoredValues;

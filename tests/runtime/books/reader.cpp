@@ -102,12 +102,12 @@ void checkRequests()
     };
     for (const auto& c : cases) {
         CAPTURE(&c - cases);
-        const Replaced secure(runtime::environment.secureMode, c.secure);
+        const Replaced secure(environment.secureMode, c.secure);
         const COPYDATASTRUCT data{c.kind, uint32_t(c.bytes.size()), c.bytes.data()};
         reply.clear();
         CHECK(SendMessage(mainViewer().hwndFrame, WM_COPYDATA, asker, toArg(&data)) == c.answer);
         CHECK(reply.c_str() == c.reply);
-        CHECK(runtime::environment.severity == 0);
+        CHECK(environment.severity == 0);
     }
     CHECK(mainViewer().pageIndex == 1);
     DestroyWindow(asker);
@@ -132,7 +132,7 @@ void checkLinkedLibrary()
     CHECK(GetModuleHandle("VLTESTMODULE") == 0);
     CHECK(valueOf("half(5)") == "");
 
-    const Replaced secure(runtime::environment.secureMode, true);
+    const Replaced secure(environment.secureMode, true);
     CHECK(!execute(link));
     CHECK(GetModuleHandle("VLTESTMODULE") == 0);
 }
@@ -188,9 +188,9 @@ void checkClassicTranslation()
     call(pcode::Routine::SelectTranslatedWindow, {window});
     call(pcode::Routine::TranslateMessageClassic, {emptyValue.word, WM_KEYUP, AddrOf(name.bytes().data()), 2, 2});
     const MSG asked{window, WM_KEYUP, 5, 0, 0, {}};
-    CHECK(SendMessage(runtime::state.mainFrame, ShellTranslated, 0, toArg(&asked)) == 7);
+    CHECK(SendMessage(state.mainFrame, ShellTranslated, 0, toArg(&asked)) == 7);
     call(pcode::Routine::UntranslateMessageClassic, {window, WM_KEYUP});
-    CHECK(SendMessage(runtime::state.mainFrame, ShellTranslated, 0, toArg(&asked)) == 0);
+    CHECK(SendMessage(state.mainFrame, ShellTranslated, 0, toArg(&asked)) == 0);
 
     // Of a message that only its window knows, a script changes what has come as a number.
     REQUIRE(
@@ -201,7 +201,7 @@ void checkClassicTranslation()
                               .c_str()));
     CHECK(SendMessage(window, WM_USER + 7, 1, 2) == 89);
     const MSG own{window, WM_USER + 7, 1, 0, 0, {}};
-    CHECK(SendMessage(runtime::state.mainFrame, ShellTranslated32, 0, toArg(&own)) == 80);
+    CHECK(SendMessage(state.mainFrame, ShellTranslated32, 0, toArg(&own)) == 80);
     CHECK(SendMessage(window, WM_USER + 7, 1, LPARAM{1} << 40) == 10);
     DestroyWindow(window);
 }
@@ -215,12 +215,12 @@ void checkRemoteControl()
          {"x to 1; set name of this page", "x to 1\r\nset name of this page", "name of this page to 1 --"})
         OleRemoteSetCallback(name, "c");
     {
-        const Replaced secure(runtime::environment.secureMode, true);
+        const Replaced secure(environment.secureMode, true);
         OleRemoteCommandCallback("name of this page = \"d\"");
     }
     TestAnswer(std::move(before));
     CHECK(valueOf("name of this page") == "a; b");
-    CHECK(runtime::environment.severity == 0);
+    CHECK(environment.severity == 0);
 }
 
 void checkScriptRequests()
@@ -499,7 +499,7 @@ void checkCacheFileOptions()
 void checkSaveForDisc()
 {
     constexpr int optimize = 100, options = 101, bits32 = 103;
-    const Replaced kept(runtime::state.optimizedSave, false);
+    const Replaced kept(state.optimizedSave, false);
     SetTimer(0, 0, 0, [](HWND, uint32_t, uintptr_t timer, uint32_t) {
         KillTimer(0, timer);
         const HWND dialog = GetActiveWindow();
@@ -510,14 +510,14 @@ void checkSaveForDisc()
         click(dialog, IDOK);
     });
     char path[MAX_PATH] = "disc.exe";
-    OPENFILENAME request{.hInstance = runtime::state.module,
+    OPENFILENAME request{.hInstance = state.module,
                          .lpstrFile = path,
                          .nMaxFile = sizeof path,
                          .Flags = OFN_ENABLETEMPLATE | OFN_ENABLEHOOK,
                          .lpfnHook = CDROMSaveAsHook,
                          .lpTemplateName = "#767"};
     CHECK(GetSaveFileName(&request));
-    CHECK((runtime::state.optimizedSave && programChoice == ProgramChoice::Bits32));
+    CHECK((state.optimizedSave && programChoice == ProgramChoice::Bits32));
 }
 
 // Only an author's tools ask these.
@@ -543,7 +543,7 @@ void checkClipQueries()
         CHECK(query.handled);
         return answer;
     };
-    const auto found = [&] { return std::string(textOf(&runtime::environment, valueIn(answerTo(GetSource, 1)))); };
+    const auto found = [&] { return std::string(textOf(&environment, valueIn(answerTo(GetSource, 1)))); };
     CHECK(found() == "");
     answerTo(SetSearchHD, 1);
     CHECK((answerTo(GetSearchHD, 0) == 1 && answerTo(GetSearchCD, 0) == 0));
@@ -630,7 +630,7 @@ TEST_CASE("a reader without a book serves requests and runs dialogs")
         checkPaintingUnderLock();
         checkMagnifiedPainting();
         checkDeactivation();
-        runtime::state.changesDb = false;
+        state.changesDb = false;
         PostMessage(mainViewer().hwndFrame, WM_CLOSE, 0, 0);
     });
     CHECK(runStartProgram(readerProgram, GetModuleHandle(nullptr), "", SW_SHOWNORMAL) == 0);

@@ -56,10 +56,10 @@ private:
         const itimerval timer{{0, microseconds}, {0, microseconds}};
         setitimer(ITIMER_VIRTUAL, &timer, nullptr);
     }
-    static void end(runtime::Code* code)
+    static void end(Code* code)
     {
-        if (code && code != &runtime::ownCode)
-            for (runtime::Instruction& instruction : code->instructions)
+        if (code && code != &ownCode)
+            for (Instruction& instruction : code->instructions)
                 instruction.op = OP_END;
     }
     static void endScripts(int)
@@ -71,15 +71,15 @@ private:
         }
         if (isBroken_.exchange(1) == 0)
             return;
-        const auto endBoth = [](runtime::Code* code) {
+        const auto endBoth = [](Code* code) {
             end(code);
             end(code ? code->plain.get() : nullptr);
         };
-        for (runtime::Code* const code : runtime::recent)
+        for (Code* const code : recent)
             endBoth(code);
-        for (const runtime::Call& call : runtime::openCalls())
+        for (const Call& call : openCalls())
             endBoth(call.code);
-        endBoth(runtime::runningCode);
+        endBoth(runningCode);
         environment.suspend = 1;
     }
 };
@@ -108,8 +108,8 @@ public:
 
 private:
     const decltype(routineFunctions) routines_ = routineFunctions;
-    const Replaced<std::vector<runtime::Behaviour>> behaviours_{
-        runtime::behaviours, std::vector<runtime::Behaviour>(runtime::behaviours.size())};
+    const Replaced<std::vector<runtime::Behaviour>> behaviours_{behaviours,
+                                                                std::vector<runtime::Behaviour>(behaviours.size())};
 };
 
 // What each of them does is of no interest, only that all kinds of code are there.

@@ -147,7 +147,7 @@ TEST_CASE("formulas and quick ways give the results and the errors of the plain 
         // A heap that always collects takes no quick way itself.
         const auto collecting = seed % 2 ? std::make_unique<CollectAlways>() : nullptr;
         const auto resultWith = [&](bool joins) {
-            const Replaced joining(runtime::joinsInstructions, joins);
+            const Replaced joining(joinsInstructions, joins);
             Run run;
             environment.suspend = 0;
             // Some have a constant where it can't be.

@@ -11,7 +11,7 @@
 // Collects before each new value: one that nobody holds is gone at once, and the
 // sanitizer sees who reads it. Begins before the machine.
 struct CollectAlways {
-    const Replaced<uint32_t> each{collectAfter, 0}, global{runtime::globalRoom, 0};
+    const Replaced<uint32_t> each{collectAfter, 0}, global{globalRoom, 0};
 };
 
 struct Run {

@@ -364,7 +364,7 @@ TEST_CASE("pointers reach live blocks and nothing else")
         run.machine.reported.clear();
         ResetScriptError();
         REQUIRE(run.load("to get result p\n" + body + "\nend") == "");
-        return run.answer({runtime::Int32ToVALUE(address, 73)});
+        return run.answer({Int32ToVALUE(address, 73)});
     };
     const Addr32 address = AddrOf(memory);
     CHECK(result("get pointerShort(4, p, -2)\nreturn pointerShort(4, p)", address) == "-2");

@@ -26,7 +26,7 @@ struct PaintedFrame {
     {
         static const WNDCLASS description{.lpfnWndProc = procedure, .lpszClassName = "Painted"};
         RegisterClass(&description);
-        runtime::state.module = GetModuleHandle("VLRUN.DLL");
+        state.module = GetModuleHandle("VLRUN.DLL");
         viewer.borderStyle = border;
         viewer.captionBar = CaptionBar::Thin;
         current = this;
@@ -37,7 +37,7 @@ struct PaintedFrame {
 
     static LRESULT procedure(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
     {
-        const runtime::FrameMessage message{window, number, wParam, lParam};
+        const FrameMessage message{window, number, wParam, lParam};
         current->viewer.hwndFrame = window;
         if (number == WM_SYSCOMMAND)
             return current->command = uint32_t(wParam), 0;
@@ -69,7 +69,7 @@ struct PaintedFrame {
     int cellAt(int left, int top) const
     {
         const HDC cells = CreateCompatibleDC(0);
-        const HBITMAP bitmap = LoadBitmap(runtime::state.module, 1883);
+        const HBITMAP bitmap = LoadBitmap(state.module, 1883);
         SelectObject(cells, bitmap);
         int cell = 7;
         for (int i = 0; cell >= 0 && i < 14 * 11; i++)
