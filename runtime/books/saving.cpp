@@ -35,7 +35,20 @@
 namespace runtime {
 namespace {
 
-std::string copyOfBookOnMain;
+// Of a book from afar that is on the main window.
+struct UsersCopy {
+    std::string path;
+    FILETIME written;
+} usersCopy;
+
+FILETIME timeOfChange(const std::string& path)
+{
+    FindData found;
+    const HANDLE search = FindFirstFile(path, &found);
+    if (search != INVALID_HANDLE_VALUE)
+        FindClose(search);
+    return found.lastWrite;
+}
 
 // What a viewer had of the old book, by the ids that the copy has too.
 struct Moving {
@@ -156,7 +169,7 @@ bool moveViewers(VALUE book, const std::string& before, const std::string& path)
 bool stayWithOriginal(const std::string& copy, const VIEWER& viewer)
 {
     if (CdbSameVALUEP(viewer.bookRef, mainViewer().bookRef, Same::Book))
-        copyOfBookOnMain = copy;
+        usersCopy = {copy, timeOfChange(copy)};
     return storeSet(viewer.bookRef, Property::ClearChanged, 0).has_value();
 }
 
@@ -201,17 +214,20 @@ std::string withoutOuterBlanks(const std::string& text)
 
 std::string copyOfUser(VALUE book)
 {
-    return CdbSameVALUEP(book, mainViewer().bookRef, Same::Book) ? copyOfBookOnMain : "";
+    return CdbSameVALUEP(book, mainViewer().bookRef, Same::Book) ? usersCopy.path : "";
 }
 
-void forgetCopyOfUser() { copyOfBookOnMain.clear(); }
+void forgetCopyOfUser() { usersCopy = {}; }
 
 bool saveViewerBook(VIEWER& viewer)
 {
     if (mainBookUntitled && viewer.bookRef == mainViewer().bookRef)
         return SaveBookCommand({}, mainViewer());
     if (const std::string copy = copyOfUser(viewer.bookRef); !copy.empty())
-        return SaveBookCommand({.path = copy, .replace = true}, viewer);
+        // What has come into it since is his own work, which he may want to keep.
+        return SaveBookCommand(timeOfChange(copy) == usersCopy.written ? SaveAsOptions{.path = copy, .replace = true}
+                                                                       : SaveAsOptions{},
+                               viewer);
     Status status = Status::ReadOnly;
     if (!(ask(CdbFileStatus, viewer.instance).valueOr(0) & OBJ_READ_ONLY) && !CdbIsBookRemote(viewer.bookRef)) {
         if (!CheckPassword(viewer.bookRef, PasswordCheck::Save))

@@ -40,14 +40,18 @@ void endRunningScripts();
 void endUntrustedScripts();
 // Whether some may be at work now, also between two scripts.
 bool mayUntrustedScriptsRun();
+// The user has clicked on a page from a URL. Before that, its scripts put nothing on his clipboard.
+void noteClickOnVisit();
+bool isVisitClicked();
 
 // With the next message all that these have started ends, too.
 void endAllWithNextMessage();
 
 // Of a book from a URL, while the main window shows one of the user's own or of another server.
 bool isOfOtherServer(VALUE object);
-// Of a book from a URL, while one of the user's own is on show, too; else "". For titles, like the next.
-std::string serverBesideOwnBook(VALUE object);
+// Of a book from a URL that isn't trusted; else "". For titles, like the next.
+std::string serverForTitle(VALUE object);
+bool isOwnBookOnShow();
 
 // Whose script that the user doesn't trust has led to what happens now: a server, or in secure mode a book's file. "": none.
 std::string originOfScript();

@@ -18,6 +18,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/needs.h"
 
 #include <algorithm>
@@ -97,11 +98,13 @@ bool RunSelectionDelete(SelectCommand command)
     return announceEndOfSelection() && RunSelectCommand(command);
 }
 
-// While the user works elsewhere, the clipboard is his: no script that he doesn't trust puts something else there.
+// While the user works elsewhere, the clipboard is his: no script that he doesn't trust puts something else there. Nor does a
+// page from a URL to which he has only come.
 bool mayFillClipboard(const CommandCall& call)
 {
-    return isUserInWindowFor(OnBehalf::ofCommand(call.arguments), GetFocus())
-        || mayReachByMessage(pcode::Reach::ByUser, call.arguments);
+    const OnBehalf::Whose whose = OnBehalf::ofCommand(call.arguments);
+    const bool isInUse = whose != OnBehalf::OfBookFromAfar || isVisitClicked();
+    return (isInUse && isUserInWindowFor(whose, GetFocus())) || mayReachByMessage(pcode::Reach::ByUser, call.arguments);
 }
 
 // Text that is selected goes before the object that the message names.

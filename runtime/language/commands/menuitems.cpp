@@ -24,10 +24,12 @@ uint32_t MenuItemSelectedCommand(const CommandCall& call)
         setViewerOfCommand(ScriptMessage(LOWORD(number)));
     if (!mayReachByMessage(pcode::Reach::OnShow, call.arguments))
         return 0;
-    const OnBehalf whose(OnBehalf::ofCommand(call.arguments));
+    const OnBehalf::Whose wish = OnBehalf::ofCommand(call.arguments);
+    const OnBehalf whose(wish);
     const Reference page(CdbRefVALUE(environment.currentPage));
+    const auto command = ScriptMessage(LOWORD(number));
     if (number != SYM_MISSING)
-        sendScriptMessage(*page, ScriptMessage(LOWORD(number)));
+        sendScriptMessage(wish == OnBehalf::OfUser ? receiverOf(command, *page) : *page, command);
     else
         sendScriptMessageByName(*page, name.c_str());
     return !environment.severity;

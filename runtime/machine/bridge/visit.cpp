@@ -29,6 +29,7 @@ std::vector<void (*)()>& allEnds()
 
 // Its scripts have run since the last one ended.
 bool hasBegun = false;
+bool isClicked = false;  // by the user
 // The user has stopped them, and what they have started is to end, too.
 bool areAllUnwanted = false;
 // Whose book the main window shows; "": the user's own. Nothing: nobody has looked yet, and a first book from a URL has run.
@@ -122,6 +123,7 @@ void noticeLeaving()
     if (isUnwanted && environment.secureMode)
         endWhatScriptsHaveStarted();
     const bool isOver = isUnwanted || isElsewhere || !isAnyOnShow();
+    isClicked = isClicked && !isOver;
     if (!hasBegun || !isOver)
         return;
     endScriptsFromAfar();
@@ -150,14 +152,17 @@ bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOfB
 
 std::string originOfScript() { return isForUntrustedScript() ? forTitle(originOfRunningCode()) : ""; }
 
-std::string serverBesideOwnBook(VALUE object)
+std::string serverForTitle(VALUE object)
 {
-    if (trustsBooksFromAfar() || !CdbIsBookRemote(object))
-        return "";
+    return trustsBooksFromAfar() || !CdbIsBookRemote(object) ? "" : forTitle(serverOfBook(object));
+}
+
+bool isOwnBookOnShow()
+{
     for (const VIEWER& viewer : Viewers(ViewersVisible))
         if (viewer.bookRef != noValue && !CdbIsBookRemote(viewer.bookRef))
-            return forTitle(serverOfBook(object));
-    return "";
+            return true;
+    return false;
 }
 
 std::string serverOfScript()
@@ -190,6 +195,9 @@ void endRunningScripts()
 void endUntrustedScripts() { environment.secureMode ? endRunningScripts() : endScriptsFromAfar(); }
 
 bool mayUntrustedScriptsRun() { return environment.secureMode || hasBegun; }
+
+void noteClickOnVisit() { isClicked = true; }
+bool isVisitClicked() { return isClicked; }
 
 void endAllWithNextMessage() { areAllUnwanted = true; }
 

@@ -39,8 +39,8 @@ std::optional<LRESULT> answerFramePainting(const FrameMessage& message, VIEWER& 
 
 // Whether the running script may put a window there. Laid over the user's own page, one from a URL would seem a part of it.
 bool mayLieIn(HWND parent);
-// Of the book from a URL that has the window, beside one of the user's own; else "".
-std::string serverToName(const VIEWER& viewer);
+// A window of a book from a URL, beside one of the user's own, can be told from it.
+bool mustNameServer(const VIEWER& viewer);
 // A book from a URL may have hidden all.
 void leaveNobodyWithoutWindow();
 

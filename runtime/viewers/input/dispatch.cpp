@@ -13,6 +13,7 @@
 #include "platform/input.h"
 #include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/statusbar.h"
@@ -83,6 +84,8 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     if (!releaseOf(event.code))
         return handleUpToLostRelease(event, viewer);
     ForgetClosedWindows();
+    if (CdbIsBookRemote(viewer.bookRef))
+        noteClickOnVisit();
     pendingPress = event.code;
     const AtExit done(forgetPendingPress);
     bool held = handleUpToLostRelease(event, viewer);

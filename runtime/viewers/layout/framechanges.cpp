@@ -73,24 +73,26 @@ void show(VIEWER& viewer, bool activate)
 
 bool waitsToShow(const VIEWER& viewer) { return viewer.pending.visibility && viewer.pending.visibility->visible; }
 
-}
-
 std::string serverToName(const VIEWER& viewer)
 {
     // A child lies in a window that has the name.
-    return viewer.viewerType == ViewerType::Child ? "" : serverBesideOwnBook(viewer.viewerRef);
+    return viewer.viewerType == ViewerType::Child ? "" : serverForTitle(viewer.viewerRef);
 }
+
+}
+
+bool mustNameServer(const VIEWER& viewer) { return !serverToName(viewer).empty() && isOwnBookOnShow(); }
 
 void SetViewerTitle(VIEWER& viewer, std::string_view text)
 {
     constexpr size_t longestCaption = 78, longestName = 261;
     std::string title(text.size() <= longestCaption ? text : "");
-    if (text.empty() && isMainViewer(viewer)) {
+    if (text.empty() && isMainViewer(viewer)) {  // that of a book from a URL names it
         const std::string name = GetViewerTitleText(viewer, longestName);
         title = runtimeText(RuntimeText::TitlePrefix) + (name.empty() ? viewer.title : name);
-    }
-    if (const std::string server = serverToName(viewer); !server.empty())
+    } else if (const std::string server = serverToName(viewer); !server.empty()) {
         title = title.empty() ? server : server + " - " + title;
+    }
     SetWindowText(viewer.hwndFrame, title.c_str());
 }
 
@@ -98,7 +100,7 @@ void SetViewerGeometry(VIEWER& viewer, std::optional<POINT> position, std::optio
 {
     PendingChanges& pending = viewer.pending;
     if (position) {
-        if (!serverToName(viewer).empty())
+        if (mustNameServer(viewer))
             position->y = std::max(position->y, roomOf(viewer).top);  // where the name can be read
         viewer.centred = false;
         const bool waits =
@@ -201,7 +203,7 @@ void restyle(VIEWER& viewer, std::optional<uint16_t> style)
 {
     if (!style)
         style = uint16_t(quietlyGet(viewer.viewerRef, Property::Style).value_or(0));
-    if (!serverToName(viewer).empty()) {
+    if (mustNameServer(viewer)) {
         // A bare one, laid over the user's own page, would seem a part of it.
         viewer.captionBar = CaptionBar::Normal;
         if (viewer.borderStyle == ViewerBorder::Shadowed)

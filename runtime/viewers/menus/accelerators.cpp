@@ -49,8 +49,9 @@ bool TranslateRuntimeAccelerator(MENUBAR& bar, const AccelTable& table, const MS
     if (state.previewing)
         sendAsCommand(*command);
     else if (auto chosen = chosenIn(&bar, *command)) {
-        // Whoever presses the key has not read it.
-        chosen->captionName.clear();
+        // Whoever presses the key has not read it. Everybody knows Ctrl+S.
+        if (ScriptMessage{chosen->symbol} != ScriptMessage::Save || LOBYTE(key.wParam) != 'S')
+            chosen->captionName.clear();
         tellItemSelected(currentViewer(), currentViewer().viewerRef, *chosen);
     }
     return true;

@@ -14,6 +14,9 @@
 #include "runtime/viewers/viewerwindows.h"
 #include "util/names.h"
 
+#include <algorithm>
+#include <array>
+
 namespace runtime {
 namespace {
 
@@ -55,6 +58,14 @@ std::optional<ChosenItem> chosenIn(MENUBAR* bar, uint16_t id)
     return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name};
 }
 
+VALUE receiverOf(ScriptMessage command, VALUE object)
+{
+    using enum ScriptMessage;
+    constexpr std::array hisAlone{Back, Exit, History, New, Open, Save, SaveAs};
+    const bool mayNotBeKept = CdbIsBookRemote(object) && !trustsBooksFromAfar();
+    return mayNotBeKept && std::ranges::count(hisAlone, command) ? noValue : object;
+}
+
 void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
 {
     const Replaced fromOutside(environment.idleLevel, environment.frame);
@@ -62,6 +73,8 @@ void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
     std::optional<OnBehalf> whose;
     if (const auto other = whoseWish(chosen))
         whose.emplace(*other);
+    else
+        object = receiverOf(ScriptMessage{chosen.symbol}, object);
     if (VALUE names[2]; newString(&environment, &names[0], chosen.captionName)
         && newString(&environment, &names[1], std::string_view(chosen.commandName).substr(0, longestCommandName)))
         ViewerSendToObject(ScriptMessage::MenuItemSelected, names, object, viewer);

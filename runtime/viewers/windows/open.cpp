@@ -107,7 +107,7 @@ VIEWER* makeFrame(VALUE viewerObject, const Settings& settings, const VIEWER& pa
 
 void equip(VIEWER& viewer, const Settings& settings)
 {
-    if (!serverToName(viewer).empty()) {
+    if (mustNameServer(viewer)) {
         restyle(viewer);
         SetViewerTitle(viewer, settings.captionText);
     }
