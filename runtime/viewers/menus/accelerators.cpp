@@ -50,8 +50,8 @@ bool TranslateRuntimeAccelerator(MENUBAR& bar, const AccelTable& table, const MS
         sendAsCommand(*command);
     else if (auto chosen = chosenIn(&bar, *command)) {
         // Whoever presses the key has not read it. Everybody knows Ctrl+S.
-        if (ScriptMessage{chosen->symbol} != ScriptMessage::Save || LOBYTE(key.wParam) != 'S')
-            chosen->captionName.clear();
+        chosen->captionName.clear();
+        chosen->isOfSystem |= ScriptMessage{chosen->symbol} == ScriptMessage::Save && LOBYTE(key.wParam) == 'S';
         tellItemSelected(currentViewer(), currentViewer().viewerRef, *chosen);
     }
     return true;
