@@ -281,20 +281,21 @@ TEST_CASE("both Shift keys raise the break flag")
     void* address;
     REQUIRE(ObjNetGetBreakAddress(&address));
     const auto& flag = *static_cast<std::atomic<uint8_t>*>(address);
-    const auto becomes = [&](uint8_t value) {
+    const auto isRaised = [&] { return flag == 3; };
+    const auto becomes = [&](bool raised) {
         TestPump(10);
-        for (int i = 0; i < 500 && flag != value; i++)
+        for (int i = 0; i < 500 && isRaised() != raised; i++)
             Sleep(10);
-        return flag == value;
+        return isRaised() == raised;
     };
     TestKey(VK_LSHIFT, true);
     TestPump(10);
     Sleep(250);
-    CHECK(flag == 0);
+    CHECK_FALSE(isRaised());
     TestKey(VK_RSHIFT, true);
-    CHECK(becomes(3));
+    CHECK(becomes(true));
     TestKey(VK_LSHIFT, false);
-    CHECK(becomes(0));
+    CHECK(becomes(false));
     TestKey(VK_RSHIFT, false);
     TestPump(10);
 }

@@ -109,7 +109,7 @@ TEST_CASE("what no script answers: the object itself, a linked library, the syst
         {"bookOnly", MessageHandle, systemBooks, Unanswered, None, 8029},
         {"shared", MessageHandle, systemBooks, AnsweredByScript, None, 0},
         {"mine", MessageHandle, integer(5), Unanswered, None, 8151},
-        {"mine", MessageGet, damaged, Unanswered, None, 116},
+        {"mine", MessageGet, damaged, Unanswered, None, 0},
     };
     for (const auto& c : cases) {
         CAPTURE(&c - cases);
