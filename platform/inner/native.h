@@ -32,10 +32,10 @@ public:
     std::optional<bool> isTiled;  // a Wayland desktop has at once given it another size, which it has to keep
     bool minimisedAlone = false;  // unless its owner turns out to be minimised too
     bool waitsForUser = false;    // to be shown
-    uint32_t placedAt = 0;        // or shown, by whomever
-    QRect home;                   // see attention.cpp
-    QRect caret;                  // as last shown
-    int wheelRest = 0;            // less than a line
+    std::chrono::steady_clock::time_point placedAt;  // or shown, by whomever
+    QRect home;                                      // see attention.cpp
+    QRect caret;                                     // as last shown
+    int wheelRest = 0;                               // less than a line
 
     void showDirty();
 

@@ -38,11 +38,11 @@ bool isGuarded()
 
 QRect homeIn(const Native& native)
 {
-    constexpr uint32_t longEnough = 1000;
+    constexpr std::chrono::seconds longEnough(1);
     if (!native.isVisible())
         return {};
     const QRect place = native.frameGeometry();
-    return desktopTime() - native.placedAt < longEnough ? native.home & place : place;
+    return std::chrono::steady_clock::now() - native.placedAt < longEnough ? native.home & place : place;
 }
 
 bool isUnderPointer(const Native* native)
@@ -120,8 +120,10 @@ bool mayMove(const Window& w)
     const QPoint pointer = QCursor::pos();
     const bool may =
         !place.contains(pointer) || QGuiApplication::mouseButtons() || isAtHome(pointer) || mayGrow(*w.native, place);
-    if (may)
+    if (may) {
         w.native->home = homeIn(*w.native) & place;
+        w.native->placedAt = std::chrono::steady_clock::now();  // the desktop reports it later
+    }
     return may;
 }
 

@@ -381,12 +381,12 @@ bool Native::event(QEvent* event)
     case QEvent::Move:
     case QEvent::Resize:
     case QEvent::WindowStateChange:
-        placedAt = desktopTime();
+        placedAt = std::chrono::steady_clock::now();
         changed = true;
         queueOfThread().arrived();
         break;
     case QEvent::Show:
-        placedAt = desktopTime();
+        placedAt = std::chrono::steady_clock::now();
         break;
     case QEvent::Close:
         event->ignore();
