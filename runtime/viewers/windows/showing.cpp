@@ -4,7 +4,9 @@
 
 #include "common/guards.h"
 #include "pcode/property.h"
+#include "platform/attention.h"
 #include "platform/input.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/visit.h"
@@ -20,7 +22,11 @@ bool isMainWindowHidden = false;
 
 void showMainWindow()
 {
-    if (std::exchange(isMainWindowHidden, false))
+    if (!std::exchange(isMainWindowHidden, false))
+        return;
+    if (IsUserElsewhere())  // where no window of such a book comes, but he finds it among the others
+        ShowWindow(mainViewer().hwndFrame, SW_SHOWMINNOACTIVE);
+    else
         ViewerShowActivate(mainViewer(), ShowFrame::ShowAndActivate);
 }
 const EndOfVisit comesBack(showMainWindow);
@@ -48,8 +54,13 @@ void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
 {
     const HWND frame = viewer.hwndFrame;
     const bool activate = how == ShowFrame::ShowAndActivate;
-    if (isMainViewer(viewer))
-        isMainWindowHidden = how == ShowFrame::Hide && isScriptUntrusted();
+    if (isMainViewer(viewer)) {
+        const bool isHidden = how == ShowFrame::Hide && isScriptUntrusted();
+        uint16_t first = 0;
+        if (isHidden && !NextViewer(&first, ViewersVisible | ViewersButMain) && !mayChangeState(false))
+            return;  // it would run on unseen while he works elsewhere
+        isMainWindowHidden = isHidden;
+    }
     viewer.pending.visibility.reset();
     // A child viewer shows in front of the others, and of the films on the page.
     if (how != ShowFrame::Hide && GetWindowLong(frame, GWL_STYLE) & WS_CHILD && !IsWindowVisible(frame))
