@@ -35,7 +35,7 @@ void moveCaret(CurrentText& text, int position, int line)
 void moveLeft(CurrentText& text, bool byWord)
 {
     const int caret = text.selection().caret;
-    const int position = byWord ? wordBoundary(text, caret, Direction::Left) : charBefore(text, caret);
+    const int position = byWord ? wordBoundary(text, caret, Towards::Left) : charBefore(text, caret);
     const int line = text.lineOfChar(position);
     moveCaret(text, text.cutsLines() ? std::min(position, text.lineTextEnd(line)) : position, line);
 }
@@ -43,7 +43,7 @@ void moveLeft(CurrentText& text, bool byWord)
 void moveRight(CurrentText& text, bool byWord)
 {
     const int caret = text.selection().caret;
-    int position = byWord ? wordBoundary(text, caret, Direction::Right) : charAfter(text, caret);
+    int position = byWord ? wordBoundary(text, caret, Towards::Right) : charAfter(text, caret);
     // Over the rest of a paragraph, which a field without wrap hides.
     if (const int line = text.lineOfChar(position); text.cutsLines() && position > text.lineTextEnd(line))
         position = line + 1 < text.lineCount() ? text.nextLineStart(line) : text.lineTextEnd(line);
@@ -162,13 +162,13 @@ int charAfter(const StoredText& text, int position)
     return std::min(position + (isPair ? 2 : 1), text.textLength());
 }
 
-int wordBoundary(const StoredText& text, int position, Direction direction)
+int wordBoundary(const StoredText& text, int position, Towards side)
 {
     const int length = text.textLength();
     const auto isLetter = [&](int at) {
         return !isBlank(text, at) && !text.isTrailByte(at + 1) && !text.isTrailByte(at);
     };
-    if (direction == Direction::Left) {
+    if (side == Towards::Left) {
         while (position > 0 && isBlank(text, position - 1))
             position--;
         if (position > 0 && !isLetter(position - 1))

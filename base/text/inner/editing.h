@@ -36,8 +36,8 @@ Status showCaretAt(CurrentText& text, int position);
 // A double-byte character and CR LF count as one. At the ends of the text they answer the position itself.
 int charBefore(const StoredText& text, int position);
 int charAfter(const StoredText& text, int position);
-enum class Direction : bool { Left, Right };
-int wordBoundary(const StoredText& text, int position, Direction direction);
+enum class Towards : bool { Left, Right };
+int wordBoundary(const StoredText& text, int position, Towards side);
 
 Status copySelection(const CurrentText& text);
 Status cutSelection(CurrentText& text);
