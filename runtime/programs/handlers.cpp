@@ -139,9 +139,15 @@ void ScriptedMessage::copyBack()
 bool reachesHandler(const Translation& translation, HWND window)
 {
     constexpr uint32_t lettingOut[] = {WM_SYSCOMMAND, WM_CLOSE, WM_QUERYENDSESSION, WM_ENDSESSION};
-    const bool isTrusted = !environment.secureMode && translation.whose != OnBehalf::OfBookFromAfar;
-    return isTrusted
-        || (isWindowFor(translation.whose, window) && !std::ranges::count(lettingOut, translation.message));
+    const bool isFromAfar = translation.whose == OnBehalf::OfBookFromAfar;
+    if (!environment.secureMode && !isFromAfar)
+        return true;
+    const VIEWER* const viewer = ViewerFromWindow(window);
+    const auto isOfItsServer = [&](VALUE page) {
+        return CdbIsBookRemote(page) && serverOfBook(page) == translation.server;
+    };
+    return viewer && (!isFromAfar || isOfItsServer(viewer->pageRef))
+        && !std::ranges::count(lettingOut, translation.message);
 }
 
 std::optional<LRESULT> runHandler(const Translation& translation, Generation generation, HWND window,

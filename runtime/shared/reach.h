@@ -80,7 +80,7 @@ private:
 };
 
 // Whether what the user does in that window is for a script: not in dialogs and other programs, if he doesn't trust it, nor
-// in his own books, if it came from a URL.
+// in his own books and those of another server, if it came from a URL.
 bool isWindowFor(OnBehalf::Whose script, HWND window);
 // The same, and he hasn't gone on in another program.
 bool isUserInWindowFor(OnBehalf::Whose script, HWND window);

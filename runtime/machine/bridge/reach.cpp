@@ -202,7 +202,7 @@ bool isWindowFor(OnBehalf::Whose script, HWND window)
     if (script == OnBehalf::OfUser || (!environment.secureMode && !isFromAfar))
         return true;
     const VIEWER* const viewer = ViewerFromWindow(window);
-    return viewer && (!isFromAfar || CdbIsBookRemote(viewer->pageRef));
+    return viewer && (!isFromAfar || isOfItsServer(viewer->pageRef));
 }
 
 bool isUserInWindowFor(OnBehalf::Whose script, HWND window)

@@ -4,7 +4,7 @@
 #include "base/model/store.h"
 #include "common/globalblock.h"
 #include "platform/window.h"
-#include "runtime/shared/reach.h"
+#include "runtime/shared/visit.h"
 
 #include <functional>
 #include <optional>
@@ -29,6 +29,7 @@ struct Translation {
     bool isProtected = false;
     bool isRemoved = false;  // while it runs
     OnBehalf::Whose whose = OnBehalf::ofRunningScript();
+    std::string server = whose == OnBehalf::OfBookFromAfar ? serverOfScript() : "";
 };
 
 // A message as scripts get it. What its parameter points to is copied to where they can reach it, and back.
@@ -55,7 +56,8 @@ private:
     GlobalBlock copy_;
 };
 
-// A book from a URL must not hear what the reader types in his own, nor in dialogs, and must let him go.
+// A book from a URL must not hear what the reader types in his own, in those of other servers or in dialogs, and must let him
+// go.
 bool reachesHandler(const Translation& translation, HWND window);
 
 // Answers the result in the kind that was asked for; 0 without one, and after an error. Nothing: the object
