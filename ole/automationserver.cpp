@@ -67,21 +67,21 @@ public:
 };
 
 // A description that somebody has changed stays.
-bool describe(const std::string& key) { return !listOfClasses(key).empty() || setListOfClasses(key, description); }
+bool describe(const std::string& key) { return !classesValue(key).empty() || setClassesValue(key, description); }
 
 bool registerNames(const std::string& id)
 {
     const std::string versioned = versionedId, plain = programId;
-    return describe(versioned) && setListOfClasses(versioned + "\\CLSID", id) && describe(plain)
-        && setListOfClasses(plain + "\\CLSID", id) && setListOfClasses(plain + "\\CurVer", versioned);
+    return describe(versioned) && setClassesValue(versioned + "\\CLSID", id) && describe(plain)
+        && setClassesValue(plain + "\\CLSID", id) && setClassesValue(plain + "\\CurVer", versioned);
 }
 
 bool registerClass(const std::string& id, HMODULE runtime)
 {
     const std::string key = "CLSID\\" + id;
-    return describe(key) && setListOfClasses(key + "\\ProgID", versionedId)
-        && setListOfClasses(key + "\\VersionIndependentProgID", programId)
-        && setListOfClasses(key + "\\LocalServer", GetModuleFileName(runtime) + " /Automation");
+    return describe(key) && setClassesValue(key + "\\ProgID", versionedId)
+        && setClassesValue(key + "\\VersionIndependentProgID", programId)
+        && setClassesValue(key + "\\LocalServer", GetModuleFileName(runtime) + " /Automation");
 }
 
 void revoke()

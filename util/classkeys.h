@@ -7,12 +7,12 @@
 #include <string>
 
 // "" when there is none.
-inline std::string listOfClasses(const std::string& path) { return RegDefault(("HKEY_CLASSES_ROOT\\" + path).c_str()); }
+inline std::string classesValue(const std::string& path) { return RegDefault(("HKEY_CLASSES_ROOT\\" + path).c_str()); }
 
 // Makes the key when it is missing. A default value that is right already isn't written.
-inline bool setListOfClasses(const std::string& path, const std::string& text, const char* name = nullptr)
+inline bool setClassesValue(const std::string& path, const std::string& text, const char* name = nullptr)
 {
-    if (!name && !text.empty() && listOfClasses(path) == text)
+    if (!name && !text.empty() && classesValue(path) == text)
         return true;
     HKEY key;
     if (RegCreateKeyEx(HKEY_CLASSES_ROOT, path.c_str(), 0, &key) != 0)

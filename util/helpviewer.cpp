@@ -25,7 +25,7 @@ uint32_t cookie = 0;
 ViewerEntry loadViewer()
 {
     constexpr int entryNumber = 14;
-    const std::string entered = listOfClasses("CLSID\\{ADB880A6-D8FF-11CF-9377-00AA003B7A11}\\InprocServer32");
+    const std::string entered = classesValue("CLSID\\{ADB880A6-D8FF-11CF-9377-00AA003B7A11}\\InprocServer32");
     // Not by its bare name: a book's folder could bring one.
     for (const std::string& file : {entered, util::ownFolder() + "hhctrl.ocx", GetSystemDirectory() + "\\hhctrl.ocx"})
         if (const HMODULE library = LoadLibrary(file.c_str()))

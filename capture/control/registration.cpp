@@ -85,7 +85,7 @@ HRESULT DllGetClassObject(const GUID& classId, const IID& wanted, void** factory
 HRESULT DllRegisterServer()
 {
     for (const Entry& entry : entries())
-        if (!setListOfClasses(entry.key, entry.text, entry.name == "@" ? nullptr : entry.name.c_str()))
+        if (!setClassesValue(entry.key, entry.text, entry.name == "@" ? nullptr : entry.name.c_str()))
             return E_FAIL;
     return S_OK;
 }

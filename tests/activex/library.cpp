@@ -85,8 +85,8 @@ TEST_CASE("a class's keys name its toolbox bitmap and a server's icon")
     const std::string key = "CLSID\\" + StringFromCLSID(counterClass);
     const CControlTypeDescriptor server(counterClass, SourceKind::Embedded, nullptr);
     CHECK(server.GetIcon() + server.GetToolboxBitmap() == 0);
-    setListOfClasses(key + "\\ToolboxBitmap", "MIMRECANALYZER.DLL, 101");
-    setListOfClasses(key + "\\DefaultIcon", "VL90ENU1.DLL,40");
+    setClassesValue(key + "\\ToolboxBitmap", "MIMRECANALYZER.DLL, 101");
+    setClassesValue(key + "\\DefaultIcon", "VL90ENU1.DLL,40");
     for (const auto& [bitmap, side] : {std::pair(server.GetToolboxBitmap(), 16), std::pair(server.GetIcon(), 20)}) {
         BITMAP facts;
         REQUIRE(GetObject(bitmap, sizeof facts, &facts));

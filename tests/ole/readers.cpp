@@ -242,11 +242,11 @@ TEST_CASE("a number from another process is never taken for an address")
 
 TEST_CASE("a reader drives another by automation")
 {
-    setListOfClasses("Vellumia.Application", "mine");
-    setListOfClasses("Vellumia.Application\\CurVer", "old");
+    setClassesValue("Vellumia.Application", "mine");
+    setClassesValue("Vellumia.Application\\CurVer", "old");
     const Reader a("a.vlk"), b("b.vlk");
-    CHECK(listOfClasses("Vellumia.Application") == "mine");
-    CHECK(listOfClasses("Vellumia.Application\\CurVer") == "Vellumia.Application.2");
+    CHECK(classesValue("Vellumia.Application") == "mine");
+    CHECK(classesValue("Vellumia.Application\\CurVer") == "Vellumia.Application.2");
 
     const std::string longText(1000, 'x');
     CHECK(a.outcome("system other; other = createAutoObject(\"Vellumia.Application\");"

@@ -13,7 +13,7 @@
 // The viewer is looked for once in a process, so nothing may ask for help before this.
 TEST_CASE("a viewer that the registry names is started once, and gets topics and keywords")
 {
-    setListOfClasses("CLSID\\{ADB880A6-D8FF-11CF-9377-00AA003B7A11}\\InprocServer32", "VLTESTMODULE.DLL");
+    setClassesValue("CLSID\\{ADB880A6-D8FF-11CF-9377-00AA003B7A11}\\InprocServer32", "VLTESTMODULE.DLL");
     STATUS status = 0;
     InitConfig(&status, 0, GetTempPath().c_str(), 0, nullptr, nullptr);
     const HMODULE viewer = LoadLibrary("VLTESTMODULE.DLL");

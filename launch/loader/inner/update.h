@@ -64,7 +64,7 @@ FtpLocation loaderLocation(HMODULE instance);
 // A URL, or a name that counts from the loader's location.
 FtpLocation locationOf(HMODULE instance, const std::string& name);
 // Answers the release that the list belongs to; 0: it says none.
-int listDownloads(HMODULE instance, const TemporaryFile& file);
+int downloadList(HMODULE instance, const TemporaryFile& file);
 void DownloadFile(HMODULE instance, const FtpLocation& source, int release, const TemporaryFile& file);
 // From now on no older one is taken.
 void rememberRelease(int release);

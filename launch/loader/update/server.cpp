@@ -94,7 +94,7 @@ FtpLocation locationOf(HMODULE instance, const std::string& name)
     return parse(instance, url.value_or(""));
 }
 
-int listDownloads(HMODULE instance, const TemporaryFile& file)
+int downloadList(HMODULE instance, const TemporaryFile& file)
 {
     const FtpLocation source = locationOf(instance, "UPDATE.INI");
     DownloadFile(instance, source, 0, file);

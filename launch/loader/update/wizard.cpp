@@ -56,7 +56,7 @@ void replaceLoader()
         throw unexpected(update.instance, "UPDATE2", ERROR_ACCESS_DENIED);
     BindInternetClient(update.instance);
     const TemporaryFile list(update.instance), file(update.instance);
-    const int release = listDownloads(update.instance, list);
+    const int release = downloadList(update.instance, list);
     DownloadFile(update.instance, loaderLocation(update.instance), release, file);
     install(update.instance, file, own);
     rememberRelease(release);
@@ -67,7 +67,7 @@ void fetchList()
 {
     BindInternetClient(update.instance);
     const TemporaryFile list(update.instance);
-    update.release = listDownloads(update.instance, list);
+    update.release = downloadList(update.instance, list);
     update.entries = readUpdateList(update.instance, list.path);
 }
 
