@@ -14,15 +14,18 @@ namespace base {
 
 BookTrust bookTrust;
 
+bool isTrusted(const BookEntry* book)
+{
+    return bookTrust.allowsLibraries() && (!book || !book->isRemote || bookTrust.trustsBooksFromAfar());
+}
+
 namespace {
 
 uint32_t formatOf(const BookEntry* book, uint32_t format)
 {
     const ClipboardFormats& own = storeFormats;
-    const bool isRemote = book && book->isRemote;
-    const bool isTrusted = bookTrust.allowsLibraries() && (!isRemote || bookTrust.trustsBooksFromAfar());
     const uint32_t withScripts[] = {own.object, own.pageAndBackground, own.page, own.window, own.text};
-    if (isTrusted || !std::ranges::count(withScripts, format))
+    if (isTrusted(book) || !std::ranges::count(withScripts, format))
         return format;
     // A name of their own, not a mark beside them: whoever passes on only some of the formats can't lose it.
     std::string name = GetClipboardFormatName(format) + Format(" of %u", book ? book->serial : 0);

@@ -26,8 +26,14 @@ struct BookTrust {
     bool (*trustsBooksFromAfar)() = [] { return true; };
     // A book of this machine is opened, for whatever reason.
     void (*noteOpened)(const std::string& path) = [](const std::string&) {};
+    // The code of an object's script, made of its compressed text. 0: the text is damaged, or has a mistake.
+    HGLOBAL (*compile)(VALUE object, const void* text) = [](VALUE, const void*) -> HGLOBAL { return 0; };
 };
 extern BookTrust bookTrust;
+
+struct BookEntry;
+// Whether the book may do all that its reader may.
+bool isTrusted(const BookEntry* book);
 
 // The number under which a book finds a format of the store's on the clipboard, or puts it there. In most formats scripts
 // come along. What a book copies that isn't trusted bears names that only this book takes: all others, which may show what
@@ -38,7 +44,6 @@ uint32_t formatOnClipboard(uint32_t format);
 
 // Whether pages and objects that are copied from one book into the other come without their scripts: these would have more
 // rights there.
-struct BookEntry;
 bool mustLeaveScripts(const BookEntry& from, const BookEntry& to);
 
 #pragma GCC visibility pop

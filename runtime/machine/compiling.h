@@ -23,6 +23,9 @@ struct CompiledText {
     bool succeeded = false;
 };
 
+// The code that the compressed text of an object's script makes; 0: none.
+HGLOBAL compileScript(VALUE object, const void* text);
+
 // The resource, or emptyValue.
 VALUE sharedScriptOf(VALUE object);
 

@@ -28,6 +28,7 @@
 #include "runtime/books/passwords.h"
 #include "runtime/books/systembooks.h"
 #include "runtime/machine/bridge.h"
+#include "runtime/machine/compiling.h"
 #include "runtime/machine/errors.h"
 #include "runtime/programs/remotecontrol.h"
 #include "runtime/programs/translation.h"
@@ -222,7 +223,8 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
                  mayBookBeNamed,
                  mayFileBeRead,
                  trustsBooksFromAfar,
-                 noteBookOpened};
+                 noteBookOpened,
+                 compileScript};
     setDownloadGuard(mayDownload);
     if (switches->trusting)
         trustBooksFromAfar();

@@ -4,6 +4,7 @@
 #include "base/model/graphic.h"
 #include "base/model/layer.h"
 #include "base/model/selection.h"
+#include "base/store/trust.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 #include "base/value/pathnames.h"
@@ -96,6 +97,32 @@ TEST_CASE("a script is kept over a save, and still answers when its source is dr
     freeScriptData(&read);
     CHECK(Search(*button, "mouseEnter").found);
     CHECK(checkBook(book.file()) == "");
+}
+
+TEST_CASE("of a book that isn't trusted the text of a script runs, whatever code lies beside it")
+{
+    TestBook book;
+    const Reference button = book.newObject(ObjectClass::Button, anywhere);
+    Script script(*button, ping), other(*button, "to handle other; end");
+    std::swap(script.source, other.source);
+    std::swap(script.sourceSize, other.sourceSize);
+    book.set(*button, Property::Script, &script);
+    const auto answers = [&](const char* message) { return Search(*button, message, SearchWithoutCache).found; };
+    CHECK((answers("mouseEnter") && !answers("other")));
+
+    const Replaced trust(
+        bookTrust.allowsLibraries, +[] { return false; });
+    const Replaced compile(
+        bookTrust.compile, +[](VALUE object, const void* text) -> HGLOBAL {
+            ExpandedText expanded;
+            REQUIRE(CompilerExpandText(&expanded, text));
+            const GlobalBlock source(expanded.text);
+            Script script(object, reinterpret_cast<const char*>(source.bytes().data()));
+            return std::exchange(script.compiled, 0);
+        });
+    CHECK((!answers("mouseEnter") && answers("other")));
+    book.send(*button, StoreMessage::DropScriptSource);
+    CHECK((!answers("mouseEnter") && !answers("other")));
 }
 
 TEST_CASE("a script for which its page has no room lies in two resources, until it is replaced")

@@ -29,6 +29,7 @@ struct Side {
     std::string origin;
     bool isFromAfar = false;
     std::unordered_map<std::string_view, GlobalBlock> copies = {};
+    std::unordered_map<std::string, GlobalBlock> compiled = {};  // scripts, by their texts
 };
 
 std::list<Side>& allSides()
@@ -76,11 +77,27 @@ void freeIdleCode()
 {
     // The cache and the machine forget all addresses.
     HCachePurge();
-    for (Side& side : allSides())
+    for (Side& side : allSides()) {
         std::erase_if(side.copies, [](const auto& entry) { return !HeapHandlerIsActive(codeIn(entry.second), 1); });
+        side.compiled.clear();
+    }
     newBytes = 0;
 }
 
+}
+
+Bytes blockToRun(const StoredScript& script, const BookEntry* book, VALUE object)
+{
+    if (isTrusted(book))
+        return script.compiled;
+    if (script.source.empty())
+        return {};
+    const auto [made, isNew] = sideOf(book).compiled.try_emplace(std::string(keyOf(script.source)));
+    if (isNew) {
+        made->second = GlobalBlock(bookTrust.compile(object, script.source.data()));
+        newBytes += made->second.bytes().size();
+    }
+    return made->second.bytes();
 }
 
 Result<Addr32> runnableCode(Bytes handler, const BookEntry* book)

@@ -9,6 +9,7 @@
 #include "base/model/context.h"
 #include "base/model/handlercache.h"
 #include "base/model/loaded.h"
+#include "base/store/trust.h"
 #include "base/tables/objectclass.h"
 #include "base/value/value.h"
 #include "generated/scriptmessage.h"
@@ -63,11 +64,13 @@ Result<bool> answerFromBlock(Bytes block, ObjFile file, MSGPACKET& packet, Handl
     return true;
 }
 
-Result<bool> answerFromScript(OP record, ScriptPlace place, MSGPACKET& packet, HandlerAnswer& answer)
+Result<bool> answerFromScript(VALUE object, OP record, ScriptPlace place, MSGPACKET& packet, HandlerAnswer& answer)
 {
     packet.ownScript = place.storage != ScriptStorage::Shared;
-    TRY_SET(const StoredScript script, loadScript(record, place));
-    return script.hasCode() ? answerFromBlock(script.compiled, fileOfRecord(record), packet, answer) : false;
+    const ObjFile file = fileOfRecord(record);
+    const BookEntry* const book = BookFindByNumber(file);
+    TRY_SET(const StoredScript script, loadScript(record, place, isTrusted(book) ? WithSource::No : WithSource::Yes));
+    return script.hasCode() ? answerFromBlock(blockToRun(script, book, object), file, packet, answer) : false;
 }
 
 void tell(const HandlerAnswer& answer, MSGPACKET& packet)
@@ -160,7 +163,7 @@ private:
         // A damaged script answers nothing, nor does one whose version nobody knows. Those above it still do, and the
         // system: else the user couldn't even leave.
         const auto askScript = [&](ScriptPlace place) {
-            const Result<bool> found = answerFromScript(record.op(), place, packet_, answer_);
+            const Result<bool> found = answerFromScript(*level, record.op(), place, packet_, answer_);
             const bool isDamaged = found.status() == Status::Damaged || found.status() == Status::NotABook;
             return isDamaged ? Result(false) : found;
         };

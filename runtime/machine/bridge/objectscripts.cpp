@@ -177,6 +177,17 @@ bool RecompileObjectScript(MSGPACKET& packet)
     return !environment.severity;
 }
 
+HGLOBAL compileScript(VALUE object, const void* text)
+{
+    ExpandedText expanded;
+    if (!CompilerExpandText(&expanded, text))
+        return 0;
+    const GlobalBlock source(expanded.text);
+    CompiledText compiled(*bookOf(object), reinterpret_cast<const char*>(source.bytes().data()),
+                          compiler::COMPILE_BLOCK);
+    return std::exchange(compiled.context.block, 0);
+}
+
 int CompileAndSetScript(VALUE object, const char* text)
 {
     object = referenceToAsk(object);
