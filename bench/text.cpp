@@ -69,7 +69,7 @@ struct Field : ShownPage {
         FocusReset(findInstance(instance));
         set(Property::Scroll, 0);
         set(Property::Text, sample().c_str());
-        const RANGEFORMAT bold{RANGEFORMAT::Style, {.style = FDESC::Bold}};
+        const RangeFormat bold{RangeFormat::Style, {.style = FDESC::Bold}};
         for (int start = runLength; start < characters; start += 2 * runLength)
             set(Property::RangeFontStyle, MAKELONG(start, runLength), &bold);
         (void)ask(CdbDisplayState, instance, uint16_t(DISPLAY_CLEAR | DISPLAY_PAINTING_HELD), 0);

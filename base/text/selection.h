@@ -6,7 +6,7 @@
 //     ChunkCount                  kind of chunk, range
 //     ChunkPlace                  further chunks << 16 | the first, FoundChunk* that holds the kind and the range
 //     DeleteRange (message)       range, kind of chunk
-//     RangeFontFace, ...Size, ...Style    range, RANGEFORMAT*
+//     RangeFontFace, ...Size, ...Style    range, RangeFormat*
 //     RangeColor                  range; set: range, colour
 //     Graphic                     RESREF*, position or selectedCharacter
 //     InsertGraphic (message)     RESREF*, the range that it replaces or selectedRange
@@ -34,7 +34,7 @@ constexpr uint32_t selectedRange = 0x80000000;
 // In the RESREF of the property Graphic: no picture, but the character whose code is the id.
 constexpr ResourceType plainCharacter{21};
 
-struct RANGEFORMAT {
+struct RangeFormat {
     enum Given : uint8_t { Face = 1, Size = 2, Style = 4 };
 
     uint8_t given = 0;  // what is set, or asked for

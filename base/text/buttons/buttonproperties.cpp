@@ -11,6 +11,7 @@
 #include "base/model/undo.h"
 #include "base/tables/storemessage.h"
 #include "base/text/inner/button.h"
+#include "base/text/inner/formats.h"
 #include "base/value/value.h"
 #include "pcode/property.h"
 #include "platform/text.h"
@@ -70,28 +71,6 @@ Changed setFont(OP object, const FDESC& font)
     return true;
 }
 
-uint8_t changedStyle(uint8_t style, StyleChange change, bool on)
-{
-    const auto with = [&](uint8_t bit) { return uint8_t(on ? style | bit : style & ~bit); };
-    switch (change) {
-    case StyleChange::Bold:
-        return with(FDESC::Bold);
-    case StyleChange::Italic:
-        return with(FDESC::Italic);
-    case StyleChange::Strikeout:
-        return with(FDESC::Strikeout);
-    case StyleChange::Underline:
-        return with(FDESC::Underline);
-    // A caption is never raised or lowered.
-    case StyleChange::ScriptPosition:
-    case StyleChange::Superscript:
-    case StyleChange::Subscript:
-    case StyleChange::NormalScript:
-        return style & ~FDESC::ScriptPosition;
-    }
-    return style;
-}
-
 Changed setFontProperty(OP button, Property property, ARG first, ARG second)
 {
     FDESC font = fontOf(button);
@@ -108,13 +87,15 @@ Changed setFontProperty(OP button, Property property, ARG first, ARG second)
         if (given->style & FDESC::ScriptPosition)
             return Status::BadValue;
         font.style = (font.style & ~FDESC::Emphasis) | (given->style & FDESC::Emphasis);
-    } else if (given) {
-        if (!IsDBCS(given->charset) && std::ranges::any_of(captionOf(button), IsDBCSLeadByte))
-            return false;
-        font = *given;
-        font.style &= ~FDESC::ScriptPosition;
     } else {
-        font.style = changedStyle(font.style, StyleChange(LOWORD(second)), HIWORD(second) & 1);
+        if (given && !IsDBCS(given->charset) && std::ranges::any_of(captionOf(button), IsDBCSLeadByte))
+            return false;
+        if (given)
+            font = *given;
+        else
+            changeStyle(font, StyleChange(LOWORD(second)), HIWORD(second));
+        // A caption is never raised or lowered.
+        font.style &= ~FDESC::ScriptPosition;
     }
     return setFont(button, font);
 }

@@ -61,7 +61,11 @@ private:
     void line(int fromX, int fromY, int toX, int toY);
     void outline(const RECT& rect, bool round);
     void roundedBox();
-    RECT edges(const RECT& rect, COLORREF topLeft, COLORREF bottomRight);
+    // One pixel wide. Both answer what lies within.
+    RECT edges(const RECT& rect, COLORREF topLeft, COLORREF bottomRight)
+    {
+        return drawEdges(ctx_, rect, topLeft, bottomRight);
+    }
     RECT roundEdges(const RECT& rect, COLORREF topLeft, COLORREF bottomRight);
 
     COLORREF faceColour() const { return button_.useWindowsColors ? GetSysColor(COLOR_BTNFACE) : button_.fill(); }
@@ -103,17 +107,6 @@ void FacePainter::roundedBox()
 {
     const int corner = std::min(widthOf(face_), heightOf(face_)) / 3;
     RoundRect(dc_, face_.left, face_.top, face_.right, face_.bottom, corner, corner);
-}
-
-// One pixel wide. Both answer what lies within.
-RECT FacePainter::edges(const RECT& rect, COLORREF topLeft, COLORREF bottomRight)
-{
-    const RECT within = inset(rect, 1);
-    fillRect(ctx_, {rect.left, rect.top, within.right, within.top}, topLeft);
-    fillRect(ctx_, {rect.left, rect.top, within.left, within.bottom}, topLeft);
-    fillRect(ctx_, {rect.left, within.bottom, rect.right, rect.bottom}, bottomRight);
-    fillRect(ctx_, {within.right, rect.top, rect.right, rect.bottom}, bottomRight);
-    return within;
 }
 
 RECT FacePainter::roundEdges(const RECT& rect, COLORREF topLeft, COLORREF bottomRight)
@@ -351,6 +344,19 @@ void fillRect(DRAWCTX* ctx, const RECT& pixels, COLORREF colour)
 {
     if (!IsRectEmpty(&pixels) && DrawCtxSetPattern(ctx, PATTERN_SOLID_FILL, colour, colour))
         PatBlt(ctx->hdc, pixels.left, pixels.top, widthOf(pixels), heightOf(pixels), PATCOPY);
+}
+
+RECT drawEdges(DRAWCTX* ctx, const RECT& pixels, COLORREF topLeft, COLORREF bottomRight)
+{
+    if (IsRectEmpty(&pixels))
+        return pixels;
+    const auto [left, top, right, bottom] = pixels;
+    const RECT within = inset(pixels, 1);
+    fillRect(ctx, {left, top, within.right, within.top}, topLeft);
+    fillRect(ctx, {left, top, within.left, within.bottom}, topLeft);
+    fillRect(ctx, {left, within.bottom, right, bottom}, bottomRight);
+    fillRect(ctx, {within.right, top, right, bottom}, bottomRight);
+    return within;
 }
 
 // A new push button has the desktop's colour, on which light grey can't be read either.

@@ -21,7 +21,6 @@
 #include "base/text/inner/field.h"
 #include "base/text/inner/fieldsearch.h"
 #include "base/text/inner/formats.h"
-#include "base/text/inner/linetable.h"
 #include "pcode/property.h"
 
 namespace base {

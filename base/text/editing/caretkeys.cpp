@@ -4,9 +4,6 @@
 
 #include "base/model/focus.h"
 #include "base/tables/storemessage.h"
-#include "base/text/inner/linetable.h"
-#include "base/text/inner/painting.h"
-#include "base/text/inner/scrolling.h"
 #include "platform/input.h"
 #include "platform/text.h"
 

@@ -1,4 +1,4 @@
-// The picture formats of the clipboard: what an inline graphic offers, and the resource that a paste makes.
+// Data for the clipboard, and its picture formats: what an inline graphic offers, and the resource that a paste makes.
 
 #include "base/text/inner/clippictures.h"
 
@@ -9,6 +9,7 @@
 #include "base/model/resourcedata.h"
 #include "base/model/stored.h"
 #include "base/store/screen.h"
+#include "common/globalblock.h"
 #include "common/guards.h"
 #include "platform/clipboard.h"
 #include "platform/draw.h"
@@ -60,6 +61,45 @@ Result<RESREF> importBitmap(const ResourceConversion& source)
     return made;
 }
 
+}
+
+bool ClipFormats::add(uint32_t format, HANDLE data)
+{
+    if (data)
+        formats_.emplace_back(format, data);
+    return data != 0;
+}
+
+// With a NUL behind them.
+bool ClipFormats::addBytes(uint32_t format, std::string_view bytes)
+{
+    GlobalBlock block(GlobalAlloc(GHND, bytes.size() + 1));
+    if (block)
+        bytes.copy(reinterpret_cast<char*>(block.bytes().data()), bytes.size());
+    return add(format, block.release());
+}
+
+void ClipFormats::truncate(size_t count)
+{
+    for (; formats_.size() > count; formats_.pop_back()) {
+        const auto [format, data] = formats_.back();
+        if (format == CF_BITMAP || format == CF_PALETTE)
+            DeleteObject(data);
+        else if (const GlobalBlock block(data); format == CF_METAFILEPICT)
+            DeleteMetaFile(reinterpret_cast<const METAFILEPICT*>(block.bytes().data())->hMF);
+    }
+}
+
+Status ClipFormats::handOver(HWND window)
+{
+    const OpenedClipboard clipboard(window);
+    if (!clipboard)
+        return Status::ClipboardFailed;
+    if (!EmptyClipboard())
+        return Status::ClipboardNotEmptied;
+    for (const auto& [format, data] : std::exchange(formats_, {}))
+        SetClipboardData(format, data);
+    return Status::Ok;
 }
 
 METAFILEPICT recordMetafile(const RESREF& resource, const RESSLOT& graphic)

@@ -13,8 +13,6 @@
 #include "base/text/inner/snapshots.h"
 #include "common/globalblock.h"
 #include "platform/clipboard.h"
-#include "platform/draw.h"
-#include "platform/image.h"
 
 namespace base {
 namespace {
@@ -74,45 +72,6 @@ Status removeAsStep(CurrentText& text, TextRange range, TextStep step)
     return clearRange(text, range);
 }
 
-}
-
-bool ClipFormats::add(uint32_t format, HANDLE data)
-{
-    if (data)
-        formats_.emplace_back(format, data);
-    return data != 0;
-}
-
-// With a NUL behind them.
-bool ClipFormats::addBytes(uint32_t format, std::string_view bytes)
-{
-    GlobalBlock block(GlobalAlloc(GHND, bytes.size() + 1));
-    if (block)
-        bytes.copy(reinterpret_cast<char*>(block.bytes().data()), bytes.size());
-    return add(format, block.release());
-}
-
-void ClipFormats::truncate(size_t count)
-{
-    for (; formats_.size() > count; formats_.pop_back()) {
-        const auto [format, data] = formats_.back();
-        if (format == CF_BITMAP || format == CF_PALETTE)
-            DeleteObject(data);
-        else if (const GlobalBlock block(data); format == CF_METAFILEPICT)
-            DeleteMetaFile(reinterpret_cast<const METAFILEPICT*>(block.bytes().data())->hMF);
-    }
-}
-
-Status ClipFormats::handOver(HWND window)
-{
-    const OpenedClipboard clipboard(window);
-    if (!clipboard)
-        return Status::ClipboardFailed;
-    if (!EmptyClipboard())
-        return Status::ClipboardNotEmptied;
-    for (const auto& [format, data] : std::exchange(formats_, {}))
-        SetClipboardData(format, data);
-    return Status::Ok;
 }
 
 Status copySelection(const CurrentText& text) { return copyToClipboard(text, widenedSelection(text)); }

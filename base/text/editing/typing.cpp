@@ -6,7 +6,6 @@
 #include "base/text/inner/editing.h"
 
 #include "base/display/fontcache.h"
-#include "base/model/focus.h"
 #include "base/text/inner/formats.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/lines.h"

@@ -111,8 +111,8 @@ Result<ARG> getOfText(const CurrentText& text, Property property, ARG first, ARG
     case P::RangeFontSize:
     case P::RangeFontStyle: {
         const TextRange range = unpackRange(text, uint32_t(first));
-        RANGEFORMAT& format = *pointerIn<RANGEFORMAT>(second);
-        return mergeCharFormat(text, range.from, range.to, format.font, format.given);
+        RangeFormat& format = *pointerIn<RangeFormat>(second);
+        return (mergeCharFormat(text, range.from, range.to, format.font) & format.given) != 0;
     }
     case P::RangeColor: {
         const TextRange range = unpackRange(text, uint32_t(first));

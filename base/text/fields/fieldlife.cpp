@@ -18,8 +18,6 @@
 namespace base {
 namespace {
 
-constexpr int16_t longestDistance = 32000;
-
 // That of a record field is the page's to convert, load and free.
 OP ownTextBlock(OP field)
 {
@@ -103,8 +101,7 @@ void freeField(OP object)
     const bool ownsText = ownTextBlock(object);
     if (const uint16_t block = std::exchange(field.text, 0); ownsText)
         (void)wwFreeTextBlock(principalOf(object), block);
-    if (const FontId font = std::exchange(field.font, 0); font > defaultFont)
-        BookFontRelease(font);
+    releaseFont(std::exchange(field.font, 0));
     GraphicFreeParts(object);
 }
 

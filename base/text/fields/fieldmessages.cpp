@@ -47,8 +47,10 @@ void refreshListFocus(CurrentText& text, uint16_t cause, int chosenLine)
         text.damageFocusLine(old, line);
 }
 
-Outcome changeFocus(CurrentText& text, FocusChange kind, uint16_t cause, ARG second)
+Outcome changeFocus(CurrentText& text, ARG first, ARG second)
 {
+    const FocusChange kind{LOWORD(first)};
+    const uint16_t cause = HIWORD(first);
     if (kind != FocusChange::Refresh) {
         if (kind != FocusChange::NewLevel)
             wwUndoEndGroup();
@@ -101,8 +103,7 @@ std::optional<TextWork> workFor(Message message, const ARG& first, const ARG& se
     using enum StoreMessage;
     switch (message) {
     case FocusChange:
-        return
-            [&](CurrentText& text) { return changeFocus(text, ::FocusChange(LOWORD(first)), HIWORD(first), second); };
+        return [&](CurrentText& text) { return changeFocus(text, first, second); };
     case MouseDown:
     case MouseMove:
     case MouseUp:
@@ -214,7 +215,7 @@ Result<ARG> enumerateHotwords(OP field, const ObjectEnumeration& how, void* cont
     return stopped;
 }
 
-Result<ARG> listHotwords(OP field, MemberCallback callback, MemberListing& listing)
+Result<ARG> listMembers(OP field, MemberCallback callback, MemberListing& listing)
 {
     const auto stops = [&](OP hotword) {
         const auto name =
@@ -290,7 +291,7 @@ std::optional<Result<ARG>> answerOwn(OP field, Message message, ARG first, ARG s
     case EnumObjects:
         return enumerateHotwords(field, *pointerIn<const ObjectEnumeration>(first), pointerIn<void>(second));
     case ListMembers:
-        return listHotwords(field, reinterpret_cast<MemberCallback>(first), *pointerIn<MemberListing>(second));
+        return listMembers(field, reinterpret_cast<MemberCallback>(first), *pointerIn<MemberListing>(second));
     case FreeTextUndo:
         wwUndoFree(*pointerIn<UNDOENTRY>(first));
         return 0;
@@ -310,8 +311,9 @@ std::optional<Result<ARG>> answerOwn(OP field, Message message, ARG first, ARG s
     case SetDateText:
     case SetTimeText:
     case SetPageNumberText:
-        return oneUnless(setSpecialText(int(message) - int(FieldInsertItem),
-                                        {pointerIn<const char>(first), first ? LOWORD(second) : size_t{0}}));
+        setSpecialText(int(message) - int(FieldInsertItem),
+                       {pointerIn<const char>(first), first ? LOWORD(second) : size_t{0}});
+        return 1;
     default:
         return std::nullopt;
     }

@@ -257,7 +257,7 @@ Result<Outcome> setContents(CurrentText& text, Property property, ARG first, ARG
     case P::RangeFontFace:
     case P::RangeFontSize:
     case P::RangeFontStyle:
-        return unlessFailed(setRangeFormat(text, range, *pointerIn<const RANGEFORMAT>(second)), repainted);
+        return unlessFailed(setRangeFormat(text, range, *pointerIn<const RangeFormat>(second)), repainted);
     case P::RangeColor: {
         const AtExit merge([&] { text.mergeRuns(); });
         return unlessFailed(setRangeColor(text, COLORREF(second), range.from, range.length()), repainted);
@@ -301,7 +301,7 @@ bool setsSelection(Property property)
     return std::ranges::count(ofLines, property) != 0;
 }
 
-Result<ARG> setProperty(OP field, Property property, ARG first, ARG second)
+Result<ARG> setFieldProperty(OP field, Property property, ARG first, ARG second)
 {
     const bool ofContents = setsContents(property);
     if (ofContents && isTextInMidChange(field))
@@ -355,7 +355,7 @@ void setFieldType(CurrentText& text, FieldType type)
 
 ARG FieldSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
 {
-    const ARG result = answer(status, [&] { return setProperty(record, property, first, second); });
+    const ARG result = answer(status, [&] { return setFieldProperty(record, property, first, second); });
     // What is disabled loses the focus.
     if (*status == 0 && property == P::Enabled)
         FocusRefreshForObject(record, property);

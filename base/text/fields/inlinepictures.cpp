@@ -9,7 +9,6 @@
 
 #include "base/display/bitmaps.h"
 #include "base/display/draw.h"
-#include "base/display/geometry.h"
 #include "base/model/blocks.h"
 #include "base/model/stored.h"
 #include "base/text/inner/blocks.h"

@@ -2,6 +2,7 @@
 
 #include "base/text/inner/ranges.h"
 
+#include "base/text/inner/blocks.h"
 #include "base/text/inner/formats.h"
 #include "base/text/selection.h"
 #include "base/value/chunks.h"
@@ -21,31 +22,27 @@ bool namesHotword(const StoredText& text, uint16_t hotword)
 // In a text that is full, a byte has to go before one can come.
 Status replaceInFullText(StoredText& text, TextRange range, std::string_view bytes, RunFormat format)
 {
-    if (format.font != defaultFont)
-        BookFontIncRef(format.font);
-    const AtExit giveBack([font = format.font] {
-        if (font != defaultFont)
-            BookFontRelease(font);
-    });
+    holdFont(format.font);
+    const AtExit giveBack([font = format.font] { releaseFont(font); });
     TRY(text.deleteRange(range.to - 1, range.to));
     if (!namesHotword(text, format.hotword))
         format.hotword = 0;
     return replaceFormatted(text, {range.from, range.to - 1}, bytes, format);
 }
 
-void takeFormat(FDESC& font, const RANGEFORMAT& format)
+void takeFormat(FDESC& font, const RangeFormat& format)
 {
     constexpr uint8_t styles = FDESC::Emphasis | FDESC::ScriptPosition;
     const auto takeStyle = [&](uint8_t bits) { font.style = (font.style & ~bits) | (format.font.style & bits); };
-    if (format.given & RANGEFORMAT::Face) {
+    if (format.given & RangeFormat::Face) {
         font.setFace(format.font.face());
         font.charset = format.font.charset;
         font.pitchAndFamily = format.font.pitchAndFamily;
         takeStyle(FDESC::Scalable);
     }
-    if (format.given & RANGEFORMAT::Size)
+    if (format.given & RangeFormat::Size)
         font.size = format.font.size;
-    if (format.given & RANGEFORMAT::Style)
+    if (format.given & RangeFormat::Style)
         takeStyle(styles);
 }
 
@@ -111,7 +108,7 @@ Status replaceRange(StoredText& text, TextRange range, std::string_view bytes)
     return replaceFormatted(text, range, bytes, format);
 }
 
-Status setRangeFormat(StoredText& text, TextRange range, const RANGEFORMAT& format)
+Status setRangeFormat(StoredText& text, TextRange range, const RangeFormat& format)
 {
     if (range.isEmpty())
         return Status::Ok;

@@ -10,9 +10,7 @@
 #include "base/tables/storemessage.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/hotwords.h"
-#include "base/text/inner/linetable.h"
 #include "base/text/inner/painting.h"
-#include "base/text/inner/scrolling.h"
 #include "pcode/property.h"
 
 #include <algorithm>

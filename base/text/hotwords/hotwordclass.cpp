@@ -3,18 +3,15 @@
 
 #include "base/model/controls.h"
 
-#include "base/books/widgetlists.h"
 #include "base/display/damage.h"
 #include "base/model/classes.h"
 #include "base/model/handlers.h"
 #include "base/model/scripthandlers.h"
-#include "base/model/userproperties.h"
 #include "base/model/walk.h"
 #include "base/tables/storemessage.h"
 #include "base/text/inner/field.h"
 #include "base/text/inner/hotwords.h"
 #include "base/value/chunks.h"
-#include "base/value/message.h"
 #include "pcode/property.h"
 
 #include <algorithm>
@@ -24,16 +21,8 @@ namespace {
 
 using P = Property;
 
-// The record's bits, by the values of hotwordStyle: the book's default, none, frame, colour, underline, dotted.
+// The record's, by HotwordStyle.
 constexpr uint8_t styleBits[] = {0, 1, 4, 2, 8, 16};
-
-HotwordRecord& hotwordOf(OP object) { return *static_cast<HotwordRecord*>(object); }
-
-ARG styleOf(const HotwordRecord& hotword)
-{
-    const auto found = std::ranges::find_if(styleBits, [&](uint8_t bit) { return hotword.style & bit; });
-    return found == std::end(styleBits) ? 0 : found - styleBits;
-}
 
 // The work gets the text of its owner, and the hotword's range in that. Without them the answer is 0.
 Result<ARG> inOwnersText(OP hotword, auto work)
@@ -174,6 +163,12 @@ Status walkHotword(const Walk& walk)
 
 }
 
+HotwordStyle styleOf(const HotwordRecord& hotword)
+{
+    const auto found = std::ranges::find_if(styleBits, [&](uint8_t bit) { return hotword.style & bit; });
+    return found == std::end(styleBits) ? HotwordStyle::BookDefault : HotwordStyle(found - styleBits);
+}
+
 ARG HotwordMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
 {
     switch (message) {
@@ -207,7 +202,7 @@ ARG HotwordGetProp(STATUS* status, OP record, Property property, ARG first, ARG 
     case P::Enabled:
         return !hotword.disabled;
     case P::HotwordStyle:
-        return styleOf(hotword);
+        return toArg(styleOf(hotword));
     case P::Objects:
         return 0;
     // These are about what every scripted object has.

@@ -35,6 +35,22 @@ void wwUnregisterHotword(const HotwordRecord& hotword)
 
 }
 
+Result<uint16_t> HotwordCreate(OP layer, ObjectClass hotwordClass, OP owner)
+{
+    TRY_SET(const ARG id, sendMessage(layer, StoreMessage::NewObjectId));
+    TRY_SET(const uint16_t offset, ask(ObjNewNear, layer, uint16_t(hotwordClass), sizeof(HotwordRecord)));
+    HotwordRecord& hotword = hotwordOf(ObjNearToOP(layer, offset));
+    hotword.id = uint32_t(id);
+    hotword.owner = nearOffsetOf(owner);
+    hotword.name = hotword.userProperties = hotword.rareData = noNearHandle;
+
+    AtExit giveUp([&] { (void)ask(ObjFreeNear, layer, offset); });
+    TRY(sendMessage(&hotword, StoreMessage::Initialise));
+    TRY(ask(IdTableInsert, offset, hotword.id, layer, nullptr, 0));
+    giveUp.cancel();
+    return offset;
+}
+
 OP findHotwordOwner(OP hotword)
 {
     const uint16_t offset = scriptedOf(hotword).owner;
@@ -49,7 +65,7 @@ OP findHotwordOwner(OP hotword)
 
 void announceHotwordEnd(OP hotword)
 {
-    if (classOf(hotword) != ObjectClass::Hotword || !isRegistered(*static_cast<HotwordRecord*>(hotword)))
+    if (classOf(hotword) != ObjectClass::Hotword || !isRegistered(hotwordOf(hotword)))
         return;
     const OP owner = findHotwordOwner(hotword);
     // Whoever looks at the text meanwhile must not go by its old lines.
@@ -60,25 +76,9 @@ void announceHotwordEnd(OP hotword)
     ScriptedObjNotifyRuntime(hotword, ScriptMessage::Destroy, 0, 0);
 }
 
-Result<uint16_t> HotwordCreate(OP layer, ObjectClass hotwordClass, OP owner)
-{
-    TRY_SET(const ARG id, sendMessage(layer, StoreMessage::NewObjectId));
-    TRY_SET(const uint16_t offset, ask(ObjNewNear, layer, uint16_t(hotwordClass), sizeof(HotwordRecord)));
-    HotwordRecord& hotword = *static_cast<HotwordRecord*>(ObjNearToOP(layer, offset));
-    hotword.id = uint32_t(id);
-    hotword.owner = nearOffsetOf(owner);
-    hotword.name = hotword.userProperties = hotword.rareData = noNearHandle;
-
-    AtExit giveUp([&] { (void)ask(ObjFreeNear, layer, offset); });
-    TRY(sendMessage(&hotword, StoreMessage::Initialise));
-    TRY(ask(IdTableInsert, offset, hotword.id, layer, nullptr, 0));
-    giveUp.cancel();
-    return offset;
-}
-
 void freeHotword(OP hotword)
 {
-    wwUnregisterHotword(*static_cast<HotwordRecord*>(hotword));
+    wwUnregisterHotword(hotwordOf(hotword));
     (void)wwUpdateHotwordList(hotword, false);
     (void)ask(ObjFreeNear, principalOf(hotword), nearOffsetOf(hotword));
 }

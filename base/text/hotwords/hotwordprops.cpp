@@ -14,8 +14,6 @@ namespace {
 
 constexpr size_t longestName = 32;
 constexpr char blanks[] = " \t";
-// By the values of hotwordStyle.
-constexpr const char* styleWords[] = {"", "none", "frame", "color", "Lundl", "Dundl"};
 
 struct Entry {
     std::string key, value;
@@ -57,8 +55,8 @@ Result<ARG> apply(OP hotword, const Entry& entry)
     if (isWord(entry.key, "name"))
         return setProperty(hotword, Property::Name, entry.value.substr(0, longestName).c_str());
     if (isWord(entry.key, "hotwordstyle")) {
-        size_t style = std::size(styleWords) - 1;
-        while (style > 0 && !isWord(entry.value, styleWords[style]))
+        size_t style = std::size(hotwordStyleWords) - 1;
+        while (style > 0 && !isWord(entry.value, hotwordStyleWords[style]))
             style--;
         return setProperty(hotword, Property::HotwordStyle, style);
     }

@@ -16,7 +16,7 @@ namespace {
 
 bool keepsList(const StoredText& text) { return classOf(&text.field()) != ObjectClass::RecordField; }
 
-uint16_t hotwordOf(const StoredText& text, int run)
+uint16_t hotwordOfRun(const StoredText& text, int run)
 {
     return run >= 0 && text.runHotword(run) ? nearOffsetOf(text.runHotword(run)) : 0;
 }
@@ -36,7 +36,7 @@ void forgetCaretHotword(const StoredText& text)
 uint16_t selectedHotword(const CurrentText& text)
 {
     const TextRange range = selectionRange(text);
-    return range.isEmpty() ? caretHotword(text) : hotwordOf(text, text.findRun(range.from).run());
+    return range.isEmpty() ? caretHotword(text) : hotwordOfRun(text, text.findRun(range.from).run());
 }
 
 }
@@ -96,7 +96,8 @@ std::vector<uint16_t> hotwordsIn(const StoredText& text, TextRange range)
     if (range.isEmpty())
         return hotwords;
     for (auto [run, last] = runsOf(text, range); run <= last; run++)
-        if (const uint16_t hotword = hotwordOf(text, run); hotword && (hotwords.empty() || hotwords.back() != hotword))
+        if (const uint16_t hotword = hotwordOfRun(text, run);
+            hotword && (hotwords.empty() || hotwords.back() != hotword))
             hotwords.push_back(hotword);
     return hotwords;
 }
@@ -114,7 +115,7 @@ std::vector<HotwordRecord*> listHotwords(const StoredText& text)
             hotwords.push_back(hotwordAt(text.holder(), entry.hotword));
     } else {
         for (int run = 0; run < text.runCount(); run++)
-            if (hotwordOf(text, run) != hotwordOf(text, run - 1))
+            if (hotwordOfRun(text, run) != hotwordOfRun(text, run - 1))
                 hotwords.push_back(text.runHotword(run));
     }
     std::erase(hotwords, nullptr);
@@ -152,18 +153,18 @@ uint16_t caretHotword(const StoredText& text)
     const TEXTSELSTATE& state = text.selection();
     const RunPlace place = text.findRun(state.caret);
     // What is remembered counts only while the caret still touches it.
-    if (state.hotwordCached && (state.hotword == 0 || state.hotword == hotwordOf(text, place.after)))
+    if (state.hotwordCached && (state.hotword == 0 || state.hotword == hotwordOfRun(text, place.after)))
         return state.hotword;
-    return hotwordOf(text, place.before);
+    return hotwordOfRun(text, place.before);
 }
 
 HotwordState rangeHotwordState(const StoredText& text, TextRange range)
 {
     const auto [first, last] = runsOf(text, range);
     for (int run = first + 1; run <= last; run++)
-        if (hotwordOf(text, run) != hotwordOf(text, first))
+        if (hotwordOfRun(text, run) != hotwordOfRun(text, first))
             return HotwordState::Mixed;
-    return hotwordOf(text, first) ? HotwordState::One : HotwordState::None;
+    return hotwordOfRun(text, first) ? HotwordState::One : HotwordState::None;
 }
 
 HotwordState selectionHotwordState(const CurrentText& text)

@@ -74,6 +74,8 @@ CaptionCharacter takeCharacter(std::string_view& caption);
 void drawButton(DRAWPASS& pass, OP button);
 void drawCaption(DRAWCTX* ctx, const ButtonRecord& button, const ButtonLayout& layout);
 void fillRect(DRAWCTX* ctx, const RECT& pixels, COLORREF colour);
+// A frame one pixel of the screen wide. Answers what lies inside.
+RECT drawEdges(DRAWCTX* ctx, const RECT& pixels, COLORREF topLeft, COLORREF bottomRight);
 // The colour of what is disabled.
 COLORREF greyedOn(COLORREF fill);
 // A pixel of the screen, in those of the present output.

@@ -1,4 +1,4 @@
-// Inline graphics on their way to the clipboard, and its pictures on theirs into the book.
+// Data on their way to the clipboard, inline graphics among them, and its pictures on theirs into the book.
 #pragma once
 
 #include "base/model/resources.h"

@@ -5,13 +5,10 @@
 #include "base/model/arguments.h"
 #include "base/model/textrecords.h"
 
-#include <optional>
 #include <string>
 #include <vector>
 
 namespace base {
-
-struct CDBINSTANCE;
 
 constexpr int noItem = -1;
 constexpr int mostListLines = 32000;

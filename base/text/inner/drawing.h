@@ -22,7 +22,4 @@ void paintBorder(const StoredText& text, DRAWCTX* ctx);
 // Or the button of a combo box; also on paper.
 void drawScrollBar(const CurrentText& text, DRAWCTX* ctx);
 
-// A frame one pixel of the screen wide. Answers what lies inside.
-RECT drawEdges(DRAWCTX* ctx, const RECT& pixels, COLORREF topLeft, COLORREF bottomRight);
-
 }

@@ -41,7 +41,8 @@ bool setsContents(Property property);
 // Another number changes no trait.
 void setFieldType(CurrentText& text, FieldType type);
 
-// Whether indents and tab spacing are such as the check of a book accepts.
+// The most that the check of a book accepts of indents and tab spacing.
+constexpr int16_t longestDistance = 32000;
 bool hasSoundDistances(const FieldRecord& field);
 
 // Its life.

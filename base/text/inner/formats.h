@@ -16,12 +16,13 @@ enum class FormatScope : bool { Selection, WholeField };
 Status applyCharFormat(CurrentText& text, const FDESC* font, std::optional<COLORREF> color, FormatScope scope);
 Status changeCharStyle(CurrentText& text, StyleChange change, int value, FormatScope scope);
 
-enum FormatParts : uint8_t { FORMAT_FACE = 1, FORMAT_SIZE = 2, FORMAT_STYLE = 4, FORMAT_ALL = 7 };
+// The value is a logical; of ScriptPosition, 1 lowers and 2 raises.
+void changeStyle(FDESC& font, StyleChange change, int value);
 
-// What the runs of the range have in common; the rest is cleared. True when they differ in one of the parts.
-bool mergeCharFormat(const StoredText& text, int from, int to, FDESC& common, uint8_t parts = FORMAT_ALL);
+// What the runs of the range have in common; the rest is cleared. Answers in what they differ, as RangeFormat::Given.
+uint8_t mergeCharFormat(const StoredText& text, int from, int to, FDESC& common);
 // The same in the field with the focus, where an empty range has the format for typing. Elsewhere nothing.
-bool getCharFormat(const StoredText& text, FDESC& common, int from, int to);
+void getCharFormat(const StoredText& text, FDESC& common, int from, int to);
 // Of its first character. 0 for an empty range in the field with the focus.
 COLORREF rangeColor(const StoredText& text, int from, int count);
 

@@ -16,6 +16,10 @@ namespace base {
 
 constexpr int mostHotwords = 255;
 
+// The values of hotwordStyle, of a hotword and of a book, and their words in rich text.
+enum class HotwordStyle : uint8_t { BookDefault, None, Frame, Color, Underline, Dotted };
+constexpr const char* hotwordStyleWords[] = {"BookDefault", "None", "Frame", "Color", "Lundl", "Dundl"};
+
 struct HotwordListEntry {
     Stored<uint32_t> id;
     Stored<uint16_t> hotword;  // near offset
@@ -24,6 +28,9 @@ static_assert(liesInPlace<HotwordListEntry>(6));
 
 // As TEXTSELSTATE and FocusInfo hold it.
 enum class HotwordState : uint16_t { None = 1, Mixed, One };
+
+inline HotwordRecord& hotwordOf(OP object) { return *static_cast<HotwordRecord*>(object); }
+HotwordStyle styleOf(const HotwordRecord& hotword);
 
 // The near offset of a new one in the layer and its ID table. No run names it yet.
 Result<uint16_t> HotwordCreate(OP layer, ObjectClass hotwordClass, OP owner);

@@ -16,8 +16,8 @@ namespace base {
 struct ENVPACKET;
 struct LINETABLE;
 
-enum Alignments : uint8_t { ALIGN_LEFT, ALIGN_RIGHT, ALIGN_CENTER, ALIGN_JUSTIFIED };
-enum Borders : uint8_t {
+enum TextAlignment : uint8_t { ALIGN_LEFT, ALIGN_RIGHT, ALIGN_CENTER, ALIGN_JUSTIFIED };
+enum FieldBorder : uint8_t {
     BORDER_RECTANGLE,
     BORDER_NONE,
     BORDER_SCROLLING,
@@ -82,7 +82,7 @@ public:
     TextLine defaultLineMetrics() const;
 
     int lineIndent(int line) const;
-    Alignments lineAlignment(int line) const;
+    TextAlignment lineAlignment(int line) const;
     int lineFreeSpace(int line) const;
     int lineAlignOffset(int line) const;
     // Where its first character begins.

@@ -8,8 +8,7 @@
 #include "platform/window.h"
 
 #include <memory>
-
-enum class ScriptMessage : uint16_t;
+#include <optional>
 
 namespace base {
 

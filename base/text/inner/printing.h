@@ -15,6 +15,6 @@ Result<ARG> printEnd(const StoredText& text);
 // FieldInsertItem: 1 the date, 2 the time, 3 the page number.
 Status insertSpecialChar(CurrentText& text, int kind, int position);
 // SetDateText, SetTimeText, SetPageNumberText
-Status setSpecialText(int kind, std::string_view replacement);
+void setSpecialText(int kind, std::string_view replacement);
 
 }

@@ -8,7 +8,7 @@ namespace base {
 
 struct FoundChunk;
 struct ENVPACKET;
-struct RANGEFORMAT;
+struct RangeFormat;
 
 struct TextRange {
     int from = 0, to = 0;
@@ -32,7 +32,7 @@ RunFormat formatForRange(const StoredText& text, TextRange range);
 Status replaceFormatted(StoredText& text, TextRange range, std::string_view bytes, const RunFormat& format);
 // In that format. A hotword doesn't outlive the whole text.
 Status replaceRange(StoredText& text, TextRange range, std::string_view bytes);
-Status setRangeFormat(StoredText& text, TextRange range, const RANGEFORMAT& format);
+Status setRangeFormat(StoredText& text, TextRange range, const RangeFormat& format);
 
 // The kinds are those of base/value/chunks.h.
 int chunkCount(const StoredText& text, uint16_t kind, TextRange range);

@@ -6,8 +6,6 @@
 
 namespace base {
 
-struct XFERSTREAM;
-
 // Hotwords of the spare runs, which are in no text now, are used again where their ids come back.
 Status readRuns(StoredText& text, XFERSTREAM* stream, int position, int count, HotwordIds ids,
                 std::span<const TextRun> spare = {});

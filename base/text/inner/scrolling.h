@@ -12,7 +12,7 @@ bool hasScrollBar(const TextLines& text);
 RECT scrollBarRect(const TextLines& text);
 // Below 0 when there is no room for the thumb.
 int trackLength(const StoredText& text);
-int thumbOffset(const CurrentText& text);
+int thumbTop(const CurrentText& text);
 BarPart scrollBarHitTest(const CurrentText& text, int x, int y);
 
 // False: the point lies elsewhere.

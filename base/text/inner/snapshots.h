@@ -9,8 +9,6 @@
 
 namespace base {
 
-struct XFERSTREAM;
-
 enum class TextStep : uint16_t {
     Typing = 20,
     Paste = 21,

@@ -3,9 +3,9 @@
 // Words are fitted twice: by their widths on this device, and by those at the book's own
 // resolution, which have a margin to spare. That keeps the breaks the same on the screen and on paper.
 
-#include "base/display/paint.h"
 #include "base/text/inner/walker.h"
 
+#include "base/display/paint.h"
 #include "platform/text.h"
 
 namespace base {

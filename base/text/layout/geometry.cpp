@@ -41,13 +41,6 @@ RECT TextLines::withinText(RECT rect) const
 
 int borderUnit() { return storeScreen.onePixelX; }
 
-SIZE dropButtonSizeOf(OP field)
-{
-    constexpr int arrowPixels = 9;
-    const int side = (arrowPixels + (lookOf(field) == ControlLook::Chiselled ? 8 : 10)) * borderUnit();
-    return {side, side};
-}
-
 RECT textRectOf(OP object)
 {
     const FieldRecord& field = fieldOf(object);
@@ -78,6 +71,13 @@ RECT textRectOf(OP object)
     }
     return {bounds.left + insets.left, bounds.top + insets.top, bounds.right - insets.right,
             bounds.bottom - insets.bottom};
+}
+
+SIZE dropButtonSizeOf(OP field)
+{
+    constexpr int arrowPixels = 9;
+    const int side = (arrowPixels + (lookOf(field) == ControlLook::Chiselled ? 8 : 10)) * borderUnit();
+    return {side, side};
 }
 
 int TextLines::lineCount() const { return std::max(int(allLines().size()), 1); }
@@ -115,14 +115,14 @@ int TextLines::lineIndent(int number) const
     return number == 0 || line(number - 1).endsParagraph ? record_->firstIndent : record_->leftIndent;
 }
 
-Alignments TextLines::lineAlignment(int number) const
+TextAlignment TextLines::lineAlignment(int number) const
 {
     const FieldRecord& field = *record_;
     if (field.noWrap || field.alignment > ALIGN_JUSTIFIED)
         return ALIGN_LEFT;
     if (field.alignment == ALIGN_JUSTIFIED && (line(number).endsParagraph || lineTextEnd(number) < line(number).end))
         return ALIGN_LEFT;
-    return Alignments(field.alignment);
+    return TextAlignment(field.alignment);
 }
 
 int TextLines::trailingBlankWidth(int number) const
@@ -146,7 +146,7 @@ int TextLines::lineFreeSpace(int number) const
 
 int TextLines::lineAlignOffset(int line) const
 {
-    const Alignments alignment = lineAlignment(line);
+    const TextAlignment alignment = lineAlignment(line);
     return alignment == ALIGN_RIGHT ? lineFreeSpace(line) : alignment == ALIGN_CENTER ? lineFreeSpace(line) / 2 : 0;
 }
 

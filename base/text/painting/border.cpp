@@ -9,19 +9,6 @@
 
 namespace base {
 
-RECT drawEdges(DRAWCTX* ctx, const RECT& pixels, COLORREF topLeft, COLORREF bottomRight)
-{
-    const auto [left, top, right, bottom] = pixels;
-    const int edge = screenPixel();
-    if (IsRectEmpty(&pixels))
-        return pixels;
-    fillRect(ctx, {left, top, right - edge, top + edge}, topLeft);
-    fillRect(ctx, {left, top, left + edge, bottom - edge}, topLeft);
-    fillRect(ctx, {left, bottom - edge, right, bottom}, bottomRight);
-    fillRect(ctx, {right - edge, top, right, bottom}, bottomRight);
-    return {left + edge, top + edge, right - edge, bottom - edge};
-}
-
 void paintBorder(const StoredText& text, DRAWCTX* ctx)
 {
     const FieldRecord& field = text.field();

@@ -9,9 +9,9 @@
 #include "base/model/book.h"
 #include "base/model/context.h"
 #include "base/model/instance.h"
-#include "base/text/inner/blocks.h"
 #include "base/text/inner/button.h"
 #include "base/text/inner/caret.h"
+#include "base/text/inner/hotwords.h"
 #include "base/text/inner/walker.h"
 #include "platform/font.h"
 #include "platform/window.h"
@@ -20,25 +20,14 @@
 namespace base {
 namespace {
 
-enum class HotwordStyle : uint8_t { None = 1, Frame, Color, Underline, Dotted };
-
-// By the bits of a hotword's style, in the order in which they count.
-constexpr std::pair<uint8_t, HotwordStyle> styleBits[] = {{4, HotwordStyle::Frame},
-                                                          {2, HotwordStyle::Color},
-                                                          {1, HotwordStyle::None},
-                                                          {8, HotwordStyle::Underline},
-                                                          {16, HotwordStyle::Dotted}};
-
 constexpr int underlineDepth = 15;
 
 HotwordStyle shownStyleOf(const HotwordRecord* hotword)
 {
     if (!hotword || !storeContext.instance || !storeContext.instance->view->hotwordsShown)
         return HotwordStyle::None;
-    for (const auto& [bit, style] : styleBits)
-        if (hotword->style & bit)
-            return style;
-    return HotwordStyle(bookOf(storeContext.book).hotwordStyle);
+    const HotwordStyle own = styleOf(*hotword);
+    return own == HotwordStyle::BookDefault ? HotwordStyle(bookOf(storeContext.book).hotwordStyle) : own;
 }
 
 uint16_t hotwordOfChar(const StoredText& text, int position)
@@ -219,20 +208,6 @@ private:
 
 }
 
-COLORREF wwComplementColor(COLORREF color)
-{
-    // Pure colours and those between two of them keep their strength.
-    COLORREF strength = 0, absent = 0;
-    bool sameStrength = true;
-    for (int shift = 0; shift < 24; shift += 8) {
-        const COLORREF part = color >> shift & 0xFF;
-        sameStrength &= !part || !strength || part == strength;
-        strength = part ? part : strength;
-        absent |= COLORREF(!part) << shift;
-    }
-    return strength && absent && sameStrength ? absent * strength : ~color & 0xFFFFFF;
-}
-
 TextColors textColor(const StoredText& text, Highlighted highlighted)
 {
     const FieldRecord& field = text.field();
@@ -248,17 +223,31 @@ TextColors textColor(const StoredText& text, Highlighted highlighted)
     return colors;
 }
 
+COLORREF wwComplementColor(COLORREF color)
+{
+    // Pure colours and those between two of them keep their strength.
+    COLORREF strength = 0, absent = 0;
+    bool sameStrength = true;
+    for (int shift = 0; shift < 24; shift += 8) {
+        const COLORREF part = color >> shift & 0xFF;
+        sameStrength &= !part || !strength || part == strength;
+        strength = part ? part : strength;
+        absent |= COLORREF(!part) << shift;
+    }
+    return strength && absent && sameStrength ? absent * strength : ~color & 0xFFFFFF;
+}
+
+Status drawLine(const CurrentText& text, DRAWCTX* ctx, int line, int top)
+{
+    return LinePainter(text, ctx, line, top).paint();
+}
+
 RECT lineHighlightRect(const TextLines& text, int top, int height)
 {
     const RECT area = text.textRect();
     const int unit = borderUnit();
     return pixelsBetween(text.field().dropDown ? RECT{area.left + unit, area.top + unit, area.right, area.bottom}
                                                : RECT{area.left, top, area.right + unit, top + height});
-}
-
-Status drawLine(const CurrentText& text, DRAWCTX* ctx, int line, int top)
-{
-    return LinePainter(text, ctx, line, top).paint();
 }
 
 }

@@ -17,7 +17,6 @@
 #include "base/tables/objectclass.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/linetable.h"
-#include "base/text/inner/scrolling.h"
 #include "util/units.h"
 
 namespace base {

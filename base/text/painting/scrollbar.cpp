@@ -5,7 +5,6 @@
 
 #include "base/display/geometry.h"
 #include "base/display/paint.h"
-#include "base/display/pens.h"
 #include "base/store/screen.h"
 #include "base/text/inner/button.h"
 #include "base/text/inner/scrolling.h"
@@ -72,8 +71,7 @@ private:
         const int arrow = std::min(FmPYTtoCYT(storeScreen.scrollArrowHeight), (bar_.bottom - bar_.top + unit_) / 2);
         const RECT up = rows(bar_.top, bar_.top + arrow), down = rows(bar_.bottom - arrow, bar_.bottom);
         const bool hasThumb = trackLength(text_) > 2 * borderUnit() && !text_.field().disabled;
-        const int thumbTop = text_.field().bounds->top + storeScreen.scrollArrowHeight - borderUnit();
-        const RECT thumb = hasThumb ? thumbAt(thumbTop + thumbOffset(text_), down.top) : RECT{};
+        const RECT thumb = hasThumb ? thumbAt(thumbTop(text_), down.top) : RECT{};
 
         drawTrack(rows(up.bottom, down.top));
         const int middle = (bar_.top + bar_.bottom) / 2;

@@ -40,11 +40,10 @@ Status insertSpecialChar(CurrentText& text, int kind, int position)
     return showCaretAt(text, range.from + 1);
 }
 
-Status setSpecialText(int kind, std::string_view replacement)
+void setSpecialText(int kind, std::string_view replacement)
 {
     assert(isKind(kind));
     replacements[size_t(kind - 1)] = replacement;
-    return Status::Ok;
 }
 
 std::string_view specialText(const StoredText& text, int kind)

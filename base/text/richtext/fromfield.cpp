@@ -4,13 +4,13 @@
 
 #include "base/model/classes.h"
 #include "base/model/userproperties.h"
+#include "base/text/inner/hotwords.h"
 #include "base/text/inner/lines.h"
 #include "base/value/value.h"
 #include "pcode/property.h"
 #include "platform/text.h"
 
 #include <algorithm>
-#include <bit>
 
 namespace base {
 namespace {
@@ -20,9 +20,6 @@ constexpr int scriptOffset = 6, hiddenHalfPoints = 20;
 constexpr int fillColorIndex = 0, textColorIndex = 1;
 constexpr uint32_t wholeLook = RtfCharacter::Bold | RtfCharacter::Italic | RtfCharacter::Strike | RtfCharacter::Font
     | RtfCharacter::Size | RtfCharacter::Underline;
-
-// By the bits of a hotword's style, from the lowest, which counts first.
-constexpr const char* styleWords[] = {"None", "Color", "Frame", "Lundl", "Dundl"};
 
 void addEscaped(std::string& items, std::string_view text)
 {
@@ -51,8 +48,7 @@ Result<std::string> propertyText(ENVPACKET* packet, HotwordRecord& hotword)
     char name[longestHotwordName + 1] = "";
     (void)getProperty(&hotword, Property::Name, name, sizeof name);
     addItem(items, "Name", name);
-    addItem(items, "HotwordStyle",
-            hotword.style ? styleWords[std::countr_zero(unsigned{hotword.style})] : "BookDefault");
+    addItem(items, "HotwordStyle", hotwordStyleWords[size_t(styleOf(hotword))]);
     const auto addProperty = [](STATUS*, const char* key, const char* value, uint32_t length, void* to) {
         addItem(*static_cast<std::string*>(to), key, {value, length});
         return 1;

@@ -6,9 +6,8 @@
 #include "base/display/view.h"
 #include "base/model/instance.h"
 #include "base/model/undo.h"
-#include "base/text/inner/blocks.h"
+#include "base/text/inner/field.h"
 #include "base/text/inner/hotwords.h"
-#include "base/text/inner/lines.h"
 #include "base/text/inner/richdocument.h"
 #include "base/text/inner/snapshots.h"
 #include "common/guards.h"
@@ -111,8 +110,7 @@ Result<int> insertDocument(StoredText& text, const RichDocument& document, const
 
 void takeParagraphFormat(StoredText& text, const RtfParagraph& paragraph)
 {
-    // The check of a book allows no more.
-    const auto distance = [](int twips) { return int16_t(std::clamp(twips, 0, 32000)); };
+    const auto distance = [](int twips) { return int16_t(std::clamp<int>(twips, 0, longestDistance)); };
     PARAGRAPHFORMAT format = getParaFormat(text);
     format.alignment = uint8_t(std::max(paragraph.alignment - RtfParagraph::Left, 0));
     format.spacing =

@@ -60,9 +60,16 @@ bool wwAutoRepeatDue()
     return true;
 }
 
+// From the top of the track.
+int thumbOffset(const CurrentText& text)
+{
+    const int last = text.lastTopLine();
+    return last > 0 ? std::min(text.topLine(), last) * std::max(trackLength(text), 0) / last : 0;
+}
+
 int clampThumb(const StoredText& text, int offset) { return std::max(0, std::min(offset, trackLength(text))); }
 
-void thumbDrop(CurrentText& text, int pressY, int y)
+void dropThumb(CurrentText& text, int pressY, int y)
 {
     if (const int track = trackLength(text); track > 0)
         text.setTopLine(clampThumb(text, thumbOffset(text) + y - pressY) * text.lastTopLine() / track);
@@ -89,11 +96,7 @@ int trackLength(const StoredText& text)
     return barHeight(text) + 2 * borderUnit() - 2 * arrowHeight() - thumbHeight();
 }
 
-int thumbOffset(const CurrentText& text)
-{
-    const int last = text.lastTopLine();
-    return last > 0 ? std::min(text.topLine(), last) * std::max(trackLength(text), 0) / last : 0;
-}
+int thumbTop(const CurrentText& text) { return trackTop(text) + thumbOffset(text); }
 
 BarPart scrollBarHitTest(const CurrentText& text, int x, int y)
 {
@@ -108,7 +111,7 @@ BarPart scrollBarHitTest(const CurrentText& text, int x, int y)
         return above ? BarPart::UpArrow : BarPart::DownArrow;
     if (barHeight(text) <= 2 * arrowHeight() + thumbHeight())
         return above ? BarPart::PageUp : BarPart::PageDown;
-    const int thumb = trackTop(text) + thumbOffset(text);
+    const int thumb = thumbTop(text);
     return y < thumb ? BarPart::PageUp : y < thumb + thumbHeight() ? BarPart::Thumb : BarPart::PageDown;
 }
 
@@ -117,7 +120,7 @@ bool scrollBarPress(CurrentText& text, int x, int y)
     const BarPart part = scrollBarHitTest(text, x, y);
     if (part == BarPart::None)
         return false;
-    gesture = {{part, trackTop(text) + thumbOffset(text)}, &text.field(), {x, y}, {x, y}};
+    gesture = {{part, thumbTop(text)}, &text.field(), {x, y}, {x, y}};
     if (text.isFocusField())
         text.selection().scrollBarHeld = true;
     stepBy(text, part);
@@ -145,7 +148,7 @@ void scrollBarRepeat(CurrentText& text)
 void scrollBarRelease(CurrentText& text, int y)
 {
     if (heldPart(text) == BarPart::Thumb && y != gesture.pressPoint.y)
-        thumbDrop(text, gesture.pressPoint.y, y);
+        dropThumb(text, gesture.pressPoint.y, y);
     forgetBarGesture();
     if (text.isFocusField())
         text.selection().scrollBarHeld = false;

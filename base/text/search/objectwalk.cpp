@@ -5,7 +5,6 @@
 #include "base/model/classes.h"
 #include "base/model/context.h"
 #include "base/model/controls.h"
-#include "base/model/handlers.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 #include "base/text/inner/button.h"

@@ -42,6 +42,23 @@ void TextLines::clearSelectedLines(std::span<const uint32_t> lines)
         setLineSelected(LOWORD(line), false);
 }
 
+int TextLines::firstSelectedLine() const
+{
+    for (int number = 0; number < lineCount(); number++)
+        if (line(number).selected)
+            return number;
+    return -1;
+}
+
+int TextLines::findLineByChar(uint8_t character, int from) const
+{
+    for (int step = 1; step < lineCount(); step++)
+        if (const int number = (from + step) % lineCount();
+            CharUpper(char(textCharAt(line(number).first))) == CharUpper(char(character)))
+            return number;
+    return from;
+}
+
 Status keepChosenLines(TextLines& text, const std::function<Status()>& change)
 {
     const std::vector<size_t> chosen = text.chosenLines();
@@ -114,23 +131,6 @@ Result<VALUE> selectedLinesToStack(const TextLines& text, ENVPACKET* packet)
         if (text.line(line).selected)
             numbers.push_back(line + 1);
     return listOfNumbers(packet, numbers);
-}
-
-int TextLines::firstSelectedLine() const
-{
-    for (int number = 0; number < lineCount(); number++)
-        if (line(number).selected)
-            return number;
-    return -1;
-}
-
-int TextLines::findLineByChar(uint8_t character, int from) const
-{
-    for (int step = 1; step < lineCount(); step++)
-        if (const int number = (from + step) % lineCount();
-            CharUpper(char(textCharAt(line(number).first))) == CharUpper(char(character)))
-            return number;
-    return from;
 }
 
 }

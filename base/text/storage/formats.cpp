@@ -3,8 +3,9 @@
 #include "base/text/inner/formats.h"
 
 #include "base/text/inner/blocks.h"
-#include "base/text/inner/caret.h"
+#include "base/text/inner/editing.h"
 #include "base/text/inner/snapshots.h"
+#include "base/text/selection.h"
 #include "common/guards.h"
 #include "platform/text.h"
 
@@ -14,35 +15,6 @@ namespace {
 using FontChange = std::function<void(FDESC&)>;
 
 FontId resolved(const StoredText& text, FontId font) { return font > defaultFont ? font : text.field().font.get(); }
-
-void changeStyle(FDESC& font, StyleChange change, int value)
-{
-    const auto set = [&](uint8_t mask, int bits) { font.style = uint8_t((font.style & ~mask) | (bits & mask)); };
-    const int all = value & 1 ? 0xFF : 0;
-    switch (change) {
-    case StyleChange::Bold:
-        return set(FDESC::Bold, all);
-    case StyleChange::Italic:
-        return set(FDESC::Italic, all);
-    case StyleChange::Strikeout:
-        return set(FDESC::Strikeout, all);
-    case StyleChange::Underline:
-        return set(FDESC::Underline, all);
-    case StyleChange::ScriptPosition:
-        return set(FDESC::ScriptPosition, (value & 3) * FDESC::Subscript);
-    case StyleChange::Superscript:
-        return set(FDESC::ScriptPosition, value ? FDESC::Superscript : 0);
-    case StyleChange::Subscript:
-        return set(FDESC::ScriptPosition, value ? FDESC::Subscript : 0);
-    case StyleChange::NormalScript:
-        return set(FDESC::ScriptPosition, 0);
-    }
-}
-
-std::pair<int, int> selectionRange(const StoredText& text)
-{
-    return std::minmax<int>({text.selection().anchor, text.selection().caret});
-}
 
 Status formatField(CurrentText& text, const FDESC* font, std::optional<COLORREF> color)
 {
@@ -144,42 +116,66 @@ Status changeCharStyle(CurrentText& text, StyleChange change, int value, FormatS
     return afterFormatting(text, changeRangeFonts(text, from, to, [&](FDESC& font) { font = restyled(font); }));
 }
 
-bool mergeCharFormat(const StoredText& text, int from, int to, FDESC& common, uint8_t parts)
+void changeStyle(FDESC& font, StyleChange change, int value)
+{
+    const auto set = [&](uint8_t mask, int bits) { font.style = uint8_t((font.style & ~mask) | (bits & mask)); };
+    const int all = value & 1 ? 0xFF : 0;
+    switch (change) {
+    case StyleChange::Bold:
+        return set(FDESC::Bold, all);
+    case StyleChange::Italic:
+        return set(FDESC::Italic, all);
+    case StyleChange::Strikeout:
+        return set(FDESC::Strikeout, all);
+    case StyleChange::Underline:
+        return set(FDESC::Underline, all);
+    case StyleChange::ScriptPosition:
+        return set(FDESC::ScriptPosition, (value & 3) * FDESC::Subscript);
+    case StyleChange::Superscript:
+        return set(FDESC::ScriptPosition, value ? FDESC::Superscript : 0);
+    case StyleChange::Subscript:
+        return set(FDESC::ScriptPosition, value ? FDESC::Subscript : 0);
+    case StyleChange::NormalScript:
+        return set(FDESC::ScriptPosition, 0);
+    }
+}
+
+uint8_t mergeCharFormat(const StoredText& text, int from, int to, FDESC& common)
 {
     const int first = text.findRun(from).run(), last = text.findRun(to).before;
     const FDESC model = common = text.getFontDesc(text.runFormat(first).font);
-    int differing = 0;
+    uint8_t differing = 0;
     for (int run = first + 1; run <= last; run++) {
         const FDESC font = text.getFontDesc(text.runFormat(run).font);
-        const auto compare = [&](auto FDESC::*member, int part) {
+        const auto compare = [&](auto FDESC::*member, uint8_t part) {
             if (font.*member != model.*member) {
                 common.*member = 0;
                 differing |= part;
             }
         };
-        compare(&FDESC::size, FORMAT_SIZE);
+        compare(&FDESC::size, RangeFormat::Size);
         compare(&FDESC::pitchAndFamily, 0);
         compare(&FDESC::charset, 0);
         if (lstrcmpi(font.face(), model.face()) != 0) {
             common.setFace("");
-            differing |= FORMAT_FACE;
+            differing |= RangeFormat::Face;
         }
         const int styles = font.style ^ model.style;
         const int cleared = (styles & FDESC::Emphasis) | (styles & FDESC::ScriptPosition ? FDESC::ScriptPosition : 0);
         common.style &= uint8_t(~cleared);
-        differing |= cleared ? FORMAT_STYLE : 0;
+        differing |= cleared ? RangeFormat::Style : 0;
     }
-    return differing & parts;
+    return differing;
 }
 
-bool getCharFormat(const StoredText& text, FDESC& common, int from, int to)
+void getCharFormat(const StoredText& text, FDESC& common, int from, int to)
 {
     if (!text.isFocusField())
-        return false;
-    if (from != to)
-        return mergeCharFormat(text, std::min(from, to), std::max(from, to), common);
-    common = typingFont(text);
-    return false;
+        return;
+    if (from == to)
+        common = typingFont(text);
+    else
+        mergeCharFormat(text, from, to, common);
 }
 
 COLORREF rangeColor(const StoredText& text, int from, int count)

@@ -23,7 +23,7 @@ HotwordRecord withoutParts(HotwordRecord hotword)
 }
 
 // It has none of its parts yet, and nobody lists it.
-Result<HotwordRecord*> makeHotword(const StoredText& text, const HotwordRecord& model)
+Result<HotwordRecord*> newHotword(const StoredText& text, const HotwordRecord& model)
 {
     const ObjectClass kind =
         classOf(&text.field()) == ObjectClass::RecordField ? ObjectClass::RecordHotword : ObjectClass::Hotword;
@@ -73,7 +73,7 @@ Result<uint16_t> readHotword(const StoredText& text, XFERSTREAM* stream, Hotword
         return Status::EndOfStream;
 
     const HotwordRecord* const present = ids == HotwordIds::Kept ? findHotword(text, spare, model.id) : nullptr;
-    TRY_SET(HotwordRecord* const hotword, makeHotword(text, model));
+    TRY_SET(HotwordRecord* const hotword, newHotword(text, model));
     AtExit undo([&] {
         (void)CdbRemoveFromWidgetLists(hotword);
         freeHotword(hotword);

@@ -30,29 +30,29 @@ uint32_t rangeOf(const ChunkRecord& chunk) { return uint32_t{chunk.length} << 16
 
 std::optional<FDESC> fontOf(const ChunkRecord& chunk, Property property, uint8_t wanted)
 {
-    RANGEFORMAT format{.given = wanted};
+    RangeFormat format{.given = wanted};
     return fieldOf(chunk).get(property, rangeOf(chunk), &format) ? std::optional(format.font) : std::nullopt;
 }
 
-bool setFont(const ChunkRecord& chunk, Property property, const RANGEFORMAT& format)
+bool setFont(const ChunkRecord& chunk, Property property, const RangeFormat& format)
 {
     return fieldOf(chunk).set(property, rangeOf(chunk), &format);
 }
 
 VALUE ChunkFontFaceGet(uint16_t, ChunkRecord chunk)
 {
-    const auto font = fontOf(chunk, Property::RangeFontFace, RANGEFORMAT::Face);
+    const auto font = fontOf(chunk, Property::RangeFontFace, RangeFormat::Face);
     return font ? textValue(font->face()) : emptyValue;
 }
 
 uint16_t ChunkFontSizeGet(uint16_t, ChunkRecord chunk)
 {
-    return pointsOf(fontOf(chunk, Property::RangeFontSize, RANGEFORMAT::Size).value_or(FDESC()));
+    return pointsOf(fontOf(chunk, Property::RangeFontSize, RangeFormat::Size).value_or(FDESC()));
 }
 
 VALUE ChunkFontStyleGet(uint16_t, ChunkRecord chunk)
 {
-    const auto font = fontOf(chunk, Property::RangeFontStyle, RANGEFORMAT::Style);
+    const auto font = fontOf(chunk, Property::RangeFontStyle, RangeFormat::Style);
     return font ? listOfFontStyle(font->style) : emptyValue;
 }
 
@@ -63,7 +63,7 @@ uint32_t ChunkRangeNumberGet(uint16_t, ChunkRecord chunk)
 
 void ChunkFontFaceSet(uint16_t, const char* face, ChunkRecord chunk)
 {
-    RANGEFORMAT format{.given = RANGEFORMAT::Face};
+    RangeFormat format{.given = RangeFormat::Face};
     format.font.setFace(face ? face : "");
     if (isShortEnough(face, longestFace)
         && succeeded(ask(wwFontFaceLookup, &format.font, face ? face : "", state.mainFrame).status()))
@@ -76,12 +76,12 @@ void ChunkFontSizeSet(uint16_t, uint16_t points, ChunkRecord chunk)
     if (points < 1 || points > mostPoints)
         raiseError(SeverityValue, ScriptError::ValueOutOfRange, integerValue(points));
     else
-        setFont(chunk, Property::RangeFontSize, {RANGEFORMAT::Size, {.size = fontSizeOfPoints(points)}});
+        setFont(chunk, Property::RangeFontSize, {RangeFormat::Size, {.size = fontSizeOfPoints(points)}});
 }
 
 void ChunkFontStyleSet(uint16_t, VALUE list, ChunkRecord chunk)
 {
-    RANGEFORMAT format{.given = RANGEFORMAT::Style};
+    RangeFormat format{.given = RangeFormat::Style};
     if (fontStyleFromList(&format.font.style, list) && !setFont(chunk, Property::RangeFontStyle, format))
         blameFontStyle(list);
 }

@@ -474,7 +474,7 @@ TEST_CASE("a full text takes a replacement of the same length, in its format")
     CHECK(setProperty(book.instance, *book.field, Property::TextRange, MAKELONG(5, 1), "xy").status()
           == Status::TextTooLong);
     book.set(*book.field, Property::TextRange, MAKELONG(5, 1), "x");
-    RANGEFORMAT format{RANGEFORMAT::Size};
+    RangeFormat format{RangeFormat::Size};
     book.get(*book.field, Property::RangeFontSize, MAKELONG(5, 1), &format);
     CHECK(format.font.size == -300);
     CHECK(book.text().substr(4, 3) == "axa");

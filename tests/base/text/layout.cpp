@@ -46,7 +46,7 @@ TEST_CASE("alignment and tabs put characters in their places")
 {
     const struct {
         const char* text;
-        Alignments alignment;
+        TextAlignment alignment;
         int tabType, position, x;
     } cases[] = {
         {"ab  \r\nc", ALIGN_RIGHT, 0, 2, 1245},

@@ -5,6 +5,7 @@
 #include "base/model/transfer.h"
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/snapshots.h"
+#include "base/text/selection.h"
 #include "common/guards.h"
 #include "tests/base/walker.h"
 
@@ -105,10 +106,9 @@ TEST_CASE("a range tells what its runs have in common, and formatted back it nee
     REQUIRE(changeCharStyle(text, StyleChange::Italic, 1, FormatScope::Selection) == Status::Ok);
 
     FDESC common;
-    CHECK(mergeCharFormat(text, 2, 6, common));
+    CHECK(mergeCharFormat(text, 2, 6, common) == (RangeFormat::Size | RangeFormat::Style));
     CHECK((common.face() == "Courier New" && common.size == 0 && common.style == FDESC::Italic));
-    CHECK_FALSE(mergeCharFormat(text, 2, 6, common, FORMAT_FACE));
-    CHECK_FALSE(mergeCharFormat(text, 4, 6, common));
+    CHECK(mergeCharFormat(text, 4, 6, common) == 0);
     book.format(0, 13, FieldBook::typewriter(13), text.field().stroke());
     CHECK_FALSE(text.hasRuns());
 }
