@@ -3,6 +3,7 @@
 
 #include "platform/font.h"
 
+#include <string>
 #include <vector>
 
 namespace platform {
@@ -12,6 +13,8 @@ namespace platform {
 // A whole font file with the outlines that this face is drawn with in this style. Empty for an unknown face,
 // and for one that is neither TrueType nor OpenType.
 std::vector<std::byte> GetFontData(const LOGFONT& font);
+// The families of all faces in a font file, in each language that names them.
+std::vector<std::string> GetFontFamilies(const char* fontFile);
 
 #pragma GCC visibility pop
 

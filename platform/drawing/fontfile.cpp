@@ -4,14 +4,19 @@
 #include "platform/fontfile.h"
 
 #include "platform/inner/font.h"
+#include "platform/inner/path.h"
+#include "platform/inner/wide.h"
 
 #include <QDataStream>
 #include <QFont>
 #include <QIODevice>
 #include <QtEndian>
 
+#include <fontconfig/fontconfig.h>
+
 #include <bit>
 #include <cstring>
+#include <memory>
 #include <span>
 
 namespace platform {
@@ -75,6 +80,21 @@ std::vector<std::byte> GetFontData(const LOGFONT& font)
     const QByteArray file = hasOutlines ? fileOf(tables) : QByteArray();
     const auto bytes = std::as_bytes(std::span(file.constData(), size_t(file.size())));
     return {bytes.begin(), bytes.end()};
+}
+
+std::vector<std::string> GetFontFamilies(const char* fontFile)
+{
+    const std::string native = NativePath(fontFile);
+    const std::unique_ptr<FcFontSet, decltype(&FcFontSetDestroy)> faces(FcFontSetCreate(), FcFontSetDestroy);
+    int count = 0;
+    FcFreeTypeQueryAll(reinterpret_cast<const FcChar8*>(native.c_str()), unsigned(-1), nullptr, &count, faces.get());
+    std::vector<std::string> families;
+    for (const FcPattern* const face : std::span(faces->fonts, size_t(faces->nfont))) {
+        FcChar8* name = nullptr;
+        for (int n = 0; FcPatternGetString(face, FC_FAMILY, n, &name) == FcResultMatch; n++)
+            families.push_back(Bytes(QString::fromUtf8(reinterpret_cast<const char*>(name)).toStdU16String()));
+    }
+    return families;
 }
 
 }

@@ -13,6 +13,7 @@
 #include "common/guards.h"
 #include "platform/file.h"
 #include "platform/font.h"
+#include "platform/fontfile.h"
 #include "platform/memory.h"
 #include "platform/settings.h"
 #include "platform/text.h"
@@ -40,6 +41,7 @@ struct FontName {
 struct FontResource {
     FontName name;
     bool isPrivate = false, installOnOpen = false, scrambled = false;
+    bool isOfStranger = false;
     std::span<const std::byte> font;
 };
 
@@ -128,6 +130,17 @@ Result<bool> machineHas(const FontName& name)
     return found;
 }
 
+// Whatever the resource claims: a face that the machine answers to would be drawn with these letters everywhere.
+bool standsInForOthers(const std::string& fontFile)
+{
+    const HDC screen = GetDC(0);
+    const AtExit release([&] { ReleaseDC(0, screen); });
+    const auto isThere = [](const ENUMLOGFONT*, const TEXTMETRIC*, uint32_t, LPARAM) { return 0; };
+    return std::ranges::any_of(GetFontFamilies(fontFile.c_str()), [&](const std::string& face) {
+        return EnumFontFamilies(screen, face.c_str(), isThere, 0) == 0;
+    });
+}
+
 // Without an extension.
 Result<std::string> chooseFileName(const FontResource& resource)
 {
@@ -179,8 +192,11 @@ Status WriteFontFiles(BookFont& font, const FontResource& resource)
         dropEmptyPrivateFolder();
     });
     DeleteFile(resourceFile);
-    if (!writeFont(fontFile, resource)
-        || !CreateScalableFontResource(resource.isPrivate, resourceFile.c_str(), fontFile.c_str(), nullptr))
+    if (!writeFont(fontFile, resource))
+        return Status::DiskFull;
+    if (resource.isOfStranger && standsInForOthers(fontFile))
+        return Status::Ok;
+    if (!CreateScalableFontResource(resource.isPrivate, resourceFile.c_str(), fontFile.c_str(), nullptr))
         return Status::DiskFull;
     if (!AddFontResource(resourceFile.c_str()))
         return Status::BadResource;
@@ -218,18 +234,12 @@ public:
     bool any = false, forThisProcess = false;
 };
 
-// What a stranger's book brings goes with it, whatever the book says.
-bool isFromStranger(const RESREF& font)
-{
-    const auto isItsBook = [&](const BookEntry* book) { return book->number == font.book; };
-    const auto book = std::ranges::find_if(loadedBooks(), isItsBook);
-    return !bookTrust.allowsLibraries() || (book != loadedBooks().end() && (*book)->isRemote);
-}
-
 Status install(const RESREF& user, std::span<const std::byte> data, FontRequest request, FontChanges& changes)
 {
     TRY_SET(FontResource resource, readResource(data));
-    resource.isPrivate = resource.isPrivate || isFromStranger(user);
+    // What a stranger's book brings goes with it, whatever the book says.
+    resource.isOfStranger = !isTrusted(BookFindByNumber(user.book));
+    resource.isPrivate |= resource.isOfStranger;
     if (request == FontRequest::InstallAll && !resource.installOnOpen)
         return Status::Ok;
 

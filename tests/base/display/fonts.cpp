@@ -3,6 +3,7 @@
 #include "base/display/fontcache.h"
 
 #include "base/display/embeddedfonts.h"
+#include "base/store/trust.h"
 #include "common/guards.h"
 #include "platform/font.h"
 #include "platform/settings.h"
@@ -36,14 +37,16 @@ struct CachedFont {
     uint16_t index = 0;
 };
 
+enum class Inside : bool { NewName, NameOfOther };
+
 // A font that no machine has: one of fixed pitch under another name.
-std::vector<std::byte> fontResource(uint16_t kind, bool installOnOpen = true)
+std::vector<std::byte> fontResource(uint16_t kind, bool installOnOpen = true, Inside inside = Inside::NewName)
 {
     std::ifstream file("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf", std::ios::binary);
     std::string font(std::istreambuf_iterator<char>(file), {});
     const char renamed = kind == FontResourceHead::privateKind ? 'X' : 'Y';
     for (const std::string_view name : {std::string_view("Liberation"), std::string_view("L\0i\0b\0e\0r\0a\0t", 13)})
-        for (size_t at = 0; (at = font.find(name, at)) != font.npos;)
+        for (size_t at = 0; inside == Inside::NewName && (at = font.find(name, at)) != font.npos;)
             font[at] = renamed;
     for (char& byte : font)
         byte ^= 0x3C;
@@ -204,6 +207,20 @@ TEST_CASE("a private font is there from the first book that has it to the last")
     must(RemoveBookFonts(2));
     CHECK(!isInstalled("Xiberation Mono"));
     CHECK(fontFilesInHome() == filesBefore);
+}
+
+TEST_CASE("a stranger's font takes no name that the machine answers to, whatever its resource says")
+{
+    const TestStore store;
+    const Replaced trust(
+        bookTrust.allowsLibraries, +[] { return false; });
+    const int filesBefore = fontFilesInHome();
+    CHECK(install(1, fontResource(FontResourceHead::privateKind, true, Inside::NameOfOther)) == Status::Ok);
+    CHECK(fontFilesInHome() == filesBefore);
+    CHECK(install(1, fontResource(0)) == Status::Ok);
+    CHECK(isInstalled("Yiberation Mono"));
+    must(RemoveBookFonts(1));
+    CHECK(!isInstalled("Yiberation Mono"));
 }
 
 TEST_CASE("a public font stays among the user's fonts")
