@@ -274,7 +274,7 @@ void PageHistoryForgetPage(uint32_t position)
         [&, book = mainBookPath()](const Entry& entry) { return entry.position == position && entry.isOf(book); });
 }
 
-void pageHistoryFollow(PageListChange change, uint32_t parameter)
+void followPageListInHistory(PageListChange change, uint32_t parameter)
 {
     const std::string book = mainBookPath();
     for (Entry& entry : entries)

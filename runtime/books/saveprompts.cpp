@@ -8,6 +8,7 @@
 
 #include "runtime/books/saving.h"
 
+#include "base/model/book.h"
 #include "base/objfile/objfile.h"
 #include "pcode/property.h"
 #include "platform/file.h"
@@ -32,8 +33,6 @@ namespace runtime {
 namespace {
 
 constexpr size_t longestName = 40;
-
-enum class SaveOnClose : uint16_t { System, Yes, No, Ask };
 
 // Nothing: it is up to the user.
 std::optional<SaveAnswer> answerOf(VALUE book)

@@ -65,7 +65,7 @@ bool ZaCdbQueryMultiSave(MultiSave which);
 bool CheckTextPassword(std::string_view scrambled, const char* bookName);
 // The pages of the main viewer's book have changed.
 void PageHistoryForgetPage(uint32_t position);
-void pageHistoryFollow(PageListChange change, uint32_t parameter);
+void followPageListInHistory(PageListChange change, uint32_t parameter);
 
 // The store has changed a book's bound system books. Whether it may go on.
 bool boundSystemBooksChanged(uint32_t flags);

@@ -72,7 +72,7 @@ void pageListChanged(VIEWER& viewer, PageListChange change, uint32_t where)
         return;
     if (change == PageListChange::Deleted)
         SendMessage(state.mainFrame, ShellForgetPage, 1, where);
-    pageHistoryFollow(change, where);
+    followPageListInHistory(change, where);
 }
 
 void selectionChanged(VIEWER& viewer, const SelectionInfo& selection, const OBJATTRS* detail)
