@@ -129,7 +129,16 @@ uint32_t enter(Addr32 target, const VALUE* arguments, uint16_t count, bool wants
     *--sp = ownCode.addressOf(end);
     auto* const frame = static_cast<uint8_t*>(PtrOf(environment.framePointer));
     *++topCall = {end, &ownCode, frame, wantsValue};
-    return run(place, sp, frame);
+    try {
+        return run(place, sp, frame);
+    } catch (const std::bad_alloc&) {
+        // Nobody knows how far the script has come, so it ends, whatever it does with errors.
+        raiseError(SeverityNumber, ScriptError::NoMemory);
+        ReportScriptError();
+        CDBsetPLErr(&environment, SeverityAbort, ScriptError::None);
+        AbortToCurrentRecord();
+    }
+    return emptyValue.word;
 }
 
 // A routine that runs scripts may make other values before it looks at the result. Until

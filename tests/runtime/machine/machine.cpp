@@ -185,6 +185,26 @@ TEST_CASE("an error in a script that native code calls ends everything up to the
     }
 }
 
+TEST_CASE("a script without memory ends, whatever it does with errors, and the next one runs")
+{
+    for (const bool suspend : {true, false}) {
+        CAPTURE(suspend);
+        TestMachine machine;
+        environment.suspend = suspend;
+        machine.linkLibrary();
+        machine.onProbe = [](int) { throw std::bad_alloc(); };
+        REQUIRE(machine.script(machine.book,
+                               "to handle failing; get probe(1); get note(2); end\n"
+                               "to handle next; get note(3); end")
+                == "");
+        machine.send("failing");
+        CHECK(environment.sysErrorNumber == uint16_t(ScriptError::NoMemory));
+        ResetScriptError();
+        machine.send("next");
+        CHECK(machine.noted == Texts{"1", "3"});
+    }
+}
+
 TEST_CASE("the user's break ends every loop without a word, whatever sysSuspend says")
 {
     // Some of them are one instruction that jumps to itself.
