@@ -210,6 +210,17 @@ void paint(HWND window, Note& note)
     EndPaint(window, &painting);
 }
 
+// Not only from the note: he means the close box, a menu or another program. While a note shows these don't get his clicks.
+bool wantsAway(uint32_t message, WPARAM key)
+{
+    if (message == WM_KEYDOWN || message == WM_SYSKEYDOWN)
+        return message == WM_SYSKEYDOWN || key == VK_ESCAPE;
+    POINT at;
+    GetCursorPos(&at);
+    const HWND window = WindowFromPoint(at);
+    return !window || SendMessage(window, WM_NCHITTEST, 0, MAKELONG(at.x, at.y)) != HTCLIENT;
+}
+
 }
 
 int PopText(const char* title, const char* text, const char* position)
@@ -257,12 +268,15 @@ LRESULT PopTextProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
             SetCursor(LoadCursor(0, IDC_ARROW));
         }
         return 0;
-    case WM_CANCELMODE:
     case WM_KEYDOWN:
     case WM_SYSKEYDOWN:
     case WM_LBUTTONDOWN:
     case WM_RBUTTONDOWN:
     case WM_MBUTTONDOWN:
+        if (wantsAway(message, wParam))
+            CountClosedWindow();
+        [[fallthrough]];
+    case WM_CANCELMODE:
         ReleaseCapture();
         DestroyWindow(window);
         return 0;
