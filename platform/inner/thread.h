@@ -52,6 +52,7 @@ struct Filter {
     uint32_t first, last;
 
     bool wants(uint32_t message) const { return (first == 0 && last == 0) || (message >= first && message <= last); }
+    bool isForAll() const { return window == 0 && first == 0 && last == 0; }
     bool wants(HWND target, uint32_t message) const
     {
         return wants(message) && (window == 0 || window == target || IsChild(window, target));

@@ -251,7 +251,9 @@ bool retrieve(Queue& queue, MSG* message, const Filter& filter, bool remove)
     queue.looked = queue.arrivals;
     if (!queue.timers.empty())
         queue.lookedAt = milliseconds();
-    return takePosted(queue, message, filter, remove) || takeQuit(queue, message, remove)
+    // Who takes only some messages leaves the end to the loop further out.
+    const bool mayTakeQuit = !remove || filter.isForAll();
+    return takePosted(queue, message, filter, remove) || (mayTakeQuit && takeQuit(queue, message, remove))
         || takeInput(queue, message, filter, remove) || takePaint(queue, message, filter)
         || takeTimer(queue, message, filter, remove);
 }
@@ -492,7 +494,7 @@ int GetMessage(MSG* message, HWND window, uint32_t first, uint32_t last)
     }
     Queue& queue = queueOfThread();
     queue.emptyPeeks = 0;
-    while (!retrieve(queue, message, {window, first, last}, true))
+    while (!retrieve(queue, message, {window, first, last}, true) && !takeQuit(queue, message, false))
         waitForUser(queue, untilTimer(queue));
     return message->message != WM_QUIT;
 }

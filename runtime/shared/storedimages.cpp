@@ -43,6 +43,10 @@ int progressStep(ARG data, uint32_t total, uint32_t done)
     if (std::exchange(progress.percent, percent) != percent)
         SetDlgItemInt(progress.dialog, percentItem, uint32_t(percent), false);
     for (MSG message; PeekMessage(&message, 0, 0, 0, PM_REMOVE | PM_NOYIELD);) {
+        if (message.message == WM_QUIT) {
+            PostQuitMessage(int(message.wParam));
+            return 0;
+        }
         if (IsDialogMessage(progress.dialog, &message))
             continue;
         TranslateMessage(&message);

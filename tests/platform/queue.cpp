@@ -141,12 +141,15 @@ TEST_CASE("messages come by kind, then in order, and filters leave the others")
     CHECK(PeekMessage(&m, b, 0, 0, PM_REMOVE));
     CHECK((m.hwnd == b && m.wParam == 2));
     int removed = 0;
-    while (PeekMessage(&m, 0, WM_NOTED, WM_NOTED, PM_REMOVE) && m.message != WM_QUIT)
+    while (PeekMessage(&m, 0, WM_NOTED, WM_NOTED, PM_REMOVE))
         removed++;
     CHECK(removed == 2);
-    CHECK((m.message == WM_QUIT && m.wParam == 3));  // no filter holds it back
+    // Whoever takes only some is told of the end, too, but leaves it to the loop further out.
+    CHECK(GetMessage(&m, 0, WM_NOTED, WM_NOTED) == 0);
     CHECK(GetMessage(&m, 0, 0, 0) == 1);
     CHECK(m.message == WM_DOUBLE);
+    CHECK(GetMessage(&m, 0, 0, 0) == 0);
+    CHECK(m.wParam == 3);
     CHECK(GetMessage(&m, 0, 0, 0) == 1);
     CHECK((m.message == WM_TIMER && m.wParam == 5));
     CHECK(DestroyWindow(a));
