@@ -102,7 +102,9 @@ std::string typedText(std::u16string_view text)
 
 std::string pastedText(const QString& text)
 {
-    const std::string file = FileNameFromUtf8(text.toStdString());
+    const std::string utf8 = text.toStdString();
+    // Other programs copy the end of the line with it.
+    const std::string file = FileNameFromUtf8(std::string_view(utf8).substr(0, utf8.find_first_of("\r\n")));
     return openFileDialogs > 0 && GetFileAttributes(file) != INVALID_FILE_ATTRIBUTES ? file
                                                                                      : typedText(text.toStdU16String());
 }
