@@ -282,10 +282,11 @@ void updateViewerTitle(VIEWER& viewer)
 {
     const std::string path = bookPathOf(viewer.bookRef);
     viewer.title = path.empty() ? runtimeText(RuntimeText::Untitled) : CharUpper(path);
-    if (!isMainViewer(viewer) || !viewer.hwndFrame)
+    const VALUE titled = isMainViewer(viewer) ? viewer.bookRef : viewer.viewerRef;
+    if (!viewer.hwndFrame || titled == noValue)
         return;
     char caption[bookPathSize] = "";
-    quietlyGet(viewer.bookRef, Property::CaptionText, caption, sizeof caption);
+    quietlyGet(titled, Property::CaptionText, caption, sizeof caption);
     SetViewerTitle(viewer, caption);
 }
 

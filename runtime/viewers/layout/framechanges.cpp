@@ -73,15 +73,15 @@ void show(VIEWER& viewer, bool activate)
 
 bool waitsToShow(const VIEWER& viewer) { return viewer.pending.visibility && viewer.pending.visibility->visible; }
 
-std::string serverToName(const VIEWER& viewer)
+// A child lies in a window that has the name.
+bool hasTitle(const VIEWER& viewer) { return viewer.viewerType != ViewerType::Child; }
+
+}
+
+bool mustNameServer(const VIEWER& viewer)
 {
-    // A child lies in a window that has the name.
-    return viewer.viewerType == ViewerType::Child ? "" : serverForTitle(viewer.viewerRef);
+    return hasTitle(viewer) && !serverForTitle(viewer.viewerRef).empty() && isOwnBookOnShow();
 }
-
-}
-
-bool mustNameServer(const VIEWER& viewer) { return !serverToName(viewer).empty() && isOwnBookOnShow(); }
 
 void SetViewerTitle(VIEWER& viewer, std::string_view text)
 {
@@ -90,7 +90,7 @@ void SetViewerTitle(VIEWER& viewer, std::string_view text)
     if (text.empty() && isMainViewer(viewer)) {  // that of a book from a URL names it
         const std::string name = GetViewerTitleText(viewer, longestName);
         title = runtimeText(RuntimeText::TitlePrefix) + (name.empty() ? viewer.title : name);
-    } else if (const std::string server = serverToName(viewer); !server.empty()) {
+    } else if (const std::string server = serverForTitle(viewer.bookRef); hasTitle(viewer) && !server.empty()) {
         title = title.empty() ? server : server + " - " + title;
     }
     SetWindowText(viewer.hwndFrame, title.c_str());

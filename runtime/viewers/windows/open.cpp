@@ -107,10 +107,8 @@ VIEWER* makeFrame(VALUE viewerObject, const Settings& settings, const VIEWER& pa
 
 void equip(VIEWER& viewer, const Settings& settings)
 {
-    if (mustNameServer(viewer)) {
+    if (mustNameServer(viewer))
         restyle(viewer);
-        SetViewerTitle(viewer, settings.captionText);
-    }
     SetViewerTileSide(viewer, settings.tile, 0);
     ReloadViewerMenuBar(viewer);
     RefreshViewerIcon(viewer);
