@@ -3,10 +3,11 @@
 // Going back notes the page once more, so the list only grows at its end; `backPosition`
 // is the entry from which the next step back counts.
 //
-// Scripts know, take and replace only the entries of books that are open to them: those from URLs their own.
+// Scripts know, take and replace only the entries of books that are open to them: those from URLs those of their server.
 
 #include "runtime/books/history.h"
 
+#include "base/store/files.h"
 #include "base/store/objectvalues.h"
 #include "base/tables/objectclass.h"
 #include "base/value/convert.h"
@@ -24,6 +25,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/needs.h"
 
 namespace runtime {
@@ -37,8 +39,10 @@ struct Entry {
     uint16_t position = 0;
     std::string pageName;
     bool isFromAfar = false;
+    std::string server;  // from which it came
 
     bool isOf(std::string_view path) const { return lstrcmpi(book, path) == 0; }
+    bool isOfServer(const std::string& name) const { return isFromAfar && server == name; }
 };
 
 std::vector<Entry> entries;
@@ -49,7 +53,9 @@ std::string mainBookPath() { return bookPathOf(mainViewer().bookRef); }
 
 bool isForRunningScript(const Entry& entry)
 {
-    return entry.isFromAfar || (!isScriptFromAfar() && (entry.book.empty() || mayBookBeNamed(entry.book)));
+    if (isScriptFromAfar())
+        return entry.isOfServer(serverOfScript());
+    return entry.isFromAfar || entry.book.empty() || mayBookBeNamed(entry.book);
 }
 
 void startFromNewest() { backPosition = entries.empty() ? 0 : entries.size() - 1; }
@@ -78,7 +84,7 @@ bool push(VALUE page)
         backPosition -= oldest < entries.begin() + ptrdiff_t(backPosition);
         entries.erase(oldest);
     }
-    entries.push_back({bookPathOf(page), query.layerId, query.layerIndex, name, isFromAfar});
+    entries.push_back({bookPathOf(page), query.layerId, query.layerIndex, name, isFromAfar, serverOfBook(page)});
     return true;
 }
 
@@ -168,9 +174,9 @@ bool PageHistoryNoteVisit(VALUE page) { return !state.historyRecord || pushNewes
 bool PageHistoryGoBack(VALUE* page)
 {
     *page = noValue;
-    // A book from a URL may have taken its pages out. The user's own stand before it all the same.
-    if (const VALUE shown = mainViewer().pageRef;
-        CdbIsBookRemote(shown) && !entries.empty() && !entries.back().isFromAfar && !pushNewest(shown))
+    // A book from a URL may have taken its pages out. Those of others stand before it all the same.
+    if (const VALUE shown = mainViewer().pageRef; CdbIsBookRemote(shown) && !entries.empty()
+        && !entries.back().isOfServer(serverOfBook(shown)) && !pushNewest(shown))
         return false;
     while (entries.size() >= 2) {
         backPosition = (backPosition < 1 ? entries.size() - 1 : backPosition) - 1;
