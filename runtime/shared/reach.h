@@ -39,6 +39,8 @@ bool isOfUntrustedBook(VALUE object);
 
 // Whoever it is, also the user. True: the script error says so.
 bool refusedInSecureMode();
+// A page from a URL to which the reader has only come costs him no paper. False: the script error says so.
+bool mayPrint();
 
 // Asks for a command, as OnBehalf::ofCommand.
 bool mayReachByMessage(pcode::Reach reach, std::span<const VALUE> arguments);

@@ -40,7 +40,7 @@ void endRunningScripts();
 void endUntrustedScripts();
 // Whether some may be at work now, also between two scripts.
 bool mayUntrustedScriptsRun();
-// The user has clicked on a page from a URL. Before that, its scripts put nothing on his clipboard.
+// The user has clicked on a page from a URL. Before that, its scripts neither fill his clipboard nor print.
 void noteClickOnVisit();
 bool isVisitClicked();
 

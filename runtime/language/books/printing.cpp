@@ -8,6 +8,7 @@
 #include "pcode/routinecalls.h"
 #include "runtime/books/navigation.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
@@ -28,6 +29,8 @@ void startSpooler()
         raiseError(SeverityNumber, ScriptError::NestedSpooler);
         return;
     }
+    if (!mayPrint())
+        return;
     Reference page(CdbRefVALUE(environment.currentPage));
     const SpoolerState started = StartScriptSpooler();
     if (started != SpoolerState::Open && started != SpoolerState::FailedToStart) {

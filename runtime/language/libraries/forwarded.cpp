@@ -11,6 +11,7 @@
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "util/ellipsis.h"
 #include "util/scriptdialogs.h"
 #include "util/scriptfiles.h"
@@ -110,6 +111,12 @@ int32_t getBinaryKey(uint16_t size, Addr32 buffer, const char* name, const char*
     return buffer ? Plain::call(size, buffer, name, path) : badBuffer;
 }
 
+int16_t textToPrinter(int16_t showsAbortDialog, uint32_t owner, const char* setup, const char* text)
+{
+    using Plain = Forwarder<Routine::TextToPrinter, cbt, "TextToPrinter", decltype(::TextToPrinter)>;
+    return mayPrint() ? Plain::call(showsAbortDialog, owner, setup, text) : notCalled;
+}
+
 }
 
 #define FORWARD_AS(routine, library, function, exported) \
@@ -138,7 +145,6 @@ FORWARD(ReadEncryptedFile, cbt, ReadEncryptedFile)
 FORWARD(ShortFileName, cbt, ShortFileName)
 FORWARD(TextlineContains, cbt, TextlineContains)
 FORWARD(TextlineOffset, cbt, TextlineOffset)
-FORWARD(TextToPrinter, cbt, TextToPrinter)
 FORWARD(WriteEncryptedFile, cbt, WriteEncryptedFile)
 FORWARD_AS(MmYieldApp, cbt, mmYieldApp, "_mmYieldApp@0")
 FORWARD_AS(PopText, cbt, PopText, "_PopText@12")
@@ -197,6 +203,7 @@ FORWARD(RegistrySetBinaryKey32, reg, RegistrySetBinaryKey)
 FORWARD(RegistrySetKey, reg, RegistrySetKey)
 FORWARD(RegistryValueList, reg, RegistryValueList)
 BUILTIN(RegistryGetBinaryKey32, getBinaryKey)
+BUILTIN(TextToPrinter, textToPrinter)
 
 FILE_SERVICE(ChooseDirectoryDlg, ChooseDirectoryDlg32)
 FILE_SERVICE(CopyFile, CopyFile32)

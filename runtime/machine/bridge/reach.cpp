@@ -141,6 +141,14 @@ bool refusedInSecureMode()
     return environment.secureMode;
 }
 
+bool mayPrint()
+{
+    const bool isWanted = !isForScriptFromAfar() || isVisitClicked();
+    if (!isWanted)
+        raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
+    return isWanted;
+}
+
 bool mayReachByMessage(Reach reach, std::span<const VALUE> arguments)
 {
     const OnBehalf::Whose whose = OnBehalf::ofCommand(arguments);
