@@ -210,7 +210,7 @@ void paint(HWND window, Note& note)
     EndPaint(window, &painting);
 }
 
-// Not only from the note: he means the close box, a menu or another program. While a note shows these don't get his clicks.
+// Not only from the note: he means a menu, which gets no clicks while a note shows, or is tired of it.
 bool wantsAway(uint32_t message, WPARAM key)
 {
     if (message == WM_KEYDOWN || message == WM_SYSKEYDOWN)

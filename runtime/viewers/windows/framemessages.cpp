@@ -255,6 +255,7 @@ LRESULT systemCommand(const FrameMessage& message, VIEWER& viewer)
     // A page that he doesn't trust has no say: it could keep the user for ever.
     if (command == SC_CLOSE && isOfUntrustedBook(viewer.pageRef)) {
         endUntrustedScripts();
+        closeNoteOf(viewer);  // the script may be waiting for that
         state.exitRequested = true;
         PostMessage(state.mainFrame, WM_NULL, 0, 0);
         return 0;
