@@ -84,10 +84,8 @@ bool CINetFtpConnection::isFileCurrent(const std::string& remote, const std::str
     if ((remote + path).find_first_of("?*") != std::string::npos)
         return status.set(Outcome::WildCards);
     FindData local;
-    const HANDLE lookup = FindFirstFile(path, &local);
-    if (lookup == INVALID_HANDLE_VALUE)
+    if (!GetFileFacts(path, &local))
         return status.recordLastError();
-    FindClose(lookup);
     const std::vector<FindData> found = search(remote);
     return !found.empty() && found.front().size == local.size && found.front().lastWrite == local.lastWrite;
 }

@@ -101,6 +101,8 @@ bool SetFileAttributes(std::string_view path, uint32_t attributes);
 HANDLE FindFirstFile(std::string_view pattern, FindData* found);
 bool FindNextFile(HANDLE search, FindData* found);
 bool FindClose(HANDLE search);
+// One file or folder by its path; a pattern finds none.
+bool GetFileFacts(std::string_view path, FindData* facts);
 
 // Absolute, without "." and ".."; the file need not exist.
 std::string GetFullPathName(std::string_view path);

@@ -109,7 +109,7 @@ int fileStatus(F32Status& record)
 
     // A root is not found, and has neither size nor times.
     FindData facts;
-    FindClose(FindFirstFile(record.name, &facts));
+    GetFileFacts(record.name, &facts);
     record.size = uint32_t(std::min<uint64_t>(facts.size, INT32_MAX));
     record.accessed = record.modified = record.changed = secondsSince1970(facts.lastWrite);
     return FILE_DONE;

@@ -16,11 +16,7 @@ bool isFound(const char* fileName)
     constexpr uint32_t good =
         FILE_ATTRIBUTE_READONLY | FILE_ATTRIBUTE_ARCHIVE | FILE_ATTRIBUTE_NORMAL | 0x800;  // compressed
     FindData found;
-    const HANDLE search = FindFirstFile(fileName, &found);
-    if (search == INVALID_HANDLE_VALUE)
-        return false;
-    FindClose(search);
-    return found.attributes == 0 || found.attributes & good;
+    return GetFileFacts(fileName, &found) && (found.attributes == 0 || found.attributes & good);
 }
 
 Result<uint32_t> fileType(const char* fileName)

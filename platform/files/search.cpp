@@ -166,6 +166,14 @@ bool FindNextFile(HANDLE search, FindData* found)
 
 bool FindClose(HANDLE search) { return searches().remove(search) != nullptr || fail(ERROR_INVALID_HANDLE); }
 
+bool GetFileFacts(std::string_view path, FindData* facts)
+{
+    if (path.find_first_of("*?") != path.npos)
+        return fail(ERROR_FILE_NOT_FOUND);
+    const HANDLE search = FindFirstFile(path, facts);
+    return search != INVALID_HANDLE_VALUE && FindClose(search);
+}
+
 uint32_t GetFileAttributes(std::string_view path)
 {
     const std::string native = NativePath(path);

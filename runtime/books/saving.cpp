@@ -43,11 +43,9 @@ struct UsersCopy {
 
 FILETIME timeOfChange(const std::string& path)
 {
-    FindData found;
-    const HANDLE search = FindFirstFile(path, &found);
-    if (search != INVALID_HANDLE_VALUE)
-        FindClose(search);
-    return found.lastWrite;
+    FindData facts;
+    GetFileFacts(path, &facts);
+    return facts.lastWrite;
 }
 
 // What a viewer had of the old book, by the ids that the copy has too.

@@ -37,12 +37,7 @@ FileCode examine(std::string_view name, FindData* facts)
 {
     if (const FileCode code = checkDrive(name); code != FILE_DONE)
         return code;
-    // A search would take a pattern, and tell of some other file.
-    const HANDLE search = name.find_first_of("*?") == name.npos ? FindFirstFile(name, facts) : INVALID_HANDLE_VALUE;
-    if (search == INVALID_HANDLE_VALUE)
-        return FILE_NOT_FOUND;
-    FindClose(search);
-    return FILE_DONE;
+    return GetFileFacts(name, facts) ? FILE_DONE : FILE_NOT_FOUND;
 }
 
 FileCode lastWriteOf(std::string_view name, SYSTEMTIME* time)
