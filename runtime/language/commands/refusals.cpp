@@ -57,8 +57,10 @@ constexpr Table table = [] {
         all.rows[size_t(message)] = behaviour;
     };
     enum class Result { None, Value };
-#define BEHAVIOUR(message, result, reach) \
-    enter(message, {commands::message, Result::result == Result::Value, pcode::Reach::reach});
+    enum class Asks { Page, Nobody };
+#define BEHAVIOUR(message, result, reach, asks) \
+    enter(message, \
+          {commands::message, Result::result == Result::Value, pcode::Reach::reach, Asks::asks == Asks::Nobody});
 #include "runtime/machine/behaviours.def"
     for (const ScriptMessage message : forAuthors)
         enter(message, {refuseToReader});

@@ -39,7 +39,7 @@ bool isItemEnabled(MENUBAR& bar, std::optional<MenuPlace> item);
 struct ChosenItem {
     uint16_t symbol = 0;
     std::string captionName, commandName;
-    bool isOfSystem = false;  // one of its numbers, which no bar names
+    bool isKnown = false;  // the user knows what it does, whatever a book calls it
 };
 
 // Nothing: the item has gone since.

@@ -23,6 +23,8 @@ const AccelTable editKeys = {
     keyFor(ScriptMessage::Paste, shift | VK_INSERT), keyFor(ScriptMessage::Undo, ctrl | 'Z'),
     keyFor(ScriptMessage::Undo, alt | VK_BACK),
 };
+// A bar may give its items any key, and call them what it likes. Everybody knows these.
+const AccelTable knownKeys = {keyFor(ScriptMessage::Open, ctrl | 'O'), keyFor(ScriptMessage::Save, ctrl | 'S')};
 
 std::optional<uint16_t> FindAccelEntry(const AccelTable& table, const MSG& message)
 {
@@ -49,9 +51,9 @@ bool TranslateRuntimeAccelerator(MENUBAR& bar, const AccelTable& table, const MS
     if (state.previewing)
         sendAsCommand(*command);
     else if (auto chosen = chosenIn(&bar, *command)) {
-        // Whoever presses the key has not read it. Everybody knows Ctrl+S.
+        // Whoever presses the key has not read it.
         chosen->captionName.clear();
-        chosen->isOfSystem |= ScriptMessage{chosen->symbol} == ScriptMessage::Save && LOBYTE(key.wParam) == 'S';
+        chosen->isKnown |= FindAccelEntry(knownKeys, key) == chosen->symbol;
         tellItemSelected(currentViewer(), currentViewer().viewerRef, *chosen);
     }
     return true;

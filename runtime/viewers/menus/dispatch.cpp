@@ -7,15 +7,13 @@
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "platform/text.h"
+#include "runtime/machine/commands.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/inner/menus.h"
 #include "runtime/viewers/viewerwindows.h"
 #include "util/names.h"
-
-#include <algorithm>
-#include <array>
 
 namespace runtime {
 namespace {
@@ -27,7 +25,7 @@ constexpr size_t longestCommandName = 60;
 std::optional<OnBehalf::Whose> whoseWish(const ChosenItem& chosen)
 {
     const VIEWER& receiver = lastActiveViewer() ? *lastActiveViewer() : currentViewer();
-    if (chosen.isOfSystem || lstrcmpi(chosen.captionName, nameOfCommand(chosen.symbol)) == 0)
+    if (chosen.isKnown || lstrcmpi(chosen.captionName, nameOfCommand(chosen.symbol)) == 0)
         return std::nullopt;
     if (CdbIsBookRemote(receiver.bookRef))
         return OnBehalf::OfBookFromAfar;
@@ -60,10 +58,9 @@ std::optional<ChosenItem> chosenIn(MENUBAR* bar, uint16_t id)
 
 VALUE receiverOf(ScriptMessage command, VALUE object)
 {
-    using enum ScriptMessage;
-    constexpr std::array hisAlone{Back, Exit, History, New, Open, Save, SaveAs};
-    const bool mayNotBeKept = CdbIsBookRemote(object) && !trustsBooksFromAfar();
-    return mayNotBeKept && std::ranges::count(hisAlone, command) ? noValue : object;
+    const bool isFromAfar = CdbIsBookRemote(object) && !trustsBooksFromAfar();
+    return isFromAfar && size_t(command) < behaviours.size() && behaviours[size_t(command)].isUsersAlone ? noValue
+                                                                                                         : object;
 }
 
 void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
