@@ -1102,12 +1102,10 @@ unsupported:
     goto failed;
 
 overflow:
-    // Or the user has ended the scripts, which needs no words.
+    SAVE();
     if (BROKEN && !OUTSIDE)
         endByUser(code->isFromAfar);
-    else
-        raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
-    SAVE();
+    raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
     stopRun();
 calleeFailed:
     // The call is over, and its result missing: `ip` is behind it.

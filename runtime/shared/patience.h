@@ -3,6 +3,12 @@
 // passed. He can also end them with both Shift keys. In secure mode he trusts none.
 #pragma once
 
+#include "common/types.h"
+
+namespace base {
+enum class ViewerState : uint8_t;
+}
+
 namespace runtime {
 
 #pragma GCC visibility push(default)
@@ -12,14 +18,15 @@ bool mayHoldUp();
 void noteClosedByUser();
 // Whether a window may be minimised, maximised or brought back now. Some script that he doesn't trust may have asked for it
 // before.
-bool mayChangeState(bool toNormal);
+bool mayChangeState(ViewerState wanted);
 
 // By both Shift keys. What they have started ends, too.
 void stopUntrustedScripts();
 // Whether the user wants the running script to end: by both Shift keys, and one that he doesn't trust also by closing a window,
 // if it keeps him from that for some seconds. The keys take all along that such scripts have started.
 bool mustScriptEnd(bool isFromAfar);
-void endByUser(bool isFromAfar);
+// Without a word, whatever it does with errors.
+[[noreturn]] void endByUser(bool isFromAfar);
 
 #pragma GCC visibility pop
 

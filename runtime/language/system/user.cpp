@@ -75,10 +75,8 @@ template<int64_t milliseconds> void pause(int32_t count)
     constexpr int64_t rest = 100;
     for (int64_t left = std::clamp<int64_t>(count * milliseconds, 0, INFINITE - 1); left > 0; left -= rest) {
         Sleep(uint32_t(std::min(rest, left)));
-        if (mustScriptEnd(isScriptFromAfar())) {
+        if (mustScriptEnd(isScriptFromAfar()))
             endByUser(isScriptFromAfar());
-            AbortToCurrentRecord();  // whatever the script does with errors
-        }
     }
 }
 

@@ -2,9 +2,11 @@
 
 #include "runtime/shared/patience.h"
 
+#include "base/model/viewer.h"
 #include "platform/attention.h"
 #include "platform/endrequest.h"
 #include "runtime/machine/errors.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/visit.h"
@@ -42,11 +44,11 @@ void noteClosedByUser()
         endUnwantedScripts();
 }
 
-bool mayChangeState(bool toNormal)
+bool mayChangeState(ViewerState wanted)
 {
     // A window that goes as soon as the user has brought it back can't be closed. One that fills the screen now and
     // then takes what he types in other programs.
-    return !mayUntrustedScriptsRun() || (!IsUserElsewhere() && (toNormal || MayIntrude()));
+    return !mayUntrustedScriptsRun() || (!IsUserElsewhere() && (wanted == ViewerState::Normal || MayIntrude()));
 }
 
 void stopUntrustedScripts()
@@ -63,11 +65,12 @@ bool mustScriptEnd(bool isFromAfar)
 
 void endByUser(bool isFromAfar)
 {
-    raiseError(SeverityAbort, ScriptError::None);
     // Who has only closed a window may read on: what else the book has started stays.
     const bool isByKeys = IsBreakAsked(environment.breakByte->load(std::memory_order_relaxed), BreakBy::Keys);
     if (isByKeys && (isFromAfar || environment.secureMode))
         stopUntrustedScripts();
+    raiseError(SeverityAbort, ScriptError::None);
+    stopRun();
 }
 
 }

@@ -163,7 +163,7 @@ bool SetViewerState(VIEWER& viewer, ViewerState wanted, bool deferrable)
         viewer.pending.state = wanted;
         return true;
     }
-    if (deferrable && wanted != viewer.state && !mayChangeState(wanted == ViewerState::Normal))
+    if (deferrable && wanted != viewer.state && !mayChangeState(wanted))
         return true;
     const ViewerState before = std::exchange(viewer.state, wanted);
     if (wanted == before)
