@@ -102,7 +102,6 @@ void tidyUp()
             CollectRuntimeGarbage();
         while (taskWindowsAreDisabled())
             EnableTaskWindows(0, true);
-        leaveNobodyWithoutWindow();
         ReleaseClosedViewers();
     }
     VIEWER& main = mainViewer();

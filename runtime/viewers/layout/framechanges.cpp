@@ -76,6 +76,9 @@ bool waitsToShow(const VIEWER& viewer) { return viewer.pending.visibility && vie
 // A child lies in a window that has the name.
 bool hasTitle(const VIEWER& viewer) { return viewer.viewerType != ViewerType::Child; }
 
+// Without the main window the user could neither go on nor end the reader, nor find the book once he works elsewhere.
+bool mustStay(const VIEWER& viewer) { return isMainViewer(viewer) && isScriptUntrusted(); }
+
 }
 
 bool mustNameServer(const VIEWER& viewer)
@@ -138,6 +141,8 @@ bool SetViewerParent(VIEWER& viewer, HWND parent)
         return failScript(SeverityNumber, ScriptError::NotAWindowHandle, parent);
     if (!mayLieIn(parent))
         return false;
+    if (mustStay(viewer))
+        return true;
     if (liesUnder(parent, viewer.hwndFrame)) {
         raiseError(SeverityNumber, ScriptError::CircularParentWindow);
         return false;
@@ -235,6 +240,8 @@ void applyStyles(VIEWER& viewer, WindowStyles styles)
 
 bool setVisible(VIEWER& viewer, bool visible, uint32_t options)
 {
+    if (!visible && mustStay(viewer))
+        return true;
     if (visible && viewer.closing) {
         raiseError(SeverityNumber, ScriptError::ViewerIsClosing);
         return false;

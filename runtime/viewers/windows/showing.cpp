@@ -4,32 +4,15 @@
 
 #include "common/guards.h"
 #include "pcode/property.h"
-#include "platform/attention.h"
 #include "platform/input.h"
-#include "runtime/shared/patience.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/viewerprops.h"
 #include "util/runtimewindow.h"
 
 namespace runtime {
 namespace {
-
-// By a script that the user doesn't trust. He could neither go on nor end the reader.
-bool isMainWindowHidden = false;
-
-void showMainWindow()
-{
-    if (!std::exchange(isMainWindowHidden, false))
-        return;
-    if (IsUserElsewhere())  // where no window of such a book comes, but he finds it among the others
-        ShowWindow(mainViewer().hwndFrame, SW_SHOWMINNOACTIVE);
-    else
-        ViewerShowActivate(mainViewer(), ShowFrame::ShowAndActivate);
-}
-const EndOfVisit comesBack(showMainWindow);
 
 void showInState(HWND frame, ViewerState wanted, bool activate)
 {
@@ -54,13 +37,6 @@ void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
 {
     const HWND frame = viewer.hwndFrame;
     const bool activate = how == ShowFrame::ShowAndActivate;
-    if (isMainViewer(viewer)) {
-        const bool isHidden = how == ShowFrame::Hide && isScriptUntrusted();
-        uint16_t first = 0;
-        if (isHidden && !NextViewer(&first, ViewersVisible | ViewersButMain) && !mayChangeState(false))
-            return;  // it would run on unseen while he works elsewhere
-        isMainWindowHidden = isHidden;
-    }
     viewer.pending.visibility.reset();
     // A child viewer shows in front of the others, and of the films on the page.
     if (how != ShowFrame::Hide && GetWindowLong(frame, GWL_STYLE) & WS_CHILD && !IsWindowVisible(frame))
@@ -82,13 +58,6 @@ void closeNoteOf(const VIEWER& viewer)
     static const uint32_t pageTurned = RegisterWindowMessage(pageTurnedMessage);
     if (const HWND holder = GetCapture())
         SendMessage(holder, pageTurned, viewer.hwndFrame, 0);
-}
-
-void leaveNobodyWithoutWindow()
-{
-    uint16_t first = 0;
-    if (isMainWindowHidden && !NextViewer(&first, ViewersVisible))
-        showMainWindow();
 }
 
 void HideViewersOnDeactivate(bool activated)
