@@ -167,7 +167,7 @@ struct Shape {
     {
         vertices = GraphicMapVertices(object);
         if (isSweep(classOf(object)))
-            sweep = *static_cast<const SweepRecord*>(object);
+            sweep = sweepOf(object);
         if (const LINENDINFO* const present = lineEndsOf(object))
             ends = *present;
         return Status::Ok;

@@ -15,7 +15,8 @@ enum class Stretch : bool { No, Yes };
 
 #pragma GCC visibility push(default)
 
-// With its colour table.
+// The entries of the colour table behind a bitmap's header, and the bytes of both.
+uint32_t DIBNumColors(const void* header);
 uint32_t DIBHeaderSize(const void* header);
 
 // The size is that of the whole picture.
@@ -27,9 +28,6 @@ Result<void> DrawDIBTransparent(HDC hdc, const void* header, const void* bits, S
 
 // A bitmap, icon or cursor that the slot has locked. With a pass, an icon stays within the rectangle.
 void DrawResource(HDC hdc, const RESSLOT* slot, const RECT* rect, Stretch stretch, const DRAWPASS* pass);
-
-// The entries of the colour table behind a bitmap's header.
-uint32_t DIBNumColors(const void* header);
 
 #pragma GCC visibility pop
 

@@ -60,10 +60,8 @@ bool ObjectNeedsDraw(CDBINSTANCE* view, Level level, OP object);
 void BeginLevelClip(CDBINSTANCE* view, Level level, HDC hdc, const RECT* rect);
 // With the object's bounds. False when they lie off the page.
 bool BeginObjectClip(CDBINSTANCE* view, Level level, HDC hdc, OP object);
-
-enum class ClipTo { Pending, WholeRect };
-// Narrows the clip to a rectangle of pixels until PopLevelClip.
-void PushLevelClip(CDBINSTANCE* view, Level level, HDC hdc, const RECT* pixels, ClipTo extent);
+// Narrows the clip to a rectangle of pixels, as far as it is damaged, until PopLevelClip.
+void PushLevelClip(CDBINSTANCE* view, Level level, HDC hdc, const RECT* pixels);
 void PopLevelClip(CDBINSTANCE* view, Level level, HDC hdc);
 // The region lies where the page does in the device context; 0 is no clip.
 void SelectLevelClip(HDC hdc, HRGN region);

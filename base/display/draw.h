@@ -13,7 +13,6 @@
 namespace base {
 
 struct CDBINSTANCE;
-struct LAYERENTRY;
 struct LineEnd;
 
 // Whoever changes these in the device context itself puts them back. It starts as
@@ -49,7 +48,6 @@ struct DRAWPASS {
     Level level{};   // whose damage is repaired
     Level column{};  // whose objects are drawn
     DrawMode mode = DrawMode::Everything;
-    LAYERENTRY* paletteHolder = nullptr;  // null: the object's layer in the view
     // The object's last picture is still there, so that it may draw only what has changed.
     bool groundKept = false;
 };

@@ -50,7 +50,6 @@ struct HITINFO {
     VALUE objectRef{0x4000000};
     HitPart part = HitPart::Text;
     runtime::VIEWER* targetViewer = nullptr;
-    uint8_t viaChildByte = 0;
 };
 
 // The second argument of StoreMessage::HitTestObject points to this.

@@ -7,7 +7,6 @@
 
 namespace base {
 
-struct CDBINSTANCE;
 struct PAINTREC;
 
 // Paints all of the rectangle (pixels from the page's corner), and whatever else

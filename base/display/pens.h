@@ -60,7 +60,7 @@ COLORREF GammaGreyColor(COLORREF colour);
 
 // Stores a style and a pattern (0: it stays) in a drawn object or a background,
 // and exchanges the pen and brush that it holds. A failure changes nothing.
-Result<void> GraphicUpdatePenBrush(OP object, int newStyle, int newPattern);
+Result<void> GraphicUpdatePenBrush(OP record, int style, int pattern);
 Result<void> GraphicSetColor(OP object, COLORREF colour, ColorRole role);
 
 #pragma GCC visibility pop

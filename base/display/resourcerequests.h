@@ -11,7 +11,6 @@
 
 namespace base {
 
-struct CHROMAKEYINFO;
 struct DibView;
 struct ENVPACKET;
 enum class FontRequest : uint16_t;

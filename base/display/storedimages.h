@@ -4,7 +4,6 @@
 #pragma once
 
 #include "common/result.h"
-#include "common/status.h"
 #include "common/types.h"
 
 namespace base {

@@ -57,7 +57,7 @@ enum class ImageModel : uint8_t {
 // Several views may draw through the same images, one after the other.
 struct LEVELIMAGES;
 
-// The first argument of StoreMessage::MappingChanged: how the client shows the page.
+// How the client shows the page. StoreMessage::MappingChanged has it as its first argument.
 struct ViewMapping {
     uint16_t magnification = 1;
     int32_t scrollX = 0, scrollY = 0;  // pixels before they are magnified
@@ -106,7 +106,7 @@ using DrawListVisitor = void (*)(OP object, void* data);
 #pragma GCC visibility push(default)
 
 // Gives an instance its view, with images of its own or those of another.
-Result<void> createView(CDBINSTANCE& instance, CDBINSTANCE* shareImagesWith, uint8_t model);
+void createView(CDBINSTANCE& instance, CDBINSTANCE* shareImagesWith, uint8_t model);
 void destroyView(CDBINSTANCE& instance);
 // The model that was asked for.
 uint8_t requestedImageModel(const CDBINSTANCE& instance);
@@ -147,6 +147,9 @@ CDBINSTANCE* ViewFindByLayerRef(ObjFile file, OP layer);
 ViewLayer ViewDefaultLayer(const CDBINSTANCE* view);
 ViewLayer ObjectLayerIndex(OP object);
 Plane ObjectOnUpperLevel(OP object);
+
+// As the instance's client has it now.
+ViewMapping mappingOf(uint16_t instance);
 
 // Answers the state after the request, or the palette of the layers on show.
 uint32_t CdbDisplayState(STATUS* status, uint16_t instance, uint16_t request, uint32_t argument);

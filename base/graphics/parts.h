@@ -11,7 +11,6 @@
 namespace base {
 
 class Walk;
-struct DRAWPASS;
 
 // Those that ScriptedObjSetProp sets.
 constexpr bool isScriptedProperty(Property property)

@@ -101,7 +101,7 @@ void InstNotifyObjectViewers(OP viewer, Notice notice, Argument first = {}, Argu
 // Repairs the damage of all views of a background; without one, of the page's. What can't be painted now stays damaged.
 void SyncScreensCore(LAYERENTRY* background, LAYERENTRY* page);
 
-// To all that show the current book; the second: the book of that instance, when one is given.
+// To all that show the current book.
 void InstNotifyCurBookViewers(Notice notice, Argument first = {}, Argument second = {});
 
 // All instances that show the page or background on which a record of the current book lies.
@@ -112,8 +112,8 @@ bool InstEnumPageViewers(ViewerCallback callback, void* data);
 Result<void> InstCheckLayerViewers(OP object);
 
 // The instance that shows the record's layer, the one with that window before
-// others; null when none does. For a record of a page the first form wants that
-// page to be the current one.
+// others; null when none does. A record of a page counts only while that page is
+// the current one.
 CDBINSTANCE* InstFindByViewer(HWND window, ObjFile file, OP record);
 
 // The client of the resource manager's own instance.

@@ -105,6 +105,10 @@ struct PolylineRecord : GraphicRecord {
 };
 static_assert(liesInPlace<PolylineRecord>(54));
 
+inline RoundedRecord& roundedOf(OP object) { return *static_cast<RoundedRecord*>(object); }
+inline LineRecord& lineOf(OP line) { return *static_cast<LineRecord*>(line); }
+inline SweepRecord& sweepOf(OP arcOrPie) { return *static_cast<SweepRecord*>(arcOrPie); }
+
 // What the object's class has of these; else null.
 
 template<class Part> Part* partAt(OP object, uint8_t offset)

@@ -2,6 +2,7 @@
 
 #include "base/graphics/clipdata.h"
 
+#include "base/display/view.h"
 #include "base/model/classes.h"
 #include "base/model/graphic.h"
 #include "base/model/instance.h"
@@ -66,11 +67,10 @@ public:
 private:
     POINT16 onPage(POINT screen) const
     {
-        POINT client{std::clamp<LONG>(screen.x, 0, INT16_MAX), std::clamp<LONG>(screen.y, 0, INT16_MAX)}, scroll;
+        POINT client{std::clamp<LONG>(screen.x, 0, INT16_MAX), std::clamp<LONG>(screen.y, 0, INT16_MAX)};
         ScreenToClient(window_, &client);
-        uint16_t magnification = 1;
-        InstNotifyClient(findInstance(instance_), Notice::GetMapping, &scroll, &magnification);
-        const POINT page = ClientToPage(client.x, client.y, scroll.x, scroll.y, magnification);
+        const auto [magnification, scrollX, scrollY] = mappingOf(instance_);
+        const POINT page = ClientToPage(client.x, client.y, scrollX, scrollY, magnification);
         return {int16_t(std::clamp<LONG>(page.x, INT16_MIN, INT16_MAX)),
                 int16_t(std::clamp<LONG>(page.y, INT16_MIN, INT16_MAX))};
     }

@@ -88,6 +88,13 @@ Result<MaskedBitmap> makeMaskedBitmap(const DibView& dib, SIZE size, std::option
     return made;
 }
 
+void deleteBitmaps(const MaskedBitmap& picture)
+{
+    for (const HBITMAP bitmap : {picture.image, picture.mask})
+        if (bitmap)
+            DeleteObject(bitmap);
+}
+
 Status drawMaskedBitmap(HDC hdc, const RECT& to, const MaskedBitmap& picture, SIZE part, uint32_t imageOperation)
 {
     const COLORREF backBefore = SetBkColor(hdc, white), textBefore = SetTextColor(hdc, black);
@@ -105,13 +112,6 @@ Status drawMaskedBitmap(HDC hdc, const RECT& to, const MaskedBitmap& picture, SI
         return copy(picture.image, SRCCOPY);
     TRY(copy(picture.mask, SRCAND));
     return copy(picture.image, imageOperation);
-}
-
-void deleteBitmaps(const MaskedBitmap& picture)
-{
-    for (const HBITMAP bitmap : {picture.image, picture.mask})
-        if (bitmap)
-            DeleteObject(bitmap);
 }
 
 }

@@ -22,7 +22,7 @@ void drawIcon(HDC hdc, const LockedPicture& icon, const RECT& pixels, const DRAW
     }
     const bool clips = pass && pass->view;
     if (clips)
-        PushLevelClip(pass->view, pass->level, hdc, &pixels, ClipTo::Pending);
+        PushLevelClip(pass->view, pass->level, hdc, &pixels);
     DrawIcon(hdc, pixels.left, pixels.top, icon.image);
     if (clips)
         PopLevelClip(pass->view, pass->level, hdc);
@@ -32,7 +32,7 @@ void drawBitmap(HDC hdc, const LockedPicture& picture, const RECT& rect, Stretch
 {
     const MaskedBitmap bitmaps{picture.image, picture.mask};
     const SIZE own = picture.sizeTwips;
-    if (stretch == Stretch::Yes && SIZE{rect.right - rect.left, rect.bottom - rect.top} != own) {
+    if (stretch == Stretch::Yes && sizeOf(rect) != own) {
         drawMaskedBitmap(hdc, toPixels(rect), bitmaps, picture.pixels);
         return;
     }
@@ -41,7 +41,7 @@ void drawBitmap(HDC hdc, const LockedPicture& picture, const RECT& rect, Stretch
     const RECT shown = common(whole, toPixels(rect));
     if (isEmpty(shown))
         return;
-    const SIZE dots{whole.right - whole.left, whole.bottom - whole.top};
+    const SIZE dots = sizeOf(whole);
     const SIZE part{MulDiv(shown.right - shown.left, picture.pixels.cx, dots.cx),
                     MulDiv(shown.bottom - shown.top, picture.pixels.cy, dots.cy)};
     drawMaskedBitmap(hdc, shown, bitmaps, part);

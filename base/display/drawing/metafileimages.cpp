@@ -6,6 +6,7 @@
 
 #include "base/display/inner/metafileimages.h"
 
+#include "base/display/inner/rects.h"
 #include "base/display/metafiles.h"
 #include "base/display/pictures.h"
 #include "base/model/picturedata.h"
@@ -48,18 +49,18 @@ bool fillsAll(HDC hdc, const METARECORD& record, SIZE size)
 int playAndLook(HDC hdc, HANDLETABLE* objects, METARECORD* record, int objectCount, LPARAM parameter)
 {
     using enum MetaFunction;
-    Playing& playing = *reinterpret_cast<Playing*>(parameter);
+    Playing& playing = *pointerIn<Playing>(parameter);
     const MetaFunction function{record->rdFunction};
     if (function == StretchPicture)
         playing.fillsAll = fillsAll(hdc, *record, playing.size);
     playing.isClipped |= function == IntersectClip || function == ExcludeClip || function == SelectClipRegion;
-    return DrawPictureCallback(hdc, objects, record, objectCount, reinterpret_cast<LPARAM>(&playing.playback));
+    return DrawPictureCallback(hdc, objects, record, objectCount, toArg(&playing.playback));
 }
 
 // 0: there is more to it than a bitmap that fills the whole of it.
 HBITMAP makeImage(const PictureRecord& picture, HMETAFILE metafile, const RECT& pixels)
 {
-    const SIZE size{pixels.right - pixels.left, pixels.bottom - pixels.top};
+    const SIZE size = sizeOf(pixels);
     if (!plainBitmapSizeOfMetafile(metafile) || !havePicturesRoomFor(size))
         return 0;
     const HBITMAP image = CreateBitmap(size.cx, size.cy, 1, 32, nullptr);
@@ -71,8 +72,7 @@ HBITMAP makeImage(const PictureRecord& picture, HMETAFILE metafile, const RECT& 
     SetViewportOrgEx(hdc, -pixels.left, -pixels.top, nullptr);
     mapToBounds(picture, hdc);
     Playing playing{size};
-    if (!EnumMetaFile(hdc, metafile, playAndLook, reinterpret_cast<LPARAM>(&playing)) || !playing.fillsAll
-        || playing.isClipped)
+    if (!EnumMetaFile(hdc, metafile, playAndLook, toArg(&playing)) || !playing.fillsAll || playing.isClipped)
         return 0;
     undo.cancel();
     return image;
@@ -82,7 +82,7 @@ HBITMAP makeImage(const PictureRecord& picture, HMETAFILE metafile, const RECT& 
 
 HBITMAP imageOfMetafile(const PictureRecord& picture, HMETAFILE metafile, const RECT& pixels)
 {
-    const SIZE size{pixels.right - pixels.left, pixels.bottom - pixels.top};
+    const SIZE size = sizeOf(pixels);
     if (const auto found = images.find(metafile); found != images.end() && found->second.size == size)
         return gdiRegistry.handleAt(found->second.index);
     forgetMetafileImage(metafile);

@@ -56,7 +56,7 @@ void DrawLineEnd(DRAWPASS* pass, OP object, LineEnd end, POINT from, POINT tip)
     // Stretched bounds turn the head, and nobody would wipe away what then sticks out.
     const HDC hdc = pass->ctx->hdc;
     if (const RECT bounds = toPixels(GraphicGetBounds(object)); pass->view)
-        PushLevelClip(pass->view, pass->level, hdc, &bounds, ClipTo::Pending);
+        PushLevelClip(pass->view, pass->level, hdc, &bounds);
 
     if (end.kind == LINEEND_SOLID_HEAD || end.kind == LINEEND_SOLID_TAIL) {
         const COLORREF stroke = coloursOf(object).stroke;

@@ -92,13 +92,13 @@ void showMetafile(const PictureRecord& picture, HMETAFILE metafile, const DRAWPA
     if (level == 0)
         return;
     if (const RECT frame = PageRect16ToClient(picture.bounds); pass.view)
-        PushLevelClip(pass.view, pass.level, hdc, &frame, ClipTo::Pending);
+        PushLevelClip(pass.view, pass.level, hdc, &frame);
     const RECT pixels = toPixels(widened(picture.bounds));
     const HBITMAP image = showsPixelForPixel(hdc, pixels) ? imageOfMetafile(picture, metafile, pixels) : 0;
     if (!image || !copyBitmap(hdc, pixels, image, operationFor(picture))) {
         mapToBounds(picture, hdc);
         MetafilePlayback playback{.transparent = bool(picture.transparent)};
-        EnumMetaFile(hdc, metafile, DrawPictureCallback, reinterpret_cast<LPARAM>(&playback));
+        EnumMetaFile(hdc, metafile, DrawPictureCallback, toArg(&playback));
     }
     RestoreDC(hdc, level);
 }
@@ -109,7 +109,7 @@ void mapToBounds(const PictureRecord& picture, HDC hdc)
 {
     const RECT bounds = widened(picture.bounds), pixels = toPixels(bounds), source = widened(picture.source);
     // For a metafile that doesn't set its window itself.
-    const RECT window = isEmpty(source) ? RECT{0, 0, bounds.right - bounds.left, bounds.bottom - bounds.top} : source;
+    const RECT window = isEmpty(source) ? rectOfSize(sizeOf(bounds)) : source;
     POINT corners[] = {{pixels.left, pixels.top}, {pixels.right, pixels.bottom}};
     LPtoDP(hdc, corners, 2);
     SetMapMode(hdc, picture.mapMode);
@@ -148,7 +148,7 @@ void DrawMetafileObject(OP object, DRAWPASS* pass)
 
 int DrawPictureCallback(HDC hdc, HANDLETABLE* objects, METARECORD* record, int objectCount, LPARAM parameter)
 {
-    MetafilePlayback& playback = *reinterpret_cast<MetafilePlayback*>(parameter);
+    MetafilePlayback& playback = *pointerIn<MetafilePlayback>(parameter);
     const auto play = [&] { PlayMetaFileRecord(hdc, objects, record, uint32_t(objectCount)); };
     switch (MetaFunction(record->rdFunction)) {
     case MetaFunction::SaveState:

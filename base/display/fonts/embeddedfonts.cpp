@@ -163,9 +163,11 @@ void dropEmptyPrivateFolder()
 std::vector<std::byte> fileOf(const FontResource& resource)
 {
     std::vector<std::byte> bytes(resource.font.begin(), resource.font.end());
-    if (resource.scrambled)
-        for (const std::byte key = scrambleKeyOf(bytes); std::byte & byte : bytes)
+    if (resource.scrambled) {
+        const std::byte key = scrambleKeyOf(bytes);
+        for (std::byte& byte : bytes)
             byte ^= key;
+    }
     return bytes;
 }
 
@@ -223,15 +225,15 @@ public:
     FontChanges() = default;
     ~FontChanges()
     {
-        if (forThisProcess)
-            fontsOfViewsChanged();
         if (any)
+            fontsOfViewsChanged();
+        if (forOthers)
             SendMessage(HWND_BROADCAST, WM_FONTCHANGE, 0, 0);
     }
     FontChanges(const FontChanges&) = delete;
     FontChanges& operator=(const FontChanges&) = delete;
 
-    bool any = false, forThisProcess = false;
+    bool any = false, forOthers = false;
 };
 
 Status install(const RESREF& user, std::span<const std::byte> data, FontRequest request, FontChanges& changes)
@@ -249,8 +251,8 @@ Status install(const RESREF& user, std::span<const std::byte> data, FontRequest 
     BookFont& font = known ? *known : added;
     if (!known || (!font.isInstalled() && request == FontRequest::InstallReferenced)) {
         TRY(WriteFontFiles(font, resource));
-        changes.any |= font.isInstalled() && !font.isPrivate;
-        changes.forThisProcess |= font.isInstalled();
+        changes.any |= font.isInstalled();
+        changes.forOthers |= font.isInstalled() && !font.isPrivate;
     }
     if (std::ranges::count(font.users, user.book, &RESREF::book) == 0)
         font.users.push_back(user);
@@ -306,32 +308,13 @@ Status removeFontsOf(uint16_t book, FontChanges& changes)
         std::erase_if(font.users, [&](const RESREF& user) { return book == 0 || user.book == book; });
         if (!font.users.empty() || !font.isPrivate || !font.isInstalled())
             continue;
-        changes.any |= changes.forThisProcess |= RemoveFontResource(font.resourceFile.c_str());
+        changes.forOthers |= changes.any |= RemoveFontResource(font.resourceFile.c_str());
         allDeleted &= DeleteFile(font.resourceFile);
         allDeleted &= DeleteFile(font.fontFile);
     }
     std::erase_if(fonts, [](const BookFont& font) { return font.users.empty(); });
     dropEmptyPrivateFolder();
     return allDeleted ? Status::Ok : Status::BadPath;
-}
-
-Status run(const RESREF& font, FontRequest request)
-{
-    FontChanges changes;
-    const auto installOne = [&](const RESREF& user, auto data) { return install(user, data, request, changes); };
-    switch (request) {
-    case FontRequest::InstallAll: {
-        TRY_SET(const std::vector<RESREF> all, fontResourcesOf(font.book));
-        return withDataOfAll(all, installOne);
-    }
-    case FontRequest::InstallOne:
-        return withData(font, installOne);
-    case FontRequest::InstallReferenced:
-        return withDataOfAll(fontsNotInstalled(), installOne);
-    case FontRequest::Remove:
-        return removeFontsOf(font.book, changes);
-    }
-    return Status::Cancelled;
 }
 
 Result<EmbeddedFontList::Entry> listEntry(std::span<const std::byte> data)
@@ -360,7 +343,24 @@ Result<void> RemoveBookFonts(uint16_t book)
     return EmbeddedFontRequestFor(&all, FontRequest::Remove);
 }
 
-Result<void> EmbeddedFontRequestFor(const RESREF* font, FontRequest request) { return run(*font, request); }
+Result<void> EmbeddedFontRequestFor(const RESREF* font, FontRequest request)
+{
+    FontChanges changes;
+    const auto installOne = [&](const RESREF& user, auto data) { return install(user, data, request, changes); };
+    switch (request) {
+    case FontRequest::InstallAll: {
+        TRY_SET(const std::vector<RESREF> all, fontResourcesOf(font->book));
+        return withDataOfAll(all, installOne);
+    }
+    case FontRequest::InstallOne:
+        return withData(*font, installOne);
+    case FontRequest::InstallReferenced:
+        return withDataOfAll(fontsNotInstalled(), installOne);
+    case FontRequest::Remove:
+        return removeFontsOf(font->book, changes);
+    }
+    return Status::Cancelled;
+}
 
 Result<void> InstallFontResource(const RESREF* font, std::span<const std::byte> data, FontRequest request)
 {

@@ -3,7 +3,6 @@
 
 #include "base/display/geometry.h"
 
-#include "base/display/inner/objects.h"
 #include "base/display/inner/shapes.h"
 #include "base/model/vertices.h"
 
@@ -51,10 +50,12 @@ std::vector<PlacedLineEnd> storedLineEnds(OP object)
         const SweepRecord& arc = sweepOf(object);
         return lineEndsOn(object, Sweep{arc.centre, arc.radii, arc.points[0], arc.points[1]});
     }
-    return lineEndsOn(object, MapPointsBetweenRects(GraphicGetVertices(object), {}, {}));
+    return lineEndsOn(object, storedPoints(object));
 }
 
 }
+
+std::vector<POINT> storedPoints(OP object) { return MapPointsBetweenRects(GraphicGetVertices(object), {}, {}); }
 
 RECT16 innerBounds(OP object)
 {

@@ -3,7 +3,6 @@
 #include "base/model/vertices.h"
 
 #include "base/display/geometry.h"
-#include "base/display/inner/objects.h"
 #include "base/display/inner/reshape.h"
 #include "base/model/handlers.h"
 #include "base/model/undo.h"

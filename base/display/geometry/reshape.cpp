@@ -4,7 +4,6 @@
 
 #include "base/display/damage.h"
 #include "base/display/geometry.h"
-#include "base/display/inner/objects.h"
 #include "base/model/blocks.h"
 #include "base/model/handlers.h"
 #include "base/model/transform.h"
@@ -101,7 +100,7 @@ void dragArc(OP arcOrPie, Drag drag)
 
 void dragLastVertex(OP object, Drag drag)
 {
-    std::vector<POINT> points = MapPointsBetweenRects(GraphicGetVertices(object), {}, {});
+    std::vector<POINT> points = storedPoints(object);
     if (points.size() < 2)
         return;
     POINT& dragged = drag.first ? points[1] : points.back();
@@ -149,18 +148,6 @@ Result<int> transform(OP object, TransformKind kind)
     if (isSweep(object))
         return TransformArcEnds(object, kind);
     return isLine(object) || vertexListOf(object) ? TransformVertices(object, kind) : TransformBounds(object, kind);
-}
-
-Result<void> moveVertex(OP object, int index, POINT to)
-{
-    if (index < 0 || index >= GraphicGetVertexCount(object))
-        return Status::OutOfRange;
-    storeMappedVertices(object);
-    std::vector<POINT> points = MapPointsBetweenRects(GraphicGetVertices(object), {}, {});
-    points[size_t(index)] = isSweep(object) ? onEllipse(object, to) : to;
-    moveVertices(object, points);
-    GraphicRecalcBounds(object);
-    return Status::Ok;
 }
 
 }
@@ -272,7 +259,32 @@ void GraphicRecalcBounds(OP object)
     boundsFromVertices(object, TellGroup::Yes);
 }
 
-Result<void> GraphicReshapeVertices(OP object, int index, int x, int y) { return moveVertex(object, index, {x, y}); }
+Result<void> GraphicReshapeVertices(OP object, int index, int x, int y)
+{
+    if (index < 0 || index >= GraphicGetVertexCount(object))
+        return Status::OutOfRange;
+    storeMappedVertices(object);
+    std::vector<POINT> points = storedPoints(object);
+    points[size_t(index)] = isSweep(object) ? onEllipse(object, {x, y}) : POINT{x, y};
+    moveVertices(object, points);
+    GraphicRecalcBounds(object);
+    return Status::Ok;
+}
+
+Result<void> GraphicSetVertexList(OP object, std::span<const POINT> points)
+{
+    VertexList* const list = vertexListOf(object);
+    if (!list || points.empty() || points.size() > mostVerticesAtOnce)
+        return Status::OutOfRange;
+    const auto size = uint32_t(points.size() * sizeof(POINT16));
+    TRY_SET(list->block,
+            list->block ? resizeNearBlock(object, list->block, size)
+                        : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
+    list->count = uint16_t(points.size());
+    moveVertices(object, points);
+    GraphicRecalcBounds(object);
+    return Status::Ok;
+}
 
 Result<void> restoreSweep(OP arcOrPie, const SweepRecord& copy, const LINENDINFO& ends)
 {
@@ -294,21 +306,6 @@ Result<void> restoreSweep(OP arcOrPie, const SweepRecord& copy, const LINENDINFO
         InvalidateObject(arcOrPie);
     touch(arcOrPie);
     return {};
-}
-
-Result<void> GraphicSetVertexList(OP object, std::span<const POINT> points)
-{
-    VertexList* const list = vertexListOf(object);
-    if (!list || points.empty() || points.size() > mostVerticesAtOnce)
-        return Status::OutOfRange;
-    const auto size = uint32_t(points.size() * sizeof(POINT16));
-    TRY_SET(list->block,
-            list->block ? resizeNearBlock(object, list->block, size)
-                        : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
-    list->count = uint16_t(points.size());
-    moveVertices(object, points);
-    GraphicRecalcBounds(object);
-    return Status::Ok;
 }
 
 }

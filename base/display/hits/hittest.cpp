@@ -115,38 +115,37 @@ bool isHit(OP object, Level level, const Probe& probe, const HITINFO& hit, CDBIN
     return isHitByMessage(object, hit, view);
 }
 
-Result<uint16_t> hitTest(OP layer, CDBID handle, HITINFO& hit)
+}
+
+Result<uint16_t> HitTestView(OP layer, uint16_t instance, HITINFO* hit)
 {
-    TRY_SET(CDBINSTANCE* const view, enterView(handle));
-    hit.found = false;
-    hit.foundId = UINT32_MAX;
-    hit.foundClass = {};
+    TRY_SET(CDBINSTANCE* const view, enterViewContext(instance));
+    hit->found = false;
+    hit->foundId = UINT32_MAX;
+    hit->foundClass = {};
     const std::shared_ptr<const DRAWLISTS> lists = view->view->lists;
     const OP background = storeContext.background, page = storeContext.page;
     if (!layer || (layer != page && layer != background) || storeContext.layer->handle != lists->page)
         return 0;
     TRY(ViewBuildDrawLists(view));
 
-    const Probe probe{hit.point, {FmCXTtoPXT(tolerancePixels), FmCYTtoPYT(tolerancePixels)}};
+    const POINT point = hit->point;
+    const Probe probe{point, {FmCXTtoPXT(tolerancePixels), FmCYTtoPYT(tolerancePixels)}};
     // Most objects lie far from the point, whatever their pen: their bounds alone tell.
     const int reach = FmCXTtoPXT(tolerancePixels + displayWidthOfPen(PEN_WIDEST));
-    const RECT nearPoint = grown({hit.point.x, hit.point.y, hit.point.x, hit.point.y}, reach, reach);
+    const RECT nearPoint = grown({point.x, point.y, point.x, point.y}, reach, reach);
     for (const Level level : std::views::reverse(allLevels)) {
         for (const uint16_t offset : std::views::reverse(lists->of(level))) {
             const OP object = objectAt(isPageLevel(level) ? page : background, offset);
             if (!touchWithEdges(widened(graphicOf(object).bounds), nearPoint))
                 continue;
-            if (isHit(object, level, probe, hit, *view))
-                return nearOffsetOf(describe(hit, object, level, *view));
+            if (isHit(object, level, probe, *hit, *view))
+                return nearOffsetOf(describe(*hit, object, level, *view));
             if (lists->stale)
                 return 0;
         }
     }
     return 0;
 }
-
-}
-
-Result<uint16_t> HitTestView(OP layer, uint16_t instance, HITINFO* hit) { return hitTest(layer, instance, *hit); }
 
 }

@@ -91,6 +91,14 @@ bool isOnSweep(const Sweep& sweep, const Probe& probe, double depth)
 
 }
 
+bool isNearBounds(OP object, const Probe& probe)
+{
+    const int halfPen = penWidthTwips(object) / 2;
+    return holdsWithEdges(
+        grown(widened(graphicOf(object).bounds), halfPen + probe.tolerance.cx, halfPen + probe.tolerance.cy),
+        probe.point);
+}
+
 bool HitEllipse(OP object, const Probe& probe)
 {
     return PointInEllipse(pageToClientPoint(probe.point), PageRect16ToClient(graphicOf(object).bounds));
@@ -98,7 +106,7 @@ bool HitEllipse(OP object, const Probe& probe)
 
 bool HitRoundRect(OP object, const Probe& probe)
 {
-    const auto& rounded = *static_cast<const RoundedRecord*>(object);
+    const RoundedRecord& rounded = roundedOf(object);
     const RECT bounds = widened(rounded.bounds);
     if (holdsWithEdges(grown(bounds, -rounded.cornerWidth / 2, 0), probe.point)
         || holdsWithEdges(grown(bounds, 0, -rounded.cornerHeight / 2), probe.point))
@@ -151,14 +159,6 @@ bool HitArc(OP object, const Probe& probe)
     const int pen = penWidthTwips(object);
     return (probe.point != widened(sweep.centre) && isOnSweep(sweep, probe, std::max(pen, probe.tolerance.cx)))
         || isOnLineEnd(lineEndsOn(object, sweep), probe.point, pen + 2 * probe.tolerance.cx);
-}
-
-bool isNearBounds(OP object, const Probe& probe)
-{
-    const int halfPen = penWidthTwips(object) / 2;
-    return holdsWithEdges(
-        grown(widened(graphicOf(object).bounds), halfPen + probe.tolerance.cx, halfPen + probe.tolerance.cy),
-        probe.point);
 }
 
 bool HitNothing(OP, const Probe&) { return false; }

@@ -2,14 +2,12 @@
 #pragma once
 
 #include "base/display/storedimages.h"
-#include "common/result.h"
 
 #include <span>
 
 namespace base {
 
-// The screen's bitmaps have that many bits for each pixel, in one plane.
-int screenBitsPerPixel();
+// Of a bitmap of the screen.
 size_t imageRowBytes(int width);
 
 // Afterwards no list is out of date but by its stamp: a background that has changed gets a new

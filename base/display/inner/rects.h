@@ -6,6 +6,7 @@
 namespace base {
 
 constexpr RECT rectOfSize(SIZE size) { return {0, 0, size.cx, size.cy}; }
+constexpr SIZE sizeOf(const RECT& rect) { return {rect.right - rect.left, rect.bottom - rect.top}; }
 
 constexpr bool isEmpty(const RECT& rect) { return rect.left >= rect.right || rect.top >= rect.bottom; }
 

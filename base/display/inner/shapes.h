@@ -6,10 +6,10 @@
 
 namespace base {
 
-inline LineRecord& lineOf(OP line) { return *static_cast<LineRecord*>(line); }
-inline SweepRecord& sweepOf(OP arcOrPie) { return *static_cast<SweepRecord*>(arcOrPie); }
 inline bool isSweep(OP object) { return isSweep(classOf(object)); }
 
+// GraphicGetVertices, ready for being moved.
+std::vector<POINT> storedPoints(OP object);
 // Where the vertices lie now: the bounds less the room that line ends need.
 RECT16 innerBounds(OP object);
 

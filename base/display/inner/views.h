@@ -28,7 +28,7 @@ struct ShownLayers {
 Result<ShownLayers> lockShownLayers(const DRAWLISTS& lists);
 
 // WrongState unless it is an instance, not a thread, and shows something.
-Result<CDBINSTANCE*> enterView(CDBID handle);
+Result<CDBINSTANCE*> enterViewContext(CDBID handle);
 
 void clear(DAMAGE& damage);
 void makeWhole(DAMAGE& damage, SIZE pagePixels);
@@ -38,10 +38,6 @@ void undefer(DAMAGE& damage);
 // What one level has drawn is drawn over in another, above it.
 void propagate(const DAMAGE& from, DAMAGE& to);
 
-// Of the window: all that the next pass will paint, in pixels.
-RECT ViewDamageClientBox(const View& view);
-// Asks the client to have the damage painted, if there is any. Without a device context it takes its window's.
-void ViewRepaint(CDBINSTANCE& view, HDC hdc);
 // Marks are cleared by whoever draws an object first: no other view may wait for them.
 void undeferOtherViews(const CDBINSTANCE* drawing, const DRAWLISTS& lists);
 

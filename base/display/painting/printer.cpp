@@ -69,7 +69,7 @@ void IMPrintDrawLevels(PAINTREC* record, const RECT*, uint32_t)
     const SavedContext saved;
     STATUS unheard;
     answer(&unheard, [&]() -> Result<void> {
-        TRY_SET(CDBINSTANCE* const view, enterView(static_cast<const PaintRequest*>(record->data)->view));
+        TRY_SET(CDBINSTANCE* const view, enterViewContext(static_cast<const PaintRequest*>(record->data)->view));
         return print(*view, record->hdc);
     });
 }

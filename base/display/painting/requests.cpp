@@ -29,6 +29,21 @@ void ViewNotifyPaint(CDBINSTANCE& view, HDC hdc, PAINTPROC callback, PaintReques
     InstNotifyClient(&view, Notice::Paint, &record);
 }
 
+// Of the window: all that the next pass will paint, in pixels.
+RECT ViewDamageClientBox(const View& view)
+{
+    if (view.refreshAll)
+        return rectOfSize(view.lists->sizePixels);
+    return around(view.evenDamage.accumulated.box(), view.oddDamage.accumulated.box());
+}
+
+// Asks the client to have the damage painted, if there is any. Without a device context it takes its window's.
+void ViewRepaint(CDBINSTANCE& view, HDC hdc)
+{
+    if (const RECT box = ViewDamageClientBox(*view.view); !isEmpty(box))
+        ViewNotifyPaint(view, hdc, IMDrawLevels, {.view = view.handle}, box);
+}
+
 void copyImageToWindow(CDBINSTANCE& view, HDC hdc, int image, const RECT& pixels)
 {
     ViewNotifyPaint(view, hdc, IMBitBlt, {view.handle, image, pixels}, around(pixels, ViewDamageClientBox(*view.view)));
@@ -88,7 +103,7 @@ void paintWindow(CDBINSTANCE& instance, const RECT& twips, HDC hdc, HRGN region)
 Result<void> paintClient(CDBID handle, const RECT& rect, HDC hdc, uint16_t printMode, HRGN region)
 {
     const SavedContext saved;
-    TRY_SET(CDBINSTANCE* const view, enterView(handle));
+    TRY_SET(CDBINSTANCE* const view, enterViewContext(handle));
     const Replaced mode(modeOfPrinting(), printMode ? PrinterProbe(printMode, hdc) : printMode);
     const RECT page = rectOfSize(view->view->lists->sizeTwips);
     if (printMode)
@@ -105,19 +120,6 @@ void fillCurrentImage(int index, uint32_t operation)
         PatBlt(image->hdc(), 0, 0, image->size().cx, image->size().cy, operation);
 }
 
-}
-
-RECT ViewDamageClientBox(const View& view)
-{
-    if (view.refreshAll)
-        return rectOfSize(view.lists->sizePixels);
-    return around(view.evenDamage.accumulated.box(), view.oddDamage.accumulated.box());
-}
-
-void ViewRepaint(CDBINSTANCE& view, HDC hdc)
-{
-    if (const RECT box = ViewDamageClientBox(*view.view); !isEmpty(box))
-        ViewNotifyPaint(view, hdc, IMDrawLevels, {.view = view.handle}, box);
 }
 
 void CdbSyncScreens(STATUS* status, uint16_t instance)
@@ -138,9 +140,11 @@ void SyncScreensCore(LAYERENTRY* background, LAYERENTRY* page)
     if (!background && page)
         background = page->background;
     STATUS unheard;  // a lack of memory must not make a failure of the change that is to be shown
-    if (background)
-        answer(&unheard,
-               [&]() -> Result<void> { return syncViews(background->book->file, background->handle), Status::Ok; });
+    answer(&unheard, [&]() -> Result<void> {
+        if (background)
+            syncViews(background->book->file, background->handle);
+        return Status::Ok;
+    });
 }
 
 void CdbPaintClient(STATUS* status, uint16_t instance, const RECT* rect, HDC hdc, uint16_t printMode, HRGN region)

@@ -11,7 +11,6 @@
 #include "base/display/inner/images.h"
 #include "base/display/inner/rects.h"
 #include "base/model/context.h"
-#include "base/model/layer.h"
 #include "base/tables/notice.h"
 #include "common/guards.h"
 #include "platform/choose.h"
@@ -186,7 +185,7 @@ void undeferOtherViews(const CDBINSTANCE* drawing, const DRAWLISTS& lists)
 void IMDrawLevels(PAINTREC* record, const RECT* rect, uint32_t)
 {
     const SavedContext saved;
-    const Result<CDBINSTANCE*> entered = enterView(static_cast<const PaintRequest*>(record->data)->view);
+    const Result<CDBINSTANCE*> entered = enterViewContext(static_cast<const PaintRequest*>(record->data)->view);
     if (!entered || passIsRunning)
         return;
     CDBINSTANCE& view = **entered;

@@ -169,6 +169,11 @@ int ResMgrImport(STATUS* status, RESREF* out, uint16_t book, ResourceType type, 
     });
 }
 
+void ResMgrReplaceData(STATUS* status, const RESREF* resource, HGLOBAL data)
+{
+    answer(status, [&]() -> Result<void> { return replaceData(*resource, data); });
+}
+
 Result<RESREF> importResourceFile(uint16_t book, ResourceType type, const char* name, const char* path)
 {
     const ResourceDataSource file{.path = path};
@@ -180,11 +185,6 @@ Result<RESREF> importResourceFile(uint16_t book, ResourceType type, const char* 
 uint16_t ResMgrCopy(STATUS* status, uint16_t book, const RESREF* source)
 {
     return answer(status, [&] { return copyInto(book, source->type, *source); });
-}
-
-void ResMgrReplaceData(STATUS* status, const RESREF* resource, HGLOBAL data)
-{
-    answer(status, [&]() -> Result<void> { return replaceData(*resource, data); });
 }
 
 Result<void> ResMgrReplace(const RESREF* resource, const ResourceDataSource* source)

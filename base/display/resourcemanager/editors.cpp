@@ -3,7 +3,6 @@
 #include "base/display/inner/resources.h"
 
 #include "base/model/loaded.h"
-#include "base/store/files.h"
 #include "platform/module.h"
 #include "platform/process.h"
 #include "platform/window.h"

@@ -39,22 +39,11 @@ void bindFilters()
             tell(filter, FilterMessage::Register);
 }
 
-Result<const RESTYPEINFO*> filterOf(ResourceType type)
-{
-    if (size_t(type) >= filters.size())
-        return Status::NoFilter;
-    if (!filters[size_t(type)])
-        bindFilters();
-    if (!filters[size_t(type)])
-        return Status::NoFilter;
-    return filters[size_t(type)];
-}
-
 }
 
 Result<ARG> callFilter(FILTERPARAM& call)
 {
-    const Result<const RESTYPEINFO*> filter = filterOf(call.type);
+    const Result<const RESTYPEINFO*> filter = ResMgrGetTypeInfo(call.type);
     call.error = filter ? FilterError::None : FilterError::NoFilter;
     const ARG result = filter ? (*filter)->procedure(&call) : 0;
     const auto error = size_t(call.error);
@@ -77,13 +66,22 @@ Result<HANDLE> makeObject(ResourceType type, Bytes data)
     return HANDLE(object);
 }
 
-Result<const RESTYPEINFO*> ResMgrGetTypeInfo(ResourceType type) { return filterOf(type); }
+Result<const RESTYPEINFO*> ResMgrGetTypeInfo(ResourceType type)
+{
+    if (size_t(type) >= filters.size())
+        return Status::NoFilter;
+    if (!filters[size_t(type)])
+        bindFilters();
+    if (!filters[size_t(type)])
+        return Status::NoFilter;
+    return filters[size_t(type)];
+}
 
 int ResMgrQueryInfo(STATUS* status, ResourceType type, ResourceTypeQuery* out)
 {
     *status = 0;
     *out = {};
-    if (const Result<const RESTYPEINFO*> filter = filterOf(type)) {
+    if (const Result<const RESTYPEINFO*> filter = ResMgrGetTypeInfo(type)) {
         *out = {true, **filter};
         if (type != ResourceType::Font && type != ResourceType::Clip)
             out->info.subKindCount = 1;

@@ -3,9 +3,6 @@
 #include "base/display/resourcetransfer.h"
 
 #include "base/display/inner/resources.h"
-#include "base/model/button.h"
-#include "base/model/graphic.h"
-#include "base/model/handlers.h"
 #include "base/model/requests.h"
 #include "base/tables/storemessage.h"
 

@@ -32,6 +32,9 @@ namespace {
 
 constexpr char listName[] = ":IMAGELIST";
 
+// The screen's bitmaps have one plane.
+int screenBitsPerPixel() { return storeScreen.systemColors ? 32 : 1; }
+
 struct ListHead {
     static constexpr uint16_t currentVersion = 3, mostEntries = 214;
 
@@ -178,8 +181,6 @@ Result<std::vector<std::byte>> loadBits(ObjFile file, const Entry& entry)
 }
 
 }
-
-int screenBitsPerPixel() { return storeScreen.systemColors ? 32 : 1; }
 
 size_t imageRowBytes(int width) { return (size_t(width) * size_t(screenBitsPerPixel()) + 15) / 16 * 2; }
 

@@ -52,7 +52,7 @@ Result<std::vector<std::byte>> render(CDBINSTANCE& instance, const ShownLayers& 
 
 Result<void> storeLevel(CDBID handle, Level top, Progress progress)
 {
-    TRY_SET(CDBINSTANCE* const view, enterView(handle));
+    TRY_SET(CDBINSTANCE* const view, enterViewContext(handle));
     TRY_SET(const ShownLayers layers, prepareLayers(*view));
     const OP layer = layers.of(top), background = layers.background.op();
     settleChanges(layer, background);
@@ -76,7 +76,7 @@ Result<void> storeLevel(CDBID handle, Level top, Progress progress)
     }();
     TRY(packed);
     // Whoever was told may have closed the book.
-    TRY(enterView(handle));
+    TRY(enterViewContext(handle));
     return enterImage(layer, stamp, pixels, *packed);
 }
 
@@ -100,7 +100,7 @@ Result<void> storePageThroughClone(CDBID handle, uint32_t pageId, Progress progr
 void CdbImageStore(STATUS* status, uint16_t instance, int background, int store, ImageProgress progress, ARG data)
 {
     answer(status, [&]() -> Result<void> {
-        TRY_SET(const CDBINSTANCE* const view, enterView(instance));
+        TRY_SET(const CDBINSTANCE* const view, enterViewContext(instance));
         const LAYERENTRY* const layer = background ? view->thread->background : view->thread->page;
         if (!layer)
             return Status::WrongState;

@@ -33,10 +33,10 @@ bool BeginObjectClip(CDBINSTANCE* view, Level level, HDC hdc, OP object)
     return true;
 }
 
-void PushLevelClip(CDBINSTANCE* view, Level level, HDC hdc, const RECT* pixels, ClipTo extent)
+void PushLevelClip(CDBINSTANCE* view, Level level, HDC hdc, const RECT* pixels)
 {
     GdiRegion clip(*pixels);
-    if (view && extent == ClipTo::Pending)
+    if (view)
         clip.keepWithin(ViewGetDamage(view, level)->pending);
     SelectLevelClip(hdc, clip);
 }

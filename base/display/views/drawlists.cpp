@@ -46,22 +46,6 @@ void addLayer(DRAWLISTS& lists, OP record, ViewLayer layer)
     }
 }
 
-Result<void> enumerate(const DRAWLISTS& lists, DrawListVisitor visit, void* data)
-{
-    TRY_SET(const ShownLayers layers, lockShownLayers(lists));
-    const std::vector<PlacedObject> objects[] = {objectsOfLayer(layers.background.op()),
-                                                 layers.page ? objectsOfLayer(layers.page.op())
-                                                             : std::vector<PlacedObject>()};
-    for (const Level level : std::views::reverse(allLevels)) {
-        const ViewLayer layer = isPageLevel(level) ? ViewLayer::Page : ViewLayer::Background;
-        for (const PlacedObject& placed : std::views::reverse(objects[size_t(layer)])) {
-            if (levelOfObject(placed, layer) == level && !isInNoLevel(placed))
-                visit(placed.object, data);
-        }
-    }
-    return {};
-}
-
 }
 
 Result<ShownLayers> lockShownLayers(const DRAWLISTS& lists)
@@ -109,7 +93,20 @@ Result<void> ViewBuildDrawLists(CDBINSTANCE* view)
 
 Result<void> ViewEnumDrawList(CDBINSTANCE* view, DrawListVisitor visit, void* data)
 {
-    return showsSomething(view) ? enumerate(*view->view->lists, visit, data) : Status::Ok;
+    if (!showsSomething(view))
+        return {};
+    TRY_SET(const ShownLayers layers, lockShownLayers(*view->view->lists));
+    const std::vector<PlacedObject> objects[] = {objectsOfLayer(layers.background.op()),
+                                                 layers.page ? objectsOfLayer(layers.page.op())
+                                                             : std::vector<PlacedObject>()};
+    for (const Level level : std::views::reverse(allLevels)) {
+        const ViewLayer layer = isPageLevel(level) ? ViewLayer::Page : ViewLayer::Background;
+        for (const PlacedObject& placed : std::views::reverse(objects[size_t(layer)])) {
+            if (levelOfObject(placed, layer) == level && !isInNoLevel(placed))
+                visit(placed.object, data);
+        }
+    }
+    return {};
 }
 
 }

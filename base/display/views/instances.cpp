@@ -50,8 +50,7 @@ void freeThread(THREADREC& thread)
 void freeInstance(CDBINSTANCE& instance)
 {
     releaseLockOf(instance.handle);
-    if (instance.view)
-        destroyView(instance);
+    destroyView(instance);
     if (instance.thread)
         freeThread(*instance.thread);
     forgetInstance(instance);
@@ -70,7 +69,7 @@ Result<CDBINSTANCE*> makeInstance(CDBCLIENTPROC client, CDBINSTANCE* shareImages
     instance.client = client;
     AtExit undo([&] { freeInstance(instance); });
     TRY_SET(instance.thread, makeThread(instance));
-    TRY(createView(instance, shareImagesWith, imageModel));
+    createView(instance, shareImagesWith, imageModel);
     undo.cancel();
     ensureGreyPen();
     return instances.emplace_back(&instance);

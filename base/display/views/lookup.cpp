@@ -19,7 +19,7 @@ std::vector<CDBID> handlesOfAllViews()
     return handles;
 }
 
-Result<CDBINSTANCE*> enterView(CDBID handle)
+Result<CDBINSTANCE*> enterViewContext(CDBID handle)
 {
     TRY(enterContext(handle));
     if (!storeContext.throughInstance || !showsSomething(storeContext.instance))

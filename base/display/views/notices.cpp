@@ -99,25 +99,9 @@ ARG tellObjectEvent(const CDBINSTANCE& instance, OP object, ObjectEvent& event)
     return callClient(&instance, Notice::ObjectEvent, event.message, toArg(&event));
 }
 
-bool isLayer(const LAYERENTRY* entry, OH record)
+bool isLayerOf(const LAYERENTRY* entry, OH record)
 {
     return entry && !entry->isDead() && HIWORD(entry->handle) == HIWORD(record);
-}
-
-CDBINSTANCE* findViewer(HWND window, ObjFile file, OP record, auto acceptsPage)
-{
-    const OH layer = handleOfRecord(principalOf(record));
-    CDBINSTANCE* found = nullptr;
-    for (CDBINSTANCE* const instance : allInstances()) {
-        const DRAWLISTS* const lists = instance->view->lists.get();
-        if (!lists || lists->file != file
-            || (lists->background != layer && !(lists->page == layer && acceptsPage(layer))))
-            continue;
-        found = instance;
-        if (instance->window == window)
-            break;
-    }
-    return found;
 }
 
 }
@@ -195,9 +179,9 @@ int InstEnumLayerViewers(STATUS* status, OH record, ViewerCallback callback, voi
     const auto showsBook = showsFile(storeContext.file);
     return forEachInstance([&](CDBINSTANCE& instance) {
         const THREADREC& thread = *instance.thread;
-        const bool showsLayer =
-            showsBook(instance) && (isLayer(thread.page, record) || isLayer(thread.background, record));
-        return !showsLayer || (callback(status, record, &instance, data) && *status == 0);
+        const bool isMeant =
+            showsBook(instance) && (isLayerOf(thread.page, record) || isLayerOf(thread.background, record));
+        return !isMeant || (callback(status, record, &instance, data) && *status == 0);
     });
 }
 
@@ -222,10 +206,28 @@ Result<void> InstCheckLayerViewers(OP object)
 
 CDBINSTANCE* InstFindByViewer(HWND window, ObjFile file, OP record)
 {
-    return findViewer(window, file, record,
-                      [](OH page) { return !storeContext.onBackground && page == handleOfRecord(storeContext.page); });
+    const OH layer = handleOfRecord(principalOf(record));
+    const bool isCurrentPage = !storeContext.onBackground && storeContext.page == principalOf(record);
+    CDBINSTANCE* found = nullptr;
+    for (CDBINSTANCE* const instance : allInstances()) {
+        const DRAWLISTS* const lists = instance->view->lists.get();
+        if (!lists || lists->file != file || (lists->background != layer && !(lists->page == layer && isCurrentPage)))
+            continue;
+        found = instance;
+        if (instance->window == window)
+            break;
+    }
+    return found;
 }
 
 ARG ResMgrClientProc(Notice notice, ARG, const NoticeBlock*) { return notice == Notice::MayChangeClassTable; }
+
+ViewMapping mappingOf(CDBID instance)
+{
+    POINT scroll;
+    uint16_t magnification = 1;
+    InstNotifyClient(findInstance(instance), Notice::GetMapping, &scroll, &magnification);
+    return {magnification, scroll.x, scroll.y};
+}
 
 }

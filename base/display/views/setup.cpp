@@ -99,44 +99,9 @@ bool damageWhatDiffers(CDBINSTANCE& view, const DRAWLISTS& left)
     return true;
 }
 
-Result<ViewSetup> setUp(CDBINSTANCE& instance, ObjFile file, OH page, OH background)
-{
-    View& view = *instance.view;
-    TRY_SET(std::shared_ptr<DRAWLISTS> lists, acquireLists(file, page, background));
-    const std::shared_ptr<DRAWLISTS> left = std::exchange(view.lists, std::move(lists));
-    if (left != view.lists && !(left && damageWhatDiffers(instance, *left))) {
-        clear(view.oddDamage);
-        makeWhole(view.evenDamage, view.lists->sizePixels);
-    }
-    forgetUnshownLayers(*view.images);
-    view.refreshAll = true;
-    return left && left->sizeTwips == view.lists->sizeTwips ? ViewSetup::SameSize : ViewSetup::NewSize;
 }
 
-Result<void> resizeViews(ObjFile file, OH background, SIZE size)
-{
-    // All sizes first: views share their lists, and one update paints them all.
-    std::vector<std::pair<CDBID, SIZE>> resized;
-    for (const CDBINSTANCE* view : allInstances()) {
-        const DRAWLISTS* lists = view->view->lists.get();
-        if (!lists || lists->file != file || (background && lists->background != background))
-            continue;
-        TRY_SET(const SIZE own, background ? Result(size) : ownSizeOf(file, lists->background));
-        if (const SIZE wanted = own != SIZE{} ? own : size; wanted != lists->sizeTwips)
-            resized.push_back({view->handle, wanted});
-    }
-    for (const auto& [handle, wanted] : resized)
-        setSize(*findInstance(handle)->view->lists, wanted);
-    for (const auto& [handle, wanted] : resized) {
-        if (CDBINSTANCE* view = findInstance(handle); showsSomething(view))
-            TRY(ViewInvalidateAll(view));
-    }
-    return Status::Ok;
-}
-
-}
-
-Result<void> createView(CDBINSTANCE& instance, CDBINSTANCE* shareImagesWith, uint8_t model)
+void createView(CDBINSTANCE& instance, CDBINSTANCE* shareImagesWith, uint8_t model)
 {
     auto view = std::make_unique<View>();
     if (shareImagesWith) {
@@ -146,7 +111,6 @@ Result<void> createView(CDBINSTANCE& instance, CDBINSTANCE* shareImagesWith, uin
         view->images->requested = modelOfNumber(model);
     }
     instance.view = view.release();
-    return Status::Ok;
 }
 
 void destroyView(CDBINSTANCE& instance)
@@ -164,9 +128,18 @@ void ReleaseDisplayObjects()
     DeleteObject(std::exchange(storeScreen.greyPen, 0));
 }
 
-Result<ViewSetup> ViewSetupLevels(CDBINSTANCE* view, ObjFile file, OH page, OH background)
+Result<ViewSetup> ViewSetupLevels(CDBINSTANCE* instance, ObjFile file, OH page, OH background)
 {
-    return setUp(*view, file, page, background);
+    View& view = *instance->view;
+    TRY_SET(std::shared_ptr<DRAWLISTS> lists, acquireLists(file, page, background));
+    const std::shared_ptr<DRAWLISTS> left = std::exchange(view.lists, std::move(lists));
+    if (left != view.lists && !(left && damageWhatDiffers(*instance, *left))) {
+        clear(view.oddDamage);
+        makeWhole(view.evenDamage, view.lists->sizePixels);
+    }
+    forgetUnshownLayers(*view.images);
+    view.refreshAll = true;
+    return left && left->sizeTwips == view.lists->sizeTwips ? ViewSetup::SameSize : ViewSetup::NewSize;
 }
 
 void ViewReleaseLevels(CDBINSTANCE* instance)
@@ -205,7 +178,24 @@ Result<void> ViewInvalidateAll(CDBINSTANCE* view)
 
 Result<void> RefreshViewsOfBook(ObjFile file, OH background, int widthTwips, int heightTwips)
 {
-    return resizeViews(file, background, {widthTwips, heightTwips});
+    const SIZE size{widthTwips, heightTwips};
+    // All sizes first: views share their lists, and one update paints them all.
+    std::vector<std::pair<CDBID, SIZE>> resized;
+    for (const CDBINSTANCE* view : allInstances()) {
+        const DRAWLISTS* lists = view->view->lists.get();
+        if (!lists || lists->file != file || (background && lists->background != background))
+            continue;
+        TRY_SET(const SIZE own, background ? Result(size) : ownSizeOf(file, lists->background));
+        if (const SIZE wanted = own != SIZE{} ? own : size; wanted != lists->sizeTwips)
+            resized.push_back({view->handle, wanted});
+    }
+    for (const auto& [handle, wanted] : resized)
+        setSize(*findInstance(handle)->view->lists, wanted);
+    for (const auto& [handle, wanted] : resized) {
+        if (CDBINSTANCE* view = findInstance(handle); showsSomething(view))
+            TRY(ViewInvalidateAll(view));
+    }
+    return Status::Ok;
 }
 
 void ViewsForgetObject(ObjFile file, OH layer)

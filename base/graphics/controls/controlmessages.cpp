@@ -13,7 +13,6 @@
 #include "base/model/requests.h"
 #include "base/model/walk.h"
 #include "base/store/classtable.h"
-#include "base/store/inplace.h"
 #include "base/tables/notice.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
@@ -124,11 +123,7 @@ bool canBeEdited(const Control& control, CDBID view)
 {
     if (!isAuthorView(view) || control.data().hosted == HostedKind::None || !control.livesIn(view))
         return false;
-    POINT scroll;
-    uint16_t magnification = 1;
-    if (control.isServer())
-        tellView(view, Notice::GetMapping, &scroll, &magnification);
-    return magnification == 1 && control.data().allowAuthorActivate;
+    return control.data().allowAuthorActivate && !(control.isServer() && mappingOf(view).magnification != 1);
 }
 
 // The copy's record still names the image of the original's book.

@@ -41,14 +41,6 @@ void unlistView(const Control& control, CDBID view)
         std::erase(found->second.views, view);
 }
 
-ViewMapping mappingOf(CDBID view)
-{
-    POINT scroll;
-    uint16_t magnification = 1;
-    tellView(view, Notice::GetMapping, &scroll, &magnification);
-    return {magnification, scroll.x, scroll.y};
-}
-
 HWND loadInto(const Control& control, CDBID view, HWND above)
 {
     if (!control.site()) {
@@ -215,12 +207,6 @@ void leaveView(const Control& control, ARG otherViews, CDBID view)
         OCXObjSwitchView(control, next);
 }
 
-void takeKeyboardBack(CDBID view)
-{
-    if (const auto window = HWND(tellView(view, Notice::GetInstanceWindow)); IsChild(window, GetFocus()))
-        SetFocus(window);
-}
-
 // Those that wait go first: nobody needs a control for the moment in between.
 void leaveAllViews(const Control& control)
 {
@@ -230,6 +216,12 @@ void leaveAllViews(const Control& control)
     ensureControlState(control.object).views = {view};
     if (findInstance(view))
         leaveView(control, 0, view);
+}
+
+void takeKeyboardBack(CDBID view)
+{
+    if (const auto window = HWND(tellView(view, Notice::GetInstanceWindow)); IsChild(window, GetFocus()))
+        SetFocus(window);
 }
 
 void drawControl(const Control& control, DRAWPASS& pass, uint16_t how)

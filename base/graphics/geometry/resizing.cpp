@@ -8,7 +8,6 @@
 
 #include "base/display/geometry.h"
 #include "base/display/pens.h"
-#include "base/graphics/parts.h"
 #include "base/tables/classkinds.h"
 #include "util/config.h"
 

@@ -114,7 +114,7 @@ Result<int> TransformVertices(OP object, TransformKind kind)
 Result<int> TransformArcEnds(OP object, TransformKind kind)
 {
     TRY(UndoRecordShape(nullptr, object));
-    SweepRecord& arc = *static_cast<SweepRecord*>(object);
+    SweepRecord& arc = sweepOf(object);
     const Steps steps = stepsOf(kind);
     const Sweep sweep = mappedSweep(object);
     const POINT16 centre = sweep.centre;

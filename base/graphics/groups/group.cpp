@@ -4,7 +4,6 @@
 #include "base/model/group.h"
 
 #include "base/display/damage.h"
-#include "base/display/geometry.h"
 #include "base/model/builtins.h"
 #include "base/model/containers.h"
 #include "base/model/context.h"

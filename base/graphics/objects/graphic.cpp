@@ -240,6 +240,12 @@ bool GraphicIsShown(OP object)
     return true;
 }
 
+OP findGroupOf(OP object)
+{
+    const Result<GroupRecord*> owner = storedNear<GroupRecord>(object, scriptedOf(object).owner);
+    return owner && classOf(*owner) == ObjectClass::Group ? *owner : nullptr;
+}
+
 void tellShownChanged(OP object)
 {
     const auto tell = [](OP one) {
@@ -253,12 +259,6 @@ void tellShownChanged(OP object)
     tell(object);
     if (isGroup(object))
         (void)forEachObject(object, {.skipHotwords = true}, tell);
-}
-
-OP findGroupOf(OP object)
-{
-    const Result<GroupRecord*> owner = storedNear<GroupRecord>(object, scriptedOf(object).owner);
-    return owner && classOf(*owner) == ObjectClass::Group ? *owner : nullptr;
 }
 
 }

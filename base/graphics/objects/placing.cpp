@@ -75,7 +75,7 @@ Status setBounds(OP object, const RECT& bounds)
     RECT16 inOrder = clamped(bounds);
     record.bounds = *OrientRect16(&inOrder);
     if (classOf(object) == ObjectClass::RoundedRectangle)
-        static_cast<RoundedRecord*>(object)->fitCorners();
+        roundedOf(object).fitCorners();
     return Status::Ok;
 }
 

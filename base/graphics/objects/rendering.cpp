@@ -108,7 +108,7 @@ Result<HBITMAP> renderObject(OP object, COLORREF ground, const std::vector<VALUE
     FillRect(ctx->hdc, &rect, brush);
     DeleteObject(brush);
 
-    DRAWPASS pass{.ctx = ctx.get(), .paletteHolder = layer};
+    DRAWPASS pass{.ctx = ctx.get()};
     for (const OP each : objects)
         draw(pass, each, {rect.left, rect.top}, 0);
     dropBitmap.cancel();

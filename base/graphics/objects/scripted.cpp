@@ -29,7 +29,8 @@ namespace {
 
 // A resource among an object's rare data.
 struct RareResource {
-    Stored<uint16_t>&type, &storedId;
+    Stored<uint16_t>& type;
+    Stored<uint16_t>& storedId;
 };
 
 RareResource resourceIn(RareData& rare, Property property)

@@ -3,7 +3,6 @@
 
 #include "base/graphics/parts.h"
 
-#include "base/display/damage.h"
 #include "base/display/geometry.h"
 #include "base/model/blocks.h"
 #include "base/model/vertices.h"

@@ -65,14 +65,14 @@ bool hasSoundDetails(OP shape)
 {
     switch (classOf(shape)) {
     case ObjectClass::RoundedRectangle: {
-        const RoundedRecord& record = *static_cast<RoundedRecord*>(shape);
+        const RoundedRecord& record = roundedOf(shape);
         return record.cornerWidth == record.cornerSize() && record.cornerHeight == record.cornerSize();
     }
     case ObjectClass::Line:
-        return isCorner(static_cast<LineRecord*>(shape)->direction);
+        return isCorner(lineOf(shape).direction);
     case ObjectClass::Arc:
     case ObjectClass::Pie:
-        return isCorner(static_cast<SweepRecord*>(shape)->direction);
+        return isCorner(sweepOf(shape).direction);
     default:
         return true;
     }

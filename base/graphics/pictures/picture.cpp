@@ -2,7 +2,6 @@
 
 #include "base/model/builtins.h"
 
-#include "base/display/bitmaps.h"
 #include "base/display/damage.h"
 #include "base/display/pens.h"
 #include "base/display/pictures.h"

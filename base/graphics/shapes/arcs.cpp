@@ -13,8 +13,6 @@
 namespace base {
 namespace {
 
-SweepRecord& sweepOf(OP arc) { return *static_cast<SweepRecord*>(arc); }
-
 // A quarter of an ellipse from the first of three points to the last. It sets off along the axis
 // in which the second one lies farther from the first.
 Status place(OP object, const POINT* points)

@@ -34,7 +34,7 @@ ARG EllipseMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, A
 
 ARG RoundedRectangleMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
 {
-    RoundedRecord& box = *static_cast<RoundedRecord*>(record);
+    RoundedRecord& box = roundedOf(record);
     if (message == StoreMessage::Initialise) {
         if (second)
             box.bounds = boundsBetween(pointerIn<const POINT>(second));

@@ -6,14 +6,11 @@
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
 #include "base/graphics/inner/linelike.h"
-#include "base/model/handlers.h"
 #include "base/model/vertices.h"
 #include "base/tables/storemessage.h"
 
 namespace base {
 namespace {
-
-LineRecord& lineOf(OP line) { return *static_cast<LineRecord*>(line); }
 
 std::array<POINT, 2> pointsOf(OP line)
 {

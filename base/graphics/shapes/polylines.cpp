@@ -6,8 +6,6 @@
 #include "base/display/geometry.h"
 #include "base/display/pens.h"
 #include "base/graphics/inner/linelike.h"
-#include "base/model/handlers.h"
-#include "base/model/vertices.h"
 #include "util/units.h"
 
 namespace base {

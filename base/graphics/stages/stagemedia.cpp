@@ -166,11 +166,9 @@ Status show(OP stage, CDBID view, const StageMedia& playing)
 
 void enterView(OP stage, CDBID view)
 {
-    POINT scroll;
-    uint16_t magnification = 1;
-    InstNotifyClient(findInstance(view), Notice::GetMapping, &scroll, &magnification);
+    const ViewMapping mapping = mappingOf(view);
     if (findInstance(view))
-        windows[keyOf(stage, view)].mapping = {magnification, scroll.x, scroll.y};
+        windows[keyOf(stage, view)].mapping = mapping;
 }
 
 void leaveView(OP stage, CDBID view)
