@@ -208,7 +208,7 @@ int StopVlkNet3Thread()
         return 0;
     const uint32_t ended = WaitForSingleObject(thread, patience);
     if (ended != WAIT_OBJECT_0) {
-        VellumiaFatal(nullptr, ended == WAIT_TIMEOUT ? 4275 : 4295, 1);
+        internalError(ended == WAIT_TIMEOUT ? 4275 : 4295);
         return 1;
     }
     CloseHandle(thread);

@@ -39,6 +39,7 @@ struct ProfileRequest {
 // status. The user may go on when that is allowed; otherwise the program ends here. A reader that
 // he leaves then goes on, too, until its main loop has asked about unsaved work.
 void VellumiaFatal(const char* source, int line, int mayContinue);
+inline void internalError(int line) { VellumiaFatal(nullptr, line, 1); }
 // He has been asked, and stays.
 void UserStaysAfterFatal();
 

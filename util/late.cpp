@@ -151,7 +151,7 @@ constexpr int32_t generalFailure = int32_t(0x80004005);
 
 int compilerMissing()
 {
-    VellumiaFatal(nullptr, 263, 1);
+    internalError(263);
     return 0;
 }
 

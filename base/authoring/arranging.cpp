@@ -79,7 +79,7 @@ Result<void> SelCmdAlign(THREADREC* thread, Alignment alignment)
     if (objects.empty())
         return Status::Ok;
     if (alignment > Alignment::HorizontalCentres) {
-        VellumiaFatal(nullptr, unknownAlignment, 1);
+        internalError(unknownAlignment);
         return Status::BadValue;
     }
     const auto boundsOf = [](OP object) { return widened(graphicOf(object).bounds); };

@@ -276,7 +276,7 @@ Result<ARG> goOn(THREADREC& thread, OP object, CreateCommand command, ARG first,
         return appended;
     }
     default:
-        VellumiaFatal(nullptr, unknownCommand, 1);
+        internalError(unknownCommand);
         return second;
     }
 }

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "base/model/context.h"
-#include "util/config.h"
 
 #include <memory>
 #include <vector>
@@ -71,9 +70,6 @@ private:
 extern bool isStarted;
 // While it is not 0, only this handle may enter.
 extern CDBID lockHolder;
-
-// The user may go on.
-inline void internalError(int number) { VellumiaFatal(nullptr, number, 1); }
 
 // `answer` for functions whose failure is not 0.
 template<class T, class Work> T answerOr(STATUS* status, T failed, Work&& work)

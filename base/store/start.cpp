@@ -18,6 +18,7 @@
 #include "platform/text.h"
 #include "platform/time.h"
 #include "platform/window.h"
+#include "util/config.h"
 #include "util/messages.h"
 #include "util/units.h"
 

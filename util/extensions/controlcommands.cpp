@@ -42,7 +42,7 @@ std::optional<OcxInterface> GetOCXInterface32(OP object)
 
 void* GetOCXInterface16(ARG)
 {
-    VellumiaFatal(nullptr, 1255, 1);
+    internalError(1255);
     return nullptr;
 }
 

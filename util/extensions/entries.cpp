@@ -36,7 +36,7 @@ bool enter(STATUS* status, uint16_t instance)
 
 ARG refuseObsolete(STATUS* status, int line)
 {
-    VellumiaFatal(nullptr, line, 1);
+    internalError(line);
     *status = STATUS(Status::Failed);
     return 0;
 }

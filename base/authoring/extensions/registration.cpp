@@ -8,6 +8,7 @@
 #include "base/store/classfacts.h"
 #include "base/store/classtableparts.h"
 #include "base/store/sources.h"
+#include "util/config.h"
 #include "util/late.h"
 
 namespace base {

@@ -4,14 +4,15 @@
 #include "base/model/extension.h"
 
 #include "base/display/view.h"
+#include "base/model/context.h"
 #include "base/model/loaded.h"
 #include "base/store/classfacts.h"
-#include "base/store/core.h"
 #include "base/store/variants.h"
 #include "base/tables/notice.h"
 #include "base/value/value.h"
 #include "common/guards.h"
 #include "generated/scripterror.h"
+#include "util/config.h"
 
 namespace base {
 namespace {

@@ -12,6 +12,7 @@
 #include "base/store/sources.h"
 #include "base/tables/notice.h"
 #include "platform/text.h"
+#include "util/config.h"
 
 #include <map>
 #include <ranges>

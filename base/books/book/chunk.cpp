@@ -42,7 +42,7 @@ Result<OH> findPage(const Chunk& chunk, PageBy by, uint32_t key)
     if (by == PageBy::Id || by == PageBy::BackgroundId) {
         TRY_SET(index, indexWhere(chunk, by == PageBy::Id ? &ListEntry::number : &ListEntry::background, key));
     } else if (by != PageBy::Index) {
-        VellumiaFatal(nullptr, 852, 1);
+        internalError(852);
         return Status::NotFound;
     }
     if (index >= chunk.entries().size())
@@ -53,7 +53,7 @@ Result<OH> findPage(const Chunk& chunk, PageBy by, uint32_t key)
 OH insertLayer(const Chunk& chunk, uint16_t index, const LayerCreation& layer)
 {
     if (chunk.isFull()) {
-        VellumiaFatal(nullptr, 722, 1);
+        internalError(722);
         return 0;
     }
     const bool holdsPages = static_cast<const ChunkHead*>(chunk.op())->holdsPages;

@@ -60,12 +60,12 @@ std::string folderOf(std::string_view bookPath)
     return CharLower(bookPath.substr(0, separator + isRoot));
 }
 
-Result<std::string> folderOfBook(OP book, int internalError)
+Result<std::string> folderOfBook(OP book, int errorLine)
 {
     const BookEntry* const entry = BookFindByNumber(fileOfRecord(book));
     if (entry && entry->record == book)
         return folderOf(entry->path);
-    VellumiaFatal(nullptr, internalError, 1);
+    internalError(errorLine);
     return Status::Failed;
 }
 

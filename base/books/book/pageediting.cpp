@@ -144,7 +144,7 @@ Status enlistPage(OP book, const LayerCreation& made, bool withBackground, PageP
     const auto position = enlist(book, made, LayerList::Pages, place.pagePosition);
     if (!position) {
         if (withBackground && takeBack(book, LayerList::Backgrounds, place.backgroundPosition) != Status::Ok)
-            VellumiaFatal(nullptr, 6314, 1);
+            internalError(6314);
         return position.status();
     }
     place.pagePosition = *position;

@@ -73,7 +73,7 @@ Result<ListPlace> findInList(OP book, PageBy by, ARG key)
     case PageBy::NameInBackground:
         return namedInBackground(book, pages, *pointerIn<const PageOfBackground>(key));
     default:
-        VellumiaFatal(nullptr, 288, 1);
+        internalError(288);
         return Status::BadValue;
     }
 }
@@ -118,7 +118,7 @@ Result<OH> BookPageLookup(OP book, PageBy by, ARG key)
 Result<OH> BookPageNavigate(OP book, PageBy by, uint16_t start, uint16_t fallback)
 {
     if (by < PageBy::FirstUnskipped || by > PageBy::PreviousUnskipped) {
-        VellumiaFatal(nullptr, 427, 1);
+        internalError(427);
         return Status::BadValue;
     }
     if (start >= bookOf(book).pages.count)

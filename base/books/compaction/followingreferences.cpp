@@ -17,12 +17,6 @@ namespace {
 
 constexpr uint16_t mostResourcesOfType = 8196;
 
-Status internalError(int number)
-{
-    VellumiaFatal(nullptr, number, 1);
-    return Status::Damaged;
-}
-
 class Collector final : public SaveWalker {
 public:
     Collector(ObjFileRecord& book, const Contents& contents, Progress& progress)
@@ -70,7 +64,8 @@ public:
                 return Status::Damaged;
             return 1u;
         }
-        return internalError(6317);
+        internalError(6317);
+        return Status::Damaged;
     }
 
     Status refer(OH record) override

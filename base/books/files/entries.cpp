@@ -26,6 +26,7 @@
 #include "common/guards.h"
 #include "platform/download.h"
 #include "platform/file.h"
+#include "util/config.h"
 
 #include <malloc.h>
 

@@ -11,6 +11,7 @@
 #include "base/store/core.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
+#include "util/config.h"
 
 namespace base {
 namespace {

@@ -210,7 +210,7 @@ const StdPropDesc* StdPropByNumber(Property number)
 {
     if (placeOf(number) < descriptions.size())
         return descriptions[placeOf(number)].name ? &descriptions[placeOf(number)] : nullptr;
-    VellumiaFatal(nullptr, 321, 1);
+    internalError(321);
     return nullptr;
 }
 

@@ -136,7 +136,7 @@ HFONT FmGetPageFontHandle(uint16_t index)
 {
     const FONTENTRY* const entry = PrinterFontsActive() ? findPrinterEntry(index) : findScreenEntry(index);
     if (entry && !entry->screenFont && !PrinterFontsActive())
-        VellumiaFatal(nullptr, 2643, 1);
+        internalError(2643);
     return entry ? entry->pageFont : 0;
 }
 

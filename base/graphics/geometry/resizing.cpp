@@ -76,7 +76,7 @@ ResizeHandle ResizeByHandleCentred(OP object, ResizeHandle handle, int dx, int d
 {
     const POINT16 side = handleSides[size_t(handle)];
     if (side.x == 0 || side.y == 0) {
-        VellumiaFatal(nullptr, 442, 1);
+        internalError(442);
         return handle;
     }
 

@@ -198,7 +198,7 @@ Result<int> ObjectUnlinkFromParent(OP object)
 Result<void> ObjectInsertInContainer(OP object, OP container, uint16_t index)
 {
     if (!isLayer(container) && !isGroup(container)) {
-        VellumiaFatal(nullptr, insertIntoOther, 1);
+        internalError(insertIntoOther);
         return Status::BadValue;
     }
     TRY(insertAt(container, index, object));

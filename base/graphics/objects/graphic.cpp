@@ -92,7 +92,7 @@ Result<ARG> moveToContainer(OP object, OH handle)
 ARG GraphicMsgProc(STATUS* status, OP object, StoreMessage message, ARG first, ARG second)
 {
     if (!object) {
-        VellumiaFatal(nullptr, 683, 1);
+        internalError(683);
         return 0;
     }
     const GraphicRecord& record = graphicOf(object);
@@ -157,7 +157,7 @@ ARG GraphicMsgProc(STATUS* status, OP object, StoreMessage message, ARG first, A
             InvalidateObject(object);
         return 1;
     case HitTestObject:
-        VellumiaFatal(nullptr, 939, 1);
+        internalError(939);
         return 1;
 
     case Character:

@@ -5,12 +5,13 @@
 
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
+#include "base/model/context.h"
 #include "base/model/handlers.h"
 #include "base/model/instance.h"
-#include "base/store/core.h"
 #include "base/store/screen.h"
 #include "base/tables/storemessage.h"
 #include "pcode/property.h"
+#include "util/config.h"
 
 namespace base {
 namespace {

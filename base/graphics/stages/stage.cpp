@@ -105,7 +105,7 @@ Status closeAsked(OP stage, ARG request, MPMEDIA media)
     }
     const Status closed = closeMedia(stage, requestIn(request).instance);
     if (closed == Status::NoMediaInView)
-        VellumiaFatal(nullptr, 806, 1);
+        internalError(806);
     return closed;
 }
 
