@@ -74,10 +74,18 @@ void show(VIEWER& viewer, bool activate)
 bool waitsToShow(const VIEWER& viewer) { return viewer.pending.visibility && viewer.pending.visibility->visible; }
 
 // A child lies in a window that has the name.
-bool hasTitle(const VIEWER& viewer) { return viewer.viewerType != ViewerType::Child; }
+bool hasTitle(const VIEWER& viewer) { return viewer.viewerType != ViewerType::Child || !GetParent(viewer.hwndFrame); }
 
 // Without the main window the user could neither go on nor end the reader, nor find the book once he works elsewhere.
-bool mustStay(const VIEWER& viewer) { return isMainViewer(viewer) && isScriptUntrusted(); }
+bool mustStay(const VIEWER& viewer) { return isMainViewer(viewer) && isOfUntrustedBook(viewer.viewerRef); }
+
+constexpr SIZE leastToSee{120, 80};  // pixels
+
+POINT keptInSight(POINT corner, const RECT& room)
+{
+    return {std::max(room.left, std::min(corner.x, room.right - leastToSee.cx)),
+            std::max(room.top, std::min(corner.y, room.bottom - leastToSee.cy))};
+}
 
 }
 
@@ -103,8 +111,8 @@ void SetViewerGeometry(VIEWER& viewer, std::optional<POINT> position, std::optio
 {
     PendingChanges& pending = viewer.pending;
     if (position) {
-        if (mustNameServer(viewer))
-            position->y = std::max(position->y, roomOf(viewer).top);  // where the name can be read
+        if (mustNameServer(viewer) || mustStay(viewer))
+            position = keptInSight(*position, roomOf(viewer));
         viewer.centred = false;
         const bool waits =
             isScreenLocked(viewer) || !viewer.wasShown || IsZoomed(viewer.hwndFrame) || IsIconic(viewer.hwndFrame);
@@ -141,7 +149,8 @@ bool SetViewerParent(VIEWER& viewer, HWND parent)
         return failScript(SeverityNumber, ScriptError::NotAWindowHandle, parent);
     if (!mayLieIn(parent))
         return false;
-    if (mustStay(viewer))
+    const bool losesItsName = !parent && isChildFrame(viewer) && isOfUntrustedBook(viewer.viewerRef);
+    if (mustStay(viewer) || losesItsName)
         return true;
     if (liesUnder(parent, viewer.hwndFrame)) {
         raiseError(SeverityNumber, ScriptError::CircularParentWindow);
@@ -164,6 +173,8 @@ bool SetViewerState(VIEWER& viewer, ViewerState wanted, bool deferrable)
 {
     if (wanted >= ViewerState::None)
         return true;
+    if (wanted == ViewerState::LockMinimized && mustStay(viewer))
+        wanted = ViewerState::Minimized;
     if (deferrable && (isScreenLocked(viewer) || !viewer.wasShown)) {
         viewer.pending.state = wanted;
         return true;
@@ -197,6 +208,8 @@ SIZE ClampViewerSize(const VIEWER& viewer, SIZE frame)
         frame = {std::min(frame.cx, limits.maximumWidth), std::min(frame.cy, limits.maximumHeight)};
     if (!limits.minimumKind && limits.minimumWidth && limits.minimumHeight)
         frame = {std::max(frame.cx, limits.minimumWidth), std::max(frame.cy, limits.minimumHeight)};
+    if (mustStay(viewer))
+        frame = {std::max(frame.cx, leastToSee.cx), std::max(frame.cy, leastToSee.cy)};
     // Each pixel of a window takes memory, also beyond the screen; books and scripts may ask for a thousand million.
     constexpr int roomForAnyPage = 4096;
     const SIZE screen = state.display.screen;

@@ -11,6 +11,7 @@
 #include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/layout.h"
@@ -143,8 +144,8 @@ void viewerSettingChanged(VIEWER& viewer, ViewerChange change, ARG value)
         alwaysReaderChanged(viewer, value != 0);
         break;
     case ViewerChange::AlwaysOnTop:
-        SetWindowPos(viewer.hwndFrame, value ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0,
-                     SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+        SetWindowPos(viewer.hwndFrame, value && !isOfUntrustedBook(viewer.viewerRef) ? HWND_TOPMOST : HWND_NOTOPMOST, 0,
+                     0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
         break;
     case ViewerChange::Tile:
         SetViewerTileSide(viewer, ViewerTile(value), 0);

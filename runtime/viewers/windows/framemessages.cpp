@@ -223,8 +223,10 @@ void tellLimits(const VIEWER& viewer, MINMAXINFO& limits)
     ViewerLimits stored;
     if (!sendMessage(viewer.instance, viewer.viewerRef, StoreMessage::GetSizeLimits, &stored))
         return;
-    if (!stored.maximumKind && stored.maximumWidth && stored.maximumHeight)
-        limits.ptMaxTrackSize = {stored.maximumWidth, stored.maximumHeight};
+    if (!stored.maximumKind && stored.maximumWidth && stored.maximumHeight) {
+        const SIZE most = ClampViewerSize(viewer, {stored.maximumWidth, stored.maximumHeight});
+        limits.ptMaxTrackSize = {most.cx, most.cy};
+    }
     if (stored.minimumKind)
         limits.ptMinTrackSize = {1, 1};
     else if (const SIZE least = ClampViewerSize(viewer, {}); least != SIZE{})

@@ -14,6 +14,7 @@
 #include "runtime/machine/bridge.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/patience.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/geometry.h"
@@ -87,7 +88,7 @@ VIEWER* makeFrame(VALUE viewerObject, const Settings& settings, const VIEWER& pa
     WindowStyles styles =
         ComputeViewerStyles(settings.style, settings.defaultType, settings.borderStyle, settings.captionBar, false);
     styles.style |= WS_CLIPCHILDREN | WS_CLIPSIBLINGS;
-    if (settings.alwaysOnTop)
+    if (settings.alwaysOnTop && !isOfUntrustedBook(viewerObject))
         styles.extended |= WS_EX_TOPMOST;
     if (settings.defaultState == ViewerState::Maximized)
         styles.style |= WS_MAXIMIZE;
