@@ -150,7 +150,7 @@ uint16_t positionAfter(PageListChange change, uint32_t parameter, uint16_t posit
 
 void pushValue(VALUE page)
 {
-    page = storeReference(page);
+    page = referenceToName(page);
     if (kindOf(page) == KindCdbLayer && classOfReference(page) == ObjectClass::Page)
         pushNewest(page);
     else

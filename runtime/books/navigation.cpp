@@ -142,7 +142,7 @@ bool ViewerNavigate(PageBy by, Argument key, VIEWER& viewer)
 
 bool ViewerGoToObject(VALUE object, VIEWER& viewer)
 {
-    const Reference target(CdbRefVALUE(storeReference(object)));
+    const Reference target(CdbRefVALUE(referenceToName(object)));
     if (!target)
         return raiseError(SeverityNumber, ScriptError::BadObjectReference);
     const ObjectClass targetClass = classOfReference(*target);

@@ -8,7 +8,6 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
 
 namespace runtime {
 
@@ -17,8 +16,6 @@ bool MergeBookFile(VALUE book, MergeOption option, uint16_t firstPage, uint16_t 
     const VALUE reference = storeReference(book);
     if (kindOf(reference) != KindCdbBook)
         return raiseError(SeverityValue, ScriptError::NotABook, book), false;
-    if (!mayScriptAsk(reference))
-        return raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
     const std::string path = bookPathOf(reference);
     const WaitCursor wait;
     const VIEWER& viewer = currentViewer();

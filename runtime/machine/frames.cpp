@@ -115,7 +115,7 @@ bool ScriptFrameInfoNearest(uint16_t level, ScriptFrame* out)
 bool isRunningScriptOf(VALUE object)
 {
     ScriptFrame frame;
-    return ScriptFrameInfo(environment.frame, &frame) && storeReference(frame.object) == storeReference(object);
+    return ScriptFrameInfo(environment.frame, &frame) && referenceToName(frame.object) == referenceToName(object);
 }
 
 }

@@ -58,7 +58,7 @@ KnownName& placeOf(const Naming& naming, uint64_t where)
 
 void learnType(uint8_t type, VALUE value)
 {
-    const VALUE reference = isSlot(value) ? storeReference(value) : VALUE();
+    const VALUE reference = isSlot(value) ? referenceToName(value) : VALUE();
     if (isStoreReference(reference) && isBuiltIn(classOfReference(reference)))
         classesOfType[type] |= uint64_t{1} << int(classOfReference(reference));
 }
@@ -123,11 +123,11 @@ VALUE recallNamed(const Naming& naming)
 
 void learnNamed(const Naming& naming, VALUE found)
 {
-    if (!isSlot(found) || naming.name.size() > longestName || isHotword(classOfReference(storeReference(found))))
+    if (!isSlot(found) || naming.name.size() > longestName || isHotword(classOfReference(referenceToName(found))))
         return;
     const uint64_t changes = bookChanges.ofStructure;
-    const VALUE lasting = ensureLasting(storeReference(found));
-    if (lasting == VALUE() || ensureLasting(storeReference(naming.container)) == VALUE())
+    const VALUE lasting = ensureLasting(referenceToName(found));
+    if (lasting == VALUE() || ensureLasting(referenceToName(naming.container)) == VALUE())
         return;
     const uint64_t where = whereOf(naming);
     KnownName& known = placeOf(naming, where);

@@ -44,7 +44,7 @@ VALUE makeLasting(VALUE value)
     if (isImmediate(value))
         return value;
     if (isSlot(value))
-        return ensureLasting(storeReference(value));
+        return ensureLasting(referenceToName(value));
     if (kindOf(value) != KindString && kindOf(value) != KindRect)
         return {};
     if (std::exchange(kept.changes, bookChanges.all) != bookChanges.all) {
@@ -67,7 +67,7 @@ VALUE makeLasting(VALUE value)
 
 void learnProperty(VALUE object, Property property, Routine getter, uint32_t word, uint64_t changes)
 {
-    const VALUE reference = storeReference(object);
+    const VALUE reference = referenceToName(object);
     // Whoever asks next may have to be refused.
     if (environment.severity || isOfOtherServer(reference) || changes != bookChanges.all || !isSimpleObject(reference)
         || !standsInRecords(property, reference) || recallProperty(environment.heap, reference, property)
@@ -91,7 +91,7 @@ std::string_view knownTextOf(VALUE field)
     static uint64_t lastAsked = 0;
     if (const uint64_t changes = bookChanges.all; !known && std::exchange(lastAsked, changes) == changes
         && (kept.changes != changes || kept.bytes <= mostKeptBytes) && isSlot(field)
-        && ensureLasting(storeReference(field)) != VALUE()) {
+        && ensureLasting(referenceToName(field)) != VALUE()) {
         const HeapSection section(environment.heap);
         const ErrorsOff quietly;
         if (const auto text = getProperty(environment.instance, reference, Property::Text, &environment); text && *text)

@@ -192,7 +192,7 @@ std::optional<Reference> targetOf(VALUE target)
 {
     if (target == emptyValue)
         return Reference();
-    const VALUE reference = storeReference(target);
+    const VALUE reference = referenceToName(target);
     if (environment.severity)
         return std::nullopt;
     if (kindOf(reference) >= KindCdbBook && kindOf(reference) <= KindCdbGraphic)

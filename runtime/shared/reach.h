@@ -54,8 +54,8 @@ class OnBehalf {
 public:
     enum Whose { OfUser, OfBook, OfBookFromAfar };
 
-    // With the file that the user himself has named, if it is one.
-    explicit OnBehalf(Whose whose, std::string file = {});
+    // With the file that the user himself has named, if it is one, or the server of the script from afar that has put it off.
+    explicit OnBehalf(Whose whose, std::string file = {}, std::string server = {});
     ~OnBehalf();
     OnBehalf(const OnBehalf&) = delete;
     OnBehalf& operator=(const OnBehalf&) = delete;
@@ -66,6 +66,8 @@ public:
     static bool isUsersChoice();
     // The file that he has named for it. "": none.
     static std::string fileOfUser();
+    // Whose script has put off what happens now. "": none from afar.
+    static std::string server();
     // Of the message that the system has sent last.
     static Whose ofMessage();
     // Of what the system does when no script takes a message, by the arguments with which it has come there.
@@ -75,7 +77,7 @@ private:
     const OnBehalf* const outer_;
     const SCRIPTCALLREC* const call_;  // the innermost one when this began
     const Whose whose_;
-    const std::string file_;
+    const std::string file_, server_;
 
     friend bool isScriptFromAfar();
     friend bool isTextFromAfar();

@@ -12,7 +12,7 @@ namespace runtime {
 
 int MakeLayerRefVALUE(VALUE* out, VALUE book, ObjectClass layerClass, PageBy by, Argument key)
 {
-    return CDBValueNewLayerRef(&environment, out, book == noValue ? environment.currentBook : storeReference(book),
+    return CDBValueNewLayerRef(&environment, out, book == noValue ? environment.currentBook : referenceToName(book),
                                layerClass, by, key.word);
 }
 
@@ -20,7 +20,7 @@ int MakeGraphicRefVALUE(VALUE* out, VALUE layer, ObjectClass objectClass, Object
 {
     if (layer == noValue)
         layer = currentViewer().onPage ? currentViewer().pageRef : currentViewer().bkgndRef;
-    return CDBValueNewGraphicRef(&environment, out, storeReference(layer), objectClass, by, key.word);
+    return CDBValueNewGraphicRef(&environment, out, referenceToName(layer), objectClass, by, key.word);
 }
 
 VALUE ViewerFocusVALUE(VIEWER& viewer)

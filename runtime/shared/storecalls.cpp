@@ -24,7 +24,7 @@ template<class Number> Status askObject(ARG (*function)(STATUS*, CDBID, VALUE, N
                                         ARG* out, VALUE object, Number number, Argument first, Argument second)
 {
     STATUS status = 0;
-    const ARG answer = ZaCdbCallRetry(&status, function, kind, environment.instance, referenceToAsk(object), number,
+    const ARG answer = ZaCdbCallRetry(&status, function, kind, environment.instance, storeReference(object), number,
                                       first.word, second.word);
     if (out)
         *out = answer;
@@ -123,7 +123,7 @@ int ZaCdbCreateBookRef(VALUE* out, CDBID instance, const char* path)
 int ZaCdbCreateBkgndRef(VALUE* out, VALUE page)
 {
     STATUS status = 0;
-    *out = ZaCdbCallRetry(&status, CdbCreateBkgndRef, CallClass::Message, storeReference(page));
+    *out = ZaCdbCallRetry(&status, CdbCreateBkgndRef, CallClass::Message, referenceToName(page));
     return succeeded(status);
 }
 
@@ -188,7 +188,7 @@ uint32_t SetAllViewersDisplayState(uint16_t request, uint32_t argument)
     return answer;
 }
 
-VALUE storeReference(VALUE object)
+VALUE referenceToName(VALUE object)
 {
     const KIND kind = kindOf(object);
     if (kind != KindBook && kind != KindLayer && kind != KindGraphic)
@@ -201,9 +201,9 @@ VALUE storeReference(VALUE object)
     return noValue;
 }
 
-VALUE referenceToAsk(VALUE object)
+VALUE storeReference(VALUE object)
 {
-    const VALUE reference = storeReference(object);
+    const VALUE reference = referenceToName(object);
     if (reference == object || mayScriptAsk(reference))
         return reference;
     raiseError(SeverityNumber, ScriptError::NotForRemoteBook);

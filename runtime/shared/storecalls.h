@@ -125,10 +125,12 @@ uint32_t ZaCdbDisplayState(CDBID instance, uint16_t request, uint32_t argument =
 // The last viewer's answer.
 uint32_t SetAllViewersDisplayState(uint16_t request, uint32_t argument = 0);
 
-// What a script's value refers to in the store; other values as they are.
+// What a script's value refers to in the store; other values as they are. One from afar may ask and change only what its own
+// server has.
 VALUE storeReference(VALUE object);
-// The same of an object that a script asks for what it has, or changes. One from afar may if its own server has the book.
-VALUE referenceToAsk(VALUE object);
+// For whoever only names the object, goes there or sends it a message. That a script from afar may with other servers' books.
+VALUE referenceToName(VALUE object);
+
 // Records the script error for a status that isn't Ok. True when it is.
 bool succeeded(Status status);
 

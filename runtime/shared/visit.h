@@ -58,6 +58,8 @@ std::string originOfScript();
 
 // For whose pages a script from afar works: those of its own server, or as a system book for that of the main window.
 std::string serverOfScript();
+// Whether this book belongs to them. The script may also have had the system do what it does now.
+bool isOfItsServer(VALUE object);
 // Whether the running script may know and change what belongs to this book. It may name others, go there and send them
 // messages.
 bool mayScriptAsk(VALUE object);

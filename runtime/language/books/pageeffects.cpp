@@ -76,7 +76,7 @@ void goWith(Transition effect, VALUE page)
 {
     effect.kind = Transition::Kind::ToPage;
     const Replaced shown(transition, effect);
-    ViewerGoToObject(storeReference(page), currentViewer());
+    ViewerGoToObject(referenceToName(page), currentViewer());
 }
 
 void show(Transition effect, VALUE page, EffectOptions options)
@@ -84,7 +84,7 @@ void show(Transition effect, VALUE page, EffectOptions options)
     effect.speed = options.speed();
     if (!options.hasDestination())
         showInPlace(effect, options.color());
-    else if (kindOf(storeReference(page)) == KindCdbLayer)
+    else if (kindOf(referenceToName(page)) == KindCdbLayer)
         goWith(effect, page);
     else
         raiseError(SeverityValue, ScriptError::NotAPage, page);

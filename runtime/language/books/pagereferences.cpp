@@ -64,7 +64,7 @@ uint32_t pageCountOf(VALUE container) { return uint32_t(storeGet(container, Prop
 
 VALUE searchPage(const Naming& naming)
 {
-    const VALUE container = storeReference(naming.container);
+    const VALUE container = referenceToName(naming.container);
     const bool isNumber = naming.by == Naming::Number;
     const std::string text(naming.name);
     if (isBook(container))
@@ -104,7 +104,7 @@ VALUE pageInContainer(uint32_t numberOrText, VALUE container)
 
 VALUE pageByOrdinal(uint16_t word, VALUE container)
 {
-    container = storeReference(container);
+    container = referenceToName(container);
     const auto ordinal = int16_t(word);
     auto index = uint16_t(word - 1);
     if (ordinal == Last || ordinal == Any || ordinal == Middle) {
@@ -125,7 +125,7 @@ VALUE pageByOrdinal(uint16_t word, VALUE container)
 // From the page on show; at the ends of the book or background it goes round.
 VALUE pageRelative(uint16_t word, VALUE container)
 {
-    container = storeReference(container);
+    container = referenceToName(container);
     if (!CdbSameVALUEP(container, environment.currentBook, Same::Book))
         return refuse(SeverityValue, ScriptError::ObjectNotValidHere, container);
     const bool next = int16_t(word) == Next;

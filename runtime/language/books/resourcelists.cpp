@@ -36,7 +36,7 @@ std::optional<Clip> readClip(const RESREF& resource)
 // None after a script error.
 std::vector<RESREF> resourcesOf(VALUE book, ResourceType type)
 {
-    const BookEntry* const entry = bookEntryOf(referenceToAsk(book));
+    const BookEntry* const entry = bookEntryOf(storeReference(book));
     std::vector<RESREF> all;
     if (!succeeded(ask(ResMgrEnum, type, entry ? entry->number : 0, ResourceListEnum, &all, false).status()))
         all.clear();

@@ -71,7 +71,7 @@ VALUE ObjectRefMake(uint16_t form, uint16_t objectClass, uint32_t key, VALUE con
 VALUE findResource(uint16_t type, ResourceBy by, Argument key, VALUE book)
 {
     VALUE resource;
-    const VALUE place = storeReference(book);
+    const VALUE place = referenceToName(book);
     const bool isFound =
         !environment.severity && VALUEnewRESOURCE(&environment, &resource, place, ResourceType(type), by, key.word);
     return isFound ? resource : noValue;
@@ -99,7 +99,7 @@ uint16_t classNumberByName(const char* name, VALUE book)
 
 Result<ObjectClass> findClass(VALUE book, const char* name)
 {
-    TRY_SET(const ARG number, getProperty(environment.instance, storeReference(book), Property::ClassOfName, 0, name));
+    TRY_SET(const ARG number, getProperty(environment.instance, referenceToName(book), Property::ClassOfName, 0, name));
     if (uint16_t(number) == noClass)
         return Status::UnknownClass;
     return ObjectClass(number);

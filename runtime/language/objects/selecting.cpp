@@ -196,8 +196,8 @@ void clear(VALUE value)
         refuseToSelect(value);
     else if (object.isViewer())
         clearViewer(object);
-    else
-        commands::Clear({std::span(&value, 1)});
+    else if (SelectObjects(currentViewer(), value, ClearFirst::Yes))
+        commands::Clear({});
 }
 
 }

@@ -74,7 +74,7 @@ VALUE selectedHotwordsOf(const FocusText& text)
 
 }
 
-bool hasRemovedItself(VALUE object) { return isRemovedObject(storeReference(object)) && isRunningScriptOf(object); }
+bool hasRemovedItself(VALUE object) { return isRemovedObject(referenceToName(object)) && isRunningScriptOf(object); }
 
 VALUE parentOfObject(VALUE object)
 {

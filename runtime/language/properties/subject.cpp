@@ -8,7 +8,7 @@
 
 namespace runtime {
 
-Subject::Subject(VALUE object) : given(object), reference(referenceToAsk(object)) {}
+Subject::Subject(VALUE object) : given(object), reference(storeReference(object)) {}
 
 bool Subject::isViewer() const { return objectClass() == ObjectClass::Viewer; }
 

@@ -69,8 +69,8 @@ std::optional<bool> areSameObjects(VALUE a, VALUE b)
         return false;
     if (const VALUE held = heldBy(environment.heap, a); isStoreReference(held) && held == heldBy(environment.heap, b))
         return true;
-    a = storeReference(a);
-    b = storeReference(b);
+    a = referenceToName(a);
+    b = referenceToName(b);
     if (!isStoreReference(a) || !isStoreReference(b))
         return {};
     ObjectFacts x, y;

@@ -30,6 +30,7 @@ struct Deferred {
     std::vector<VALUE> arguments = {};
     bool isToSelf = false;
     OnBehalf::Whose whose = OnBehalf::ofRunningScript();
+    std::string server = whose == OnBehalf::OfBookFromAfar ? serverOfScript() : "";
     uint64_t number = ++lastNumber;
 
     static inline uint64_t lastNumber = 0;
@@ -62,14 +63,14 @@ void forgetRepetitions(const Deferred& failed, uint64_t since)
     for (auto& queue : queues)
         std::erase_if(queue, [&](const Deferred& call) {
             return call.number > since && lstrcmpi(call.name, failed.name) == 0
-                && storeReference(call.target) == storeReference(failed.target);
+                && referenceToName(call.target) == referenceToName(failed.target);
         });
 }
 
 // An object that has removed itself meanwhile leaves what it has sent itself to the one that was above it.
 VALUE receiverOf(const Deferred& call)
 {
-    const VALUE target = storeReference(call.target);
+    const VALUE target = referenceToName(call.target);
     if (!call.isToSelf || !isRemovedObject(target))
         return call.target;
     const auto above = askReference(formerParentOf, target);
@@ -91,7 +92,7 @@ int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE ta
     }
     const HeapSection section(environment.heap);
     // By then no script runs any more that could be refused it.
-    if (storeReference(target); environment.severity)
+    if (referenceToName(target); environment.severity)
         return 0;
     Deferred call{name ? name : "", noValue, &currentViewer(), std::vector<VALUE>(argumentBytes / sizeof(VALUE))};
     if (!copyToKeep(&call.target, target))
@@ -117,7 +118,7 @@ int runOneDeferred(DeferredQueue queue)
     const uint64_t lastBefore = Deferred::lastNumber;
     const uint32_t boxes = errorBoxesShown;
     {
-        const OnBehalf whose(call.whose);
+        const OnBehalf whose(call.whose, {}, call.server);
         const CurrentViewerKept before;
         SetCurrentViewer(call.viewer && !call.viewer->closed ? call.viewer : nullptr);
         sendScriptMessageByName(receiverOf(call), call.name.c_str(), call.arguments);

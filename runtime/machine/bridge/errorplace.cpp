@@ -53,7 +53,7 @@ enum class Known : bool { ByCode, ByName };
 // elsewhere, or says something else: then its first line is as good as any.
 uint32_t lineIn(const std::string& script, const ScriptFrame& frame, Known how)
 {
-    const CompiledText again(storeReference(frame.object), script.c_str(),
+    const CompiledText again(referenceToName(frame.object), script.c_str(),
                              compiler::COMPILE_BLOCK | compiler::COMPILE_DEBUG);
     const LockedGlobal compiled(again.context.block), table(again.context.debugTable);
     const auto block = pcode::CompiledBlockView::check(compiled.bytes());
@@ -82,7 +82,7 @@ ScriptPlace placeOf(const ScriptFrame& frame)
     if (environment.frame <= 1 && currentSpecialRun() == SpecialRun::FromOutside)
         return {runtimeText(ScriptError::CommandWindowText)};
     const HeapSection section(environment.heap);
-    const VALUE object = storeReference(frame.object);
+    const VALUE object = referenceToName(frame.object);
     ScriptPlace place;
     const std::string texts[] = {ownScriptText(object), sharedScriptText(object)};
     for (const Known how : {Known::ByCode, Known::ByName})

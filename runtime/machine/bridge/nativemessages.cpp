@@ -100,7 +100,7 @@ Result<ARG> deliver(const ScriptRequest& request, VIEWER* viewer)
 bool isRequestUnderWay(VALUE object, const char* name)
 {
     return currentRequest && currentRequest->name && lstrcmpi(currentRequest->name, name) == 0
-        && CdbSameVALUEP(storeReference(currentRequest->target), object, Same::Object);
+        && CdbSameVALUEP(referenceToName(currentRequest->target), object, Same::Object);
 }
 
 VALUE sendScriptMessage(VALUE object, ScriptMessage message, std::span<const VALUE> arguments, MessageCategory category)

@@ -190,7 +190,7 @@ HGLOBAL compileScript(VALUE object, const void* text)
 
 int CompileAndSetScript(VALUE object, const char* text)
 {
-    object = referenceToAsk(object);
+    object = storeReference(object);
     if (!CheckScriptAccess(object, false))
         return abortSilently();
     if (!text || !*text)
@@ -272,7 +272,7 @@ int CheckScriptAccess(VALUE object, int alsoToSave)
 
 int CheckBookScriptAccess(VALUE book)
 {
-    book = storeReference(book);
+    book = referenceToName(book);
     if (CdbSameVALUEP(book, environment.currentBook, Same::Book) || CheckPassword(book, PasswordCheck::AtAuthorLevel))
         return 1;
     ZaCdbClearBookRefs();

@@ -49,8 +49,6 @@ const OnBehalf* innermost = nullptr;
 
 bool isFromAfar(const Code* code) { return code && code != &ownCode && code->isFromAfar; }
 
-bool isOfItsServer(VALUE object) { return CdbIsBookRemote(object) && mayScriptAsk(object); }
-
 bool isOpenFromAfar(FromAfar rule)
 {
     return areBooksFromAfarTrusted || rule == FromAfar::Open
@@ -174,8 +172,12 @@ bool mayCallLinkedFunction()
     });
 }
 
-OnBehalf::OnBehalf(Whose whose, std::string file)
-    : outer_(innermost), call_(environment.record), whose_(whose), file_(std::move(file))
+OnBehalf::OnBehalf(Whose whose, std::string file, std::string server)
+    : outer_(innermost),
+      call_(environment.record),
+      whose_(whose),
+      file_(std::move(file)),
+      server_(server.empty() ? OnBehalf::server() : std::move(server))
 {
     innermost = this;
 }
@@ -187,6 +189,8 @@ bool OnBehalf::isUsersChoice()
 }
 
 std::string OnBehalf::fileOfUser() { return isUsersChoice() ? innermost->file_ : ""; }
+
+std::string OnBehalf::server() { return innermost ? innermost->server_ : ""; }
 
 OnBehalf::Whose OnBehalf::ofMessage()
 {

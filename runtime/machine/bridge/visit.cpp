@@ -74,13 +74,15 @@ const Roots ofOthers([](const KeepValue& keep) {
             keep(format);
 });
 
-// Of the script that runs, or has the system do what it does now; else of the page on show, for which that is put off. No
-// `self` tells it, for that is whoever was sent a message last.
+// Of the script that runs, or has the system do what it does now; else of the one that has put that off, or of the page on
+// show. No `self` tells it, for that is whoever was sent a message last.
 std::string originOfRunningCode()
 {
     std::string origin = runningCode ? runningCode->origin : "";
     for (const Call* call = topCall; origin.empty() && call > calls; --call)
         origin = call->code->origin;
+    if (origin.empty())
+        origin = OnBehalf::server();
     return origin.empty() ? originOfBook(environment.currentPage) : origin;
 }
 
@@ -172,13 +174,13 @@ std::string serverOfScript()
     return isBrought && !serverOnMain.value_or("").empty() ? *serverOnMain : own;
 }
 
-bool mayScriptAsk(VALUE object)
+bool isOfItsServer(VALUE object)
 {
-    if (!isScriptFromAfar())
-        return true;
     const std::string server = serverOfBook(object);
     return !server.empty() && (server == originOfRunningCode() || server == serverOfScript());
 }
+
+bool mayScriptAsk(VALUE object) { return !isScriptFromAfar() || isOfItsServer(object); }
 
 void endScriptsFromAfar()
 {

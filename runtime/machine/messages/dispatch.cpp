@@ -278,10 +278,10 @@ bool MsgDispatch(MSGPACKET& packet)
     else if (!isNotification(packet.category))
         packet.keepSharedFirst = false;
     packet.sharedScriptFirst = toResource || packet.keepSharedFirst;
-    packet.searchFrom = storeReference(packet.searchFrom);
+    packet.searchFrom = referenceToName(packet.searchFrom);
     if (hasRemovedItself(packet.searchFrom))
-        packet.searchFrom = storeReference(parentOfObject(packet.searchFrom));
-    packet.target = storeReference(packet.target);
+        packet.searchFrom = referenceToName(parentOfObject(packet.searchFrom));
+    packet.target = referenceToName(packet.target);
 
     const bool found = findAnswer(packet);
     if (!packet.event)

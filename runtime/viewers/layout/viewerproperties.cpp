@@ -174,7 +174,7 @@ bool setClientSize(VIEWER& viewer, POINT onPage)
 
 bool setCurrentPage(VIEWER& viewer, VALUE page)
 {
-    page = storeReference(page);
+    page = referenceToName(page);
     if (kindOf(page) != KindCdbLayer || classOfReference(page) != ObjectClass::Page)
         return false;
     const CurrentViewerKept before;
