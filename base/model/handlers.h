@@ -24,8 +24,6 @@
 #include "common/guards.h"
 #include "common/result.h"
 
-enum class ScriptMessage : uint16_t;
-
 namespace base {
 
 class Walk;

@@ -9,7 +9,6 @@
 #include <initializer_list>
 #include <span>
 
-enum class ScriptMessage : uint16_t;
 namespace base {
 struct ScriptRequest;
 }

@@ -15,29 +15,6 @@
 namespace runtime {
 namespace {
 
-// Codes of types, as in pcode/types.def.
-enum : uint8_t {
-    CodeInteger = 2,
-    CodeColor = 3,
-    CodeText = 9,
-    CodeDouble = 10,
-    CodeLong = 11,
-    CodePoint = 12,
-    CodeRgbColor = 32,
-    CodeNumber = 40,
-    CodeInt = 41,
-    CodeWord = 42,
-    CodePlusInt = 43,
-    CodeLong32 = 44,
-    CodeDword = 45,
-    CodePlusLong = 46,
-    CodePointer = 73,
-    CodeNonZeroWord = 79,
-    CodeFloat = 100,
-    CodeSwappedDouble = 102,
-    CodeSysTool = 160,
-};
-
 VALUE fromLong(int32_t number)
 {
     VALUE value;
@@ -114,29 +91,29 @@ template<class T> void put(uint32_t* to, T value) { std::memcpy(to, &value, size
 NativeSize nativeSize(uint8_t type)
 {
     switch (type) {
-    case 1:
-    case 31:
-    case CodeInt:
-    case CodeWord:
-    case CodePlusInt:
-    case 68:
-    case 70:
-    case 71:
-    case 72:
-    case 76:
-    case CodeNonZeroWord:
-    case 82:
+    case KindConst:
+    case KindKeyword:
+    case TypeCode::Int:
+    case TypeCode::Word:
+    case TypeCode::NaturalInt:
+    case TypeCode::Drawable:
+    case TypeCode::DrawableByTwoPoints:
+    case TypeCode::DrawableByThreePoints:
+    case TypeCode::DrawableByManyPoints:
+    case TypeCode::CursorOrResource:
+    case TypeCode::PositiveWord:
+    case TypeCode::LineEndSize:
         return {2, 4};
-    case CodeDouble:
-    case 13:
-    case CodeSwappedDouble:
+    case KindDouble:
+    case KindRect:
+    case TypeCode::SwappedDouble:
         return {8, 8};
-    case CodeNumber:
+    case TypeCode::Real:
         return {16, 16};
     default:
-        if (type >= 128 && type <= 197)
+        if (type >= TypeCode::Logical && type <= TypeCode::TileStyle)
             return {2, 4};
-        return type >= 104 && type < 128 ? NativeSize{0, 0} : NativeSize{4, 4};
+        return type >= 104 && type < TypeCode::Logical ? NativeSize{0, 0} : NativeSize{4, 4};
     }
 }
 
@@ -167,7 +144,7 @@ uint32_t* toNative(uint32_t* sp, int32_t wanted)
         *sp = uint16_t(value.word);
         return sp;
     }
-    if (VALUE text; type == CodeText && isNumber(value)) {
+    if (VALUE text; type == KindString && isNumber(value)) {
         if (!VALUEtoSTRING(&environment, &text, value))
             return nullptr;
         *sp = AddrOf(VALUEstringPOINTER(&environment, text));
@@ -189,25 +166,25 @@ uint32_t* toNative(uint32_t* sp, int32_t wanted)
         return nullptr;
     sp += 1 - size.stack / 4;
     switch (type) {
-    case CodeText:
+    case KindString:
         *sp = datum.text ? AddrOf(datum.text) : 0;
         break;
-    case CodePoint:
+    case KindPoint:
     case KindCPoint:
         *sp = MAKELONG(uintptr_t(std::clamp(datum.point.x, -32768, 32767)),
                        uintptr_t(std::clamp(datum.point.y, -32768, 32767)));
         break;
-    case 13:
+    case KindRect:
         put(sp, clamped(datum.rect));
         break;
-    case CodeDouble:
-    case CodeSwappedDouble:
+    case KindDouble:
+    case TypeCode::SwappedDouble:
         put(sp, datum.real);
         break;
-    case CodeFloat:
+    case TypeCode::Float:
         put(sp, datum.single);
         break;
-    case CodeNumber:
+    case TypeCode::Real:
         put(sp, datum.either.isLong ? Number::of(datum.either.integer) : Number::of(datum.either.real));
         break;
     default:
@@ -220,32 +197,32 @@ VALUE Int16ToVALUE(uint16_t type, uint16_t n)
 {
     const int16_t number = int16_t(n);
     switch (type) {
-    case CodeInteger:
-    case CodeNumber:
-    case CodeInt:
+    case KindInteger:
+    case TypeCode::Real:
+    case TypeCode::Int:
         return integer(number);
-    case CodeWord:
+    case TypeCode::Word:
         return integer(n);
-    case CodePlusInt:
+    case TypeCode::NaturalInt:
         return inRange(number >= 0, ScriptError::NotANaturalInt, integer(number), integer(number));
-    case CodePlusLong:
+    case TypeCode::PositiveLong:
         return inRange(number >= 1, ScriptError::NotAPositiveLong, integer(number), integer(number));
-    case CodeNonZeroWord:
+    case TypeCode::PositiveWord:
         return inRange(n != 0, ScriptError::NotAPositiveWord, integer(n), integer(n));
-    case CodeDouble:
-    case CodeFloat: {
+    case KindDouble:
+    case TypeCode::Float: {
         VALUE value;
         VALUEnewDOUBLE(&environment, &value, number);
         return value;
     }
-    case CodeLong:
-    case CodeLong32:
-    case CodeDword:
+    case KindLong:
+    case TypeCode::Long:
+    case TypeCode::Dword:
         return fromLong(number);
-    case CodeSysTool:
+    case TypeCode::Tool:
         return nameOfLinkedTool(uint8_t(n)).value_or(keywordValue(TypeCode::Tool, n));
     default:
-        return type < 128 ? emptyValue : VALUE{(0x7C00u | type) << 16 | n};
+        return type < TypeCode::Logical ? emptyValue : VALUE{(0x7C00u | type) << 16 | n};
     }
 }
 
@@ -254,30 +231,30 @@ VALUE Int32ToVALUE(uint32_t n, uint16_t type)
     const int32_t number = int32_t(n);
     VALUE value;
     switch (type) {
-    case CodeInteger:
+    case KindInteger:
         return integer(number);
-    case CodeColor:
-    case CodeRgbColor:
-        VALUEnewCOLOR(&environment, &value, n, type == CodeRgbColor);
+    case KindColor:
+    case KindRgbColor:
+        VALUEnewCOLOR(&environment, &value, n, type == KindRgbColor);
         return value;
-    case CodeText: {
+    case KindString: {
         const auto text = n ? TextAt(n, slotBytes) : std::nullopt;
         if (!text)
             return emptyValue;
         newString(&environment, &value, *text);
         return value;
     }
-    case CodeDouble:
+    case KindDouble:
         VALUEnewDOUBLE(&environment, &value, n);
         return value;
-    case CodeLong:
-    case CodeNumber:
-    case CodeLong32:
+    case KindLong:
+    case TypeCode::Real:
+    case TypeCode::Long:
         return fromLong(number);
-    case CodePoint:
+    case KindPoint:
         VALUEnewPOINT(&environment, &value, int16_t(n), int16_t(n >> 16));
         return value;
-    case CodePointer:
+    case TypeCode::Pointer:
         VALUEnewPOINT(&environment, &value, int16_t(n >> 16), int16_t(n));
         return value;
     default:
@@ -285,17 +262,17 @@ VALUE Int32ToVALUE(uint32_t n, uint16_t type)
     }
     const VALUE plain = n <= 32767 ? integer(number) : fromDouble(n);
     switch (type) {
-    case CodeInt:
+    case TypeCode::Int:
         return inRange(fits(number, 2, Signed), ScriptError::NotAnInt, integer(number), plain);
-    case CodeWord:
+    case TypeCode::Word:
         if (n > 65535)
             raiseError(SeverityValue, ScriptError::NotAWord, integer(number));
         return integer(number);
-    case CodePlusInt:
+    case TypeCode::NaturalInt:
         return inRange(n <= 32767, ScriptError::NotANaturalInt, integer(number), plain);
-    case CodePlusLong:
+    case TypeCode::PositiveLong:
         return number >= 1 ? fromLong(number) : inRange(false, ScriptError::NotAPositiveLong, plain, plain);
-    case CodeNonZeroWord:
+    case TypeCode::PositiveWord:
         return inRange(n >= 1 && n <= 65535, ScriptError::NotAPositiveWord, integer(number), plain);
     default:
         return plain;
@@ -310,7 +287,7 @@ uint32_t* fromNative(uint32_t* sp, Instruction i)
     else if (i.op == pcode::OP_FROM_NATIVE16)
         *sp = Int16ToVALUE(type, uint16_t(*sp)).word;
     else
-        *sp = Int16ToVALUE(type, type == CodeWord ? uint8_t(*sp) : uint16_t(int8_t(*sp))).word;
+        *sp = Int16ToVALUE(type, type == TypeCode::Word ? uint8_t(*sp) : uint16_t(int8_t(*sp))).word;
     return environment.severity ? nullptr : sp;
 }
 
@@ -339,9 +316,9 @@ uint32_t* fromNumber(uint32_t* sp, Instruction i)
 uint32_t* fetchNativeResult(uint32_t* sp, Instruction i)
 {
     const uint32_t word = *sp++;
-    if (i.value == CodeDouble) {
+    if (i.value == KindDouble) {
         put(sp, floatingResult);
-    } else if (i.value == CodeFloat) {
+    } else if (i.value == TypeCode::Float) {
         put(sp, float(floatingResult));
     } else {
         sp -= 4;

@@ -7,8 +7,6 @@
 #include <optional>
 #include <string>
 
-enum class ScriptMessage : uint16_t;
-
 namespace runtime {
 
 // While a conversation's question is answered: a failure is the asker's to tell, and no box holds him up.

@@ -10,8 +10,6 @@
 #include <initializer_list>
 #include <optional>
 
-enum class ScriptError : uint16_t;
-
 namespace runtime {
 
 // Texts that are neither statuses of the store nor script errors.

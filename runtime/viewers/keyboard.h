@@ -4,8 +4,6 @@
 
 #include "common/types.h"
 
-enum class ScriptMessage : uint16_t;
-
 namespace runtime {
 
 struct VIEWER;

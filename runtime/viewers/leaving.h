@@ -7,8 +7,6 @@
 #include <functional>
 #include <utility>
 
-enum class ScriptMessage : uint16_t;
-
 namespace runtime {
 
 struct VIEWER;

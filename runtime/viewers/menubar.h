@@ -12,8 +12,6 @@
 #include <optional>
 #include <string>
 
-enum class ScriptMessage : uint16_t;
-
 namespace runtime {
 
 constexpr uint16_t firstMenuItemId = 512, lastMenuItemId = 61439;

@@ -10,8 +10,6 @@
 namespace platform {
 struct MSG;
 }
-enum class ScriptMessage : uint16_t;
-
 namespace runtime {
 
 struct MENUBAR;

@@ -7,7 +7,6 @@
 
 #include <span>
 
-enum class ScriptMessage : uint16_t;
 namespace base {
 struct BookEnumeration;
 }
