@@ -152,7 +152,7 @@ Result<uint32_t> insertObject(CDBID handle, const OLEUIINSERTOBJECT& chosen, POI
     const BookLock open(thread->book);
     const HeldLayer loaded = holdLayer(thread->page);
     const OP page = thread->page->record;
-    SOURCELIST sources;
+    SourceList sources;
     TRY(ClassTblListSources(page, &sources));
     if (sources.size() >= mostClassSources && !ClassEntryByClsid(ClassTblOfObject(page), source.clsid, source.kind))
         return Status::TooManyExtensions;

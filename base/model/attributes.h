@@ -1,6 +1,6 @@
-// How an object looks: what a new one is made with (base/authoring/creation.h), and what a client
-// is told of the one that is selected (selection.h). Each class takes what it has
-// a use for. As it is made, it holds what a runtime starts with.
+// How an object looks: what a new one is made with (base/authoring/creation.h), and what a client is told of the one
+// that is selected (selection.h). Each class takes what it has a use for. As it is made, it holds what a runtime starts
+// with.
 #pragma once
 
 #include "base/model/fonts.h"

@@ -10,7 +10,7 @@
 namespace base {
 
 // Not simply any class but MemoryBlock: old versions left anything in front of some blocks.
-inline bool namesRecord(OP anyOfSegment, uint16_t nearOffset)
+inline bool leadsToRecord(OP anyOfSegment, uint16_t nearOffset)
 {
     const OP block = ObjNearToOP(anyOfSegment, nearOffset);
     if (storedBytesFrom(block) == 0)
@@ -22,13 +22,13 @@ inline bool namesRecord(OP anyOfSegment, uint16_t nearOffset)
 
 inline Result<int> freeNearBlock(OP anyOfSegment, uint16_t nearOffset)
 {
-    return namesRecord(anyOfSegment, nearOffset) ? Status::Damaged : ask(ObjFreeNear, anyOfSegment, nearOffset);
+    return leadsToRecord(anyOfSegment, nearOffset) ? Status::Damaged : ask(ObjFreeNear, anyOfSegment, nearOffset);
 }
 
 inline Result<uint16_t> resizeNearBlock(OP anyOfSegment, uint16_t nearOffset, uint32_t size)
 {
-    return namesRecord(anyOfSegment, nearOffset) ? Status::Damaged
-                                                 : ask(ObjReallocNear, anyOfSegment, nearOffset, size);
+    return leadsToRecord(anyOfSegment, nearOffset) ? Status::Damaged
+                                                   : ask(ObjReallocNear, anyOfSegment, nearOffset, size);
 }
 
 }

@@ -33,9 +33,7 @@ struct StoreContext {
     OP page = nullptr;
     OP background = nullptr;
 
-    ARG focusValue = 0;
     THREADREC* undoThread = nullptr;  // whose log is being played back
-    ARG drawing = 0;                  // the display's, while it draws
 };
 
 enum class HandleKind : uint8_t { Either = 1, Thread = 2, Instance = 3 };

@@ -14,6 +14,8 @@
 
 namespace base {
 
+struct SEARCHCTX;
+
 enum class StyleChange : uint16_t {
     Bold = 1,
     Italic,
@@ -28,8 +30,8 @@ enum class StyleChange : uint16_t {
 #pragma GCC visibility push(default)
 
 // For the messages SearchObject and ReplaceMatch, with their first argument.
-ARG SearchObjectText(OP control, struct SEARCHCTX* search);
-Result<ARG> replaceMatchInButton(OP button, struct SEARCHCTX* search);
+ARG SearchObjectText(OP control, SEARCHCTX* search);
+Result<ARG> replaceMatchInButton(OP button, SEARCHCTX* search);
 
 #pragma GCC visibility pop
 

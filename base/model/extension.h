@@ -22,9 +22,7 @@ struct VARIANT;
 
 namespace base {
 
-struct DRAWCTX;
 struct DRAWPASS;
-struct ENVPACKET;
 struct RESREF;
 struct XFERSTREAM;
 enum class ResourceSource : uint16_t;

@@ -12,9 +12,7 @@
 #include "common/result.h"
 
 #include <cstring>
-#include <span>
 #include <string_view>
-#include <vector>
 
 namespace base {
 
@@ -58,10 +56,6 @@ struct FDESC {
 
 // The near offset of a font's record; 0 is none.
 using FontId = uint16_t;
-
-struct FontMapping {
-    FontId source = 0, destination = 0;
-};
 
 // A face that a book uses, as the list of its fonts tells it.
 struct FontListEntry {

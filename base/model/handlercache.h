@@ -24,7 +24,7 @@ extern uint32_t handlerGeneration;
 
 // Whether the handler that begins there belongs to a book that was opened from a URL.
 bool isCodeFromAfar(Addr32 code);
-// Where it comes from: the server, or in secure mode the path of a book of this machine. "": he trusts it.
+// Where it comes from: the server, or in secure mode the path of a book of this machine. "": the user trusts it.
 std::string originOfCode(Addr32 code);
 std::string originOfBook(VALUE book);
 

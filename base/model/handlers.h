@@ -74,7 +74,7 @@ uint16_t GraphicRareSize(uint8_t version);
 Result<void> ObjAssignResourceSlot(OP object, StoredResourceRef* held, int mode, const RESREF* source);
 
 // Before a property is set: notes the object's state for undo, unless a class derived from it has
-// done so (ChangeRecorded). 0 refuses the change.
+// done so (ChangeRecorded). A failure refuses the change.
 Result<void> ObjPrepareChange(OP object, Property property);
 // After it, where a view shows the object. The flags are DamageOptions and REDRAW_OBJECT.
 void ObjRedrawByFlags(OP object, unsigned flags);

@@ -16,13 +16,9 @@
 #include "common/result.h"
 
 #include <span>
-#include <vector>
 
 namespace base {
 
-struct BookEntry;
-struct CDBINSTANCE;
-struct LAYERENTRY;
 struct View;
 
 enum class Shown : uint8_t { Nothing = 0, Background = 1, Page = 2 };
@@ -57,15 +53,12 @@ struct CDBINSTANCE {
     HWND window = 0;
     VALUE object = {0x4000000};  // the viewer that it shows; counted by the client
 
-    // How it opens books: as system books, or as ones whose changes are never kept.
     bool opensSystemBooks = false;
-    bool opensScratchBooks = false;
 
     FocusState focus;
     TEXTSELSTATE text;
     uint16_t enteredGroup = 0;  // near offset of the group whose members are edited
     int objectEventsHeld = 0;   // not 0: Notice::ObjectEvent is dropped
-    ARG noticeValue = 0;        // answer to Notice::GetInstanceValue
     uint32_t viewSetting = 0;   // kept for GetViewSetting and SetViewSetting
     OleWindow* oleWindow = nullptr;
 
@@ -96,13 +89,12 @@ ARG InstNotifyClientRaw(CDBINSTANCE* instance, Notice notice, Argument first = {
 // Straight to the owner's client: the store answers none of them itself.
 ARG InstCallThreadClient(THREADREC* thread, Notice notice, Argument first = {}, Argument second = {});
 
-// To all instances whose window shows that viewer.
+// To all instances whose window shows that viewer; to all that show the current book.
 void InstNotifyObjectViewers(OP viewer, Notice notice, Argument first = {}, Argument second = {});
+void InstNotifyCurBookViewers(Notice notice, Argument first = {}, Argument second = {});
+
 // Repairs the damage of all views of a background; without one, of the page's. What can't be painted now stays damaged.
 void SyncScreensCore(LAYERENTRY* background, LAYERENTRY* page);
-
-// To all that show the current book.
-void InstNotifyCurBookViewers(Notice notice, Argument first = {}, Argument second = {});
 
 // All instances that show the page or background on which a record of the current book lies.
 int InstEnumLayerViewers(STATUS* status, OH record, ViewerCallback callback, void* data);

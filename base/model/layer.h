@@ -21,7 +21,6 @@ namespace base {
 
 struct LayerCreation;
 struct LAYERENTRY;
-struct RESREMAP;
 struct RESSLOT;
 struct SELECTIONLIST;
 struct WALKCTX;

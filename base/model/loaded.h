@@ -21,8 +21,6 @@
 
 namespace base {
 
-struct CLASSTABLE;
-
 // Unchanged: there was nothing to ask. What has changed since is asked about when nobody shows the book.
 enum class SaveAnswer : uint8_t { NotAsked = 0, Discard = 1, Save = 2, Unchanged = 3, OthersBook = 4 };
 
@@ -61,7 +59,6 @@ struct BookEntry {
     // Its last user has gone during a call, as when a button's script goes to another book.
     bool closesAfterCall = false;
     bool changesDropped = false;  // by that user: they are still loaded, but don't count
-    bool isScratch = false;       // changes are dropped without a question
     bool isSystemBook = false;
     bool isRemote = false;
     bool paletteChanged = false;

@@ -28,7 +28,7 @@ struct PrepareRequest {
 
 #pragma GCC visibility push(default)
 
-// Any record that was read from a book or a stream, or is new. 1, or 0 and nothing is taken.
+// Any record that was read from a book or a stream, or is new. A failure takes nothing.
 Result<void> ObjUpgradeLoaded(LAYERENTRY* layer, OP record, uint16_t options);
 Result<void> LayerUpgradeLoaded(OP record, LAYERENTRY* layer, uint16_t options);
 // Give back what those have taken. The entry may be null.

@@ -16,6 +16,8 @@
 
 namespace base {
 
+struct RESREMAP;
+
 enum class ResourceType : uint16_t {
     Cursor,
     Bitmap,
@@ -84,8 +86,6 @@ struct LockedPicture {
     SIZE sizeTwips;    // ... which may be more than a slot can tell
 };
 
-struct RESREMAP;
-
 // What a new resource is made from, and what the source is then.
 enum class ResourceSource : uint16_t {
     OtherBook,    // RESREF*
@@ -103,7 +103,7 @@ using ResMgrEnumCallback = int (*)(const RESREF* resource, void* user, VALUE boo
 
 #pragma GCC visibility push(default)
 
-// 0, and an empty reference, for the stored id 0.
+// False, and an empty reference, for the stored id 0.
 bool ResMgrMakeRef(ObjFile file, ResourceType type, uint16_t storedId, RESREF* out);
 void ResMgrAddRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId);
 void ResMgrReleaseRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId, int deleteWhenUnused);
@@ -123,7 +123,8 @@ void ResMgrShutdownTypes();
 
 // A resource that holds these bytes, and that nobody uses yet. Answers its id.
 Result<uint16_t> IconResNew(ObjFile file, ResourceType type, const char* name, uint32_t size, const void* data);
-// The data where it lies, a block of just its size, with the segment locked until ObjUnlock. Null for data that is too large for a segment.
+// The data where they lie, a block of just their size, with the segment locked until ObjUnlock. Null when they are too
+// large for a segment.
 Result<OP> ResMgrLockRecord(ObjFile file, ResourceType type, uint16_t storedId);
 // Opens the book again if it was closed.
 ObjFile ResMgrOpenBookFile(STATUS* status, uint16_t book);

@@ -31,7 +31,6 @@ struct ScriptPlace {
 
     // Of a record's flag byte, whose bits 0 and 1 tell the storage.
     static constexpr ScriptPlace of(uint16_t handle, uint8_t flags) { return {handle, ScriptStorage(flags & 3)}; }
-    constexpr uint8_t flagsWith(uint8_t flags) const { return uint8_t((flags & ~3) | uint8_t(storage)); }
 };
 
 // The data of a shared script. The compiled block follows, then the source.

@@ -30,6 +30,8 @@
 
 namespace base {
 
+struct ENVPACKET;
+
 // What every record knows.
 
 inline ObjectClass classOf(const void* record)
@@ -182,8 +184,6 @@ private:
     ObjFile file_;
     bool wasChanged_;
 };
-
-struct ENVPACKET;
 
 #pragma GCC visibility push(default)
 

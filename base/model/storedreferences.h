@@ -19,7 +19,6 @@
 namespace base {
 
 struct BookEntry;
-struct ENVPACKET;
 
 // In what a script value was stored, or in a list or array of it.
 struct StoredReference {
@@ -56,8 +55,8 @@ extern const BookEntry* bookOfStoredValues;
 std::string bookNameIn(const BookEntry& holder, std::string path);
 std::string bookPathFrom(const BookEntry& holder, std::string name);
 
-// The same for a page in the words of scripts, as viewers keep the one that they show first. Their own book isn't named,
-// unless the words are to be read elsewhere.
+// The same for a page in the words of scripts, as viewers keep the one that they show first. Their own book isn't
+// named, unless the words are to be read elsewhere.
 enum class OwnBook : bool { LeftOut, Named };
 std::string pageNameIn(const BookEntry& holder, std::string_view text);
 std::string pageTextFrom(const BookEntry& holder, std::string_view name, OwnBook own);

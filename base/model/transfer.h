@@ -19,7 +19,6 @@ namespace base {
 
 struct ClassMap;
 struct LayerCreation;
-struct RESREMAP;
 
 struct XFERSTREAM {
     HGLOBAL memory = 0;

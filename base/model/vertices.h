@@ -13,7 +13,6 @@
 
 namespace base {
 
-struct ENVPACKET;
 struct LINENDINFO;
 struct SweepRecord;
 class Walk;

@@ -15,7 +15,7 @@ namespace {
 
 // Places of the arena's own words.
 constexpr uint32_t arenaSize = 8, firstFree = 10, lastBlock = 12, blockCount = 14;
-constexpr uint16_t inUse = blockInUse, principalIsThere = 0x8000;
+constexpr uint16_t principalIsThere = 0x8000;
 constexpr uint32_t smallestBlock = 6;  // free blocks hold three words
 
 constexpr uint32_t tooLarge = 0x10000;
@@ -26,18 +26,9 @@ constexpr uint32_t payloadBytes(uint32_t size)
     return size >= tooLarge - 1 ? tooLarge : std::max(4u, (size + 1) & ~1u);
 }
 
-// The last block has none.
-uint32_t nextOf(const Arena& a, uint32_t block) { return a.word(block) & ~uint32_t{inUse}; }
+bool isFree(const Arena& a, uint32_t block) { return !(a.word(block) & blockInUse); }
 
-uint32_t endOf(const Arena& a, uint32_t block)
-{
-    const uint32_t next = nextOf(a, block);
-    return next ? next : a.end();
-}
-
-bool isFree(const Arena& a, uint32_t block) { return !(a.word(block) & inUse); }
-
-uint32_t roomOf(const Arena& a, uint32_t block) { return endOf(a, block) - block - 2; }
+uint32_t roomOf(const Arena& a, uint32_t block) { return a.endOf(block) - block - 2; }
 
 void pushFree(const Arena& a, uint32_t block)
 {
@@ -60,11 +51,11 @@ void takeFree(const Arena& a, uint32_t block)
 // Makes the free blocks that follow part of this one, free or in use.
 void takeInFollowing(const Arena& a, uint32_t block)
 {
-    const uint16_t use = a.word(block) & inUse;
-    uint32_t next = nextOf(a, block);
+    const uint16_t use = a.word(block) & blockInUse;
+    uint32_t next = a.nextOf(block);
     while (next && isFree(a, next)) {
         takeFree(a, next);
-        next = nextOf(a, next);
+        next = a.nextOf(next);
     }
     a.setWord(block, next | use);
     if (!next)
@@ -83,13 +74,13 @@ void makeFree(const Arena& a, uint32_t block, uint32_t next)
 void cutTo(const Arena& a, uint32_t block, uint32_t size)
 {
     constexpr uint32_t keptAtMost = 6;
-    const uint32_t payload = block + 2, behind = payload + payloadBytes(size), end = endOf(a, block);
+    const uint32_t payload = block + 2, behind = payload + payloadBytes(size), end = a.endOf(block);
     const bool keepsRest = end - behind <= keptAtMost;
     std::memset(a.memory + payload + size, 0, (keepsRest ? end : behind) - payload - size);
     if (keepsRest)
         return;
-    const uint32_t next = nextOf(a, block);
-    a.setWord(block, behind | inUse);
+    const uint32_t next = a.nextOf(block);
+    a.setWord(block, behind | blockInUse);
     makeFree(a, behind, next);
 }
 
@@ -100,17 +91,17 @@ uint32_t blockBefore(const Arena& a, uint32_t block)
         return 0;
     const uint32_t used = a.starts.lastUpTo(block - 2);
     uint32_t before = used ? used : firstBlock;
-    while (nextOf(a, before) != block)
-        before = nextOf(a, before);
+    while (a.nextOf(before) != block)
+        before = a.nextOf(before);
     return before;
 }
 
 // End of the free blocks that follow.
 uint32_t freeUpTo(const Arena& a, uint32_t block)
 {
-    uint32_t next = nextOf(a, block);
+    uint32_t next = a.nextOf(block);
     while (next && isFree(a, next))
-        next = nextOf(a, next);
+        next = a.nextOf(next);
     return next ? next : a.end();
 }
 
@@ -134,8 +125,8 @@ void setArenaFull(const Arena& a, uint32_t end, uint32_t last)
 {
     a.setWord(arenaSize, end - arenaStart);
     a.setWord(firstFree, 0);
-    a.setWord(lastBlock, last | inUse);
-    a.setWord(last, inUse);
+    a.setWord(lastBlock, last | blockInUse);
+    a.setWord(last, blockInUse);
 }
 
 uint32_t ObjArenaAlloc(const Arena& a, uint32_t size)
@@ -147,15 +138,15 @@ uint32_t ObjArenaAlloc(const Arena& a, uint32_t size)
     if (!block)
         return 0;
     // The rest becomes free before this block leaves the list.
-    const uint32_t next = nextOf(a, block);
+    const uint32_t next = a.nextOf(block);
     const uint32_t rest = roomOf(a, block) - bytes;
-    a.setWord(block, next | inUse);
+    a.setWord(block, next | blockInUse);
     if (rest >= smallestBlock) {
         const uint32_t behind = block + 2 + bytes;
-        a.setWord(block, behind | inUse);
+        a.setWord(block, behind | blockInUse);
         makeFree(a, behind, next);
     } else if (!next) {
-        a.setWord(lastBlock, block | inUse);
+        a.setWord(lastBlock, block | blockInUse);
     }
     takeFree(a, block);
     a.setWord(blockCount, a.word(blockCount) + 1);
@@ -172,7 +163,7 @@ bool ObjArenaFree(const Arena& a, uint32_t payload)
     const uint16_t count = a.word(blockCount) - 1;
     a.setWord(blockCount, block == firstBlock ? count & ~principalIsThere : count);
     a.starts.remove(block);
-    makeFree(a, block, nextOf(a, block));
+    makeFree(a, block, a.nextOf(block));
     return true;
 }
 
@@ -203,10 +194,10 @@ uint32_t ObjArenaRealloc(const Arena& a, uint32_t payload, uint32_t size)
         return 0;
     takeInFollowing(a, block);
     takeFree(a, lower);
-    const uint32_t next = nextOf(a, block);
-    a.setWord(lower, next | inUse);
+    const uint32_t next = a.nextOf(block);
+    a.setWord(lower, next | blockInUse);
     if (!next)
-        a.setWord(lastBlock, lower | inUse);
+        a.setWord(lastBlock, lower | blockInUse);
     a.starts.remove(block);
     a.starts.add(lower);
     std::memmove(a.memory + lower + 2, a.memory + payload, before);
@@ -221,8 +212,8 @@ void ObjArenaGrow(const Arena& a, uint32_t size)
     unpoison(a.memory + end, arenaStart + size - end);
     a.setWord(arenaSize, size);
     const uint16_t last = a.word(lastBlock);
-    if (last & inUse) {
-        a.setWord(last & ~uint32_t{inUse}, end | inUse);
+    if (last & blockInUse) {
+        a.setWord(last & ~uint32_t{blockInUse}, end | blockInUse);
         makeFree(a, end, 0);
     }
 }
@@ -233,11 +224,11 @@ uint32_t ObjArenaNeeded(const Arena* a, uint32_t payload, uint32_t size)
     if (a) {
         const uint16_t last = a->word(lastBlock);
         const uint32_t end = a->end();
-        begin = last & inUse ? end : last;
+        begin = last & blockInUse ? end : last;
         if (payload && freeUpTo(*a, payload - 2) == end)
             begin = payload - 2;
         // A block in use can't take in less than a free one.
-        least = last & inUse ? end + smallestBlock : end;
+        least = last & blockInUse ? end + smallestBlock : end;
     }
     const uint32_t needed = std::max(least, begin + 2 + payloadBytes(size)) - arenaStart;
     return needed <= arenaGrowsTo ? needed : 0;
@@ -246,8 +237,8 @@ uint32_t ObjArenaNeeded(const Arena* a, uint32_t payload, uint32_t size)
 Result<uint32_t> ObjArenaUsed(const Arena& a)
 {
     uint32_t used = firstBlock - arenaStart, count = 0;
-    for (uint32_t block = firstBlock; block; block = nextOf(a, block)) {
-        const uint32_t end = endOf(a, block);
+    for (uint32_t block = firstBlock; block; block = a.nextOf(block)) {
+        const uint32_t end = a.endOf(block);
         if (end < block + smallestBlock || end > a.end())
             return Status::Damaged;
         if (!isFree(a, block)) {
@@ -264,7 +255,7 @@ ArenaFree freeBytesOfArena(const Arena& a)
 {
     ArenaFree free;
     for (uint32_t block = a.word(firstFree); block; block = a.word(block + 2)) {
-        const uint32_t bytes = endOf(a, block) - block;
+        const uint32_t bytes = a.endOf(block) - block;
         free.all += bytes;
         free.largest = std::max(free.largest, bytes);
     }
@@ -275,8 +266,8 @@ Result<uint32_t> longestFreeRunOfArena(const Arena& a)
 {
     const uint32_t end = a.end();
     uint32_t run = 0, largest = 0, behind = firstBlock;
-    for (uint32_t block = firstBlock; block; block = nextOf(a, block)) {
-        behind = endOf(a, block);
+    for (uint32_t block = firstBlock; block; block = a.nextOf(block)) {
+        behind = a.endOf(block);
         if (behind <= block || behind > end)
             return Status::Damaged;
         run = isFree(a, block) ? run + behind - block : 0;
@@ -296,10 +287,10 @@ Result<void> checkArena(const Arena& a, uint32_t upTo)
     uint32_t used = 0, freeBlocks = 0, block = firstBlock;
     for (;;) {
         const uint16_t link = a.word(block);
-        const uint32_t next = link & ~uint32_t{inUse};
+        const uint32_t next = link & ~uint32_t{blockInUse};
         if ((next ? next : end) < block + smallestBlock || next > end - smallestBlock)
             return Status::Damaged;
-        if (link & inUse) {
+        if (link & blockInUse) {
             a.starts.add(block);
             used++;
         } else {
@@ -312,7 +303,7 @@ Result<void> checkArena(const Arena& a, uint32_t upTo)
             return {};
         block = next;
     }
-    if (used != (a.word(blockCount) & 0x7FFFu) || a.word(lastBlock) != (block | (a.word(block) & inUse)))
+    if (used != (a.word(blockCount) & 0x7FFFu) || a.word(lastBlock) != (block | (a.word(block) & blockInUse)))
         return Status::Damaged;
 
     uint32_t previous = 0;
@@ -335,12 +326,10 @@ Result<void> openArena(const Arena& a, uint32_t bytesRead)
     return {};
 }
 
-uint32_t endOfArenaBlock(const Arena& a, uint32_t block) { return endOf(a, block); }
-
 uint32_t arenaBytesFrom(const Arena& a, uint32_t place, uint32_t headBytes)
 {
     const uint32_t block = place < firstBlock + headBytes ? 0 : a.starts.lastUpTo(place - headBytes);
-    const uint32_t end = block ? endOf(a, block) : 0;
+    const uint32_t end = block ? a.endOf(block) : 0;
     return place < end ? end - place : 0;
 }
 

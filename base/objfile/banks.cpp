@@ -22,8 +22,6 @@ constexpr uint32_t numberBytes = arenaStart - imageStart;
 constexpr uint16_t tablesVersion = 1;
 constexpr uint32_t recordAtMost = 0x7FFFFFFF;
 
-uint16_t slotOf(const std::byte* memory) { return uint16_t(AddrOf(memory) >> 16); }
-
 // Heaps have all their memory from the start: they grow without moving.
 uint32_t memoryBytes(BankState state, uint32_t stored)
 {
@@ -70,10 +68,7 @@ Result<uint16_t> addBank(SegmentTables& t, BankState state, uint32_t stored)
         return Status::TooLarge;
     if (free == t.banks.end())
         t.banks.emplace_back();
-    auto bank = makeBank(t.owner, state, stored);
-    if (!bank)
-        return bank.status();
-    t.banks[number] = std::move(*bank);
+    TRY_SET(t.banks[number], makeBank(t.owner, state, stored));
     return uint16_t(number);
 }
 
@@ -110,8 +105,8 @@ Result<RecordHandle> allocate(SegmentTables& t, uint32_t size, uint16_t notIn = 
 {
     const uint32_t arenaBytes = ObjArenaNeeded(nullptr, 0, size);
     if (!arenaBytes) {
-        const auto bank = addBank(t, BankState::Single, numberBytes + size);
-        return bank ? Result(RecordHandle{*bank, singleOffset}) : bank.status();
+        TRY_SET(const uint16_t bank, addBank(t, BankState::Single, numberBytes + size));
+        return RecordHandle{bank, singleOffset};
     }
     for (size_t i = 1; i < t.banks.size(); i++) {
         Bank& bank = t.banks[i];
@@ -120,12 +115,10 @@ Result<RecordHandle> allocate(SegmentTables& t, uint32_t size, uint16_t notIn = 
         if (const uint32_t payload = allocateIn(bank, size))
             return RecordHandle{uint16_t(i), uint16_t(payload + headBytes)};
     }
-    const auto number = addBank(t, BankState::Heap, numberBytes + arenaBytes);
-    if (!number)
-        return number.status();
-    const Arena arena = t.banks[*number].arena();
+    TRY_SET(const uint16_t number, addBank(t, BankState::Heap, numberBytes + arenaBytes));
+    const Arena arena = t.banks[number].arena();
     ObjArenaInit(arena, arenaBytes);
-    return RecordHandle{*number, uint16_t(ObjArenaAlloc(arena, size) + headBytes)};
+    return RecordHandle{number, uint16_t(ObjArenaAlloc(arena, size) + headBytes)};
 }
 
 void freePlace(SegmentTables& t, RecordHandle place)
@@ -145,18 +138,16 @@ uint32_t sizeAt(const SegmentTables& t, RecordHandle place)
 {
     const Bank& bank = t.banks[place.bank];
     return bank.state == BankState::Single ? imageStart + bank.bytes - singleOffset
-                                           : endOfArenaBlock(bank.arena(), place.offset - blockHead) - place.offset;
+                                           : bank.arena().endOf(place.offset - blockHead) - place.offset;
 }
 
 Result<void> moveRecord(SegmentTables& t, uint16_t handle, uint32_t size, uint16_t notIn = noBank)
 {
     const RecordHandle old = t.handles[handle];
-    const auto place = allocate(t, size + headBytes, notIn);
-    if (!place)
-        return place.status();
-    std::memcpy(addressOf(t, *place) - headBytes, addressOf(t, old) - headBytes,
+    TRY_SET(const RecordHandle place, allocate(t, size + headBytes, notIn));
+    std::memcpy(addressOf(t, place) - headBytes, addressOf(t, old) - headBytes,
                 headBytes + std::min(size, sizeAt(t, old)));
-    t.handles[handle] = *place;
+    t.handles[handle] = place;
     freePlace(t, old);
     return {};
 }
@@ -324,40 +315,32 @@ Result<void> ObjSegment::readTables(FileRun& from)
 {
     auto read = std::make_unique<SegmentTables>(*this);
     TRY(readVersion(from));
-    const auto banks = readList<StoredBank>(from);
-    if (!banks)
-        return banks.status();
-    read->banks.resize(1 + banks->size());
-    for (size_t i = 0; i < banks->size(); i++) {
-        const StoredBank& stored = (*banks)[i];
+    TRY_SET(const auto banks, readList<StoredBank>(from));
+    read->banks.resize(1 + banks.size());
+    for (size_t i = 0; i < banks.size(); i++) {
+        const StoredBank& stored = banks[i];
         if (stored.bytes == 0)
             continue;
         if (stored.headBytes != imageStart || stored.bytes > recordAtMost)
             return Status::Damaged;
-        auto bank = makeBank(*this, BankState::Single, std::max(stored.bytes, slotBytes - imageStart));
-        if (!bank)
-            return bank.status();
-        read->banks[i + 1] = std::move(*bank);
-        read->banks[i + 1].bytes = stored.bytes;
-        TRY(from.read(read->banks[i + 1].memory + imageStart, stored.bytes));
-        storeNumber<uint16_t>(read->banks[i + 1].memory + imageStart, number());
+        Bank& bank = read->banks[i + 1];
+        TRY_SET(bank, makeBank(*this, BankState::Single, std::max(stored.bytes, slotBytes - imageStart)));
+        bank.bytes = stored.bytes;
+        TRY(from.read(bank.memory + imageStart, stored.bytes));
+        storeNumber<uint16_t>(bank.memory + imageStart, number());
     }
     TRY(readVersion(from));
-    const auto states = readList<StoredState>(from);
-    if (!states)
-        return states.status();
-    for (size_t i = 1; i < std::max(read->banks.size(), states->size()); i++) {
-        const BankState state = i < states->size() ? (*states)[i].state : BankState::None;
+    TRY_SET(const auto states, readList<StoredState>(from));
+    for (size_t i = 1; i < std::max(read->banks.size(), states.size()); i++) {
+        const BankState state = i < states.size() ? states[i].state : BankState::None;
         const bool hasMemory = i < read->banks.size() && read->banks[i].memory;
         if (!hasMemory && state != BankState::None)
             return Status::Damaged;
         if (hasMemory)
             TRY(openBank(read->banks[i], state));
     }
-    const auto handles = readList<StoredHandle>(from);
-    if (!handles)
-        return handles.status();
-    for (const StoredHandle& handle : *handles)
+    TRY_SET(const auto handles, readList<StoredHandle>(from));
+    for (const StoredHandle& handle : handles)
         read->handles.push_back({handle.bank, handle.offset});
     for (size_t i = 0; i < read->handles.size(); i++)
         if (!isSound(*read, i))
@@ -437,11 +420,8 @@ Result<uint16_t> ObjSegment::newHandle(uint16_t classNumber, uint32_t size)
         return Status::TooLarge;
     if (handle == handles.size())
         handles.emplace_back();
-    const auto place = allocate(*tables, size + headBytes);
-    if (!place)
-        return place.status();
-    handles[handle] = *place;
-    std::byte* const data = addressOf(*tables, *place);
+    TRY_SET(handles[handle], allocate(*tables, size + headBytes));
+    std::byte* const data = addressOf(*tables, handles[handle]);
     storeNumber<uint16_t>(data - headBytes, uint16_t(handle));
     storeNumber<uint16_t>(data - 2, classNumber);
     hasTables = true;
@@ -472,9 +452,9 @@ Result<bool> ObjSegment::freeHandle(uint16_t handle)
 {
     if (!isInBank(tables.get(), handle))
         return Status::Damaged;
-    const auto allowed = mayFree(handleAddress(handle));
-    if (!allowed || !*allowed)
-        return allowed;
+    TRY_SET(const bool allowed, mayFree(handleAddress(handle)));
+    if (!allowed)
+        return false;
     if (!isInBank(tables.get(), handle))  // its class freed it itself
         return true;
     freePlace(*tables, std::exchange(tables->handles[handle], RecordHandle()));
@@ -534,10 +514,7 @@ Result<void> ObjSegment::copyTo(ObjSegment& target) const
         const Bank& bank = tables->banks[i];
         if (!bank.memory)
             continue;
-        auto made = makeBank(target, bank.state, bank.bytes);
-        if (!made)
-            return made.status();
-        copy->banks[i] = std::move(*made);
+        TRY_SET(copy->banks[i], makeBank(target, bank.state, bank.bytes));
         std::memcpy(copy->banks[i].memory + arenaStart, bank.memory + arenaStart, bank.bytes - numberBytes);
         if (bank.state == BankState::Heap)
             TRY(openArena(copy->banks[i].arena(), bank.bytes - numberBytes));

@@ -132,7 +132,7 @@ uint64_t countUnsaved(ObjFileRecord& file)
     for (const HugePage& page : file.huge.pages())
         for (const HugeDataEntry& entry : page.entries)
             if (entry.bookPos == 0)
-                sum += entry.size & ~hugeInTemporary;
+                sum += entry.bytes();
     return sum;
 }
 

@@ -145,20 +145,20 @@ void markChanged(ObjFileRecord& file);
 
 // Files (open.cpp, save.cpp)
 
-std::unique_ptr<ObjFileStream> newStream(uint16_t flags);
 // A process knows 100 types of files at most.
 Result<void> knowType(uint32_t type);
+std::unique_ptr<ObjFileStream> newStream(uint16_t flags);
+ObjFileRecord* findOpen(const std::string& path);
+ObjFileRecord* findOpenTemporary(const std::string& path);
 // The temporary file as it is after a save: nothing in it.
 void emptyTemporary(ObjFileRecord& file);
+// The book's file was removed or replaced: what we still have open of it goes back to its path.
+Result<void> putBack(ObjFileRecord& file);
 // Whether the book is still there as we know it. One whose disk was away meanwhile is
 // opened again.
 Result<void> findAgain(ObjFileRecord& file);
-// Its file was removed or replaced: what we still have open of it goes back to its path.
-Result<void> putBack(ObjFileRecord& file);
 // A book that others were reading when it was opened can be saved once they have gone.
 void takeWhenFree(ObjFileRecord& file);
 Result<void> saveInPlace(ObjFileRecord& file);
-ObjFileRecord* findOpen(const std::string& path);
-ObjFileRecord* findOpenTemporary(const std::string& path);
 
 }

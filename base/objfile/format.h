@@ -143,11 +143,17 @@ constexpr uint16_t leafBytes = 16 * 24;
 
 // Data too large for a segment, named by (entry + 1) | page << 12.
 struct HugeDataEntry {
-    uint32_t size = 0;     // 0: free; bit 31: the newest copy is in the temporary file
+    // In the size while a book is open: the newest copy is in the temporary file.
+    static constexpr uint32_t inTemporary = 0x80000000;
+
+    uint32_t size = 0;     // 0: free
     uint32_t tempPos = 0;  // of no use to the next run
     uint32_t bookPos = 0;
 
     static constexpr void layout(auto& bytes, auto& e) { bytes.fields(e.size, e.tempPos, e.bookPos); }
+
+    uint32_t bytes() const { return size & ~inTemporary; }
+    bool isInTemporary() const { return size & inTemporary; }
 };
 static_assert(storedSize<HugeDataEntry>() == 12);
 

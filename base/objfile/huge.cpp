@@ -24,7 +24,7 @@ Result<void> HugeTable::loadNext()
     for (HugeDataEntry& entry : page.entries) {
         reader.fields(entry);
         entry.tempPos = 0;
-        entry.size &= ~hugeInTemporary;
+        entry.size = entry.bytes();
         if (entry.bookPos == 0)
             entry = {};
     }
@@ -86,7 +86,7 @@ std::vector<std::byte> HugeTable::write(size_t index) const
                                  .capacity = uint16_t(page.entries.size()),
                                  .used = page.used()});
     for (const HugeDataEntry& entry : page.entries)
-        writer.fields(HugeDataEntry{.size = entry.size & ~hugeInTemporary, .bookPos = entry.bookPos});
+        writer.fields(HugeDataEntry{.size = entry.bytes(), .bookPos = entry.bookPos});
     return std::move(writer.out);
 }
 

@@ -19,20 +19,14 @@ namespace {
 
 std::vector<uint16_t> preferred;
 
-Result<void> resultOf(STATUS status) { return Status(status); }
-
-uint16_t memoryOf(const ObjSegment& segment) { return uint16_t(AddrOf(segment.memory) >> 16); }
-
 // Where the newest copy goes that isn't in the book.
 Result<void> takeTemporarySpace(ObjFileRecord& file, SegmentSlot& slot, uint32_t bytes)
 {
     if (slot.tempPos != 0 && slot.inTemporary.bytes == bytes)
         return {};
-    const auto position = file.temporarySpace.take(bytes);
-    if (!position)
-        return position.status();
+    TRY_SET(const uint32_t position, file.temporarySpace.take(bytes));
     file.temporarySpace.give(slot.tempPos, slot.inTemporary.bytes);
-    slot.tempPos = *position;
+    slot.tempPos = position;
     slot.inTemporary = {};
     return {};
 }
@@ -124,16 +118,14 @@ Result<void> readImage(ObjFileRecord& file, SegmentSlot& slot, ObjSegment& segme
 
 Result<ObjSegment*> loadCopy(ObjFileRecord& file, SegmentSlot& slot, Copy copy)
 {
-    auto segment = makeEmpty(file, slot);
-    if (!segment)
-        return segment.status();
-    if (auto done = readImage(file, slot, **segment, copy); !done) {
-        segment->reset();
+    TRY_SET(auto segment, makeEmpty(file, slot));
+    if (const auto done = readImage(file, slot, *segment, copy); !done) {
+        segment.reset();
         ObjPoolFreeBlock(slot);
         return done.status();
     }
-    slot.mainClass = (*segment)->mainClass();
-    enter(slot, std::move(*segment));
+    slot.mainClass = segment->mainClass();
+    enter(slot, std::move(segment));
     return slot.segment;
 }
 
@@ -146,14 +138,9 @@ Result<void> tellLoaded(ObjSegment& segment)
     const AtExit release([&] { segment.lockCount--; });
     STATUS status = 0;
     hooks.send(&status, 0, segment.memory + principalRecord, int(StoreMessage::Loaded), 0, 0);
-    return resultOf(status);
+    return Status(status);
 }
 
-}
-
-StoredSize sizeOf(const ObjSegment& segment)
-{
-    return {segment.imageBytes(), segment.imageBytes() + segment.tableBytes(), segment.hasTables};
 }
 
 void startCache(std::span<const uint16_t> preferredClasses, uint64_t availableMemory)
@@ -169,13 +156,10 @@ Result<ObjSegment*> loadSegment(ObjFileRecord& file, SegmentSlot& slot)
         return slot.segment;
     if (slot.isUnreadable)
         return Status::ReadFailed;
-    const auto segment = loadCopy(file, slot, Copy::Newest);
-    if (!segment)
+    TRY_SET(ObjSegment* const segment, loadCopy(file, slot, Copy::Newest));
+    const Status reason = tellLoaded(*segment).status();
+    if (reason == Status::Ok)
         return segment;
-    const auto accepted = tellLoaded(**segment);
-    if (accepted)
-        return segment;
-    const Status reason = accepted.status();
     const bool hasOther = slot.tempPos != 0 && slot.bookPos != 0;
     dropSegment(slot);
     if (!hasOther)
@@ -193,8 +177,8 @@ Result<ObjSegment*> loadSegment(ObjFileRecord& file, SegmentSlot& slot)
 
 Result<ObjSegment*> loadSegment(ObjFileRecord& file, uint16_t number)
 {
-    const auto slot = file.directory.find(number);
-    return slot ? loadSegment(file, **slot) : slot.status();
+    TRY_SET(SegmentSlot* const slot, file.directory.find(number));
+    return loadSegment(file, *slot);
 }
 
 Result<uint32_t> measureInBook(ObjFileRecord& file, SegmentSlot& slot)
@@ -209,15 +193,11 @@ Result<uint32_t> measureInBook(ObjFileRecord& file, SegmentSlot& slot)
 
 Result<ObjSegment*> makeSegment(ObjFileRecord& file)
 {
-    const auto slot = file.directory.findFree();
-    if (!slot)
-        return slot.status();
-    auto segment = makeEmpty(file, **slot);
-    if (!segment)
-        return segment.status();
-    enter(**slot, std::move(*segment));
-    file.directory.added((*slot)->number);
-    return (*slot)->segment;
+    TRY_SET(SegmentSlot* const slot, file.directory.findFree());
+    TRY_SET(auto segment, makeEmpty(file, *slot));
+    enter(*slot, std::move(segment));
+    file.directory.added(slot->number);
+    return slot->segment;
 }
 
 void dropSegment(SegmentSlot& slot)
@@ -251,10 +231,15 @@ void unlock(ObjSegment& segment)
 {
     if (--segment.lockCount > 0 || segment.slot)
         return;
-    const uint16_t memory = memoryOf(segment);
+    const uint16_t memory = slotOf(segment.memory);
     segmentOfSlot[memory] = nullptr;
     delete &segment;
     ObjPoolFree(memory);
+}
+
+StoredSize sizeOf(const ObjSegment& segment)
+{
+    return {segment.imageBytes(), segment.imageBytes() + segment.tableBytes(), segment.hasTables};
 }
 
 void markChanged(ObjSegment& segment)

@@ -19,7 +19,7 @@ bool knowsClasses(const ObjSegment::Heap& heap, uint32_t upTo, const NearCensus*
         return true;
     uint32_t next = 0;
     for (uint32_t block = firstBlock; block && block <= upTo; block = next) {
-        next = heap.arena.word(block) & ~1u;
+        next = heap.arena.nextOf(block);
         if (heap.arena.starts.has(block)
             && !census->isClass(census->context, heap.arena.word(block + heap.headBytes - 2)))
             return false;

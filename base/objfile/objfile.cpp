@@ -14,37 +14,13 @@
 namespace base {
 namespace {
 
-template<class Work> auto withFile(STATUS* status, ObjFile file, Work work)
-{
-    return answer(status, [&]() -> decltype(work(std::declval<ObjFileRecord&>())) {
-        const auto open = fileOf(file);
-        return open ? work(**open) : open.status();
-    });
-}
-
-Result<DOWNLOADCONTEXT*> contextOf(ObjFileRecord& file)
-{
-    return file.book ? Result<DOWNLOADCONTEXT*>(&file.book->context) : Status::NoBookFile;
-}
-
-uint32_t sizeOfEntry(const HugeDataEntry& entry) { return entry.size & ~hugeInTemporary; }
-
-// Reads part of an entry, wherever its newest copy is.
-Result<void> readHuge(ObjFileRecord& file, const HugeDataEntry& entry, uint32_t from, void* to, uint32_t count)
-{
-    return entry.size & hugeInTemporary ? readFrom(*file.temporary, entry.tempPos + from, to, count)
-                                        : readBook(file, entry.bookPos + from, to, count);
-}
-
 // Space in the temporary file that is on the disk and not only promised.
 Result<uint32_t> takeTemporary(ObjFileRecord& file, uint32_t bytes)
 {
-    const auto position = file.temporarySpace.take(bytes);
-    if (!position)
-        return position;
+    TRY_SET(const uint32_t position, file.temporarySpace.take(bytes));
     const std::byte zero{};
-    if (auto done = writeTo(*file.temporary, *position + bytes - 1, &zero, 1); !done) {
-        file.temporarySpace.give(*position, bytes);
+    if (const auto done = writeTo(*file.temporary, position + bytes - 1, &zero, 1); !done) {
+        file.temporarySpace.give(position, bytes);
         return done.status();
     }
     return position;
@@ -138,8 +114,9 @@ Result<void> ObjWriteStubVersion(ObjFile file, uint16_t major, uint16_t second, 
 Result<void> ObjGetDownloadContext(ObjFile file, DOWNLOADCONTEXT* context)
 {
     TRY_SET(ObjFileRecord* const open, fileOf(file));
-    TRY_SET(const DOWNLOADCONTEXT* const own, contextOf(*open));
-    *context = *own;
+    if (!open->book)
+        return Status::NoBookFile;
+    *context = open->book->context;
     return {};
 }
 
@@ -148,10 +125,11 @@ Result<int> ObjSetFileVersionInfo(ObjFile) { return Status::NotSupported; }
 
 uint32_t ObjGetHdrLong(STATUS* status, ObjFile file, uint16_t index)
 {
-    return withFile(status, file, [&](ObjFileRecord& open) -> Result<uint32_t> {
+    return answer(status, [&]() -> Result<uint32_t> {
+        TRY_SET(const ObjFileRecord* const open, fileOf(file));
         if (index > lastHeaderLong)
             return Status::BadHeaderIndex;
-        return open.header.number(index);
+        return open->header.number(index);
     });
 }
 
@@ -192,13 +170,13 @@ Result<uint16_t> HugeNewData(ObjFile file, uint32_t size)
     TRY_SET(ObjFileRecord* const open, fileOf(file));
     if (size == 0)
         return Status::BadArgument;  // such an entry would be free
-    if (size & hugeInTemporary)
+    if (size & HugeDataEntry::inTemporary)
         return Status::NoFileSpace;
     TRY(reserveInBook(*open, size));
     TRY_SET(const uint16_t id, open->huge.makeFree());
     TRY_SET(const uint32_t position, takeTemporary(*open, size));
     HugePage& page = open->huge.pageOf(id);
-    page.entries[(id & 0xFFF) - 1] = {.size = size | hugeInTemporary, .tempPos = position};
+    page.entries[(id & 0xFFF) - 1] = {.size = size | HugeDataEntry::inTemporary, .tempPos = position};
     page.isChanged = true;
     markChanged(*open);
     return id;
@@ -211,8 +189,8 @@ Result<uint32_t> HugePutData(ObjFile file, uint16_t id, const void* bytes, uint3
     if (!found)
         return found.status() == Status::BadArgument ? Result<uint32_t>(0) : found.status();
     HugeDataEntry& entry = **found;
-    const uint32_t size = sizeOfEntry(entry), written = std::min(count, size);
-    if (entry.size & hugeInTemporary) {
+    const uint32_t size = entry.bytes(), written = std::min(count, size);
+    if (entry.isInTemporary()) {
         TRY(writeTo(*open->temporary, entry.tempPos, bytes, written));
         return written;
     }
@@ -225,22 +203,21 @@ Result<uint32_t> HugePutData(ObjFile file, uint16_t id, const void* bytes, uint3
     TRY(copyBytes(temporary, position + written, book, entry.bookPos + written, size - written));
     giveBack.cancel();
     entry.tempPos = position;
-    entry.size |= hugeInTemporary;
+    entry.size |= HugeDataEntry::inTemporary;
     markChanged(*open);
     return written;
 }
 
 uint32_t HugeGetData(STATUS* status, ObjFile file, uint16_t id, void* buffer, uint32_t count)
 {
-    return withFile(status, file, [&](ObjFileRecord& open) -> Result<uint32_t> {
-        const auto found = open.huge.find(id);
-        if (!found)
-            return found.status();
-        const uint32_t size = sizeOfEntry(**found);
+    return answer(status, [&]() -> Result<uint32_t> {
+        TRY_SET(ObjFileRecord* const open, fileOf(file));
+        TRY_SET(const HugeDataEntry* const entry, open->huge.find(id));
         if (!buffer)
-            return size;
-        const uint32_t wanted = std::min(count, size);
-        TRY(readHuge(open, **found, 0, buffer, wanted));
+            return entry->bytes();
+        const uint32_t wanted = std::min(count, entry->bytes());
+        TRY(entry->isInTemporary() ? readFrom(*open->temporary, entry->tempPos, buffer, wanted)
+                                   : readBook(*open, entry->bookPos, buffer, wanted));
         return wanted;
     });
 }
@@ -249,9 +226,8 @@ Result<void> HugeFreeData(ObjFile file, uint16_t id)
 {
     TRY_SET(ObjFileRecord* const open, fileOf(file));
     TRY_SET(HugeDataEntry* const entry, open->huge.find(id));
-    const uint32_t size = sizeOfEntry(*entry);
-    open->temporarySpace.give(entry->tempPos, size);
-    giveInBook(*open, entry->bookPos, size);
+    open->temporarySpace.give(entry->tempPos, entry->bytes());
+    giveInBook(*open, entry->bookPos, entry->bytes());
     *entry = {};
     open->huge.pageOf(id).isChanged = true;
     markChanged(*open);

@@ -173,13 +173,12 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     file->book = std::move(book);
     if (!ObjNetOpen(file->book.get(), 0, 0))
         return Status::OpenFailed;
-    const auto header = readHeader(*file->book, file->onDisk);
-    if (!header)
-        return header.status();
-    if (header->type != type)
+    TRY_SET(file->header, readHeader(*file->book, file->onDisk));
+    const ObjFileHeader& header = file->header;
+    if (header.type != type)
         return Status::WrongFileType;
     TRY(knowType(type));
-    const uint32_t flags = header->number(HDR_FLAGS);
+    const uint32_t flags = header.number(HDR_FLAGS);
     if (flags & BOOK_SAVE_RUNS) {
         // Where somebody else has the old bytes, another save would make the damage final.
         const bool waitsForOther = flags & BOOK_OLD_ELSEWHERE || !oldIsKnown;
@@ -192,7 +191,6 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     if (const auto opened = openTemporary(*file); opened.status() != Status::DiskFull)
         TRY(opened);
     file->type = type;
-    file->header = *header;
     file->state = ObjStreamIsReadOnly(file->book.get()) ? OBJ_READ_ONLY : 0;
     if (file->book->base != 0) {
         CStreamExeFile program(file->book.get());
@@ -207,11 +205,11 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
         else if (kind == 2)
             cacheInFile(*file);
     }
-    file->directory.openRoot(header->rootPos, header->segments, header->full & 1);
-    if (header->hugeSize)
-        file->huge.open(header->hugePos, header->hugeSize);
+    file->directory.openRoot(header.rootPos, header.segments, header.full & 1);
+    if (header.hugeSize)
+        file->huge.open(header.hugePos, header.hugeSize);
     // A book that can't be read at all is refused here and not at its first record.
-    if (header->rootPos != 0)
+    if (header.rootPos != 0)
         TRY(file->directory.load(0, 0));
     close.cancel();
     return keep(std::move(file));
@@ -219,10 +217,8 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
 
 Result<ObjFile> closeBook(ObjFile number, bool discard)
 {
-    const auto found = fileOf(number);
-    if (!found)
-        return found.status();
-    ObjFileRecord& file = **found;
+    TRY_SET(ObjFileRecord* const open, fileOf(number));
+    ObjFileRecord& file = *open;
     if (file.timesOpened > 1) {
         file.timesOpened--;
         return number;
@@ -373,15 +369,6 @@ ObjFile ObjFileClose(STATUS* status, ObjFile file, int discard)
     return answer(status, [&] { return closeBook(file, discard != 0); });
 }
 
-Result<void> ObjSetFileType(ObjFile file, uint32_t type)
-{
-    TRY_SET(ObjFileRecord* const open, fileOf(file));
-    TRY(knowType(type));
-    open->type = type;
-    markChanged(*open);
-    return {};
-}
-
 uint32_t ObjFileType(STATUS* status, const char* path)
 {
     return answer(status, [&]() -> Result<uint32_t> {
@@ -395,13 +382,11 @@ uint32_t ObjFileType(STATUS* status, const char* path)
             return Status::OpenFailed;
         const AtExit close([&] { ObjNetClose(stream.get()); });
         StreamReader reader(*stream);
-        const auto start = reader.bookLocation();
-        if (!start)
-            return start.status();
-        const auto magic = reader.number<uint32_t>(*start);
+        TRY_SET(const uint32_t start, reader.bookLocation());
+        const auto magic = reader.number<uint32_t>(start);
         if (!magic || *magic != bookMagic)
             return Status::NotABook;
-        return reader.number<uint32_t>(uint64_t{*start} + 4);
+        return reader.number<uint32_t>(uint64_t{start} + 4);
     });
 }
 
@@ -418,6 +403,15 @@ uint32_t ObjBookVersion(STATUS* status, const char* path)
         }
     }
     return ObjFileType(status, path);
+}
+
+Result<void> ObjSetFileType(ObjFile file, uint32_t type)
+{
+    TRY_SET(ObjFileRecord* const open, fileOf(file));
+    TRY(knowType(type));
+    open->type = type;
+    markChanged(*open);
+    return {};
 }
 
 }

@@ -30,22 +30,6 @@ Result<void> addLock(ObjSegment& segment)
     return {};
 }
 
-Result<void> releaseLock(ObjSegment& segment)
-{
-    if (segment.lockCount == 0)
-        return Status::BadLockCount;
-    unlock(segment);
-    return {};
-}
-
-Result<OP> lockOffset(ObjSegment& segment, uint16_t offset)
-{
-    if (!segment.hasRecord(offset))
-        return Status::Damaged;
-    TRY(addLock(segment));
-    return OP(segment.memory + offset);
-}
-
 // The segment of a pointer: none is no failure, the result is 0 then.
 template<class Work> auto withSegment(STATUS* status, const void* place, Work work)
 {
@@ -65,17 +49,20 @@ Result<OP> recordAt(const ObjSegment& segment, uint16_t offset)
     return OP(segment.memory + offset);
 }
 
+Result<OP> lockOffset(ObjSegment& segment, uint16_t offset)
+{
+    TRY_SET(const OP record, recordAt(segment, offset));
+    TRY(addLock(segment));
+    return record;
+}
+
 Result<int> freeRecord(ObjSegment& segment, uint16_t offset)
 {
-    const auto record = recordAt(segment, offset);
-    if (!record)
-        return record.status();
-    if (segment.bytesFrom(*record) == 0)
+    TRY_SET(const OP record, recordAt(segment, offset));
+    if (segment.bytesFrom(record) == 0)
         return Status::Damaged;
-    const auto allowed = mayFree(*record);
+    TRY_SET(const bool allowed, mayFree(record));
     if (!allowed)
-        return allowed.status();
-    if (!*allowed)
         return 0;
     TRY(segment.freeRecord(offset));
     if (segment.isEmpty() && segment.slot)
@@ -128,11 +115,9 @@ OP ObjLock(STATUS* status, ObjFile file, OH record)
         }
     }
     return answer(status, [&]() -> Result<OP> {
-        const auto open = fileOf(file);
-        if (!open)
-            return open.status();
-        const auto segment = loadSegment(**open, uint16_t(record >> 16));
-        return segment ? lockOffset(**segment, uint16_t(record)) : segment.status();
+        TRY_SET(ObjFileRecord* const open, fileOf(file));
+        TRY_SET(ObjSegment* const segment, loadSegment(*open, uint16_t(record >> 16)));
+        return lockOffset(*segment, uint16_t(record));
     });
 }
 
@@ -344,68 +329,50 @@ Result<uint16_t> ObjCopyHandleToNear(OP anyOfSegment, uint16_t handle, uint32_t 
 OH ObjNewSeg(STATUS* status, ObjFile file, uint16_t classNumber, uint32_t size)
 {
     return answer(status, [&]() -> Result<OH> {
-        const auto open = fileOf(file);
-        if (!open)
-            return open.status();
-        const auto bytes = ObjSegment::imageBytesFor(size);
-        if (!bytes)
-            return bytes.status();
-        TRY(reserveInBook(**open, *bytes));
-        const auto made = makeSegment(**open);
-        if (!made)
-            return made.status();
-        ObjSegment& segment = **made;
-        if (auto done = segment.create(segment.slot->number, *bytes, classNumber, size); !done) {
-            freeSegment(**open, *segment.slot);
+        TRY_SET(ObjFileRecord* const open, fileOf(file));
+        TRY_SET(const uint32_t bytes, ObjSegment::imageBytesFor(size));
+        TRY(reserveInBook(*open, bytes));
+        TRY_SET(ObjSegment* const segment, makeSegment(*open));
+        if (const auto done = segment->create(segment->slot->number, bytes, classNumber, size); !done) {
+            freeSegment(*open, *segment->slot);
             return done.status();
         }
-        segment.slot->mainClass = classNumber;
-        markChanged(segment);
-        return OH(segment.number()) << 16 | principalRecord;
+        segment->slot->mainClass = classNumber;
+        markChanged(*segment);
+        return OH(segment->number()) << 16 | principalRecord;
     });
 }
 
 void ObjFreeSeg(STATUS* status, ObjFile file, OH record)
 {
     answer(status, [&]() -> Result<void> {
-        const auto open = fileOf(file);
-        if (!open)
-            return open.status();
-        const auto slot = (*open)->directory.find(uint16_t(record >> 16));
-        if (!slot)
-            return slot.status();
+        TRY_SET(ObjFileRecord* const open, fileOf(file));
+        TRY_SET(SegmentSlot* const slot, open->directory.find(uint16_t(record >> 16)));
         // Only a segment that was loaded knows the place that its tables take. One
         // that can't be loaded goes without them.
-        (void)loadSegment(**open, **slot);
-        freeSegment(**open, **slot);
+        (void)loadSegment(*open, *slot);
+        freeSegment(*open, *slot);
         return {};
     });
 }
 
 Result<OH> ObjCopySeg(ObjFile from, OH record, ObjFile to)
 {
-    const auto source = fileOf(from), target = fileOf(to);
-    if (!source || !target)
-        return Status::NotAnOpenFile;
-    const auto original = loadSegment(**source, uint16_t(record >> 16));
-    if (!original)
-        return original.status();
-    if (auto done = addLock(**original); !done)  // the copy needs room too
-        return done.status();
-    const AtExit release([&] { unlock(**original); });
-    TRY(reserveInBook(**target, sizeOf(**original).bytes));
-    const auto made = makeSegment(**target);
-    if (!made)
-        return made.status();
-    ObjSegment& copy = **made;
-    storeNumber<uint16_t>(copy.memory + imageStart, copy.slot->number);
-    if (auto done = (*original)->copyTo(copy); !done) {
-        freeSegment(**target, *copy.slot);
+    TRY_SET(ObjFileRecord* const source, fileOf(from));
+    TRY_SET(ObjFileRecord* const target, fileOf(to));
+    TRY_SET(ObjSegment* const original, loadSegment(*source, uint16_t(record >> 16)));
+    TRY(addLock(*original));  // the copy needs room too
+    const AtExit release([&] { unlock(*original); });
+    TRY(reserveInBook(*target, sizeOf(*original).bytes));
+    TRY_SET(ObjSegment* const copy, makeSegment(*target));
+    storeNumber<uint16_t>(copy->memory + imageStart, copy->slot->number);
+    if (const auto done = original->copyTo(*copy); !done) {
+        freeSegment(*target, *copy->slot);
         return done.status();
     }
-    copy.slot->mainClass = copy.mainClass();
-    markChanged(copy);
-    return OH(copy.number()) << 16 | uint16_t(record);
+    copy->slot->mainClass = copy->mainClass();
+    markChanged(*copy);
+    return OH(copy->number()) << 16 | uint16_t(record);
 }
 
 bool ObjIsSegDirty(OP record)
@@ -424,8 +391,8 @@ Result<ObjSegment*> ObjSegOfOH(ObjFile file, OH record) { return ObjSegOfNumber(
 
 Result<ObjSegment*> ObjSegOfNumber(ObjFile file, uint16_t segment)
 {
-    const auto open = fileOf(file);
-    return open ? loadSegment(**open, segment) : open.status();
+    TRY_SET(ObjFileRecord* const open, fileOf(file));
+    return loadSegment(*open, segment);
 }
 
 Result<OP> ObjSegLock(ObjSegment* segment)
@@ -434,6 +401,12 @@ Result<OP> ObjSegLock(ObjSegment* segment)
     return OP(segment->memory);
 }
 
-Result<void> ObjSegUnlock(ObjSegment* segment) { return releaseLock(*segment); }
+Result<void> ObjSegUnlock(ObjSegment* segment)
+{
+    if (segment->lockCount == 0)
+        return Status::BadLockCount;
+    unlock(*segment);
+    return {};
+}
 
 }

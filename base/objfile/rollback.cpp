@@ -167,7 +167,7 @@ Found compare(const StoredHeader& now, const RollbackHeader& header)
     return Found::HalfSaved;
 }
 
-Result<void> putBack(SummedFile& file, const RollbackHeader& header, HANDLE book)
+Result<void> putOldBack(SummedFile& file, const RollbackHeader& header, HANDLE book)
 {
     if (SetFilePointer(file.handle(), storedSize<RollbackHeader>(), FILE_BEGIN) < 0)
         return Status::ReadFailed;
@@ -206,7 +206,7 @@ Result<bool> undoWith(SummedFile& file, HANDLE book)
     TRY(HandleFile(book).read(header.base, now.data(), headerBytes));
     const Found found = compare(now, header);
     if (found == Found::HalfSaved)
-        TRY(putBack(file, header, book));
+        TRY(putOldBack(file, header, book));
     return found != Found::Foreign;
 }
 
@@ -300,7 +300,8 @@ Result<bool> undoBrokenSave(const std::string& book, ObjFileStream* open)
             continue;
         if (!open && !closed)
             closed.emplace(CreateFile(book, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING));
-        // Others are reading or saving it, or this user may not write it. If its last save was cut short, he only reads it.
+        // Others are reading or saving it, or this user may not write it. If its last save was cut short, he only
+        // reads it.
         if (closed && !*closed)
             return false;
         bool isUseless = false;

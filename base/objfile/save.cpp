@@ -195,9 +195,9 @@ private:
         for (size_t i = pages.size(); hasAny && i-- > 0;) {
             HugePage& page = pages[i];
             for (HugeDataEntry& entry : page.entries) {
-                if (!(entry.size & hugeInTemporary))
+                if (!entry.isInTemporary())
                     continue;
-                const uint32_t bytes = entry.size & ~hugeInTemporary;
+                const uint32_t bytes = entry.bytes();
                 if (entry.bookPos == 0) {
                     TRY(place(entry.bookPos, bytes));
                     changes_.set(page.isChanged, true);
@@ -352,7 +352,7 @@ private:
         for (HugePage& page : file_.huge.pages()) {
             page.isChanged = false;
             for (HugeDataEntry& entry : page.entries) {
-                entry.size &= ~hugeInTemporary;
+                entry.size = entry.bytes();
                 entry.tempPos = 0;
             }
         }

@@ -9,7 +9,7 @@
 // The 16 bits in front of a record are its class. Records that have outgrown the
 // arena lie in further blocks (banks) and are named by handles.
 //
-// Who does what: a Segment knows what is inside (segments.cpp). Its file brings
+// Who does what: an ObjSegment knows what is inside (segments.cpp). Its file brings
 // it into memory, counts its locks and writes it (loading.cpp, save.cpp); what a
 // segment needs from there stands at the end of this header.
 #pragma once
@@ -26,7 +26,6 @@
 namespace base {
 
 struct ObjFileRecord;
-
 struct SegmentSlot;
 struct SegmentTables;  // banks and handles; most segments have none
 
@@ -64,8 +63,7 @@ struct ObjSegment {
 
     // Life. The memory is there, all 64 KB of it.
 
-    // Stored size of a new segment with a principal record of that size: 16 when
-    // there can be none.
+    // Stored size of a new segment with a principal record of that size; TooLarge when there can be none.
     static Result<uint32_t> imageBytesFor(uint32_t recordSize);
     // Number, arena and principal record.
     Result<void> create(uint16_t number, uint32_t imageBytes, uint16_t classNumber, uint32_t recordSize);
@@ -132,6 +130,7 @@ struct ObjSegment {
 
 // The segment that owns each 64 KB of the address region, banks included.
 extern ObjSegment* segmentOfSlot[65536];
+inline uint16_t slotOf(const void* memory) { return uint16_t(AddrOf(memory) >> 16); }
 
 // Null for a pointer that isn't into a segment.
 inline ObjSegment* segmentOf(const void* place)

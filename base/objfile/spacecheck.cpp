@@ -42,7 +42,7 @@ Result<std::vector<Used>> listUsed(ObjFileRecord& file)
     for (const HugePage& page : file.huge.pages()) {
         used.push_back({page.bookPos, page.bookBytes});
         for (const HugeDataEntry& entry : page.entries)
-            used.push_back({entry.bookPos, entry.size & ~hugeInTemporary});
+            used.push_back({entry.bookPos, entry.bytes()});
     }
     std::erase_if(used, [](const Used& u) { return u.position == 0; });
     used.push_back({0, uint64_t{file.book->base} + headerBytes});

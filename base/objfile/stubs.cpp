@@ -83,11 +83,9 @@ template<class R> Result<void> writeAt(CExeFile& file, uint32_t position, const 
 
 Result<void> replaceIcon32(CExeFile& file, CExeFormat& format, const std::vector<IconImage>& images)
 {
-    const auto place = format.findResource(iconGroupResource, "MYICON");
-    if (!place)
-        return place.status();
-    std::vector<std::byte> bytes(std::min<uint32_t>(place->size, 65535));
-    TRY(file.read(place->data, bytes.data(), uint32_t(bytes.size())));
+    TRY_SET(const FoundResource place, format.findResource(iconGroupResource, "MYICON"));
+    std::vector<std::byte> bytes(std::min<uint32_t>(place.size, 65535));
+    TRY(file.read(place.data, bytes.data(), uint32_t(bytes.size())));
     auto header = readRecord<IconFileHeader>(bytes);
     if (!header)
         return Status::NotABook;
@@ -109,15 +107,13 @@ Result<void> replaceIcon32(CExeFile& file, CExeFormat& format, const std::vector
         if (image == images.end())
             continue;
         for (size_t i = replaced; i < group.size(); i++) {
-            const auto old = format.findResource(iconResource, group[i].id);
-            if (!old)
-                return old.status();
-            if (old->size != image->data.size())
+            TRY_SET(const FoundResource old, format.findResource(iconResource, group[i].id));
+            if (old.size != image->data.size())
                 continue;
             // A place behind the end would blow the file up.
-            if (!file.number<uint8_t>(uint64_t{old->data} + old->size - 1))
+            if (!file.number<uint8_t>(uint64_t{old.data} + old.size - 1))
                 return Status::NotABook;
-            TRY(file.write(old->data, image->data.data(), old->size));
+            TRY(file.write(old.data, image->data.data(), old.size));
             group[i].look = image->look;
             std::swap(group[i], group[replaced++]);
             break;
@@ -130,7 +126,7 @@ Result<void> replaceIcon32(CExeFile& file, CExeFormat& format, const std::vector
     writer.fields(*header);
     for (size_t i = 0; i < replaced; i++)
         writer.fields(group[i]);
-    return file.write(place->data, writer.out.data(), uint32_t(writer.out.size()));
+    return file.write(place.data, writer.out.data(), uint32_t(writer.out.size()));
 }
 
 // Place and length of a resource in the table of a 16-bit stub, in units.
@@ -167,14 +163,12 @@ Result<void> replaceIcon16(CExeFile& file, CExeFormat& format, const std::vector
 
     uint64_t at = units(*length);
     for (const Piece& piece : pieces) {
-        const auto old = format.findResource(piece.type, piece.name);
-        if (!old)
-            return old.status();
+        TRY_SET(const FoundResource old, format.findResource(piece.type, piece.name));
         const uint64_t size = units(piece.data.size());
         if (at > UINT16_MAX || size > UINT16_MAX)
             return Status::TooLarge;
         TRY(file.write(uint32_t(at * *unit), piece.data.data(), uint32_t(piece.data.size())));
-        TRY(writeAt(file, old->entry, NePlace{uint16_t(at), uint16_t(size)}));
+        TRY(writeAt(file, old.entry, NePlace{uint16_t(at), uint16_t(size)}));
         at += size;
     }
     *length = uint32_t(at * *unit);
@@ -183,10 +177,8 @@ Result<void> replaceIcon16(CExeFile& file, CExeFormat& format, const std::vector
 
 Result<FoundResource> marker(CExeFile& file, const char* name)
 {
-    const auto format = file.format();
-    if (!format)
-        return format.status();
-    const auto place = (*format)->findResource(rawResource, name);
+    TRY_SET(CExeFormat* const format, file.format());
+    const auto place = format->findResource(rawResource, name);
     return place.status() == Status::NotFound ? Status::NotABook : place;
 }
 
@@ -235,23 +227,19 @@ private:
 
 Result<std::unique_ptr<CVersionInfo>> CVersionInfo::load(CExeFile& file)
 {
-    const auto format = file.format();
-    if (!format)
-        return format.status();
-    if ((*format)->isPlainBook())
+    TRY_SET(CExeFormat* const format, file.format());
+    if (format->isPlainBook())
         return Status::NoVersion;
-    const auto place = (*format)->findResource(versionResource, 1);
-    if (!place)
-        return place.status();
+    TRY_SET(const FoundResource place, format->findResource(versionResource, 1));
 
     auto info = std::make_unique<CVersionInfo>();
-    info->position_ = place->data;
-    info->isWide_ = (*format)->isPE();
-    const auto length = file.number<uint16_t>(place->data);
-    if (!length || *length > place->size)
+    info->position_ = place.data;
+    info->isWide_ = format->isPE();
+    const auto length = file.number<uint16_t>(place.data);
+    if (!length || *length > place.size)
         return Status::NotABook;
     info->bytes_.resize(*length);
-    TRY(file.read(place->data, info->bytes_.data(), *length));
+    TRY(file.read(place.data, info->bytes_.data(), *length));
 
     const auto root = info->block(0, info->bytes_.size());
     if (!root || root->key != "VS_VERSION_INFO" || root->valueBytes < 16
@@ -296,10 +284,8 @@ Result<std::vector<CVersionInfo::CVersionBlock>> CVersionInfo::blocksIn(const CV
 {
     std::vector<CVersionBlock> blocks;
     for (size_t at = outer.inner; at < outer.end; at = aligned(blocks.back().end)) {
-        auto next = block(at, outer.end);
-        if (!next)
-            return next.status();
-        blocks.push_back(std::move(*next));
+        TRY_SET(CVersionBlock next, block(at, outer.end));
+        blocks.push_back(std::move(next));
     }
     return blocks;
 }
@@ -329,21 +315,15 @@ Result<void> CVersionInfo::setNumbers(const std::array<uint16_t, 4>& numbers)
     storeNumber<uint32_t>(&changed.bytes_[root_.value + 8], MAKELONG(numbers[1], numbers[0]));
     storeNumber<uint32_t>(&changed.bytes_[root_.value + 12], MAKELONG(numbers[3], numbers[2]));
 
-    const auto parts = blocksIn(root_);
-    if (!parts)
-        return parts.status();
+    TRY_SET(const auto parts, blocksIn(root_));
     bool found = false;
-    for (const CVersionBlock& part : *parts) {
+    for (const CVersionBlock& part : parts) {
         if (part.key != "StringFileInfo")
             continue;
-        const auto tables = blocksIn(part);
-        if (!tables)
-            return tables.status();
-        for (const CVersionBlock& table : *tables) {
-            const auto texts = blocksIn(table);
-            if (!texts)
-                return texts.status();
-            for (const CVersionBlock& text : *texts) {
+        TRY_SET(const auto tables, blocksIn(part));
+        for (const CVersionBlock& table : tables) {
+            TRY_SET(const auto texts, blocksIn(table));
+            for (const CVersionBlock& text : texts) {
                 if (text.key != "FileVersion")
                     continue;
                 TRY(changed.setText(text, version));
@@ -363,10 +343,7 @@ CExeFile::~CExeFile() = default;
 Result<CVersionInfo*> CExeFile::version()
 {
     if (!version_) {
-        auto version = CVersionInfo::load(*this);
-        if (!version)
-            return version.status();
-        version_ = std::move(*version);
+        TRY_SET(version_, CVersionInfo::load(*this));
     }
     return version_.get();
 }
@@ -400,15 +377,11 @@ Result<void> ExeWriteBookFlag(CExeFile& file, int on)
 
 Result<void> ExeReplaceIcon(CExeFile& file, std::span<const std::byte> icon, uint32_t* length)
 {
-    const auto format = file.format();
-    if (!format)
-        return format.status();
-    if ((*format)->isPlainBook())
+    TRY_SET(CExeFormat* const format, file.format());
+    if (format->isPlainBook())
         return Status::NotABook;
-    const auto images = imagesOf(icon);
-    if (!images)
-        return images.status();
-    return (*format)->isPE() ? replaceIcon32(file, **format, *images) : replaceIcon16(file, **format, *images, length);
+    TRY_SET(const auto images, imagesOf(icon));
+    return format->isPE() ? replaceIcon32(file, *format, images) : replaceIcon16(file, *format, images, length);
 }
 
 Result<void> ExeGetVersion(CExeFile& file, uint16_t* a, uint16_t* b, uint16_t* c, uint16_t* d)

@@ -4,8 +4,6 @@
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
 
-#include <optional>
-
 namespace base {
 
 struct BookDefaults;

@@ -4,9 +4,6 @@
 
 #include "base/model/context.h"
 
-#include <memory>
-#include <vector>
-
 namespace base {
 
 // Records named by the numbers from 1 to `highest`. A number is not soon used

@@ -73,7 +73,7 @@ void CdbFileSave(STATUS* status, WhichBook book, HWND progress, SaveOptions opti
 void CdbFileSaveAs(STATUS* status, WhichBook book, const SaveAsRequest& request);
 // All references that lead into the instance's book lead into that copy of it from now on. The instance
 // keeps the old file until it closes it.
-void CdbFollowCopy(STATUS* status, CDBID handle, const char* path);
+Result<void> followCopy(CDBID handle, const char* path);
 // Length + 1. Status 18 for a new book or a short buffer.
 int CdbFilePath(STATUS* status, WhichBook book, char* buffer, int size);
 int CdbFileMerge(STATUS* status, CDBID handle, const MergeRequest* request);

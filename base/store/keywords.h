@@ -1,15 +1,12 @@
 // Named constants, and words of a fixed vocabulary: the keyword types 128 to 197.
 #pragma once
 
+#include "base/value/keywords.h"
 #include "base/value/typecodes.h"
 
 namespace base {
 
-constexpr VALUE keywordValue(TypeCode type, uint16_t number)
-{
-    return makeValue(KindKeyword, uint32_t{type} << 16 | number);
-}
-constexpr VALUE logicalValue(bool truth) { return keywordValue(TypeCode::Logical, truth); }
+constexpr VALUE logicalValue(bool truth) { return makeKeyword(TypeCode::Logical, truth); }
 
 #pragma GCC visibility push(default)
 

@@ -13,7 +13,6 @@ struct StoreScreen {
     uint32_t colorDepth = 0;
     uint16_t pixelsPerInchX = 0, pixelsPerInchY = 0;
     uint16_t colorCount = 0;
-    HBITMAP colorBitmap = 0;  // 8 x 8, like the screen
 
     // In page units.
     int16_t onePixelX = 0, onePixelY = 0;
@@ -22,7 +21,7 @@ struct StoreScreen {
     int16_t scrollBarWidth = 0, scrollArrowHeight = 0, scrollThumbHeight = 0;
 
     HBRUSH nullBrush = 0, whiteBrush = 0, blackBrush = 0, greyBrush = 0;
-    HPEN blackPen = 0, nullPen = 0, whitePen = 0, greyPen = 0;
+    HPEN blackPen = 0, greyPen = 0;
     HFONT deviceFont = 0;
 
     bool systemColors = true;
@@ -35,7 +34,7 @@ struct ClipboardFormats {
 
 // The local time at which the store started, as transfers hold it: data with
 // these bytes come from this run of this process.
-using STARTSTAMP = std::array<uint8_t, 12>;
+using StartStamp = std::array<uint8_t, 12>;
 
 enum class GdiKind : uint8_t { Free = 0, GlobalBlock = 1, Pen = 3, Brush = 4, Bitmap = 5, MetaFile = 6, Window = 7 };
 
@@ -56,7 +55,7 @@ struct GdiRegistry {
 
 extern StoreScreen storeScreen;
 extern ClipboardFormats storeFormats;
-extern STARTSTAMP storeStartStamp;
+extern StartStamp storeStartStamp;
 extern GdiRegistry gdiRegistry;
 
 int GdiRegInit(GdiRegistry& registry, uint16_t count);

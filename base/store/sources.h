@@ -20,7 +20,7 @@ struct SourceRecord {
     std::string path;  // where the file was found, or what the control is called
     CLSID clsid = {};
 };
-using SOURCELIST = std::vector<SourceRecord>;
+using SourceList = std::vector<SourceRecord>;
 
 struct SourceUse {
     struct Class {
@@ -44,9 +44,9 @@ Result<Linked> ClassTblLinkSourceNotify(OP record, const SourceDescription& sour
 Result<Unlinked> ClassTblUnlinkSource(OP record, const SourceDescription& source);
 Result<Unlinked> ClassTblUnlinkSourceNotify(OP record, const SourceDescription& source);
 // Links and unlinks until the book has just these.
-Result<void> ClassTblSetSources(OP record, const SOURCELIST& sources);
+Result<void> ClassTblSetSources(OP record, const SourceList& sources);
 
-Result<void> ClassTblListSources(OP record, SOURCELIST* sources);
+Result<void> ClassTblListSources(OP record, SourceList* sources);
 int ClassTblSourceUse(OP record, const SourceRecord& source, SourceUse* use);
 Result<bool> isSourceLinked(OP record, const char* file);
 // Lists of names, or emptyValue. The second has the files of controls too.

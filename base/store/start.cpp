@@ -26,7 +26,8 @@ namespace base {
 
 StoreScreen storeScreen;
 ClipboardFormats storeFormats;
-STARTSTAMP storeStartStamp;
+StartStamp storeStartStamp;
+bool isStarted;
 
 namespace {
 
@@ -54,8 +55,6 @@ Result<void> measureScreen()
     storeScreen.pixelsPerInchX = uint16_t(GetDeviceCaps(screen, LOGPIXELSX));
     storeScreen.pixelsPerInchY = uint16_t(GetDeviceCaps(screen, LOGPIXELSY));
     storeScreen.colorCount = uint16_t(GetDeviceCaps(screen, NUMCOLORS));
-    if (storeScreen.colorDepth > 1 && !storeScreen.colorBitmap)
-        storeScreen.colorBitmap = CreateCompatibleBitmap(screen, 8, 8);
     return InitMetrics(screen, 0, 0, 100, 0) ? Status::Ok : cannotStart;
 }
 
@@ -114,8 +113,6 @@ void takeStockObjects(StoreScreen& screen)
     for (const HBRUSH brush : {screen.nullBrush, screen.whiteBrush, screen.blackBrush, screen.greyBrush})
         GdiRegAdd(gdiRegistry, brush, GdiKind::Brush);
     screen.blackPen = GetStockObject(BLACK_PEN);
-    screen.nullPen = GetStockObject(NULL_PEN);
-    screen.whitePen = GetStockObject(WHITE_PEN);
     screen.deviceFont = GetStockObject(DEVICE_DEFAULT_FONT);
 }
 
@@ -151,7 +148,7 @@ Result<void> startLayersBelow()
     return {};
 }
 
-STARTSTAMP stampOfNow()
+StartStamp stampOfNow()
 {
     SYSTEMTIME now;
     GetLocalTime(&now);
@@ -187,8 +184,6 @@ Result<void> start()
 }
 
 }
-
-bool isStarted;
 
 void ensureGreyPen()
 {

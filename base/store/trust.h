@@ -1,5 +1,5 @@
-// What books may do when somebody may have made them to do harm. The client that runs scripts answers; without one, as in
-// a tool that only makes books, everything is allowed.
+// What books may do when somebody may have made them to do harm. The client that runs scripts answers; without one, as
+// in a tool that only makes books, everything is allowed.
 #pragma once
 
 #include "common/types.h"
@@ -8,6 +8,8 @@
 #include <string>
 
 namespace base {
+
+struct BookEntry;
 
 #pragma GCC visibility push(default)
 
@@ -31,19 +33,18 @@ struct BookTrust {
 };
 extern BookTrust bookTrust;
 
-struct BookEntry;
 // Whether the book may do all that its reader may.
 bool isTrusted(const BookEntry* book);
 
-// The number under which a book finds a format of the store's on the clipboard, or puts it there. In most formats scripts
-// come along. What a book copies that isn't trusted bears names that only this book takes: all others, which may show what
-// it must not know, get the words and pictures that lie beside it.
+// The number under which a book finds a format of the store's on the clipboard, or puts it there. In most formats
+// scripts come along. What a book copies that isn't trusted bears names that only this book takes: all others, which may
+// show what it must not know, get the words and pictures that lie beside it.
 uint32_t formatOnClipboard(uint32_t format, VALUE book);
 // For the current book.
 uint32_t formatOnClipboard(uint32_t format);
 
-// Whether pages and objects that are copied from one book into the other come without their scripts: these would have more
-// rights there.
+// Whether pages and objects that are copied from one book into the other come without their scripts: these would have
+// more rights there.
 bool mustLeaveScripts(const BookEntry& from, const BookEntry& to);
 
 #pragma GCC visibility pop

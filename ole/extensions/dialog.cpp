@@ -91,7 +91,7 @@ std::string fitted(const std::string& path, HWND label)
 
 class Dialog {
 public:
-    Dialog(HWND owner, SOURCELIST& sources) : owner_(owner), sources_(sources) {}
+    Dialog(HWND owner, SourceList& sources) : owner_(owner), sources_(sources) {}
 
     void begin(HWND window)
     {
@@ -267,7 +267,7 @@ private:
     }
 
     const HWND owner_;
-    SOURCELIST& sources_;
+    SourceList& sources_;
     HWND window_ = 0;
     std::vector<Extension> all_;
     // Those of the book that share a line with another one. They stay or go with it.
@@ -279,7 +279,7 @@ private:
 
 }
 
-int OLEAddExtensionsDialogBox(HWND owner, SOURCELIST* sources)
+int OLEAddExtensionsDialogBox(HWND owner, SourceList* sources)
 {
     const HelpContextKept help;
     CxtHelpDialogDll(extensionsDialog);

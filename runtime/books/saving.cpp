@@ -264,8 +264,8 @@ bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)
     const uint16_t code = environment.severity ? environment.code : uint16_t{0};
     const std::string text(code ? textOf(&environment, environment.text) : "");
     ResetScriptError();
-    if (const Status status = ask(CdbFollowCopy, viewer.instance, path.c_str()).status(); status != Status::Ok) {
-        reportFailure(status, options.fromScript);
+    if (const auto followed = followCopy(viewer.instance, path.c_str()); !followed) {
+        reportFailure(followed.status(), options.fromScript);
         return false;
     }
     const bool hasMoved = moveViewers(*Reference(CdbRefVALUE(viewer.bookRef)), own, path);

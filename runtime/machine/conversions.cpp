@@ -220,7 +220,7 @@ VALUE Int16ToVALUE(uint16_t type, uint16_t n)
     case TypeCode::Dword:
         return fromLong(number);
     case TypeCode::Tool:
-        return nameOfLinkedTool(uint8_t(n)).value_or(keywordValue(TypeCode::Tool, n));
+        return nameOfLinkedTool(uint8_t(n)).value_or(makeKeyword(TypeCode::Tool, n));
     default:
         return type < TypeCode::Logical ? emptyValue : VALUE{(0x7C00u | type) << 16 | n};
     }

@@ -143,9 +143,9 @@ Status insertForeign(THREADREC& thread, ClipData& holder, const PASTEINFO& reque
 }
 
 // A class that was linked for an object doesn't stay without it.
-void unlinkNewClasses(OP layer, const SOURCELIST& before)
+void unlinkNewClasses(OP layer, const SourceList& before)
 {
-    SOURCELIST now;
+    SourceList now;
     (void)ClassTblListSources(layer, &now);
     for (const SourceRecord& source : now)
         if (!std::ranges::count(before, source.clsid, &SourceRecord::clsid))
@@ -229,7 +229,7 @@ Result<void> paste(THREADREC& thread, SelectCommand command, PASTEINFO& request,
     const auto insert = [&](Attempt attempt) {
         return insertForeign(thread, holder, request, defaults ? *defaults : OBJATTRS(), command, attempt);
     };
-    SOURCELIST linked;
+    SourceList linked;
     TRY(ClassTblListSources(thread.layer()->record, &linked));
     Status inserted = insert(Attempt::First);
     if (inserted == Status::CreationRefused)

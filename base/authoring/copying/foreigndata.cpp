@@ -38,7 +38,7 @@ Result<OH> makePicture(OP layer, ClipData& holder, uint16_t format)
 Result<OH> OleObjectFromDescriptor(OP layer, const GUID& classId, POINT16 position, Attempt attempt)
 {
     const CLASSTABLE* const table = ClassTblOfObject(layer);
-    SOURCELIST sources;
+    SourceList sources;
     TRY(ClassTblListSources(layer, &sources));
     if (sources.size() >= mostClassSources)
         return Status::TooManyExtensions;

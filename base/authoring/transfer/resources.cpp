@@ -70,7 +70,7 @@ Result<bool> comesFrom(XFERSTREAM* stream, const BookEntry& book)
         TRY_SET(const std::string path, readCharacters(stream, length));
         return !path.empty() && lstrcmpi(path, book.path) == 0;
     }
-    STARTSTAMP stamp;
+    StartStamp stamp;
     if (!XferRead(stream, stamp.data(), sizeof stamp))
         return Status::EndOfStream;
     TRY_SET(const uint32_t serial, XferReadLong(stream));

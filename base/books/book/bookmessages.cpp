@@ -155,9 +155,9 @@ Answer askClassTable(OP book, StoreMessage message, ARG first, ARG second)
     case StoreMessage::IsClassSourceLinked:
         return isSourceLinked(book, pointerIn<const char>(first));
     case StoreMessage::ListClassSources:
-        return ClassTblListSources(book, pointerIn<SOURCELIST>(first));
+        return ClassTblListSources(book, pointerIn<SourceList>(first));
     case StoreMessage::SetClassSources:
-        return ClassTblSetSources(book, *pointerIn<const SOURCELIST>(first));
+        return ClassTblSetSources(book, *pointerIn<const SourceList>(first));
     case StoreMessage::SourceKindOfClass:
         return CdbLinkedClassIndex(book, ObjectClass(first));
     case StoreMessage::SourceKindOfObject:

@@ -84,12 +84,12 @@ Result<SegmentEntry> NewBook::addSegment(const ObjSegment& segment)
 
 Result<uint32_t> NewBook::addHugeData(const HugeDataEntry& entry)
 {
-    const uint32_t bytes = entry.size & ~hugeInTemporary;
+    const uint32_t bytes = entry.bytes();
     TRY_SET(const uint32_t position, take(bytes));
     BookReader book(source_);
     StreamReader temporary(*source_.temporary);
-    TRY(entry.size & hugeInTemporary ? copyBytes(out, position, temporary, entry.tempPos, bytes)
-                                     : copyBytes(out, position, book, entry.bookPos, bytes));
+    TRY(entry.isInTemporary() ? copyBytes(out, position, temporary, entry.tempPos, bytes)
+                              : copyBytes(out, position, book, entry.bookPos, bytes));
     return position;
 }
 

@@ -61,7 +61,6 @@ Result<HeldBook> makeEntry(const CDBINSTANCE& asker)
     book.number = made.second;
     book.serial = nextSerial++;
     book.isSystemBook = asker.opensSystemBooks;
-    book.isScratch = asker.opensScratchBooks;
     return holdBook(&book);
 }
 

@@ -57,15 +57,13 @@ Result<void> follow(BookEntry& book, BookEntry& copy)
 
 }
 
-void CdbFollowCopy(STATUS* status, CDBID handle, const char* path)
+Result<void> followCopy(CDBID handle, const char* path)
 {
-    answer(status, [&]() -> Result<void> {
-        TRY_SET(BookEntry* const book, enterBook(handle));
-        const HeldBook held = holdBook(book);
-        const SavedContext saved;
-        TRY_SET(const HeldBook copy, loadBook(*storeContext.instance, path));
-        return copy.get() == book ? Result<void>() : follow(*book, *copy);
-    });
+    TRY_SET(BookEntry* const book, enterBook(handle));
+    const HeldBook held = holdBook(book);
+    const SavedContext saved;
+    TRY_SET(const HeldBook copy, loadBook(*storeContext.instance, path));
+    return copy.get() == book ? Result<void>() : follow(*book, *copy);
 }
 
 }

@@ -88,7 +88,7 @@ SaveAnswer decide(BookEntry& book, SaveBookCallback query)
         return SaveAnswer::Discard;
     if (!query)
         return SaveAnswer::NotAsked;
-    if (book.isScratch || book.isSystemBook || book.path.empty() || setting == SaveOnClose::No)
+    if (book.isSystemBook || book.path.empty() || setting == SaveOnClose::No)
         return SaveAnswer::Discard;
     const SaveKind kind = saveKindOf(book);
     if (setting == SaveOnClose::Yes && kind == SaveKind::Writable)

@@ -132,7 +132,7 @@ ARG InstNotifyClientRaw(CDBINSTANCE* instance, Notice notice, Argument first, Ar
     case Notice::GetInstanceWindow:
         return instance->window;
     case Notice::GetInstanceValue:
-        return instance->noticeValue;
+        return 0;  // nothing sets it
     case Notice::DeactivateOleSite:
         return CdbDeactivateOLESite(&ignored, handle, first.word);
     case Notice::GetOleInPlaceRecord:

@@ -42,6 +42,10 @@ private:
     std::array<uint64_t, 512> words_ = {};
 };
 
+constexpr uint32_t firstBlock = 16;
+constexpr uint16_t blockInUse = 1;
+constexpr uint32_t arenaGrowsTo = 0xFFF0;
+
 struct Arena {
     std::byte* memory;  // 64 KB
     BlockStarts& starts;
@@ -52,11 +56,15 @@ struct Arena {
     uint32_t blocksInUse() const { return word(14) & 0x7FFF; }
     bool isEmpty() const { return blocksInUse() == 0; }
     bool hasPrincipal() const { return word(14) & 0x8000; }
-};
 
-constexpr uint32_t firstBlock = 16;
-constexpr uint16_t blockInUse = 1;
-constexpr uint32_t arenaGrowsTo = 0xFFF0;
+    // 0 for the last block, which ends where the arena does.
+    uint32_t nextOf(uint32_t block) const { return word(block) & ~uint32_t{blockInUse}; }
+    uint32_t endOf(uint32_t block) const
+    {
+        const uint32_t next = nextOf(block);
+        return next ? next : end();
+    }
+};
 
 // An arena of that size with one free block.
 void ObjArenaInit(const Arena& arena, uint32_t size);
@@ -92,6 +100,5 @@ Result<void> openArena(const Arena& arena, uint32_t bytesRead);
 // Bytes from a place to the end of the record that holds it, 0 when none does. The
 // data of records begin that many bytes behind the start of their block.
 uint32_t arenaBytesFrom(const Arena& arena, uint32_t place, uint32_t headBytes);
-uint32_t endOfArenaBlock(const Arena& arena, uint32_t block);
 
 }

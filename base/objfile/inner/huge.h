@@ -8,9 +8,6 @@
 
 namespace base {
 
-// Bit 31 of a stored size.
-constexpr uint32_t hugeInTemporary = 0x80000000;
-
 struct HugePage {
     std::vector<HugeDataEntry> entries;
     uint32_t bookPos = 0;

@@ -5,7 +5,6 @@
 #include "base/objfile/format.h"
 #include "base/objfile/streams.h"
 
-#include <span>
 #include <string>
 #include <vector>
 

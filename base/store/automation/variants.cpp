@@ -16,7 +16,6 @@
 #include "platform/dispatch.h"
 #include "platform/memory.h"
 
-#include <bit>
 #include <cfenv>
 
 namespace base {

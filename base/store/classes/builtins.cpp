@@ -114,8 +114,8 @@ Result<void> registerTableClasses(CLASSDESC& desc)
                           .name = "*ClassTbl*",
                           .handlers = {classTableMessage, refuseProperty, refuseProperty}};
     const CLASSINFO entry{.version = CLASSENTRY::currentVersion, .name = "*ClassEntry*"};
-    TRY(CdbRegisterBuiltinClass(&desc, table, ObjectClass::ClassTable, Behaviours(), ClassConstants()));
-    return CdbRegisterBuiltinClass(&desc, entry, ObjectClass::ClassEntry, Behaviours(), ClassConstants()).status();
+    TRY(CdbRegisterBuiltinClass(&desc, table, ObjectClass::ClassTable));
+    return CdbRegisterBuiltinClass(&desc, entry, ObjectClass::ClassEntry);
 }
 
 Result<void> registerRows(CLASSDESC& desc)

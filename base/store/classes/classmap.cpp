@@ -67,7 +67,7 @@ Result<ObjectClass> resolve(CLASSTABLE& table, const ClassMap::Entry& wanted)
         const bool isFile = wanted.clsid.isNull();
         if (isFile && wanted.sourceName.empty())
             return Status::UnknownClass;
-        SOURCELIST sources;
+        SourceList sources;
         TRY(ClassTblListSources(table.record, &sources));
         if (sources.size() >= mostClassSources)
             return Status::TooManyExtensions;

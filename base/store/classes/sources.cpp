@@ -150,9 +150,9 @@ template<class Outcome> Result<Outcome> changeTable(OP record, const SourceDescr
 
 std::string findFile(const CLASSTABLE& table, const char* name) { return FindSourceFile(name, table.file).valueOr({}); }
 
-SOURCELIST listSources(const CLASSTABLE& table)
+SourceList listSources(const CLASSTABLE& table)
 {
-    SOURCELIST sources;
+    SourceList sources;
     for (const std::string& name : sourcesOfTable(&table)) {
         const SourceKind kind = isSystemBook(table, name.c_str()) ? SourceKind::SystemBook : SourceKind::Library;
         sources.push_back({kind, name, findFile(table, name.c_str())});
@@ -260,7 +260,7 @@ Result<Unlinked> ClassTblUnlinkSourceNotify(OP record, const SourceDescription& 
     return outcome;
 }
 
-Result<void> ClassTblSetSources(OP record, const SOURCELIST& sources)
+Result<void> ClassTblSetSources(OP record, const SourceList& sources)
 {
     TRY_SET(const CLASSTABLE* const table, tableOf(record));
     for (const SourceRecord& linked : listSources(*table)) {
@@ -277,7 +277,7 @@ Result<void> ClassTblSetSources(OP record, const SOURCELIST& sources)
     return Status::Ok;
 }
 
-Result<void> ClassTblListSources(OP record, SOURCELIST* sources)
+Result<void> ClassTblListSources(OP record, SourceList* sources)
 {
     TRY_SET(const CLASSTABLE* const table, tableOf(record));
     *sources = listSources(*table);

@@ -23,7 +23,7 @@ constexpr uint32_t completeReference = RtfResource::Type | RtfResource::Id | Rtf
 // From the year down to the hundredths of a second. It tells this run of the program from others.
 std::array<int32_t, 7> startTime()
 {
-    const STARTSTAMP& stamp = storeStartStamp;
+    const StartStamp& stamp = storeStartStamp;
     return {stamp[0] | stamp[1] << 8, stamp[4], stamp[5], stamp[7], stamp[8], stamp[9], stamp[10]};
 }
 

@@ -19,7 +19,7 @@ namespace {
 VALUE wordOf(TypeCode type, auto number)
 {
     VALUE text = emptyValue;
-    VALUEtoSTRING(&environment, &text, keywordValue(type, uint16_t(number)));
+    VALUEtoSTRING(&environment, &text, makeKeyword(type, uint16_t(number)));
     return text;
 }
 

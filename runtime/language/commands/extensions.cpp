@@ -101,7 +101,7 @@ SourceKind kindOfFile(const std::string& path)
 bool ExtensionsDialogRun()
 {
     const VIEWER& main = mainViewer();
-    SOURCELIST sources;
+    SourceList sources;
     if (!storeSend(main.bookRef, StoreMessage::DiscardUndoLogs)
         || !storeSend(main.bookRef, StoreMessage::ListClassSources, &sources, main.instance))
         return false;

@@ -93,7 +93,7 @@ uint32_t ExtensionQueryValue(VALUE book, std::string_view nameOrClsid)
 
 VALUE ExtensionClsidList(VALUE book)
 {
-    SOURCELIST sources;
+    SourceList sources;
     storeSend(book, StoreMessage::ListClassSources, &sources, mainViewer().instance);
     std::string all;
     for (const SourceRecord& source : sources)

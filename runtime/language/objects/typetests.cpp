@@ -37,8 +37,7 @@ bool isWrittenAs(uint16_t type, const std::string& text, Addr32 format)
 bool TypeFormatTest(uint16_t type, VALUE value, const uint32_t* others)
 {
     if (type != KindDate && type != KindTime && type != TypeCode::Real)
-        return raiseError(SeverityValue, ScriptError::ValueNotValidHere, keywordValue(TypeCode::ValueType, type)),
-               false;
+        return raiseError(SeverityValue, ScriptError::ValueNotValidHere, makeKeyword(TypeCode::ValueType, type)), false;
     const auto room = (int64_t{environment.stackTop} - AddrOf(others)) / int64_t{sizeof *others};
     if (room < 1 || LOWORD(others[0]) >= room)
         return raiseError(SeverityNumber, ScriptError::Internal), false;

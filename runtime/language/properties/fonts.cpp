@@ -155,9 +155,9 @@ VALUE listOfFontStyle(uint8_t style)
     std::vector<VALUE> words;
     for (const auto [word, bit] : styleWords)
         if (style & bit && !(bit == FDESC::Subscript && style & FDESC::Superscript))
-            words.push_back(keywordValue(TypeCode::FontStyle, word));
+            words.push_back(makeKeyword(TypeCode::FontStyle, word));
     if (words.empty())
-        words.push_back(keywordValue(TypeCode::FontStyle, regularWord));
+        words.push_back(makeKeyword(TypeCode::FontStyle, regularWord));
     // Each is pushed in front of those before it.
     std::ranges::reverse(words);
     return listValue(words);

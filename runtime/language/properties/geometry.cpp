@@ -137,7 +137,7 @@ VALUE getPairOrWord(const Subject& viewer, Property property)
     const PairOrWord& row = *findPairOrWord(property);
     const auto word = viewer.get(property);
     if (word != 0)
-        return word ? keywordValue(row.words, uint16_t(*word)) : emptyValue;
+        return word ? makeKeyword(row.words, uint16_t(*word)) : emptyValue;
     return pointValue(unpacked(viewer.get(row.pair).value_or(0)));
 }
 

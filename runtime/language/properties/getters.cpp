@@ -90,7 +90,7 @@ VALUE styleOfViewer(const Subject& viewer)
     std::vector<VALUE> words;
     for (const uint16_t bit : {ViewerSystemMenu, ViewerMinimizeBox, ViewerMaximizeBox, ViewerScrolling})
         if (style & bit)
-            words.push_back(keywordValue(TypeCode::WindowStyle, bit));
+            words.push_back(makeKeyword(TypeCode::WindowStyle, bit));
     return listValue(words);
 }
 

@@ -182,7 +182,7 @@ VALUE getNamed(const NamedProperty& property, const Subject& object)
     if (!property.number)
         return PropFallbackGetArgs(object.given, property.name.c_str(), 0, nullptr);
     if (const auto words = vocabularyOf(*property.number))
-        return keywordValue(*words, PropGetWord(*property.number, object.given));
+        return makeKeyword(*words, PropGetWord(*property.number, object.given));
     if (PropertyType(property.type) == PropertyType::Enumerated)
         return longValue(PropGetLong(*property.number, object.given));
     return getOfType(property.type, *property.number, object.given);

@@ -78,7 +78,7 @@ void setIndents(S, ARG list)
 ARG lineEnds(S property)
 {
     const auto valueOf = [&](uint16_t end) {
-        return property == SysLineEndStyle ? keywordValue(TypeCode::LineEndStyle, end & 0xFF)
+        return property == SysLineEndStyle ? makeKeyword(TypeCode::LineEndStyle, end & 0xFF)
                                            : integerValue(((end >> 8) - 10) / 5);
     };
     return listValue(std::array{valueOf(defaults().lineEnds[0]), valueOf(defaults().lineEnds[1])}).word;

@@ -75,7 +75,7 @@ void setExtent(S property, ARG units)
 void setUnits(S property, ARG english)
 {
     if (isWithin(english, 0, 1))
-        writeOrRefuse(property, asText(keywordValue(TypeCode::Units, uint16_t(english))).value_or(""));
+        writeOrRefuse(property, asText(makeKeyword(TypeCode::Units, uint16_t(english))).value_or(""));
 }
 
 void setLogical(S property, ARG on) { writeOrRefuse(property, on == 1 ? "TRUE" : "FALSE"); }

@@ -90,7 +90,7 @@ ARG cursor(S)
     const CursorChoice& choice = (usersCursor && !isScriptFromAfar() ? *usersCursor : currentViewer().cursor).custom;
     if (const auto* const resource = std::get_if<CursorResource>(&choice))
         return resourceValue({ResourceType::Cursor, resource->id, resource->book}).word;
-    return keywordValue(TypeCode::Cursor, uint16_t(std::get<CursorCode>(choice))).word;
+    return makeKeyword(TypeCode::Cursor, uint16_t(std::get<CursorCode>(choice))).word;
 }
 
 std::optional<CDatum> quietlyAs(TypeCode type, VALUE value)

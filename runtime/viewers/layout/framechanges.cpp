@@ -50,7 +50,7 @@ bool liesUnder(HWND window, HWND frame)
     return window != 0;
 }
 
-VALUE stateValue(ViewerState state) { return keywordValue(TypeCode::WindowState, uint16_t(state)); }
+VALUE stateValue(ViewerState state) { return makeKeyword(TypeCode::WindowState, uint16_t(state)); }
 
 HWND ownerOf(const VIEWER& viewer)
 {

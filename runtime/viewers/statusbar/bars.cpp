@@ -41,7 +41,7 @@ bool refuse(ErrorCode error, ErrorArgument argument = {})
 
 void refuseProperty(uint16_t bar)
 {
-    raiseError(SeverityValue, ScriptError::PropertyNotSupported, keywordValue(TypeCode::SystemWindow, bar));
+    raiseError(SeverityValue, ScriptError::PropertyNotSupported, makeKeyword(TypeCode::SystemWindow, bar));
 }
 
 }

@@ -23,7 +23,7 @@ TEST_CASE("a value becomes the VARIANT of its kind")
         {makeValue(KindRgbColor, 0x030201),        VT_I4,    0x030201},
         {logicalValue(true),                       VT_BOOL,  0xFFFF},
         {emptyValue,                               VT_ERROR, DISP_E_PARAMNOTFOUND},
-        {keywordValue(TypeCode::SystemWindow, 20), VT_EMPTY, 0},
+        {makeKeyword(TypeCode::SystemWindow, 20), VT_EMPTY, 0},
         // clang-format on
     };
     Client client;
