@@ -75,9 +75,7 @@ Status giveVertices(OP object, std::span<const POINT16> points)
 {
     VertexList& list = *vertexListOf(object);
     const auto size = uint32_t(points.size_bytes());
-    TRY_SET(list.block,
-            list.block ? resizeNearBlock(object, list.block, size)
-                       : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
+    TRY_SET(list.block, list.block ? resizeNearBlock(object, list.block, size) : newNearBlock(object, size));
     std::ranges::copy(points, static_cast<Stored<POINT16>*>(ObjNearToOP(object, list.block)));
     list.count = uint16_t(points.size());
     graphicOf(object).bounds = BoundsOfPoints16(points);
@@ -118,8 +116,7 @@ Status givePictureHeader(OP picture, OBJATTRS& attributes)
     if (attributes.colorCount > (UINT16_MAX - bitmapHeaderSize) / colorEntrySize)
         return Status::OutOfRange;
     TRY_SET(pictureOf(picture).header,
-            ask(ObjNewNear, picture, uint16_t(ObjectClass::MemoryBlock),
-                bitmapHeaderSize + attributes.colorCount * colorEntrySize));
+            newNearBlock(picture, bitmapHeaderSize + attributes.colorCount * colorEntrySize));
     return Status::Ok;
 }
 

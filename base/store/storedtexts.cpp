@@ -11,8 +11,6 @@
 namespace base {
 namespace {
 
-constexpr uint16_t textTag = uint16_t(ObjectClass::MemoryBlock);
-
 // A copy: the text may lie in the very block that is about to move.
 std::string copyOf(const char* text) { return text ? text : ""; }
 
@@ -52,8 +50,7 @@ Result<uint16_t> ObjSetNearString(OP anyOfSegment, uint16_t nearOffset, const ch
     }
     const auto size = uint32_t(copy.size() + 1);
     TRY_SET(const uint16_t block,
-            nearOffset ? resizeNearBlock(anyOfSegment, nearOffset, size)
-                       : ask(ObjNewNear, anyOfSegment, textTag, size));
+            nearOffset ? resizeNearBlock(anyOfSegment, nearOffset, size) : newNearBlock(anyOfSegment, size));
     std::memcpy(ObjNearToOP(anyOfSegment, block), copy.c_str(), size);
     return block;
 }
@@ -69,7 +66,7 @@ Result<uint16_t> ObjSetIndexedString(OP anyOfSegment, uint16_t handle, const cha
     const auto size = uint32_t(copy.size() + 1);
     TRY_SET(const uint16_t block,
             handle != noNearHandle ? ObjReallocNearHandle(anyOfSegment, handle, size)
-                                   : ObjNewNearHandle(anyOfSegment, textTag, size));
+                                   : newHandleBlock(anyOfSegment, size));
     std::memcpy(ObjNearHandleToOP(anyOfSegment, block), copy.c_str(), size);
     touchQuietly(anyOfSegment);
     return block;

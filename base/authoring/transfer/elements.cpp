@@ -6,6 +6,7 @@
 #include "base/authoring/inner/elements.h"
 
 #include "base/display/storedimages.h"
+#include "base/model/blocks.h"
 #include "base/model/classes.h"
 #include "base/model/context.h"
 #include "base/model/handlers.h"
@@ -188,7 +189,7 @@ Status readSharedScript(XFERSTREAM* stream, OP record, Stored<uint16_t>& block)
     TRY(readBlock(stream, &given, sizeof given));
     if (given.storedId != 0 && given.type != ResourceType::SharedScript)
         return Status::Damaged;
-    TRY_SET(block, ask(ObjNewNear, record, uint16_t(ObjectClass::MemoryBlock), sizeof given));
+    TRY_SET(block, newNearBlock(record, sizeof given));
     TRY_SET(const uint16_t own, readHeldResource(stream, given.type, given.storedId));
     *static_cast<StoredResourceRef*>(ObjNearToOP(record, block)) = {given.type, own, {}};
     return Status::Ok;

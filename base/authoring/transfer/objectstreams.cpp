@@ -7,6 +7,7 @@
 #include "base/authoring/inner/elements.h"
 
 #include "base/graphics/parts.h"
+#include "base/model/blocks.h"
 #include "base/model/builtins.h"
 #include "base/model/button.h"
 #include "base/model/containers.h"
@@ -202,7 +203,7 @@ private:
         const auto size = uint32_t(count * sizeof(POINT16));
         if (size > stream_->limit - stream_->position)
             return Status::EndOfStream;
-        TRY_SET(list.block, ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
+        TRY_SET(list.block, newNearBlock(object, size));
         list.count = count;
         return readBlock(stream_, ObjNearToOP(object, list.block), size);
     }
@@ -216,7 +217,7 @@ private:
             return Status::Ok;
         ButtonPictures given;
         TRY(readBlock(stream_, &given, sizeof given));
-        TRY_SET(button.pictures, ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), sizeof given));
+        TRY_SET(button.pictures, newNearBlock(object, sizeof given));
         auto& pictures = *static_cast<ButtonPictures*>(ObjNearToOP(object, button.pictures));
         pictures.version = given.version;
         pictures.stretches = given.stretches;

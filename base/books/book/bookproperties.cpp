@@ -370,7 +370,7 @@ BookEntry* markPaletteChanged(OP book)
 Status setCustomColors(BookRecord& book, const Stored<COLORREF>* colors)
 {
     if (book.customColors == 0) {
-        TRY_SET(book.customColors, ask(ObjNewNear, &book, uint16_t(ObjectClass::MemoryBlock), sizeof(CustomColors)));
+        TRY_SET(book.customColors, newNearBlock(&book, sizeof(CustomColors)));
     }
     TRY_SET(auto* const stored, storedNear<CustomColors>(&book, book.customColors));
     for (Stored<COLORREF>& color : *stored)
@@ -399,7 +399,7 @@ Status setPrintBlock(OP book, Stored<uint16_t>& nearOffset, const std::byte* byt
     if (bytes && length > 0) {
         if (length >= 0xFFFE)
             return Status::TooLarge;
-        TRY_SET(made, ask(ObjNewNear, book, uint16_t(ObjectClass::MemoryBlock), uint32_t(sizeof(uint16_t) + length)));
+        TRY_SET(made, newNearBlock(book, sizeof(uint16_t) + length));
         auto* const block = static_cast<Stored<uint16_t>*>(ObjNearToOP(book, made));
         *block = uint16_t(length);
         std::copy_n(bytes, length, reinterpret_cast<std::byte*>(block + 1));

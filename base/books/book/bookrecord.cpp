@@ -20,7 +20,6 @@
 namespace base {
 namespace {
 
-constexpr uint16_t plainBlock = uint16_t(ObjectClass::MemoryBlock);
 constexpr LayerList bothLists[] = {LayerList::Pages, LayerList::Backgrounds};
 
 // Of version 1 and the following: each is the one before with more at its end.
@@ -86,7 +85,7 @@ Result<uint16_t> copyOldExtra(OP book, uint16_t nearOffset)
     const auto size = BookExtraSize(old);
     if (!size || storedBytesFrom(old) < *size)
         return noNearHandle;
-    ObjSetNearTag(old, plainBlock);
+    ObjSetNearTag(old, uint16_t(ObjectClass::MemoryBlock));
     return ObjCopyNearToHandle(book, nearOffset, *size);
 }
 
@@ -101,7 +100,7 @@ Status initialiseBook(OP record, const BookCreation& creation)
         TRY(PageList::make(record, list));
         TRY(makeNameIndex(record, list));
     }
-    TRY_SET(book.customColors, ask(ObjNewNear, record, plainBlock, sizeof(CustomColors)));
+    TRY_SET(book.customColors, newNearBlock(record, sizeof(CustomColors)));
     TRY(makeMainViewer(record, creation.file));
 
     // Fonts are added to the current book.
@@ -134,7 +133,7 @@ Status upgradeBook(OP record)
 
 Status giveHandleTable(OP anyOfSegment)
 {
-    TRY_SET(const uint16_t handle, ObjNewNearHandle(anyOfSegment, plainBlock, 1));
+    TRY_SET(const uint16_t handle, newHandleBlock(anyOfSegment, 1));
     return ObjFreeNearHandle(anyOfSegment, handle).status();
 }
 
@@ -207,8 +206,8 @@ Result<BookExtra*> BookExtraEnsure(OP record)
     if (oldSize)
         std::memcpy(static_cast<void*>(&extra), old, *oldSize);
     extra.version = BookExtra::currentVersion;
-    const auto handle = oldSize ? ObjReallocNearHandle(record, book.extra, sizeof extra)
-                                : ObjNewNearHandle(record, plainBlock, sizeof extra);
+    const auto handle =
+        oldSize ? ObjReallocNearHandle(record, book.extra, sizeof extra) : newHandleBlock(record, sizeof extra);
     if (!handle)
         return Status::Damaged;
     book.extra = *handle;

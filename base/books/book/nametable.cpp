@@ -60,8 +60,7 @@ Status insertInto(OP anyOfSegment, Stored<uint16_t>& nearOffset, Stored<uint16_t
         return Status::TooLarge;
     const auto bytes = uint32_t((count + 1) * sizeof(E));
     TRY_SET(nearOffset,
-            nearOffset == 0 ? ask(ObjNewNear, anyOfSegment, uint16_t(ObjectClass::MemoryBlock), bytes)
-                            : resizeNearBlock(anyOfSegment, nearOffset, bytes));
+            nearOffset == 0 ? newNearBlock(anyOfSegment, bytes) : resizeNearBlock(anyOfSegment, nearOffset, bytes));
     E* const elements = static_cast<E*>(ObjNearToOP(anyOfSegment, nearOffset));
     std::copy_backward(elements + index, elements + count, elements + count + 1);
     elements[index] = element;
@@ -160,8 +159,7 @@ Status addToBucket(OP book, OH bucketHandle, const char* name, OH layer)
         return insertInto<Stored<OH>>(head, known->layers, known->count, known->count, layer);
 
     const size_t length = strnlen(name, keptCharacters);
-    TRY_SET(const uint16_t offset,
-            ask(ObjNewNear, head, uint16_t(ObjectClass::MemoryBlock), nameRecordBytes(length + 1)));
+    TRY_SET(const uint16_t offset, newNearBlock(head, nameRecordBytes(length + 1)));
     auto* const record = static_cast<NAMEREC*>(ObjNearToOP(head, offset));
     AtExit undo([&] { freeName(record); });
     record->storedLength = uint16_t(length + 1);
@@ -251,8 +249,7 @@ Status makeNameIndex(OP book, LayerList list)
 {
     const uint16_t buckets = shapeOf(list).nameBuckets;
     auto& index = bookOf(book).list(list).nameIndex;
-    TRY_SET(index,
-            ask(ObjNewNear, book, uint16_t(ObjectClass::MemoryBlock), uint32_t(sizeof buckets + buckets * sizeof(OH))));
+    TRY_SET(index, newNearBlock(book, sizeof buckets + buckets * sizeof(OH)));
     storeNumber<uint16_t>(ObjNearToOP(book, index), buckets);
     return Status::Ok;
 }

@@ -82,8 +82,7 @@ Status PageList::make(OP book, LayerList list)
 {
     const ListShape shape = shapeOf(list);
     auto& directory = bookOf(book).list(list).directory;
-    TRY_SET(directory,
-            ask(ObjNewNear, book, uint16_t(ObjectClass::MemoryBlock), directoryBytes(shape.directoryCapacity)));
+    TRY_SET(directory, newNearBlock(book, directoryBytes(shape.directoryCapacity)));
     auto* const head = static_cast<DirectoryHead*>(ObjNearToOP(book, directory));
     *head = {shape.directoryCapacity, 0, shape.chunkCapacity};
     return PageList(book, list, head).addChunk(0);

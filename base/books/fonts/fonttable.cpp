@@ -49,7 +49,6 @@ struct FontTable {
 };
 static_assert(liesInPlace<FontTable>(FontTable::sizeFor(0)));
 
-constexpr uint16_t plainBlock = uint16_t(ObjectClass::MemoryBlock);
 constexpr size_t mostListedFaces = 1820;
 
 using FontIds = std::span<Stored<FontId>>;
@@ -87,7 +86,7 @@ Result<FontTable*> ensureTable(OP book, uint16_t moreIds)
 {
     BookRecord& record = bookOf(book);
     if (!record.fontTable) {
-        TRY_SET(record.fontTable, ask(ObjNewNear, book, plainBlock, FontTable::sizeFor(moreIds)));
+        TRY_SET(record.fontTable, newNearBlock(book, FontTable::sizeFor(moreIds)));
         touch(book);
     }
     TRY_SET(const FontIds ids, checkedIdsOf(book));
@@ -108,7 +107,7 @@ Result<FontId> addFont(OP book, const FDESC& description)
     if (!cacheIndex)
         return Status::NoDrawingMemory;
     AtExit unlock([&] { UnlockFont(cacheIndex); });
-    TRY_SET(const FontId id, ask(ObjNewNear, book, plainBlock, sizeof(FontRecord)));
+    TRY_SET(const FontId id, newNearBlock(book, sizeof(FontRecord)));
     unlock.cancel();
 
     FontRecord& font = *recordAt(book, id);

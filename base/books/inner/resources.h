@@ -38,11 +38,6 @@ inline void freeBlock(OP anyOfSegment, uint16_t handle)
         (void)ObjFreeNearHandle(anyOfSegment, handle);
 }
 
-inline Result<uint16_t> newBlock(OP anyOfSegment, size_t size)
-{
-    return ObjNewNearHandle(anyOfSegment, uint16_t(ObjectClass::MemoryBlock), uint32_t(size));
-}
-
 // table.cpp
 
 Result<Table> tableAt(OP record);

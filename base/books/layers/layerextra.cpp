@@ -59,9 +59,7 @@ Result<LayerExtra*> ensureExtra(OP layer)
     const LayerExtra* const first = findExtra(layer, 1);
     const uint32_t stamp = first ? first->widgetStamp.get() : 0, size = sizeof(LayerExtra);
     LAYERREC& record = layerOf(layer);
-    TRY_SET(record.extra,
-            first ? resizeNearBlock(layer, record.extra, size)
-                  : ask(ObjNewNear, layer, uint16_t(ObjectClass::MemoryBlock), size));
+    TRY_SET(record.extra, first ? resizeNearBlock(layer, record.extra, size) : newNearBlock(layer, size));
     auto* const extra = static_cast<LayerExtra*>(ObjNearToOP(layer, record.extra));
     *extra = {};
     extra->version = LayerExtra::currentVersion;

@@ -118,8 +118,7 @@ Status dropOrphanedTexts(OP background, OP page)
 
 Result<uint16_t> newRecordTextList(OP page)
 {
-    TRY_SET(const uint16_t offset,
-            ask(ObjNewNear, page, uint16_t(ObjectClass::MemoryBlock), uint32_t(sizeof(TextList))));
+    TRY_SET(const uint16_t offset, newNearBlock(page, sizeof(TextList)));
     *static_cast<TextList*>(ObjNearToOP(page, offset)) = {};
     return offset;
 }

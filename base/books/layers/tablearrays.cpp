@@ -13,7 +13,7 @@ Status resizeArray(OP table, Stored<uint16_t>& handle, size_t bytes)
         return Status::TooLarge;
     if (handle == noNearHandle) {
         if (bytes != 0) {
-            TRY_SET(handle, ObjNewNearHandle(table, uint16_t(ObjectClass::MemoryBlock), uint32_t(bytes)));
+            TRY_SET(handle, newHandleBlock(table, bytes));
         }
     } else if (bytes == 0) {
         TRY(ObjFreeNearHandle(table, handle));

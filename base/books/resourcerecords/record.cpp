@@ -3,6 +3,7 @@
 #include "base/books/inner/resources.h"
 
 #include "base/model/answer.h"
+#include "base/model/blocks.h"
 #include "base/model/builtins.h"
 #include "base/model/handlercache.h"
 #include "base/model/resourcedata.h"
@@ -26,7 +27,7 @@ Result<uint16_t> storeHuge(ObjFile file, Bytes data)
 
 Result<uint16_t> storeNear(OP record, Bytes data)
 {
-    TRY_SET(const uint16_t handle, newBlock(record, data.size()));
+    TRY_SET(const uint16_t handle, newHandleBlock(record, data.size()));
     std::ranges::copy(data, static_cast<std::byte*>(blockOf(record, handle)));
     return handle;
 }

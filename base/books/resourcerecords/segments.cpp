@@ -7,6 +7,7 @@
 #include "base/books/inner/resources.h"
 
 #include "base/model/answer.h"
+#include "base/model/blocks.h"
 #include "base/model/builtins.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
@@ -77,7 +78,7 @@ Status addSlots(ResourceTableRecord& table)
     if (table.segmentList) {
         TRY(ObjReallocNearHandle(&table, table.segmentList, uint32_t(after * sizeof(ResourceSegmentSlot))));
     } else {
-        TRY_SET(table.segmentList, newBlock(&table, after * sizeof(ResourceSegmentSlot)));
+        TRY_SET(table.segmentList, newHandleBlock(&table, after * sizeof(ResourceSegmentSlot)));
     }
     table.segmentSlots = uint16_t(after);
     TRY_SET(const auto slots, segmentsOf(table));

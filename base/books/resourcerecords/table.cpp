@@ -7,6 +7,7 @@
 #include "base/books/inner/resources.h"
 
 #include "base/model/answer.h"
+#include "base/model/blocks.h"
 #include "base/model/book.h"
 #include "base/model/builtins.h"
 #include "base/model/loaded.h"
@@ -38,8 +39,8 @@ Result<uint16_t> headerIndexOf(ResourceType type)
 Status initTable(ResourceTableRecord& table)
 {
     table = {};
-    TRY_SET(table.entryList, newBlock(&table, firstCapacity * sizeof(ResourceEntry)));
-    TRY_SET(table.nameList, newBlock(&table, firstCapacity * sizeof(ResourceNameEntry)));
+    TRY_SET(table.entryList, newHandleBlock(&table, firstCapacity * sizeof(ResourceEntry)));
+    TRY_SET(table.nameList, newHandleBlock(&table, firstCapacity * sizeof(ResourceNameEntry)));
     table.capacity = firstCapacity;
     table.nextId = firstId;
     touchQuietly(&table);
@@ -62,7 +63,7 @@ Result<ResourceNameEntry> makeName(OP table, std::string_view text)
         return ResourceNameEntry();
     if (text.size() >= UINT16_MAX)
         return Status::TooLarge;
-    TRY_SET(const uint16_t handle, newBlock(table, lengthBytes + text.size() + 1));
+    TRY_SET(const uint16_t handle, newHandleBlock(table, lengthBytes + text.size() + 1));
     auto* const block = static_cast<char*>(blockOf(table, handle));
     storeNumber<uint16_t>(block, uint16_t(text.size() + 1));
     *std::ranges::copy(text, block + lengthBytes).out = '\0';

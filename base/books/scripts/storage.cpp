@@ -91,9 +91,7 @@ Result<ScriptPlace> storeNear(OP record, ScriptPlace old, Bytes compiled, Bytes 
     const bool hasBlock = old.handle && old.storage == ScriptStorage::Near;
     if (hasBlock && old.handle >= scriptsEnd)
         return Status::TooLarge;
-    TRY_SET(const uint16_t offset,
-            hasBlock ? resizeNearBlock(record, old.handle, size)
-                     : ask(ObjNewNear, record, uint16_t(ObjectClass::MemoryBlock), size));
+    TRY_SET(const uint16_t offset, hasBlock ? resizeNearBlock(record, old.handle, size) : newNearBlock(record, size));
     if (!hasBlock && offset >= scriptsEnd) {
         TRY(freeNearBlock(record, offset));
         return Status::TooLarge;

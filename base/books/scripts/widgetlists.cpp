@@ -81,9 +81,7 @@ template<class Head> struct Table {
         const size_t count = table.entries.size();
         if (!table.head || count == table.head->capacity) {
             const auto size = uint32_t(sizeof(Head) + (count + growth) * sizeof(Entry));
-            TRY_SET(offset,
-                    table.head ? resizeNearBlock(layer, offset, size)
-                               : ask(ObjNewNear, layer, uint16_t(ObjectClass::MemoryBlock), size));
+            TRY_SET(offset, table.head ? resizeNearBlock(layer, offset, size) : newNearBlock(layer, size));
             TRY_SET(table.head, storedNear<Head>(layer, offset));
             table.head->capacity = uint16_t(count + growth);
         }

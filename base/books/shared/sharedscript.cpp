@@ -22,7 +22,7 @@ Status setSharedScript(OP record, Stored<uint16_t>& block, const RESREF* script,
     if (block == 0) {
         if (!script)
             return Status::Ok;
-        TRY_SET(block, ask(ObjNewNear, record, uint16_t(ObjectClass::MemoryBlock), sizeof(StoredResourceRef)));
+        TRY_SET(block, newNearBlock(record, sizeof(StoredResourceRef)));
     }
     TRY_SET(auto* const held, storedNear<StoredResourceRef>(record, block));
     TRY(ResMgrAssignRef(fileOfRecord(record), held, ResourceType::SharedScript, forceCopy, script));

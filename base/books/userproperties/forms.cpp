@@ -14,17 +14,12 @@ namespace {
 struct Form {
     uint16_t none;
     OP (*find)(OP anyOfSegment, uint16_t block);
-    Result<uint16_t> (*allocate)(OP anyOfSegment, uint16_t classNumber, uint32_t size);
+    Result<uint16_t> (*allocate)(OP anyOfSegment, size_t size);
     Result<int> (*free)(OP anyOfSegment, uint16_t block);
 };
 
-Result<uint16_t> newNear(OP anyOfSegment, uint16_t classNumber, uint32_t size)
-{
-    return ask(ObjNewNear, anyOfSegment, classNumber, size);
-}
-
-constexpr Form nearForm = {0, ObjNearToOP, newNear, freeNearBlock};
-constexpr Form handleForm = {noNearHandle, ObjNearHandleToOP, ObjNewNearHandle, ObjFreeNearHandle};
+constexpr Form nearForm = {0, ObjNearToOP, newNearBlock, freeNearBlock};
+constexpr Form handleForm = {noNearHandle, ObjNearHandleToOP, newHandleBlock, ObjFreeNearHandle};
 
 std::span<std::byte> blockAt(OP owner, const Form& form, uint16_t block)
 {
@@ -62,7 +57,7 @@ void freeList(OP owner, const Form& form, uint16_t list)
 Result<uint16_t> makeBlock(OP owner, const Form& form, std::span<const std::byte> from)
 {
     const std::vector bytes(from.begin(), from.end());
-    TRY_SET(const uint16_t block, form.allocate(owner, uint16_t(ObjectClass::MemoryBlock), uint32_t(bytes.size())));
+    TRY_SET(const uint16_t block, form.allocate(owner, bytes.size()));
     std::ranges::copy(bytes, static_cast<std::byte*>(form.find(owner, block)));
     return block;
 }
@@ -93,8 +88,7 @@ Result<uint16_t> copyList(OP owner, const Form& from, uint16_t list, const Form&
     AtExit undo([&] { freeEntries(owner, to, copies); });
     for (size_t i = 0; i < originals.size(); i++)
         TRY(copyEntry(owner, from, originals[i], to, copies[i]));
-    TRY_SET(const uint16_t made,
-            to.allocate(owner, uint16_t(ObjectClass::MemoryBlock), userPropListBytes(copies.size())));
+    TRY_SET(const uint16_t made, to.allocate(owner, userPropListBytes(copies.size())));
     undo.cancel();
     auto* const madeHead = static_cast<UserPropHead*>(to.find(owner, made));
     *madeHead = head;

@@ -8,6 +8,7 @@
 
 #include "base/books/inner/scriptlist.h"
 #include "base/model/answer.h"
+#include "base/model/blocks.h"
 #include "base/model/loaded.h"
 #include "base/model/storedreferences.h"
 #include "base/tables/objectclass.h"
@@ -24,11 +25,6 @@ namespace {
 
 constexpr size_t lengthBytes = sizeof(uint16_t);
 constexpr size_t largestNearValue = 32768 - lengthBytes;
-
-Result<uint16_t> newBlock(OP owner, size_t size)
-{
-    return ObjNewNearHandle(owner, uint16_t(ObjectClass::MemoryBlock), uint32_t(size));
-}
 
 // What can't be freed is lost room, and no reason to keep what it belonged to.
 void freeBlock(OP owner, uint16_t handle)
@@ -49,7 +45,7 @@ Result<UserPropEntry> makeNearValue(OP owner, std::span<const std::byte> value)
 {
     // The value may be that of another property, which the allocation moves.
     const std::vector<std::byte> bytes(value.begin(), value.end());
-    TRY_SET(const uint16_t handle, newBlock(owner, lengthBytes + bytes.size()));
+    TRY_SET(const uint16_t handle, newHandleBlock(owner, lengthBytes + bytes.size()));
     auto* const block = static_cast<std::byte*>(ObjNearHandleToOP(owner, handle));
     storeNumber<uint16_t>(block, uint16_t(bytes.size()));
     std::ranges::copy(bytes, block + lengthBytes);
@@ -63,7 +59,7 @@ Result<UserPropEntry> makeHugeValue(OP owner, std::span<const std::byte> value)
     TRY_SET(huge.id, HugeNewData(file, huge.size));
     AtExit undo([&] { (void)HugeFreeData(file, huge.id); });
     TRY(HugePutData(file, huge.id, value.data(), huge.size));
-    TRY_SET(const uint16_t handle, newBlock(owner, sizeof huge));
+    TRY_SET(const uint16_t handle, newHandleBlock(owner, sizeof huge));
     *static_cast<UserPropHuge*>(ObjNearHandleToOP(owner, handle)) = huge;
     undo.cancel();
     return UserPropEntry{UserPropKind::Huge, 0, handle, {}, {}};
@@ -103,7 +99,7 @@ UserPropEntry& entryAt(OP owner, uint16_t list, size_t index)
 Status ensureRoom(OP owner, uint16_t& list)
 {
     if (list == noNearHandle) {
-        TRY_SET(list, newBlock(owner, userPropListBytes(UserPropHead::growth)));
+        TRY_SET(list, newHandleBlock(owner, userPropListBytes(UserPropHead::growth)));
         headOf(owner, list).capacity = UserPropHead::growth;
     } else if (const UserPropHead head = headOf(owner, list); head.count == head.capacity) {
         const size_t capacity = head.capacity + UserPropHead::growth;

@@ -277,9 +277,7 @@ Result<void> GraphicSetVertexList(OP object, std::span<const POINT> points)
     if (!list || points.empty() || points.size() > mostVerticesAtOnce)
         return Status::OutOfRange;
     const auto size = uint32_t(points.size() * sizeof(POINT16));
-    TRY_SET(list->block,
-            list->block ? resizeNearBlock(object, list->block, size)
-                        : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
+    TRY_SET(list->block, list->block ? resizeNearBlock(object, list->block, size) : newNearBlock(object, size));
     list->count = uint16_t(points.size());
     moveVertices(object, points);
     GraphicRecalcBounds(object);

@@ -134,7 +134,7 @@ Status setMembersOfGroup(OP group, std::span<const GroupMember> members)
         ObjSetNearTag(table.op(), uint16_t(ObjectClass::MemoryBlock));
     }
     if (record->members == 0 && size != 0) {
-        TRY_SET(record->members, ask(ObjNewNear, group, uint16_t(ObjectClass::MemoryBlock), size));
+        TRY_SET(record->members, newNearBlock(group, size));
     } else if (size != 0) {
         TRY_SET(record->members, resizeNearBlock(group, record->members, size));
     } else if (record->members != 0) {

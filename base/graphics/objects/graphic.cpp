@@ -188,7 +188,7 @@ Result<OH> GraphicNewRecord(OP owner, ObjectClass objectClass, uint16_t size)
 
     VertexList* const vertices = vertexListOf(object);
     if (vertices && objectClass != ObjectClass::Polygon) {
-        const auto block = ask(ObjNewNear, owner, uint16_t(ObjectClass::MemoryBlock), 2 * sizeof(POINT16));
+        const auto block = newNearBlock(owner, 2 * sizeof(POINT16));
         if (!block) {
             // Its class doesn't count it yet, and must not be told.
             ObjSetNearTag(object, uint16_t(ObjectClass::MemoryBlock));

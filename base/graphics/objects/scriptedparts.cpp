@@ -176,7 +176,7 @@ Result<RareData*> GraphicRareEnsure(OP object)
     ScriptedRecord& record = scriptedOf(object);
     uint16_t kept = 0;
     if (record.rareData == noNearHandle) {
-        TRY_SET(record.rareData, ObjNewNearHandle(object, plainBlock, sizeof(RareData)));
+        TRY_SET(record.rareData, newHandleBlock(object, sizeof(RareData)));
     } else {
         TRY_SET(kept, rareSizeAt(ObjNearHandleToOP(object, record.rareData)));
         if (kept < sizeof(RareData))

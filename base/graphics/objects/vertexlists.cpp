@@ -33,7 +33,7 @@ Status storeVertices(OP object, std::span<const POINT> points)
     VertexList& list = *vertexListOf(object);
     const uint32_t size = uint32_t(points.size() * sizeof(POINT16));
     if (!list.block) {
-        TRY_SET(list.block, ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
+        TRY_SET(list.block, newNearBlock(object, size));
     } else if (points.size() != list.count) {
         TRY_SET(list.block, resizeNearBlock(object, list.block, size));
     }

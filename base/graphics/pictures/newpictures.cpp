@@ -40,7 +40,7 @@ Status storeShowingWait(OP picture, Bytes data)
 
 Status giveHeaderAndData(OP picture, Bytes header, Bytes data, size_t colourCount)
 {
-    TRY_SET(uint16_t unused, ask(ObjNewNear, picture, uint16_t(ObjectClass::MemoryBlock), uint32_t(header.size())));
+    TRY_SET(uint16_t unused, newNearBlock(picture, header.size()));
     const AtExit freeUnused([&] {
         if (unused)
             (void)freeNearBlock(picture, unused);

@@ -50,8 +50,7 @@ Result<uint16_t> storeHuge(ObjFile file, Bytes bytes)
 
 Result<uint16_t> storeNear(OP picture, Bytes bytes)
 {
-    TRY_SET(const uint16_t offset,
-            ask(ObjNewNear, picture, uint16_t(ObjectClass::MemoryBlock), uint32_t(std::max<size_t>(bytes.size(), 1))));
+    TRY_SET(const uint16_t offset, newNearBlock(picture, std::max<size_t>(bytes.size(), 1)));
     std::ranges::copy(bytes, static_cast<std::byte*>(ObjNearToOP(picture, offset)));
     return offset;
 }

@@ -64,7 +64,7 @@ std::string makeUnique(const CLASSTABLE& table, const std::string& name)
 
 Result<uint16_t> newBlock(OP anyOfSegment, const void* bytes, size_t size)
 {
-    TRY_SET(const uint16_t block, ask(ObjNewNear, anyOfSegment, uint16_t(ObjectClass::MemoryBlock), uint32_t(size)));
+    TRY_SET(const uint16_t block, newNearBlock(anyOfSegment, size));
     std::memcpy(ObjNearToOP(anyOfSegment, block), bytes, size);
     return block;
 }
@@ -240,8 +240,7 @@ Result<void> addSourceName(CLASSTABLE* table, const char* name)
     ClassTableRecord& stored = storedTable(*table);
     const auto size = uint32_t((stored.sourceCount + 1) * sizeof(uint16_t));
     TRY_SET(stored.sources,
-            stored.sources ? resizeNearBlock(table->record, stored.sources, size)
-                           : ask(ObjNewNear, table->record, uint16_t(ObjectClass::MemoryBlock), size));
+            stored.sources ? resizeNearBlock(table->record, stored.sources, size) : newNearBlock(table->record, size));
     TRY_SET(const uint16_t text, newText(table->record, name));
     ++stored.sourceCount;
     sourceNames(*table).back() = text;

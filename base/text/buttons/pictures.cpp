@@ -64,7 +64,7 @@ Result<ButtonPictures*> ensurePictures(OP object)
 {
     ButtonRecord& button = buttonOf(object);
     if (!button.pictures) {
-        TRY_SET(button.pictures, ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), sizeof(ButtonPictures)));
+        TRY_SET(button.pictures, newNearBlock(object, sizeof(ButtonPictures)));
         static_cast<ButtonPictures*>(ObjNearToOP(object, button.pictures))->version = ButtonPictures::currentVersion;
     }
     if (ButtonPictures* const pictures = findPictures(object))

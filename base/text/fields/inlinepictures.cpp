@@ -86,7 +86,7 @@ Result<uint16_t> wwNewInlineGraphic(OP holder, const RESREF& resource)
 {
     if (resource.type > ResourceType::Icon)
         return Status::WrongResourceType;
-    TRY_SET(const uint16_t offset, ask(ObjNewNear, holder, plainBlock, sizeof(RESSLOT)));
+    TRY_SET(const uint16_t offset, newNearBlock(holder, sizeof(RESSLOT)));
     AtExit giveUp([&] { wwFreeInlineGraphic(holder, offset); });
     StoredResourceRef held{};
     TRY(ResMgrAssignRef(fileOfRecord(holder), &held, resource.type, 0, &resource));

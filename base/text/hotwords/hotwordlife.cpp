@@ -113,8 +113,7 @@ Status wwUpdateHotwordList(OP hotword, bool add)
     if (add) {
         const auto size = uint32_t(list.size_bytes() + sizeof(HotwordListEntry));
         TRY_SET(field.hotwordList,
-                list.empty() ? ask(ObjNewNear, owner, plainBlock, size)
-                             : resizeNearBlock(owner, field.hotwordList, size));
+                list.empty() ? newNearBlock(owner, size) : resizeNearBlock(owner, field.hotwordList, size));
         ++field.hotwordCount;
         hotwordListOf(owner).back() = {scriptedOf(hotword).id, nearOffsetOf(hotword)};
     } else {

@@ -2,12 +2,10 @@
 #pragma once
 
 #include "base/model/stored.h"
-#include "base/tables/objectclass.h"
 #include "base/text/inner/storage.h"
 
 namespace base {
 
-constexpr uint16_t plainBlock = uint16_t(ObjectClass::MemoryBlock);
 constexpr int mostRuns = 5957;
 
 // Both are allocated with a byte to spare.

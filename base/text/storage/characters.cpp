@@ -2,6 +2,7 @@
 
 #include "base/text/inner/blocks.h"
 
+#include "base/model/blocks.h"
 #include "base/text/inner/linetable.h"
 #include "platform/text.h"
 
@@ -23,7 +24,7 @@ Status StoredText::makeRoom(TEXTBLOCK& block, int length)
 {
     int capacity = length;
     if (block.characters == noNearHandle) {
-        TRY_SET(block.characters, ObjNewNearHandle(holder_, plainBlock, textBlockSize(capacity)));
+        TRY_SET(block.characters, newHandleBlock(holder_, textBlockSize(capacity)));
         dataOf(block).length = 0;
     } else if (length > dataOf(block).capacity || storedBytesFrom(&dataOf(block)) < sizeof(TEXTDATA) + length) {
         capacity = (length + growth - 1) / growth * growth;

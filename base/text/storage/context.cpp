@@ -96,7 +96,7 @@ Result<TEXTBLOCK*> StoredText::newTextBlock()
         return Status::Damaged;
 
     const uint32_t size = isRecordField() ? sizeof(RecordTextBlock) : sizeof(TEXTBLOCK);
-    TRY_SET(const uint16_t offset, ask(ObjNewNear, holder_, plainBlock, size));
+    TRY_SET(const uint16_t offset, newNearBlock(holder_, size));
     auto* const block = static_cast<TEXTBLOCK*>(ObjNearToOP(holder_, offset));
     *block = {noNearHandle, noNearHandle};
     if (const auto listed = isRecordField() ? PageAddRecordText(record_->id, holder_, offset) : 1; !listed) {

@@ -29,7 +29,7 @@ Result<uint16_t> copyPart(OP block, uint16_t part, const Form& from, const Form&
     if (there + 1 < size)
         return Status::Damaged;
     if (&from == &nearForm)
-        ObjSetNearTag(head, plainBlock);
+        ObjSetNearTag(head, uint16_t(ObjectClass::MemoryBlock));
     return from.copyToOther(block, part, std::min(size, there));
 }
 

@@ -6,6 +6,7 @@
 
 #include "base/text/inner/blocks.h"
 
+#include "base/model/blocks.h"
 #include "base/model/resources.h"
 
 #include <algorithm>
@@ -149,7 +150,7 @@ Status StoredText::ensureRunArray()
     if (!runs.empty())
         return Status::Ok;
     if (block->runs == noNearHandle) {
-        TRY_SET(block->runs, ObjNewNearHandle(holder_, plainBlock, runBlockSize(1)));
+        TRY_SET(block->runs, newHandleBlock(holder_, runBlockSize(1)));
     } else {
         TRY(ObjReallocNearHandle(holder_, block->runs, runBlockSize(1)));
     }
