@@ -127,8 +127,7 @@ Status copyLayer(Packing& packing, OP layer)
 // The record fields of a background may still point at the texts of a page that was only searched.
 Status takeTextsFromBackground(OP page)
 {
-    TRY_SET(const RecordLock background,
-            lockRecord(fileOfRecord(page), pageOf(page).background, ObjectClass::Background));
+    TRY_SET(const RecordLock background, lockBackgroundOf(page));
     if (backgroundOf(background.op()).heldPage != HIWORD(handleOfRecord(page)))
         return Status::Ok;
     return BackgroundSyncRecordFields(background.op(), nullptr, 0, 1).status();

@@ -199,8 +199,8 @@ struct SavedOrder final : UndoStep {
         giveUp.cancel();
 
         if (entry.type == UndoType::Ungroup)
-            adoptMember(coming.front());
-        adoptMember(now);
+            adoptMembers(coming.front());
+        adoptMembers(now);
         if (contents == Contents::Follow) {
             withdrawWindows(going);
             placeWindows(coming);

@@ -26,7 +26,7 @@ Result<VALUE> CdbWidgetListToStack(OP object, ENVPACKET* packet, uint16_t catego
 // The objects of the layer that want to hear of any.
 Result<VALUE> CdbLayerWidgetListToStack(OP layer, ENVPACKET* packet, VALUE layerReference);
 
-// For the check of a book. 0: the context says what is wrong.
+// For the check of a book. After a failure the context says what is wrong.
 Result<void> CdbCheckWidgetList(OP layer, uint16_t list, uint32_t mode, WALKCTX* context);
 
 #pragma GCC visibility pop

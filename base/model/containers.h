@@ -17,6 +17,8 @@
 
 namespace base {
 
+struct Answer;
+
 inline bool isLayer(const void* record) { return record && isLayer(classOf(record)); }
 
 inline bool isGroup(const void* record) { return record && classOf(record) == ObjectClass::Group; }
@@ -35,10 +37,10 @@ std::vector<uint16_t> offsetsOfContainer(OP container);
 Result<std::vector<OP>> objectsOfContainer(OP container);
 // The layer's list from now on, with room for that many. A failure changes nothing.
 Status setMembersOfLayer(OP layer, std::span<const uint16_t> members, size_t capacity);
-// The list of a layer or group, with just the room that it needs. A failure changes nothing. Afterwards adoptMember
+// The list of a layer or group, with just the room that it needs. A failure changes nothing. Afterwards adoptMembers
 // makes it the owner of all in the list.
 Status setMembersOfContainer(OP container, std::span<const uint16_t> members);
-void adoptMember(OP container);
+void adoptMembers(OP container);
 
 // All in its ID table: members of groups and hotwords too. To those in the page's texts of record fields no
 // container leads, since their fields lie on the background.
@@ -46,8 +48,8 @@ std::vector<OP> scriptedObjectsOf(OP layer);
 
 // The answer to a message that both kinds of container answer alike; nothing for any other.
 std::optional<Result<ARG>> answerAsContainer(OP container, StoreMessage message, ARG first, ARG second);
-// The answer to Property::Objects. BufferTooSmall comes with the count too.
-ARG copyListOfObjects(STATUS* status, OP container, ListedObject* objects, size_t room);
+// The property objects. BufferTooSmall answers the count too.
+Answer copyListOfObjects(OP container, ListedObject* objects, size_t room);
 
 // The number of groups round an object; and how deep a group is in itself, which is 1 without groups in it.
 int groupsAround(OP object);

@@ -19,6 +19,7 @@
 
 namespace base {
 
+class RecordLock;
 struct LayerCreation;
 struct LAYERENTRY;
 struct RESSLOT;
@@ -136,6 +137,9 @@ inline PageRecord& pageOf(OP page) { return *static_cast<PageRecord*>(page); }
 // New layers, each in a segment of its own. They are in no list of the book yet.
 Result<OH> newBackgroundRecord(LayerCreation& creation);
 Result<OH> newPageRecord(LayerCreation& creation);
+
+// What a page lies on. A background is its own.
+Result<RecordLock> lockBackgroundOf(OP layer);
 
 // What a layer lists, as near offsets. All three hold no more than their block does, are empty where
 // it is damaged, and are good until something in the segment is allocated or freed.

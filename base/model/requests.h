@@ -115,8 +115,8 @@ struct ObjectFilter {
 
 #pragma GCC visibility push(default)
 
-// Adds the layer's objects that pass the filter to its stack. 0 while another enumeration runs.
-Result<int> CdbEnumLayerObjects(OP layer, ENVPACKET* packet, ObjectFilter* filter);
+// Adds the layer's or group's objects that pass the filter to its stack. 0 while another enumeration runs.
+Result<int> CdbEnumLayerObjects(OP container, ENVPACKET* packet, ObjectFilter* filter);
 
 // Sends EnumObjects. True when a visit has stopped it.
 Result<bool> enumerateObjects(OP container, const ObjectEnumeration& how, void* context);

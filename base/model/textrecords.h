@@ -3,7 +3,7 @@
 //
 // A text lies in the segment of its object. Only a record field's lies in that of a
 // page, each of which has its own.
-// The bodies lie in base/text/storage/ and fields/.
+// The bodies lie in base/text/storage/, fields/ and search/.
 #pragma once
 
 #include "base/model/graphic.h"
@@ -11,6 +11,8 @@
 
 namespace base {
 
+struct PageSearch;
+struct SEARCHCTX;
 struct WALKCTX;
 
 struct FieldRecord : GraphicRecord {
@@ -117,6 +119,9 @@ Result<void> wwRegisterHotwords(OP block, int add);
 // The pictures in its text. Without `load` they are only forgotten, after the block was read from a file.
 int wwLoadInlineGraphics(OP block, ObjFile file, int load);
 void wwFreeInlineGraphics(OP block);
+
+// What the first object that matches has answered, or -1. Each is sent SearchField or SearchObject.
+Result<ARG> searchPage(OP page, StoreMessage toObjects, SEARCHCTX* context, PageSearch* search);
 
 #pragma GCC visibility pop
 

@@ -19,6 +19,7 @@
 
 namespace base {
 
+struct Answer;
 struct WALKCTX;
 struct XFERSTREAM;
 
@@ -54,11 +55,11 @@ using UserPropTextCallback = int (*)(STATUS* status, const char* name, const cha
 
 #pragma GCC visibility push(default)
 
-// For a class's handlers, whatever else they answer. Gets: UserProperties (the packet),
-// UserProperty and its twin (the request), UserPropertySize (the name).
-ARG answerUserPropertyGet(STATUS* status, OP owner, uint16_t list, Property property, ARG first);
-// Sets: UserProperty and its twin. Keeps the list's handle up to date and touches the owner.
-ARG answerUserPropertySet(STATUS* status, OP owner, Stored<uint16_t>& list, ARG first);
+// For a class's handlers, whatever else they answer: UserProperties (the packet), UserProperty and its twin (the
+// request), UserPropertySize (the name).
+Answer answerUserPropertyGet(OP owner, uint16_t list, Property property, ARG first);
+// Keeps the list's handle up to date and touches the owner.
+Result<void> changeUserProperty(OP owner, Stored<uint16_t>& list, const USERPROPREQ& request);
 
 // BufferTooSmall tells the length in the request.
 Result<int> UserPropGet(OP owner, uint16_t list, USERPROPREQ* request);

@@ -112,7 +112,7 @@ Result<std::string> loadText(OP book, const char* name)
 Status storeText(OP book, const char* name, const std::string& text)
 {
     const auto request = USERPROPREQ::ofBytes(name, text.c_str(), text.size() + 1);
-    return ask(answerUserPropertySet, book, bookOf(book).userProperties, toArg(&request)).status();
+    return changeUserProperty(book, bookOf(book).userProperties, request).status();
 }
 
 }

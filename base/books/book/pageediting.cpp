@@ -234,7 +234,8 @@ Result<int> deletePage(OP book, uint32_t number, PagePlace& place)
         TRY_SET(const ListedLayer background, findBackgroundOf(book, page.record.op()));
         place = {page.place.position, page.place.entry(), background.place.position, background.place.entry()};
 
-        // Asked of the list when it seems to be the last: a count that is too low must not cost other pages their background.
+        // Asked of the list when it seems to be the last: a count that is too low must not cost other pages their
+        // background.
         if (backgroundOf(background.record.op()).pageCount <= 1) {
             TRY_SET(const uint32_t users, countPagesOf(book, place.page.background));
             withBackground = users == 1;

@@ -145,8 +145,8 @@ Result<void> withOwnContext(auto work)
     return work();
 }
 
-// Whoever may write in the folder of a book that isn't trusted can put a link to another in the place of one that was looked
-// at before, or is opened again.
+// Whoever may write in the folder of a book that isn't trusted can put a link to another in the place of one that was
+// looked at before, or is opened again.
 Result<void> checkPlace(BookEntry& book)
 {
     if (bookTrust.allowsLibraries() || book.isRemote)
@@ -411,6 +411,14 @@ void BookAddRef(BookEntry* book)
         book->references++;
 }
 
+void BookReleaseRef(BookEntry* book)
+{
+    if (!book || book->references == 0)
+        return;
+    book->references--;
+    freeWhenUnused(*book);
+}
+
 VALUE BookNewRefVALUE(BookEntry* book)
 {
     if (!book)
@@ -418,14 +426,6 @@ VALUE BookNewRefVALUE(BookEntry* book)
     BookAddRef(book);
     book->named++;
     return makeReference(KindCdbBook, ObjectClass::Book, book->number);
-}
-
-void BookReleaseRef(BookEntry* book)
-{
-    if (!book || book->references == 0)
-        return;
-    book->references--;
-    freeWhenUnused(*book);
 }
 
 void TesselRefBook(uint16_t entry) { BookNewRefVALUE(findBook(entry)); }

@@ -2,10 +2,11 @@
 
 #include "base/store/files.h"
 
+#include "base/books/inner/bookparts.h"
 #include "base/books/inner/saving.h"
-#include "base/books/newbook.h"
 #include "base/model/book.h"
 #include "base/model/classes.h"
+#include "base/model/resources.h"
 #include "base/model/viewer.h"
 #include "base/objfile/streams.h"
 #include "base/store/books.h"
@@ -34,6 +35,18 @@ Result<void> attachAndEnter(CDBID handle, BookEntry& book, Attached how)
     attachBook(*thread, book, how);
     setContextBook(book);
     return {};
+}
+
+// One of the system's menu bars becomes a resource of the new book, and its main viewer's. Nobody is told.
+Status giveMenuBar(const BookEntry& book, uint16_t stockNumber)
+{
+    RESREF bar;
+    TRY(ask(ResMgrAddResource, &bar, book.number, ResourceType::Menu, nullptr, ResourceSource::Stock, stockNumber));
+    TRY_SET(const RecordLock lock, lockMainViewer(book.record));
+    ViewerRecord& viewer = viewerOf(lock.op());
+    TRY_SET(viewer.menuBar, ViewerSetResourceRef(&viewer, ResourceType::Menu, uint16_t{0}, &bar, 0));
+    touch(&viewer);
+    return Status::Ok;
 }
 
 bool hasRoomFor(const std::string& path)
@@ -94,7 +107,7 @@ void CdbFileNew(STATUS* status, CDBID handle, const BookDefaults* defaults, uint
         TRY_SET(const HeldBook book, makeBook(*thread->owner, defaults));
         AtExit close([&] { closeBook(*book); });
         setContextBook(*book);
-        TRY(menuBar ? giveMenuBar(book->record, book->number, menuBar) : Status::Ok);
+        TRY(menuBar ? giveMenuBar(*book, menuBar) : Status::Ok);
         TRY(attachAndEnter(handle, *book, Attached::NewBook));
         close.cancel();
         return {};

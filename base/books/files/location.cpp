@@ -140,6 +140,17 @@ Result<Location> locate(const char* name)
 
 }
 
+Result<Location> locateBook(const char* name)
+{
+    TRY_SET(const Location location, locate(name));
+    if (!location.isRemote && !mayBookLieAt(location.path))
+        return Status::BadArgument;
+    return location;
+}
+
+// Else books of the user's could be read, or become system books, for somebody who only knows their names.
+bool mayBookLieAt(const std::string& path) { return bookTrust.mayBeNamed(path) || isOwnBook(path); }
+
 Result<std::string> download(const std::string& url)
 {
     const PluginData* const process = GetTaskRemoteData();
@@ -161,15 +172,30 @@ std::string urlForNames(const BookEntry& book)
     return copy != sourcesOfCopies.end() ? copy->second.place : PathIsURL(book.source.c_str()) ? book.source : "";
 }
 
-// Else books of the user's could be read, or become system books, for somebody who only knows their names.
-bool mayBookLieAt(const std::string& path) { return bookTrust.mayBeNamed(path) || isOwnBook(path); }
-
-Result<Location> locateBook(const char* name)
+std::string serverOf(const BookEntry& book)
 {
-    TRY_SET(const Location location, locate(name));
-    if (!location.isRemote && !mayBookLieAt(location.path))
-        return Status::BadArgument;
-    return location;
+    if (!book.isRemote)
+        return "";
+    std::string url = urlForNames(book);
+    if (url.empty())
+        url = book.source;
+    // As the download takes it, else the name of another server could stand behind it like one behind a login.
+    std::ranges::replace(url, '\\', '/');
+    url = withoutLogin(url);
+    const size_t start = url.find("//") == url.npos ? 0 : url.find("//") + 2;
+    return AsciiLower(url.substr(start, url.find_first_of("/?#", start) - start));
+}
+
+std::string urlOfBookCopy(std::string_view path)
+{
+    const auto copy = sourcesOfCopies.find(AsciiLower(path));
+    return copy == sourcesOfCopies.end() ? "" : withoutLogin(copy->second.url);
+}
+
+std::string serverOfBook(VALUE reference)
+{
+    const BookEntry* const book = bookEntryOf(reference);
+    return book ? serverOf(*book) : "";
 }
 
 void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)
@@ -186,32 +212,6 @@ void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)
         SetTaskDownloadContextPaths(context.url, context.folder);
         return {};
     });
-}
-
-std::string urlOfBookCopy(std::string_view path)
-{
-    const auto copy = sourcesOfCopies.find(AsciiLower(path));
-    return copy == sourcesOfCopies.end() ? "" : withoutLogin(copy->second.url);
-}
-
-std::string serverOf(const BookEntry& book)
-{
-    if (!book.isRemote)
-        return "";
-    std::string url = urlForNames(book);
-    if (url.empty())
-        url = book.source;
-    // As the download takes it, else the name of another server could stand behind it like one behind a login.
-    std::ranges::replace(url, '\\', '/');
-    url = withoutLogin(url);
-    const size_t start = url.find("//") == url.npos ? 0 : url.find("//") + 2;
-    return AsciiLower(url.substr(start, url.find_first_of("/?#", start) - start));
-}
-
-std::string serverOfBook(VALUE reference)
-{
-    const BookEntry* const book = bookEntryOf(reference);
-    return book ? serverOf(*book) : "";
 }
 
 }

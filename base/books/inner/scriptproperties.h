@@ -26,7 +26,7 @@ template<class Record> Answer getOfScripts(Record& record, Property property, AR
     case Property::UserProperty:
     case Property::UserPropertyTwin:
     case Property::UserPropertySize:
-        return relay(answerUserPropertyGet, &record, record.userProperties, property, first);
+        return answerUserPropertyGet(&record, record.userProperties, property, first);
     default:
         return relay(RootGetProp, &record, property, first, second);
     }
@@ -48,7 +48,7 @@ template<class Record> Answer setOfScripts(Record& record, Property property, AR
         return setSharedScript(&record, record.sharedScript, pointerIn<const RESREF>(second), int(first));
     case Property::UserProperty:
     case Property::UserPropertyTwin:
-        return ask(answerUserPropertySet, &record, record.userProperties, first);
+        return changeUserProperty(&record, record.userProperties, *pointerIn<const USERPROPREQ>(first));
     default:
         return relay(RootSetProp, &record, property, first, second);
     }

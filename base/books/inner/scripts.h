@@ -72,8 +72,8 @@ Result<GlobalBlock> copyToGlobal(Bytes bytes);
 
 // code.cpp
 
-// What runs of a script. Code that was made elsewhere could do what no text can, so that of a book that isn't trusted is made
-// anew of its text; without one there is none. Good until the next handler is looked for.
+// What runs of a script. Code that was made elsewhere could do what no text can, so that of a book that isn't trusted
+// is made anew of its text; without one there is none. Good until the next handler is looked for.
 Bytes blockToRun(const StoredScript& script, const BookEntry* book, VALUE object);
 
 // The first instruction of a checked copy of the book's handler, whose header stands in front of it.

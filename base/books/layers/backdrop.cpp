@@ -5,7 +5,7 @@
 // has both a resource and a style and is prepared for display; it is kept here and
 // never in the book.
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
 
 #include "base/display/damage.h"
 #include "base/model/prepare.h"

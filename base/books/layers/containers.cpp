@@ -5,7 +5,8 @@
 
 #include "base/model/containers.h"
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
+#include "base/model/answer.h"
 #include "base/model/context.h"
 #include "base/model/group.h"
 #include "base/model/handlers.h"
@@ -234,15 +235,6 @@ OP containerOf(OP object)
     return isGroup(owner) ? owner : nullptr;
 }
 
-std::vector<OP> scriptedObjectsOf(OP layer)
-{
-    std::vector<OP> objects;
-    for (const IdEntry& entry : idTableEntries(idTableOfLayer(layer)))
-        if (const OP object = findObjectOfLayer(layer, entry.id))
-            objects.push_back(object);
-    return objects;
-}
-
 std::vector<uint16_t> offsetsOfContainer(OP container)
 {
     std::vector<uint16_t> offsets;
@@ -281,13 +273,22 @@ Status setMembersOfContainer(OP container, std::span<const uint16_t> members)
     return setMembersOfGroup(container, entries);
 }
 
-void adoptMember(OP container)
+void adoptMembers(OP container)
 {
     for (const uint16_t member : offsetsOfContainer(container))
         if (const OP object = objectAt(container, member))
             scriptedOf(object).owner = nearOffsetOf(container);
     if (isGroup(container))
         recomputeGroupBounds(container);
+}
+
+std::vector<OP> scriptedObjectsOf(OP layer)
+{
+    std::vector<OP> objects;
+    for (const IdEntry& entry : idTableEntries(idTableOfLayer(layer)))
+        if (const OP object = findObjectOfLayer(layer, entry.id))
+            objects.push_back(object);
+    return objects;
 }
 
 std::optional<Result<ARG>> answerAsContainer(OP container, StoreMessage message, ARG first, ARG second)
@@ -320,19 +321,15 @@ std::optional<Result<ARG>> answerAsContainer(OP container, StoreMessage message,
     }
 }
 
-ARG copyListOfObjects(STATUS* status, OP container, ListedObject* objects, size_t room)
+Answer copyListOfObjects(OP container, ListedObject* objects, size_t room)
 {
-    const auto members = objectsOfContainer(container);
-    *status = STATUS(members.status());
-    if (!members)
-        return 0;
-    if (members->size() > (objects ? room : 0))
-        *status = STATUS(Status::BufferTooSmall);
-    else
-        std::ranges::transform(*members, objects, [](OP member) {
-            return ListedObject{classOf(member), scriptedOf(member).id};
-        });
-    return ARG(members->size());
+    TRY_SET(const auto members, objectsOfContainer(container));
+    if (members.size() > (objects ? room : 0))
+        return {members.size(), Status::BufferTooSmall};
+    std::ranges::transform(members, objects, [](OP member) {
+        return ListedObject{classOf(member), scriptedOf(member).id};
+    });
+    return members.size();
 }
 
 int groupsAround(OP object)

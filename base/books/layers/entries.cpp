@@ -322,15 +322,6 @@ void LayerAddRef(LAYERENTRY* layer)
         layer->references++;
 }
 
-VALUE LayerNewRefVALUE(LAYERENTRY* layer)
-{
-    if (!layer)
-        return noValue;
-    LayerAddRef(layer);
-    layer->named++;
-    return makeReference(KindCdbLayer, layer->layerClass(), layer->number);
-}
-
 void LayerReleaseRef(LAYERENTRY* layer)
 {
     if (!layer)
@@ -346,6 +337,15 @@ void LayerReleaseRef(LAYERENTRY* layer)
     const HeldBook book(layer->book);
     const HeldLayer background(layer->background);
     layerOfNumber.erase(layer->number);
+}
+
+VALUE LayerNewRefVALUE(LAYERENTRY* layer)
+{
+    if (!layer)
+        return noValue;
+    LayerAddRef(layer);
+    layer->named++;
+    return makeReference(KindCdbLayer, layer->layerClass(), layer->number);
 }
 
 void enumerateLayers(const BookEntry* book, const std::function<bool(LAYERENTRY&)>& visit)

@@ -3,7 +3,7 @@
 // Whatever can fail is done before any object changes its owner, so that a failure
 // leaves the layer as it was. Only an id may be used up.
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
 
 #include "base/display/damage.h"
 #include "base/model/group.h"
@@ -113,8 +113,8 @@ Status groupObjects(OP layer, std::span<const uint16_t> objects, THREADREC* thre
         return listed;
     }
 
-    adoptMember(group);
-    adoptMember(container);
+    adoptMembers(group);
+    adoptMembers(container);
     InvalidateObject(group);
     replaceInSelections(layer, thread, members, {nearOffsetOf(group)});
     recordOrderForUndo(thread, UndoType::Group, std::move(undo));
@@ -145,7 +145,7 @@ Status ungroup(OP layer, std::span<const uint16_t> objects, THREADREC* thread)
 
     // The members of a hidden group show from now on.
     InvalidateObject(group);
-    adoptMember(container);
+    adoptMembers(container);
     for (const uint16_t member : members)
         tellShownChanged(objectAt(layer, member));
     IdTableRemove(scriptedOf(group).id, layer, nullptr);

@@ -2,7 +2,7 @@
 // and mends what it can: entries without a record go, and ids become unique,
 // ordered and lower than the next one to be given out.
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
 
 #include "base/model/graphic.h"
 #include "base/model/viewer.h"

@@ -6,7 +6,7 @@
 // - No focus, entered group or live reference names what has left it.
 // - A background's count of record fields is that of the table.
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
 
 #include "base/books/widgetlists.h"
 #include "base/model/builtins.h"

@@ -1,7 +1,7 @@
 // The part of pages and backgrounds in the walk through a book. Findings name the
 // layer by its id.
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
 
 #include "base/books/widgetlists.h"
 #include "base/display/storedimages.h"

@@ -3,7 +3,7 @@
 //
 // Neither making the block nor renewing the lists counts as a change of the book.
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
 
 #include "base/books/widgetlists.h"
 #include "base/model/blocks.h"

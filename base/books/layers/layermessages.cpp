@@ -1,7 +1,7 @@
 // What pages and backgrounds do with messages. Most of those about objects go on to
 // the object table.
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
 
 #include "base/display/damage.h"
 #include "base/display/hit.h"
@@ -14,6 +14,7 @@
 #include "base/model/root.h"
 #include "base/model/scripthandlers.h"
 #include "base/model/scripts.h"
+#include "base/model/textrecords.h"
 #include "base/tables/notice.h"
 #include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"

@@ -11,7 +11,7 @@
 //     Pages, NotifyObjects, UserProperties    ENVPACKET*
 //     HandlerNames, LayerObjects  ENVPACKET*, what is asked for
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
 
 #include "base/books/inner/scriptproperties.h"
 #include "base/books/widgetlists.h"
@@ -94,7 +94,7 @@ Answer getOfLayer(OP layer, Property property, ARG first, ARG second)
     case Property::Name:
         return relay(StrCopyToBuffer, pointerIn<char>(first), std::string(record.name()).c_str(), uint32_t(second));
     case Property::Objects:
-        return relay(copyListOfObjects, layer, pointerIn<ListedObject>(first), size_t(second));
+        return copyListOfObjects(layer, pointerIn<ListedObject>(first), size_t(second));
     case Property::StoreImage:
         return record.storeImage;
     case Property::SkipNavigation:

@@ -4,7 +4,7 @@
 // A layer that could be loaded is of the present version and as large as its class
 // says. Nothing else is taken for granted: the book's check must reach it.
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
 
 #include "base/books/sharedscript.h"
 #include "base/books/widgetlists.h"
@@ -183,14 +183,6 @@ Result<RecordLock> lockBookOf(OP layer)
     return lockRecord(fileOfRecord(layer), layerOf(layer).book, ObjectClass::Book);
 }
 
-Result<RecordLock> lockBackgroundOf(OP page)
-{
-    auto background = lockRecord(fileOfRecord(page), pageOf(page).background, ObjectClass::Background);
-    if (background)
-        TRY(background->as<BackgroundRecord>());
-    return background;
-}
-
 Result<OH> newBackgroundRecord(LayerCreation& creation)
 {
     return newLayer(ObjectClass::Background, sizeof(BackgroundRecord), creation, creation.background);
@@ -199,6 +191,15 @@ Result<OH> newBackgroundRecord(LayerCreation& creation)
 Result<OH> newPageRecord(LayerCreation& creation)
 {
     return newLayer(ObjectClass::Page, sizeof(PageRecord), creation, creation.page);
+}
+
+Result<RecordLock> lockBackgroundOf(OP layer)
+{
+    const OH handle = isPage(layer) ? pageOf(layer).background.get() : handleOfRecord(layer);
+    auto background = lockRecord(fileOfRecord(layer), handle, ObjectClass::Background);
+    if (background)
+        TRY(background->as<BackgroundRecord>());
+    return background;
 }
 
 }

@@ -1,6 +1,6 @@
 // The objects of a layer or group that a script has asked for by their classes, at any depth.
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
 
 #include "base/model/loaded.h"
 #include "base/model/scripthandlers.h"
@@ -28,28 +28,23 @@ Status take(OP object, ENVPACKET* packet, const ObjectFilter& filter)
     return isDone ? Status::Ok : Status::NoMemory;
 }
 
-Result<int> takeAll(OP container, ENVPACKET* packet, const ObjectFilter& filter)
+}
+
+Result<int> CdbEnumLayerObjects(OP container, ENVPACKET* packet, ObjectFilter* filter)
 {
     if (isRunning)
         return 0;
     const Replaced running(isRunning, true);
-    const bool wantsHotwords = isWanted(filter, ObjectClass::Hotword);
+    const bool wantsHotwords = isWanted(*filter, ObjectClass::Hotword);
     Status taken = Status::Ok;
     TRY(forEachObject(container, {.skipHotwords = !wantsHotwords},
-                      [&](OP object) { return (taken = take(object, packet, filter)) != Status::Ok; }));
+                      [&](OP object) { return (taken = take(object, packet, *filter)) != Status::Ok; }));
     TRY(taken);
     if (wantsHotwords && classOf(container) == ObjectClass::Page)
         for (const OP object : scriptedObjectsOf(container))
             if (classOf(object) == ObjectClass::RecordHotword)
-                TRY(take(object, packet, filter));
+                TRY(take(object, packet, *filter));
     return 1;
-}
-
-}
-
-Result<int> CdbEnumLayerObjects(OP layer, ENVPACKET* packet, ObjectFilter* filter)
-{
-    return takeAll(layer, packet, *filter);
 }
 
 }

@@ -6,9 +6,10 @@
 // - Every member is in the ID table, and its owner is the layer.
 // - Whatever changes the list has marked the views' draw lists as stale.
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
 
 #include "base/display/damage.h"
+#include "base/model/answer.h"
 #include "base/model/builtins.h"
 #include "base/model/context.h"
 #include "base/model/group.h"
@@ -388,7 +389,9 @@ ARG ObjTableMsgProc(STATUS* status, OP table, StoreMessage message, ARG first, A
 ARG ObjTableGetProp(STATUS* status, OP table, Property property, ARG first, ARG second)
 {
     if (property == Property::Objects)
-        return copyListOfObjects(status, principalOf(table), pointerIn<ListedObject>(first), size_t(second));
+        return deliver(status, [&] {
+            return copyListOfObjects(principalOf(table), pointerIn<ListedObject>(first), size_t(second));
+        });
     return RootDefaultGetProp(status, table, property, first, second);
 }
 

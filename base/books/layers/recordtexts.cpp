@@ -6,7 +6,7 @@
 // - A record field points into the segment of the held page, or nowhere.
 // - A page may keep texts of record fields that are gone, until it is held again and undo can't bring them back.
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
 
 #include "base/model/blocks.h"
 #include "base/model/textrecords.h"

@@ -1,7 +1,7 @@
 // The arrays of a layer's two tables. A table without room for anything has no
 // array: its handle is noNearHandle, and in a layer of an old version its offset 0.
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
 
 #include "base/model/blocks.h"
 

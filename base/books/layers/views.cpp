@@ -20,9 +20,9 @@ namespace base {
 namespace {
 
 // Threads other than an instance's own have no window.
-CDBINSTANCE* viewerOf(const THREADREC& thread) { return thread.owner->thread == &thread ? thread.owner : nullptr; }
+CDBINSTANCE* instanceOf(const THREADREC& thread) { return thread.owner->thread == &thread ? thread.owner : nullptr; }
 
-CDBID handleOf(const THREADREC& thread) { return viewerOf(thread) ? thread.owner->handle : thread.handle; }
+CDBID handleOf(const THREADREC& thread) { return instanceOf(thread) ? thread.owner->handle : thread.handle; }
 
 void dropObjects(CDBID handle)
 {
@@ -32,7 +32,7 @@ void dropObjects(CDBID handle)
             drop(*thread);
     };
     step([](THREADREC& thread) {
-        if (viewerOf(thread))
+        if (instanceOf(thread))
             FocusReset(thread.owner);
     });
     step([](THREADREC& thread) { SelClear(&thread); });
@@ -53,7 +53,7 @@ void tellLayer(LAYERENTRY& layer, StoreMessage message, Argument first, CDBID in
 
 void tellLeaving(const THREADREC& thread, bool backgroundChanges)
 {
-    const CDBINSTANCE* const instance = viewerOf(thread);
+    const CDBINSTANCE* const instance = instanceOf(thread);
     if (!instance || thread.shown == Shown::Nothing)
         return;
     const CDBID handle = instance->handle;
@@ -86,7 +86,7 @@ void setLayers(THREADREC& thread, HeldLayer page, Shown shown)
     const HeldLayer before(std::exchange(thread.page, page.release()));
     thread.shown = shown;
     thread.selection = {};
-    if (CDBINSTANCE* const instance = viewerOf(thread)) {
+    if (CDBINSTANCE* const instance = instanceOf(thread)) {
         instance->focus = {.level = instance->focus.level};
         instance->enteredGroup = 0;
     }
@@ -111,7 +111,7 @@ Result<void> show(CDBID handle, HeldLayer page, Shown shown, Repaint how)
     TRY_SET(THREADREC* const thread, leave(handle, book, page->background));
     TRY(LayerEnsureLoaded(page.get(), ForDisplay::Yes));
     const HeldLayer layer = holdLayer(shown == Shown::Page ? page.get() : page->background);
-    CDBINSTANCE* const instance = viewerOf(*thread);
+    CDBINSTANCE* const instance = instanceOf(*thread);
     WindowOrder order{.allLayers = thread->background != page->background};
     ViewSetup setup = ViewSetup::SameSize;
     if (instance) {
@@ -185,7 +185,7 @@ void CdbViewNone(STATUS* status, CDBID handle)
             return Status::WrongState;
         const BookLock lock(thread->book);
         TRY_SET(thread, leave(handle, *thread->book, nullptr));
-        if (viewerOf(*thread))
+        if (instanceOf(*thread))
             ViewReleaseLevels(thread->owner);
         setLayers(*thread, nullptr, Shown::Nothing);
         return {};

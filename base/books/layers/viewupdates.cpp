@@ -3,7 +3,7 @@
 //
 // A client that is told of something may destroy instances, so the loops hold handles.
 
-#include "base/books/layers.h"
+#include "base/books/inner/layers.h"
 
 #include "base/display/damage.h"
 #include "base/display/view.h"

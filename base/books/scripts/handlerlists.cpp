@@ -123,27 +123,6 @@ HandlerNames namesInSignature(Bytes signature)
     return names;
 }
 
-Result<HandlerSignature> signature(HGLOBAL sharedScript, HGLOBAL* list, bool build)
-{
-    const LockedGlobal data(sharedScript);
-    TRY_SET(const StoredScript script, scriptInSharedData(data.bytes()));
-    TRY_SET(const HandlerNames all, namesIn(script.compiled));
-    const HandlerNames names = notifying(all);
-    if (all.empty() || (build && names.empty()))
-        return HandlerSignature::None;
-    if (build) {
-        TRY_SET(GlobalBlock made, copyToGlobal(signatureOf(names)));
-        *list = made.release();
-    }
-    if (build || !*list)
-        return HandlerSignature::Made;
-    const LockedGlobal before(*list);
-    if (before.bytes().empty())
-        return Status::NoMemory;
-    return std::ranges::is_permutation(names, namesInSignature(before.bytes())) ? HandlerSignature::Same
-                                                                                : HandlerSignature::Different;
-}
-
 }
 
 Result<std::vector<Handler>> handlersIn(Bytes block)
@@ -208,7 +187,23 @@ int CdbObjHasScript(STATUS* status, OP object)
 
 Result<HandlerSignature> CdbScriptHandlerSignature(HGLOBAL sharedScript, HGLOBAL* list, int build)
 {
-    return signature(sharedScript, list, build != 0);
+    const LockedGlobal data(sharedScript);
+    TRY_SET(const StoredScript script, scriptInSharedData(data.bytes()));
+    TRY_SET(const HandlerNames all, namesIn(script.compiled));
+    const HandlerNames names = notifying(all);
+    if (all.empty() || (build && names.empty()))
+        return HandlerSignature::None;
+    if (build) {
+        TRY_SET(GlobalBlock made, copyToGlobal(signatureOf(names)));
+        *list = made.release();
+    }
+    if (build || !*list)
+        return HandlerSignature::Made;
+    const LockedGlobal before(*list);
+    if (before.bytes().empty())
+        return Status::NoMemory;
+    return std::ranges::is_permutation(names, namesInSignature(before.bytes())) ? HandlerSignature::Same
+                                                                                : HandlerSignature::Different;
 }
 
 }

@@ -16,22 +16,6 @@ Status writeRecord(XFERSTREAM* stream, ObjFile file, ResourceType type, uint16_t
     return XferWriteResource(stream, &resource).status();
 }
 
-Result<void> writeScript(XFERSTREAM* stream, OP object, ScriptPlace place)
-{
-    if (!XferWriteWord(stream, place.handle) || (place.handle && !XferWriteWord(stream, uint16_t(place.storage))))
-        return Status::CopyFailed;
-    if (!place.handle)
-        return {};
-    if (place.storage == ScriptStorage::Near) {
-        TRY_SET(const uint32_t size, CdbGetObjScriptSize(object, place));
-        return XferWriteBlock(stream, ObjNearToOP(object, place.handle), size) ? Status::Ok : Status::CopyFailed;
-    }
-    const ObjFile file = fileOfRecord(object);
-    TRY_SET(const uint16_t source, sourceRecordOf(file, place.handle));
-    TRY(writeRecord(stream, file, ResourceType::Script, place.handle));
-    return source ? writeRecord(stream, file, ResourceType::ScriptText, source) : Status::Ok;
-}
-
 // Its stored id in the book that it has come into.
 Result<uint16_t> readRecord(XFERSTREAM* stream, ResourceType type, uint16_t oldStoredId)
 {
@@ -66,7 +50,25 @@ Result<ScriptPlace> readNear(XFERSTREAM* stream, OP object)
     return Status::Damaged;
 }
 
-Result<ScriptPlace> readScript(XFERSTREAM* stream, OP object)
+}
+
+Result<void> CdbWriteObjScriptToStream(XFERSTREAM* stream, OP object, ScriptPlace place)
+{
+    if (!XferWriteWord(stream, place.handle) || (place.handle && !XferWriteWord(stream, uint16_t(place.storage))))
+        return Status::CopyFailed;
+    if (!place.handle)
+        return {};
+    if (place.storage == ScriptStorage::Near) {
+        TRY_SET(const uint32_t size, CdbGetObjScriptSize(object, place));
+        return XferWriteBlock(stream, ObjNearToOP(object, place.handle), size) ? Status::Ok : Status::CopyFailed;
+    }
+    const ObjFile file = fileOfRecord(object);
+    TRY_SET(const uint16_t source, sourceRecordOf(file, place.handle));
+    TRY(writeRecord(stream, file, ResourceType::Script, place.handle));
+    return source ? writeRecord(stream, file, ResourceType::ScriptText, source) : Status::Ok;
+}
+
+Result<ScriptPlace> CdbReadObjScriptFromStream(XFERSTREAM* stream, OP object)
 {
     TRY_SET(const uint16_t oldHandle, XferReadWord(stream));
     if (!oldHandle)
@@ -79,14 +81,5 @@ Result<ScriptPlace> readScript(XFERSTREAM* stream, OP object)
     // Its handle would name whatever lies there in this book.
     return Status::Damaged;
 }
-
-}
-
-Result<void> CdbWriteObjScriptToStream(XFERSTREAM* stream, OP object, ScriptPlace place)
-{
-    return writeScript(stream, object, place);
-}
-
-Result<ScriptPlace> CdbReadObjScriptFromStream(XFERSTREAM* stream, OP object) { return readScript(stream, object); }
 
 }

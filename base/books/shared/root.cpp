@@ -84,17 +84,6 @@ Answer get(OP object, Property property, ARG first, ARG second)
     }
 }
 
-Result<void> rebind(OP object, OP copy)
-{
-    const ObjectClass own = classOf(object);
-    TRY_SET(const char* const name, storedNameOfClass(object, own));
-    TRY_SET(const char* const source, CdbClassSource(object, own));
-    TRY_SET(const SourceKind kind, CdbLinkedClassIndex(object, own));
-    TRY_SET(const uint16_t number, CdbClassTblFind(copy, name, source, kind));
-    ObjSetNearTag(copy, number);
-    return RootAddClassUse(copy);
-}
-
 }
 
 ARG RootMsgProc(STATUS* status, OP object, StoreMessage message, ARG first, ARG second)
@@ -156,6 +145,16 @@ Result<void> RootAddClassUse(OP object) { return ClassEntryAddUse(object, classO
 
 Result<void> RootReleaseClass(OP object) { return ClassEntryRelease(object, classOf(object)); }
 
-Result<void> RootRebindClass(OP object, const RebindRequest* request) { return rebind(object, request->copy); }
+Result<void> RootRebindClass(OP object, const RebindRequest* request)
+{
+    const OP copy = request->copy;
+    const ObjectClass own = classOf(object);
+    TRY_SET(const char* const name, storedNameOfClass(object, own));
+    TRY_SET(const char* const source, CdbClassSource(object, own));
+    TRY_SET(const SourceKind kind, CdbLinkedClassIndex(object, own));
+    TRY_SET(const uint16_t number, CdbClassTblFind(copy, name, source, kind));
+    ObjSetNearTag(copy, number);
+    return RootAddClassUse(copy);
+}
 
 }

@@ -19,7 +19,6 @@ namespace {
 
 // In the order in which scripts are told them.
 constexpr StdPropEnum borderStyleChoices[] = {
-    // clang-format off
     {0, "rectangle"},    {1, "none"},        {2, "scrolling"},    {3, "shadowed"},
     {4, "raised"},       {5, "inset"},       {9, "rounded"},      {10, "checkBox"},
     {11, "radioButton"}, {12, "pushButton"}, {13, "checkBox3D"},  {14, "radioButton3D"},
@@ -197,15 +196,6 @@ bool hasStandardProperty(ObjectClass objectClass, Property property)
     return placeOf(property) < owners.size() && owners[placeOf(property)].has(kindOfClass(objectClass));
 }
 
-std::vector<PropertyListEntry> standardPropertiesOf(ObjectClass objectClass)
-{
-    std::vector<PropertyListEntry> properties;
-    for (size_t place = 0; place < owners.size(); place++)
-        if (owners[place].has(kindOfClass(objectClass)))
-            properties.emplace_back(Property(firstProperty + place));
-    return properties;
-}
-
 const StdPropDesc* StdPropByNumber(Property number)
 {
     if (placeOf(number) < descriptions.size())
@@ -220,6 +210,15 @@ uint16_t LookupStdPropByName(const char* name)
         if (name && description.name && lstrcmpi(description.name, name) == 0)
             return uint16_t(placeOf(description.number));
     return noStandardProperty;
+}
+
+std::vector<PropertyListEntry> standardPropertiesOf(ObjectClass objectClass)
+{
+    std::vector<PropertyListEntry> properties;
+    for (size_t place = 0; place < owners.size(); place++)
+        if (owners[place].has(kindOfClass(objectClass)))
+            properties.emplace_back(Property(firstProperty + place));
+    return properties;
 }
 
 }

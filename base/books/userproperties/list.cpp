@@ -212,30 +212,6 @@ Status readInto(std::span<std::byte> buffer, OP owner, const UserPropEntry& entr
     return Status::Ok;
 }
 
-Result<int> get(OP owner, uint16_t list, USERPROPREQ& request)
-{
-    TRY_SET(const UserPropEntry* const found, findEntry(owner, list, request.name ? request.name : "", request.hash));
-    if (!found) {
-        request.value = emptyValue;
-        request.data = nullptr;
-        request.length = 0;
-        return 1;
-    }
-    const UserPropEntry entry = *found;
-    if (request.mode == USERPROPREQ::Mode::Value) {
-        // A copy: making the value may take the memory of the page.
-        TRY_SET(const auto stream, loadUserProp(owner, entry));
-        request.value = loadValue(request.packet, owner, stream);
-        return 1;
-    }
-    TRY_SET(const uint32_t length, lengthOf(owner, entry));
-    if (length > std::exchange(request.length, length))
-        return Status::BufferTooSmall;
-    if (request.data)
-        TRY(readInto({static_cast<std::byte*>(request.data), length}, owner, entry));
-    return 1;
-}
-
 Answer listNames(ENVPACKET* packet, OP owner, uint16_t list)
 {
     const auto entries = userPropEntries(owner, list);
@@ -355,26 +331,49 @@ Status storeUserProp(OP owner, uint16_t& list, const char* name, uint16_t hash, 
     return Status::Ok;
 }
 
-ARG answerUserPropertyGet(STATUS* status, OP owner, uint16_t list, Property property, ARG first)
+Answer answerUserPropertyGet(OP owner, uint16_t list, Property property, ARG first)
 {
     if (property == Property::UserProperties)
-        return deliver(status, [&] { return listNames(pointerIn<ENVPACKET>(first), owner, list); });
+        return listNames(pointerIn<ENVPACKET>(first), owner, list);
     if (property == Property::UserPropertySize)
-        return answer(status, [&] { return UserPropGetSize(owner, list, pointerIn<const char>(first)); });
-    return answer(status, [&] { return UserPropGet(owner, list, pointerIn<USERPROPREQ>(first)); });
+        return UserPropGetSize(owner, list, pointerIn<const char>(first));
+    return UserPropGet(owner, list, pointerIn<USERPROPREQ>(first));
 }
 
-ARG answerUserPropertySet(STATUS* status, OP owner, Stored<uint16_t>& list, ARG first)
+Result<void> changeUserProperty(OP owner, Stored<uint16_t>& list, const USERPROPREQ& request)
 {
     uint16_t handle = list;
-    const bool hasChanged = answer(status, [&] { return set(owner, handle, *pointerIn<const USERPROPREQ>(first)); });
+    TRY_SET(const bool hasChanged, set(owner, handle, request));
     list = handle;
     if (hasChanged)
         touch(owner);
-    return 0;
+    return {};
 }
 
-Result<int> UserPropGet(OP owner, uint16_t list, USERPROPREQ* request) { return get(owner, list, *request); }
+Result<int> UserPropGet(OP owner, uint16_t list, USERPROPREQ* request)
+{
+    TRY_SET(const UserPropEntry* const found,
+            findEntry(owner, list, request->name ? request->name : "", request->hash));
+    if (!found) {
+        request->value = emptyValue;
+        request->data = nullptr;
+        request->length = 0;
+        return 1;
+    }
+    const UserPropEntry entry = *found;
+    if (request->mode == USERPROPREQ::Mode::Value) {
+        // A copy: making the value may take the memory of the page.
+        TRY_SET(const auto stream, loadUserProp(owner, entry));
+        request->value = loadValue(request->packet, owner, stream);
+        return 1;
+    }
+    TRY_SET(const uint32_t length, lengthOf(owner, entry));
+    if (length > std::exchange(request->length, length))
+        return Status::BufferTooSmall;
+    if (request->data)
+        TRY(readInto({static_cast<std::byte*>(request->data), length}, owner, entry));
+    return 1;
+}
 
 std::span<std::byte> UserPropGetText(OP owner, uint16_t list, const char* name)
 {
@@ -388,7 +387,7 @@ std::span<std::byte> UserPropGetText(OP owner, uint16_t list, const char* name)
 Result<uint32_t> UserPropGetSize(OP owner, uint16_t list, const char* name)
 {
     auto request = USERPROPREQ::ofBytes(name ? name : "", nullptr, 0);
-    if (const auto got = get(owner, list, request); !got && got.status() != Status::BufferTooSmall)
+    if (const auto got = UserPropGet(owner, list, &request); !got && got.status() != Status::BufferTooSmall)
         return Status::NotFound;
     return request.length;
 }

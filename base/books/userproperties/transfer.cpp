@@ -39,9 +39,7 @@ void nameFromOutside(OP owner, StoredReference& reference)
     if (!isOwnBook || !isLayer(layer))
         return;
     using enum StoredReference::Near;
-    const auto background = classOf(layer) == ObjectClass::Page
-        ? lockRecord(book->file, pageOf(layer).background, ObjectClass::Background)
-        : Status::NotFound;
+    const auto background = classOf(layer) == ObjectClass::Page ? lockBackgroundOf(layer) : Status::NotFound;
     const OP other = background ? background->op() : layer == storeContext.background ? storeContext.page : nullptr;
     if (reference.isOn(classOf(layer), layerOf(layer).id))
         reference.near = OwnLayer;
@@ -140,7 +138,16 @@ Result<Bytes> readValue(XFERSTREAM* stream, UserPropKind kind)
     return data;
 }
 
-Result<uint16_t> read(XFERSTREAM* stream, OP owner)
+}
+
+int UserPropWriteStream(XFERSTREAM* stream, OP owner, uint16_t list)
+{
+    STATUS status;
+    answer(&status, [&] { return write(stream, owner, list); });
+    return status == Status::Ok;
+}
+
+Result<uint16_t> UserPropReadStream(XFERSTREAM* stream, OP owner)
 {
     uint16_t list = noNearHandle;
     TRY_SET(const uint16_t count, XferReadWord(stream));
@@ -157,15 +164,6 @@ Result<uint16_t> read(XFERSTREAM* stream, OP owner)
     }
     undo.cancel();
     return list;
-}
-
-}
-
-int UserPropWriteStream(XFERSTREAM* stream, OP owner, uint16_t list)
-{
-    STATUS status;
-    answer(&status, [&] { return write(stream, owner, list); });
-    return status == Status::Ok;
 }
 
 void editReferencesInUserProperties(OP owner, Stored<uint16_t>& list, const EditReference& edit)
@@ -188,7 +186,5 @@ void editReferencesInUserProperties(OP owner, Stored<uint16_t>& list, const Edit
         }
     }
 }
-
-Result<uint16_t> UserPropReadStream(XFERSTREAM* stream, OP owner) { return read(stream, owner); }
 
 }

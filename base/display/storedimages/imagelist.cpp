@@ -115,13 +115,7 @@ const Entry* entryForScreen(OP layer)
 Status setList(OP layer, std::span<const std::byte> list)
 {
     const USERPROPREQ request = USERPROPREQ::ofBytes(listName, list.data(), list.size());
-    return ask(answerUserPropertySet, layer, layerOf(layer).userProperties, toArg(&request)).status();
-}
-
-Result<RecordLock> lockBackgroundOf(OP layer)
-{
-    const OH handle = classOf(layer) == ObjectClass::Page ? pageOf(layer).background.get() : handleOfRecord(layer);
-    return lockRecord(fileOfRecord(layer), handle, ObjectClass::Background);
+    return changeUserProperty(layer, layerOf(layer).userProperties, request).status();
 }
 
 Entry describe(SIZE pixels, size_t packedLength)

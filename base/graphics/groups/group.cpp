@@ -4,6 +4,7 @@
 #include "base/model/group.h"
 
 #include "base/display/damage.h"
+#include "base/model/answer.h"
 #include "base/model/builtins.h"
 #include "base/model/containers.h"
 #include "base/model/context.h"
@@ -407,7 +408,8 @@ ARG GroupGetProp(STATUS* status, OP group, Property property, ARG first, ARG sec
         *status = STATUS(Status::NotSupported);
         return 0;
     case Property::Objects:
-        return copyListOfObjects(status, group, pointerIn<ListedObject>(first), size_t(second));
+        return deliver(status,
+                       [&] { return copyListOfObjects(group, pointerIn<ListedObject>(first), size_t(second)); });
     case Property::AutoRadioButtons:
         return groupOf(group).autoRadioButtons;
     case Property::MemberCount:

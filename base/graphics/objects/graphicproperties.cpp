@@ -8,6 +8,7 @@
 #include "base/display/pens.h"
 #include "base/display/view.h"
 #include "base/graphics/parts.h"
+#include "base/model/answer.h"
 #include "base/model/containers.h"
 #include "base/model/context.h"
 #include "base/model/instance.h"
@@ -171,7 +172,7 @@ Result<Redraw> change(OP object, Property property, ARG first, ARG second)
         return noRedraw;
     }
     case Property::UserProperty:
-        TRY(ask(answerUserPropertySet, object, record.userProperties, first));
+        TRY(changeUserProperty(object, record.userProperties, *pointerIn<const USERPROPREQ>(first)));
         return noRedraw;
     default:
         return setLooks(object, property, first);
@@ -210,9 +211,11 @@ ARG GraphicGetProp(STATUS* status, OP object, Property property, ARG first, ARG 
     case Property::Layer:
         return answer(status, [&] { return askOwner(object, StoreMessage::GetMemberPosition); });
     case Property::Objects:
-        return isGroup(object)
-            ? copyListOfObjects(status, object, pointerIn<ListedObject>(first), first ? LOWORD(second) : 0)
-            : 0;
+        return deliver(status, [&]() -> Answer {
+            return isGroup(object)
+                ? copyListOfObjects(object, pointerIn<ListedObject>(first), first ? LOWORD(second) : 0)
+                : 0;
+        });
     case Property::LayerObjects:
         return answer(status, [&] {
             return CdbEnumLayerObjects(object, pointerIn<ENVPACKET>(first), pointerIn<ObjectFilter>(second));
@@ -265,7 +268,7 @@ ARG GraphicGetProp(STATUS* status, OP object, Property property, ARG first, ARG 
     case Property::UserProperty:
     case Property::UserPropertyTwin:
     case Property::UserPropertySize:
-        return answerUserPropertyGet(status, object, record.userProperties, property, first);
+        return deliver(status, [&] { return answerUserPropertyGet(object, record.userProperties, property, first); });
     case Property::NotifyBeforeMessages:
         return toArg(answer(
             status, [&] { return CdbWidgetListToStack(object, pointerIn<ENVPACKET>(first), MessageNotifyBefore); }));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/model/stored.h"
+#include "base/tables/objectclass.h"
 #include "base/text/inner/storage.h"
 
 namespace base {

@@ -1,8 +1,10 @@
 // Looking for a text in the objects of a page: those of its background first, each
 // layer from the back to the front, groups included. The objects do the searching.
 
-#include "base/books/layers.h"
+#include "base/model/textrecords.h"
 
+#include "base/model/classes.h"
+#include "base/model/containers.h"
 #include "base/model/handlers.h"
 #include "base/tables/storemessage.h"
 #include "base/text/search.h"

@@ -7,7 +7,6 @@
 
 namespace base {
 
-struct SEARCHCTX;
 struct THREADREC;
 
 // tablearrays.cpp: the arrays of both tables, which have near handles.
@@ -90,12 +89,8 @@ Status layerLoaded(OP layer);
 Status freeLayer(OP layer);
 Status rebindLayer(OP layer, const RebindRequest& rebind);
 Result<RecordLock> lockBookOf(OP layer);
-Result<RecordLock> lockBackgroundOf(OP page);
 
 // layercheck.cpp
 Status walkLayer(const Walk& walk);
-
-// base/text/search/pagesearch.cpp: the answer of the object that matches, or -1.
-Result<ARG> searchPage(OP page, StoreMessage toObjects, SEARCHCTX* context, PageSearch* search);
 
 }
