@@ -71,9 +71,9 @@ bool push(VALUE page)
 {
     ObjectFacts query;
     if (!ask(CdbQueryVALUE, page, &query))
-        return raiseError(SeverityNumber, ScriptError::BadObjectReference);
+        return raiseError(SeverityNumber, ScriptError::BadObjectReference), false;
     if (query.layerClass != ObjectClass::Page)
-        return raiseError(SeverityValue, ScriptError::NotALayer, page);
+        return raiseError(SeverityValue, ScriptError::NotALayer, page), false;
     char name[longestPageName + 1] = "";
     if (!storeGet(page, Property::Name, name, sizeof name))
         return false;
@@ -190,7 +190,7 @@ bool PageHistoryGoBack(VALUE* page)
         if (!tryOlder)
             return true;
     }
-    return raiseError(SeverityNumber, ScriptError::NothingToGoBackTo);
+    return raiseError(SeverityNumber, ScriptError::NothingToGoBackTo), false;
 }
 
 bool noteReturnInHistory(VALUE page) { return push(page); }
@@ -201,7 +201,7 @@ bool PageHistoryPop(VALUE* page)
 {
     const auto newest = [] { return std::ranges::find_if(entries.rbegin(), entries.rend(), isForRunningScript); };
     if (newest() == entries.rend())
-        return raiseError(SeverityNumber, ScriptError::EmptyStack);
+        return raiseError(SeverityNumber, ScriptError::EmptyStack), false;
     if (!findPage(*newest(), page))
         return false;
     // Opening its book may have asked questions, and closed others unsaved.

@@ -59,7 +59,7 @@ bool showInStore(VALUE page, Repaint repaint, VIEWER& viewer)
 {
     const Status status = ask(CdbViewPageVALUE, viewer.instance, page, repaint).status();
     if (status == Status::NotFound || status == Status::NoSuchLayer)
-        return raiseError(SeverityNumber, ScriptError::BadObjectReference);
+        return raiseError(SeverityNumber, ScriptError::BadObjectReference), false;
     if (!succeeded(status) || !setViewerLayer(page, viewer))
         return false;
     ViewerSetBkgndMode(viewer, true);
@@ -87,7 +87,7 @@ bool goToPage(VALUE page, Made made, VIEWER& viewer)
 {
     const Result<Reference> background = askReference(CdbParentVALUE, page);
     if (!background)
-        return raiseError(SeverityNumber, ScriptError::BadObjectReference);
+        return raiseError(SeverityNumber, ScriptError::BadObjectReference), false;
     const bool newBook = viewer.noPageYet;
     const Repaint repaint = repaintAfterLeaving(viewer);
     if (!sendLeaveSeries(**background == viewer.bkgndRef ? Reach::Page : Reach::Background, viewer) || viewer.closed)
@@ -144,10 +144,10 @@ bool ViewerGoToObject(VALUE object, VIEWER& viewer)
 {
     const Reference target(CdbRefVALUE(referenceToName(object)));
     if (!target)
-        return raiseError(SeverityNumber, ScriptError::BadObjectReference);
+        return raiseError(SeverityNumber, ScriptError::BadObjectReference), false;
     const ObjectClass targetClass = classOfReference(*target);
     if (targetClass != ObjectClass::Book && targetClass != ObjectClass::Page)
-        return raiseError(SeverityValue, ScriptError::NotABookOrPage, object);
+        return raiseError(SeverityValue, ScriptError::NotABookOrPage, object), false;
 
     const auto showPage = [&] {
         leaveEnteredGroup(viewer);

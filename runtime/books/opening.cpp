@@ -54,7 +54,7 @@ bool reportOpenError(ErrorCode reason, const std::string& given)
     else if (reason == Status::Failed || reason == ScriptError::None)
         return succeeded(Status::Failed);
     else if (reason != Status::BadPath)
-        return raiseError(SeverityText, reason, path.c_str());
+        return raiseError(SeverityText, reason, path.c_str()), false;
     ResetScriptError();
     raiseError(SeverityText, told, path.c_str());
     ReportPendingScriptError();

@@ -127,7 +127,7 @@ bool SysBooksDialogRun()
     const uint16_t button = RuntimeDialogBox(mainViewer().hwndFrame, boundBooksDialogProc, 0, boundBooksDialog,
                                              GetRuntimeLocalizedDLL(), toArg(&after));
     if (button == dialogFailed)
-        return raiseError(SeverityNumber, ScriptError::NoMemory);
+        return raiseError(SeverityNumber, ScriptError::NoMemory), false;
     if (button == IDOK) {
         tellBookOfEach(StoreMessage::UnlinkClassSource, before, after);
         tellBookOfEach(StoreMessage::LinkClassSource, after, before);

@@ -142,10 +142,10 @@ ErrorOutcome outcomeOf(const ErrorSituation& error)
         : ErrorOutcome::Record;
 }
 
-int raiseError(uint16_t severity, ErrorCode code, ErrorArgument argument)
+void raiseError(uint16_t severity, ErrorCode code, ErrorArgument argument)
 {
     if (environment.severity)
-        return 0;
+        return;
     // Damaged code makes values that lead nowhere, and messages quote them. The store
     // checks its own references.
     if (argument.kind == ErrorArgument::Kind::Value && !isStoreReference(argument.value)
@@ -153,7 +153,17 @@ int raiseError(uint16_t severity, ErrorCode code, ErrorArgument argument)
         argument = emptyValue;
     // The machine's loop calls this before it has written down where its stack ends.
     const Replaced off(collectionIsOff, true);
-    return CDBsetPLErr(&environment, severity, code, argument);
+    CDBsetPLErr(&environment, severity, code, argument);
+}
+
+void raiseError(ErrorCode code, std::initializer_list<ErrorArgument> arguments)
+{
+    if (environment.severity)
+        return;
+    const VALUE text = CDBformatPLErr(&environment, code, arguments);
+    raiseError(SeverityNumber, code);
+    if (environment.severity)
+        VALUEcopy(&environment, &environment.text, globalFrame, text);
 }
 
 void raiseMathError(MathFaultKind kind, const char* function, double first, double second)

@@ -69,9 +69,9 @@ public:
     {
         selected_ = 0;
         if (!IsWindow(window))
-            return void(raiseError(SeverityNumber, ScriptError::NotAWindowHandle, window));
+            return raiseError(SeverityNumber, ScriptError::NotAWindowHandle, window);
         if (GetWindowThreadProcessId(window, nullptr) != GetCurrentThreadId())
-            return void(raiseError(SeverityNumber, Status::NoMemory));
+            return raiseError(SeverityNumber, Status::NoMemory);
         // Dialogs are the user's: there he chooses books and types their passwords.
         if (!ViewerFromWindow(window) && refusedInSecureMode())
             return;
@@ -238,7 +238,7 @@ void translateMessage(uint16_t isProtected, VALUE target, uint16_t message, std:
     if (!reference || !window)
         return;
     if (resultKind > pointerResult)
-        return void(raiseError(SeverityNumber, ScriptError::WrongLinkedArgument));
+        return raiseError(SeverityNumber, ScriptError::WrongLinkedArgument);
     Translations& all = window->translations;
     auto same = std::ranges::find_if(all, [&](const auto& t) {
         return t->message == message && *t->target == **reference && hasHandler(*t, handler, resultKind == noResult);

@@ -153,6 +153,8 @@ inline VALUE& specialSlot(unsigned number)
 }
 
 // Records a script error, unless one is pending: the first one is reported.
-int raiseError(uint16_t severity, ErrorCode code, ErrorArgument argument = {});
+void raiseError(uint16_t severity, ErrorCode code, ErrorArgument argument = {});
+// The same with a message that takes several arguments.
+void raiseError(ErrorCode code, std::initializer_list<ErrorArgument> arguments);
 
 }

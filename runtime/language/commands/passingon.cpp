@@ -21,12 +21,9 @@ namespace {
 bool hasArguments(const CommandCall& call, int expected)
 {
     const int received = int(call.arguments.size());
-    if (received == expected)
-        return true;
-    const VALUE text = CDBformatPLErr(&environment, ScriptError::WrongArgumentCount, {expected, received});
-    if (raiseError(SeverityNumber, ScriptError::WrongArgumentCount))
-        VALUEcopy(&environment, &environment.text, globalFrame, text);
-    return false;
+    if (received != expected)
+        raiseError(ScriptError::WrongArgumentCount, {expected, received});
+    return received == expected;
 }
 
 // The first so many, each by its lower 32 bits: scripts hold them with a sign or without.

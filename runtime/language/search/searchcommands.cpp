@@ -54,7 +54,9 @@ std::optional<std::vector<uint32_t>> idsOfRecordFields(VALUE given)
 
 bool allowsRecordsOnly(bool recordsOnly)
 {
-    return !recordsOnly || currentViewer().onPage || raiseError(SeverityNumber, ScriptError::SearchOnBackground);
+    if (recordsOnly && !currentViewer().onPage)
+        return raiseError(SeverityNumber, ScriptError::SearchOnBackground), false;
+    return true;
 }
 
 bool defineSearch(std::string_view text, VALUE fields, uint16_t options)

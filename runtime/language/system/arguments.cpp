@@ -34,9 +34,7 @@ VALUE argument(uint16_t number)
     const std::span<const VALUE> arguments = argumentsIn(environment.framePointer);
     if (number > 0)
         return number <= arguments.size() ? arguments[number - 1] : emptyValue;
-    const VALUE text = CDBformatPLErr(&environment, ScriptError::NoSuchArgument, {number, int(arguments.size())});
-    if (raiseError(SeverityNumber, ScriptError::NoSuchArgument))
-        VALUEcopy(&environment, &environment.text, globalFrame, text);
+    raiseError(ScriptError::NoSuchArgument, {number, int(arguments.size())});
     return noValue;
 }
 

@@ -122,8 +122,9 @@ bool setCaretFont(const VIEWER& viewer, Property property, ARG value)
         font->size = fontSizeOfPoints(uint16_t(std::min<ARG>(value, mostPoints)));
     else if (!fontStyleFromList(&font->style, valueIn(value)))
         return false;
-    return ask(ZaCdbSetFocusProp, viewer.instance, Property::SelectionFormat, toArg(&*font), 0)
-        || raiseError(SeverityNumber, ScriptError::CannotSetProperty);
+    if (ask(ZaCdbSetFocusProp, viewer.instance, Property::SelectionFormat, toArg(&*font), 0))
+        return true;
+    return raiseError(SeverityNumber, ScriptError::CannotSetProperty), false;
 }
 
 // To scripts a line and a character; to the store line << 16 | character.

@@ -39,7 +39,7 @@ uint16_t RuntimeDialogBox(HWND owner, DLGPROC procedure, HMODULE instance, uint1
                           LPARAM parameter)
 {
     if (!procedure)
-        return uint16_t(raiseError(SeverityNumber, Status::NoDialogProcedure));
+        return raiseError(SeverityNumber, Status::NoDialogProcedure), 0;
     const HMODULE module = templateModule ? templateModule : state.module;
     const void* const text = LockResource(LoadResource(module, FindResource(module, templateId, RT_DIALOG)));
     if (!text)
