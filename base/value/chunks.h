@@ -3,6 +3,8 @@
 
 #include "common/types.h"
 
+#include <string_view>
+
 namespace base {
 
 enum : uint16_t {
@@ -41,5 +43,12 @@ void CdbCHUNKlast(uint16_t type, const char* text, uint16_t length, LastChunk* o
 uint32_t CdbCHUNKremove(uint16_t type, const char* text, uint16_t length, uint16_t start, uint16_t chunkLength);
 
 #pragma GCC visibility pop
+
+inline uint16_t chunkCount(uint16_t type, std::string_view text)
+{
+    LastChunk last;
+    CdbCHUNKlast(type, text.data(), uint16_t(text.size()), &last);
+    return last.count;
+}
 
 }

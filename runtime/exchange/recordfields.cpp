@@ -47,20 +47,7 @@ std::optional<FieldIds> recordFieldsOf(VALUE background)
     return ids;
 }
 
-// These two answer nothing after a script error.
-std::optional<Reference> findPage(VALUE book, PageBy by, Argument key)
-{
-    VALUE page;
-    return MakeLayerRefVALUE(&page, book, ObjectClass::Page, by, key) ? std::optional(Reference(page)) : std::nullopt;
-}
-
-std::optional<Reference> findField(VALUE page, uint32_t id)
-{
-    VALUE field;
-    return MakeGraphicRefVALUE(&field, page, ObjectClass::RecordField, ObjectBy::Id, id)
-        ? std::optional(Reference(field))
-        : std::nullopt;
-}
+Reference findField(VALUE page, uint32_t id) { return findGraphic(page, ObjectClass::RecordField, ObjectBy::Id, id); }
 
 // Where new record fields go: one below the other, and at the bottom of the page once more from the top.
 class FieldPlaces {
@@ -112,10 +99,11 @@ bool makeFields(VIEWER& viewer, const RecordLayout& layout, size_t wanted, Field
     return UnselectAll(viewer);
 }
 
-std::optional<Reference> insertPage(VALUE book, ARG background, int position)
+// None with a script error.
+Reference insertPage(VALUE book, ARG background, int position)
 {
     return storeSend(book, StoreMessage::NewPage, background, position) ? findPage(book, PageBy::Index, position)
-                                                                        : std::nullopt;
+                                                                        : Reference();
 }
 
 bool isEmptyBook(const VIEWER& viewer)
@@ -130,8 +118,8 @@ bool fillPage(VALUE page, const FieldIds& ids, const TextRecord& record)
     for (size_t i = 0; i < std::min(ids.size(), record.size()); i++) {
         if (record[i].empty())
             continue;
-        const std::optional<Reference> field = findField(page, ids[i]);
-        if (!field || !storeSet(**field, Property::Text, record[i].c_str()))
+        const Reference field = findField(page, ids[i]);
+        if (!field || !storeSet(*field, Property::Text, record[i].c_str()))
             return false;
     }
     return true;
@@ -150,28 +138,28 @@ bool importRecords(VIEWER& viewer, const RecordLayout& layout, RecordReader& rea
         return true;
     int position = viewer.pageIndex + 1;
     const bool usesPage = isEmptyBook(viewer);
-    const std::optional<Reference> first = usesPage ? findPage(viewer.bookRef, PageBy::Index, viewer.pageIndex)
-                                                    : insertPage(viewer.bookRef, *background, position++);
+    const Reference first = usesPage ? findPage(viewer.bookRef, PageBy::Index, viewer.pageIndex)
+                                     : insertPage(viewer.bookRef, *background, position++);
     // Only the first record makes fields.
     if (!first
         || (record->size() > ids->size()
             && !makeFields(viewer, layout, std::max(record->size(), layout.widths.size()), *ids))
-        || !fillPage(**first, *ids, *record))
+        || !fillPage(*first, *ids, *record))
         return false;
     for (; (record = reader.next()); position++) {
-        const std::optional<Reference> page = insertPage(viewer.bookRef, *background, position);
-        if (!page || !fillPage(**page, *ids, *record))
+        const Reference page = insertPage(viewer.bookRef, *background, position);
+        if (!page || !fillPage(*page, *ids, *record))
             return false;
     }
-    return usesPage || ViewerGoToObject(**first, viewer);
+    return usesPage || ViewerGoToObject(*first, viewer);
 }
 
 std::optional<TextRecord> recordOf(VALUE page, const FieldIds& ids)
 {
     TextRecord record;
     for (const uint32_t id : ids) {
-        const std::optional<Reference> field = findField(page, id);
-        const std::optional<ARG> text = field ? storeGet(**field, Property::Text, &environment) : std::nullopt;
+        const Reference field = findField(page, id);
+        const std::optional<ARG> text = field ? storeGet(*field, Property::Text, &environment) : std::nullopt;
         if (!text)
             return std::nullopt;
         record.emplace_back(isString(valueIn(*text)) ? textOf(&environment, valueIn(*text)) : "");
@@ -186,11 +174,10 @@ std::optional<std::string> recordsAsText(const VIEWER& viewer, const RecordLayou
     std::optional<ARG> position;
     std::string text;
     for (ARG done = 0; done < count; done++) {
-        const std::optional<Reference> page = position
-            ? findPage(viewer.bookRef, PageBy::NextOfBackground, *position)
-            : findPage(viewer.bookRef, PageBy::BackgroundId, viewer.bkgndQuery);
-        position = page ? storeSend(**page, StoreMessage::PageNumber) : std::nullopt;
-        const std::optional<TextRecord> record = position ? recordOf(**page, ids) : std::nullopt;
+        const Reference page = position ? findPage(viewer.bookRef, PageBy::NextOfBackground, *position)
+                                        : findPage(viewer.bookRef, PageBy::BackgroundId, viewer.bkgndQuery);
+        position = page ? storeSend(*page, StoreMessage::PageNumber) : std::nullopt;
+        const std::optional<TextRecord> record = position ? recordOf(*page, ids) : std::nullopt;
         if (!record)
             return std::nullopt;
         text += formatRecord(layout, *record);

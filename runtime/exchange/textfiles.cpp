@@ -220,14 +220,60 @@ bool create(TextFile& slot, std::string_view name)
     return fail(Transfer(name, true) ? FileResult::ReadOnly : FileResult::InUse);
 }
 
-std::string quote(std::string_view text)
-{
-    std::string quoted = "\"";
-    for (const char character : text)
-        quoted.append(character == '"' ? 2 : 1, character);
-    return quoted + '"';
 }
 
+bool OpenFileRecord(FileRecord* out, std::string_view name, bool isNew)
+{
+    fileResult = FileResult::Done;
+    if (refusedInSecureMode())
+        return false;
+    // Both before a file is emptied.
+    const std::string own = isNew ? GetFullPathName(name) : existingPath(name);
+    const FileRecord same = own.empty() ? 0 : recordOf(own);
+    if (same && GetFileAttributes(own) != INVALID_FILE_ATTRIBUTES)
+        return fail(FileResult::InUse);
+    // One that was removed while it was open makes room for its successor.
+    const FileRecord free = same ? same : recordOf("");
+    if (!free)
+        return fail(FileResult::TooManyFiles);
+    if (!(isNew ? create : open)(files[free - 1], name))
+        return false;
+    *out = free;
+    return true;
+}
+
+uint16_t ReadFileByte(FileRecord record)
+{
+    if (refusedInSecureMode())
+        return 0;
+    TextFile* file = fileOf(record);
+    if (!file || !file->beginReading() || file->isAtEnd)
+        return noFileByte;
+    const auto byte = file->nextByte();
+    file->isAtEnd = file->isAtEnd || byte == endMark;
+    return byte && !file->isAtEnd ? uint8_t(*byte) : noFileByte;
+}
+
+bool WriteFileText(FileRecord record, std::string_view text, bool flush, bool quoted)
+{
+    if (refusedInSecureMode())
+        return false;
+    TextFile* file = fileOf(record);
+    return file && (quoted ? file->write(inQuotes(text)) : file->write(text)) && (!flush || file->flush());
+}
+
+bool CloseFileRecord(FileRecord record)
+{
+    if (refusedInSecureMode())
+        return false;
+    TextFile* file = fileOf(record);
+    if (!file)
+        return false;
+    const bool isThere = GetFileAttributes(file->path) != INVALID_FILE_ATTRIBUTES;
+    const bool isWritten = file->flush();
+    if (isWritten || !isThere || std::exchange(file->hasFailedToClose, true))
+        *file = {};
+    return isWritten || fail(isThere ? fileResult : FileResult::NoSuchFile);
 }
 
 FileRecord findFileRecord(std::string_view name)
@@ -309,6 +355,15 @@ std::optional<int64_t> seekFile(FileRecord record, SeekOrigin origin, int64_t of
     return file->start;
 }
 
+std::string inQuotes(std::string_view text)
+{
+    constexpr char quote = '"';
+    std::string quoted{quote};
+    for (const char character : text)
+        quoted.append(character == quote ? 2 : 1, character);
+    return quoted + quote;
+}
+
 // What scripts have written to files that they left open isn't lost.
 void closeFilesOfScripts()
 {
@@ -316,60 +371,6 @@ void closeFilesOfScripts()
         file.flush();
         file = {};
     }
-}
-
-bool OpenFileRecord(FileRecord* out, std::string_view name, bool isNew)
-{
-    fileResult = FileResult::Done;
-    if (refusedInSecureMode())
-        return false;
-    // Both before a file is emptied.
-    const std::string own = isNew ? GetFullPathName(name) : existingPath(name);
-    const FileRecord same = own.empty() ? 0 : recordOf(own);
-    if (same && GetFileAttributes(own) != INVALID_FILE_ATTRIBUTES)
-        return fail(FileResult::InUse);
-    // One that was removed while it was open makes room for its successor.
-    const FileRecord free = same ? same : recordOf("");
-    if (!free)
-        return fail(FileResult::TooManyFiles);
-    if (!(isNew ? create : open)(files[free - 1], name))
-        return false;
-    *out = free;
-    return true;
-}
-
-uint16_t ReadFileByte(FileRecord record)
-{
-    if (refusedInSecureMode())
-        return 0;
-    TextFile* file = fileOf(record);
-    if (!file || !file->beginReading() || file->isAtEnd)
-        return noFileByte;
-    const auto byte = file->nextByte();
-    file->isAtEnd = file->isAtEnd || byte == endMark;
-    return byte && !file->isAtEnd ? uint8_t(*byte) : noFileByte;
-}
-
-bool WriteFileText(FileRecord record, std::string_view text, bool flush, bool quoted)
-{
-    if (refusedInSecureMode())
-        return false;
-    TextFile* file = fileOf(record);
-    return file && (quoted ? file->write(quote(text)) : file->write(text)) && (!flush || file->flush());
-}
-
-bool CloseFileRecord(FileRecord record)
-{
-    if (refusedInSecureMode())
-        return false;
-    TextFile* file = fileOf(record);
-    if (!file)
-        return false;
-    const bool isThere = GetFileAttributes(file->path) != INVALID_FILE_ATTRIBUTES;
-    const bool isWritten = file->flush();
-    if (isWritten || !isThere || std::exchange(file->hasFailedToClose, true))
-        *file = {};
-    return isWritten || fail(isThere ? fileResult : FileResult::NoSuchFile);
 }
 
 }

@@ -38,13 +38,12 @@ constexpr uint16_t noFileByte = 0xFFFF;
 bool OpenFileRecord(FileRecord* out, std::string_view name, bool create);
 // noFileByte at the end, which Ctrl-Z is too.
 uint16_t ReadFileByte(FileRecord file);
-// Quoted: between quotation marks, with those inside doubled.
 bool WriteFileText(FileRecord file, std::string_view text, bool flush, bool quoted);
 // When the last bytes can't be written the file stays open; the next call tries once more, then gives them up.
 bool CloseFileRecord(FileRecord file);
 
-// Tells the script how the last function has ended: in sysError, or by a script error.
 enum class FileAction { Close, Other };
+// Tells the script how the last function has ended: in sysError, or by a script error.
 void ReportFileResult(FileAction action, const char* name);
 
 #pragma GCC visibility pop
@@ -59,5 +58,8 @@ std::optional<std::string> readFileText(FileRecord file, size_t count, std::opti
 size_t readFileBytes(FileRecord file, char* bytes, size_t count);
 // Answers the new position, which is the start of a character.
 std::optional<int64_t> seekFile(FileRecord file, SeekOrigin origin, int64_t offset);
+
+// Between quotation marks, with those inside doubled.
+std::string inQuotes(std::string_view text);
 
 }

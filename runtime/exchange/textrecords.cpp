@@ -5,6 +5,7 @@
 
 #include "platform/codepage.h"
 #include "platform/text.h"
+#include "runtime/exchange/textfiles.h"
 #include "runtime/shared/environment.h"
 
 #include <charconv>
@@ -52,14 +53,6 @@ std::optional<RecordLayout> parseWidths(std::string_view text, TextTransfer dire
         layout.widths.push_back(int16_t(*width));
     }
     return layout;
-}
-
-std::string quoted(std::string_view text)
-{
-    std::string result{quote};
-    for (const char character : text)
-        result.append(character == quote ? 2 : 1, character);
-    return result + quote;
 }
 
 std::string fitted(std::string_view text, int width)
@@ -155,7 +148,7 @@ std::string formatRecord(const RecordLayout& layout, std::span<const std::string
     std::string line;
     for (size_t i = 0; i < fields.size(); i++) {
         if (!layout.isFixed())
-            line += (i > 0 ? layout.delimiter : "") + quoted(fields[i]);
+            line += (i > 0 ? layout.delimiter : "") + inQuotes(fields[i]);
         else if (i < layout.widths.size())
             line += fitted(fields[i], layout.widths[i]);
     }

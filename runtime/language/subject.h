@@ -37,6 +37,8 @@ struct Subject {
     // What only the window of a viewer knows. Other objects are refused.
     std::optional<ARG> getOfWindow(Property property, RECT* rectangle = nullptr) const;
     bool setOfWindow(Property property, Argument value, Argument more = {}) const;
+    // Null, with a script error, for one that isn't open, and for other objects.
+    VIEWER* openViewer() const;
 
     // "Property not supported by object". Answers nothing.
     std::nullopt_t refuse() const;
@@ -48,7 +50,6 @@ inline VALUE valueOr(std::optional<ARG> answer, VALUE otherwise = emptyValue)
 {
     return answer && *answer ? valueIn(*answer) : otherwise;
 }
-constexpr POINT unpacked(ARG pair) { return {int16_t(pair), int16_t(pair >> 16)}; }
 
 // Around the store (related.cpp)
 VALUE objectsOf(const Subject& container);
@@ -70,6 +71,8 @@ bool importPicture(RESREF* out, VALUE book, ResourceType type, const char* path)
 // Places and sizes (geometry.cpp)
 void setBounds(const Subject& object, VALUE rectangle);
 void setVertices(const Subject& object, VALUE list);
+// 1: no size that a page or an object can have, in page units.
+int SizeValueInvalid(int32_t width, int32_t height);
 void setSize(const Subject& object, POINT size);
 // For those properties of a viewer that hold a pair of numbers or a word.
 bool isPairOrWord(Property property);
@@ -86,6 +89,9 @@ VALUE getByText(VALUE name, VALUE object);
 
 // One repaint for all objects of a list: the current viewer's display is held while this lives.
 DisplayHold holdDisplayFor(VALUE list);
+
+// "Invalid parameter", with its text.
+void refuseArgument(VALUE value);
 
 // The store has refused a style: the script error says so in better words.
 void blameFontStyle(VALUE list);

@@ -5,7 +5,8 @@
 
 namespace runtime {
 
-// Values that were written under one picture, under another. A null picture is none. emptyValue (date, time) or noValue: a script error.
+// Values that were written under one picture, under another. A null picture is none. emptyValue (date, time) or noValue: a
+// script error.
 VALUE dateUnderPicture(const char* target, const char* source, VALUE value);
 VALUE timeUnderPicture(const char* target, const char* source, VALUE value);
 // mode: 1 there is a target picture, 2 a source picture.
@@ -17,17 +18,14 @@ bool isEmpty(VALUE value);
 // A new list of an array's sizes.
 VALUE dimensionsOf(VALUE array);
 
-// Each answers 1, or 0 with a script error. NumberFormat has a number without a
-// picture; the text of NumberPictureRender ends in a NUL.
-int NumberFromText(double* out, const char* text, const char* picture);
-int NumberFormat(VALUE* out, double number, const char* picture);
+// Each answers 1, or 0 with a script error. The text of NumberPictureRender ends in a NUL; the last two take numbers
+// without a picture, too.
 int NumberPictureRender(double number, const char* picture, char* buffer, uint32_t size);
 int NumberPictureParse(double* out, const char* text, const char* picture);
+int NumberFromText(double* out, const char* text, const char* picture);
+int NumberFormat(VALUE* out, double number, const char* picture);
 
 // Changes a text in place.
 void StrReplaceChar(char* text, char character, char replacement);
-
-// 1: no size that a page or an object can have, in page units.
-int SizeValueInvalid(int32_t width, int32_t height);
 
 }

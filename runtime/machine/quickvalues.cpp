@@ -256,9 +256,7 @@ int32_t countParts(VALUE value, uint16_t type)
         return 0;
     if (type == ChunkCharacter && singleBytes)
         return int32_t(strnlen(text.data(), text.size()));
-    LastChunk last;
-    CdbCHUNKlast(type, text.data(), uint16_t(text.size()), &last);
-    return last.count;
+    return chunkCount(type, text);
 }
 
 std::byte* newObjectIn(uint16_t frame, KIND kind, uint32_t size, VALUE* value)

@@ -43,11 +43,9 @@ bool mayEditFocus()
 // A record field of the current background in which the reader can work.
 bool IsListedRecordField(uint32_t id)
 {
-    VALUE made;
-    if (!MakeGraphicRefVALUE(&made, currentViewer().bkgndRef, ObjectClass::RecordField, ObjectBy::Id, id))
-        return false;
-    const Reference field(made);
-    return quietlyGet(*field, Property::Visible).value_or(0) && quietlyGet(*field, Property::Enabled).value_or(0);
+    const Reference field = findGraphic(currentViewer().bkgndRef, ObjectClass::RecordField, ObjectBy::Id, id);
+    return field && quietlyGet(*field, Property::Visible).value_or(0)
+        && quietlyGet(*field, Property::Enabled).value_or(0);
 }
 
 void fillRecordFieldList(HWND list)

@@ -117,16 +117,10 @@ public:
 private:
     bool staysOnPage() const { return searchState.thisPageOnly || !viewer_.onPage; }
 
-    Reference pageBy(PageBy by, Argument key) const
-    {
-        VALUE page;
-        return MakeLayerRefVALUE(&page, viewer_.bookRef, ObjectClass::Page, by, key) ? Reference(page) : Reference();
-    }
-
     // The index of the page that it reaches. That there is none is no error.
     std::optional<int> StepPage(PageBy by, Argument key) const
     {
-        const Reference page = pageBy(by, key);
+        const Reference page = findPage(viewer_.bookRef, by, key);
         if (ObjectFacts query; page && ask(CdbQueryVALUE, *page, &query))
             return query.layerIndex;
         ResetScriptError();
@@ -148,7 +142,7 @@ private:
         which_.startOffset = uint16_t(at_.offset);
         which_.stop = isLast ? origin.field : PageSearch::Place();
 
-        const Reference page = pageBy(PageBy::Index, at_.page);
+        const Reference page = findPage(viewer_.bookRef, PageBy::Index, at_.page);
         const std::optional<ARG> found =
             page ? storeSend(*page, StoreMessage::SearchPage, &context_, &which_) : std::nullopt;
         if (!found)

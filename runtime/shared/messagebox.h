@@ -73,7 +73,6 @@ enum class RuntimeText : uint16_t {
 
     ImportTitle = 1341,
     ExportTitle = 1343,
-    ButtonCaption = 3009,
 
     BadFileName = 4001,
     CannotFindFile = 4002,
@@ -93,7 +92,6 @@ enum class RuntimeText : uint16_t {
     PrinterHasNoBitmaps = 4036,
     StartFailed = 4040,
     BadPasswordCharacters = 4041,
-    EditedObjectDeleted = 4043,
 
     ObjectFormat = 5001,
     PageAndBackgroundFormat = 5002,
@@ -112,8 +110,6 @@ enum class RuntimeText : uint16_t {
     TitlePrefix = 5029,
     ExecuteMessage = 5032,
     EvaluateMessage = 5033,
-    SoundLibrary = 5098,
-    SoundFunction = 5099,
     Background = 5035,
     DefaultExtension = 5036,
     Untitled = 5037,
@@ -184,7 +180,6 @@ enum class RuntimeText : uint16_t {
     NewFileStarted = 7012,
     ReadOnlyNotSaved = 7013,
     MovedToFirstPage = 7015,
-    ConvertBook = 7018,
     ConvertAndSaveChanges = 7019,
     NoMemoryToMagnify = 7021,
     NoMemoryToPreview = 7022,

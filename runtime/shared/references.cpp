@@ -23,6 +23,18 @@ int MakeGraphicRefVALUE(VALUE* out, VALUE layer, ObjectClass objectClass, Object
     return CDBValueNewGraphicRef(&environment, out, referenceToName(layer), objectClass, by, key.word);
 }
 
+Reference findPage(VALUE book, PageBy by, Argument key)
+{
+    VALUE page;
+    return MakeLayerRefVALUE(&page, book, ObjectClass::Page, by, key) ? Reference(page) : Reference();
+}
+
+Reference findGraphic(VALUE layer, ObjectClass objectClass, ObjectBy by, Argument key)
+{
+    VALUE object;
+    return MakeGraphicRefVALUE(&object, layer, objectClass, by, key) ? Reference(object) : Reference();
+}
+
 VALUE ViewerFocusVALUE(VIEWER& viewer)
 {
     if (viewer.focusCached)

@@ -118,12 +118,7 @@ Status setRangeFormat(StoredText& text, TextRange range, const RangeFormat& form
     return changed;
 }
 
-int chunkCount(const StoredText& text, uint16_t kind, TextRange range)
-{
-    LastChunk last;
-    CdbCHUNKlast(kind, textOf(text, range).data(), uint16_t(range.length()), &last);
-    return last.count;
-}
+int chunkCount(const StoredText& text, uint16_t kind, TextRange range) { return chunkCount(kind, textOf(text, range)); }
 
 bool chunkFind(const StoredText& text, uint32_t wanted, FoundChunk& chunk, TextRange within)
 {

@@ -44,9 +44,9 @@ void CreateObjectAndMake(ObjectClass objectClass, std::span<const POINT> points)
     if (objectClass != ObjectClass::RecordField) {
         state.focusWasSet = FocusSet::ByBuiltin;
         SendToSelection(ScriptMessage::Make);
-    } else if (VALUE field; MakeGraphicRefVALUE(&field, currentViewer().bkgndRef, objectClass, ObjectBy::Id, id)) {
+    } else if (const Reference field = findGraphic(currentViewer().bkgndRef, objectClass, ObjectBy::Id, id)) {
         // It lies on the background, and so isn't selected while a page shows.
-        sendScriptMessage(*Reference(field), ScriptMessage::Make);
+        sendScriptMessage(*field, ScriptMessage::Make);
     }
 }
 

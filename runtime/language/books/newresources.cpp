@@ -1,11 +1,11 @@
 // Resources of the current book that scripts make out of a file, a handle, or the look of pages and objects.
 
 #include "base/display/resourcerequests.h"
-#include "base/model/loaded.h"
 #include "base/value/convert.h"
 #include "common/globalblock.h"
 #include "common/records.h"
 #include "pcode/routinecalls.h"
+#include "runtime/language/inner/references.h"
 #include "runtime/language/inner/thumbnails.h"
 #include "runtime/language/subject.h"
 #include "runtime/shared/reach.h"
@@ -17,12 +17,6 @@ namespace {
 
 constexpr int longestName = 32;
 
-uint16_t currentBookEntry()
-{
-    const BookEntry* const book = bookEntryOf(environment.currentBook);
-    return book ? book->number : 0;
-}
-
 Result<RESREF> importHandle(HGDIOBJ handle, const char* name)
 {
     const uint32_t kind = GetObjectType(handle);
@@ -30,15 +24,16 @@ Result<RESREF> importHandle(HGDIOBJ handle, const char* name)
         return Status::NotForThisResource;
     const ResourceConversion source{.source = handle, .form = PictureForm::Handle};
     RESREF resource;
-    TRY(ask(ResMgrImport, &resource, currentBookEntry(), kind == OBJ_PAL ? ResourceType::Palette : ResourceType::Bitmap,
-            name, ResourceSource::Converted, toArg(&source)));
+    TRY(ask(ResMgrImport, &resource, bookNumberOf(environment.currentBook),
+            kind == OBJ_PAL ? ResourceType::Palette : ResourceType::Bitmap, name, ResourceSource::Converted,
+            toArg(&source)));
     return resource;
 }
 
 Result<RESREF> importFile(const char* path, const char* name)
 {
     for (const auto type : {ResourceType::Bitmap, ResourceType::Icon, ResourceType::Cursor, ResourceType::Palette}) {
-        const auto resource = importResourceFile(currentBookEntry(), type, name, path);
+        const auto resource = importResourceFile(bookNumberOf(environment.currentBook), type, name, path);
         if (resource || resource.status() != Status::BadResource)
             return resource;
     }

@@ -18,9 +18,8 @@ namespace {
 
 bool goToNextPage()
 {
-    VALUE next;
-    return MakeLayerRefVALUE(&next, noValue, ObjectClass::Page, PageBy::NextUnskipped, environment.currentPage)
-        && ViewerGoToObject(*Reference(next), currentViewer()) && !environment.severity;
+    const Reference next = findPage(noValue, PageBy::NextUnskipped, environment.currentPage);
+    return next && ViewerGoToObject(*next, currentViewer()) && !environment.severity;
 }
 
 ARG pageCount() { return storeGet(environment.currentBook, Property::PageCount).value_or(0); }

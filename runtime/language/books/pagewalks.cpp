@@ -20,18 +20,6 @@ template<Property list> VALUE listLayers(uint16_t count, uint16_t first, VALUE b
     return valueOr(Subject(book).get(list, &environment, &range));
 }
 
-VALUE refuseArgument(VALUE value)
-{
-    raiseError(SeverityText, ScriptError::InvalidParameter, textOfValue(value).c_str());
-    return emptyValue;
-}
-
-Reference findPage(VALUE book, PageBy by, VALUE from = {})
-{
-    VALUE page;
-    return MakeLayerRefVALUE(&page, book, ObjectClass::Page, by, from) ? Reference(page) : Reference();
-}
-
 // The store answers a page that is skipped when all are.
 VALUE unlessSkipped(const Reference& page)
 {
@@ -49,7 +37,7 @@ template<PageBy end, PageBy unskipped> VALUE outermostPage(VALUE value)
 {
     const Subject book(value);
     if (!book.isBook())
-        return refuseArgument(value);
+        return refuseArgument(value), emptyValue;
     const Reference from = findPage(book.reference, end);
     return from ? unlessSkipped(findPage(book.reference, unskipped, *from)) : emptyValue;
 }
@@ -58,7 +46,7 @@ template<PageBy by> VALUE neighbourPage(VALUE value)
 {
     const Subject page(value);
     if (page.objectClass() != ObjectClass::Page)
-        return refuseArgument(value);
+        return refuseArgument(value), emptyValue;
     const Result<Reference> book = askReference(CdbBookOfVALUE, page.reference);
     if (!book)
         return raiseError(SeverityValue, book.status(), value), emptyValue;

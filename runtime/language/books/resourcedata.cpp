@@ -3,7 +3,6 @@
 
 #include "base/display/embeddedfonts.h"
 #include "base/display/resourcerequests.h"
-#include "base/model/loaded.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "base/value/convert.h"
@@ -15,6 +14,7 @@
 #include "platform/text.h"
 #include "runtime/books/clipproperties.h"
 #include "runtime/books/clips.h"
+#include "runtime/language/inner/references.h"
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/state.h"
@@ -23,11 +23,6 @@
 
 namespace runtime {
 namespace {
-
-void refuseArgument(VALUE value)
-{
-    raiseError(SeverityText, ScriptError::InvalidParameter, textOfValue(value).c_str());
-}
 
 // Nothing with a script error.
 std::optional<RESREF> resourceIn(VALUE value)
@@ -47,9 +42,9 @@ Result<VALUE> makeClip(std::string_view file)
 {
     if (AsciiLower(file).ends_with(".anx"))
         return Status::NotForThisResource;
-    const BookEntry* const book = bookEntryOf(environment.currentBook);
     RESREF clip;
-    TRY(ask(ResMgrImport, &clip, book ? book->number : 0, ResourceType::Clip, nullptr, ResourceSource::Empty, 0));
+    TRY(ask(ResMgrImport, &clip, bookNumberOf(environment.currentBook), ResourceType::Clip, nullptr,
+            ResourceSource::Empty, 0));
     AtExit undo([&] { (void)ask(ResMgrDelete, &clip); });
     const VALUE value = resourceValue(clip);
     if (value == emptyValue)

@@ -1,12 +1,12 @@
 // The resources of a book counted, listed and chosen among, and their pictures as handles for libraries.
 
-#include "base/model/loaded.h"
 #include "base/model/resourcedata.h"
 #include "common/globalblock.h"
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "platform/text.h"
 #include "runtime/books/clips.h"
+#include "runtime/language/inner/references.h"
 #include "runtime/language/listings.h"
 #include "runtime/language/subject.h"
 #include "runtime/machine/storerequests.h"
@@ -36,9 +36,8 @@ std::optional<Clip> readClip(const RESREF& resource)
 // None after a script error.
 std::vector<RESREF> resourcesOf(VALUE book, ResourceType type)
 {
-    const BookEntry* const entry = bookEntryOf(storeReference(book));
     std::vector<RESREF> all;
-    if (!succeeded(ask(ResMgrEnum, type, entry ? entry->number : 0, ResourceListEnum, &all, false).status()))
+    if (!succeeded(ask(ResMgrEnum, type, bookNumberOf(storeReference(book)), ResourceListEnum, &all, false).status()))
         all.clear();
     return all;
 }

@@ -8,6 +8,7 @@
 #include "runtime/books/clips.h"
 #include "runtime/books/mediapaths.h"
 #include "runtime/exchange/importgraphic.h"
+#include "runtime/language/inner/references.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
@@ -19,12 +20,6 @@ namespace runtime {
 namespace {
 
 constexpr int longestName = 32;
-
-uint16_t entryOf(VALUE book)
-{
-    const BookEntry* const entry = bookEntryOf(storeReference(book));
-    return entry ? entry->number : 0;
-}
 
 Result<std::string> nameOf(const RESREF& resource)
 {
@@ -62,7 +57,7 @@ Status import(RESREF resource, const char* name, const char* file)
 
 void importResource(const char* name, const char* file, uint16_t type)
 {
-    const RESREF resource{.type = ResourceType(type), .book = entryOf(environment.currentBook)};
+    const RESREF resource{.type = ResourceType(type), .book = bookNumberOf(environment.currentBook)};
     if (resource.type == ResourceType::Bitmap && name && std::strlen(name) > longestName)
         raiseError(SeverityNumber, ScriptError::ResourceNameTooLong, longestName);
     else
@@ -79,7 +74,7 @@ void removeResource(VALUE value)
 void copyResource(VALUE book, VALUE value)
 {
     const RESREF resource = resourceOfValue(&environment, value);
-    succeeded(ask(ResMgrCopy, entryOf(book), &resource).status());
+    succeeded(ask(ResMgrCopy, bookNumberOf(book), &resource).status());
 }
 
 void exportResource(uint16_t mode, std::string_view file, VALUE value)
@@ -127,6 +122,12 @@ void removeScript(VALUE objects)
         removeScriptText(objects);
 }
 
+}
+
+uint16_t bookNumberOf(VALUE book)
+{
+    const BookEntry* const entry = bookEntryOf(storeReference(book));
+    return entry ? entry->number : 0;
 }
 
 BUILTIN(ImportResource, importResource)

@@ -8,6 +8,7 @@
 #include "platform/text.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/commands.h"
+#include "runtime/machine/plainvalues.h"
 #include "runtime/machine/remotetext.h"
 #include "runtime/machine/routines.h"
 #include "runtime/programs/dde.h"
@@ -63,8 +64,7 @@ VALUE getRemote(std::string_view topic, std::string_view application, std::strin
 {
     std::string text;
     reportStatus(DdeRequest(addressOf(topic, application), std::string(item), &text));
-    VALUE result;
-    return newString(&environment, &result, text) ? result : emptyValue;
+    return textValue(text);
 }
 
 void setRemote(std::string_view topic, std::string_view application, std::string_view value, std::string_view item)
@@ -123,7 +123,7 @@ DdeStatus statusOfList(VALUE list)
 void respondRemote(VALUE statusList, VALUE value)
 {
     if (!request && !awaitedAnswer)
-        return void(raiseError(SeverityNumber, ScriptError::NoRemoteRequest));
+        return raiseError(SeverityNumber, ScriptError::NoRemoteRequest);
     const std::string text = value == noValue ? "" : textOfValue(value);
     if (environment.severity)
         return;

@@ -84,11 +84,12 @@ uint32_t CreateHotwordCommand(const CommandCall&)
     if (!switchHotword(true))
         return 0;
     const Result<ARG> id = getOfFocus(Property::SelectedHotword);
-    VALUE hotword;
-    if (!succeeded(id.status())
-        || !MakeGraphicRefVALUE(&hotword, ViewerFocusVALUE(currentViewer()), ObjectClass::Hotword, ObjectBy::Id, *id))
+    const Reference hotword = succeeded(id.status())
+        ? findGraphic(ViewerFocusVALUE(currentViewer()), ObjectClass::Hotword, ObjectBy::Id, *id)
+        : Reference();
+    if (!hotword)
         return 0;
-    sendScriptMessage(*Reference(hotword), ScriptMessage::Make);
+    sendScriptMessage(*hotword, ScriptMessage::Make);
     return !environment.severity;
 }
 

@@ -34,7 +34,7 @@ uint32_t sizeToPage(const CommandCall&)
         return 0;
     const auto place = DefaultPlace(*word);
     if (place == DefaultPlace::AtPoint)
-        viewer.pending.position = unpacked(storeGet(viewer.viewerRef, Property::DefaultPositionValue).value_or(0));
+        viewer.pending.position = pointIn(storeGet(viewer.viewerRef, Property::DefaultPositionValue).value_or(0));
     ViewerSizeChanged(viewer, true,
                       place == DefaultPlace::Centred || (place == DefaultPlace::AsItIs && viewer.centred));
     return 1;

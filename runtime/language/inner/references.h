@@ -14,6 +14,9 @@ VALUE pageInContainer(uint32_t numberOrText, VALUE container);
 VALUE pageByOrdinal(uint16_t word, VALUE container);
 VALUE pageRelative(uint16_t word, VALUE container);
 
+// Under which resources know the book; 0: it is none.
+uint16_t bookNumberOf(VALUE book);
+
 // UnknownClass: the book has none of this name.
 Result<ObjectClass> findClass(VALUE book, const char* name);
 

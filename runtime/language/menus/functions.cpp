@@ -6,6 +6,7 @@
 #include "base/value/stack.h"
 #include "pcode/routinecalls.h"
 #include "platform/menu.h"
+#include "runtime/machine/plainvalues.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
@@ -100,8 +101,7 @@ template<Entry kind, auto exchange> VALUE setText(VALUE window, Text text, uint1
         return emptyValue;
     const std::string before = exchange(parent->bar, *place, text);
     parent->changed();
-    VALUE result;
-    return newString(&environment, &result, before) ? result : emptyValue;
+    return textValue(before);
 }
 
 }

@@ -1,5 +1,6 @@
-// References that are put together from their parts: of resources, of classes that only a book knows, and of any
-// object of which a script only wants to know whether it is there.
+// References that are put together from their parts: to backgrounds, objects and resources, to objects of classes that
+// only a book knows, and to any object of which a script only wants to know whether it is there. Those to pages are in
+// books/pagereferences.cpp.
 
 #include "base/tables/objectclass.h"
 #include "pcode/property.h"
@@ -16,6 +17,40 @@ namespace {
 enum class Form : uint16_t { Ordinal, NameOrNumber, Relative, Id };
 
 constexpr uint16_t noClass = 0xFFFF;
+
+// Layers and objects by their id or name, in the book or layer that has them.
+template<class By>
+VALUE made(int (*maker)(ENVPACKET*, VALUE*, VALUE, ObjectClass, By, ARG), By how, const Naming& naming)
+{
+    return findNamed(naming, [&] {
+        VALUE reference = noValue;
+        maker(&environment, &reference, naming.container, naming.objectClass, how,
+              naming.by == Naming::Name ? ARG(naming.name.data()) : ARG(naming.number));
+        return reference;
+    });
+}
+
+Naming byName(VALUE container, ObjectClass objectClass, uint32_t address)
+{
+    return {container, objectClass, Naming::Name, 0, TextAt(address, slotBytes).value_or(std::string_view())};
+}
+
+VALUE backgroundById(uint32_t id, VALUE book)
+{
+    return made(VALUEnewLAYER, PageBy::BackgroundId, {book, ObjectClass::Background, Naming::Id, id});
+}
+VALUE backgroundByName(uint32_t name, VALUE book)
+{
+    return made(VALUEnewLAYER, PageBy::BackgroundName, byName(book, ObjectClass::Background, name));
+}
+VALUE graphicById(uint16_t objectClass, uint32_t id, VALUE layer)
+{
+    return made(VALUEnewGRAPHIC, ObjectBy::Id, {layer, ObjectClass(objectClass), Naming::Id, id});
+}
+VALUE graphicByName(uint16_t objectClass, uint32_t name, VALUE layer)
+{
+    return made(VALUEnewGRAPHIC, ObjectBy::Name, byName(layer, ObjectClass(objectClass), name));
+}
 
 VALUE findPage(Form form, uint32_t key, VALUE container)
 {
@@ -39,22 +74,16 @@ VALUE findObject(Form form, ObjectClass objectClass, uint32_t key, VALUE contain
     const auto name = key == 0 ? "" : TextAt(key, slotBytes);
     if (!byId && !name)
         return noValue;
-    const ARG which = byId ? ARG(key) : toArg(name->data());
-    VALUE object = noValue;
     if (objectClass == ObjectClass::Book) {
-        VALUEnewBOOK(&environment, &object, key ? name->data() : nullptr);
-        return object;
+        VALUE book = noValue;
+        VALUEnewBOOK(&environment, &book, key ? name->data() : nullptr);
+        return book;
     }
     const Naming naming =
         byId ? Naming{container, objectClass, Naming::Id, key} : Naming{container, objectClass, Naming::Name, 0, *name};
-    return findNamed(naming, [&] {
-        if (objectClass == ObjectClass::Background)
-            VALUEnewLAYER(&environment, &object, container, objectClass,
-                          byId ? PageBy::BackgroundId : PageBy::BackgroundName, which);
-        else
-            VALUEnewGRAPHIC(&environment, &object, container, objectClass, byId ? ObjectBy::Id : ObjectBy::Name, which);
-        return object;
-    });
+    return objectClass == ObjectClass::Background
+        ? made(VALUEnewLAYER, byId ? PageBy::BackgroundId : PageBy::BackgroundName, naming)
+        : made(VALUEnewGRAPHIC, byId ? ObjectBy::Id : ObjectBy::Name, naming);
 }
 
 VALUE ObjectRefMake(uint16_t form, uint16_t objectClass, uint32_t key, VALUE container)
@@ -105,6 +134,10 @@ Result<ObjectClass> findClass(VALUE book, const char* name)
     return ObjectClass(number);
 }
 
+BUILTIN(BackgroundById, backgroundById)
+BUILTIN(BackgroundByName, backgroundByName)
+BUILTIN(GraphicById, graphicById)
+BUILTIN(GraphicByName, graphicByName)
 BUILTIN(ObjectRefMake, ObjectRefMake)
 BUILTIN(ResourceById, resourceById)
 BUILTIN(ResourceByName, resourceByName)

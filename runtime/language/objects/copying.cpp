@@ -79,10 +79,8 @@ Reference storedObjectOf(const Subject& object)
     if (object.objectClass() != ObjectClass::RecordField || !layer || classOfReference(**layer) != ObjectClass::Page)
         return Reference(CdbRefVALUE(object.reference));
     const Result<Reference> background = askReference(CdbParentVALUE, **layer);
-    VALUE field;
     return succeeded(background.status())
-            && MakeGraphicRefVALUE(&field, **background, ObjectClass::RecordField, ObjectBy::Id, facts.objectId)
-        ? Reference(field)
+        ? findGraphic(**background, ObjectClass::RecordField, ObjectBy::Id, facts.objectId)
         : Reference();
 }
 

@@ -131,7 +131,7 @@ bool moveObject(const Subject& target, Move how, POINT point)
     if (how == Move::To)
         return place(target, point);
     const auto from = target.isViewer() ? target.getOfWindow(Property::Position) : target.get(Property::Position);
-    return from && place(target, {unpacked(*from).x + point.x, unpacked(*from).y + point.y});
+    return from && place(target, {pointIn(*from).x + point.x, pointIn(*from).y + point.y});
 }
 
 void MoveTarget(const Subject& target, Move how, POINT point)

@@ -115,22 +115,17 @@ void setOfOne(const Subject& object, const char* name, VALUE value, std::span<co
         setUserProperty(object.given, whole->c_str(), value);
 }
 
-std::span<const VALUE> valuesAt(const uint32_t* words, uint16_t count)
-{
-    return {reinterpret_cast<const VALUE*>(words), count};
-}
-
 VALUE getByName(VALUE object, const char* name) { return PropFallbackGetArgs(object, name, 0, nullptr); }
 void setByName(VALUE objects, const char* name, VALUE value) { PropFallbackSetArgs(objects, name, value, 0, nullptr); }
 
 VALUE getIndexed(VALUE object, const char* name, uint16_t count, const uint32_t* arguments)
 {
-    return PropFallbackGetArgs(object, name, count, valuesAt(arguments, count).data());
+    return PropFallbackGetArgs(object, name, count, reinterpret_cast<const VALUE*>(arguments));
 }
 
 void setIndexed(VALUE objects, const char* name, VALUE value, uint16_t count, const uint32_t* arguments)
 {
-    PropFallbackSetArgs(objects, name, value, count, valuesAt(arguments, count).data());
+    PropFallbackSetArgs(objects, name, value, count, reinterpret_cast<const VALUE*>(arguments));
 }
 
 }
@@ -279,9 +274,7 @@ void setOfType(uint16_t type, Property property, VALUE value, VALUE object)
     case Pair:
         return setAs(type, PropSetPoint, property, value, object);
     case Handle:
-        return setAs(type, PropSetDword, property, value, object);
     case RgbColor:
-        return setAs(type, PropSetDword, property, value, object);
     case Color:
         return setAs(type, PropSetDword, property, value, object);
     case Mixed:

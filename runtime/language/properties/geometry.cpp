@@ -6,7 +6,6 @@
 #include "base/tables/classkinds.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
-#include "runtime/language/values.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/viewer.h"
@@ -111,6 +110,13 @@ void setVertices(const Subject& object, VALUE list)
     raiseError(SeverityNumber, ScriptError::WrongVertexCount);
 }
 
+int SizeValueInvalid(int32_t width, int32_t height)
+{
+    constexpr int32_t most = 31680;  // 22 inches
+    const int32_t least = environment.stackTop ? 1 : 0;
+    return width < least || height == 0 || width > most || height > most;
+}
+
 void setSize(const Subject& object, POINT size)
 {
     if (object.isBar())
@@ -138,7 +144,7 @@ VALUE getPairOrWord(const Subject& viewer, Property property)
     const auto word = viewer.get(property);
     if (word != 0)
         return word ? makeKeyword(row.words, uint16_t(*word)) : emptyValue;
-    return pointValue(unpacked(viewer.get(row.pair).value_or(0)));
+    return pointValue(pointIn(viewer.get(row.pair).value_or(0)));
 }
 
 void setPairOrWord(const Subject& viewer, Property property, VALUE value)

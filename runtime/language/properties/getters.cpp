@@ -27,10 +27,9 @@
 #include <cmath>
 
 namespace runtime {
+namespace {
 
 using P = Property;
-
-namespace {
 
 bool isOneOf(Property property, std::initializer_list<Property> some)
 {
@@ -104,12 +103,8 @@ VALUE lineEndSizesOf(const Subject& line)
 
 VALUE selectionOf(const Subject& viewer)
 {
-    if (!viewer.isViewer())
-        return viewer.refuse(), emptyValue;
-    if (VIEWER* const open = ViewerFromVALUE(viewer.reference))
-        return SelectionAsStack(*open);
-    raiseError(SeverityValue, ScriptError::WindowNotOpen, viewer.given);
-    return emptyValue;
+    VIEWER* const open = viewer.openViewer();
+    return open ? SelectionAsStack(*open) : emptyValue;
 }
 
 VALUE customColorsOf(const Subject& book)
@@ -321,7 +316,7 @@ POINT PropGetPoint(Property property, VALUE object)
     }
     const bool isOfWindow =
         subject.isViewer() && isOneOf(property, {P::ClientSize, P::Position, P::Size, P::MousePosition, P::PageScroll});
-    return unpacked((isOfWindow ? subject.getOfWindow(property) : subject.get(property)).value_or(0));
+    return pointIn((isOfWindow ? subject.getOfWindow(property) : subject.get(property)).value_or(0));
 }
 
 VALUE PropGetValue(Property property, VALUE object)

@@ -16,10 +16,9 @@
 #include "runtime/shared/storecalls.h"
 
 namespace runtime {
+namespace {
 
 using P = Property;
-
-namespace {
 
 // Of the standard properties whose values are words.
 std::optional<TypeCode> vocabularyOf(Property property)
@@ -254,7 +253,7 @@ ResolvedObject ObjectArgResolve(VALUE value, VALUE* out, bool sharedScriptsToo)
     if (sharedScriptsToo && kindOf(object) == KindResource
         && resourceOfValue(&environment, object).type == ResourceType::SharedScript)
         return ResolvedObject::SharedScript;
-    raiseError(SeverityText, ScriptError::InvalidParameter, asText(value).value_or("").c_str());
+    refuseArgument(value);
     return ResolvedObject::Failed;
 }
 

@@ -7,8 +7,12 @@
 #include "base/model/resources.h"
 #include "base/model/root.h"
 #include "base/model/stage.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "base/value/convert.h"
 #include "pcode/property.h"
+#include "platform/input.h"
+#include "platform/text.h"
 #include "runtime/books/clipproperties.h"
 #include "runtime/books/printsettings.h"
 #include "runtime/machine/bridge.h"
@@ -22,19 +26,13 @@
 #include "runtime/viewers/selection.h"
 #include "runtime/viewers/viewerwindows.h"
 
-#include "base/tables/objectclass.h"
-#include "base/tables/storemessage.h"
-#include "platform/input.h"
-#include "platform/text.h"
-
 #include <cfloat>
 #include <cmath>
 
 namespace runtime {
+namespace {
 
 using P = Property;
-
-namespace {
 
 // True: it was a list, and each of its objects has been dealt with. Those that lack the property are forgiven.
 template<class T> bool SetPropOfList(void (*set)(Property, T, VALUE), Property property, T value, VALUE objects)
@@ -79,16 +77,6 @@ std::optional<ARG> setOfStage(const Subject& stage, Property property, Argument 
 {
     const StageMediaRequest request{environment.instance, mediaEngineHandle()};
     return storeSet(stage.reference, property, value, &request);
-}
-
-VIEWER* openViewerOf(const Subject& viewer)
-{
-    VIEWER* const open = viewer.isViewer() ? ViewerFromVALUE(viewer.reference) : nullptr;
-    if (!viewer.isViewer())
-        viewer.refuse();
-    else if (!open)
-        raiseError(SeverityValue, ScriptError::WindowNotOpen, viewer.given);
-    return open;
 }
 
 void movePage(const Subject& page, uint16_t number)
@@ -238,7 +226,7 @@ void PropSetBool(Property property, bool value, VALUE objects)
             subject.set(property, value);
         return;
     case P::HiddenByHideOnReader:
-        if (VIEWER* const viewer = openViewerOf(subject); viewer && !isMainViewer(*viewer))
+        if (VIEWER* const viewer = subject.openViewer(); viewer && !isMainViewer(*viewer))
             if (subject.get(P::HideOnReader).value_or(0))
                 viewer->hiddenByHideOnReader = value;
         return;
@@ -383,7 +371,7 @@ void PropSetStack(Property property, VALUE value, VALUE objects)
     case P::LineEndSize:
         return setLineEndSizes(subject, *elements);
     case P::Selection:
-        if (VIEWER* const viewer = openViewerOf(subject))
+        if (VIEWER* const viewer = subject.openViewer())
             SelectObjects(*viewer, value, ClearFirst::Yes);
         return;
     case P::CaretFontStyle:

@@ -3,8 +3,8 @@
 #include "runtime/language/subject.h"
 
 #include "base/tables/objectclass.h"
+#include "runtime/machine/routines.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/viewers/viewerprops.h"
 
 namespace runtime {
 
@@ -41,6 +41,16 @@ bool Subject::setOfWindow(Property property, Argument value, Argument more) cons
     return ViewerSetProp(nullptr, reference, property, value.word, more.word);
 }
 
+VIEWER* Subject::openViewer() const
+{
+    if (!isViewer())
+        return refuse(), nullptr;
+    VIEWER* const open = ViewerFromVALUE(reference);
+    if (!open)
+        raiseError(SeverityValue, ScriptError::WindowNotOpen, given);
+    return open;
+}
+
 std::nullopt_t Subject::refuse() const
 {
     raiseError(SeverityValue, ScriptError::PropertyNotSupported, given);
@@ -57,6 +67,11 @@ DisplayHold holdDisplayFor(VALUE list)
     return {currentViewer(), objects.size() > 1 && std::ranges::all_of(objects, [&](VALUE object) {
                                  return isDrawn(storeReference(object));
                              })};
+}
+
+void refuseArgument(VALUE value)
+{
+    raiseError(SeverityText, ScriptError::InvalidParameter, textOfValue(value).c_str());
 }
 
 bool isShortEnough(const char* text, size_t longest)

@@ -91,18 +91,15 @@ bool mayRepeat()
 VALUE describeMatch()
 {
     const SearchMatch& match = lastSearchMatch();
-    VALUE made;
-    if (!MakeLayerRefVALUE(&made, currentViewer().bookRef, ObjectClass::Page, PageBy::Index, match.page))
-        return emptyValue;
-    Reference layer(made);
-    if (match.field.objectClass == ObjectClass::Field && match.field.onBackground) {
-        if (!ZaCdbCreateBkgndRef(&made, *layer))
-            return emptyValue;
-        layer = Reference(made);
+    Reference layer = findPage(currentViewer().bookRef, PageBy::Index, match.page);
+    if (layer && match.field.objectClass == ObjectClass::Field && match.field.onBackground) {
+        VALUE background;
+        layer = ZaCdbCreateBkgndRef(&background, *layer) ? Reference(background) : Reference();
     }
-    if (!MakeGraphicRefVALUE(&made, *layer, match.field.objectClass, ObjectBy::Id, match.field.id))
+    const Reference field =
+        layer ? findGraphic(*layer, match.field.objectClass, ObjectBy::Id, match.field.id) : Reference();
+    if (!field)
         return emptyValue;
-    const Reference field(made);
     const VALUE parts[] = {scriptValue(*field), integerValue(match.charactersBefore + 1),
                            integerValue(match.lastCharacter)};
     return environment.severity ? emptyValue : listValue(parts);

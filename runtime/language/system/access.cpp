@@ -89,7 +89,7 @@ void set(Family family, uint16_t number, ARG value)
 bool GetSysPropLogical(uint16_t number) { return get(Family::Logical, number); }
 uint16_t GetSysPropWord(uint16_t number) { return uint16_t(get(Family::Word, number)); }
 uint32_t GetSysPropDword(uint16_t number) { return uint32_t(get(Family::Dword, number)); }
-POINT GetSysPropPoint(uint16_t number) { return unpacked(get(Family::Point, number)); }
+POINT GetSysPropPoint(uint16_t number) { return pointIn(get(Family::Point, number)); }
 VALUE GetSysPropString(uint16_t number) { return valueOr(get(Family::Text, number)); }
 VALUE GetSysPropValue(uint16_t number) { return valueOr(get(Family::Value, number)); }
 

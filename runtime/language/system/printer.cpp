@@ -44,7 +44,7 @@ constexpr SystemAccess point(S property)
                 const auto datum = environment.severity ? std::nullopt : datumOf(KindPoint, value);
                 return datum ? packed(datum->point) : 0;
             },
-            [](S p, ARG value) { setValue(p, pointValue(unpacked(value)).word); }};
+            [](S p, ARG value) { setValue(p, pointValue(pointIn(value)).word); }};
 }
 
 constexpr SystemAccess text(S property)

@@ -243,7 +243,7 @@ constexpr SystemAccess properties[] = {
     {SysCursor, cursor, setCursor},
     {SysMousePosition, mousePosition, moveMouse},
     {SysPageScroll, [](S) { return packed(ViewerExtentToPage(currentViewer())); },
-     [](S, ARG origin) { ScrollViewerTo(currentViewer(), unpacked(origin)); }},
+     [](S, ARG origin) { ScrollViewerTo(currentViewer(), pointIn(origin)); }},
     {SysMagnification, [](S) -> ARG { return currentViewer().magnification; }},
     {FocusWindow, [](S) { return windowOf(lastActiveViewer()); }, setFocusWindow},
     {TargetWindow, [](S) { return windowOf(&currentViewer()); }},

@@ -1,8 +1,6 @@
-// Parts of texts that are written, removed or counted from the end, items of
-// lists, and parts of the text of a field.
+// Parts of texts that are written, removed or counted from the end, items of lists, and parts of the text of a field.
 //
-// The text of a field stays with the field: it finds, answers and replaces
-// ranges of it through properties of its own.
+// The text of a field stays with the field: it finds, answers and replaces ranges of it through properties of its own.
 
 #include "base/value/chunks.h"
 #include "base/model/resources.h"
@@ -16,6 +14,7 @@
 #include "runtime/language/inner/joinedtext.h"
 #include "runtime/language/inner/random.h"
 #include "runtime/machine/known.h"
+#include "runtime/machine/plainvalues.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/storecalls.h"
@@ -54,12 +53,6 @@ bool isPlace(uint16_t ordinal)
     return ordinal != 0;
 }
 
-VALUE makeText(std::string_view text)
-{
-    VALUE value;
-    return newString(&environment, &value, text) ? value : emptyValue;
-}
-
 std::string_view partIn(std::string_view text, uint32_t range)
 {
     return text.substr(std::min<size_t>(LOWORD(range), text.size()), HIWORD(range));
@@ -69,11 +62,7 @@ uint16_t countIn(VALUE field, uint16_t type, uint32_t range)
 {
     if (const std::string_view text = knownTextOf(field); !text.empty()) {
         const std::string_view part = partIn(text, range);
-        if (type == ChunkByte)
-            return uint16_t(part.size());
-        LastChunk last;
-        CdbCHUNKlast(type, part.data(), uint16_t(part.size()), &last);
-        return last.count;
+        return type == ChunkByte ? uint16_t(part.size()) : chunkCount(type, part);
     }
     return uint16_t(storeGet(field, Property::ChunkCount, type, range).value_or(0));
 }
@@ -167,17 +156,71 @@ uint32_t rangeFor(uint16_t preposition, uint16_t start, uint16_t length)
                                 : packedRange(uint16_t(start + length), 0);
 }
 
+// What goes when the part is cleared: it takes a separator of its kind along, as if the part around it were all.
+uint32_t rangeToClear(const ChunkRecord& chunk, std::string_view around)
+{
+    if (chunk.kind() == ChunkCharacter)
+        return packedRange(chunk.start, chunk.length);
+    // Damaged code may mean a part that lies elsewhere.
+    const uint16_t offset = LOWORD(chunk.context);
+    const size_t start = std::min<size_t>(uint16_t(chunk.start - offset), around.size());
+    const size_t length = std::min(size_t{chunk.length}, around.size() - start);
+    return offset
+        + CdbCHUNKremove(chunk.kind(), around.data(), uint16_t(around.size()), uint16_t(start), uint16_t(length));
+}
+
+VALUE removeChunk(ChunkRecord chunk)
+{
+    if (chunk.isOfList()) {
+        const VALUE list{chunk.source};
+        // Several items have become one text here. They part again, even when nothing goes.
+        const auto isText = [&] { return chunk.found && isString(itemOfList(chunk.found, list)); };
+        if (chunk.found > STACKgetSize(&environment, list) || (chunk.isLacking() && !isText()))
+            return list;
+        return changeItem(
+            chunk, [&](const ChunkRecord& part) { return chunk.length == toTheEnd ? noValue : removeChunk(part); });
+    }
+    const std::string_view text = textAt(chunk.source);
+    if (chunk.isLacking())
+        return textValue(text);
+    const uint32_t range = rangeToClear(chunk, partIn(text, chunk.context));
+    const size_t start = std::min<size_t>(LOWORD(range), text.size());
+    const size_t end = std::min<size_t>(start + HIWORD(range), text.size());
+    return joinedText({text.substr(0, start), text.substr(end)});
+}
+
+void clearFieldChunk(ChunkRecord chunk)
+{
+    if (chunk.isLacking())
+        return;
+    const ChunkRecord around{.start = LOWORD(chunk.context), .length = HIWORD(chunk.context), .source = chunk.source};
+    const VALUE text = FieldChunkTextGet(&around);
+    if (!environment.severity)
+        storeSend({chunk.source}, StoreMessage::DeleteRange, rangeToClear(chunk, textOf(&environment, text)),
+                  ChunkByte);
+}
+
+void insertGraphic(ChunkRecord chunk, VALUE resource, uint16_t preposition)
+{
+    if (kindOf(resource) != KindResource) {
+        raiseError(SeverityValue, ScriptError::NotAResource, resource);
+        return;
+    }
+    const RESREF picture = resourceOfValue(&environment, resource);
+    if (picture.id != 0 && picture.type > ResourceType::Icon && picture.type != plainCharacter) {
+        raiseError(SeverityValue, ScriptError::NotAPictureResource, resource);
+        return;
+    }
+    storeSend({chunk.source}, StoreMessage::InsertGraphic, &picture, rangeFor(preposition, chunk.start, chunk.length));
+}
+
 }
 
 uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, uint16_t length)
 {
     if (!isPlace(ordinal))
         return 0;
-    if (ordinal < Middle)
-        return ordinal;
-    LastChunk last;
-    CdbCHUNKlast(type, text ? text : "", length, &last);
-    return uint16_t(resolve(ordinal, last.count));
+    return ordinal < Middle ? ordinal : uint16_t(resolve(ordinal, chunkCount(type, {text ? text : "", length})));
 }
 
 int locateListItem(uint16_t first, uint16_t last, ChunkRecord* chunk)
@@ -264,7 +307,7 @@ VALUE FieldChunkTextGet(const ChunkRecord* chunk)
         return emptyValue;
     const uint32_t range = packedRange(chunk->start, chunk->length);
     if (const std::string_view whole = knownTextOf({chunk->source}); !whole.empty())
-        return makeText(partIn(whole, range));
+        return textValue(partIn(whole, range));
     return valueIn(storeGet({chunk->source}, Property::TextRange, &environment, range).value_or(emptyValue.word));
 }
 
@@ -275,72 +318,10 @@ int FieldChunkPut(uint16_t preposition, const char* text, const ChunkRecord* chu
     return storeSet({chunk->source}, Property::TextRange, range, filled.c_str()).has_value();
 }
 
-namespace {
-
-// What goes when the part is cleared: it takes a separator of its kind along, as if the part around it were all.
-uint32_t rangeToClear(const ChunkRecord& chunk, std::string_view around)
-{
-    if (chunk.kind() == ChunkCharacter)
-        return packedRange(chunk.start, chunk.length);
-    // Damaged code may mean a part that lies elsewhere.
-    const uint16_t offset = LOWORD(chunk.context);
-    const size_t start = std::min<size_t>(uint16_t(chunk.start - offset), around.size());
-    const size_t length = std::min(size_t{chunk.length}, around.size() - start);
-    return offset
-        + CdbCHUNKremove(chunk.kind(), around.data(), uint16_t(around.size()), uint16_t(start), uint16_t(length));
-}
-
-VALUE removeChunk(ChunkRecord chunk)
-{
-    if (chunk.isOfList()) {
-        const VALUE list{chunk.source};
-        // Several items have become one text here. They part again, even when nothing goes.
-        const auto isText = [&] { return chunk.found && isString(itemOfList(chunk.found, list)); };
-        if (chunk.found > STACKgetSize(&environment, list) || (chunk.isLacking() && !isText()))
-            return list;
-        return changeItem(
-            chunk, [&](const ChunkRecord& part) { return chunk.length == toTheEnd ? noValue : removeChunk(part); });
-    }
-    const std::string_view text = textAt(chunk.source);
-    if (chunk.isLacking())
-        return makeText(text);
-    const uint32_t range = rangeToClear(chunk, partIn(text, chunk.context));
-    const size_t start = std::min<size_t>(LOWORD(range), text.size());
-    const size_t end = std::min<size_t>(start + HIWORD(range), text.size());
-    return joinedText({text.substr(0, start), text.substr(end)});
-}
-
-void clearFieldChunk(ChunkRecord chunk)
-{
-    if (chunk.isLacking())
-        return;
-    const ChunkRecord around{.start = LOWORD(chunk.context), .length = HIWORD(chunk.context), .source = chunk.source};
-    const VALUE text = FieldChunkTextGet(&around);
-    if (!environment.severity)
-        storeSend({chunk.source}, StoreMessage::DeleteRange, rangeToClear(chunk, textOf(&environment, text)),
-                  ChunkByte);
-}
-
-void insertGraphic(ChunkRecord chunk, VALUE resource, uint16_t preposition)
-{
-    if (kindOf(resource) != KindResource) {
-        raiseError(SeverityValue, ScriptError::NotAResource, resource);
-        return;
-    }
-    const RESREF picture = resourceOfValue(&environment, resource);
-    if (picture.id != 0 && picture.type > ResourceType::Icon && picture.type != plainCharacter) {
-        raiseError(SeverityValue, ScriptError::NotAPictureResource, resource);
-        return;
-    }
-    storeSend({chunk.source}, StoreMessage::InsertGraphic, &picture, rangeFor(preposition, chunk.start, chunk.length));
-}
-
 BUILTIN(StringChunkRemove, removeChunk)
 BUILTIN(FieldChunkClear, clearFieldChunk)
 BUILTIN(FieldChunkInsertGraphic, insertGraphic)
 BUILTIN(StackItemGet, itemOfList)
 BUILTIN(StackItemPut, putItem)
-
-}
 
 }

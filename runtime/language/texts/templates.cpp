@@ -1,5 +1,4 @@
-// Texts with places for others in them ("%2 of %1"), and the version of the
-// system that wrote a book.
+// Texts with places for others in them ("%2 of %1"), and the version of the system that wrote a book.
 
 #include "base/objfile/objfile.h"
 #include "base/store/trust.h"
@@ -8,12 +7,11 @@
 #include "base/value/convert.h"
 #include "pcode/routinecalls.h"
 #include "runtime/language/inner/arrays.h"
+#include "runtime/machine/plainvalues.h"
 #include "runtime/shared/environment.h"
 #include "util/paths.h"
 
 #include <algorithm>
-
-using namespace pcode;
 
 namespace runtime {
 namespace {
@@ -30,12 +28,6 @@ constexpr struct {
     {0x08000001, "8.0"}, {0x08500001, "8.5"}, {0x08900001, "8.9"}, {0x09000001, "9.0"},
 };
 
-VALUE newText(std::string_view text)
-{
-    VALUE value;
-    return newString(&environment, &value, text) ? value : emptyValue;
-}
-
 VALUE bookVersion(const char* path)
 {
     if (!path || !*path || !isFileThere(path) || !bookTrust.mayBeNamed(path))
@@ -43,14 +35,7 @@ VALUE bookVersion(const char* path)
     STATUS status = 0;
     const uint32_t number = ObjBookVersion(&status, path);
     const auto* const version = std::ranges::find(versions, number, [](const auto& v) { return v.number; });
-    return status || version == std::end(versions) ? emptyValue : newText(version->version);
-}
-
-uint16_t characters(std::string_view text)
-{
-    LastChunk last;
-    CdbCHUNKlast(ChunkCharacter, text.data(), uint16_t(text.size()), &last);
-    return last.count;
+    return status || version == std::end(versions) ? emptyValue : textValue(version->version);
 }
 
 // Where the texts went: a row for each, with its number, first and last character.
@@ -62,12 +47,12 @@ public:
     {
         if (array_ == noValue)
             return true;
-        const int start = characters(before) + 1, length = characters(text);
+        const int start = chunkCount(ChunkCharacter, before) + 1, length = chunkCount(ChunkCharacter, text);
         const int columns[] = {int(number), start, length ? start + length - 1 : 0};
         row_++;
         for (uint16_t column = 1; column <= std::size(columns); column++) {
             const uint16_t indexes[] = {row_, column};
-            const auto element = TypedElement::of(array_, makeValue(KindInteger, uint32_t(columns[column - 1])));
+            const auto element = TypedElement::of(array_, integerValue(columns[column - 1]));
             if (!element || !ValueArraySet(&environment, array_, 2, indexes, element->data()))
                 return false;
         }
@@ -106,20 +91,19 @@ VALUE expand(std::string_view shape, std::span<const std::string> texts, Places 
         raiseError(SeverityNumber, ScriptError::StringTooLong);
         return emptyValue;
     }
-    return newText(result);
+    return textValue(result);
 }
 
 // An array for the places may come first, then the template, then the texts.
 VALUE expandString(const uint32_t* words)
 {
-    Environment& env = environment;
     const auto count = uint16_t(*words++);
     std::span<const uint32_t> arguments(words, count);
     VALUE places = noValue;
     if (count > 1 && kindOf({arguments[0]}) == KindArray) {
         ArrayInfo info;
         places = {arguments[0]};
-        if (!ValueArrayInfo(&env, places, &info))
+        if (!ValueArrayInfo(&environment, places, &info))
             return emptyValue;
         if (info.sizes.size() != 2 || info.sizes[0] == 0 || info.sizes[1] == 0) {
             raiseError(SeverityNumber, ScriptError::ArrayDoesNotMatch);
@@ -130,16 +114,16 @@ VALUE expandString(const uint32_t* words)
     std::vector<std::string> texts;
     for (const uint32_t argument : arguments) {
         VALUE text;
-        if (!VALUEas(&env, KindString, &text, {argument}))
+        if (!VALUEas(&environment, KindString, &text, {argument}))
             return emptyValue;
-        texts.emplace_back(textOf(&env, text));
+        texts.emplace_back(textOf(&environment, text));
     }
     return texts.empty() ? emptyValue : expand(texts[0], std::span(texts).subspan(1), Places(places));
 }
 
+}
+
 BUILTIN(BookVersion, bookVersion)
 BUILTIN(ExpandString, expandString)
-
-}
 
 }

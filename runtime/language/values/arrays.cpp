@@ -1,9 +1,7 @@
-// Arrays in scripts: declaring, filling, copying, and the elements that the
-// machine's loop doesn't reach by itself.
+// Arrays in scripts: declaring, filling, copying, and the elements that the machine's loop doesn't reach by itself.
 //
-// Behind the listed arguments the routines get one word for each index or size.
-// The number of them has arrayElementMustExist beside it; in a declaration that
-// means that the script gave sizes.
+// Behind the listed arguments the routines get one word for each index or size. The number of them has
+// arrayElementMustExist beside it; in a declaration that means that the script gave sizes.
 
 #include "base/value/array.h"
 
@@ -20,8 +18,6 @@
 #include "runtime/shared/environment.h"
 
 #include <algorithm>
-
-using namespace pcode;
 
 namespace runtime {
 namespace {
@@ -139,22 +135,9 @@ void setValue(VALUE array, VALUE element, uint16_t count, const uint32_t* words)
         ValueArraySet(&environment, array, indexes.size(), indexes.data(), typed->data());
 }
 
-VALUE dimensions(VALUE array)
-{
-    Environment& env = environment;
-    ArrayInfo info;
-    VALUE list;
-    if (!ValueArrayInfo(&env, array, &info) || !VALUEnewSTACK(&env, &list, uint16_t(info.sizes.size())))
-        return emptyValue;
-    for (uint32_t i = 0; i < info.sizes.size(); i++)
-        STACKsetElement(&env, list, i, makeValue(KindInteger, info.sizes[i]));
-    return list;
-}
-
 // Whole arrays
 
-// Visits the indexes of all elements, the first one running fastest, until the
-// answer is false.
+// Visits the indexes of all elements, the first one running fastest, until the answer is false.
 template<class Visit> void forEachIndex(const std::vector<uint16_t>& sizes, Visit visit)
 {
     if (std::ranges::find(sizes, 0) != sizes.end())
@@ -230,8 +213,8 @@ VALUE resetArray(VALUE array)
     return array;
 }
 
-// Puts the parts of a text into an array: lines into the first dimension, for
-// example, and the items of each line into the second.
+// Puts the parts of a text into an array: lines into the first dimension, for example, and the items of each line into the
+// second.
 class Filler {
 public:
     Filler(VALUE array, std::span<const uint16_t> kinds) : array_(array), kinds_(kinds) {}
@@ -242,11 +225,10 @@ public:
         if (level == kinds_.size())
             return put(text);
         const uint16_t kind = kinds_[level];
-        LastChunk last;
-        CdbCHUNKlast(kind, text.data(), uint16_t(text.size()), &last);
+        const uint16_t count = chunkCount(kind, text);
         if (kind == ChunkWord)
             text.remove_prefix(CdbSkipSep(kind, text.data(), uint16_t(text.size())));
-        for (uint16_t number = 1; number <= std::max<uint16_t>(last.count, 1); number++) {
+        for (uint16_t number = 1; number <= std::max<uint16_t>(count, 1); number++) {
             indexes_[level] = number;
             const uint16_t length = CdbCHUNKend(kind, text.data(), uint16_t(text.size()));
             if (!fill(text.substr(0, length), level + 1))
@@ -320,7 +302,16 @@ std::optional<TypedElement> TypedElement::of(VALUE array, VALUE value)
     return element;
 }
 
-namespace {
+VALUE dimensionsOf(VALUE array)
+{
+    ArrayInfo info;
+    VALUE list;
+    if (!ValueArrayInfo(&environment, array, &info) || !VALUEnewSTACK(&environment, &list, uint16_t(info.sizes.size())))
+        return emptyValue;
+    for (uint32_t i = 0; i < info.sizes.size(); i++)
+        STACKsetElement(&environment, list, i, makeValue(KindInteger, info.sizes[i]));
+    return list;
+}
 
 BUILTIN(ArrayCreate, createArray)
 BUILTIN(ArrayDeclare, declareArray)
@@ -333,15 +324,11 @@ BUILTIN(ArraySetWord, setWord)
 BUILTIN(ArraySetDword, setElement<uint32_t>)
 BUILTIN(ArraySetNumber, setElement<Number>)
 BUILTIN(ArraySetValue, setValue)
-BUILTIN(Dimensions, dimensions)
+BUILTIN(Dimensions, dimensionsOf)
 BUILTIN(ArrayFill, fillFromText)
 BUILTIN(FillWithValue, fillWithValue)
 BUILTIN(ArrayCopy, copyArray)
 BUILTIN(ArrayReset, resetArray)
 BUILTIN(ArrayClear, clearArray)
-
-}
-
-VALUE dimensionsOf(VALUE array) { return dimensions(array); }
 
 }

@@ -1,14 +1,8 @@
-// Built-in routines that every script needs and that belong to no other part:
-// lists, small arithmetic, references to objects.
+// Lists, and the small arithmetic of compiled code.
 
-#include "base/model/store.h"
-#include "base/store/objectvalues.h"
-#include "base/tables/objectclass.h"
 #include "base/value/stack.h"
 #include "pcode/routinecalls.h"
-#include "runtime/machine/known.h"
-
-using namespace pcode;
+#include "runtime/shared/environment.h"
 
 namespace runtime {
 namespace {
@@ -51,38 +45,6 @@ int32_t decrement(int32_t number) { return int32_t(uint32_t(number) - 1); }
 uint16_t subtractWords(uint16_t a, uint16_t b) { return uint16_t(a - b); }
 uint16_t incrementWord(uint16_t number) { return uint16_t(number + 1); }
 
-// Layers and objects by their id or name, in the book or layer that has them.
-template<class By>
-VALUE made(int (*maker)(ENVPACKET*, VALUE*, VALUE, ObjectClass, By, ARG), By how, const Naming& naming)
-{
-    return findNamed(naming, [&] {
-        VALUE reference = noValue;
-        maker(&environment, &reference, naming.container, naming.objectClass, how,
-              naming.by == Naming::Name ? ARG(naming.name.data()) : ARG(naming.number));
-        return reference;
-    });
-}
-
-Naming byName(VALUE container, ObjectClass objectClass, uint32_t address)
-{
-    return {container, objectClass, Naming::Name, 0, TextAt(address, slotBytes).value_or(std::string_view())};
-}
-
-VALUE backgroundById(uint32_t id, VALUE book)
-{
-    return made(VALUEnewLAYER, PageBy::BackgroundId, {book, ObjectClass::Background, Naming::Id, id});
-}
-VALUE backgroundByName(uint32_t name, VALUE book)
-{
-    return made(VALUEnewLAYER, PageBy::BackgroundName, byName(book, ObjectClass::Background, name));
-}
-VALUE graphicById(uint16_t kind, uint32_t id, VALUE layer)
-{
-    return made(VALUEnewGRAPHIC, ObjectBy::Id, {layer, ObjectClass(kind), Naming::Id, id});
-}
-VALUE graphicByName(uint16_t kind, uint32_t name, VALUE layer)
-{
-    return made(VALUEnewGRAPHIC, ObjectBy::Name, byName(layer, ObjectClass(kind), name));
 }
 
 BUILTIN(PushItem, pushItem)
@@ -91,10 +53,6 @@ BUILTIN(ListFromValues, listFromValues)
 BUILTIN(Decrement32, decrement)
 BUILTIN(SubtractWords, subtractWords)
 BUILTIN(IncrementWord, incrementWord)
-BUILTIN(BackgroundById, backgroundById)
-BUILTIN(BackgroundByName, backgroundByName)
-BUILTIN(GraphicById, graphicById)
-BUILTIN(GraphicByName, graphicByName)
 
 // Words of controls that are no longer made. Scripts may still use them.
 BUILTIN_WITHOUT_ACTION(Reserved185)
@@ -114,7 +72,5 @@ BUILTIN_WITHOUT_ACTION(VbxGetPropertyArray)
 BUILTIN_WITHOUT_ACTION(VbxSetPropertyArray)
 BUILTIN_WITHOUT_ACTION(VbxGetCustomPropertyString)
 BUILTIN_WITHOUT_ACTION(VbxSetParameterValue)
-
-}
 
 }

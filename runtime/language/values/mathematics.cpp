@@ -1,23 +1,19 @@
-// Functions of numbers: angles and logarithms, rounding, chance, lists, and
-// money that earns interest.
+// Functions of numbers: angles and logarithms, rounding, chance, lists, and money that earns interest.
 //
-// Parameters have the order in which routines receive them: the script's last
-// argument first.
+// Parameters have the order in which routines receive them: the script's last argument first.
 
-#include "runtime/language/inner/random.h"
 #include "runtime/machine/arithmetic.h"
-#include "runtime/machine/errors.h"
 
 #include "base/value/convert.h"
 #include "base/value/stack.h"
 #include "pcode/routinecalls.h"
 #include "platform/text.h"
+#include "runtime/language/inner/random.h"
+#include "runtime/machine/errors.h"
 
 #include <cmath>
 #include <numbers>
 #include <vector>
-
-using namespace pcode;
 
 namespace runtime {
 namespace {
@@ -28,31 +24,6 @@ double nearestWhole(double number)
     const double whole = std::trunc(number), rest = number - whole;
     return std::fabs(rest) > 0.49999999999 ? whole + (rest > 0 ? 1 : -1) : whole;
 }
-
-}
-
-// A multiple of 10 to that power. Of decimals it is the number that one writes so: 7 / 10 is 0.7, and 7 * 0.1 isn't.
-double rounded(double number, double digits)
-{
-    if (digits == 0)
-        return nearestWhole(number);
-    const double power = std::pow(10, std::fabs(digits));
-    return digits < 0 ? nearestWhole(number * power) / power : nearestWhole(number / power) * power;
-}
-
-// What misses the next whole number by less than its last digit has reached it.
-double truncated(double number)
-{
-    double whole = std::trunc(std::fabs(number));
-    if (const double rest = std::fabs(number) - whole; rest > 0.89) {
-        const int precision = whole <= 0 ? 15 : 15 - int(std::log10(whole));
-        if (precision >= 1 && rest > 1 - std::pow(10, -precision))
-            whole++;
-    }
-    return std::copysign(whole, number);
-}
-
-namespace {
 
 Number like(const Number& first, double result)
 {
@@ -274,8 +245,7 @@ Number internalRateOfReturn(Number guess, VALUE list)
     return like(guess, (low + high) / 2);
 }
 
-// What a payment takes off the debt, which is the difference between the debts
-// before and after it.
+// What a payment takes off the debt, which is the difference between the debts before and after it.
 double principalOf(double rate, double period, double payment, double present, bool atBeginning)
 {
     const double last = std::trunc(period) - (atBeginning ? 1 : 0);
@@ -328,6 +298,29 @@ double annuityFactor(double rate, double periods)
 }
 double compoundFactor(double rate, double periods) { return checked(std::pow(1 + rate, periods)); }
 
+}
+
+// A multiple of 10 to that power. Of decimals it is the number that one writes so: 7 / 10 is 0.7, and 7 * 0.1 isn't.
+double rounded(double number, double digits)
+{
+    if (digits == 0)
+        return nearestWhole(number);
+    const double power = std::pow(10, std::fabs(digits));
+    return digits < 0 ? nearestWhole(number * power) / power : nearestWhole(number / power) * power;
+}
+
+// What misses the next whole number by less than its last digit has reached it.
+double truncated(double number)
+{
+    double whole = std::trunc(std::fabs(number));
+    if (const double rest = std::fabs(number) - whole; rest > 0.89) {
+        const int precision = whole <= 0 ? 15 : 15 - int(std::log10(whole));
+        if (precision >= 1 && rest > 1 - std::pow(10, -precision))
+            whole++;
+    }
+    return std::copysign(whole, number);
+}
+
 BUILTIN(Cos, of<std::cos>)
 BUILTIN(Sin, of<std::sin>)
 BUILTIN(Tan, of<std::tan>)
@@ -366,7 +359,5 @@ BUILTIN(Ppmt, partOfPayment<false>)
 BUILTIN(Ipmt, partOfPayment<true>)
 BUILTIN(Ddb, decliningBalance)
 BUILTIN(Syd, sumOfYearsDigits)
-
-}
 
 }

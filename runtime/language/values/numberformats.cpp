@@ -1,8 +1,7 @@
 // Dates, times and numbers under pictures.
 //
-// A picture of a number shows how it is written: "#,##0.00", "0.00E+00", "@H0000".
-// "#" and "0" stand for digits, in up to three runs: whole, fraction, exponent.
-// What has no digit for a "#" is blank, so that numbers below each other line up.
+// A picture of a number shows how it is written: "#,##0.00", "0.00E+00", "@H0000". "#" and "0" stand for digits, in up to
+// three runs: whole, fraction, exponent. What has no digit for a "#" is blank, so that numbers below each other line up.
 
 #include "runtime/language/values.h"
 
@@ -19,8 +18,6 @@
 #include <cstdio>
 #include <cstring>
 #include <optional>
-
-using namespace pcode;
 
 namespace runtime {
 namespace {
@@ -46,8 +43,7 @@ int refuseText(const char* text)
     return 0;
 }
 
-// The signs of a picture one after the other, with what they mean there. 0 is a
-// sign that no separator is.
+// The signs of a picture one after the other, with what they mean there. 0 is a sign that no separator is.
 class Signs {
 public:
     enum class Kind : uint8_t { End, Digit, Thousands, Decimal, Exponent, Radix, Literal, Error };
@@ -182,8 +178,8 @@ struct Digits {
     int exponent = 0;
 };
 
-// As many decimals as wanted. Below 1 it is rounded from the first digit on: one
-// decimal of 0.15 is 2, although the binary number is a little smaller.
+// As many decimals as wanted. Below 1 it is rounded from the first digit on: one decimal of 0.15 is 2, although the binary
+// number is a little smaller.
 Digits decimals(double number, int wanted)
 {
     int shift = number > 0 && number < 1 ? -int(std::floor(std::log10(number))) : 0;
@@ -411,6 +407,82 @@ private:
 
 int readPlain(double* out, const char* text, uint16_t radix) { return LPSTRtoDOUBLE(&environment, out, text, radix); }
 
+// What dates and times have in common.
+template<class Record> struct Form;
+template<> struct Form<DateRecord> {
+    static constexpr uint16_t kind = KindDate;
+    static constexpr auto read = PSTRtoDATEwithFmt;
+    static constexpr auto make = VALUEnewDATE;
+    static constexpr auto write = STRINGfromDATEwithFmt;
+};
+template<> struct Form<TimeRecord> {
+    static constexpr uint16_t kind = KindTime;
+    static constexpr auto read = PSTRtoTIMEwithFmt;
+    static constexpr auto make = VALUEnewTIME;
+    static constexpr auto write = STRINGfromTIMEwithFmt;
+};
+
+template<class Record> VALUE underPicture(const char* target, const char* source, VALUE value)
+{
+    Environment& env = environment;
+    VALUE moment = value, text;
+    if (value == emptyValue)
+        return value;
+    if (source) {
+        Record record;
+        if (!VALUEas(&env, KindString, &text, value)
+            || !Form<Record>::read(&env, &record, std::string(textOf(&env, text)).c_str(), source)
+            || !Form<Record>::make(&env, &moment, &record))
+            return emptyValue;
+    } else if (!VALUEas(&env, Form<Record>::kind, &moment, value)) {
+        return emptyValue;
+    }
+    if (target)
+        return Form<Record>::write(&env, &text, moment, target) ? text : emptyValue;
+    if (Form<Record>::kind == KindDate)
+        return moment;
+    return VALUEas(&env, KindString, &text, moment) ? text : emptyValue;
+}
+
+}
+
+VALUE dateUnderPicture(const char* target, const char* source, VALUE value)
+{
+    return underPicture<DateRecord>(target, source, value);
+}
+
+VALUE timeUnderPicture(const char* target, const char* source, VALUE value)
+{
+    return underPicture<TimeRecord>(target, source, value);
+}
+
+VALUE numberUnderPicture(uint16_t mode, const char* target, const char* source, VALUE value)
+{
+    Environment& env = environment;
+    enum : uint16_t { HasTarget = 1, HasSource = 2 };
+    if (mode > (HasTarget | HasSource))
+        return noValue;
+    const std::string usual(textOf(&env, env.numberFormat));
+    if (!(mode & HasSource))
+        source = usual.c_str();
+    if (!(mode & HasTarget))
+        target = mode & HasSource ? usual.c_str() : nullptr;
+
+    double number;
+    VALUE text, result;
+    if (mode == HasTarget) {
+        const ErrorsOff off;
+        CDatum datum;
+        if (VALUEasC(&env, KindDouble, &datum, value)) {
+            number = datum.real;
+            source = nullptr;
+        }
+    }
+    if (mode != HasTarget || source)
+        if (!VALUEas(&env, KindString, &text, value)
+            || !NumberFromText(&number, std::string(textOf(&env, text)).c_str(), source))
+            return noValue;
+    return NumberFormat(&result, number, target) ? result : noValue;
 }
 
 int NumberPictureRender(double number, const char* text, char* buffer, uint32_t size)
@@ -497,92 +569,13 @@ int NumberFormat(VALUE* out, double number, const char* picture)
     return 1;
 }
 
-namespace {
-
-// What dates and times have in common.
-template<class Record> struct Form;
-template<> struct Form<DateRecord> {
-    static constexpr uint16_t kind = KindDate;
-    static constexpr auto read = PSTRtoDATEwithFmt;
-    static constexpr auto make = VALUEnewDATE;
-    static constexpr auto write = STRINGfromDATEwithFmt;
-};
-template<> struct Form<TimeRecord> {
-    static constexpr uint16_t kind = KindTime;
-    static constexpr auto read = PSTRtoTIMEwithFmt;
-    static constexpr auto make = VALUEnewTIME;
-    static constexpr auto write = STRINGfromTIMEwithFmt;
-};
-
-template<class Record> VALUE underPicture(const char* target, const char* source, VALUE value)
+void StrReplaceChar(char* text, char character, char replacement)
 {
-    Environment& env = environment;
-    VALUE moment = value, text;
-    if (value == emptyValue)
-        return value;
-    if (source) {
-        Record record;
-        if (!VALUEas(&env, KindString, &text, value)
-            || !Form<Record>::read(&env, &record, std::string(textOf(&env, text)).c_str(), source)
-            || !Form<Record>::make(&env, &moment, &record))
-            return emptyValue;
-    } else if (!VALUEas(&env, Form<Record>::kind, &moment, value)) {
-        return emptyValue;
-    }
-    if (target)
-        return Form<Record>::write(&env, &text, moment, target) ? text : emptyValue;
-    if (Form<Record>::kind == KindDate)
-        return moment;
-    return VALUEas(&env, KindString, &text, moment) ? text : emptyValue;
+    std::replace(text, text + std::strlen(text), character, replacement);
 }
-
-}
-
-VALUE dateUnderPicture(const char* target, const char* source, VALUE value)
-{
-    return underPicture<DateRecord>(target, source, value);
-}
-
-VALUE timeUnderPicture(const char* target, const char* source, VALUE value)
-{
-    return underPicture<TimeRecord>(target, source, value);
-}
-
-VALUE numberUnderPicture(uint16_t mode, const char* target, const char* source, VALUE value)
-{
-    Environment& env = environment;
-    enum : uint16_t { HasTarget = 1, HasSource = 2 };
-    if (mode > (HasTarget | HasSource))
-        return noValue;
-    const std::string usual(textOf(&env, env.numberFormat));
-    if (!(mode & HasSource))
-        source = usual.c_str();
-    if (!(mode & HasTarget))
-        target = mode & HasSource ? usual.c_str() : nullptr;
-
-    double number;
-    VALUE text, result;
-    if (mode == HasTarget) {
-        const ErrorsOff off;
-        CDatum datum;
-        if (VALUEasC(&env, KindDouble, &datum, value)) {
-            number = datum.real;
-            source = nullptr;
-        }
-    }
-    if (mode != HasTarget || source)
-        if (!VALUEas(&env, KindString, &text, value)
-            || !NumberFromText(&number, std::string(textOf(&env, text)).c_str(), source))
-            return noValue;
-    return NumberFormat(&result, number, target) ? result : noValue;
-}
-
-namespace {
 
 BUILTIN(ConvertDate, dateUnderPicture)
 BUILTIN(ConvertTime, timeUnderPicture)
 BUILTIN(ConvertNumber, numberUnderPicture)
-
-}
 
 }

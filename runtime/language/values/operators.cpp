@@ -1,8 +1,6 @@
-// Operators on texts, dates and values of any kind: joining, containing,
-// comparing.
+// Operators on texts, dates and values of any kind: joining, containing, comparing.
 //
-// Parameters have the order in which routines receive them: the second operand
-// first.
+// Parameters have the order in which routines receive them: the second operand first.
 
 #include "runtime/language/values.h"
 
@@ -15,8 +13,6 @@
 #include "runtime/machine/arithmetic.h"
 #include "runtime/machine/known.h"
 #include "runtime/shared/storecalls.h"
-
-using namespace pcode;
 
 namespace runtime {
 namespace {
@@ -82,9 +78,8 @@ std::optional<bool> areSameObjects(VALUE a, VALUE b)
 
 bool areSameNumbers(VALUE a, VALUE b, bool* are)
 {
-    constexpr uint16_t real = 40;
     CDatum x, y;
-    if (!VALUEasC(&environment, real, &x, a) || !VALUEasC(&environment, real, &y, b))
+    if (!VALUEasC(&environment, TypeCode::Real, &x, a) || !VALUEasC(&environment, TypeCode::Real, &y, b))
         return false;
     *are = x.either.isLong && y.either.isLong
         ? x.either.integer == y.either.integer
@@ -139,8 +134,6 @@ bool areEqual(VALUE a, VALUE b)
         && compareTexts(VALUEstringPOINTER(&env, x), VALUEstringPOINTER(&env, y)) == 0;
 }
 
-namespace {
-
 BUILTIN(Concatenate, concatenate)
 BUILTIN(ConcatenateWithBlank, concatenateWithBlank)
 BUILTIN(Contains, contains)
@@ -161,7 +154,5 @@ BUILTIN(ValuesEqual, areEqual)
 BUILTIN(ValuesNotEqual, valuesDiffer)
 BUILTIN(IsEmpty, isEmpty)
 BUILTIN(IsNotEmpty, isNotEmpty)
-
-}
 
 }

@@ -1,18 +1,15 @@
-// Memory that scripts reach by address: blocks that they asked for, and those
-// that functions of linked libraries gave them.
+// Memory that scripts reach by address: blocks that they asked for, and those that functions of linked libraries gave
+// them.
 //
-// An address from a script may be anything, so nothing but live blocks is read
-// or written. Everything else that lies in the region, such as the script heap,
-// compiled code and books, is out of reach.
+// An address from a script may be anything, so nothing but live blocks is read or written. Everything else that lies in
+// the region, such as the script heap, compiled code and books, is out of reach.
 
-#include "base/value/value.h"
 #include "common/records.h"
 #include "pcode/routinecalls.h"
+#include "runtime/machine/plainvalues.h"
 #include "runtime/shared/environment.h"
 
 #include <cstring>
-
-using namespace pcode;
 
 namespace runtime {
 namespace {
@@ -27,8 +24,8 @@ void* placeOf(POINT pointer, uint16_t offset, size_t bytes)
     return nullptr;
 }
 
-// Parameters as the routines receive them: what to write, the pointer, the bytes
-// behind it, and whether to write at all. The result is what was there before.
+// Parameters as the routines receive them: what to write, the pointer, the bytes behind it, and whether to write at all.
+// The result is what was there before.
 
 template<class InMemory, class T> T access(T value, POINT pointer, uint16_t offset, bool writes)
 {
@@ -41,19 +38,12 @@ template<class InMemory, class T> T access(T value, POINT pointer, uint16_t offs
     return before;
 }
 
-VALUE newText(std::string_view text)
-{
-    VALUE value;
-    newString(&environment, &value, text);
-    return value;
-}
-
 VALUE accessCharacter(const char* value, POINT pointer, uint16_t offset, bool writes)
 {
     auto* const place = static_cast<char*>(placeOf(pointer, offset, 1));
     if (!place)
         return emptyValue;
-    const VALUE before = newText({place, size_t(*place != 0)});
+    const VALUE before = textValue({place, size_t(*place != 0)});
     if (writes)
         *place = value ? *value : char(0);
     return before;
@@ -66,10 +56,12 @@ VALUE accessText(std::string_view value, POINT pointer, uint16_t offset, bool wr
     if (!place)
         return emptyValue;
     // What was there may be anything, and no text at all.
-    const VALUE before = newText(TextAt(AddrOf(place), slotBytes).value_or(""));
+    const VALUE before = textValue(TextAt(AddrOf(place), slotBytes).value_or(""));
     if (fills)
         std::memmove(place, value.data(), value.size() + 1);
     return before;
+}
+
 }
 
 #define POINTERS(name, ...) \
@@ -87,7 +79,5 @@ POINTERS(PointerFloat, access<float, double>)
 POINTERS(PointerString, accessText)
 #undef POINTERS
 BUILTIN(PointerInt, (access<int32_t, int32_t>))
-
-}
 
 }

@@ -4,6 +4,7 @@
 
 #include "base/objfile/format.h"
 #include "base/value/array.h"
+#include "runtime/language/subject.h"
 #include "runtime/language/values.h"
 
 #include <fstream>
