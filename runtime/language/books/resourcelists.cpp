@@ -37,7 +37,7 @@ std::optional<Clip> readClip(const RESREF& resource)
 std::vector<RESREF> resourcesOf(VALUE book, ResourceType type)
 {
     std::vector<RESREF> all;
-    if (!succeeded(ask(ResMgrEnum, type, bookNumberOf(storeReference(book)), ResourceListEnum, &all, false).status()))
+    if (!succeeded(ask(ResMgrEnum, type, bookNumberOf(book), ResourceListEnum, &all, false).status()))
         all.clear();
     return all;
 }
