@@ -48,7 +48,7 @@ std::vector<OP> scriptedObjectsOf(OP layer);
 
 // The answer to a message that both kinds of container answer alike; nothing for any other.
 std::optional<Result<ARG>> answerAsContainer(OP container, StoreMessage message, ARG first, ARG second);
-// The property objects. BufferTooSmall answers the count too.
+// The answer to Property::Objects. BufferTooSmall comes with the count too.
 Answer copyListOfObjects(OP container, ListedObject* objects, size_t room);
 
 // The number of groups round an object; and how deep a group is in itself, which is 1 without groups in it.
