@@ -23,9 +23,10 @@ namespace {
 
 size_t readableBytes(Addr32 address, size_t atMost)
 {
+    const auto isReadable = InHeapBlock(address, 1) ? InHeapBlock : InRegion;
     size_t bytes = 0;
     for (size_t step = atMost; step > 0; step /= 2)
-        if (bytes + step <= atMost && InRegion(address, bytes + step))
+        if (bytes + step <= atMost && isReadable(address, bytes + step))
             bytes += step;
     return bytes;
 }

@@ -2,6 +2,7 @@
 // in a tool that only makes books, everything is allowed.
 #pragma once
 
+#include "common/result.h"
 #include "common/types.h"
 
 #include <cstdint>
@@ -29,7 +30,7 @@ struct BookTrust {
     // A book of this machine is opened, for whatever reason.
     void (*noteOpened)(const std::string& path) = [](const std::string&) {};
     // The code of an object's script, made of its compressed text. 0: the text is damaged, or has a mistake.
-    HGLOBAL (*compile)(VALUE object, const void* text) = [](VALUE, const void*) -> HGLOBAL { return 0; };
+    Result<HGLOBAL> (*compile)(VALUE object, const void* text) = [](VALUE, const void*) { return Result<HGLOBAL>(0); };
 };
 extern BookTrust bookTrust;
 

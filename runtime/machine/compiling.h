@@ -24,7 +24,7 @@ struct CompiledText {
 };
 
 // The code that the compressed text of an object's script makes; 0: none.
-HGLOBAL compileScript(VALUE object, const void* text);
+Result<HGLOBAL> compileScript(VALUE object, const void* text);
 
 // The resource, or emptyValue.
 VALUE sharedScriptOf(VALUE object);

@@ -113,7 +113,7 @@ TEST_CASE("of a book that isn't trusted the text of a script runs, whatever code
     const Replaced trust(
         bookTrust.allowsLibraries, +[] { return false; });
     const Replaced compile(
-        bookTrust.compile, +[](VALUE object, const void* text) -> HGLOBAL {
+        bookTrust.compile, +[](VALUE object, const void* text) -> Result<HGLOBAL> {
             ExpandedText expanded;
             REQUIRE(CompilerExpandText(&expanded, text));
             const GlobalBlock source(expanded.text);

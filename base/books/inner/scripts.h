@@ -72,9 +72,9 @@ Result<GlobalBlock> copyToGlobal(Bytes bytes);
 
 // code.cpp
 
-// What runs of a script. Code that was made elsewhere could do what no text can, so that of a book that isn't trusted
-// is made anew of its text; without one there is none. Good until the next handler is looked for.
-Bytes blockToRun(const StoredScript& script, const BookEntry* book, VALUE object);
+// With the code that runs. What was made elsewhere could do what no text can, so that of a book that isn't trusted is made
+// anew of its text; without one there is none. It is good until the next handler is looked for.
+Result<StoredScript> loadScriptToRun(VALUE object, OP record, ScriptPlace place);
 
 // The first instruction of a checked copy of the book's handler, whose header stands in front of it.
 Result<Addr32> runnableCode(Bytes handler, const BookEntry* book);

@@ -82,7 +82,8 @@ Result<std::vector<std::byte>> loadHandler(const Script& script, uint16_t source
     const OP record = CdbObjectOfVALUE(*script.owner);
     if (!record)
         return Status::NotFound;
-    TRY_SET(const StoredScript stored, loadScript(record, script.shared ? sharedScriptPlace : ownScriptOf(record)));
+    TRY_SET(const StoredScript stored,
+            loadScriptToRun(*script.owner, record, script.shared ? sharedScriptPlace : ownScriptOf(record)));
     TRY_SET(const std::vector<Handler> handlers, handlersIn(stored.compiled));
     for (const Handler& handler : handlers)
         if (handler.header.sourceStart == sourceStart)

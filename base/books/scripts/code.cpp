@@ -86,18 +86,26 @@ void freeIdleCode()
 
 }
 
-Bytes blockToRun(const StoredScript& script, const BookEntry* book, VALUE object)
+Result<StoredScript> loadScriptToRun(VALUE object, OP record, ScriptPlace place)
 {
+    const BookEntry* const book = BookFindByNumber(fileOfRecord(record));
     if (isTrusted(book))
-        return script.compiled;
-    if (script.source.empty())
-        return {};
-    const auto [made, isNew] = sideOf(book).compiled.try_emplace(std::string(keyOf(script.source)));
-    if (isNew) {
-        made->second = GlobalBlock(bookTrust.compile(object, script.source.data()));
-        newBytes += made->second.bytes().size();
+        return loadScript(record, place);
+    TRY_SET(StoredScript script, loadScript(record, place, WithSource::Yes));
+    if (!script.hasCode() || script.source.empty()) {
+        script.compiled = {};
+        return script;
     }
-    return made->second.bytes();
+    auto& compiled = sideOf(book).compiled;
+    std::string text(keyOf(script.source));
+    auto known = compiled.find(text);
+    if (known == compiled.end()) {
+        TRY_SET(const HGLOBAL made, bookTrust.compile(object, script.source.data()));
+        known = compiled.try_emplace(std::move(text), made).first;
+        newBytes += known->second.bytes().size();
+    }
+    script.compiled = known->second.bytes();
+    return script;
 }
 
 Result<Addr32> runnableCode(Bytes handler, const BookEntry* book)

@@ -9,7 +9,6 @@
 #include "base/model/context.h"
 #include "base/model/handlercache.h"
 #include "base/model/loaded.h"
-#include "base/store/trust.h"
 #include "base/tables/objectclass.h"
 #include "base/value/value.h"
 #include "generated/scriptmessage.h"
@@ -67,10 +66,8 @@ Result<bool> answerFromBlock(Bytes block, ObjFile file, MSGPACKET& packet, Handl
 Result<bool> answerFromScript(VALUE object, OP record, ScriptPlace place, MSGPACKET& packet, HandlerAnswer& answer)
 {
     packet.ownScript = place.storage != ScriptStorage::Shared;
-    const ObjFile file = fileOfRecord(record);
-    const BookEntry* const book = BookFindByNumber(file);
-    TRY_SET(const StoredScript script, loadScript(record, place, isTrusted(book) ? WithSource::No : WithSource::Yes));
-    return script.hasCode() ? answerFromBlock(blockToRun(script, book, object), file, packet, answer) : false;
+    TRY_SET(const StoredScript script, loadScriptToRun(object, record, place));
+    return script.hasCode() ? answerFromBlock(script.compiled, fileOfRecord(record), packet, answer) : false;
 }
 
 void tell(const HandlerAnswer& answer, MSGPACKET& packet)

@@ -177,7 +177,7 @@ bool RecompileObjectScript(MSGPACKET& packet)
     return !environment.severity;
 }
 
-HGLOBAL compileScript(VALUE object, const void* text)
+Result<HGLOBAL> compileScript(VALUE object, const void* text)
 {
     ExpandedText expanded;
     if (!CompilerExpandText(&expanded, text))
@@ -185,6 +185,8 @@ HGLOBAL compileScript(VALUE object, const void* text)
     const GlobalBlock source(expanded.text);
     CompiledText compiled(*bookOf(object), reinterpret_cast<const char*>(source.bytes().data()),
                           compiler::COMPILE_BLOCK);
+    if (compiled.context.errorState == CompileState::NoMemory)
+        return Status::NoMemory;
     return std::exchange(compiled.context.block, 0);
 }
 
