@@ -131,6 +131,4 @@ uint32_t AlignedSize(uint16_t slot) { return uint32_t(SlotSize(slot)); }
 
 uint16_t AlignedHandle(const void* address) { return uint16_t(AddrOf(address) >> 16); }
 
-HEAPCALLBACK heapCallbackOf(const VALUEHEAP* heap) { return static_cast<const Heap*>(heap)->callback; }
-
 }

@@ -17,16 +17,6 @@
 namespace base {
 namespace {
 
-enum : uint16_t {
-    RealType = 40,
-    IntType = 41,
-    WordType = 42,
-    LongType = 44,
-    DwordType = 45,
-    PlusLongType = 46,
-    LogicalType = 128,
-};
-
 constexpr uint32_t rowHeader = sizeof(ARRAYROW) - sizeof(Addr32);
 constexpr uint32_t mostBlocks = (heapObjectLimit - rowHeader) / sizeof(Addr32);
 
@@ -72,9 +62,9 @@ bool areValues(uint16_t type, uint32_t elementSize)
     case KindLong:
     case KindPoint:
     case KindRgbColor:
-    case LongType:
-    case DwordType:
-    case PlusLongType:
+    case TypeCode::Long:
+    case TypeCode::Dword:
+    case TypeCode::PositiveLong:
         return false;
     default:
         return elementSize == sizeof(VALUE);
@@ -366,8 +356,6 @@ int takeElement(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
     return refuse(packet, ScriptError::NoMemory);
 }
 
-int numberValue(ENVPACKET* packet, int done) { return done || refuse(packet, packet->heap->lastError); }
-
 }
 
 const Kind array = {.toString = toString,
@@ -475,25 +463,25 @@ int ValueArrayGetValue(ENVPACKET* packet, VALUE* out, VALUE array, uint16_t inde
     case KindPoint:
         return VALUEnewPOINT(packet, out, loadNumber<int16_t>(raw), loadNumber<int16_t>(raw + 2));
     case KindLong:
-    case LongType:
-    case PlusLongType:
-        return numberValue(packet, VALUEnewFromLong(packet, out, loadNumber<int32_t>(raw)));
-    case IntType:
+    case TypeCode::Long:
+    case TypeCode::PositiveLong:
+        return orHeapError(packet, VALUEnewFromLong(packet, out, loadNumber<int32_t>(raw)));
+    case TypeCode::Int:
         return ValuenewINTEGER(packet, out, loadNumber<int16_t>(raw));
-    case WordType:
+    case TypeCode::Word:
         return ValuenewINTEGER(packet, out, loadNumber<uint16_t>(raw));
-    case DwordType:
-        return numberValue(packet, VALUEnewFromDouble(packet, out, loadNumber<uint32_t>(raw)));
+    case TypeCode::Dword:
+        return orHeapError(packet, VALUEnewFromDouble(packet, out, loadNumber<uint32_t>(raw)));
     case KindDouble:
-        return numberValue(packet, VALUEnewFromDouble(packet, out, loadNumber<double>(raw)));
-    case RealType:
-        return numberValue(
+        return orHeapError(packet, VALUEnewFromDouble(packet, out, loadNumber<double>(raw)));
+    case TypeCode::Real:
+        return orHeapError(
             packet,
             loadNumber<uint32_t>(raw)
                 ? VALUEnewFromLong(packet, out, loadNumber<int32_t>(raw + offsetof(CDatum, either.integer)))
                 : VALUEnewFromDouble(packet, out, loadNumber<double>(raw + offsetof(CDatum, either.real))));
-    case LogicalType:
-        *out = makeKeyword(LogicalType, loadNumber<uint16_t>(raw) != 0);
+    case TypeCode::Logical:
+        *out = makeKeyword(TypeCode::Logical, loadNumber<uint16_t>(raw) != 0);
         return 1;
     default:
         *out = emptyValue;

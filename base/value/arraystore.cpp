@@ -7,6 +7,8 @@
 
 #include "base/value/arraylayout.h"
 
+#include "base/value/typecodes.h"
+
 #include <bit>
 #include <cstring>
 #include <vector>
@@ -26,7 +28,7 @@ struct StoredHead {
     uint16_t dimensions = 0;
 
     static constexpr uint8_t isKind = 1, isClass = 2;
-    static constexpr uint16_t firstClass = 40;
+    static constexpr uint16_t firstClass = TypeCode::Real;
 
     static constexpr void layout(auto& bytes, auto& h)
     {

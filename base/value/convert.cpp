@@ -6,7 +6,6 @@
 #include "base/value/convert.h"
 
 #include "base/tables/classkinds.h"
-#include "base/value/dates.h"
 #include "base/value/extended.h"
 #include "base/value/heap.h"
 #include "base/value/heaplayout.h"
@@ -282,18 +281,11 @@ int refuse(ENVPACKET* packet, uint16_t type, VALUE value)
 
 // Numbers
 
-int made(ENVPACKET* packet, int done)
-{
-    if (!done)
-        CDBsetPLErr(packet, SeverityNumber, packet->heap->lastError);
-    return done;
-}
-
 int newWhole(ENVPACKET* packet, VALUE* out, int64_t number)
 {
-    return made(packet,
-                number <= INT32_MAX ? VALUEnewFromLong(packet, out, int32_t(number))
-                                    : VALUEnewDOUBLE(packet, out, double(number)));
+    return orHeapError(packet,
+                       number <= INT32_MAX ? VALUEnewFromLong(packet, out, int32_t(number))
+                                           : VALUEnewDOUBLE(packet, out, double(number)));
 }
 
 std::optional<int32_t> wholeOf(double number)
@@ -306,7 +298,7 @@ std::optional<int32_t> wholeOf(double number)
 int realTo(ENVPACKET* packet, uint16_t type, CDatum* out, double number, int asValue)
 {
     if (asValue)
-        return made(packet, VALUEnewFromDouble(packet, &out->reference, number));
+        return orHeapError(packet, VALUEnewFromDouble(packet, &out->reference, number));
     if (type == TypeCode::Float) {
         out->single = float(number);
     } else if (type == TypeCode::SwappedDouble) {

@@ -405,6 +405,77 @@ bool isLiveBlock(const Heap& heap, uint16_t pageNumber, uint32_t offset, uint16_
     return a && at >= a->start && at + (size & ~1u) <= a->top;
 }
 
+VALUEHEAP* HeapRegister(HEAPCALLBACK callback)
+{
+    auto heap = std::unique_ptr<Heap>(new (std::nothrow) Heap);
+    if (!heap)
+        return nullptr;
+    countCommitted(*heap, 0, true);
+    const int number = makePage(*heap, 0, 0);
+    if (number < 0)
+        return nullptr;
+    beginArena(*heap, 0, 0, uint16_t(number), pageHeader, heap->committed[number]);
+    heap->state[0].current = heap->recent = &heap->arenas[0];
+    heap->frameCount = 1;
+    heap->callback = callback;
+    allHeaps().push_back(heap.get());
+    return heap.release();
+}
+
+HEAPCALLBACK heapCallbackOf(const VALUEHEAP* heap) { return heapOf(heap).callback; }
+
+int HeapDeregister(VALUEHEAP* clientHeap)
+{
+    const std::unique_ptr<Heap> heap(&heapOf(clientHeap));
+    while (heap->frameCount > 1)
+        HeapReleaseFrame(heap.get());
+    dropFrame(*heap, 0);
+    while (heap->spareCount)
+        SlotFree(heap->sparePages[--heap->spareCount]);
+    std::erase(allHeaps(), heap.get());
+    return 0;
+}
+
+int HeapCreateFrame(VALUEHEAP* clientHeap, Addr32 owner, uint32_t callerFrame)
+{
+    Heap& heap = heapOf(clientHeap);
+    const uint16_t frame = heap.frameCount;
+    if (frame == heapFrames)
+        return 0;
+    HeapArena& before = heap.arenas[frame - 1];
+    if (frame > 1 && before.end - before.top >= shareableRest) {
+        beginArena(heap, frame, frame, before.pageNumber, before.top, before.end);
+        before.end = before.top;
+    } else {
+        const int number = makePage(heap, frame, 0);
+        if (number < 0)
+            return 0;
+        beginArena(heap, frame, frame, uint16_t(number), pageHeader, heap.committed[number]);
+    }
+    FrameState& state = heap.state[frame];
+    state.current = &heap.arenas[frame];
+    state.savedProtectedCount = heap.protectedCount;
+    state.slotNodes = state.roomyNode = 0;
+    heap.frames[frame] = {owner, callerFrame};
+    heap.frameCount++;
+    return 1;
+}
+
+void HeapReleaseFrame(VALUEHEAP* clientHeap)
+{
+    Heap& heap = heapOf(clientHeap);
+    assert(heap.frameCount > 1);
+    const uint16_t frame = heap.frameCount - 1;
+    heap.reuses++;
+    dropFrame(heap, frame);
+    heap.frameCount = frame;
+    heap.protectedCount = heap.state[frame].savedProtectedCount;
+}
+
+Addr32 HeapGetHandler(const VALUEHEAP* heap, uint16_t frame) { return heap->frames[frame].owner; }
+
+uint32_t HeapGetBPFrame(const VALUEHEAP* heap, uint16_t frame) { return heap->frames[frame].callerFrame; }
+
 void* VLHeapAlloc(VALUEHEAP* clientHeap, uint16_t frame, uint16_t kind, uint32_t size)
 {
     Heap& heap = heapOf(clientHeap);
@@ -450,77 +521,6 @@ int VLHeapFree(VALUEHEAP* clientHeap, void* data)
     return 0;
 }
 
-void onMissingObject(void (*endRun)()) { endDamagedRun = endRun; }
-
-void* missingObjectOfHeap()
-{
-    if (endDamagedRun)
-        endDamagedRun();
-    VellumiaFatal("value/heap", 211, 1);
-    constexpr uint32_t room = 64;  // for what stands in front of an object
-    static const uint16_t slot = SlotAlloc(slotBytes);
-    void* const zeros = SlotAddress(slot);
-    return static_cast<std::byte*>(std::memset(zeros, 0, slotBytes)) + room;
-}
-
-VALUE HeapPointerToValue(const VALUEHEAP*, const void* data)
-{
-    const Addr32 address = AddrOf(data);
-    const uint32_t kind = number16(static_cast<const std::byte*>(data) - 4) & ~uint32_t{markBit};
-    const uint32_t page = number16(regionBase + (address & 0xFFFF0000));
-    return {kind << 26 | page << 16 | (address & 0xFFFF)};
-}
-
-uint16_t HeapValueToFrame(const VALUEHEAP* heap, VALUE value)
-{
-    return number16(static_cast<std::byte*>(HeapValueToPointer(heap, value)) - 2) & frameMask;
-}
-
-int HeapValidateValue(const VALUEHEAP* heap, VALUE value)
-{
-    return isLiveBlock(heapOf(heap), value.word >> 16 & 1023, value.word & 0xFFFF, uint16_t(value.word >> 26));
-}
-
-int HeapCreateFrame(VALUEHEAP* clientHeap, Addr32 owner, uint32_t callerFrame)
-{
-    Heap& heap = heapOf(clientHeap);
-    const uint16_t frame = heap.frameCount;
-    if (frame == heapFrames)
-        return 0;
-    HeapArena& before = heap.arenas[frame - 1];
-    if (frame > 1 && before.end - before.top >= shareableRest) {
-        beginArena(heap, frame, frame, before.pageNumber, before.top, before.end);
-        before.end = before.top;
-    } else {
-        const int number = makePage(heap, frame, 0);
-        if (number < 0)
-            return 0;
-        beginArena(heap, frame, frame, uint16_t(number), pageHeader, heap.committed[number]);
-    }
-    FrameState& state = heap.state[frame];
-    state.current = &heap.arenas[frame];
-    state.savedProtectedCount = heap.protectedCount;
-    state.slotNodes = state.roomyNode = 0;
-    heap.frames[frame] = {owner, callerFrame};
-    heap.frameCount++;
-    return 1;
-}
-
-void HeapReleaseFrame(VALUEHEAP* clientHeap)
-{
-    Heap& heap = heapOf(clientHeap);
-    assert(heap.frameCount > 1);
-    const uint16_t frame = heap.frameCount - 1;
-    heap.reuses++;
-    dropFrame(heap, frame);
-    heap.frameCount = frame;
-    heap.protectedCount = heap.state[frame].savedProtectedCount;
-}
-
-Addr32 HeapGetHandler(const VALUEHEAP* heap, uint16_t frame) { return heap->frames[frame].owner; }
-
-uint32_t HeapGetBPFrame(const VALUEHEAP* heap, uint16_t frame) { return heap->frames[frame].callerFrame; }
-
 uint32_t HeapEnterCritSect(VALUEHEAP* heap)
 {
     if (heap->noCollectDepth < 0xFFFF)
@@ -552,6 +552,37 @@ void VLHeapClearCritSect(VALUEHEAP* heap)
 {
     heap->noCollectDepth = 0;
     setProtectedCount(heapOf(heap), 0);
+}
+
+VALUE HeapPointerToValue(const VALUEHEAP*, const void* data)
+{
+    const Addr32 address = AddrOf(data);
+    const uint32_t kind = number16(static_cast<const std::byte*>(data) - 4) & ~uint32_t{markBit};
+    const uint32_t page = number16(regionBase + (address & 0xFFFF0000));
+    return {kind << 26 | page << 16 | (address & 0xFFFF)};
+}
+
+void* missingObjectOfHeap()
+{
+    if (endDamagedRun)
+        endDamagedRun();
+    VellumiaFatal("value/heap", 211, 1);
+    constexpr uint32_t room = 64;  // for what stands in front of an object
+    static const uint16_t slot = SlotAlloc(slotBytes);
+    void* const zeros = SlotAddress(slot);
+    return static_cast<std::byte*>(std::memset(zeros, 0, slotBytes)) + room;
+}
+
+void onMissingObject(void (*endRun)()) { endDamagedRun = endRun; }
+
+uint16_t HeapValueToFrame(const VALUEHEAP* heap, VALUE value)
+{
+    return number16(static_cast<std::byte*>(HeapValueToPointer(heap, value)) - 2) & frameMask;
+}
+
+int HeapValidateValue(const VALUEHEAP* heap, VALUE value)
+{
+    return isLiveBlock(heapOf(heap), value.word >> 16 & 1023, value.word & 0xFFFF, uint16_t(value.word >> 26));
 }
 
 void HeapMarkFrame(VALUEHEAP*, void* data)
@@ -667,16 +698,6 @@ void HeapSweepFrame(VALUEHEAP* clientHeap, uint16_t frame)
         SlotFree(heap.sparePages[--heap.spareCount]);
 }
 
-void HeapOutOfMemory()
-{
-    constexpr uint32_t grownEnough = 1u << 31;
-    malloc_trim(0);
-    // A full frame 0 can't grow, and yet may hold much that nobody uses any more.
-    for (Heap* const heap : allHeaps())
-        heap->globalGrowth = grownEnough;
-    askClients();
-}
-
 int HeapAddToCleanupList(VALUEHEAP* clientHeap, void* data)
 {
     if (!data)
@@ -699,33 +720,14 @@ int HeapRemoveFromCleanupList(VALUEHEAP* clientHeap, void* data)
     return 1;
 }
 
-VALUEHEAP* HeapRegister(HEAPCALLBACK callback)
+void HeapOutOfMemory()
 {
-    auto heap = std::unique_ptr<Heap>(new (std::nothrow) Heap);
-    if (!heap)
-        return nullptr;
-    countCommitted(*heap, 0, true);
-    const int number = makePage(*heap, 0, 0);
-    if (number < 0)
-        return nullptr;
-    beginArena(*heap, 0, 0, uint16_t(number), pageHeader, heap->committed[number]);
-    heap->state[0].current = heap->recent = &heap->arenas[0];
-    heap->frameCount = 1;
-    heap->callback = callback;
-    allHeaps().push_back(heap.get());
-    return heap.release();
-}
-
-int HeapDeregister(VALUEHEAP* clientHeap)
-{
-    const std::unique_ptr<Heap> heap(&heapOf(clientHeap));
-    while (heap->frameCount > 1)
-        HeapReleaseFrame(heap.get());
-    dropFrame(*heap, 0);
-    while (heap->spareCount)
-        SlotFree(heap->sparePages[--heap->spareCount]);
-    std::erase(allHeaps(), heap.get());
-    return 0;
+    constexpr uint32_t grownEnough = 1u << 31;
+    malloc_trim(0);
+    // A full frame 0 can't grow, and yet may hold much that nobody uses any more.
+    for (Heap* const heap : allHeaps())
+        heap->globalGrowth = grownEnough;
+    askClients();
 }
 
 }

@@ -1,11 +1,11 @@
 // Words of the vocabularies, for conversions.
 #pragma once
 
-#include "base/value/value.h"
+#include "base/value/typecodes.h"
 
 namespace base {
 
-constexpr uint16_t firstKeywordType = 128, lastKeywordType = 197;
+constexpr uint16_t firstKeywordType = TypeCode::Logical, lastKeywordType = TypeCode::TileStyle;
 
 constexpr bool isKeywordType(uint16_t type) { return type >= firstKeywordType && type <= lastKeywordType; }
 constexpr uint16_t keywordType(VALUE keyword) { return keyword.word >> 16 & 1023; }

@@ -41,7 +41,7 @@ extern const Kind litStr, cStr, string;
 // simple.cpp
 extern const Kind integer, color, litDbl, cDbl, cPoint, doubleNumber, longNumber, point, rect, colorTable, icon,
     rgbColor, propEnum;
-// stack.cpp, array.cpp, dates.cpp, and in base/store/ keywords.cpp and extended.cpp
+// stack.cpp, array.cpp, dates.cpp, and in base/store/ classes/keywords.cpp and automation/extended.cpp
 extern const Kind stack, array, date, time, constant, keyword, extended;
 // base/store/references/kinds.cpp
 extern const Kind book, layer, graphic, resource, cdbBook, cdbLayer, cdbGraphic;
@@ -73,6 +73,8 @@ template<bool isList> VALUE loadReferences(ENVPACKET*, std::span<const std::byte
 void* newObject(ENVPACKET*, VALUE* out, uint16_t frame, KIND kind, uint32_t size);
 // The same from bytes: 1 or 0.
 int newObject(ENVPACKET*, VALUE* out, uint16_t frame, KIND kind, const void* bytes, uint32_t size);
+// For the makers of numbers in simple.h, which report nothing: their answer, with the heap's error where it is 0.
+int orHeapError(ENVPACKET*, int done);
 
 // Lists and arrays hold others, but only so deep that all can be visited by
 // functions that call themselves.

@@ -5,7 +5,6 @@
 
 #include "base/value/numbers.h"
 
-#include "base/value/dates.h"
 #include "base/value/kinds.h"
 #include "base/value/simple.h"
 #include "common/characters.h"

@@ -9,8 +9,6 @@
 #include <cstring>
 #include <string>
 
-using namespace platform;
-
 namespace base {
 
 int ANSIlstrncmpi(const char* first, const char* second, size_t count)

@@ -1,7 +1,7 @@
 // Small questions about paths and names that the object store asks.
 #pragma once
 
-#include <cstddef>
+#include "common/types.h"
 
 namespace base {
 

@@ -1,8 +1,7 @@
 // A timer for measurements, switches of the profiler, and whether a message
 // packet can be used.
 
-#include "base/value/dates.h"
-#include "base/value/profileevents.h"
+#include "base/value/profiling.h"
 
 #include "base/value/message.h"
 #include "platform/memory.h"

@@ -456,8 +456,6 @@ int ValuenewINTEGER(ENVPACKET*, VALUE* out, int32_t number)
     return 1;
 }
 
-// Callers of the next two look at the heap's lastError.
-
 int VALUEnewLONG(ENVPACKET* packet, VALUE* out, int32_t number)
 {
     void* const data = VLHeapAlloc(packet->heap, packet->frame, KindLong, sizeof number);

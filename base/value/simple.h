@@ -8,6 +8,7 @@ namespace base {
 #pragma GCC visibility push(default)
 
 int ValuenewINTEGER(ENVPACKET* packet, VALUE* out, int32_t number);
+// These two, and those below that choose between them, report nothing: why they failed is in the heap's lastError.
 int VALUEnewLONG(ENVPACKET* packet, VALUE* out, int32_t number);
 int VALUEnewDOUBLE(ENVPACKET* packet, VALUE* out, double number);
 int ValuenewLITDBL(ENVPACKET* packet, VALUE* out, uint16_t offset);
@@ -19,6 +20,12 @@ int VALUEnewFromLong(ENVPACKET* packet, VALUE* out, int32_t number);
 // radix 2, 8, 10, 16, or 0: decimal, hexadecimal behind "0x".
 int LPSTRtoDOUBLE(ENVPACKET* packet, double* out, const char* text, uint16_t radix);
 void VALUEstripCurrency(char* text, const char* symbol);
+
+// Halves round up. Unsigned results are the same 32 bits.
+int VALUEround(ENVPACKET* packet, int32_t* out, double number, int isSigned);
+// Whether a calculation has gone wrong since somebody last asked. MathError reports what.
+int MathErrFloat();
+int MathError(ENVPACKET* packet);
 
 int VALUEnewPOINT(ENVPACKET* packet, VALUE* out, int32_t x, int32_t y);
 int ValuenewCPOINT(ENVPACKET* packet, VALUE* out, const void* onMachineStack);

@@ -3,9 +3,8 @@
 
 #include "base/value/heaplayout.h"
 #include "base/value/value.h"
-#include "generated/scripterror.h"
-
 #include "common/guards.h"
+#include "generated/scripterror.h"
 
 #include <cstring>
 

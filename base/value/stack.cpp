@@ -416,12 +416,6 @@ template<VALUE (*take)(ENVPACKET*, Stack&)> int takeOut(ENVPACKET* packet, VALUE
     return 1;
 }
 
-int internalError(int number)
-{
-    VellumiaFatal("stack.cpp", number, 1);
-    return 0;
-}
-
 }
 
 const Kind stack = {.toString = toString,
@@ -565,8 +559,9 @@ int VALUEstackFromIntegerArray(ENVPACKET* packet, VALUE* out, const void* array,
         Block* const block = roomAtTop(packet, *stack);
         VALUE element;
         if (!block
-            || !(number <= INT32_MAX ? VALUEnewLONG(packet, &element, int32_t(number))
-                                     : VALUEnewDOUBLE(packet, &element, double(number))))
+            || !orHeapError(packet,
+                            number <= INT32_MAX ? VALUEnewLONG(packet, &element, int32_t(number))
+                                                : VALUEnewDOUBLE(packet, &element, double(number))))
             return 0;
         putOnTop(*stack, block, element);
     }
@@ -580,9 +575,9 @@ int VALUEstackToIntegerArray(ENVPACKET* packet, VALUE stack, void* array, uint16
     if (stack == noValue || stack == emptyValue)
         return 1;
     if (!isStack(stack))
-        return internalError(1837);
+        return internalError(1837), 0;
     if (size != 1 && size != 4)
-        return internalError(1889);
+        return internalError(1889), 0;
     if (STACKgetSize(packet, stack) > capacity)
         internalError(1848);
     auto* entry = static_cast<std::byte*>(array);

@@ -1,7 +1,6 @@
-// Texts: a search without regard to case, numbers, and the order of people's
-// names.
+// Texts without regard to case, the order of people's names, and whole numbers in texts.
 
-#include "base/value/dates.h"
+#include "base/value/textcompare.h"
 
 #include "base/value/inner/chunks.h"
 #include "platform/letters.h"

@@ -3,6 +3,7 @@
 #include "base/value/value.h"
 
 #include "base/value/heap.h"
+#include "base/value/keywords.h"
 #include "base/value/kinds.h"
 #include "common/records.h"
 
@@ -11,17 +12,12 @@
 namespace base {
 namespace {
 
-constexpr uint16_t firstKeywordType = 128, lastKeywordType = 197;
-
 const Kind* findKind(uint32_t number) { return number < kindCount ? kinds[number] : nullptr; }
 
 // The kind that a type code names, for conversions from text.
-const Kind* kindOfType(uint16_t type)
-{
-    return findKind(type >= firstKeywordType && type <= lastKeywordType ? uint32_t{KindKeyword} : type);
-}
+const Kind* kindOfType(uint16_t type) { return findKind(isKeywordType(type) ? uint32_t{KindKeyword} : type); }
 
-uint16_t keywordTypeOf(uint16_t type) { return type >= firstKeywordType && type <= lastKeywordType ? type : 0; }
+uint16_t keywordTypeOf(uint16_t type) { return isKeywordType(type) ? type : 0; }
 
 bool hasObject(VALUE value) { return isHeapValue(value) || kindOf(value) == KindExtended; }
 
@@ -30,6 +26,16 @@ uint16_t frameOf(ENVPACKET* packet, VALUE value)
     const KIND kind = kindOf(value);
     return kind == KindBook || kind == KindLayer || kind == KindGraphic ? HeapCdbValueToFrame(packet->heap, value)
                                                                         : HeapValueToFrame(packet->heap, value);
+}
+
+const std::byte* findConstant(const ENVPACKET* packet, VALUE value)
+{
+    const uint32_t place = value.word & 0x3FFFFFF;
+    if (kindOf(value) >= KindCStr)
+        return place <= packet->stackTop - packet->stackLimit ? regionBase + Addr32(packet->stackTop - place) : nullptr;
+    const auto frame = uint16_t(place >> 16);
+    const Addr32 handler = frame < packet->heap->frameCount ? HeapGetHandler(packet->heap, frame) : 0;
+    return handler ? regionBase + Addr32(handler + uint16_t(place)) : nullptr;
 }
 
 }
@@ -55,14 +61,11 @@ int newObject(ENVPACKET* packet, VALUE* out, uint16_t frame, KIND kind, const vo
     return 1;
 }
 
-const std::byte* findConstant(const ENVPACKET* packet, VALUE value)
+int orHeapError(ENVPACKET* packet, int done)
 {
-    const uint32_t place = value.word & 0x3FFFFFF;
-    if (kindOf(value) >= KindCStr)
-        return place <= packet->stackTop - packet->stackLimit ? regionBase + Addr32(packet->stackTop - place) : nullptr;
-    const auto frame = uint16_t(place >> 16);
-    const Addr32 handler = frame < packet->heap->frameCount ? HeapGetHandler(packet->heap, frame) : 0;
-    return handler ? regionBase + Addr32(handler + uint16_t(place)) : nullptr;
+    if (!done)
+        CDBsetPLErr(packet, SeverityNumber, packet->heap->lastError);
+    return done;
 }
 
 const std::byte* constantOf(const ENVPACKET* packet, VALUE value)

@@ -4,7 +4,6 @@
 #include "base/model/store.h"
 #include "base/store/keywords.h"
 #include "base/value/convert.h"
-#include "base/value/dates.h"
 #include "base/value/simple.h"
 #include "pcode/property.h"
 #include "runtime/machine/inner/calls.h"

@@ -5,7 +5,6 @@
 
 #include "runtime/machine/errors.h"
 
-#include "base/value/dates.h"
 #include "common/guards.h"
 #include "platform/choose.h"
 #include "platform/input.h"

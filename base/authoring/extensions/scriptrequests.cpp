@@ -103,7 +103,7 @@ Result<VALUE> pointOfArgument(ENVPACKET* packet, const void* argument, bool isVa
     if (isValue) {
         text = {loadNumber<uint32_t>(argument)};
         if (kindOf(text) != KindString) {
-            CDBsetPLErr(packet, 2, ScriptError::NotAString, text);
+            CDBsetPLErr(packet, SeverityNumber, ScriptError::NotAString, text);
             return Status::BadValue;
         }
     } else if (!newString(packet, &text, static_cast<const char*>(argument))) {

@@ -7,7 +7,6 @@
 #include "base/value/simple.h"
 #include "common/guards.h"
 #include "platform/choose.h"
-#include "platform/memory.h"
 #include "util/language.h"
 
 namespace base {
@@ -20,8 +19,7 @@ int LinkCtoVALUEEx(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t subTyp
     case vlxWordType:
         return LinkIntegerVALUE(packet, out, loadNumber<uint16_t>(data));
     case KindCPoint:
-        *out = makeValue(KindCPoint, packet->stackTop - AddrOf(data));
-        return 1;
+        return ValuenewCPOINT(packet, out, data);
     case KindString:
         return newString(packet, out, static_cast<const char*>(data));
     case KindDouble:
@@ -46,11 +44,7 @@ int LinkCtoVALUE(ENVPACKET* packet, VALUE* out, uint16_t type, const void* data)
     return LinkCtoVALUEEx(packet, out, type, 0, data);
 }
 
-int LinkIntegerVALUE(ENVPACKET*, VALUE* out, int32_t number)
-{
-    *out = makeValue(KindInteger, uint32_t(number));
-    return 1;
-}
+int LinkIntegerVALUE(ENVPACKET* packet, VALUE* out, int32_t number) { return ValuenewINTEGER(packet, out, number); }
 
 int LinkVALUEnewSTRING(ENVPACKET* packet, VALUE* out, const char* text, uint16_t length)
 {
@@ -78,7 +72,7 @@ int LinkCdbGetVALUE(STATUS* status, ARG* result, VALUE reference, Property prope
 int LinkSetEnvironmentPacketError(ENVPACKET* packet, uint16_t code, const char* text)
 {
     CDBresetPLErr(packet);
-    packet->severity = 2;
+    packet->severity = SeverityNumber;
     packet->code = code;
     // The text outlives the handler that fails.
     const Replaced<uint16_t> globalFrame(packet->frame, 0);

@@ -10,8 +10,6 @@
 
 namespace base {
 
-struct BookEntry;
-
 // A whole stream: opened, filled or read by `work`, and closed.
 Result<GlobalBlock> writeStream(const std::function<Status(XFERSTREAM*)>& work);
 Status readStream(HGLOBAL block, const std::function<Status(XFERSTREAM*)>& work);

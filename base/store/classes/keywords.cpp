@@ -3,10 +3,10 @@
 #include "base/store/keywords.h"
 
 #include "base/store/classfacts.h"
-#include "base/value/dates.h"
 #include "base/value/keywords.h"
 #include "base/value/kinds.h"
 #include "base/value/numbers.h"
+#include "base/value/textcompare.h"
 #include "base/value/typecodes.h"
 #include "generated/scripterror.h"
 #include "util/names.h"

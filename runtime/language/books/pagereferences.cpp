@@ -6,7 +6,7 @@
 #include "base/model/pagerequests.h"
 #include "base/store/objectvalues.h"
 #include "base/tables/objectclass.h"
-#include "base/value/dates.h"
+#include "base/value/textcompare.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/books/books.h"

@@ -5,6 +5,7 @@
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 #include "base/value/dates.h"
+#include "base/value/textcompare.h"
 #include "pcode/routinecalls.h"
 #include "platform/text.h"
 #include "runtime/language/subject.h"

@@ -4,7 +4,7 @@
 
 #include "base/model/store.h"
 #include "base/value/chunks.h"
-#include "base/value/dates.h"
+#include "base/value/textcompare.h"
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "platform/text.h"

@@ -8,6 +8,7 @@
 #include "base/value/dates.h"
 #include "base/value/heap.h"
 #include "base/value/stack.h"
+#include "base/value/textcompare.h"
 #include "pcode/routinecalls.h"
 #include "runtime/language/inner/joinedtext.h"
 #include "runtime/machine/arithmetic.h"

@@ -10,7 +10,7 @@
 
 #include "base/value/arenas.h"
 #include "base/value/chunks.h"
-#include "base/value/dates.h"
+#include "base/value/textcompare.h"
 #include "runtime/machine/arithmetic.h"
 #include "runtime/machine/frames.h"
 #include "runtime/machine/inner/calls.h"

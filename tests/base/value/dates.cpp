@@ -1,6 +1,8 @@
 #include "base/value/dates.h"
 
 #include "base/value/message.h"
+#include "base/value/profiling.h"
+#include "base/value/textcompare.h"
 #include "platform/memory.h"
 #include "platform/time.h"
 #include "tests/base/value/client.h"

@@ -1,6 +1,5 @@
 #include "base/value/simple.h"
 
-#include "base/value/dates.h"
 #include "tests/base/value/client.h"
 
 #include <cmath>

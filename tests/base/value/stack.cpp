@@ -1,6 +1,5 @@
 #include "base/value/stack.h"
 
-#include "base/value/dates.h"
 #include "base/value/simple.h"
 #include "tests/base/value/client.h"
 
