@@ -1,13 +1,14 @@
 // The dialog "Bound System Books". The book is changed only after OK.
 
+#include "runtime/books/systembooks.h"
+
 #include "base/objfile/objfile.h"
 #include "base/store/sources.h"
 #include "base/tables/storemessage.h"
-#include "base/value/stack.h"
 #include "pcode/property.h"
 #include "platform/file.h"
 #include "platform/input.h"
-#include "runtime/books/systembooks.h"
+#include "runtime/machine/plainvalues.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/storecalls.h"
@@ -15,13 +16,12 @@
 #include "runtime/viewers/filedialogs.h"
 #include "runtime/viewers/modaldialogs.h"
 #include "util/help.h"
-#include "util/language.h"
 #include "util/paths.h"
 
 namespace runtime {
 namespace {
 
-constexpr uint16_t boundBooksDialog = 10540, browseHelp = 1132;
+constexpr uint16_t boundBooksTemplate = 10540, browseHelp = 1132;
 constexpr int removeButton = 4590, browseButton = 4591, bookList = 4593;
 
 // Full paths, by line of the list.
@@ -32,16 +32,13 @@ bool holds(const Paths& paths, const std::string& path)
     return std::ranges::any_of(paths, [&](const std::string& other) { return lstrcmpi(other, path) == 0; });
 }
 
-Paths boundBooksOf(VALUE book)
+Paths boundBooks()
 {
     Paths paths;
-    const std::optional<ARG> list = storeGet(book, Property::ClassSources, &environment);
-    if (!list || kindOf(valueIn(*list)) != KindStack)
-        return paths;
-    for (uint32_t index = 0; index < STACKgetSize(&environment, valueIn(*list)); index++) {
-        VALUE element;
-        STACKelement(&environment, &element, valueIn(*list), index);
-        const std::string name(textOf(&environment, element));
+    const VALUE sources =
+        valueIn(storeGet(mainViewer().bookRef, Property::ClassSources, &environment).value_or(toArg(noValue)));
+    for (const VALUE source : elementsOf(sources).value_or(std::vector<VALUE>())) {
+        const std::string name(textOf(&environment, source));
         char found[MAX_PATH + 1] = "";
         paths.push_back(BRIS_SearchPath(nullptr, name.c_str(), found, sizeof found, 0) ? GetLongPathName(found) : name);
     }
@@ -61,7 +58,7 @@ void removeSelected(HWND dialog, Paths& paths)
     SendDlgItemMessage(dialog, bookList, LB_DELETESTRING, WPARAM(line), 0);
     paths.erase(paths.begin() + line);
     SetFocus(GetDlgItem(dialog, IDOK));
-    EnableWindow(GetDlgItem(dialog, removeButton), false);
+    enableItem(dialog, removeButton, false);
 }
 
 void browse(HWND dialog, Paths& paths)
@@ -84,25 +81,23 @@ void browse(HWND dialog, Paths& paths)
 
 intptr_t boundBooksDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
+    Paths* const paths = dataOf<Paths>(dialog, message, lParam);
     if (message == WM_INITDIALOG) {
-        SetWindowLong(dialog, DWL_USER, lParam);
-        for (const std::string& path : *pointerIn<Paths>(lParam))
+        for (const std::string& path : *paths)
             addLine(dialog, path);
-        EnableWindow(GetDlgItem(dialog, removeButton), false);
-        return 1;
+        enableItem(dialog, removeButton, false);
     }
     if (message != WM_COMMAND)
-        return 0;
-    Paths& paths = *pointerIn<Paths>(GetWindowLong(dialog, DWL_USER));
+        return message == WM_INITDIALOG;
     const int item = LOWORD(wParam), notice = HIWORD(wParam);
     if (item == IDOK || item == IDCANCEL)
         EndDialog(dialog, item);
     else if (item == browseButton)
-        browse(dialog, paths);
+        browse(dialog, *paths);
     else if (item == removeButton || (item == bookList && notice == LBN_DBLCLK))
-        removeSelected(dialog, paths);
+        removeSelected(dialog, *paths);
     else if (item == bookList && notice == LBN_SELCHANGE)
-        EnableWindow(GetDlgItem(dialog, removeButton), true);
+        enableItem(dialog, removeButton, true);
     return 1;
 }
 
@@ -122,10 +117,9 @@ void tellBookOfEach(StoreMessage message, const Paths& paths, const Paths& excep
 bool SysBooksDialogRun()
 {
     storeSend(mainViewer().bookRef, StoreMessage::DiscardUndoLogs);
-    const Paths before = boundBooksOf(environment.currentBook);
+    const Paths before = boundBooks();
     Paths after = before;
-    const uint16_t button = RuntimeDialogBox(mainViewer().hwndFrame, boundBooksDialogProc, 0, boundBooksDialog,
-                                             GetRuntimeLocalizedDLL(), toArg(&after));
+    const uint16_t button = runDialog(mainViewer().hwndFrame, boundBooksDialogProc, boundBooksTemplate, &after);
     if (button == dialogFailed)
         return raiseError(SeverityNumber, ScriptError::NoMemory), false;
     if (button == IDOK) {

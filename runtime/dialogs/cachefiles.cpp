@@ -22,7 +22,7 @@ ProgramChoice programChoice = ProgramChoice::NotOffered;
 
 namespace {
 
-constexpr uint16_t optionsDialog = 764, sizesDialog = 766;
+constexpr uint16_t optionsTemplate = 764, sizesTemplate = 766;
 constexpr int helpButton = 3;
 // Of the save dialogs.
 constexpr int optimizeBox = 100, optionsButton = 101, bits16Button = 102, bits32Button = 103;
@@ -70,7 +70,7 @@ void enableTypes(HWND dialog)
 void showSizes(HWND dialog)
 {
     const HWND status =
-        CreateDialogParam(GetRuntimeLocalizedDLL(), sizesDialog, dialog, OptimizedSaveStatusDialogProc, 0);
+        CreateDialogParam(GetRuntimeLocalizedDLL(), sizesTemplate, dialog, OptimizedSaveStatusDialogProc, 0);
     if (!status)
         return complain(Status::NoDrawingMemory, MB_ICONHAND);
     uint32_t bytes[choiceCount] = {};
@@ -131,7 +131,7 @@ intptr_t CDROMSaveAsHook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lP
         enableItem(dialog, optionsButton, IsDlgButtonChecked(dialog, optimizeBox));
         return 1;
     case optionsButton:
-        runDialog(dialog, CacheFileOptionsDialogProc, optionsDialog, nullptr);
+        runDialog(dialog, CacheFileOptionsDialogProc, optionsTemplate, nullptr);
         return 1;
     case IDOK:
         state.optimizedSave = IsDlgButtonChecked(dialog, optimizeBox);

@@ -2,7 +2,7 @@
 // function that opens its dialog has set up.
 #pragma once
 
-#include "base/books/installedfaces.h"
+#include "base/books/installedfaces.h"  // FontEnumFunc is one of them
 #include "common/types.h"
 
 namespace runtime {

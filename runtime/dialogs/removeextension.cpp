@@ -4,10 +4,10 @@
 
 #include "base/store/sources.h"
 #include "base/tables/storemessage.h"
-#include "base/value/stack.h"
 #include "pcode/property.h"
 #include "platform/file.h"
 #include "platform/input.h"
+#include "runtime/machine/plainvalues.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/storecalls.h"
@@ -69,13 +69,11 @@ void begin(HWND dialog)
 {
     SendDlgItemMessage(dialog, fileList, LB_SETTABSTOPS, 1, toArg(&fileTab));
     SendDlgItemMessage(dialog, controlList, LB_SETTABSTOPS, 1, toArg(&controlTab));
-    const VALUE names = valueIn(storeGet(environment.currentBook, Property::ClassSources, &environment).value_or(0));
-    for (uint32_t index = 0; kindOf(names) == KindStack && index < STACKgetSize(&environment, names); index++) {
-        VALUE name;
-        STACKelement(&environment, &name, names, index);
+    const VALUE names =
+        valueIn(storeGet(environment.currentBook, Property::ClassSources, &environment).value_or(toArg(noValue)));
+    for (const VALUE name : elementsOf(names).value_or(std::vector<VALUE>()))
         if (!addLine(dialog, fileList, std::string(textOf(&environment, name))))
             return;
-    }
     for (const int item : {removeButton, moreButton, IDOK, removedList})
         enableItem(dialog, item, false);
     showItem(dialog, removedList, false);

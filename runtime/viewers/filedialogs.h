@@ -3,10 +3,6 @@
 
 #include "runtime/shared/messagebox.h"
 
-namespace platform {
-struct OPENFILENAME;
-}
-
 namespace runtime {
 
 struct VIEWER;

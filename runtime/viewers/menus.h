@@ -10,6 +10,7 @@
 namespace platform {
 struct MSG;
 }
+
 namespace runtime {
 
 struct MENUBAR;
@@ -51,8 +52,8 @@ void ApplyDeferredMenuBar(VIEWER& viewer);
 bool translateMainAccelerators(const MSG& key);
 // For a window without menus, which takes the keys for editing only.
 std::optional<ScriptMessage> editCommandOfKey(const MSG& key);
-// A command works on the viewer whose menu it comes from, which is the current one. Those that change a text work on the
-// viewer whose text the user is in, perhaps one within the menu's: that one becomes current.
+// A command works on the viewer whose menu it comes from, which is the current one. Those that change a text work on
+// the viewer whose text the user is in, perhaps one within the menu's: that one becomes current.
 void setViewerOfCommand(ScriptMessage command);
 int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source);
 void InitMenuPopupState(HWND frame, HMENU popup);
@@ -63,8 +64,8 @@ bool InsertInPlaceMenus(VIEWER& viewer, HMENU shared, ExitItem exitItem);
 void SetInPlaceMenu(VIEWER& viewer, HMENU shared);
 void RemoveInPlaceMenus(VIEWER& viewer, HMENU shared, ExitItem exitItem);
 
-// Who hears of a command that the user has chosen. By some he leaves a page from a URL, or saves what he likes: it has no say in
-// these.
+// Who hears of a command that the user has chosen. By some he leaves a page from a URL, or saves what he likes: it has
+// no say in these.
 VALUE receiverOf(ScriptMessage command, VALUE object);
 
 #pragma GCC visibility pop

@@ -106,7 +106,7 @@ struct FocusMessages {
 // Null for a class that gets none.
 const FocusMessages* focusMessagesOf(ObjectClass objectClass);
 
-bool SetFocusState(FocusRequest change, VIEWER& viewer);
+bool SetFocusState(FocusRequest request, VIEWER& viewer);
 bool RefreshFocusState(VIEWER& viewer);
 bool SendEnterFocus(VIEWER& viewer);
 bool SendLeaveFocus(VIEWER& viewer);

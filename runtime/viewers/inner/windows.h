@@ -37,7 +37,8 @@ std::optional<LRESULT> answerRegisteredMessage(const FrameMessage& message);
 std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& viewer);
 std::optional<LRESULT> answerFramePainting(const FrameMessage& message, VIEWER& viewer);
 
-// Whether the running script may put a window there. Laid over the user's own page, one from a URL would seem a part of it.
+// Whether the running script may put a window there. Laid over the user's own page, one from a URL would seem a
+// part of it.
 bool mayLieIn(HWND parent);
 // A window of a book from a URL, beside one of the user's own, can be told from it.
 bool mustNameServer(const VIEWER& viewer);

@@ -6,7 +6,6 @@
 
 #include "runtime/viewers/inner/input.h"
 
-#include "base/store/objectvalues.h"
 #include "base/value/convert.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
@@ -54,13 +53,6 @@ POINT screenPointOf(const VIEWER& viewer, POINT page)
     POINT point = clientPointOf(viewer, page);
     ClientToScreen(viewer.hwndClient, &point);
     return point;
-}
-
-VALUE scriptValueOf(VALUE reference)
-{
-    VALUE value = emptyValue;
-    VALUEfromCDBvalue(&environment, &value, reference);
-    return value;
 }
 
 void showImage(Drag& drag, POINT screen)
@@ -170,7 +162,7 @@ void DragOver(Drag& drag, const DropPlace& place, VIEWER& viewer)
     if (place.object && *place.object == *drag.target)
         return;
     const HeapSection section(environment.heap);
-    const VALUE source = scriptValueOf(*drag.source);
+    const VALUE source = scriptValue(*drag.source);
     if (const Reference left = std::exchange(drag.target, {}); left && !drag.silent)
         SendTrackedMessage(*left, ScriptMessage::LeaveDrop, {source}, viewer);
     drag.accepted = false;
@@ -193,7 +185,7 @@ void tellStillOver(const Drag& drag, VIEWER& viewer)
     const HeapSection section(environment.heap);
     if (drag.target && !drag.silent && current.get() == &drag)
         SendTrackedMessage(*drag.target, ScriptMessage::StillOverDrop,
-                           {scriptValueOf(*drag.source), pointValue(drag.lastPoint)}, viewer);
+                           {scriptValue(*drag.source), pointValue(drag.lastPoint)}, viewer);
 }
 
 POINT nearestIn(const RECT& room, POINT point)
@@ -234,19 +226,19 @@ void DropObject(const Drag& drag, POINT screen, VIEWER& viewer)
         return;
     }
     const HeapSection section(environment.heap);
-    const VALUE point = pointValue(place.point), targetViewer = scriptValueOf(place.viewer->viewerRef);
+    const VALUE point = pointValue(place.point), targetViewer = scriptValue(place.viewer->viewerRef);
     if (!drag.silent)
-        SendTrackedMessage(*drag.target, ScriptMessage::ObjectDropped, {scriptValueOf(*drag.source), point}, viewer);
+        SendTrackedMessage(*drag.target, ScriptMessage::ObjectDropped, {scriptValue(*drag.source), point}, viewer);
     if (!viewer.closed)
-        SendTrackedMessage(*drag.source, ScriptMessage::EndDrag, {scriptValueOf(*drag.target), point, targetViewer},
+        SendTrackedMessage(*drag.source, ScriptMessage::EndDrag, {scriptValue(*drag.target), point, targetViewer},
                            viewer);
 }
 
 // Timers and handlers may remove what is dragged.
 bool isGone(const Reference& object)
 {
-    ObjectFacts query;
-    return !ask(CdbQueryVALUE, *object, &query);
+    ObjectFacts facts;
+    return !ask(CdbQueryVALUE, *object, &facts);
 }
 
 // The press in whose handler the statement stands ends here.

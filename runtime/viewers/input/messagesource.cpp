@@ -139,7 +139,8 @@ bool tickWasUnheard() { return runsBeforeTick == scriptRunsEnded(); }
 // Messages don't wait for the tick, and however many come, it doesn't wait longer.
 uint32_t restBeforeTick()
 {
-    // Handlers of Idle are made for machines on which no sleep is shorter. A processor that wakes more often costs power.
+    // Handlers of Idle are made for machines on which no sleep is shorter. A processor that wakes more often costs
+    // power.
     constexpr int shortestSleep = 10;
     const uint32_t delay = state.idleDelay > 0 ? uint32_t(std::max<int>(state.idleDelay, shortestSleep)) : 0;
     const uint32_t now = GetTickCount();

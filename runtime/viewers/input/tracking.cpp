@@ -189,8 +189,8 @@ bool tellHit(const InputEvent& event, VIEWER& viewer, bool releasedOver = false)
     return SendMouseMessage(viewer.mouse.hit.objectRef, messageFor(event.code), event.point(), viewer);
 }
 
-// The store decides whether that was a click, and tells by Notice::ObjectEvent. A page that has come since the press isn't
-// clicked.
+// The store decides whether that was a click, and tells by Notice::ObjectEvent. A page that has come since the press
+// isn't clicked.
 void tellClick(VALUE object, const InputEvent& release, VIEWER& viewer)
 {
     if (object != noValue || pageOfPress == pageOnShow(viewer))

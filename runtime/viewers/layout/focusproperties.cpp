@@ -34,16 +34,16 @@ bool tellFocusObject(VIEWER& viewer, ScriptMessage FocusMessages::*which)
     return which == &FocusMessages::leave ? tellLeaving(*object, messages->leave, tell) : tell();
 }
 
-bool mayTakeFocus(const VIEWER& viewer, VALUE object, const ObjectFacts& query)
+bool mayTakeFocus(const VIEWER& viewer, VALUE object, const ObjectFacts& facts)
 {
     constexpr ARG singleSelect = 1905, multiSelect = 1906;
-    if (query.objectClass == ObjectClass::Field && query.layerClass == ObjectClass::Background) {
+    if (facts.objectClass == ObjectClass::Field && facts.layerClass == ObjectClass::Background) {
         const std::optional<ARG> type = quietlyGet(object, Property::FieldType);
         return type == singleSelect || type == multiSelect
             || refuse(type ? ScriptError::NotSelectable : ScriptError::BadSystemPropertyValue, object);
     }
-    return focusMessagesOf(query.objectClass)
-        || CdbClassTableGetBehavior(viewer.instance, storeReference(object), query.objectClass,
+    return focusMessagesOf(facts.objectClass)
+        || CdbClassTableGetBehavior(viewer.instance, storeReference(object), facts.objectClass,
                                     uint16_t(Behaviour::TakesFocus))
         || refuse(ScriptError::ObjectNotValidHere, object);
 }
@@ -74,13 +74,13 @@ bool SetViewerFocus(VIEWER& viewer, VALUE value)
     VALUE object;
     if (!VALUEas(&environment, TypeCode::Object, &object, value))
         return false;
-    ObjectFacts query;
-    CdbQueryVALUE(&status, storeReference(object), &query);
-    if (!succeeded(status) || !mayTakeFocus(viewer, object, query) || !tellFocusObject(viewer, &FocusMessages::leave))
+    ObjectFacts facts;
+    CdbQueryVALUE(&status, storeReference(object), &facts);
+    if (!succeeded(status) || !mayTakeFocus(viewer, object, facts) || !tellFocusObject(viewer, &FocusMessages::leave))
         return false;
     const bool onBackground =
-        query.objectClass == ObjectClass::RecordField || query.layerClass == ObjectClass::Background;
-    ZaCdbSetFocus(&status, viewer.instance, onBackground ? FocusMode::OnBackground : FocusMode::OnPage, query.objectId,
+        facts.objectClass == ObjectClass::RecordField || facts.layerClass == ObjectClass::Background;
+    ZaCdbSetFocus(&status, viewer.instance, onBackground ? FocusMode::OnBackground : FocusMode::OnPage, facts.objectId,
                   levelFor(viewer, object));
     if (status)
         return refuse(Status{status}, value);

@@ -51,8 +51,8 @@ SIZE clientSizeOnPage(VIEWER& viewer)
     return {CXTtoPXT(pixels.cx), CYTtoPYT(pixels.cy)};
 }
 
-// From a page that he doesn't trust the user must get away, also into another program. A window of its book could follow him
-// there, and take the next click.
+// From a page that he doesn't trust the user must get away, also into another program. A window of its book could
+// follow him there, and take the next click.
 bool isPointerForScript(POINT screen)
 {
     const OnBehalf::Whose script = OnBehalf::ofRunningScript();

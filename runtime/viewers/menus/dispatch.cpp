@@ -20,8 +20,8 @@ namespace {
 
 constexpr size_t longestCommandName = 60;
 
-// A book may call an item what it likes, send away what is pasted into it, and get all rights by being saved. Unless the
-// user trusts it, a command is his wish only when the item says it. Nothing: it is.
+// A book may call an item what it likes, send away what is pasted into it, and get all rights by being saved. Unless
+// the user trusts it, a command is his wish only when the item says it. Nothing: it is.
 std::optional<OnBehalf::Whose> whoseWish(const ChosenItem& chosen)
 {
     const VIEWER& receiver = lastActiveViewer() ? *lastActiveViewer() : currentViewer();

@@ -107,6 +107,13 @@ bool ShowStatusBar(VIEWER& viewer, bool show, bool now)
     return true;
 }
 
+bool UpdateViewerStatusBar(VIEWER& viewer, bool now)
+{
+    const bool shown = ShowStatusBar(viewer, (state.previewing && isMainViewer(viewer)) || viewer.readerStatusBar, now);
+    viewer.statusBar.paneText.clear();
+    return shown;
+}
+
 void StatusBarRefresh(VIEWER& viewer, uint32_t pane)
 {
     if (hasToWait(viewer))

@@ -210,11 +210,4 @@ LRESULT SubEditControlProc(HWND window, uint32_t message, WPARAM wParam, LPARAM 
         : 0;
 }
 
-bool UpdateViewerStatusBar(VIEWER& viewer, bool now)
-{
-    const bool shown = ShowStatusBar(viewer, (state.previewing && isMainViewer(viewer)) || viewer.readerStatusBar, now);
-    viewer.statusBar.paneText.clear();
-    return shown;
-}
-
 }

@@ -52,8 +52,8 @@ void runWhileShown(VIEWER& viewer)
             ViewerShowActivate(viewer, ShowFrame::Hide);
             break;
         }
-        // A Quit button in here: once the user agrees, the window gives way to the script that waits for it. His answers
-        // hold until the main loop carries them out; in a book's last window he has given them already.
+        // A Quit button in here: once the user agrees, the window gives way to the script that waits for it. His
+        // answers hold until the main loop carries them out; in a book's last window he has given them already.
         if (state.exitRequested && (readerLeaves || (state.exitRequested = ZaCdbQueryMultiSave(MultiSave::All)))) {
             ViewerShowActivate(viewer, ShowFrame::Hide);
             break;

@@ -60,11 +60,11 @@ void pageSizeChanged(VIEWER& viewer, SIZE pixels)
 void pageListChanged(VIEWER& viewer, PageListChange change, uint32_t where)
 {
     if (change == PageListChange::Reordered) {
-        ObjectFacts query;
+        ObjectFacts facts;
         STATUS status;
-        CdbQueryVALUE(&status, viewer.pageRef, &query);
+        CdbQueryVALUE(&status, viewer.pageRef, &facts);
         if (!status)
-            viewer.pageIndex = query.layerIndex;
+            viewer.pageIndex = facts.layerIndex;
         return;
     }
     viewer.pageIndex = pageIndexAfter(viewer.pageIndex, change, where);

@@ -9,17 +9,25 @@
 #include "util/ellipsis.h"
 
 namespace runtime {
+namespace {
+
+// Whole when no part of it can go.
+std::string shortened(std::string_view path, size_t limit, bool mayCutName, const util::TextMeasure& measure)
+{
+    if (std::string url = urlOfBookCopy(path); !url.empty())
+        return url;
+    return util::shortenedPath(path, limit, {.keepFileName = !mayCutName, .wholeFolders = true}, measure)
+        .value_or(std::string(path));
+}
+
+}
 
 std::string ShortenPathText(std::string_view text, size_t limit, bool mayCutName)
 {
     constexpr std::string_view around = " \"";
     text.remove_prefix(std::min(text.find_first_not_of(around), text.size()));
     text = text.substr(0, text.find_last_not_of(around) + 1);
-    if (std::string url = urlOfBookCopy(text); !url.empty())
-        return url;
-    return util::shortenedPath(text, limit, {.keepFileName = !mayCutName, .wholeFolders = true},
-                               &std::string_view::size)
-        .value_or(std::string(text));
+    return shortened(text, limit, mayCutName, &std::string_view::size);
 }
 
 std::string EllipsizePathToControl(HWND control, std::string_view path, bool mayCutName)
@@ -37,10 +45,7 @@ std::string EllipsizePathToControl(HWND control, std::string_view path, bool may
         return size_t(extent.cx);
     };
     const size_t limit = size_t(client.right > margins ? client.right - margins : client.right);
-    if (std::string url = urlOfBookCopy(path); !url.empty())
-        return url;
-    return util::shortenedPath(path, limit, {.keepFileName = !mayCutName, .wholeFolders = true}, widthOf)
-        .value_or(std::string(path));
+    return shortened(path, limit, mayCutName, widthOf);
 }
 
 }

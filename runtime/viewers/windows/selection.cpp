@@ -23,8 +23,6 @@ bool UnselectAll(VIEWER& viewer)
     return succeeded(ask(ZaCdbSendSelect, viewer.instance, SelectCommand::SelectNone, 0, 0).status());
 }
 
-bool isLayerSelected(const SelectionInfo& selection) { return selection.kind == int(ObjectClass::Page); }
-
 std::vector<Reference> SelectionList(VIEWER& viewer)
 {
     if (isLayerSelected(viewer.selection))
@@ -45,6 +43,8 @@ std::vector<Reference> SelectionList(VIEWER& viewer)
     }
     return objects;
 }
+
+bool isLayerSelected(const SelectionInfo& selection) { return selection.kind == int(ObjectClass::Page); }
 
 bool SendToSelection(ScriptMessage message)
 {

@@ -2,7 +2,6 @@
 
 #include "runtime/viewers/viewerwindows.h"
 
-#include "base/store/objectvalues.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
@@ -41,10 +40,7 @@ bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message, std::initia
 VALUE ViewerObjectOfWindow(HWND window)
 {
     const VIEWER* const viewer = ViewerFromWindow(window);
-    VALUE object = emptyValue;
-    if (viewer && viewer->viewerRef != noValue && !VALUEfromCDBvalue(&environment, &object, viewer->viewerRef))
-        return emptyValue;
-    return object;
+    return viewer ? scriptValue(viewer->viewerRef) : emptyValue;
 }
 
 }
