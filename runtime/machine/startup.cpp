@@ -3,10 +3,10 @@
 #include "runtime/machine/errors.h"
 
 #include "base/value/value.h"
-#include "runtime/machine/protected.h"
-
 #include "runtime/machine/extensions.h"
+#include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
+
 #include <cfenv>
 #include <utility>
 

@@ -4,16 +4,13 @@
 // of whose failure nobody can be told; the script runtime with the store; the first book.
 // Only one reader of a user is in the second at a time.
 
-#include "base/store/trust.h"
-#include "generated/scriptmessage.h"
-#include "runtime/books/clipcommands.h"
 #include "runtime/startup/startup.h"
-#include "runtime/viewers/messageloop.h"
-#include "runtime/viewers/needs.h"
 
 #include "base/display/view.h"
 #include "base/model/handlercache.h"
 #include "base/objfile/streams.h"
+#include "base/store/trust.h"
+#include "generated/scriptmessage.h"
 #include "net/service.h"
 #include "ole/automationserver.h"
 #include "platform/attention.h"
@@ -24,6 +21,7 @@
 #include "platform/process.h"
 #include "platform/settings.h"
 #include "runtime/books/books.h"
+#include "runtime/books/clipcommands.h"
 #include "runtime/books/history.h"
 #include "runtime/books/passwords.h"
 #include "runtime/books/systembooks.h"
@@ -42,6 +40,8 @@
 #include "runtime/shared/visit.h"
 #include "runtime/startup/inner/start.h"
 #include "runtime/viewers/keyboard.h"
+#include "runtime/viewers/messageloop.h"
+#include "runtime/viewers/needs.h"
 #include "runtime/viewers/notices.h"
 #include "runtime/viewers/statusbar.h"
 #include "runtime/viewers/viewerwindows.h"
