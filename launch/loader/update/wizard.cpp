@@ -96,7 +96,11 @@ void replaceFiles()
         }
     } catch (const UpdateFailure&) {
         for (const Replacement* const each : done)
-            install(update.instance, each->old, each->target);
+            try {
+                install(update.instance, each->old, each->target);
+            } catch (const UpdateFailure&) {
+                // The others come back all the same.
+            }
         throw;
     }
     rememberRelease(update.release);
