@@ -12,6 +12,7 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "runtime/machine/bridge.h"
+#include "runtime/shared/errorbox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
@@ -42,6 +43,8 @@ struct Settings : ViewerSettings {
 };
 
 // While a script runs, it is the one that fails.
+uint32_t errorsBefore = 0;  // the windows of a book that opens
+
 void reportOutsideScripts()
 {
     if (!scriptRuns() && environment.severity > SeverityAbort)
@@ -222,11 +225,16 @@ HWND OpenViewer(VALUE viewerObject, VIEWER& parent)
 
 void RegisterOpenBookEnum()
 {
+    errorsBefore = errorBoxesShown;
     storeSend(mainViewer().bookRef, StoreMessage::EnumViewers, reinterpret_cast<ARG>(&EnumWinsForOpen));
 }
 
 int EnumWinsForOpen(BookEnumeration*, uint32_t id)
 {
+    // There may be hundreds. Who has read why three don't open needs no more of that.
+    constexpr uint32_t patience = 3;
+    if (errorBoxesShown - errorsBefore >= patience)
+        return 0;
     const Result<Reference> object =
         askReference(CdbCreateGraphicRef, mainViewer().bookRef, ObjectClass::Viewer, ObjectBy::Id, id);
     if (!object)
