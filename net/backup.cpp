@@ -13,7 +13,6 @@
 #include "util/config.h"
 #include "util/language.h"
 
-#include <cstdio>
 #include <string>
 #include <vector>
 
@@ -22,15 +21,12 @@ namespace {
 
 constexpr std::string_view backupEnding = ".bak";
 
-std::string_view fileNameOf(std::string_view path) { return path.substr(platform::FindLastSeparator(path) + 1); }
+std::string_view fileNameOf(std::string_view path) { return path.substr(FindLastSeparator(path) + 1); }
 
 // The newest has number 0.
 std::string backupName(const std::string& base, int number)
 {
-    char ending[16] = ".bak";
-    if (number > 0)
-        std::snprintf(ending, sizeof ending, ".%03d", number);
-    return base + ending;
+    return base + (number == 0 ? std::string(backupEnding) : Format(".%03d", number));
 }
 
 // Makes room for a new one: each moves on by one place, the oldest goes.
@@ -88,7 +84,7 @@ bool backUp(ObjFileStream& stream)
     const int count = GetVlkIniProfileInt("Vellumia", "MaxBackups", 0);
     const std::string path = stream.path;
     const std::string ending = path.substr(std::min(path.size(), path.find_last_of(".\\/:")));
-    if (stream.file == INVALID_HANDLE_VALUE || count < 1 || AsciiCompare(ending.c_str(), ".bak") == 0)
+    if (stream.file == INVALID_HANDLE_VALUE || count < 1 || AsciiCompare(ending, backupEnding) == 0)
         return true;
 
     char folder[MAX_PATH] = "";

@@ -1,4 +1,4 @@
-// The default values of keys below HKEY_CLASSES_ROOT, for libraries that enter their classes there.
+// The default values of keys below HKEY_CLASSES_ROOT, for whoever looks classes up or enters them there.
 #pragma once
 
 #include "common/types.h"

@@ -2,6 +2,7 @@
 
 #include "util/late.h"
 
+#include "platform/com.h"
 #include "platform/memory.h"
 #include "util/config.h"
 #include "util/inner/late.h"
@@ -100,6 +101,12 @@ char kindOf(char letter)
     return true;
 }
 
+int compilerMissing()
+{
+    internalError(263);
+    return 0;
+}
+
 bool hasAll(Library library, HMODULE module)
 {
     return std::all_of(std::begin(rows), std::end(rows),
@@ -143,18 +150,6 @@ void* findEntry(Entry entry, [[maybe_unused]] const char* signature)
         assert(fits(signature, GetProcSignature(module, function)));
     }
     return function;
-}
-
-namespace {
-
-constexpr int32_t generalFailure = int32_t(0x80004005);
-
-int compilerMissing()
-{
-    internalError(263);
-    return 0;
-}
-
 }
 
 }

@@ -14,7 +14,6 @@ struct SAFEARRAY;
 struct VARIANT;
 }
 struct COMPILECTX;
-struct DownloadRequest;
 struct ExpandedText;
 struct PropertyInfo;
 struct SIMPLEDISPATCH;

@@ -90,17 +90,6 @@ const std::string* findText(uint16_t table, uint16_t id)
 
 }
 
-int GetStrMgrString(uint16_t table, uint16_t id, char* buffer, uint32_t size)
-{
-    const std::string* const text = size ? util::findText(table, id) : nullptr;
-    if (!text)
-        return 0;
-    const size_t length = std::min<size_t>(text->size(), size - 1);
-    std::memcpy(buffer, text->data(), length);
-    buffer[length] = 0;
-    return 1;
-}
-
 int LoadResStr(int number, char* buffer, int size)
 {
     const int thousand = number / 1000;
@@ -126,6 +115,17 @@ int LoadResStr(int number, char* buffer, int size)
     default:
         return 0;
     }
+}
+
+int GetStrMgrString(uint16_t table, uint16_t id, char* buffer, uint32_t size)
+{
+    const std::string* const text = size ? util::findText(table, id) : nullptr;
+    if (!text)
+        return 0;
+    const size_t length = std::min<size_t>(text->size(), size - 1);
+    std::memcpy(buffer, text->data(), length);
+    buffer[length] = 0;
+    return 1;
 }
 
 std::string messageText(int number)

@@ -2,7 +2,6 @@
 
 #include "platform/module.h"
 #include "platform/separators.h"
-#include "util/dibs.h"
 #include "util/inner/late.h"
 #include "util/inner/module.h"
 
@@ -16,7 +15,7 @@ HMODULE ownModule() { return self; }
 std::string ownFolder()
 {
     const std::string file = GetModuleFileName(self);
-    return file.substr(0, platform::FindLastSeparator(file) + 1);
+    return file.substr(0, FindLastSeparator(file) + 1);
 }
 
 }

@@ -7,6 +7,7 @@
 #include "platform/module.h"
 #include "platform/settings.h"
 #include "platform/window.h"
+#include "util/classkeys.h"
 #include "util/clientrequests.h"
 #include "util/systemfolders.h"
 
@@ -31,8 +32,6 @@ std::optional<std::vector<GUID>> registeredClasses()
 }
 
 bool exists(const std::string& file) { return !file.empty() && GetFileAttributes(file) != INVALID_FILE_ATTRIBUTES; }
-
-std::string classesValue(const std::string& path) { return RegDefault(("HKEY_CLASSES_ROOT\\" + path).c_str()); }
 
 std::string serverOfOldClass(const GUID& id)
 {

@@ -13,7 +13,7 @@ using namespace util;
 
 namespace {
 
-// Slots that have no entry of their own name.
+// The slots that these entries use.
 enum Slot {
     DefSend = 1,
     DefGet,

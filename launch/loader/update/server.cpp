@@ -104,12 +104,6 @@ int downloadList(HMODULE instance, const TemporaryFile& file)
     return release;
 }
 
-void rememberRelease(int release)
-{
-    if (release)
-        WriteVlkIniProfileString(loadSection, releaseKey, std::to_string(release).c_str());
-}
-
 void DownloadFile(HMODULE instance, const FtpLocation& source, int release, const TemporaryFile& file)
 {
     const auto failure = [&](uint32_t error) { return cannotGet(instance, source, error); };
@@ -128,6 +122,12 @@ void DownloadFile(HMODULE instance, const FtpLocation& source, int release, cons
         throw failure(GetLastError());
     if (!isSigned(source, release, file.path, signature.path))
         throw failure(ERROR_INVALID_DATA);
+}
+
+void rememberRelease(int release)
+{
+    if (release)
+        WriteVlkIniProfileString(loadSection, releaseKey, std::to_string(release).c_str());
 }
 
 }

@@ -218,11 +218,6 @@ std::optional<PageNumber> startPageOf(std::string_view commandLine)
 
 }
 
-UpdateFailure unexpected(HMODULE instance, const char* module, uint32_t error, std::source_location where)
-{
-    return {textOf(instance, Text::Unexpected, error, module, where.line())};
-}
-
 void RunUpdateWizard(HMODULE instance, std::string_view commandLine)
 {
     update = {instance};
@@ -241,6 +236,11 @@ void RunUpdateWizard(HMODULE instance, std::string_view commandLine)
         sheetPages.push_back({page.dialog, pageProcedure, &page - pages});
     const PROPSHEETHEADER sheet = {0, instance, "Vellumia(tm) Update Wizard", sheetPages, *startPage};
     PropertySheet(&sheet);
+}
+
+UpdateFailure unexpected(HMODULE instance, const char* module, uint32_t error, std::source_location where)
+{
+    return {textOf(instance, Text::Unexpected, error, module, where.line())};
 }
 
 }
