@@ -10,9 +10,11 @@
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"
 #include "runtime/search/searchmatch.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 
 namespace runtime {
 namespace {
@@ -59,6 +61,8 @@ bool allowsRecordsOnly(bool recordsOnly)
     return true;
 }
 
+std::string definer() { return isScriptUntrusted() ? serverOfScript() : ""; }
+
 bool defineSearch(std::string_view text, VALUE fields, uint16_t options)
 {
     if (text.empty()) {
@@ -75,16 +79,19 @@ bool defineSearch(std::string_view text, VALUE fields, uint16_t options)
                    .wholeWord = (options & WholeWord) != 0,
                    .matchCase = (options & MatchCase) != 0,
                    .pattern = std::string(text),
+                   .definedBy = definer(),
                    .recordIds = std::move(*ids)};
     SearchBegin();
     return true;
 }
 
+// What others have searched for would tell a book what the user reads there.
 bool mayRepeat()
 {
-    if (searchState.noRepeat)
+    const bool isOfOther = isScriptUntrusted() && searchState.definedBy != definer();
+    if (searchState.noRepeat || isOfOther)
         reportOutcome(Outcome::NoSearchToRepeat);
-    return !searchState.noRepeat && allowsRecordsOnly(searchState.recordsOnly);
+    return !searchState.noRepeat && !isOfOther && allowsRecordsOnly(searchState.recordsOnly);
 }
 
 // The field, and the first and the last character.
