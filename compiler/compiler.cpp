@@ -4,7 +4,6 @@
 #include "compiler/compiler.h"
 
 #include "base/value/heap.h"
-#include "common/guards.h"
 #include "compiler/inner/bindings.h"
 #include "compiler/inner/parser.h"
 #include "compiler/inner/source.h"
@@ -32,9 +31,6 @@ size_t readableBytes(Addr32 address, size_t atMost)
 }
 
 HMODULE self = 0;
-
-// Longer texts have places that 16 bits can't tell.
-constexpr size_t longestSource = 65450;
 
 // --- Mistakes
 
@@ -84,7 +80,7 @@ int fail(COMPILECTX* context, const CompileError& error)
 // The object that tells what names mean: noValue for none.
 VALUE targetOf(const ENVPACKET* packet, VALUE given)
 {
-    return packet && (given == base::noValue || given == emptyValue) ? packet->target : given;
+    return packet && (given == noValue || given == emptyValue) ? packet->target : given;
 }
 
 // What a compilation has made is taken while it lasts.

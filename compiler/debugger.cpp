@@ -7,6 +7,7 @@
 #include "compiler/inner/conversions.h"
 #include "compiler/inner/variablelist.h"
 #include "generated/scripterror.h"
+#include "platform/letters.h"
 #include "platform/memory.h"
 
 using namespace compiler;
@@ -145,19 +146,19 @@ int CompilerSetVariable(ENVPACKET* packet, const void* handler, Addr32 frame, co
                         const char* name, VALUE value)
 {
     const SuspendedHandler suspended(handler, frame, variableTable);
-    if (sameName(name, "it")) {
+    if (IsSameName(name, "it")) {
         if (suspended.header.itSlot)
             storeNumber<uint32_t>(suspended.slot(suspended.header.itSlot), value.word);
         return 1;
     }
-    if (sameName(name, "target") || sameName(name, "targetWindow")) {
+    if (IsSameName(name, "target") || IsSameName(name, "targetWindow")) {
         CDBsetPLErr(packet, SeverityNumber, ScriptError::CannotSetProperty);
         return 0;
     }
-    if (sameName(name, "sysError"))
+    if (IsSameName(name, "sysError"))
         return VALUEcopy(packet, &packet->sysError, globalFrame, value);
 
-    const auto isNamed = [&](const NamedVariable& variable) { return sameName(variable.name, name); };
+    const auto isNamed = [&](const NamedVariable& variable) { return IsSameName(variable.name, name); };
     if (const auto found = std::ranges::find_if(suspended.own, isNamed); found != suspended.own.end())
         return setVariable(packet, *found, suspended.cells, value);
     if (const auto found = std::ranges::find_if(suspended.ofTexts, isNamed); found != suspended.ofTexts.end())

@@ -90,7 +90,7 @@ bool setVariable(ENVPACKET* packet, const NamedVariable& variable, std::byte* ce
         return true;
     }
     const bool any = record.type == type::Void || record.type == type::Value || record.type == type::String;
-    if (!any && (!VALUEas(packet, code, &value, value)))
+    if (!any && !VALUEas(packet, code, &value, value))
         return false;
     storeNumber<uint32_t>(cell, value.word);
     return true;

@@ -4,7 +4,6 @@
 
 #include "activex/inner/host.h"
 #include "base/tables/notice.h"
-#include "platform/choose.h"
 #include "platform/text.h"
 #include "util/language.h"
 

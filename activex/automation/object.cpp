@@ -61,7 +61,7 @@ bool CAutomationObject::SetPropertyVariant(Member member, std::span<VARIANT> arg
     const CAutomationError described = error;
     fillInMissing(arguments[0], VT_VARIANT);
     const DISPID id = member.name.empty() ? member.id : held->wrapper.GetMemberId(member.name, error);
-    return (id != DISPID_UNKNOWN && held->wrapper.PutPropertyEitherWay(id, id, arguments, member.name, error))
+    return (id != DISPID_UNKNOWN && held->wrapper.putPropertyEitherWay(id, id, arguments, member.name, error))
         || failAsDescribed(*held, member, described);
 }
 

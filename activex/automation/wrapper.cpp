@@ -119,7 +119,7 @@ bool CDispatchWrapper::PutProperty(DISPID id, std::span<const VARIANT> arguments
         || blameIndexes(error);
 }
 
-bool CDispatchWrapper::PutPropertyEitherWay(DISPID id, DISPID idByReference, std::span<const VARIANT> arguments,
+bool CDispatchWrapper::putPropertyEitherWay(DISPID id, DISPID idByReference, std::span<const VARIANT> arguments,
                                             std::string_view name, CAutomationError& error) const
 {
     return PutProperty(id, arguments, PutBy::Value, name, error)
@@ -144,7 +144,7 @@ bool CDispatchWrapper::SetPropertyFromScript(Caller caller, const CPropertyDescr
         return fail(error, Failure::TypeMismatch);
     if (property.parameterCount > 0)
         return fail(error, Failure::IndexCount);
-    return PutPropertyEitherWay(property.putId, property.putRefId, {static_cast<VARIANT*>(&variant), 1}, property.name,
+    return putPropertyEitherWay(property.putId, property.putRefId, {static_cast<VARIANT*>(&variant), 1}, property.name,
                                 error);
 }
 

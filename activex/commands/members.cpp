@@ -139,7 +139,7 @@ bool write(Site& site, const CPropertyDescriptor& property, std::span<VARIANT> a
     fillInMissing(arguments[0], property.declaredType);
     if (!CoerceVariant(arguments[0], site.typeDescriptor()->propertyTable->typeInfo(), property.type))
         return fail(site, Failure::TypeMismatch, property.name);
-    return site.dispatch.PutPropertyEitherWay(property.putId, property.putRefId, arguments, property.name, site.error);
+    return site.dispatch.putPropertyEitherWay(property.putId, property.putRefId, arguments, property.name, site.error);
 }
 
 bool writeIndexed(Site& site, const CPropertyDescriptor& property, std::span<VARIANT> arguments)

@@ -6,7 +6,6 @@
 #include "activex/inner/pictures.h"
 #include "base/model/dib.h"
 #include "base/store/automation.h"
-#include "common/globalblock.h"
 #include "common/wholefile.h"
 #include "platform/draw.h"
 #include "platform/hosting.h"

@@ -3,6 +3,7 @@
 #include "activex/inner/site.h"
 
 #include "activex/hosting.h"
+#include "activex/inner/host.h"
 #include "base/tables/notice.h"
 #include "platform/input.h"
 

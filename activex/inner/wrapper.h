@@ -27,7 +27,7 @@ public:
     bool PutProperty(DISPID id, std::span<const VARIANT> arguments, PutBy how, std::string_view name,
                      CAutomationError& error) const;
     // An object that isn't taken by value is put by reference.
-    bool PutPropertyEitherWay(DISPID id, DISPID idByReference, std::span<const VARIANT> arguments,
+    bool putPropertyEitherWay(DISPID id, DISPID idByReference, std::span<const VARIANT> arguments,
                               std::string_view name, CAutomationError& error) const;
     bool GetProperty(DISPID id, std::span<const VARIANT> indexes, VARIANT& result, std::string_view name,
                      CAutomationError& error) const;

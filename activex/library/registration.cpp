@@ -4,6 +4,7 @@
 
 #include "activex/classhandlers.h"
 #include "activex/inner/descriptor.h"
+#include "activex/inner/host.h"
 #include "activex/inner/library.h"
 #include "base/model/extension.h"
 #include "base/model/hostedcontrol.h"

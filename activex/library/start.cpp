@@ -3,6 +3,7 @@
 
 #include "activex/hosting.h"
 
+#include "activex/inner/host.h"
 #include "activex/inner/library.h"
 #include "platform/choose.h"
 #include "platform/clipboard.h"

@@ -7,11 +7,10 @@
 #include "compiler/inner/conversions.h"
 #include "compiler/inner/unit.h"
 #include "pcode/routines.h"
+#include "platform/letters.h"
 
 namespace compiler {
 namespace {
-
-constexpr unsigned mostParameters = 63;  // the machine counts their bytes in 8 bits
 
 // What reads an element of an array, by the size of a native one.
 uint16_t elementRoutine(int elementType)
@@ -149,7 +148,7 @@ std::string systemVariableKey(int type, std::string_view name)
 
 VariableDescriptor* VariableTable::find(std::string_view name) const
 {
-    return slots_.find(hashOf(name), [&](const VariableDescriptor& v) { return sameName(v.name, name); });
+    return slots_.find(hashOf(name), [&](const VariableDescriptor& v) { return IsSameName(v.name, name); });
 }
 
 VariableDescriptor& VariableTable::add(EmitContext& emitter, const VariableDescriptor& variable)
@@ -161,7 +160,7 @@ VariableDescriptor& VariableTable::add(EmitContext& emitter, const VariableDescr
         added->arrayRoutine = elementRoutine(added->elementType);
     }
     if (added->storage == Storage::Parameter && !added->imported) {
-        if (emitter.parameterCount() == mostParameters)
+        if (emitter.parameterCount() == mostHandlerArguments)
             throw CompileError{Mistake::TooManyArguments, added->source};
         added->type = int16_t(std::abs(added->type));
         added->slot = int16_t(emitter.nextParameter());

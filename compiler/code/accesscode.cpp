@@ -14,9 +14,6 @@
 namespace compiler {
 namespace {
 
-constexpr uint32_t unbound = 0x04000000;
-constexpr unsigned mostArguments = 63;  // the machine counts their bytes in 8 bits
-
 // What lies on top and finds the place, once more for reading.
 void keepForWriting(EmitContext& emitter, const Reference& place, unsigned bytes)
 {
@@ -34,7 +31,7 @@ void checkArguments(const Expression* arguments)
 {
     unsigned count = 0;
     for (; arguments; arguments = arguments->sibling) {
-        if (++count > mostArguments)
+        if (++count > mostHandlerArguments)
             throw CompileError{Mistake::TooManyArguments, arguments->source};
     }
 }
@@ -172,7 +169,6 @@ uint32_t queueOf(const Expression& when)
 
 void SendStatement::generate(EmitContext& emitter)
 {
-    constexpr uint8_t windowSlot = 6, viewerSlot = 9;
     const unsigned mode = kind == kind::SendNotifyBefore ? 4 : kind == kind::SendNotifyAfter ? 8 : 0;
     const HandlerNode* const handler = emitter.unit.handler;
     const std::string_view name =
@@ -202,7 +198,7 @@ void SendStatement::generate(EmitContext& emitter)
         loadObjectAbove(emitter, numberOf(Property::ScriptOwner));
         emitter.loadTarget();
     } else {
-        kind == kind::SendSystem ? emitter.emit(OP_PUSH_DWORD, unbound) : emitter.loadSelf();
+        kind == kind::SendSystem ? emitter.emit(OP_PUSH_DWORD, noValue.word) : emitter.loadSelf();
         emitter.emit(OP_DUPLICATE, valueBytes);
     }
 
@@ -241,7 +237,7 @@ void ForwardStatement::generate(EmitContext& emitter)
     if (handler->isNotify())
         throw CompileError{Mistake::ForwardInNotify, source};
     if (kind == kind::ForwardSystem)
-        emitter.emit(OP_PUSH_DWORD, unbound);
+        emitter.emit(OP_PUSH_DWORD, noValue.word);
     else
         loadObjectAbove(emitter,
                         kind == kind::ForwardParent ? numberOf(Property::Parent) : numberOf(Property::ScriptOwner));
@@ -403,7 +399,7 @@ void UserPropertyReference::emitContainer(EmitContext& emitter)
     }
     // Found once, and kept until the value is there.
     const int slot = emitter.unit.scratchSlot(CompileUnit::UserPropertySlot);
-    emitter.emit(OP_PUSH_DWORD, unbound);
+    emitter.emit(OP_PUSH_DWORD, noValue.word);
     emitter.storeCell(slot, valueBytes);
     object->generate(emitter);
     emitter.storeCell(slot, valueBytes);

@@ -5,8 +5,6 @@
 namespace compiler {
 namespace {
 
-constexpr uint8_t windowSlot = 6, viewerSlot = 9;
-
 void jump(EmitContext& emitter, CodeLabel& target)
 {
     emitter.record(jumpMark, {});

@@ -174,10 +174,11 @@ private:
     {
         const VALUE value = makeValue(compilation_, literal_);
         VALUE result = value;
-        if (value != emptyValue && (!VALUEas(compilation_.values(), uint16_t(code), &result, value)))
+        if (value != emptyValue && !VALUEas(compilation_.values(), uint16_t(code), &result, value))
             fail(code);
         return result;
     }
+
     void any()
     {
         NumberRecord record;
@@ -310,7 +311,8 @@ private:
 
     void enumeration()
     {
-        // What a script gives is refused when it runs, like the null of a variable. An argument that was left out isn't.
+        // What a script gives is refused when it runs, like the null of a variable. An argument that was left out
+        // isn't.
         if (literal_.isNull() && literal_.source.length != 0) {
             emitter_.emit(OP_PUSH_DWORD, emptyValue.word);
             emitter_.convert(type::Value, target_);

@@ -5,6 +5,7 @@
 #include "compiler/inner/scriptblock.h"
 
 #include "compiler/inner/unit.h"
+#include "platform/letters.h"
 #include "platform/memory.h"
 #include "util/names.h"
 
@@ -52,7 +53,7 @@ bool HandlerArea::HandlerDefined(std::string_view name, uint8_t kind) const
             continue;
         const uint8_t* const handler = &area_[entry.offset];
         const auto* const other = reinterpret_cast<const char*>(handler + loadNumber<uint16_t>(handler + 5));
-        if (*handler == kind && sameName(name, other))
+        if (*handler == kind && IsSameName(name, other))
             return true;
     }
     return false;

@@ -22,7 +22,7 @@ void call(EmitContext& emitter, const Statement& statement, const Cfun& routine)
 // each on a line of its own.
 void tryPassword(EmitContext& emitter, Expression* password)
 {
-    constexpr uint16_t passwords = 62;
+    constexpr uint16_t passwords = numberOf(SystemProperty::SysPasswords);
     const PropertyEnviron& environ = *FindSysPropertyEnviron(passwords);
     password->generate(emitter);
     emitter.emit(OP_PUSH_POOL_ADDRESS, emitter.literal("\r\n", true));
@@ -36,7 +36,6 @@ void tryPassword(EmitContext& emitter, Expression* password)
 
 void go(EmitContext& emitter, Expression* destination)
 {
-    constexpr uint8_t goingSlot = 7;
     if (destination->sibling)
         tryPassword(emitter, destination->sibling);
     emitter.emit(OP_PUSH_DWORD, 1);
@@ -176,8 +175,8 @@ void format(EmitContext& emitter, const AssignStatement& statement, int type)
     callRoutine(emitter, routine, 0, routine.result, type);
 }
 
-// After an error a script goes on where the stack is as before the statement. One that keeps values in slots would go on in
-// its middle, with what the slots happen to hold: this word lies on the stack until it ends.
+// After an error a script goes on where the stack is as before the statement. One that keeps values in slots would
+// go on in its middle, with what the slots happen to hold: this word lies on the stack until it ends.
 void beginWhole(EmitContext& emitter) { emitter.emit(OP_PUSH_BYTE, 0); }
 void endWhole(EmitContext& emitter) { drop(emitter, valueBytes); }
 
@@ -195,7 +194,7 @@ bool changeListItem(EmitContext& emitter, Reference& target, Expression* value)
         value->requested = type::Value;
         value->generate(emitter);
     } else {
-        emitter.emit(OP_PUSH_DWORD, ::noValue.word);
+        emitter.emit(OP_PUSH_DWORD, noValue.word);
     }
     pushIndex(emitter, *list->chunks);
     emitter.recordExpression(list->chunks->source);
@@ -304,8 +303,8 @@ void PopStatement::generate(EmitContext& emitter)
     }
     emitter.storeCell(slot, valueBytes);
 
-    // What finds an element or a user property waits in a slot of its kind until it is written. When both places need the
-    // same slot, that of the stack moves onto the machine's stack while the target uses it.
+    // What finds an element or a user property waits in a slot of its kind until it is written. When both places need
+    // the same slot, that of the stack moves onto the machine's stack while the target uses it.
     const bool shares = stack->is == target->is && (stack->is == NodeClass::Element || stack->isUserProperty());
     const int finder = !shares
         ? 0

@@ -12,6 +12,9 @@ constexpr DebugKind jumpMark{2}, loopMark{3};
 // On the stack.
 constexpr unsigned valueBytes = 4, numberBytes = 16, textBytes = 16;
 
+// Special slots of the machine. Implicit has those that scripts read as objects.
+constexpr uint8_t windowSlot = uint8_t(Implicit::ThisWindow), goingSlot = 7, viewerSlot = 9;
+
 // Calls a routine whose arguments are on the stack. Its answer, a value of `type`,
 // becomes one of type `wanted`; Void: it stays as it is.
 inline void callRoutine(EmitContext& emitter, const Cfun& routine, unsigned bytes, int type, int wanted,

@@ -155,7 +155,6 @@ struct Expression : Node {
     bool isVariable() const { return is == NodeClass::Variable; }
     bool isUserProperty() const { return is == NodeClass::UserProperty; }
     bool isLogical() const { return is == NodeClass::Logical; }
-    bool isObjectSpecifier() const { return is == NodeClass::Object; }
     bool isImplicitObject() const { return is == NodeClass::ImplicitObject; }
     bool isConstant() const { return is == NodeClass::Literal && !chunks; }
     bool isCommandWindowRef() const { return is == NodeClass::Special && kind == kind::CommandWindow; }

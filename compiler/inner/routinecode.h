@@ -15,6 +15,7 @@
 //     isConstant(), isCommandWindowRef(), isExpression(), valueType()
 #pragma once
 
+#include "base/value/errors.h"
 #include "pcode/opcodes.h"
 #include "pcode/routines.h"
 
@@ -22,7 +23,6 @@ namespace compiler {
 
 using namespace pcode;
 
-constexpr uint32_t noValue = 0x04000001;
 constexpr uint32_t commandWindowKeyword = 0x7C900014;
 
 namespace routinecode {
@@ -33,7 +33,7 @@ template<class Emitter, class Node> void pushObject(Emitter& emitter, Node* node
 {
     const bool constants = type == type::PropObject || type == type::Objects;
     if (!node)
-        emitter.emit(OP_PUSH_DWORD, noValue);
+        emitter.emit(OP_PUSH_DWORD, emptyValue.word);
     else if (constants && node->isCommandWindowRef())
         emitter.emit(OP_PUSH_DWORD, commandWindowKeyword);
     else if (constants && node->isConstant())

@@ -13,6 +13,9 @@ bool yybegins(const yypstate& parser, int token, int second);
 
 namespace compiler {
 
+// Longer texts have places that 16 bits can't tell.
+constexpr size_t longestSource = 65450;
+
 // The names of objects and properties that the target of a script knows. Without
 // a target it knows none. -1: unknown.
 class ObjectNames {

@@ -11,15 +11,15 @@
 #include "common/types.h"
 #include "compiler/inner/emit.h"
 #include "pcode/block.h"
-#include "platform/letters.h"
 
 #include <string>
 
 namespace compiler {
 
 struct Node;
-struct RunningHandler;
 struct VariableDescriptor;
+
+constexpr unsigned mostHandlerArguments = 63;  // the machine counts their bytes in 8 bits
 
 enum class Storage : uint8_t { Parameter = 0, Local = 1, System = 2 };
 
@@ -108,9 +108,6 @@ void loadVariable(EmitContext& emitter, VariableDescriptor& variable, int wanted
 enum class Store : uint8_t { Plain, Own };
 void storeVariable(EmitContext& emitter, VariableDescriptor& variable, Store how);
 void incrementVariable(EmitContext& emitter, VariableDescriptor& variable);
-
-// Letters' case never counts.
-inline bool sameName(std::string_view a, std::string_view b) { return platform::IsSameName(a, b); }
 
 // Primary hash in the high half, step in the low one.
 constexpr uint32_t variableNameHash(std::string_view name)

@@ -2,10 +2,13 @@
 // of them make or that need more than a call.
 
 #include "compiler/inner/parser.h"
+
+#include "base/model/resources.h"
 #include "base/tables/objectclass.h"
 #include "compiler/inner/numbers.h"
 #include "compiler/inner/vocabulary.h"
 #include "pcode/property.h"
+#include "platform/letters.h"
 
 #include <cstdlib>
 
@@ -22,7 +25,6 @@ constexpr int windowProperties[] = {numberOf(Property::Focus),
                                     numberOf(Property::SelectedTextState),
                                     numberOf(Property::SelectedHotwords),
                                     numberOf(Property::CaretLocation)};
-constexpr int mainWindow = 123;  // system property
 
 bool declaresSame(const VariableDescriptor& a, const VariableDescriptor& b)
 {
@@ -61,11 +63,11 @@ void Parser::refuseWord(const Token& beforeThat, const Token& before) const
     const auto comesBeforeName = [&](const Token& word) {
         constexpr std::string_view words[] = {"local", "system", "into", "step", "increment", "decrement", "to"};
         const std::string_view name = text(word.span);
-        return std::ranges::any_of(words, [&](std::string_view other) { return sameName(name, other); })
+        return std::ranges::any_of(words, [&](std::string_view other) { return IsSameName(name, other); })
             || (findSign(name).length == name.size() && name != ")");
     };
     // "step of self = 1", "x = middle(a)", "x = sum of self".
-    const bool isOf = sameName(text(token.span), "of");
+    const bool isOf = IsSameName(text(token.span), "of");
     if ((isOf || text(token.span) == "(")
         && ((isKeyword(before) && (beginsLine(beforeThat) || comesBeforeName(beforeThat)))
             || (isOf && findWord(text(before.span)).function >= 0)))
@@ -127,7 +129,7 @@ void Parser::beginHandler(Span first, uint16_t kind, Span name)
 
 void Parser::endHandler(Span name, const Symbol& body, Span end, Span nameBehind)
 {
-    if (nameBehind.length && !sameName(text(name), text(nameBehind)))
+    if (nameBehind.length && !IsSameName(text(name), text(nameBehind)))
         throw CompileError{Mistake::Syntax, nameBehind};
     tree.endHandler(statements(body), ExtendSpan(end, nameBehind));
 }
@@ -410,16 +412,16 @@ Symbol Parser::property(Span span, int number, Expression* object)
 }
 
 // Resources that an object holds are properties: "the icon of self".
-static Property propertyFor(int resourceType)
+static Property propertyFor(int number)
 {
-    switch (resourceType) {
-    case 2:
+    switch (ResourceType(number)) {
+    case ResourceType::Icon:
         return Property::Icon;
-    case 3:
+    case ResourceType::Menu:
         return Property::MenuBar;
-    case 14:
+    case ResourceType::Palette:
         return Property::Palette;
-    case 19:
+    case ResourceType::SharedScript:
         return Property::SharedScript;
     default:
         return {};
@@ -505,7 +507,8 @@ Symbol Parser::selection() { return property({}, numberOf(Property::Selection), 
 
 Symbol Parser::defaultWindow()
 {
-    return property({}, numberOf(Property::WindowHandle), make<SystemPropertyReference>(Span{}, mainWindow));
+    return property({}, numberOf(Property::WindowHandle),
+                    make<SystemPropertyReference>(Span{}, numberOf(SystemProperty::MainWindow)));
 }
 
 }

@@ -16,7 +16,6 @@
 namespace compiler {
 namespace {
 
-constexpr size_t longestSource = 65450;
 constexpr ptrdiff_t longestString = 32767;
 
 enum CharacterClass : uint8_t {

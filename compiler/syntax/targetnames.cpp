@@ -13,19 +13,19 @@ constexpr int unknown = 0xFFFF;
 
 }
 
-TargetNames::TargetNames(const ENVPACKET* packet, VALUE target) : target_(packet ? target : ::noValue)
+TargetNames::TargetNames(const ENVPACKET* packet, VALUE target) : target_(packet ? target : noValue)
 {
     if (packet)
         instance_ = packet->instance;
     // The store knows its references, not the slots in which scripts keep them.
     if (kindOf(target_) >= KindBook && kindOf(target_) <= KindGraphic
         && !HeapValueToCdbValue(packet->heap, target_, &target_))
-        target_ = ::noValue;
+        target_ = noValue;
 }
 
 TargetNames::Answer TargetNames::ask(Property property, ARG first, ARG second) const
 {
-    if (target_ == ::noValue || target_ == emptyValue)
+    if (target_ == noValue || target_ == emptyValue)
         return {};
     STATUS status = 0;
     const auto number = uint16_t(CdbGetVALUEex(&status, instance_, target_, property, first, second));

@@ -7,11 +7,10 @@
 #include "compiler/inner/vocabulary.h"
 #include "pcode/property.h"
 #include "pcode/routines.h"
+#include "platform/letters.h"
 
 namespace compiler {
 namespace {
-
-constexpr int printerStyle = 42;  // system property
 
 Span through(Span first, Span last) { return {first.start, uint16_t(last.start + last.length - first.start)}; }
 
@@ -57,7 +56,7 @@ void TokenMapper::noteAssigned(Span name)
     const std::string_view word = compilation_.text(name);
     const bool isMarked = name.start > 0 && compilation_.source[name.start - 1u] == '@';
     // Whoever reads it would get an object.
-    if (!isMarked && (sameName(word, "self") || sameName(word, "target")))
+    if (!isMarked && (IsSameName(word, "self") || IsSameName(word, "target")))
         throw CompileError{Mistake::WordOfLanguage, name, std::string(word)};
     assigned_.push_back(word);
 }
@@ -70,7 +69,7 @@ bool TokenMapper::isVariable(const RawToken& raw, int keyword)
     const CompileUnit* const unit = compilation_.unit;
     if (previous_ == token::New || !canTake(token::Identifier)
         || (!(unit && unit->find(name))
-            && std::ranges::none_of(assigned_, [&](std::string_view other) { return sameName(name, other); })))
+            && std::ranges::none_of(assigned_, [&](std::string_view other) { return IsSameName(name, other); })))
         return false;
     const RawToken next = readAhead();
     PushBackToken(next);
@@ -128,14 +127,14 @@ Token TokenMapper::mapNext()
     case RawToken::Command:
         return command(raw);
     case RawToken::Function:
-        if (raw.value == numberOf(pcode::Routine::IsType))
+        if (raw.value == numberOf(Routine::IsType))
             findValueType();
         return as(token::FunctionName);
     case RawToken::Property:
         printerStyle_ = afterPrinterStyle;
         return property(raw);
     case RawToken::SystemProperty:
-        if (raw.value == printerStyle) {
+        if (raw.value == numberOf(SystemProperty::PrinterStyle)) {
             findPrinterPages();
             printerStyle_ = true;
         }

@@ -10,6 +10,7 @@
 #include "platform/separators.h"
 #include "platform/settings.h"
 #include "platform/text.h"
+#include "util/classkeys.h"
 #include "util/classregistry.h"
 #include "util/config.h"
 #include "util/language.h"
@@ -24,8 +25,6 @@ constexpr uint16_t warningCaption = 1123, fileIsGone = 1124, notRegistered = 113
                    isSystemBook = 1134, listedSystemBook = 1135, isNoExtension = 1136, unknownServer = 34039;
 
 std::string ownText(uint16_t number) { return LoadString(GetModuleHandle("VLOLE.DLL"), number); }
-
-std::string classesValue(const std::string& path) { return RegDefault(("HKEY_CLASSES_ROOT\\" + path).c_str()); }
 
 bool hasKey(const std::string& path)
 {

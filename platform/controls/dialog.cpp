@@ -13,8 +13,6 @@
 
 #include "common/guards.h"
 
-#include <chrono>
-
 namespace platform {
 namespace {
 
@@ -43,8 +41,7 @@ std::string (*dialogsOrigin)() = [] { return std::string(); };
 
 // By the user, and when the last one went.
 int closedInARow = 0;
-// Of the real time: a test's own clock leaps over waits.
-std::chrono::steady_clock::time_point lastEnd;
+uint32_t lastEnd = 0;
 
 // Null for a window that is no dialog.
 std::shared_ptr<Dialog> dialogOf(HWND window)
@@ -390,7 +387,7 @@ intptr_t DialogBoxIndirectParam(HMODULE module, const void* text, HWND owner, DL
         enableOwner(*d);
         destroyQuietly(window);
         closedInARow = d->isClosed ? closedBefore + 1 : 0;
-        lastEnd = std::chrono::steady_clock::now();
+        lastEnd = GetTickCount();
     });
     if (!d->ended)
         ShowWindow(window, SW_SHOW);
@@ -451,13 +448,14 @@ uint32_t GetDialogBaseUnits() { return MAKELONG(8, 16); }
 
 int WindowsClosedInARow()
 {
-    return std::chrono::steady_clock::now() - lastEnd < std::chrono::seconds(5) ? closedInARow : 0;
+    constexpr uint32_t soon = 5000;  // milliseconds
+    return GetTickCount() - lastEnd < soon ? closedInARow : 0;
 }
 
 void CountClosedWindow()
 {
     closedInARow = WindowsClosedInARow() + 1;
-    lastEnd = std::chrono::steady_clock::now();
+    lastEnd = GetTickCount();
 }
 
 void ForgetClosedWindows() { closedInARow = 0; }
