@@ -6,6 +6,7 @@
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
 #include "base/store/classtableparts.h"
+#include "base/store/trust.h"
 #include "base/tables/notice.h"
 #include "base/value/heap.h"
 #include "base/value/stack.h"
@@ -188,12 +189,14 @@ bool isInList(ENVPACKET* packet, VALUE list, const CLASSTABLE& table, const std:
 
 Result<void> linkAgain(CLASSTABLE& table)
 {
+    // A stranger's book could go on asking, and as if the reader's own files were to go.
+    const bool asks = isTrusted(BookFindByNumber(table.file));
     std::vector<std::string> unwanted;
     for (const std::string& name : sourcesOfTable(&table)) {
         const Status linked = LinkSourceFile(name.c_str(), table.file, SourceKind::Library).status();
         if (linked != Status::Retry) {
             TRY(linked);
-        } else if (!hasObjects(table, {name.c_str()})
+        } else if (asks && !hasObjects(table, {name.c_str()})
                    && showBox(Format(localizedString(WishToRemove).c_str(), name.c_str()), RemoveCaption, MB_YESNO)
                        == IDYES) {
             unwanted.insert(unwanted.begin(), name);
