@@ -11,6 +11,7 @@
 #include "base/text/search.h"
 #include "pcode/property.h"
 #include "platform/commondialogs.h"
+#include "platform/endrequest.h"
 #include "runtime/books/navigation.h"
 #include "runtime/search/searchmatch.h"
 #include "runtime/shared/messagebox.h"
@@ -65,8 +66,6 @@ Position positionOfReader(const VIEWER& viewer)
     return position;
 }
 
-enum class Walked { Match, NoMatch, Failed };
-
 // One run. Only a match moves the search on.
 class PageWalk {
 public:
@@ -84,24 +83,26 @@ public:
         which_.visibleOnly = select;
     }
 
-    Walked walk()
+    SearchResult walk()
     {
         const std::optional<ARG> pageCount = storeGet(viewer_.bookRef, Property::PageCount);
         if (!pageCount)
-            return Walked::Failed;
+            return SearchResult::Failed;
         const int last = std::min(wrapped_            ? progress.origin.page
                                       : staysOnPage() ? at_.page
                                                       : INT_MAX,
                                   int(*pageCount) - 1);
         while (at_.page <= last) {
-            if (const Walked walked = searchPage(); walked != Walked::NoMatch)
+            if (IsBreakAsked())
+                return SearchResult::Stopped;
+            if (const SearchResult walked = searchPage(); walked != SearchResult::NotFound)
                 return walked;
             const std::optional<int> next = NextSearchPage();
             if (!next)
                 break;
             at_ = {*next, {}};
         }
-        return Walked::NoMatch;
+        return SearchResult::NotFound;
     }
 
     // False: nothing lies before the place where the search began, or that has been searched too.
@@ -132,12 +133,12 @@ private:
         return searchState.recordsOnly ? StepPage(PageBy::NextOfBackground, at_.page) : at_.page + 1;
     }
 
-    Walked searchPage()
+    SearchResult searchPage()
     {
         const Position& origin = progress.origin;
         const bool isLast = wrapped_ && at_.page == origin.page;
         if (isLast && !hasField(origin))
-            return Walked::NoMatch;
+            return SearchResult::NotFound;
         which_.start = at_.field;
         which_.startOffset = uint16_t(at_.offset);
         which_.stop = isLast ? origin.field : PageSearch::Place();
@@ -146,16 +147,16 @@ private:
         const std::optional<ARG> found =
             page ? storeSend(*page, StoreMessage::SearchPage, &context_, &which_) : std::nullopt;
         if (!found)
-            return Walked::Failed;
+            return SearchResult::Failed;
         if (LOWORD(*found) == noMatchInObject
             || (isLast && which_.match == origin.field && context_.matchStart >= origin.offset))
-            return Walked::NoMatch;
+            return SearchResult::NotFound;
 
         progress.next = {at_.page, which_.match, context_.matchEnd};
         progress.wrapped = wrapped_;
         lastMatch = {at_.page, which_.match, context_.matchStart, context_.matchStartCharacters,
                      context_.matchEndCharacters};
-        return Walked::Match;
+        return SearchResult::Found;
     }
 
     VIEWER& viewer_;
@@ -212,14 +213,14 @@ SearchResult SearchRun(HWND dialog, bool select)
     searchState.selects = select;
 
     PageWalk pages(viewer, select);
-    Walked walked = pages.walk();
-    if (walked == Walked::NoMatch && pages.wrap()) {
+    SearchResult walked = pages.walk();
+    if (walked == SearchResult::NotFound && pages.wrap()) {
         if (dialog && RuntimeMessageBox(ScriptError::ContinueSearchQuestion, MB_YESNO | MB_ICONQUESTION) != IDYES)
             return SearchResult::Stopped;
         walked = pages.walk();
     }
-    if (walked != Walked::Match)
-        return walked == Walked::NoMatch ? SearchResult::NotFound : SearchResult::Failed;
+    if (walked != SearchResult::Found)
+        return walked;
     if (select && !showMatch(viewer))
         return SearchResult::Failed;
     if (!viewer.closed)

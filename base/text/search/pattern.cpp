@@ -85,20 +85,30 @@ public:
     }
     bool endsWord(int position) const { return position >= length_ || wwIsWordDelimiter(all_[position]); }
 
-    // The end of the match that begins there.
-    std::optional<int> matchAt(int start) const
+    // The end of the match that begins there. Each start must lie behind the last one.
+    std::optional<int> matchAt(int start)
     {
         const CompiledPattern& pattern = search_.compiled;
         int position = start;
-        for (const std::vector<PatternElement>& segment : pattern.segments) {
+        for (size_t i = 0; i < pattern.segments.size(); i++) {
+            const std::vector<PatternElement>& segment = pattern.segments[i];
             const int length = int(segment.size());
-            const bool isFirst = &segment == &pattern.segments.front();
             const bool mustEndWord = search_.wholeWord && !pattern.trailingStar && &segment == &pattern.segments.back();
-            // A star never reaches into the next word.
-            for (; !standsAt(segment, position) || (mustEndWord && !endsWord(position + length)); position++)
-                if (isFirst || endsWord(position))
-                    return std::nullopt;
-            position += length;
+            const auto stands = [&] {
+                return standsAt(segment, position) && (!mustEndWord || endsWord(position + length));
+            };
+            // A star never reaches into the next word. What an earlier start has looked through isn't looked through again.
+            Looked& looked = looked_[i];
+            if (i == 0) {
+                looked.found = stands();
+            } else if (position > looked.upTo) {
+                while (!(looked.found = stands()) && !endsWord(position))
+                    position++;
+                looked.upTo = position;
+            }
+            if (!looked.found)
+                return std::nullopt;
+            position = std::max(position, looked.upTo) + length;
         }
         return !search_.wholeWord || pattern.leadingStar || beginsWord(start) ? std::optional(position) : std::nullopt;
     }
@@ -136,8 +146,14 @@ private:
         return byte == element.byte || (!search_.matchCase && byte == otherCase(element.byte));
     }
 
+    struct Looked {
+        int upTo = -1;
+        bool found = false;
+    };
+
     const StoredText& text_;
     const SEARCHCTX& search_;
+    std::vector<Looked> looked_ = std::vector<Looked>(search_.compiled.segments.size());
     const std::string_view all_ = text_.text();
     const int length_ = int(all_.size());
     const int limit_ = search_.range ? std::min(length_, search_.compiled.elementCount + search_.range) : length_;
@@ -147,7 +163,7 @@ private:
 
 ARG searchField(const StoredText& text, SEARCHCTX& search, int from)
 {
-    const Matcher matcher(text, search);
+    Matcher matcher(text, search);
     int start = std::max({from, search.start, 0});
     start += text.isTrailByte(start);
     for (; search.compiled.elementCount > 0 && start < matcher.limit(); start = matcher.next(start)) {

@@ -10,6 +10,7 @@
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"
 #include "runtime/search/searchmatch.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
@@ -130,6 +131,8 @@ std::optional<VALUE> runSearch(std::string_view text, VALUE fields, uint16_t opt
         const WaitCursor hourglass;
         return SearchRun(0, select);
     }();
+    if (result == SearchResult::Stopped)
+        endByUser(isScriptFromAfar());
     if (result != SearchResult::Failed)
         reportOutcome(result == SearchResult::Found ? Outcome::Answered : Outcome::NotFound);
     if (select)
