@@ -125,8 +125,8 @@ private:
     MaskedBitmap bitmaps_;
 };
 
-// A printer gets each picture by itself: a page of tiny tiles would keep it busy for minutes.
-void printTiles(const LockedPicture& tile, const Tiling& tiling, SIZE page, const RECT& area, HDC hdc)
+// One by one they would keep the screen busy for seconds, and a printer, which gets each picture by itself, for minutes.
+void drawTinyTiles(const LockedPicture& tile, const Tiling& tiling, SIZE page, const RECT& area, HDC hdc)
 {
     constexpr int pixelsOfBlock = 128;
     // Even, so that a chequered one goes on in the next.
@@ -162,8 +162,8 @@ void drawPicture(const DRAWLISTS& lists, OP background, HRGN region, HDC hdc)
     const RECT area = grown(toTwips(box), storeScreen.onePixelX, storeScreen.onePixelY);
 
     SelectLevelClip(hdc, region);
-    if (const Tiling* const tiling = tilingOf(style); tiling && isPrinting() && hasTinyTiles(*picture, *locked))
-        return printTiles(*locked, *tiling, lists.sizeTwips, area, hdc);
+    if (const Tiling* const tiling = tilingOf(style); tiling && hasTinyTiles(*picture, *locked))
+        return drawTinyTiles(*locked, *tiling, lists.sizeTwips, area, hdc);
     for (const RECT& place : backdropTiles(style, lists.sizeTwips, locked->sizeTwips, area)) {
         if (const RECT pixels = toPixels(place); RectInRegion(region, &pixels))
             DrawResource(hdc, picture, &place, style == BackdropStyle::Stretch ? Stretch::Yes : Stretch::No, nullptr);
