@@ -221,6 +221,18 @@ bool wantsAway(uint32_t message, WPARAM key)
     return !window || SendMessage(window, WM_NCHITTEST, 0, MAKELONG(at.x, at.y)) != HTCLIENT;
 }
 
+// The click that ends a note also leads him to the window that lies there. Else he would type on in the one before.
+void activateClicked()
+{
+    POINT at;
+    GetCursorPos(&at);
+    HWND window = WindowFromPoint(at);
+    while (const HWND parent = GetParent(window))
+        window = parent;
+    if (window && window != GetActiveWindow() && IsWindowEnabled(window))
+        SetActiveWindow(window);
+}
+
 }
 
 int PopText(const char* title, const char* text, const char* position)
@@ -279,6 +291,8 @@ LRESULT PopTextProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     case WM_CANCELMODE:
         ReleaseCapture();
         DestroyWindow(window);
+        if (message >= WM_MOUSEFIRST && message <= WM_MOUSELAST)
+            activateClicked();
         return 0;
     case WM_PAINT:
         paint(window, note);

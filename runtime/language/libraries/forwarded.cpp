@@ -117,6 +117,13 @@ int16_t textToPrinter(int16_t showsAbortDialog, uint32_t owner, const char* setu
     return mayPrint() ? Plain::call(showsAbortDialog, owner, setup, text) : notCalled;
 }
 
+// A note takes the next key or click, wherever the user is.
+template<Routine routine, ExportName name> int16_t showNote(const char* position, const char* text, const char* title)
+{
+    using Plain = Forwarder<routine, cbt, name, decltype(::PopText)>;
+    return areKeysForRunningScript() ? Plain::call(position, text, title) : 0;
+}
+
 }
 
 #define FORWARD_AS(routine, library, function, exported) \
@@ -139,7 +146,7 @@ FORWARD(KeyedPasswordEncrypt, cbt, KeyedPasswordEncrypt)
 FORWARD(KeyedPasswordEncryptEX, cbt, KeyedPasswordEncryptEX)
 FORWARD(MakeKeyedPassword, cbt, MakeKeyedPassword)
 FORWARD(MakeKeyedPasswordEX, cbt, MakeKeyedPasswordEX)
-FORWARD(ModalPopText, cbt, ModalPopText)
+BUILTIN(ModalPopText, (showNote<Routine::ModalPopText, "ModalPopText">))
 FORWARD(PathOfFile, cbt, PathOfFile)
 FORWARD(ReadEncryptedFile, cbt, ReadEncryptedFile)
 FORWARD(ShortFileName, cbt, ShortFileName)
@@ -147,7 +154,7 @@ FORWARD(TextlineContains, cbt, TextlineContains)
 FORWARD(TextlineOffset, cbt, TextlineOffset)
 FORWARD(WriteEncryptedFile, cbt, WriteEncryptedFile)
 FORWARD_AS(MmYieldApp, cbt, mmYieldApp, "_mmYieldApp@0")
-FORWARD_AS(PopText, cbt, PopText, "_PopText@12")
+BUILTIN(PopText, (showNote<Routine::PopText, "_PopText@12">))
 FORWARD_AS(PopTextGetBounds, cbt, PopTextGetBounds, "_PopTextGetBounds@12")
 FORWARD_AS(YieldApp, cbt, YieldApp, "_YieldApp@0")
 

@@ -43,8 +43,6 @@ template<char* (*change)(char*)> VALUE withLetters(std::string_view text)
     return copy;
 }
 
-bool areKeysForRunningScript() { return isUserInWindowFor(OnBehalf::ofRunningScript(), GetFocus()); }
-
 uint16_t keyState(uint16_t key)
 {
     if (!areKeysForRunningScript())

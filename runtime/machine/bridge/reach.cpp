@@ -6,6 +6,7 @@
 #include "base/model/store.h"
 #include "pcode/routinecalls.h"
 #include "platform/attention.h"
+#include "platform/input.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/patience.h"
 #include "runtime/shared/viewer.h"
@@ -222,6 +223,8 @@ bool isUserInWindowFor(OnBehalf::Whose script, HWND window)
     const bool isTrusted = isWindowFor(script, 0);
     return isTrusted || (isWindowFor(script, window) && !IsUserElsewhere());
 }
+
+bool areKeysForRunningScript() { return isUserInWindowFor(OnBehalf::ofRunningScript(), GetFocus()); }
 
 bool mayScriptActivate(HWND before, HWND window)
 {
