@@ -12,6 +12,7 @@
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/visit.h"
 #include "util/ellipsis.h"
 #include "util/scriptdialogs.h"
 #include "util/scriptfiles.h"
@@ -121,7 +122,11 @@ int16_t textToPrinter(int16_t showsAbortDialog, uint32_t owner, const char* setu
 template<Routine routine, ExportName name> int16_t showNote(const char* position, const char* text, const char* title)
 {
     using Plain = Forwarder<routine, cbt, name, decltype(::PopText)>;
-    return areKeysForRunningScript() ? Plain::call(position, text, title) : 0;
+    if (!areKeysForRunningScript())
+        return 0;
+    // It may lie over a book of his own.
+    const std::string origin = isScriptFromAfar() && isOwnBookOnShow() ? originOfScript() : "";
+    return Plain::call(position, text, origin.empty() ? title : (origin + " - " + neverMissing(title)).c_str());
 }
 
 }
