@@ -227,8 +227,8 @@ void activateClicked()
     POINT at;
     GetCursorPos(&at);
     HWND window = WindowFromPoint(at);
-    while (const HWND parent = GetParent(window))
-        window = parent;
+    while (IsChild(GetParent(window), window))
+        window = GetParent(window);
     if (window && window != GetActiveWindow() && IsWindowEnabled(window))
         SetActiveWindow(window);
 }
