@@ -102,6 +102,7 @@ TEST_CASE("a script is kept over a save, and still answers when its source is dr
 TEST_CASE("of a book that isn't trusted the text of a script runs, whatever code lies beside it")
 {
     TestBook book;
+    book.save();  // its scripts are known by its name
     const Reference button = book.newObject(ObjectClass::Button, anywhere);
     Script script(*button, ping), other(*button, "to handle other; end");
     std::swap(script.source, other.source);
@@ -121,6 +122,14 @@ TEST_CASE("of a book that isn't trusted the text of a script runs, whatever code
             return std::exchange(script.compiled, 0);
         });
     CHECK((!answers("mouseEnter") && answers("other")));
+
+    const auto search = [&] { return Search(*button, "other", SearchWithoutCache); };
+    const uint16_t offsets[] = {2};
+    ENVPACKET packet;
+    const std::string origin = originOfCode(search().code);
+    CHECK(origin != "");
+    REQUIRE(CDBsetHandlerBreaks(*button, search().sourceOffset, 1, offsets, &packet));
+    CHECK(originOfCode(search().code) == origin);
     book.send(*button, StoreMessage::DropScriptSource);
     CHECK((!answers("mouseEnter") && !answers("other")));
 }

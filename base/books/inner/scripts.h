@@ -79,6 +79,9 @@ Result<StoredScript> loadScriptToRun(VALUE object, OP record, ScriptPlace place)
 // The first instruction of a checked copy of the book's handler, whose header stands in front of it.
 Result<Addr32> runnableCode(Bytes handler, const BookEntry* book);
 
+// One more copy for somebody who changes it. It runs with the rights of the book's scripts.
+Result<GlobalBlock> copyToRun(Bytes handler, const BookEntry* book);
+
 // breakpoints.cpp
 
 // The copy with breaks in which the handler is to run; 0: it has none.

@@ -96,8 +96,9 @@ Result<Breakpoints*> make(Script script, uint16_t sourceStart)
     if (all().size() == mostHandlers)
         return Status::TableFull;
     TRY_SET(std::vector<std::byte> handler, loadHandler(script, sourceStart));
-    TRY_SET(GlobalBlock copy, copyToGlobal(handler));
-    TRY_SET(const Addr32 code, runnableCode(handler, bookEntryOf(*script.owner)));
+    const BookEntry* const book = bookEntryOf(*script.owner);
+    TRY_SET(GlobalBlock copy, copyToRun(handler, book));
+    TRY_SET(const Addr32 code, runnableCode(handler, book));
     Breakpoints& made = all().emplace_back(std::move(script), sourceStart, std::move(handler), std::move(copy));
     HeapHandlerMoved(code - handlerHeaderBytes, uint16_t(made.handler.size()), made.address());
     HCachePurge();

@@ -125,6 +125,8 @@ Result<Addr32> runnableCode(Bytes handler, const BookEntry* book)
     return codeIn(side.copies.emplace(key, std::move(copy)).first->second);
 }
 
+Result<GlobalBlock> copyToRun(Bytes handler, const BookEntry* book) { return copyOf(handler, sideOf(book)); }
+
 bool isCodeFromAfar(Addr32 code)
 {
     const auto side = sides.find(code);
