@@ -18,6 +18,8 @@ std::string PlaceOfDownload(std::string_view copy);
 void NotePlaceOfDownload(std::string_view copy, const std::string& url);
 // Removes one that is needed no more. Whoever has it open reads on.
 void DropDownloadedCopy(std::string_view path);
+// Whether so many bytes more in a folder for temporary files leave some of its disk to other programs.
+bool LeavesRoomForOthers(std::string_view folder, uint64_t bytes);
 
 #pragma GCC visibility pop
 

@@ -6,6 +6,7 @@
 #include "base/objfile/file.h"
 #include "base/objfile/stubs.h"
 #include "common/guards.h"
+#include "platform/download.h"
 #include "platform/file.h"
 
 #include <algorithm>
@@ -14,9 +15,11 @@
 namespace base {
 namespace {
 
-// Space in the temporary file that is on the disk and not only promised.
+// Space in the temporary file that is on the disk and not only promised. A book from a URL leaves some to other programs.
 Result<uint32_t> takeTemporary(ObjFileRecord& file, uint32_t bytes)
 {
+    if (!LeavesRoomForOthers(GetTempPath(), bytes) && file.book && IsDownloadedCopy(file.book->path))
+        return Status::DiskFull;
     TRY_SET(const uint32_t position, file.temporarySpace.take(bytes));
     const std::byte zero{};
     if (const auto done = writeTo(*file.temporary, position + bytes - 1, &zero, 1); !done) {

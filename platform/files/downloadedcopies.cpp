@@ -1,6 +1,7 @@
 // Where files really are, and which of them are copies that downloads have left.
 
 #include "platform/download.h"
+#include "platform/file.h"
 #include "platform/inner/path.h"
 #include "platform/place.h"
 
@@ -73,6 +74,13 @@ void DropDownloadedCopy(std::string_view path)
 {
     if (IsDownloadedCopy(path))
         unlink(NativePath(path).c_str());
+}
+
+bool LeavesRoomForOthers(std::string_view folder, uint64_t bytes)
+{
+    constexpr uint64_t enough = 64 << 20;
+    uint64_t free = 0, total = 0;
+    return !GetDiskFreeSpaceEx(folder, &free, &total, nullptr) || bytes + std::min(total / 10, enough) <= free;
 }
 
 }

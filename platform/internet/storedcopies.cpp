@@ -47,7 +47,8 @@ Spool::~Spool()
 
 bool Spool::append(std::string_view bytes)
 {
-    return write(descriptor_, bytes.data(), bytes.size()) == ssize_t(bytes.size());
+    return LeavesRoomForOthers(DrivePath(FolderForCopies()), bytes.size())
+        && write(descriptor_, bytes.data(), bytes.size()) == ssize_t(bytes.size());
 }
 
 size_t Spool::read(uint64_t position, std::span<char> to) const

@@ -1,5 +1,6 @@
 #include "platform/file.h"
 
+#include "platform/download.h"
 #include "platform/filesharing.h"
 #include "platform/inner/filenames.h"
 #include "platform/inner/path.h"
@@ -165,6 +166,8 @@ TEST_CASE("a gap that doesn't fit on the disk is refused before anything changes
 
     uint64_t free;
     REQUIRE(GetDiskFreeSpaceEx(folder.path, nullptr, nullptr, &free));
+    // A page from a URL can't have all.
+    CHECK((LeavesRoomForOthers(folder.path, 1) && !LeavesRoomForOthers(folder.path, free)));
     SetFilePointer(file.handle, int64_t(free) + (1 << 30), FILE_BEGIN);
     CHECK_FALSE(file.write("x"));
     CHECK(GetLastError() == ERROR_DISK_FULL);
