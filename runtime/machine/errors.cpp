@@ -14,7 +14,6 @@
 #include "runtime/machine/frames.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/machine/inner/errorplace.h"
-#include "runtime/machine/remotetext.h"
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"

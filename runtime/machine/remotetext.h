@@ -9,9 +9,6 @@
 
 namespace runtime {
 
-// While a conversation's question is answered: a failure is the asker's to tell, and no box holds him up.
-inline bool errorsStayHidden = false;
-
 // Of the automation call that scripts answer now. Only the first answer counts.
 inline std::optional<std::string>* awaitedAnswer = nullptr;
 

@@ -16,6 +16,9 @@ inline uint32_t errorBoxesShown = 0;
 // They stop as if there had been one.
 inline void sendNothingAgain() { errorBoxesShown++; }
 
+// For a while no box comes: a failure is for another program to tell, or the user has read enough of its kind.
+inline bool errorsStayHidden = false;
+
 // So far: dialogs and windows that the user had to answer before he could go on.
 inline uint32_t questionsAsked = 0;
 

@@ -13,6 +13,7 @@
 #include "runtime/machine/routines.h"
 #include "runtime/programs/dde.h"
 #include "runtime/programs/remotecontrol.h"
+#include "runtime/shared/errorbox.h"
 #include "runtime/shared/needs.h"
 #include "util/messages.h"
 

@@ -231,10 +231,9 @@ void RegisterOpenBookEnum()
 
 int EnumWinsForOpen(BookEnumeration*, uint32_t id)
 {
-    // There may be hundreds. Who has read why three don't open needs no more of that.
+    // There may be hundreds. Who has read why three don't open needs no more of that, but the others open.
     constexpr uint32_t patience = 3;
-    if (errorBoxesShown - errorsBefore >= patience)
-        return 0;
+    const Replaced hidden(errorsStayHidden, errorsStayHidden || errorBoxesShown - errorsBefore >= patience);
     const Result<Reference> object =
         askReference(CdbCreateGraphicRef, mainViewer().bookRef, ObjectClass::Viewer, ObjectBy::Id, id);
     if (!object)
