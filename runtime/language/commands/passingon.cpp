@@ -10,7 +10,6 @@
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"
 #include "runtime/programs/translation.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 
 #include <utility>
@@ -64,7 +63,6 @@ uint32_t translatedMessage32(const CommandCall& call)
 
 VALUE askTarget(StoreMessage request, const std::string& name, const CommandCall& call)
 {
-    const OnBehalf whose(OnBehalf::ofCommand(call.arguments));
     const Subject target(environment.target);
     ExtendedObject* const automation = request == StoreMessage::CallMethod && kindOf(target.given) == KindExtended
         ? extendedObject(environment.heap, target.given)

@@ -5,7 +5,6 @@
 #include "runtime/machine/commands.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/selection.h"
@@ -37,7 +36,6 @@ inline bool hasSelectedObjects()
 // The object that came with the message, if one did, takes the place of the selection.
 inline bool selectArgument(const CommandCall& call)
 {
-    const OnBehalf whose(OnBehalf::ofCommand(call.arguments));
     return call.argument(0) == emptyValue || SelectObjects(currentViewer(), call.argument(0), ClearFirst::Yes);
 }
 

@@ -196,7 +196,9 @@ std::string OnBehalf::server() { return innermost ? innermost->server_ : ""; }
 OnBehalf::Whose OnBehalf::ofMessage()
 {
     const SCRIPTCALLREC* const sent = environment.record;
-    return innermost && sent && innermost->call_ == sent->previous ? innermost->whose_ : OfUser;
+    // Since it was sent, or since the system has begun to do something for it.
+    const bool isKnown = innermost && sent && (innermost->call_ == sent->previous || innermost->call_ == sent);
+    return isKnown ? innermost->whose_ : OfUser;
 }
 
 OnBehalf::Whose OnBehalf::ofCommand(std::span<const VALUE> arguments)

@@ -118,6 +118,10 @@ uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)
         const CommandCall call{.arguments = {arguments, count}};
         if (!mayReachByMessage(behaviour.reach, call.arguments))
             return 0;
+        // What a script from afar has sent for is done as it may do it itself.
+        std::optional<OnBehalf> sender;
+        if (!behaviour.isUsersAlone && OnBehalf::ofCommand(call.arguments) == OnBehalf::OfBookFromAfar)
+            sender.emplace(OnBehalf::OfBookFromAfar);
         const uint32_t result = behaviour.command(call);
         noteCarriedOut();
         return result;
