@@ -16,7 +16,6 @@
 #include "pcode/routinecalls.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
-#include "runtime/books/navigation.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"

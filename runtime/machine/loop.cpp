@@ -17,12 +17,10 @@
 #include "base/value/quicklists.h"
 #include "base/value/simple.h"
 #include "pcode/routinecalls.h"
-#include "platform/endrequest.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/inner/linked.h"
 #include "runtime/machine/inner/operands.h"
 #include "runtime/machine/monitor.h"
-#include "runtime/machine/variables.h"
 #include "runtime/shared/patience.h"
 #include "runtime/shared/visit.h"
 

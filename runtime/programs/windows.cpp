@@ -7,7 +7,6 @@
 
 #include "runtime/programs/translation.h"
 
-#include "base/store/objectvalues.h"
 #include "common/guards.h"
 #include "pcode/routinecalls.h"
 #include "platform/process.h"

@@ -8,7 +8,6 @@
 #include "runtime/language/inner/references.h"
 #include "runtime/language/inner/thumbnails.h"
 #include "runtime/language/subject.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 

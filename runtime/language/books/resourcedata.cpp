@@ -6,7 +6,6 @@
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "base/value/convert.h"
-#include "base/value/stack.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
 #include "pcode/property.h"

@@ -8,7 +8,6 @@
 #include "base/tables/storemessage.h"
 #include "platform/window.h"
 #include "runtime/language/subject.h"
-#include "runtime/machine/routines.h"
 #include "runtime/programs/translation.h"
 #include "runtime/shared/storecalls.h"
 

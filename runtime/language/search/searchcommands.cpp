@@ -3,7 +3,6 @@
 #include "runtime/search/search.h"
 
 #include "base/tables/objectclass.h"
-#include "base/value/stack.h"
 #include "common/guards.h"
 #include "common/records.h"
 #include "pcode/routinecalls.h"

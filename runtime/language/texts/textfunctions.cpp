@@ -11,7 +11,6 @@
 #include "runtime/machine/plainvalues.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/reach.h"
-#include "runtime/shared/viewer.h"
 
 #include <span>
 

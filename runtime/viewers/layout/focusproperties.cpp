@@ -5,7 +5,6 @@
 #include "base/model/classes.h"
 #include "base/tables/classkinds.h"
 #include "base/value/convert.h"
-#include "base/value/simple.h"
 #include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/machine/fontstyles.h"

@@ -3,7 +3,6 @@
 
 #include "runtime/viewers/modaldialogs.h"
 
-#include "common/guards.h"
 #include "platform/file.h"
 #include "platform/input.h"
 #include "platform/module.h"
