@@ -3,6 +3,7 @@
 
 #include "media/inner/engine.h"
 
+#include "platform/endrequest.h"
 #include "platform/input.h"
 #include "platform/window.h"
 
@@ -159,7 +160,7 @@ void waitFor(const Request& request)
     // A farewell is heard to its end.
     const bool wasEnding = anyApplication(&MediaAttention::wantsToEnd);
     while (runnerOf(request)) {
-        const bool goesOn = serveMessage(mpGetBreakKey(runnerOf(request)->application))
+        const bool goesOn = serveMessage(mpGetBreakKey(runnerOf(request)->application)) && !IsBreakAsked()
             && (wasEnding || !anyApplication(&MediaAttention::wantsToEnd));
         if (Media* const media = runnerOf(request); media && !goesOn) {
             stopPlaying(*media, RequestState::Aborted);

@@ -27,6 +27,8 @@ void stopUntrustedScripts();
 bool mustScriptEnd(bool isFromAfar);
 // Without a word, whatever it does with errors.
 [[noreturn]] void endByUser(bool isFromAfar);
+// Asked by whatever takes long within one statement.
+void endIfUserWants();
 
 #pragma GCC visibility pop
 

@@ -5,9 +5,9 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
-#include "runtime/books/navigation.h"
 #include "runtime/books/transitions.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
@@ -18,6 +18,7 @@ namespace {
 
 bool goToNextPage()
 {
+    endIfUserWants();
     const Reference next = findPage(noValue, PageBy::NextUnskipped, environment.currentPage);
     return next && ViewerGoToObject(*next, currentViewer()) && !environment.severity;
 }

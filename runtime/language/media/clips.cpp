@@ -8,6 +8,7 @@
 #include "runtime/books/clipproperties.h"
 #include "runtime/language/subject.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/storecalls.h"
 
 namespace runtime {
@@ -24,6 +25,7 @@ template<class... Parameters> void run(Status (*command)(const ClipRequest&, Par
 {
     report(kindOf(clip) == KindResource ? command({resourceOfValue(&environment, clip), wait, notify}, arguments...)
                                         : Status::WrongKind);
+    endIfUserWants();
 }
 
 template<Status (*command)(const ClipRequest&)> void forClip(VALUE notify, uint16_t wait, VALUE clip)

@@ -6,6 +6,7 @@
 #include "platform/com.h"
 #include "platform/file.h"
 #include "runtime/language/subject.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -51,6 +52,7 @@ bool playSound(bool wait, std::string_view given)
     if (!file.empty() && !bookTrust.mayBeRead(file))
         return false;
     const SoundOutcome outcome = playSoundFile(file, SoundWait(wait));
+    endIfUserWants();
     if (outcome == SoundOutcome::NoLibrary)
         raiseError(SeverityNumber, ScriptError::NoMediaLibrary);
     else if (outcome == SoundOutcome::WrongLibrary)

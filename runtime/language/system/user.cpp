@@ -3,7 +3,6 @@
 #include "base/model/answer.h"
 #include "base/model/store.h"
 #include "pcode/routinecalls.h"
-#include "platform/endrequest.h"
 #include "platform/input.h"
 #include "platform/process.h"
 #include "platform/text.h"
@@ -75,8 +74,7 @@ template<int64_t milliseconds> void pause(int32_t count)
     constexpr int64_t rest = 100;
     for (int64_t left = std::clamp<int64_t>(count * milliseconds, 0, INFINITE - 1); left > 0; left -= rest) {
         Sleep(uint32_t(std::min(rest, left)));
-        if (mustScriptEnd(isScriptFromAfar()))
-            endByUser(isScriptFromAfar());
+        endIfUserWants();
     }
 }
 

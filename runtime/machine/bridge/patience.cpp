@@ -5,7 +5,6 @@
 #include "base/model/viewer.h"
 #include "platform/attention.h"
 #include "platform/endrequest.h"
-#include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/reach.h"
@@ -69,8 +68,15 @@ void endByUser(bool isFromAfar)
     const bool isByKeys = IsBreakAsked(environment.breakByte->load(std::memory_order_relaxed), BreakBy::Keys);
     if (isByKeys && (isFromAfar || environment.secureMode))
         stopUntrustedScripts();
+    ResetScriptError();
     raiseError(SeverityAbort, ScriptError::None);
     stopRun();
+}
+
+void endIfUserWants()
+{
+    if (const bool isFromAfar = isScriptFromAfar(); mustScriptEnd(isFromAfar))
+        endByUser(isFromAfar);
 }
 
 }
