@@ -6,6 +6,7 @@
 #include "common/guards.h"
 #include "common/records.h"
 #include "platform/clipboard.h"
+#include "platform/endrequest.h"
 #include "platform/input.h"
 #include "platform/window.h"
 #include "runtime/shared/environment.h"
@@ -70,9 +71,17 @@ bool Conversation::post(HWND receiver, uint32_t message, uintptr_t low, uintptr_
 
 void Conversation::waitUntil(const std::function<bool()>& isOver)
 {
+    // A partner that hangs must not keep the user, nor the reader from ending.
+    constexpr uint32_t longestFarewell = 3000;
+    const bool wasEnding = state.exitRequested;
+    const uint32_t start = GetTickCount();
+    const auto isGivenUp = [&] {
+        return IsBreakAsked()
+            || (isClosing_ ? GetTickCount() - start > longestFarewell : state.exitRequested && !wasEnding);
+    };
     const Replaced idle(environment.idleLevel, uint16_t{environment.frame});
     std::optional<int> quitCode;
-    while (!hasEnded_ && !isOver()) {
+    while (!hasEnded_ && !isOver() && !isGivenUp()) {
         if (MSG message; !takeMessage(&message, window_)) {
             WaitMessage();
         } else if (message.message == WM_QUIT) {

@@ -128,6 +128,17 @@ TEST_CASE("two readers converse")
     CHECK(noAtomIsLeft());
 }
 
+TEST_CASE("a reader that waits for an answer of another can be closed")
+{
+    const Reader a("a.vlk"), b("b.vlk");
+    const std::string busy = "createFile \"" + DrivePath(homeFile("busy").native()) + "\"; pause 1000 seconds";
+    const std::string asks = "executeRemote " + driving::literalOf({busy}) + ofB;
+    REQUIRE(a.run("get timerStart(" + driving::literalOf({asks}) + ", 10, 0, self)"));
+    REQUIRE(comesTrue([] { return fs::remove(homeFile("busy")); }));
+    PostMessage(a.frame, WM_CLOSE, 0, 0);
+    CHECK(a.exitCode() == 0);
+}
+
 TEST_CASE("a reader answers what is posted at once in its order, and refuses what isn't text")
 {
     const Reader b("b.vlk");

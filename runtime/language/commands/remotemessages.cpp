@@ -15,6 +15,7 @@
 #include "runtime/programs/remotecontrol.h"
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/patience.h"
 #include "util/messages.h"
 
 namespace runtime {
@@ -36,6 +37,7 @@ void reportStatus(DdeStatus status)
         {ddeNoMemory, ScriptError::RemoteNoMemory},       {ddeNoServer, ScriptError::RemoteNoServer},
         {ddeInterrupted, ScriptError::RemoteInterrupted}, {ddeAccepted, ScriptError::RemoteOk},
     };
+    endIfUserWants();  // he may have given up the wait
     ResetScriptError();
     const std::string outcome =
         textOfMessage(std::ranges::find_if(outcomes, [&](auto& o) { return (status & o.first) == o.first; })->second);
