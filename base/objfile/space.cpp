@@ -21,7 +21,8 @@ Result<FreeSpace> FreeSpace::read(std::span<const std::byte> stored)
     RecordReader reader{stored};
     FreeListHeader header;
     reader.fields(header);
-    if (!reader.complete || header.count == 0 || stored.size() < 4 + 8 * size_t{header.count})
+    // Exactly: the next save fills the whole block, and what follows it may be a record.
+    if (!reader.complete || header.count == 0 || stored.size() != 4 + 8 * (size_t{header.count} + header.room))
         return Status::Damaged;
     FreeSpace space;
     space.isProven = false;

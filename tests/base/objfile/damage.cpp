@@ -109,19 +109,23 @@ TEST_CASE("a wrong bit in the list of free space costs no record, and no room")
 
     const uint16_t extents = loadNumber<uint16_t>(&sound[list]);
     REQUIRE(extents > 1);
-    for (uint32_t bit = 0; bit < 64u * extents; bit++) {
-        CAPTURE(bit);
-        std::string damaged = sound;
-        damaged[list + 4 + bit / 8] ^= char(1 << bit % 8);
-        Book book("free.vlk", damaged, made.model);
-        book.newSegment(5, std::string(200, 's'));
-        book.newSegment(5, std::string(2000, 'l'));
-        REQUIRE(book.save());
-        book.close(1);
-        REQUIRE(contentsOf(book.path).size() < sound.size() + 4000);
-        book.open();
-        REQUIRE(book.isAsExpected());
-    }
+    const auto changeBits = [&](size_t from, size_t bytes) {
+        for (size_t bit = 8 * from; bit < 8 * (from + bytes); bit++) {
+            CAPTURE(bit);
+            std::string damaged = sound;
+            damaged[bit / 8] ^= char(1 << bit % 8);
+            Book book("free.vlk", damaged, made.model);
+            book.newSegment(5, std::string(200, 's'));
+            book.newSegment(5, std::string(2000, 'l'));
+            REQUIRE(book.save());
+            book.close(1);
+            REQUIRE(contentsOf(book.path).size() < sound.size() + 4000);
+            book.open();
+            REQUIRE(book.isAsExpected());
+        }
+    };
+    changeBits(list, 4 + 8u * extents);
+    changeBits(sound.find("\x03JBO") + 264, 6);  // where it lies, and how long it is
 }
 
 TEST_CASE("what the directory calls unreadable is not read, also after a save")
