@@ -27,8 +27,8 @@ inline std::string testPath(const std::string& name)
 
 // The store's files work while it lives.
 struct Store {
-    // Little memory: 15 segments at a time.
-    enum Memory : uint64_t { Little = 0x3FFFF, Enough = 1 << 30 };
+    // There is room for one segment at a time, for seven, for all.
+    enum Memory : uint64_t { Little = 0x3FFFF, Some = 0xFFFFF, Enough = 1 << 30 };
 
     explicit Store(Memory memory = Enough)
     {

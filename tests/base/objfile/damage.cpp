@@ -128,6 +128,21 @@ TEST_CASE("a wrong bit in the list of free space costs no record, and no room")
     changeBits(sound.find("\x03JBO") + 264, 6);  // where it lies, and how long it is
 }
 
+TEST_CASE("a segment that bears another number isn't taken for the one that was asked for")
+{
+    const Store store;
+    Book made("numbers.vlk");
+    const OH record = made.newSegment(5, "page");
+    REQUIRE(made.save());
+    const uint32_t image = fileOfNumber[made.file]->directory.findLoaded(uint16_t(record >> 16))->bookPos;
+    made.close(1);
+    std::string damaged = contentsOf(made.path);
+    damaged[image] ^= 1;
+    Book book("numbers.vlk", damaged, made.model);
+    CHECK(ObjLock(&book.status, book.file, record) == nullptr);
+    CHECK(Status(book.status) == Status::Damaged);
+}
+
 TEST_CASE("what the directory calls unreadable is not read, also after a save")
 {
     const Store store;

@@ -87,6 +87,9 @@ TEST_CASE("each reason not to open, save or reach something has its status")
     CHECK(status == 6);
     const OH record = book.model.records.begin()->first;
     const OP op = ObjLock(&status, book.file, record);
+    CHECK(ObjLock(&status, book.file, record + 2) == nullptr);
+    CHECK(Status(status) == Status::Damaged);
+    CHECK(ObjGetSegLockCount(op) == 1);
     for (int i = 1; i < 255; i++)
         ObjLock(&status, book.file, record);
     CHECK(ObjLock(&status, book.file, record) == nullptr);

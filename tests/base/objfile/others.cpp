@@ -426,6 +426,7 @@ TEST_CASE("a rollback file of another version of the book changes nothing")
     writeFile(book.path, backup);
     book.open();
     CHECK(contentsOf(book.path) == backup);
+    CHECK(fs::exists(undoBeside("versions.vlk")));  // who puts the half-saved book back needs it
     book.write(record, "yes");
     REQUIRE(book.save());
     CHECK(!fs::exists(undoBeside("versions.vlk")));

@@ -187,18 +187,56 @@ TEST_CASE("old bytes that have not all reached the disk are not put back")
     DeleteFile(testPath("attacked.vlk.undo"));
 }
 
-TEST_CASE("a page of huge data that has moved is found from the one before it")
+TEST_CASE("data of many megabytes that a save has half overwritten go back whole")
+{
+    const Store store;
+    std::mt19937 random(1);
+    const std::string old = randomText(random, 2'500'000), changed = randomText(random, old.size());
+    Book book("picture.vlk");
+    const uint16_t picture = book.newHuge(old);
+    REQUIRE(book.save());
+    const Model before = book.model;
+    book.model.huge[picture] = changed;
+    for (int n = 1;; n++) {
+        CAPTURE(n);
+        must(HugePutData(book.file, picture, changed.data(), uint32_t(changed.size())));
+        Disk::failAt(n, Disk::Dies);
+        const bool saved = book.save();
+        Disk::repair();
+        if (saved)
+            break;
+        book.close(1);
+        book.open();
+        // Only the last flush can fail when all is written.
+        REQUIRE((book.holds(before) || book.isAsExpected()));
+    }
+    book.close(1);
+    book.open();
+    CHECK(book.isAsExpected());
+}
+
+TEST_CASE("a page of huge data is found from the one before it, whichever of them has changed")
 {
     const Store store;
     Book book("pages.vlk");
-    for (const int more : {hugePageEntries + 1, 2 * hugePageStep}) {
-        for (int i = 0; i < more; i++)
-            book.newHuge(std::to_string(i));
+    const auto saveAndReopen = [&] {
         REQUIRE(book.save());
         book.close(1);
         book.open();
+    };
+    for (const int more : {hugePageEntries + 1, 2 * hugePageStep}) {
+        for (int i = 0; i < more; i++)
+            book.newHuge(std::to_string(i));
+        saveAndReopen();
         CHECK(book.isAsExpected());
     }
+    saveAndReopen();  // nobody has asked for the later pages yet
+    const uint16_t first = book.model.huge.begin()->first;
+    must(HugeFreeData(book.file, first));
+    book.model.huge.erase(first);
+    saveAndReopen();
+    CHECK(HugeGetData(&book.status, book.file, first, nullptr, 0) == 0);
+    CHECK(book.isAsExpected());
 }
 
 TEST_CASE("a file that is being written in place of another has no name that could be left behind")

@@ -5,6 +5,8 @@
 #include "common/guards.h"
 #include "tools/longloops.h"
 
+#include <array>
+
 namespace {
 
 template<class Map> auto anyOf(Map& map, std::mt19937& random)
@@ -44,13 +46,27 @@ void changeHandled(Book& book, OH anyOfSegment, std::mt19937& random)
     std::memcpy(ObjNearHandleToOP(op, handle), record.bytes.data(), size);
 }
 
+// All that lies in the segment of a record, in a new one. Both must find room in memory.
+void copySegment(Book& book, OH anyOfSegment)
+{
+    const auto copied = ObjCopySeg(book.file, anyOfSegment, book.file);
+    if (copied.status() == Status::NoMemory)
+        return;
+    const OH copy = must(copied) & 0xFFFF0000, segment = anyOfSegment & 0xFFFF0000;
+    for (auto* const records : {&book.model.records, &book.model.handled}) {
+        const auto behind = records->upper_bound(segment | 0xFFFF);
+        for (auto next = records->lower_bound(segment); next != behind; ++next)
+            (*records)[copy | uint16_t(next->first)] = next->second;
+    }
+}
+
 void change(Book& book, std::mt19937& random)
 {
     auto& records = book.model.records;
     auto& huge = book.model.huge;
     const auto length = [&] { return size_t(random() % (random() % 20 ? 200 : 20000)) + 1; };
     const auto record = anyOf(records, random);
-    switch (random() % 11) {
+    switch (random() % 12) {
     case 0:
         book.newSegment(uint16_t(random() % 57 + 1), randomText(random, length()));
         break;
@@ -95,6 +111,9 @@ void change(Book& book, std::mt19937& random)
     case 9:
         changeHandled(book, record->first, random);
         break;
+    case 10:
+        copySegment(book, record->first);
+        break;
     default:
         if (huge.empty())
             break;
@@ -115,9 +134,9 @@ void change(Book& book, std::mt19937& random)
 
 TEST_CASE("a book holds what was put into it, through saves, closes and copies")
 {
-    for (int seed = 0; seed < stepsOr(2); seed++) {
+    for (int seed = 0; seed < stepsOr(3); seed++) {
         CAPTURE(seed);
-        const Store store(seed % 2 ? Store::Enough : Store::Little);
+        const Store store(std::array{Store::Little, Store::Some, Store::Enough}[size_t(seed % 3)]);
         std::mt19937 random(seed);
         Book book("workload.vlk");
         Model saved = book.model;
