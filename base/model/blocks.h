@@ -1,6 +1,6 @@
-// The plain blocks that records name by offset: texts, scripts, lists of vertices. In a damaged book such an offset may be
-// that of an object or of the page itself, which others still hold. Freeing and resizing answer Damaged then, and are
-// otherwise what ObjFreeNear and ObjReallocNear are.
+// The plain blocks that records name by offset: texts, scripts, lists of vertices. In a damaged book such an offset may
+// be that of an object or of the page itself, which others still hold. Freeing and resizing answer Damaged then, and
+// are otherwise what ObjFreeNear and ObjReallocNear are.
 #pragma once
 
 #include "base/model/stored.h"

@@ -10,7 +10,6 @@
 #include "base/objfile/changes.h"
 #include "base/objfile/file.h"
 #include "base/objfile/stubs.h"
-#include "common/guards.h"
 #include "platform/file.h"
 #include "platform/filesharing.h"
 #include "platform/process.h"

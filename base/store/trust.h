@@ -38,8 +38,8 @@ extern BookTrust bookTrust;
 bool isTrusted(const BookEntry* book);
 
 // The number under which a book finds a format of the store's on the clipboard, or puts it there. In most formats
-// scripts come along. What a book copies that isn't trusted bears names that only this book takes: all others, which may
-// show what it must not know, get the words and pictures that lie beside it.
+// scripts come along. What a book copies that isn't trusted bears names that only this book takes: all others, which
+// may show what it must not know, get the words and pictures that lie beside it.
 uint32_t formatOnClipboard(uint32_t format, VALUE book);
 // For the current book.
 uint32_t formatOnClipboard(uint32_t format);

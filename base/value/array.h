@@ -26,7 +26,7 @@ constexpr uint16_t arrayElementMustExist = 0x100;
 int VALUEnewArray(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t elementSize, uint16_t dimensions,
                   const uint16_t* sizes);
 int ValueArrayInfo(ENVPACKET* packet, VALUE array, ArrayInfo* out);
-// type -1: only the number of dimensions counts; -2: all elements are as they were at first, and a dynamic array is empty.
+// type -1: only the number of dimensions counts; -2: all elements are as at first, and a dynamic array is empty.
 int ValueArrayChkDims(ENVPACKET* packet, VALUE array, int16_t type, uint16_t dimensions, const uint16_t* sizes);
 
 // The element as it is stored: a VALUE, or elementSize bytes.

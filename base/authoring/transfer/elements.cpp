@@ -16,7 +16,6 @@
 #include "base/model/streams.h"
 #include "base/model/userproperties.h"
 #include "base/model/viewer.h"
-#include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 
 namespace base {

@@ -11,7 +11,6 @@
 #include "base/model/blocks.h"
 #include "base/model/loaded.h"
 #include "base/model/storedreferences.h"
-#include "base/tables/objectclass.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/letters.h"
