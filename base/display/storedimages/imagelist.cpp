@@ -21,7 +21,6 @@
 #include "base/model/userproperties.h"
 #include "base/model/walk.h"
 #include "base/store/screen.h"
-#include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "platform/image.h"

@@ -6,7 +6,6 @@
 #include "base/display/bytepacking.h"
 #include "base/display/inner/drawing.h"
 #include "base/display/inner/images.h"
-#include "base/display/inner/rects.h"
 #include "base/model/context.h"
 #include "base/model/layer.h"
 #include "base/model/loaded.h"

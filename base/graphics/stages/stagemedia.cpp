@@ -12,7 +12,6 @@
 #include "base/model/handlers.h"
 #include "base/model/instance.h"
 #include "base/model/stored.h"
-#include "base/tables/notice.h"
 #include "platform/module.h"
 #include "platform/text.h"
 #include "platform/window.h"

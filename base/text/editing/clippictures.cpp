@@ -1,4 +1,4 @@
-// Data for the clipboard, and its picture formats: what an inline graphic offers, and the resource that a paste makes.
+// What a text puts onto the clipboard, and the pictures that it takes from there.
 
 #include "base/text/inner/clippictures.h"
 

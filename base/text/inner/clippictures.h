@@ -1,4 +1,4 @@
-// Data on their way to the clipboard, inline graphics among them, and its pictures on theirs into the book.
+// What a text puts onto the clipboard, and the pictures that it takes from there.
 #pragma once
 
 #include "base/model/resources.h"

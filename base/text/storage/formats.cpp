@@ -6,7 +6,6 @@
 #include "base/text/inner/editing.h"
 #include "base/text/inner/snapshots.h"
 #include "base/text/selection.h"
-#include "common/guards.h"
 #include "platform/text.h"
 
 namespace base {
