@@ -68,6 +68,18 @@ uint32_t keepAttributes(const std::string& path, uint32_t attributes, bool folde
 
 std::u16string folded(const std::string& utf8) { return QString::fromStdString(utf8).toCaseFolded().toStdU16String(); }
 
+// All but the name.
+bool lookUp(const std::string& path, FindData* facts)
+{
+    struct stat state;
+    if (stat(path.c_str(), &state) != 0 && lstat(path.c_str(), &state) != 0)
+        return fail(ErrorOf(errno));
+    facts->attributes = attributesOf(path, state);
+    facts->size = S_ISDIR(state.st_mode) ? 0 : uint64_t(state.st_size);
+    facts->lastWrite = fileTimeOf(state.st_mtim);
+    return true;
+}
+
 // Names are listed when the search begins, the rest is looked up when each is met.
 struct Search {
     std::string folder;
@@ -78,13 +90,8 @@ struct Search {
     {
         while (next < names.size()) {
             const auto& [shown, name] = names[next++];
-            const std::string path = folder + "/" + name;
-            struct stat state;
-            if (stat(path.c_str(), &state) != 0 && lstat(path.c_str(), &state) != 0)
+            if (!lookUp(folder + "/" + name, found))
                 continue;  // deleted meanwhile
-            found->attributes = attributesOf(path, state);
-            found->size = S_ISDIR(state.st_mode) ? 0 : uint64_t(state.st_size);
-            found->lastWrite = fileTimeOf(state.st_mtim);
             found->name = FromUtf8(shown);
             return true;
         }
@@ -168,10 +175,12 @@ bool FindClose(HANDLE search) { return searches().remove(search) != nullptr || f
 
 bool GetFileFacts(std::string_view path, FindData* facts)
 {
-    if (path.find_first_of("*?") != path.npos)
+    if (path.find_first_of("*?") != path.npos || EndsInSeparator(path))
         return fail(ERROR_FILE_NOT_FOUND);
-    const HANDLE search = FindFirstFile(path, facts);
-    return search != INVALID_HANDLE_VALUE && FindClose(search);
+    // Not by a search: the folder may hold another whose name differs by letter case.
+    const std::string native = NativePath(path);
+    facts->name = path.substr(FindLastSeparator(path) + 1);
+    return !native.empty() && lookUp(native, facts);
 }
 
 uint32_t GetFileAttributes(std::string_view path)
