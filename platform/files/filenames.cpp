@@ -103,8 +103,9 @@ std::string typedText(std::u16string_view text)
 std::string pastedText(const QString& text)
 {
     const std::string utf8 = text.toStdString();
-    // Other programs copy the end of the line with it.
-    const std::string file = FileNameFromUtf8(std::string_view(utf8).substr(0, utf8.find_first_of("\r\n")));
+    // Other programs copy the ends of lines with it.
+    const size_t start = std::min(utf8.find_first_not_of("\r\n"), utf8.size());
+    const std::string file = FileNameFromUtf8(utf8.substr(start, utf8.find_first_of("\r\n", start) - start));
     return openFileDialogs > 0 && GetFileAttributes(file) != INVALID_FILE_ATTRIBUTES ? file
                                                                                      : typedText(text.toStdU16String());
 }
