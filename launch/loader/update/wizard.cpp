@@ -94,12 +94,12 @@ void replaceFiles()
             install(update.instance, each.file, each.target);
             done.push_back(&each);
         }
-    } catch (const UpdateFailure&) {
+    } catch (UpdateFailure& failure) {
         for (const Replacement* const each : done)
             try {
                 install(update.instance, each->old, each->target);
-            } catch (const UpdateFailure&) {
-                // The others come back all the same.
+            } catch (const UpdateFailure& notBack) {
+                failure.text += "\n\n" + notBack.text;
             }
         throw;
     }

@@ -158,6 +158,21 @@ TEST_CASE("updates")
                   == c.files);
         }
     }
+    SUBCASE("an old file that finds no room keeps no other from coming back, and is named")
+    {
+        maker.publish("UPDATE.INI", "[Vellumia Versions]\nRELEASE=8\n1=VL80\n[VL80]\n1=a.dat\n2=b.dat\n3=large.dat\n");
+        maker.run("rm -f installed/*");
+        for (const std::string name : {"a.dat", "b.dat", "large.dat"}) {
+            maker.publish(name, "new");
+            maker.servers.write("installed/" + name, name == "large.dat" ? std::string(100'000, 'x') : "old");
+        }
+        maker.run("chmod 444 installed/a.dat");
+        TestFullDisk(250'000);
+        const std::string lastPage = runWizard("/sys:vlload_update_cont_local", -1, IDCANCEL);
+        TestFullDisk(-1);
+        CHECK(contentsOf(maker.installed / "b.dat") == "old");
+        CHECK(lastPage.find("large.dat") != lastPage.npos);
+    }
     SUBCASE("no command line makes the loader replace another file")
     {
         maker.servers.write("installed/a.dat", "old a");
