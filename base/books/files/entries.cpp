@@ -246,9 +246,13 @@ Result<void> passNumber(BookEntry& from, BookEntry& to)
 
 BookEntry* findBookByPath(const std::string& path)
 {
-    const auto found = std::ranges::find_if(books, [&](const BookEntry* book) {
-        return !book->path.empty() && (book->path == path || SameFile(book->path, path));
-    });
+    // A new book has none.
+    if (path.empty())
+        return nullptr;
+    auto found = std::ranges::find(books, path, &BookEntry::path);
+    if (found == books.end())
+        found = std::ranges::find_if(
+            books, [&](const BookEntry* book) { return !book->path.empty() && SameFile(book->path, path); });
     return found == books.end() ? nullptr : *found;
 }
 

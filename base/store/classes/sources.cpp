@@ -172,17 +172,18 @@ Result<VALUE> listUnlessEmpty(ENVPACKET* packet, const std::vector<std::string>&
     return names.empty() ? emptyValue : listOfNames(packet, names);
 }
 
-bool isInList(ENVPACKET* packet, VALUE list, const CLASSTABLE& table, const std::string& file)
+// The texts of a list, each followed by the file that the book finds by it.
+std::vector<std::string> filesInList(ENVPACKET* packet, VALUE list, const CLASSTABLE& table)
 {
-    for (uint32_t i = 0; i < STACKgetSize(packet, list); i++) {
+    std::vector<std::string> files;
+    for (uint32_t i = 0; kindOf(list) == KindStack && i < STACKgetSize(packet, list); i++) {
         VALUE element;
         if (!STACKelement(packet, &element, list, i) || !isString(element))
             continue;
-        const std::string name(textOf(packet, element));
-        if (contains({name, findFile(table, name.c_str())}, file))
-            return true;
+        files.emplace_back(textOf(packet, element));
+        files.push_back(findFile(table, files.back().c_str()));
     }
-    return false;
+    return files;
 }
 
 }
@@ -326,12 +327,16 @@ Result<VALUE> ClassTblSourceFiles(CLASSTABLE* table, ENVPACKET* packet)
 
 int addLoadedSources(ENVPACKET* packet, VALUE* list, const CLASSTABLE* table)
 {
+    if (table->loadedSources.empty())
+        return 1;
     const HeapSection section(packet->heap);
+    // Looked up once: a file takes its time, and each new system book has all of them listed again.
+    const std::vector<std::string> before = filesInList(packet, *list, *table);
+    if (kindOf(*list) != KindStack && !VALUEnewSTACK(packet, list, 0))
+        return 0;
     for (const CLASSTABLE::LoadedSource& loaded : table->loadedSources) {
-        if (kindOf(*list) != KindStack && !VALUEnewSTACK(packet, list, 0))
-            return 0;
         VALUE name;
-        if (!isInList(packet, *list, *table, loaded.name)
+        if (!contains(before, loaded.name)
             && !(newString(packet, &name, loaded.name) && STACKpushOne(packet, *list, name)))
             return 0;
     }
