@@ -13,6 +13,8 @@
 
 #include "common/guards.h"
 
+#include <chrono>
+
 namespace platform {
 namespace {
 
@@ -41,7 +43,8 @@ std::string (*dialogsOrigin)() = [] { return std::string(); };
 
 // By the user, and when the last one went.
 int closedInARow = 0;
-uint32_t lastEnd = 0;
+// Of the real time: a test's own clock leaps over waits.
+std::chrono::steady_clock::time_point lastEnd;
 
 // Null for a window that is no dialog.
 std::shared_ptr<Dialog> dialogOf(HWND window)
@@ -387,7 +390,7 @@ intptr_t DialogBoxIndirectParam(HMODULE module, const void* text, HWND owner, DL
         enableOwner(*d);
         destroyQuietly(window);
         closedInARow = d->isClosed ? closedBefore + 1 : 0;
-        lastEnd = GetTickCount();
+        lastEnd = std::chrono::steady_clock::now();
     });
     if (!d->ended)
         ShowWindow(window, SW_SHOW);
@@ -448,14 +451,13 @@ uint32_t GetDialogBaseUnits() { return MAKELONG(8, 16); }
 
 int WindowsClosedInARow()
 {
-    constexpr uint32_t soon = 5000;  // milliseconds
-    return GetTickCount() - lastEnd < soon ? closedInARow : 0;
+    return std::chrono::steady_clock::now() - lastEnd < std::chrono::seconds(5) ? closedInARow : 0;
 }
 
 void CountClosedWindow()
 {
     closedInARow = WindowsClosedInARow() + 1;
-    lastEnd = GetTickCount();
+    lastEnd = std::chrono::steady_clock::now();
 }
 
 void ForgetClosedWindows() { closedInARow = 0; }
