@@ -218,6 +218,8 @@ bool IsIconic(HWND window);
 bool IsZoomed(HWND window);
 // The owner for a top-level window.
 HWND GetParent(HWND window);
+// The window itself, or the top-level one in which it lies.
+HWND GetTopLevelWindow(HWND window);
 HWND SetParent(HWND window, HWND parent);
 HWND GetWindow(HWND window, uint32_t which);
 HWND GetTopWindow(HWND parent);

@@ -226,9 +226,7 @@ void activateClicked()
 {
     POINT at;
     GetCursorPos(&at);
-    HWND window = WindowFromPoint(at);
-    while (IsChild(GetParent(window), window))
-        window = GetParent(window);
+    const HWND window = GetTopLevelWindow(WindowFromPoint(at));
     if (window && window != GetActiveWindow() && IsWindowEnabled(window))
         SetActiveWindow(window);
 }

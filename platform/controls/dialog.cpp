@@ -304,13 +304,6 @@ HWND makeDialog(HMODULE module, const void* text, HWND owner, DLGPROC procedure,
     return window;
 }
 
-HWND topOf(HWND window)
-{
-    while (window && GetWindowLong(window, GWL_STYLE) & WS_CHILD)
-        window = GetParent(window);
-    return window;
-}
-
 void enableOwner(Dialog& d)
 {
     if (const HWND owner = std::exchange(d.disabledOwner, 0))
@@ -374,7 +367,7 @@ intptr_t DialogBoxIndirectParam(HMODULE module, const void* text, HWND owner, DL
         ReleaseCapture();
     }
     // The owner wakes up before the dialog goes: then it takes the dialog's place.
-    const HWND top = topOf(owner);
+    const HWND top = GetTopLevelWindow(owner);
     const HWND disabled = top && !EnableWindow(top, false) ? top : 0;
     AtExit enable([&] {
         if (disabled)

@@ -25,13 +25,6 @@ RECT screenAround(POINT at)
     return {0, 0, size.cx, size.cy};
 }
 
-HWND topOf(HWND window)
-{
-    while (GetWindowLong(window, GWL_STYLE) & WS_CHILD)
-        window = GetParent(window);
-    return window;
-}
-
 LRESULT popupProcedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     switch (message) {
@@ -204,7 +197,7 @@ void OpenMenus::show(OpenMenu next, POINT corner)
     next.corner = {std::max(screen.left, std::min(corner.x, screen.right - size.cx)),
                    std::max(screen.top, std::min(corner.y, screen.bottom - size.cy))};
     next.window = CreateWindowEx(WS_EX_TOOLWINDOW | WS_EX_TOPMOST, className, "", WS_POPUP, next.corner.x,
-                                 next.corner.y, size.cx, size.cy, topOf(owner), 0, 0, nullptr);
+                                 next.corner.y, size.cx, size.cy, GetTopLevelWindow(owner), 0, 0, nullptr);
     levels.push_back(std::move(next));
     const HWND window = levels.back().window;
     ShowWindow(window, SW_SHOWNOACTIVATE);

@@ -11,14 +11,6 @@
 namespace platform {
 namespace {
 
-HWND topOf(const Window& w)
-{
-    const Window* top = &w;
-    while (top->parent)
-        top = top->parent;
-    return top->id;
-}
-
 HBRUSH colourBrush(uint32_t message)
 {
     switch (message) {
@@ -82,10 +74,10 @@ void menuKey(Window& w, uint32_t message, WPARAM key)
     if (down) {
         queue.menuKey = key == VK_MENU || key == VK_F10 ? uint32_t(key) : 0;
         if (key == VK_F1 + 3 && GetKeyState(VK_MENU) < 0)
-            PostMessage(topOf(w), WM_SYSCOMMAND, SC_CLOSE, 0);
+            PostMessage(GetTopLevelWindow(w.id), WM_SYSCOMMAND, SC_CLOSE, 0);
     } else if (queue.menuKey == key && key) {
         queue.menuKey = 0;
-        PostMessage(topOf(w), WM_SYSCOMMAND, SC_KEYMENU, 0);
+        PostMessage(GetTopLevelWindow(w.id), WM_SYSCOMMAND, SC_KEYMENU, 0);
     }
 }
 
@@ -235,7 +227,8 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
         // Alt and a letter opens that menu of the frame.
         w.queue->menuKey = 0;
         if (GetKeyState(VK_MENU) < 0 && wParam != VK_TAB && wParam != VK_RETURN)
-            PostMessage(topOf(w), WM_SYSCOMMAND, SC_KEYMENU, MAKEWORD(wParam, letterOfKey(wParam, lParam)));
+            PostMessage(GetTopLevelWindow(w.id), WM_SYSCOMMAND, SC_KEYMENU,
+                        MAKEWORD(wParam, letterOfKey(wParam, lParam)));
         return 0;
 
     case WM_CTLCOLORMSGBOX:

@@ -155,17 +155,6 @@ void dropRecords(Window& w)
     leaveWindow(w);
 }
 
-// The owner of a window is always top-level.
-HWND topOf(HWND window)
-{
-    return look(window, [](Window& w) {
-        Window* top = &w;
-        while (top->parent)
-            top = top->parent;
-        return top->id;
-    });
-}
-
 // Of other processes. On the desktop they must not hide each other.
 int windowsLike(const CREATESTRUCT& made)
 {
@@ -284,7 +273,7 @@ HWND CreateWindowEx(uint32_t exStyle, const char* className, const char* title, 
     w.kind = kind;
     w.procedure = kind->description.lpfnWndProc;
     w.queue = findQueue(queue.thread);
-    w.owner = !child && parent ? topOf(parent) : 0;
+    w.owner = !child && parent ? GetTopLevelWindow(parent) : 0;
     w.style = style & ~(WS_VISIBLE | WS_MINIMIZE | WS_MAXIMIZE);
     if (!child)
         w.style |= WS_CLIPSIBLINGS | (style & WS_POPUP ? 0 : WS_CAPTION);
@@ -527,6 +516,16 @@ bool IsZoomed(HWND window)
 HWND GetParent(HWND window)
 {
     return look(window, [](const Window& w) { return w.parent ? w.parent->id : w.owner; });
+}
+
+HWND GetTopLevelWindow(HWND window)
+{
+    return look(window, [](const Window& w) {
+        const Window* top = &w;
+        while (top->parent)
+            top = top->parent;
+        return top->id;
+    });
 }
 
 HWND GetWindow(HWND window, uint32_t which)

@@ -121,9 +121,7 @@ bool asksForHelp(WPARAM key, LPARAM flags)
     if (key != VK_F1 || flags & (altHeld | goesUp) || GetKeyState(VK_SHIFT) < 0 || GetKeyState(VK_CONTROL) < 0
         || GetCapture() || IsCommonDlgLaunched())
         return false;
-    HWND top = GetFocus();
-    while (IsChild(GetParent(top), top))
-        top = GetParent(top);
+    const HWND top = GetTopLevelWindow(GetFocus());
     return top && !ViewerFromWindow(top) && PostMessage(state.mainFrame, ShellHelpKey, top, 0);
 }
 

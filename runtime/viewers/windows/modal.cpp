@@ -128,10 +128,7 @@ HWND GetDialogOwnerWindow()
     const VIEWER* const active = lastActiveViewer();
     if (!active || !IsWindowVisible(active->hwndFrame))
         return IsWindowVisible(state.mainFrame) ? state.mainFrame : 0;
-    HWND owner = active->hwndFrame;
-    while (GetWindowLong(owner, GWL_STYLE) & WS_CHILD && GetParent(owner))
-        owner = GetParent(owner);
-    return owner;
+    return GetTopLevelWindow(active->hwndFrame);
 }
 
 bool waitsForDialog(const VIEWER& viewer)
