@@ -47,9 +47,9 @@ struct FontResource {
 
 struct BookFont {
     FontName name;
-    bool isPrivate = false;
-    std::string fontFile, resourceFile;  // none when the machine has such a font already
-    std::vector<RESREF> users;
+    bool isPrivate = false, isOfStranger = false;
+    std::string fontFile = {}, resourceFile = {};  // none when the machine has such a font already
+    std::vector<RESREF> users = {};
 
     bool isInstalled() const { return !fontFile.empty(); }
 };
@@ -204,7 +204,7 @@ Status WriteFontFiles(BookFont& font, const FontResource& resource)
         return Status::BadResource;
     takeBack.cancel();
 
-    font = {resource.name, resource.isPrivate, fontFile, resourceFile, std::move(font.users)};
+    font = {resource.name, resource.isPrivate, resource.isOfStranger, fontFile, resourceFile, std::move(font.users)};
     if (!resource.isPrivate) {
         const std::string key = Format("%s %s (TrueType)", resource.name.face, resource.name.style);
         WriteProfileString("Fonts", key.c_str(), resourceFile.c_str());
@@ -236,6 +236,32 @@ public:
     bool any = false, forOthers = false;
 };
 
+// Private ones go from the machine, too.
+Status dropFontsWithoutUsers(FontChanges& changes)
+{
+    bool allDeleted = true;
+    for (const BookFont& font : fonts) {
+        if (!font.users.empty() || !font.isPrivate || !font.isInstalled())
+            continue;
+        changes.forOthers |= changes.any |= RemoveFontResource(font.resourceFile.c_str());
+        allDeleted &= DeleteFile(font.resourceFile);
+        allDeleted &= DeleteFile(font.fontFile);
+    }
+    std::erase_if(fonts, [](const BookFont& font) { return font.users.empty(); });
+    dropEmptyPrivateFolder();
+    return allDeleted ? Status::Ok : Status::BadPath;
+}
+
+// What a book of the user's own brings under that name would be taken for one that is there already.
+void takeFaceFromStrangers(const std::string& face, FontChanges& changes)
+{
+    const auto isFace = [&](const std::string& family) { return lstrcmpi(family, face) == 0; };
+    for (BookFont& font : fonts)
+        if (font.isOfStranger && std::ranges::any_of(GetFontFamilies(font.fontFile.c_str()), isFace))
+            font.users.clear();
+    (void)dropFontsWithoutUsers(changes);
+}
+
 Status install(const RESREF& user, std::span<const std::byte> data, FontRequest request, FontChanges& changes)
 {
     TRY_SET(FontResource resource, readResource(data));
@@ -245,8 +271,9 @@ Status install(const RESREF& user, std::span<const std::byte> data, FontRequest 
     if (request == FontRequest::InstallAll && !resource.installOnOpen)
         return Status::Ok;
 
-    BookFont added{
-        .name = resource.name, .isPrivate = resource.isPrivate, .fontFile = {}, .resourceFile = {}, .users = {}};
+    if (!resource.isOfStranger)
+        takeFaceFromStrangers(resource.name.face, changes);
+    BookFont added{.name = resource.name, .isPrivate = resource.isPrivate};
     BookFont* const known = findFont(resource.name);
     BookFont& font = known ? *known : added;
     if (!known || (!font.isInstalled() && request == FontRequest::InstallReferenced)) {
@@ -303,18 +330,9 @@ std::vector<RESREF> fontsNotInstalled()
 
 Status removeFontsOf(uint16_t book, FontChanges& changes)
 {
-    bool allDeleted = true;
-    for (BookFont& font : fonts) {
+    for (BookFont& font : fonts)
         std::erase_if(font.users, [&](const RESREF& user) { return book == 0 || user.book == book; });
-        if (!font.users.empty() || !font.isPrivate || !font.isInstalled())
-            continue;
-        changes.forOthers |= changes.any |= RemoveFontResource(font.resourceFile.c_str());
-        allDeleted &= DeleteFile(font.resourceFile);
-        allDeleted &= DeleteFile(font.fontFile);
-    }
-    std::erase_if(fonts, [](const BookFont& font) { return font.users.empty(); });
-    dropEmptyPrivateFolder();
-    return allDeleted ? Status::Ok : Status::BadPath;
+    return dropFontsWithoutUsers(changes);
 }
 
 Result<EmbeddedFontList::Entry> listEntry(std::span<const std::byte> data)
