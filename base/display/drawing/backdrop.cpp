@@ -116,10 +116,15 @@ private:
         if (tile)
             SelectObject(from, tile);
         PatBlt(to, 0, 0, size.cx, size.cy, ground);
-        for (int y = 0; y < size.cy; y += one.cy)
-            for (int x = 0; x < size.cx; x += one.cx)
-                if (isWanted(tiling, x / one.cx, y / one.cy))
-                    BitBlt(to, x, y, one.cx, one.cy, from, 0, 0, operation);
+        for (int row = 0; row < 2; row++)
+            for (int column = 0; column < 2; column++)
+                if (isWanted(tiling, column, row))
+                    BitBlt(to, column * one.cx, row * one.cy, one.cx, one.cy, from, 0, 0, operation);
+        // What is there makes as much again: a block may have thousands of tiles, and is made for each paint.
+        for (int done = 2 * one.cx; done < size.cx; done *= 2)
+            BitBlt(to, done, 0, std::min(done, size.cx - done), 2 * one.cy, to, 0, 0, SRCCOPY);
+        for (int done = 2 * one.cy; done < size.cy; done *= 2)
+            BitBlt(to, 0, done, size.cx, std::min(done, size.cy - done), to, 0, 0, SRCCOPY);
     }
 
     MaskedBitmap bitmaps_;
