@@ -22,7 +22,7 @@ enum class Reach : uint8_t {
     OnShow,    // what the viewer shows is changed, whatever book that is: nothing is named
     OnMain,    // the same of the main window, in whatever viewer the script runs
     Computes,  // in a library of the system, which touches nothing
-    Asks,      // the user chooses the file, program, colour or font in a dialog
+    Asks,      // the user chooses the file, program, colour or font in a dialog, or must click away a note or a menu
     BringsIn,  // what the user has elsewhere is read or shown: a file that the script names
     ByUser,    // the same when he himself wants it: he pastes, or chooses in a menu
     Outside,   // files, programs, other processes

@@ -41,8 +41,10 @@ using RoutineFunction = uint32_t (*)(RoutineCall&);
 // Null: no routine has the number. The runtime has the functions, and doesn't link when one of them is missing.
 extern std::array<RoutineFunction, routines.size()> routineFunctions;
 
-// Whether the running script may go that far. If not, the script error says so. The runtime has it.
+// Whether the running script may go that far. If not, the script error says so. The runtime has it, and the next one.
 bool mayReach(Reach reach);
+// Whether the user's keys and clicks are for the running script now.
+bool isInputForScript();
 
 namespace calls {
 
@@ -156,10 +158,15 @@ template<Routine name, class R, class... P> struct Caller {
 
 template<Routine name, class R, class... P> Caller<name, R, P...> callerOf(R (*)(P...));
 
+// "No value", or 0.
+constexpr uint32_t answerWithoutAction(const Cfun& row) { return row.result > 0 ? 0x04000001 : 0; }
+
 template<Routine name, auto function> uint32_t run(RoutineCall& call)
 {
-    constexpr Reach reach = getCfun(name).reach;
-    if (reach != Reach::Inside && !mayReach(reach))
+    constexpr const Cfun& row = getCfun(name);
+    if (row.flags & CFUN_TAKES_INPUT && !isInputForScript())
+        return answerWithoutAction(row);
+    if (row.reach != Reach::Inside && !mayReach(row.reach))
         return 0;
     return decltype(callerOf<name>(function))::template call<function>(call);
 }
@@ -174,9 +181,9 @@ template<Routine name, auto function> uint32_t run(RoutineCall& call)
         return pcode::calls::run<pcode::Routine::name, &function>(call); \
     }
 
-// For words that scripts may still use and that do nothing: "no value", or 0.
+// For words that scripts may still use and that do nothing.
 #define BUILTIN_WITHOUT_ACTION(name) \
     extern "C" uint32_t builtin##name(pcode::RoutineCall&) \
     { \
-        return pcode::getCfun(pcode::Routine::name).result > 0 ? 0x04000001 : 0; \
+        return pcode::calls::answerWithoutAction(pcode::getCfun(pcode::Routine::name)); \
     }

@@ -31,6 +31,8 @@ enum RoutineFlag : uint16_t {
     CFUN_BY_NAME = 0x0200,            // a function that scripts call by the name of its row
     CFUN_OPTIONAL_TAIL = 0x0400,      // arguments after the second may be missing
     CFUN_RESERVE_RESULT = 0x0800,     // room for the result, whose address the routine doesn't get
+    CFUN_TAKES_INPUT =
+        0x1000,  // hears or takes the user's keys and clicks: does nothing while these aren't for the script
 };
 
 // Arguments that the compiler supplies itself, in the place of a type.

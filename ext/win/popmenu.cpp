@@ -14,6 +14,7 @@
 #include "common/guards.h"
 #include "ext/shared/lists.h"
 #include "platform/draw.h"
+#include "platform/endrequest.h"
 #include "platform/input.h"
 #include "platform/menu.h"
 #include "util/scriptresults.h"
@@ -106,8 +107,10 @@ int choose(HWND parent, POINT place, std::string_view items, const RECT* keptFre
     if (!menu || !fill(menu, items))
         return NoMenu;
     TrackPopupMenu(menu, TPM_RIGHTBUTTON, place.x, place.y, 0, owner, keptFree);
-    MSG choice;
-    return PeekMessage(&choice, owner, WM_COMMAND, WM_COMMAND, PM_REMOVE | PM_NOYIELD) ? LOWORD(choice.wParam) : 0;
+    if (MSG choice; PeekMessage(&choice, owner, WM_COMMAND, WM_COMMAND, PM_REMOVE | PM_NOYIELD))
+        return LOWORD(choice.wParam);
+    CountClosedWindow();
+    return 0;
 }
 
 }

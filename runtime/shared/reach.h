@@ -88,8 +88,6 @@ private:
 bool isWindowFor(OnBehalf::Whose script, HWND window);
 // The same, and he hasn't gone on in another program.
 bool isUserInWindowFor(OnBehalf::Whose script, HWND window);
-// Asked before it hears his keys, or takes them and his clicks.
-bool areKeysForRunningScript();
 // Whether the running script may take him from one window to another. A book from a URL leaves him in his own until he comes.
 bool mayScriptActivate(HWND before, HWND window);
 

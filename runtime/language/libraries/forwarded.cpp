@@ -118,12 +118,9 @@ int16_t textToPrinter(int16_t showsAbortDialog, uint32_t owner, const char* setu
     return mayPrint() ? Plain::call(showsAbortDialog, owner, setup, text) : notCalled;
 }
 
-// A note takes the next key or click, wherever the user is.
 template<Routine routine, ExportName name> int16_t showNote(const char* position, const char* text, const char* title)
 {
     using Plain = Forwarder<routine, cbt, name, decltype(::PopText)>;
-    if (!areKeysForRunningScript())
-        return 0;
     // It may lie over a book of his own.
     const std::string origin = isScriptFromAfar() && isOwnBookOnShow() ? originOfScript() : "";
     return Plain::call(position, text, origin.empty() ? title : (origin + " - " + neverMissing(title)).c_str());

@@ -8,8 +8,10 @@
 #include "base/value/stack.h"
 #include "common/guards.h"
 #include "pcode/routinecalls.h"
+#include "platform/endrequest.h"
 #include "platform/menu.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
 
@@ -61,6 +63,8 @@ std::optional<uint16_t> track(VIEWER& viewer, HMENU popup, POINT at)
     TrackPopupMenu(popup, TPM_LEFTALIGN | TPM_RIGHTBUTTON, at.x, at.y, 0, owner, nullptr);
     MSG chosen;
     const bool hasChosen = PeekMessage(&chosen, owner, WM_COMMAND, WM_COMMAND, PM_REMOVE);
+    if (!hasChosen)
+        CountClosedWindow();
     if (!viewer.closed)
         PageMouseDispatch(viewer, MouseActivate);
     return hasChosen ? std::optional(LOWORD(chosen.wParam)) : std::nullopt;
@@ -86,7 +90,7 @@ VALUE popupMenu(std::string_view name, VALUE value, POINT position)
     MENUBAR bar;
     bar.source = {resource.id, resource.book};
     const HMENU popup = LoadMenuBarResource(bar) ? popupOf(bar, name) : 0;
-    const std::optional<POINT> point = popup ? shownPoint(currentViewer(), position) : std::nullopt;
+    const std::optional<POINT> point = popup && mayHoldUp() ? shownPoint(currentViewer(), position) : std::nullopt;
     const std::optional<uint16_t> id = point ? track(currentViewer(), popup, *point) : std::nullopt;
     const std::optional<MenuPlace> item = id ? findMenuItemById(popup, *id) : std::nullopt;
     return item ? namesOf(bar, *item) : emptyValue;

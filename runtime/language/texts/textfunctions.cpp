@@ -44,8 +44,6 @@ template<char* (*change)(char*)> VALUE withLetters(std::string_view text)
 
 uint16_t keyState(uint16_t key)
 {
-    if (!areKeysForRunningScript())
-        return 0;
     if (key == VK_CAPITAL || key == VK_NUMLOCK)
         return GetKeyState(key) & 1;
     return GetAsyncKeyState(key) < 0;
@@ -60,8 +58,6 @@ int32_t flushMessageQueue()
         {WM_MOUSEFIRST, WM_MOUSELAST},
         {WM_KEYFIRST, WM_KEYLAST},
     };
-    if (!areKeysForRunningScript())
-        return 0;
     // A script that he doesn't trust could keep him from ending the reader.
     const auto own = std::span(kinds).subspan(isScriptUntrusted() ? 2 : 0);
     int32_t removed = 0;

@@ -226,8 +226,6 @@ bool isUserInWindowFor(OnBehalf::Whose script, HWND window)
     return isTrusted || (isWindowFor(script, window) && !IsUserElsewhere());
 }
 
-bool areKeysForRunningScript() { return isUserInWindowFor(OnBehalf::ofRunningScript(), GetFocus()); }
-
 bool mayScriptActivate(HWND before, HWND window)
 {
     const bool isQuestion = !ViewerFromWindow(window) && !(GetWindowLong(window, GWL_EXSTYLE) & WS_EX_TOOLWINDOW);
@@ -237,3 +235,8 @@ bool mayScriptActivate(HWND before, HWND window)
 }
 
 bool pcode::mayReach(Reach reach) { return runtime::mayGo(reach, runtime::isScriptFromAfar); }
+
+bool pcode::isInputForScript()
+{
+    return runtime::isUserInWindowFor(runtime::OnBehalf::ofRunningScript(), platform::GetFocus());
+}

@@ -252,7 +252,7 @@ void endTrackedPress(POINT point)
 // The statement "drag". The pointer stays inside the rectangle, if one was given.
 void DragCommand(VALUE rectangle, uint16_t silent, VALUE object)
 {
-    if (current || !areKeysForRunningScript())
+    if (current)
         return;
     VIEWER& viewer = currentViewer();
     std::optional<RECT> confine;
