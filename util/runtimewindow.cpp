@@ -48,7 +48,7 @@ std::optional<std::string> evaluateInRuntime(HWND window, const std::string& exp
 {
     constexpr WPARAM keepContext = 1;
     char result[MAX_PATH + 1] = "";
-    const EVALREQUEST request{expression.c_str(), ResultKind::String, result, sizeof result};
+    const EVALREQUEST request{expression.c_str(), ResultKind::String, result, sizeof result, true};
     if (!window
         || !SendMessage(window, RegisterWindowMessage("VLM_EVALUATE"), keepContext, reinterpret_cast<LPARAM>(&request)))
         return std::nullopt;

@@ -12,8 +12,9 @@ enum class ResultKind : uint16_t { Char, Byte, Int, Word, Long, Dword, Float, Do
 struct EVALREQUEST {
     const char* text = nullptr;
     ResultKind kind = ResultKind::String;
-    void* result = nullptr;  // Int and Word take four bytes here
-    uint16_t size = 0;       // of the result, for String; 0: nothing is written
+    void* result = nullptr;   // Int and Word take four bytes here
+    uint16_t size = 0;        // of the result, for String; 0: nothing is written
+    bool isOfSystem = false;  // no script has had a say in the text: it may ask what the one that runs may not
 };
 
 // Of this process; 0: there is none.
@@ -39,7 +40,8 @@ constexpr const char* pageTurnedMessage = "VLM_PAGE_TURNED";
 
 RuntimeWindows findRuntimeWindows();
 
-// The text of a script's expression, cut to the length of a path. The script that runs stays as it is.
+// The text of an expression, cut to the length of a path. Nothing in it may come from a script, and the one that runs stays as
+// it is.
 // Nothing: the window takes no requests now, or the expression has failed.
 std::optional<std::string> evaluateInRuntime(HWND window, const std::string& expression);
 

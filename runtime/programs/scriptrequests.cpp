@@ -135,6 +135,9 @@ int RunEvaluateRequest(uint32_t quiet, const EVALREQUEST* request)
 {
     if (!request || !request->text || request->kind > ResultKind::String || !takesRequests())
         return 0;
+    std::optional<OnBehalf> system;
+    if (request->isOfSystem)
+        system.emplace(OnBehalf::OfBook);
     const HGLOBAL block = CompileScriptText(request->text, 0);
     if (!block)
         return finishRequest(false);
