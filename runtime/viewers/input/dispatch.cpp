@@ -94,10 +94,12 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     return held;
 }
 
-// The user closes a window, or ends all scripts of a page that he doesn't trust.
+// The user closes a window, goes on elsewhere, or ends all scripts of a page that he doesn't trust.
 bool wantsEnd(const VIEWER& viewer)
 {
     if (MSG command; PeekMessage(&command, 0, WM_SYSCOMMAND, WM_SYSCOMMAND, PM_NOREMOVE))
+        return true;
+    if (isDragLeft())
         return true;
     if (!isOfUntrustedBook(viewer.pageRef) || !IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing))
         return false;

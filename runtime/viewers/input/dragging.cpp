@@ -6,6 +6,7 @@
 
 #include "runtime/viewers/inner/input.h"
 
+#include "base/store/files.h"
 #include "base/value/convert.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
@@ -282,6 +283,14 @@ void DragCommand(VALUE rectangle, uint16_t silent, VALUE object)
 }
 
 BUILTIN(Drag, DragCommand)
+
+bool isDragLeft()
+{
+    if (!current || !isOfUntrustedBook(*current->source))
+        return false;
+    const VIEWER* const typedIn = ViewerFromWindow(GetFocus());
+    return typedIn && serverOfBook(typedIn->pageRef) != serverOfBook(*current->source);
+}
 
 bool DragFilter(const InputEvent& event, VIEWER& viewer)
 {
