@@ -113,8 +113,8 @@ CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
     if (tell == TellWindow::Yes && viewer.windowOpened)
         tellObject(viewer, viewer.viewerRef, ScriptMessage::CloseWindow);
 
-    const bool wanted = answer == SaveAnswer::Save
-        || (answer == SaveAnswer::Unchanged && standingAnswer(viewer) != SaveAnswer::Discard);
+    const bool wanted = (answer == SaveAnswer::Save || answer == SaveAnswer::Unchanged)
+        && standingAnswer(viewer) != SaveAnswer::Discard;
     const bool unsaved = needsSaving(viewer) || (mainBookSettled && isSavedUnasked(viewer));
     if (wanted && unsaved && viewer.bookRef != mainViewer().bookRef && !saveViewerBook(viewer))
         answer = SaveAnswer::Cancel;

@@ -75,11 +75,16 @@ void noteWhoOpened(const VIEWER& viewer)
     }
     if (isChosen && !CdbIsBookRemote(viewer.bookRef)) {
         opened = path;
-        if (quietlyGet(viewer.bookRef, Property::SaveOnClose) == ARG(SaveOnClose::Yes))
-            areServersClosed = true;
+        noteScoresIn(viewer.bookRef);
     }
     if (isChosen && !isOpenedByReader(path))
         openedByReader.push_back(path);
+}
+
+void noteScoresIn(VALUE book)
+{
+    if (environment.secureMode && quietlyGet(book, Property::SaveOnClose) == ARG(SaveOnClose::Yes))
+        areServersClosed = true;
 }
 
 bool mayKeepScores(const VIEWER& viewer)

@@ -141,10 +141,11 @@ bool needsSaving(const VIEWER& viewer)
 
 std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer)
 {
+    const std::optional<SaveAnswer> answer = answerOf(viewer.bookRef);
     // In secure mode a script could write into any book otherwise: it shows it, changes it and has it say "yes".
-    if (environment.secureMode && !mayKeepScores(viewer))
+    if (environment.secureMode && (answer != SaveAnswer::Save || !mayKeepScores(viewer)))
         return SaveAnswer::Discard;
-    return answerOf(viewer.bookRef);
+    return answer;
 }
 
 bool isSavedUnasked(const VIEWER& viewer)

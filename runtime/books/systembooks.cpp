@@ -164,6 +164,7 @@ std::optional<Books> load(Whose list, const Names& names)
                        name.c_str());
             return std::nullopt;
         }
+        noteScoresIn(book);
         // A book that stood there twice would forward to itself for ever.
         if (Reference one(book); std::ranges::none_of(books, [&](const Reference& other) { return *other == book; }))
             books.push_back(std::move(one));

@@ -79,6 +79,8 @@ bool liesElsewhere(VALUE book);
 extern std::string systemBookToLoad;
 // The viewer has just got its book.
 void noteWhoOpened(const VIEWER& viewer);
+// In secure mode: if this book keeps scores, it may know by them what another one says.
+void noteScoresIn(VALUE book);
 // In secure mode: whether saveOnClose counts.
 bool mayKeepScores(const VIEWER& viewer);
 // The user returns to a book where he has been, whatever scripts may name.
