@@ -9,6 +9,7 @@
 
 #include "base/model/book.h"
 #include "base/model/store.h"
+#include "base/objfile/objfile.h"
 #include "pcode/property.h"
 #include "platform/download.h"
 #include "platform/file.h"
@@ -48,6 +49,13 @@ std::string openFolder()
     return named.empty() ? folder : RealFolderOf(named);
 }
 
+// He would take for his own what scripts have made of his book before he opened it.
+bool dropChanges(const VIEWER& viewer, const std::string& path)
+{
+    return path.empty() || !(ask(CdbFileStatus, viewer.instance).valueOr(0) & OBJ_DIRTY)
+        || (ask(ZaCdbFileClose, viewer.instance, 1) && ask(ZaCdbFileOpen, viewer.instance, path.c_str()));
+}
+
 }
 
 std::string systemBookToLoad;
@@ -58,10 +66,10 @@ bool liesElsewhere(VALUE book)
         && RealFolderOf(bookPathOf(book)) != folder;
 }
 
-void noteWhoOpened(const VIEWER& viewer)
+bool noteWhoOpened(const VIEWER& viewer)
 {
     if (!environment.secureMode || !isMainViewer(viewer))
-        return;
+        return true;
     const std::string path = bookPathOf(viewer.bookRef);
     const bool isChosen = OnBehalf::isUsersChoice() && !path.empty();
     const bool isAnother = isChosen && !CdbIsBookRemote(viewer.bookRef) && !opened.empty() && !SameFile(path, opened);
@@ -79,6 +87,7 @@ void noteWhoOpened(const VIEWER& viewer)
     }
     if (isChosen && !isOpenedByReader(path))
         openedByReader.push_back(path);
+    return !leavesOthers || dropChanges(viewer, path);
 }
 
 void noteScoresIn(VALUE book)

@@ -182,9 +182,8 @@ Status detachBook(VIEWER& viewer)
 
 bool adoptBook(VIEWER& viewer)
 {
-    if (!ZaCdbCreateBookRef(&viewer.bookRef, viewer.instance, nullptr))
+    if (!ZaCdbCreateBookRef(&viewer.bookRef, viewer.instance, nullptr) || !noteWhoOpened(viewer))
         return false;
-    noteWhoOpened(viewer);
     ViewerSetBkgndMode(viewer, true);
     if (!isMainViewer(viewer))
         return true;
