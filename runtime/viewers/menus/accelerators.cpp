@@ -3,8 +3,11 @@
 
 #include "runtime/viewers/menus.h"
 
+#include "base/model/store.h"
+#include "base/store/files.h"
 #include "generated/scriptmessage.h"
 #include "platform/input.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/inner/menus.h"
@@ -43,6 +46,15 @@ void sendAsCommand(uint16_t command)
     SendMessage(currentViewer().hwndFrame, WM_COMMAND, MAKELONG(command, byKey), 0);
 }
 
+// A letter that the user types into his own book could stand for whatever a server likes.
+bool isForPageOfMain(HWND window)
+{
+    const VALUE main = mainViewer().bookRef;
+    const VIEWER* const viewer = ViewerFromWindow(window);
+    return !viewer || trustsBooksFromAfar() || !CdbIsBookRemote(main)
+        || serverOfBook(viewer->bookRef) == serverOfBook(main);
+}
+
 bool TranslateRuntimeAccelerator(MENUBAR& bar, const AccelTable& table, const MSG& key)
 {
     const std::optional<uint16_t> command = FindAccelEntry(table, key);
@@ -51,9 +63,10 @@ bool TranslateRuntimeAccelerator(MENUBAR& bar, const AccelTable& table, const MS
     if (state.previewing)
         sendAsCommand(*command);
     else if (auto chosen = chosenIn(&bar, *command)) {
-        // Whoever presses the key has not read it.
         chosen->captionName.clear();
-        chosen->isKnown |= FindAccelEntry(knownKeys, key) == chosen->symbol;
+        // Whoever presses the key has not read it.
+        if (isMenuItemId(*command))
+            chosen->isKnown = FindAccelEntry(knownKeys, key) == chosen->symbol;
         tellItemSelected(currentViewer(), currentViewer().viewerRef, *chosen);
     }
     return true;
@@ -65,7 +78,8 @@ bool translateMainAccelerators(const MSG& key)
 {
     MENUBAR* const bar = GetMenuBar(mainViewer());
     return bar
-        && (TranslateRuntimeAccelerator(*bar, editKeys, key) || TranslateRuntimeAccelerator(*bar, bar->keys, key));
+        && (TranslateRuntimeAccelerator(*bar, editKeys, key)
+            || TranslateRuntimeAccelerator(*bar, isForPageOfMain(key.hwnd) ? bar->keys : knownKeys, key));
 }
 
 std::optional<ScriptMessage> editCommandOfKey(const MSG& key)

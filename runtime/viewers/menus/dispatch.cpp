@@ -20,14 +20,27 @@ namespace {
 
 constexpr size_t longestCommandName = 60;
 
+// Whether that is all that a user reads there. A book could write "2", and "Paste" where the menu has left the screen.
+bool saysOnly(std::string_view caption, const std::string& command)
+{
+    std::string read(caption.substr(0, caption.find('\t')));
+    std::erase(read, '&');
+    if (read.ends_with("..."))
+        read.resize(read.size() - 3);
+    const bool isSpacedOut = read.starts_with(' ') || read.find("  ") != read.npos;
+    std::erase(read, ' ');
+    return !isSpacedOut && lstrcmpi(read, command) == 0;
+}
+
 // A book may call an item what it likes, send away what is pasted into it, and get all rights by being saved. Unless
 // the user trusts it, a command is his wish only when the item says it. Nothing: it is.
-std::optional<OnBehalf::Whose> whoseWish(const ChosenItem& chosen)
+std::optional<OnBehalf::Whose> whoseWish(const VIEWER& viewer, const ChosenItem& chosen)
 {
     const VIEWER& receiver = lastActiveViewer() ? *lastActiveViewer() : currentViewer();
-    if (chosen.isKnown || lstrcmpi(chosen.captionName, nameOfCommand(chosen.symbol)) == 0)
+    const VIEWER& ownerOfBar = viewer.menuRec ? viewer : mainViewer();
+    if (chosen.isKnown)
         return std::nullopt;
-    if (CdbIsBookRemote(receiver.bookRef))
+    if (CdbIsBookRemote(receiver.bookRef) || CdbIsBookRemote(ownerOfBar.bookRef))
         return OnBehalf::OfBookFromAfar;
     return environment.secureMode ? std::optional(OnBehalf::OfBook) : std::nullopt;
 }
@@ -53,7 +66,9 @@ std::optional<ChosenItem> chosenIn(MENUBAR* bar, uint16_t id)
     const MENUITEMREC* const record = place ? findMenuItemRecord(*bar, *place) : nullptr;
     if (!record)
         return {};
-    return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name};
+    const std::string caption = place->caption();
+    return ChosenItem{record->symbol, MakeMenuItemName(caption), record->name,
+                      saysOnly(caption, nameOfCommand(record->symbol))};
 }
 
 VALUE receiverOf(ScriptMessage command, VALUE object)
@@ -68,7 +83,7 @@ void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
     const Replaced fromOutside(environment.idleLevel, environment.frame);
     const HeapSection kept(environment.heap);
     std::optional<OnBehalf> whose;
-    if (const auto other = whoseWish(chosen))
+    if (const auto other = whoseWish(viewer, chosen))
         whose.emplace(*other);
     else
         object = receiverOf(ScriptMessage{chosen.symbol}, object);
