@@ -263,6 +263,7 @@ LRESULT systemCommand(const FrameMessage& message, VIEWER& viewer)
         return 0;
     }
     if (command == SC_CLOSE) {
+        endScriptsFromAfar();  // one that takes messages itself would keep him, too
         DispatchMenuCommand(viewer, uint16_t(ScriptMessage::Exit), CommandSource::Direct);
         return 0;
     }

@@ -12,6 +12,7 @@
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/inplaceframe.h"
@@ -105,6 +106,7 @@ void closeForUser(const VIEWER& viewer)
     if (isUntrusted)
         noteClosedByUser();
     ViewerSend(nullptr, viewer.viewerRef, ViewerOperation::Close);
+    noticeLeaving();  // a script may be reading these messages, and would go on
 }
 
 LRESULT ZarandChildWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
