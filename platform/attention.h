@@ -26,6 +26,10 @@ bool MayIntrude();
 // Whoever has a dialog or a box come up now, for its title: it might pass for the program's own. "": nobody need be named.
 void SetDialogsOrigin(std::string (*origin)());
 
+// Asked before a dialog or a box comes up. One that may not is answered as if the user had closed it, and so is one with an
+// origin above that of another.
+void SetDialogsGuard(bool (*mayOpen)());
+
 // What the desktop shows behind the title of each window, whatever text that has.
 void SetTitleEnding(const std::string& ending);
 

@@ -40,6 +40,9 @@ struct Dialog {
 };
 
 std::string (*dialogsOrigin)() = [] { return std::string(); };
+bool (*dialogsGuard)() = [] { return true; };
+// Whose dialog is in front.
+std::optional<std::string> originInFront;
 
 // By the user, and when the last one went.
 int closedInARow = 0;
@@ -318,6 +321,15 @@ const void* findTemplate(HMODULE module, HRSRC resource)
 }
 
 void SetDialogsOrigin(std::string (*origin)()) { dialogsOrigin = origin; }
+void SetDialogsGuard(bool (*mayOpen)()) { dialogsGuard = mayOpen; }
+
+// Above one of somebody else it would take what the user types there, such as a password.
+ComingUp::ComingUp()
+    : origin_(dialogsOrigin()),
+      may_((origin_.empty() || originInFront.value_or(origin_) == origin_) && dialogsGuard()),
+      inFront_(originInFront, origin_)
+{
+}
 
 LRESULT DefDlgProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
@@ -362,6 +374,9 @@ intptr_t DialogBoxIndirectParam(HMODULE module, const void* text, HWND owner, DL
         SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return -1;
     }
+    const ComingUp comesUp;
+    if (!comesUp)
+        return 0;
     if (const HWND capture = GetCapture()) {
         SendMessage(capture, WM_CANCELMODE, 0, 0);
         ReleaseCapture();

@@ -1,6 +1,7 @@
 // Dialogs, for the files that make and work them.
 #pragma once
 
+#include "common/guards.h"
 #include "platform/control.h"
 
 #include <optional>
@@ -23,6 +24,18 @@ struct TemplateLine {
 
 // The dialog first. Nothing when a line can't be read.
 std::optional<std::vector<TemplateLine>> readTemplate(std::string_view text);
+
+// Lives from before the user's windows are disabled for a dialog until that has gone. False: it may not take his keys now.
+class [[nodiscard]] ComingUp {
+public:
+    ComingUp();
+    explicit operator bool() const { return may_; }
+
+private:
+    const std::string origin_;
+    const bool may_;
+    const Replaced<std::optional<std::string>> inFront_;
+};
 
 // What WM_GETDLGCODE answers without a key.
 int dialogCode(HWND control);

@@ -251,6 +251,9 @@ intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 
 int ask(HWND owner, const char* text, const char* title, uint32_t flags, const std::vector<Button>& buttons)
 {
+    const ComingUp comesUp;
+    if (!comesUp)
+        return buttons.size() == 1 || std::ranges::count(buttons, IDCANCEL, &Button::id) ? buttons.back().id : 0;
     if (const HWND capture = GetCapture()) {
         SendMessage(capture, WM_CANCELMODE, 0, 0);
         ReleaseCapture();

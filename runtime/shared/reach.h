@@ -88,6 +88,9 @@ private:
 bool isWindowFor(OnBehalf::Whose script, HWND window);
 // The same, and he hasn't gone on in another program.
 bool isUserInWindowFor(OnBehalf::Whose script, HWND window);
+// Whether a dialog may come up now. One for a page from a URL would take what the user types in a book of his own, and
+// seem to be that one's.
+bool mayDialogOpen();
 // Whether the running script may take him from one window to another. A book from a URL leaves him in his own until he comes.
 bool mayScriptActivate(HWND before, HWND window);
 

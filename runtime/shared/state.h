@@ -95,6 +95,7 @@ struct State : ReaderSettings {
     // These last until the end of the message during which they were set.
     bool busy = false;  // the runtime itself moves the focus or runs a modal step
     FocusSet focusWasSet = FocusSet::No;
+    bool makingRoom = false;  // windows are being disabled for a dialog that is on its way
     bool lockScreen = false;  // sysLockScreen
 
     bool previewing = false;  // the print preview has the main window

@@ -232,6 +232,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     SetClosingGuard([] { return !isScriptTrusted(); });
     SetActivationGuard(mayScriptActivate);
     SetDialogsOrigin(originOfScript);
+    SetDialogsGuard(mayDialogOpen);
     if (environment.secureMode)
         SetTitleEnding(" (Secure Mode)");
     CxtHelpInit();

@@ -9,6 +9,7 @@
 #include "platform/input.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/patience.h"
+#include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/shared/visit.h"
 
@@ -224,6 +225,13 @@ bool isUserInWindowFor(OnBehalf::Whose script, HWND window)
 {
     const bool isTrusted = isWindowFor(script, 0);
     return isTrusted || (isWindowFor(script, window) && !IsUserElsewhere());
+}
+
+bool mayDialogOpen()
+{
+    const VIEWER* const viewer = isForScriptFromAfar() ? ViewerFromWindow(GetFocus()) : nullptr;
+    const bool isOfOthers = viewer && !isOfItsServer(viewer->pageRef);
+    return !isForUntrustedScript() || (!isOfOthers && !state.makingRoom && mayHoldUp());
 }
 
 bool mayScriptActivate(HWND before, HWND window)

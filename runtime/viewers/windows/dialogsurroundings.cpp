@@ -6,7 +6,7 @@
 #include "platform/input.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/patience.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -19,7 +19,7 @@ ModalScope::ModalScope(HWND wanted)
       busy_(state.busy),
       focus_(GetFocus()),
       owner_(IsWindowVisible(wanted) && IsWindowEnabled(wanted) ? wanted : GetActiveWindow()),
-      entered_(mayHoldUp() && EnableTaskWindows(owner_, false))
+      entered_(mayDialogOpen() && EnableTaskWindows(owner_, false))
 {
 }
 

@@ -104,6 +104,7 @@ bool EnableTaskWindows(HWND except, bool enable)
         DisabledLevel level{except, {}};
         EnumThreadWindows(GetCurrentThreadId(), EachTaskWindow, LPARAM(&level));
         levels.push_back(level);
+        const Replaced makingRoom(state.makingRoom, true);
         for (const HWND window : level.windows)
             EnableWindow(window, false);
     } else if (!levels.empty()) {
