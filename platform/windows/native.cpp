@@ -746,13 +746,16 @@ void settleFocus(Queue& queue)
         r.seen = focus;
         r.since = now;
     }
-    if (focus == r.adopted)
+    Native* const native = nativeOf(focus);
+    const Window* const top = native ? ownWindow(native->top) : nullptr;
+    // A dialog may have disabled it since, and come up without the keys.
+    const bool isDialogDue = top && top->has(WS_DISABLED) && queue.active != 0 && queue.active != top->id;
+    if (focus == r.adopted && !isDialogDue)
         return;
     if (now - r.since < stableTime) {
         queue.lookAgainIn(stableTime + 1 - (now - r.since));
         return;
     }
-    Native* const native = nativeOf(focus);
     if (native && pressWaitsFor(native->top))
         return;
     r.adopted = focus;
