@@ -66,14 +66,18 @@ void showImage(Drag& drag, POINT screen)
     const DragImage* const picture = image.isPicture() ? &image
         : image.isDefault() && other.isPicture()       ? &other
                                                        : nullptr;
+    // One of a page that the user doesn't trust must not lie over titles and other windows.
+    RECT page;
+    const bool isConfined = isOfUntrustedBook(*drag.source) && GetWindowRect(drag.viewer->hwndClient, &page);
+    const RECT* const room = isConfined ? &page : nullptr;
     ChangePushedCursor(image.cursor());
     const DragImage* const before = std::exchange(drag.picture, picture);
     if (!picture)
         HideDragPicture();
     else if (picture == before)
-        picture->move(screen);
+        picture->move(screen, room);
     else
-        picture->show(screen);
+        picture->show(screen, room);
 }
 
 void hideImage(Drag& drag)
