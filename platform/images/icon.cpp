@@ -121,6 +121,8 @@ std::optional<Icon> readBitmaps(const Bytes& image)
     if (!picture || picture->isPacked() || picture->topDown || picture->height % 2)
         return std::nullopt;
     picture->height /= 2;
+    if (picture->width > largestSide || picture->height > largestSide)
+        return std::nullopt;
     Dib mask;
     mask.width = picture->width;
     mask.height = picture->height;
