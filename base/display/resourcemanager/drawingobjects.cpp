@@ -3,6 +3,7 @@
 // Between calls:
 // - An entry lives while a slot names it.
 // - An entry whose resource has changed is stale: it stays with its holders, and nobody else gets it.
+// - All bitmaps together keep to a limit. The one that was drawn longest ago goes, and is made again when it is drawn next.
 
 #include "base/display/inner/resources.h"
 
@@ -14,21 +15,33 @@
 namespace base {
 namespace {
 
+// A few bytes can claim the largest bitmap, and a page has room for hundreds.
+constexpr int64_t mostPixels = 256 << 20;
+
 struct CacheEntry : LockedPicture {
     ObjFile file = 0;
-    const void* owner = nullptr;
+    ResourceHolder holder;
     uint32_t uses = 0;
+    uint64_t lastDrawn = 0;
     bool isStale = false;
+
+    int64_t heldPixels() const
+    {
+        return resource.type == ResourceType::Bitmap && image ? int64_t{pixels.cx} * pixels.cy * (mask ? 2 : 1) : 0;
+    }
 };
 
 // By the number that slots hold; none is used twice.
 std::map<uint32_t, CacheEntry> cache;
 uint32_t lastNumber = 0;
+uint64_t drawings = 0;
 
 bool isPicture(ResourceType type) { return type <= ResourceType::Icon || type == ResourceType::Palette; }
 
 bool destroy(const LockedPicture& picture)
 {
+    if (!picture.image)
+        return true;
     if (picture.resource.type == ResourceType::Cursor)
         return DestroyCursor(picture.image);
     if (picture.resource.type == ResourceType::Icon)
@@ -37,18 +50,39 @@ bool destroy(const LockedPicture& picture)
     return DeleteObject(picture.image) && maskGone;
 }
 
-Status makeBitmaps(LockedPicture& picture, Bytes data, const ResourceHolder* holder)
+void keepToLimit()
+{
+    int64_t all = 0;
+    std::vector<CacheEntry*> held;
+    for (auto& [number, entry] : cache)
+        if (const int64_t pixels = entry.heldPixels()) {
+            all += pixels;
+            held.push_back(&entry);
+        }
+    std::ranges::sort(held, {}, &CacheEntry::lastDrawn);
+    for (CacheEntry* const oldest : held) {
+        if (all <= mostPixels)
+            break;
+        all -= oldest->heldPixels();
+        destroy(*oldest);
+        oldest->image = oldest->mask = 0;
+    }
+}
+
+Status makeBitmaps(CacheEntry& picture, Bytes data)
 {
     TRY_SET(const BitmapData bitmap, readBitmapData(data));
     const int pixelX = storeScreen.onePixelX, pixelY = storeScreen.onePixelY;
     const SIZE own = bitmap.dib.size;
-    picture.pixels = {holder && holder->width > 0 ? std::max(1, MulDiv(holder->width, 1, pixelX)) : own.cx,
-                      holder && holder->height > 0 ? std::max(1, MulDiv(holder->height, 1, pixelY)) : own.cy};
+    const ResourceHolder& holder = picture.holder;
+    picture.pixels = {holder.width > 0 ? std::max(1, MulDiv(holder.width, 1, pixelX)) : own.cx,
+                      holder.height > 0 ? std::max(1, MulDiv(holder.height, 1, pixelY)) : own.cy};
     picture.sizeTwips = {picture.pixels.cx * pixelX, picture.pixels.cy * pixelY};
     TRY_SET(const MaskedBitmap made,
-            makeMaskedBitmap(bitmap.dib, picture.pixels, holder ? bitmap.keyColor() : std::nullopt));
+            makeMaskedBitmap(bitmap.dib, picture.pixels, holder.owner ? bitmap.keyColor() : std::nullopt));
     picture.image = made.image;
     picture.mask = made.mask;
+    picture.lastDrawn = ++drawings;
     return Status::Ok;
 }
 
@@ -56,20 +90,22 @@ Result<uint32_t> ensureEntry(const Place& place, const ResourceHolder* holder)
 {
     for (const auto& [number, entry] : cache)
         if (!entry.isStale && entry.file == place.file && entry.resource.type == place.type
-            && entry.resource.id == place.id && (!holder || entry.owner == holder->owner))
+            && entry.resource.id == place.id && (!holder || entry.holder.owner == holder->owner))
             return number;
 
     CacheEntry entry;
     entry.resource = {place.type, place.id, bookOfFile(place.file)};
     entry.file = place.file;
-    entry.owner = holder ? holder->owner : nullptr;
+    if (holder)
+        entry.holder = *holder;
     TRY_SET(const HeldData data, holdData(place));
     if (place.type == ResourceType::Bitmap) {
-        TRY(makeBitmaps(entry, data.bytes, holder));
+        TRY(makeBitmaps(entry, data.bytes));
     } else {
         TRY_SET(entry.image, makeObject(place.type, data.bytes));
     }
     cache[++lastNumber] = entry;
+    keepToLimit();
     return lastNumber;
 }
 
@@ -110,7 +146,20 @@ Result<void> ResMgrUnlockObjectGDI(ObjFile file, RESSLOT* slot)
     return destroy(cache.extract(number).mapped()) ? Status::Ok : Status::NoPenOrPattern;
 }
 
-const LockedPicture* lockedPicture(const RESSLOT* slot) { return findEntry(*slot); }
+const LockedPicture* lockedPicture(const RESSLOT* slot)
+{
+    CacheEntry* const entry = findEntry(*slot);
+    if (!entry)
+        return nullptr;
+    entry->lastDrawn = ++drawings;
+    if (!entry->image) {
+        const Result<HeldData> data = holdData({entry->file, entry->resource.type, entry->resource.id});
+        if (!data || makeBitmaps(*entry, data->bytes) != Status::Ok)
+            return nullptr;
+        keepToLimit();
+    }
+    return entry;
+}
 
 void ResMgrFlushGDICache(ObjFile file, std::optional<ResourceType> type, uint16_t storedId)
 {
