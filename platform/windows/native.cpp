@@ -647,7 +647,8 @@ void settleFrame(Native& reported)
     const std::shared_ptr<Native> native = w->native;
     if (std::exchange(native->closeAsked, {}) && mayBeClosed(*w))
         PostMessage(w->id, WM_SYSCOMMAND, SC_CLOSE, 0);
-    if (!native->changed || !desktopFrames())
+    // One too small to hold anything is not on the desktop: what that has to tell is older.
+    if (!native->changed || !native->isVisible() || !desktopFrames())
         return;
     if (const auto rest = int32_t(native->quietUntil - desktopTime()); rest > 0) {
         w->queue->lookAgainIn(uint32_t(rest));
