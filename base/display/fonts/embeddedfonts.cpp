@@ -257,7 +257,8 @@ void takeFaceFromStrangers(const std::string& face, FontChanges& changes)
 {
     const auto isFace = [&](const std::string& family) { return lstrcmpi(family, face) == 0; };
     for (BookFont& font : fonts)
-        if (font.isOfStranger && std::ranges::any_of(GetFontFamilies(font.fontFile.c_str()), isFace))
+        if (font.isOfStranger
+            && (isFace(font.name.face) || std::ranges::any_of(GetFontFamilies(font.fontFile.c_str()), isFace)))
             font.users.clear();
     (void)dropFontsWithoutUsers(changes);
 }
@@ -273,7 +274,7 @@ Status install(const RESREF& user, std::span<const std::byte> data, FontRequest 
 
     if (!resource.isOfStranger)
         takeFaceFromStrangers(resource.name.face, changes);
-    BookFont added{.name = resource.name, .isPrivate = resource.isPrivate};
+    BookFont added{.name = resource.name, .isPrivate = resource.isPrivate, .isOfStranger = resource.isOfStranger};
     BookFont* const known = findFont(resource.name);
     BookFont& font = known ? *known : added;
     if (!known || (!font.isInstalled() && request == FontRequest::InstallReferenced)) {

@@ -226,17 +226,20 @@ TEST_CASE("a stranger's font takes no name that the machine answers to, whatever
 TEST_CASE("a stranger's font makes way for one of the same name in a book of the user's own")
 {
     const TestStore store;
-    {
-        const Replaced trust(
-            bookTrust.allowsLibraries, +[] { return false; });
-        CHECK(install(1, fontResource(0)) == Status::Ok);
+    // Also when that one was refused.
+    for (const Inside inside : {Inside::NewName, Inside::NameOfOther}) {
+        {
+            const Replaced trust(
+                bookTrust.allowsLibraries, +[] { return false; });
+            CHECK(install(1, fontResource(0, true, inside)) == Status::Ok);
+        }
+        CHECK(install(2, fontResource(0)) == Status::Ok);
+        must(RemoveBookFonts(1));
+        const std::string file = GetProfileString("Fonts", "Yiberation Mono Regular (TrueType)", "");
+        CHECK(RemoveFontResource(file.c_str()));
+        must(RemoveBookFonts(2));
+        CHECK(!isInstalled("Yiberation Mono"));
     }
-    CHECK(install(2, fontResource(0)) == Status::Ok);
-    must(RemoveBookFonts(1));
-    const std::string file = GetProfileString("Fonts", "Yiberation Mono Regular (TrueType)", "");
-    CHECK(RemoveFontResource(file.c_str()));
-    must(RemoveBookFonts(2));
-    CHECK(!isInstalled("Yiberation Mono"));
 }
 
 TEST_CASE("a public font stays among the user's fonts")
