@@ -366,6 +366,23 @@ TEST_CASE("opening and saving cost what changes, whatever the size of the book")
     CHECK(Disk::written - writtenBefore < 200'000);
 }
 
+TEST_CASE("a book whose records come and go, run after run, doesn't grow")
+{
+    const Store store;
+    Book book("runs.vlk");
+    size_t size = 0;
+    for (int run = 0; run < 8; run++) {
+        const OH record = book.newSegment(5, std::string(5000, 'r'));
+        REQUIRE(book.save());
+        const size_t before = std::exchange(size, contentsOf(book.path).size());
+        CHECK((run < 2 || size == before));
+        ObjFreeSeg(&book.status, book.file, record);
+        REQUIRE(book.save());
+        book.close(1);
+        book.open();
+    }
+}
+
 TEST_CASE("a copy that fails leaves the file that it was to replace")
 {
     const Store store;
