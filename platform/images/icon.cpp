@@ -143,10 +143,11 @@ std::optional<Icon> readBitmaps(const Bytes& image)
 // The form of large images.
 std::optional<Icon> readPng(QByteArray data)
 {
+    data = pictureOfPng(data);
     QBuffer buffer(&data);
     QImageReader reader(&buffer, "png");
     // Of a cut one the reader complains to the user's terminal.
-    const QSize size = data.contains("IEND") ? reader.size() : QSize();
+    const QSize size = data.isEmpty() ? QSize() : reader.size();
     if (size.isEmpty() || size.width() > largestSide || size.height() > largestSide)
         return std::nullopt;
     const QImage image = reader.read().convertToFormat(QImage::Format_ARGB32);

@@ -3,6 +3,7 @@
 #include "platform/image.h"
 
 #include "platform/inner/dib.h"
+#include "platform/inner/image.h"
 #include "platform/inner/mimedata.h"
 #include "platform/inner/path.h"
 #include "platform/memory.h"
@@ -104,15 +105,26 @@ std::optional<QRect> findWholeGifPicture(const QByteArray& data)
     return {};
 }
 
-// Whether its chunks follow each other up to the last. The reader makes room for any length that one claims.
-bool hasWholePngChunks(const QByteArray& data)
+int countScansOfJpeg(const QByteArray& data)
 {
-    constexpr qsizetype signature = 8, aroundChunk = 12, kindAt = 4;
-    for (qsizetype at = signature; at + aroundChunk <= data.size();
-         at += aroundChunk + qFromBigEndian<quint32>(data.constData() + at))
-        if (data.mid(at + kindAt, 4) == "IEND")
-            return true;
-    return false;
+    constexpr uint8_t firstWithLength = 0xC0, firstRestart = 0xD0, end = 0xD9, scan = 0xDA, filler = 0xFF;
+    int scans = 0;
+    for (qsizetype at = data.indexOf('\xFF', 2); at >= 0 && at + 4 <= data.size(); at = data.indexOf('\xFF', at)) {
+        const auto marker = uint8_t(data[at + 1]);
+        if (marker == end)
+            break;
+        scans += marker == scan;
+        const bool hasLength = marker >= firstWithLength && marker != filler && (marker < firstRestart || marker > end);
+        at += hasLength ? 2 + qFromBigEndian<quint16>(data.constData() + at + 2) : 1;
+    }
+    return scans;
+}
+
+// For each scan the reader goes through all pixels, however little it says. Photographs have ten or so.
+bool isQuicklyRead(const QByteArray& jpeg, QSize size)
+{
+    constexpr int64_t mostPixels = 1 << 30, leastForScan = 1 << 20;
+    return countScansOfJpeg(jpeg) * std::max(leastForScan, int64_t{size.width()} * size.height()) <= mostPixels;
 }
 
 QImage onWhite(const QImage& image, QRect part)
@@ -156,6 +168,23 @@ HGLOBAL packImage(QImage image)
 
 }
 
+// The reader makes room for any length that a chunk claims, and unpacks all texts.
+QByteArray pictureOfPng(const QByteArray& data)
+{
+    constexpr qsizetype signature = 8, aroundChunk = 12, kindAt = 4;
+    QByteArray picture = data.left(signature);
+    for (qsizetype at = signature; at + aroundChunk <= data.size();) {
+        const QByteArray chunk = data.mid(at, aroundChunk + qFromBigEndian<quint32>(data.constData() + at));
+        const QByteArray kind = chunk.mid(kindAt, 4);
+        at += chunk.size();
+        if (kind == "IHDR" || kind == "PLTE" || kind == "tRNS" || kind == "IDAT" || kind == "IEND")
+            picture += chunk;
+        if (kind == "IEND")
+            return picture;
+    }
+    return {};
+}
+
 HGLOBAL ReadPictureFile(std::string_view path)
 {
     const std::string native = NativePath(path);
@@ -180,8 +209,8 @@ HGLOBAL readPictureData(QByteArray data)
     // The reader fills up what is missing of a photograph.
     if (data.startsWith("\xFF\xD8") && data.lastIndexOf("\xFF\xD9") <= data.lastIndexOf("\xFF\xDA"))
         return refused();
-    if (data.startsWith("\x89PNG") && !hasWholePngChunks(data))
-        return refused();
+    if (data.startsWith("\x89PNG"))
+        data = pictureOfPng(data);
     const auto gifPicture = data.startsWith("GIF") ? findWholeGifPicture(data) : QRect();
     if (!gifPicture)
         return refused();
@@ -191,7 +220,7 @@ HGLOBAL readPictureData(QByteArray data)
     const QByteArray format = reader.format();
     const QSize size = reader.size();
     if ((format != "png" && format != "jpeg" && format != "gif") || !size.isValid()
-        || !isSmall(size.width(), size.height()))
+        || !isSmall(size.width(), size.height()) || (format == "jpeg" && !isQuicklyRead(data, size)))
         return refused();
     QImageReader::setAllocationLimit(mostMegabytes);
     reader.setAutoTransform(true);  // cameras store which side was up

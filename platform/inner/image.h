@@ -29,6 +29,8 @@ int PaletteSize(HPALETTE palette);  // entries; 0 for a dead handle
 
 #pragma GCC visibility pop
 
+// Of a PNG file what tells its pixels. Empty when it is cut short.
+QByteArray pictureOfPng(const QByteArray& data);
 // A cursor or icon of a module, made once; 0 with the last error set.
 HICON iconOfResource(HMODULE module, HRSRC resource);
 

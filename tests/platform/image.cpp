@@ -6,13 +6,16 @@
 
 #include "platform/file.h"
 #include "platform/inner/image.h"
+#include "platform/inner/mimedata.h"
 #include "platform/inner/path.h"
 #include "platform/input.h"
 #include "platform/memory.h"
 #include "platform/module.h"
 #include "platform/test.h"
 
+#include <QBuffer>
 #include <QFile>
+#include <QImageWriter>
 
 #include <cstring>
 
@@ -454,6 +457,32 @@ TEST_CASE("pictures are read from files of four formats, and damaged ones are re
         CHECK(file.remove());
         CHECK(ReadPictureFile(path) == 0);
     }
+}
+
+TEST_CASE("no small picture takes minutes to read")
+{
+    const auto fileOf = [](const QImage& image, const char* format) {
+        QBuffer file;
+        QImageWriter writer(&file, format);
+        writer.setProgressiveScanWrite(true);
+        REQUIRE(writer.write(image));
+        return file.data();
+    };
+    QImage image(8, 8, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    const QByteArray photograph = fileOf(image, "JPG"), drawing = fileOf(image, "PNG");
+    const qsizetype scan = photograph.lastIndexOf("\xFF\xDA");
+    const auto withScans = [&](int count) {
+        const QByteArray one = photograph.mid(scan, photograph.size() - scan - 2);
+        const HGLOBAL read = readPictureData(photograph.left(scan) + one.repeated(count) + "\xFF\xD9");
+        GlobalFree(read);
+        return read != 0;
+    };
+    CHECK(withScans(1));
+    CHECK_FALSE(withScans(2000));
+    // A thousand texts may each unpack to megabytes.
+    image.setText("long", QString(100000, 'x'));
+    CHECK(pictureOfPng(fileOf(image, "PNG")) == pictureOfPng(drawing));
 }
 
 TEST_CASE("a photograph that was taken with the camera on its side stands upright")
