@@ -48,6 +48,8 @@ struct ObjStoreHooks {
     // Whether compiled handlers in this memory are in use.
     bool (*isRead)(const void* segmentMemory) = nullptr;
     void (*memoryIsShort)() = nullptr;
+    // Whether a book that is about to be opened may ever be saved in its place.
+    bool (*mayBeSaved)(const char* path) = nullptr;
 };
 
 #pragma GCC visibility push(default)

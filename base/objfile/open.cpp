@@ -171,6 +171,8 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     auto file = std::make_unique<ObjFileRecord>();
     AtExit close([&] { closeStreams(*file); });
     file->book = std::move(book);
+    if (hooks.mayBeSaved && !hooks.mayBeSaved(path))
+        file->book->flags |= STREAM_ONLY_READ;
     if (!ObjNetOpen(file->book.get(), 0, 0))
         return Status::OpenFailed;
     TRY_SET(file->header, readHeader(*file->book, file->onDisk));

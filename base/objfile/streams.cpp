@@ -190,13 +190,14 @@ void setReadOnly(ObjFileStream* stream, bool on)
 
 bool openRouted(ObjFileStream* stream, uint32_t access, uint32_t disposition)
 {
+    const bool isOnlyRead = stream->flags & STREAM_ONLY_READ;
     stream->openRequest = STREAM_MAY_OPEN;
-    stream->access = access;
-    stream->share = FILE_SHARE_READ;
+    stream->access = isOnlyRead ? GENERIC_READ : access;
+    stream->share = isOnlyRead ? FILE_SHARE_READ | FILE_SHARE_WRITE : FILE_SHARE_READ;
     stream->disposition = disposition;
     ObjNetRequest(NET_OPEN, stream);
     const bool opened = stream->file != INVALID_HANDLE_VALUE;
-    const bool writable = opened && access & GENERIC_WRITE;
+    const bool writable = opened && stream->access & GENERIC_WRITE;
     stream->flags = uint16_t(writable ? stream->flags | STREAM_WRITABLE : stream->flags & ~STREAM_WRITABLE);
     return opened;
 }
@@ -288,7 +289,7 @@ int openStreamToRead(ObjFileStream* stream)
 int takeStreamForWriting(ObjFileStream* stream)
 {
     // One that is read in parts has nobody who serves it directly.
-    if (!stream->serve || !TakeForWriting(stream->file))
+    if (!stream->serve || stream->flags & STREAM_ONLY_READ || !TakeForWriting(stream->file))
         return 0;
     setReadOnly(stream, false);
     stream->flags |= STREAM_WRITABLE;

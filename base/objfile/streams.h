@@ -38,7 +38,8 @@ enum StreamFlags : uint16_t {
     STREAM_WANTS_WRITING = 2,  // a temporary file: opened for writing at once
     STREAM_ROUTED = 4,         // served by the network window
     STREAM_ON_CDROM = 8,
-    STREAM_BOOK = 16,  // the book itself: slow media may be read ahead
+    STREAM_BOOK = 16,       // the book itself: slow media may be read ahead
+    STREAM_ONLY_READ = 32,  // for good, and keeps nobody else from writing
 };
 
 enum StreamDriveFlags : uint16_t { STREAM_ON_NETWORK_DRIVE = 1, STREAM_READ_ONLY = 2 };

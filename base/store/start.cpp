@@ -9,6 +9,7 @@
 #include "base/store/classtableparts.h"
 #include "base/store/core.h"
 #include "base/store/screen.h"
+#include "base/store/trust.h"
 #include "base/tables/objectclass.h"
 #include "base/value/heap.h"
 #include "common/guards.h"
@@ -139,6 +140,7 @@ Result<void> startLayersBelow()
         .reloadClassTable = BookReloadClassTbl,
         .unlinkClassTable = BookUnlinkClassTbl,
         .memoryIsShort = HCacheOutOfGlobal,
+        .mayBeSaved = [](const char* path) { return bookTrust.mayBeSaved(path); },
     });
     setWaitHooks({
         .save = []() -> void* { return new SavedContext(); },

@@ -40,6 +40,8 @@ bool mayFileBeRead(const std::string& path);
 // In secure mode nothing is fetched from a server any more once a script has opened a book besides its own.
 void noteBookOpened(const std::string& path);
 bool mayDownload();
+// In secure mode: whether it is the one that the reader has opened, and no other yet.
+bool mayBookBeSaved(const std::string& path);
 
 // Before a command of the menus: objects that are active in place give their windows back.
 void PrepareViewersForCommand();

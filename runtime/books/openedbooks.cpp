@@ -96,9 +96,14 @@ void noteScoresIn(VALUE book)
         areServersClosed = true;
 }
 
+bool mayBookBeSaved(const std::string& path)
+{
+    return !environment.secureMode || openedByReader.empty() || (openedByReader.size() == 1 && isOpenedByReader(path));
+}
+
 bool mayKeepScores(const VIEWER& viewer)
 {
-    return openedByReader.size() == 1 && isOpenedByReader(bookPathOf(viewer.bookRef));
+    return !openedByReader.empty() && mayBookBeSaved(bookPathOf(viewer.bookRef));
 }
 
 GoingBackTo::GoingBackTo(const std::string& book)

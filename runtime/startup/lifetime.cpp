@@ -224,6 +224,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
                  mayFileBeRead,
                  trustsBooksFromAfar,
                  noteBookOpened,
+                 mayBookBeSaved,
                  compileScript};
     setDownloadGuard(mayDownload);
     if (switches->trusting)

@@ -2,8 +2,10 @@
 
 #include "base/model/stored.h"
 #include "base/objfile/format.h"
+#include "base/store/trust.h"
 #include "base/tables/notice.h"
 #include "base/tables/objectclass.h"
+#include "common/guards.h"
 #include "platform/control.h"
 #include "platform/test.h"
 #include "platform/text.h"
@@ -283,6 +285,19 @@ TEST_CASE("a changed book keeps others out only when it is to be saved, and can 
     CHECK((must(ask(CdbFileStatus, shown.instance)) & OBJ_READ_ONLY) != 0);
     CloseHandle(next);
     CHECK((must(ask(CdbFileStatus, shown.instance)) & OBJ_READ_ONLY) == 0);
+}
+
+TEST_CASE("a book that is never to be saved lets others write into it, changed or not")
+{
+    const std::string path = savedBook(1);
+    const Replaced forReading(
+        bookTrust.mayBeSaved, +[](const std::string&) { return false; });
+    TestBook book(path);
+    book.addPage();
+    CHECK((must(ask(CdbFileStatus, book.instance)) & OBJ_READ_ONLY) != 0);
+    const HANDLE writer = CreateFile(path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
+    CHECK(writer != INVALID_HANDLE_VALUE);
+    CloseHandle(writer);
 }
 
 TEST_CASE("the books of another module's windows are neither asked about nor given up")
