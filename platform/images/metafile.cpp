@@ -8,6 +8,7 @@
 #include "common/guards.h"
 #include "common/records.h"
 #include "common/stored.h"
+#include "platform/endrequest.h"
 #include "platform/inner/handle.h"
 
 #include <algorithm>
@@ -169,6 +170,8 @@ bool EnumMetaFile(HDC context, HMETAFILE handle, MFENUMPROC call, LPARAM paramet
     // In the metafile they lie at any even address.
     std::vector<uint32_t> aligned;
     return forRecords(metafile->bytes(), [&](std::span<std::byte> record) {
+        if (target && IsBreakAsked())
+            return false;
         void* start = record.data();
         if (reinterpret_cast<uintptr_t>(start) % alignof(METARECORD) != 0) {
             aligned.resize(record.size() / sizeof(uint32_t) + 1);

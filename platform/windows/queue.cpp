@@ -211,8 +211,8 @@ void SetClosingGuard(bool (*mayEnd)()) { mayClosingEnd = mayEnd; }
 bool IsBreakAsked()
 {
     const std::atomic<uint8_t>* const flag = breakFlag;
-    const BreakBy by = isUiThread() && mayClosingEnd() ? BreakBy::KeysOrClosing : BreakBy::Keys;
-    return flag && IsBreakAsked(flag->load(std::memory_order_relaxed), by);
+    const uint8_t found = flag ? flag->load(std::memory_order_relaxed) : uint8_t{0};
+    return found && IsBreakAsked(found, isUiThread() && mayClosingEnd() ? BreakBy::KeysOrClosing : BreakBy::Keys);
 }
 
 bool IsBreakAsked(uint8_t found, BreakBy by)

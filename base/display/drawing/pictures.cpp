@@ -9,7 +9,7 @@
 #include "base/display/inner/metafileimages.h"
 #include "base/display/inner/rects.h"
 #include "base/display/paint.h"
-#include "base/model/picture.h"
+#include "base/model/picturedata.h"
 #include "base/store/screen.h"
 #include "common/guards.h"
 #include "common/records.h"
@@ -85,22 +85,23 @@ bool showsPixelForPixel(HDC hdc, const RECT& pixels)
         && corners[1].y - corners[0].y == pixels.bottom - pixels.top;
 }
 
-void showMetafile(const PictureRecord& picture, HMETAFILE metafile, const DRAWPASS& pass)
+// False: the user didn't want to wait for the rest of it.
+bool showMetafile(const PictureRecord& picture, HMETAFILE metafile, const DRAWPASS& pass)
 {
     const HDC hdc = pass.ctx->hdc;
     const int level = SaveDC(hdc);
     if (level == 0)
-        return;
+        return true;
+    const AtExit restore([&] { RestoreDC(hdc, level); });
     if (const RECT frame = PageRect16ToClient(picture.bounds); pass.view)
         PushLevelClip(pass.view, pass.level, hdc, &frame);
     const RECT pixels = toPixels(widened(picture.bounds));
     const HBITMAP image = showsPixelForPixel(hdc, pixels) ? imageOfMetafile(picture, metafile, pixels) : 0;
-    if (!image || !copyBitmap(hdc, pixels, image, operationFor(picture))) {
-        mapToBounds(picture, hdc);
-        MetafilePlayback playback{.transparent = bool(picture.transparent)};
-        EnumMetaFile(hdc, metafile, DrawPictureCallback, toArg(&playback));
-    }
-    RestoreDC(hdc, level);
+    if (image && copyBitmap(hdc, pixels, image, operationFor(picture)))
+        return true;
+    mapToBounds(picture, hdc);
+    MetafilePlayback playback{.transparent = bool(picture.transparent)};
+    return EnumMetaFile(hdc, metafile, DrawPictureCallback, toArg(&playback));
 }
 
 }
@@ -141,8 +142,10 @@ void DrawMetafileObject(OP object, DRAWPASS* pass)
         DrawFocusRect(pass->ctx->hdc, &frame);
         return;
     }
-    if (const HMETAFILE metafile = gdiRegistry.handleAt(picture.gdiIndex))
-        showMetafile(picture, metafile, *pass);
+    // One that he has stopped is its frame from now on, until its page is shown anew.
+    if (const HMETAFILE metafile = gdiRegistry.handleAt(picture.gdiIndex);
+        metafile && !showMetafile(picture, metafile, *pass))
+        PictureReleaseGDI(object);
     drawFrame(picture, pass->ctx);
 }
 

@@ -10,6 +10,7 @@
 #include "base/store/screen.h"
 #include "media/media.h"
 #include "platform/clipboard.h"
+#include "platform/endrequest.h"
 #include "tests/base/pictures.h"
 #include "tests/base/walker.h"
 
@@ -153,6 +154,26 @@ TEST_CASE("a metafile without a window of its own is scaled with its group, whic
           == std::array{testKey, green, testInk});
     DeleteDC(hdc);
     DeleteObject(bitmap);
+}
+
+TEST_CASE("a drawing that takes the user too long is a frame until its page is shown anew")
+{
+    TestBook book;
+    TestMetafile drawing;
+    drawing.brush(0, 0, 0x008000).add(MetaFunction::Rectangle, {100, 200, 0, 0});
+    const Reference picture = newPicture(book, drawing);
+    const auto colourIn = [](const PageWindow& window) { return window.at(50, 25); };
+    {
+        std::atomic<uint8_t> bothShiftKeys = 3;
+        SetBreakFlag(&bothShiftKeys);
+        const PageWindow window(book, windowSize, ImageModel::TwoImages);
+        SetBreakFlag(nullptr);
+        book.set(*picture, Property::Position, packPoint(15, 0));
+        window.sync();
+        CHECK(colourIn(window) != green);
+    }
+    book.reopen();
+    CHECK(colourIn(PageWindow(book, windowSize, ImageModel::TwoImages)) == green);
 }
 
 TEST_CASE("what a picture offers the clipboard makes the same picture again")
