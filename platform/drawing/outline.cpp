@@ -129,6 +129,8 @@ void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& po
         double x;
         int turn;
     };
+    // No drawing needs as many. A few MB of points could claim all memory, and take minutes.
+    constexpr size_t mostCrossings = 8 << 20;
     std::vector<Crossing> crossings;
     for (size_t i = 0; i < points.size(); i++) {
         POINT from = points[i], to = points[(i + 1) % points.size()];
@@ -138,6 +140,8 @@ void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& po
         for (int y = std::max(from.y, limit.top()); y < std::min(to.y, limit.bottom() + 1); y++)
             crossings.push_back(
                 {y, from.x + (double(y) - from.y) * (double(to.x) - from.x) / (double(to.y) - from.y), turn});
+        if (crossings.size() > mostCrossings)
+            return;
     }
     std::sort(crossings.begin(), crossings.end(),
               [](const Crossing& a, const Crossing& b) { return a.y != b.y ? a.y < b.y : a.x < b.x; });

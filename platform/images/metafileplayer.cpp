@@ -3,6 +3,7 @@
 
 #include "platform/inner/metafileplay.h"
 
+#include "platform/endrequest.h"
 #include "platform/font.h"
 #include "platform/inner/handle.h"
 #include "platform/smoothing.h"
@@ -222,7 +223,8 @@ void drawPolygons(const Play& p)
     drawPolygon(p.context, joined, p.stage.own.fillRule);
     RestoreDC(p.to, level);
     for (const std::vector<POINT>& outline : outlines)
-        Polyline(p.to, outline.data(), int(outline.size()));
+        if (!IsBreakAsked())
+            Polyline(p.to, outline.data(), int(outline.size()));
 }
 
 void drawChord(const Play& p)
