@@ -44,6 +44,10 @@ constexpr uint32_t IDC_ARROW = 32512, IDC_IBEAM = 32513, IDC_WAIT = 32514, IDC_C
 // Those that set a window answer the one before; 0 may also mean "refused".
 HWND SetFocus(HWND window);
 HWND GetFocus();
+// The same, or the window into which the user has clicked since, while the program was busy: its keys wait for that one.
+HWND GetFocusOfUser();
+// Of the keys and clicks that wait nobody hears. The user made them before he saw what is there now.
+void ForgetInput();
 HWND SetActiveWindow(HWND window);
 HWND GetActiveWindow();
 HWND SetCapture(HWND window);

@@ -130,6 +130,8 @@ void noteOnly();  // the same, but no procedure runs
 bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);
 POINT lastPointer();
 bool pressWaitsFor(HWND top);
+// Keys, clicks or the wheel.
+bool inputWaitsFor(HWND top);
 // What the desktop tells of the window under the pointer: 0 over another program or a title bar, nothing where only
 // the places of windows can tell.
 std::optional<HWND> desktopWindowAt(POINT screen);

@@ -13,6 +13,8 @@ std::optional<bool> desktopHoldsKey(int key);
 // For such a thread, too.
 bool desktopHasGone();
 
+// The window to which it gives the keys now.
+std::optional<uint32_t> desktopFocus();
 // Another program has the keys. Qt tells late that its own window has lost them.
 std::optional<bool> desktopIsElsewhere();
 

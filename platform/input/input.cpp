@@ -6,6 +6,7 @@
 
 #include "platform/inner/tree.h"
 
+#include "platform/inner/attention.h"
 #include "platform/inner/hook.h"
 #include "platform/inner/keyboard.h"
 #include "platform/inner/scroll.h"
@@ -218,6 +219,9 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
 Outcome takeKey(Queue& queue, const Raw& raw, MSG* message, const Filter& filter, bool remove)
 {
     const Input& in = raw.input;
+    // The user didn't mean the window that has come instead, which may be a stranger's.
+    if (in.top && !ownWindow(in.top) && in.message != WM_KEYUP && isKeysGuardUp())
+        return Outcome::Dropped;
     Window* w = ownWindow(queue.focus);
     const bool system = in.message != WM_CHAR && (in.alt || !w || in.key == VK_F10);
     if (!w)
@@ -336,6 +340,28 @@ bool pressWaitsFor(HWND top)
 {
     return std::any_of(waiting.begin(), waiting.end(),
                        [&](const Raw& r) { return r.input.top == top && isPress(r.input.message); });
+}
+
+bool inputWaitsFor(HWND top)
+{
+    return std::ranges::any_of(waiting,
+                               [&](const Raw& r) { return r.input.top == top && r.input.message != WM_MOUSEMOVE; });
+}
+
+void ForgetInput()
+{
+    noteOnly();
+    std::vector<uint32_t> pressed;
+    std::erase_if(waiting, [&](const Raw& r) {
+        const Input& in = r.input;
+        const bool isDown = isPress(in.message) || in.message == WM_KEYDOWN;
+        const uint32_t key = isMouse(in.message) ? uint32_t(buttonOf(in.message)) : in.key;
+        if (isDown)
+            pressed.push_back(key);
+        // Else what was pressed before would seem to be held for ever.
+        const bool isRelease = !isDown && key && in.message != WM_CHAR;
+        return in.message != WM_MOUSEMOVE && (!isRelease || std::ranges::count(pressed, key));
+    });
 }
 
 POINT lastPointer() { return pointer; }

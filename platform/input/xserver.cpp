@@ -49,6 +49,17 @@ bool desktopHasGone()
     return wasThere && xcb_connection_has_error(ownConnection());
 }
 
+std::optional<uint32_t> desktopFocus()
+{
+    const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    if (!x11)
+        return {};
+    xcb_connection_t* const server = x11->connection();
+    const ReplyOf<xcb_get_input_focus_reply_t> found(
+        xcb_get_input_focus_reply(server, xcb_get_input_focus(server), nullptr), std::free);
+    return found ? std::optional(found->focus) : std::nullopt;
+}
+
 std::optional<bool> desktopIsElsewhere()
 {
     const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
@@ -61,9 +72,8 @@ std::optional<bool> desktopIsElsewhere()
     };
     // The one that the user clicks into has the focus before the desktop calls it active. In between windows the focus lies
     // with the desktop.
-    const ReplyOf<xcb_get_input_focus_reply_t> focus(
-        xcb_get_input_focus_reply(server, xcb_get_input_focus(server), nullptr), std::free);
-    if (!focus || !isOfOther(focus->focus))
+    const std::optional<uint32_t> focus = desktopFocus();
+    if (!focus || !isOfOther(*focus))
         return false;
     static const xcb_atom_t activeWindow = [&] {
         constexpr std::string_view name = "_NET_ACTIVE_WINDOW";

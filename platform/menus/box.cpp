@@ -254,6 +254,7 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
     const ComingUp comesUp;
     if (!comesUp)
         return buttons.size() == 1 || std::ranges::count(buttons, IDCANCEL, &Button::id) ? buttons.back().id : 0;
+    ForgetInput();  // the "n" of a word that he has typed elsewhere is no answer
     if (const HWND capture = GetCapture()) {
         SendMessage(capture, WM_CANCELMODE, 0, 0);
         ReleaseCapture();

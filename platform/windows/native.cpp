@@ -645,7 +645,8 @@ void settleFrame(Native& reported)
     if (!w || !w->has(WS_VISIBLE))
         return;
     const std::shared_ptr<Native> native = w->native;
-    if (std::exchange(native->closeAsked, {}) && mayBeClosed(*w))
+    // He types the last words, and closes it.
+    if (!inputWaitsFor(w->id) && std::exchange(native->closeAsked, {}) && mayBeClosed(*w))
         PostMessage(w->id, WM_SYSCOMMAND, SC_CLOSE, 0);
     // One too small to hold anything is not on the desktop: what that has to tell is older.
     if (!native->changed || !native->isVisible() || !desktopFrames())
@@ -797,6 +798,16 @@ bool IsUserElsewhere()
 {
     const FocusReports& r = focusReports;
     return r.hadKeys && isKeysGuardUp() ? desktopIsElsewhere().value_or(r.elsewhere) : r.elsewhere;
+}
+
+HWND GetFocusOfUser()
+{
+    const HWND focus = GetFocus();
+    const std::optional<uint32_t> window = isKeysGuardUp() && desktopFrames() ? desktopFocus() : std::nullopt;
+    for (const Native* n : allNatives())
+        if (window && n->isVisible() && n->winId() == *window && n->top != GetTopLevelWindow(focus))
+            return n->top;
+    return focus;
 }
 
 void tellDesktop(Window& w)

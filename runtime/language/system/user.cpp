@@ -38,7 +38,7 @@ VALUE answerOf(const Result<std::string>& prompt, VALUE whenCancelled)
 // In front of the user's own page a question of a page from a URL would seem to be that one's.
 bool mayAsk()
 {
-    const VIEWER* const active = isScriptFromAfar() ? ViewerFromWindow(GetFocus()) : nullptr;
+    const VIEWER* const active = isScriptFromAfar() ? ViewerFromWindow(GetFocusOfUser()) : nullptr;
     const bool isOverOwn = active && !CdbIsBookRemote(active->pageRef);
     if (isOverOwn)
         raiseError(SeverityNumber, ScriptError::NotForRemoteBook);

@@ -229,7 +229,7 @@ bool isUserInWindowFor(OnBehalf::Whose script, HWND window)
 
 bool mayDialogOpen()
 {
-    const VIEWER* const viewer = isForScriptFromAfar() ? ViewerFromWindow(GetFocus()) : nullptr;
+    const VIEWER* const viewer = isForScriptFromAfar() ? ViewerFromWindow(GetFocusOfUser()) : nullptr;
     const bool isOfOthers = viewer && !isOfItsServer(viewer->pageRef);
     return !isForUntrustedScript() || (!isOfOthers && !state.makingRoom && mayHoldUp());
 }
@@ -246,5 +246,5 @@ bool pcode::mayReach(Reach reach) { return runtime::mayGo(reach, runtime::isScri
 
 bool pcode::isInputForScript()
 {
-    return runtime::isUserInWindowFor(runtime::OnBehalf::ofRunningScript(), platform::GetFocus());
+    return runtime::isUserInWindowFor(runtime::OnBehalf::ofRunningScript(), platform::GetFocusOfUser());
 }
