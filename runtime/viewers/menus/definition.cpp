@@ -142,6 +142,9 @@ template<class Head, class Row> Result<std::vector<Row>> readTable(Bytes bytes)
 Result<Entries> readEntryList(Bytes block)
 {
     TRY_SET(const auto rows, (readTable<ListHeader, ListEntry>(block)));
+    // They may share texts. All sharing one of 60 KB would keep the reader busy for minutes.
+    constexpr size_t mostPerByte = 16;
+    size_t room = mostPerByte * block.size();
     Entries entries;
     for (const ListEntry& row : rows) {
         MenuEntry& entry = entries.emplace_back();
@@ -149,6 +152,10 @@ Result<Entries> readEntryList(Bytes block)
         TRY_SET(entry.caption, textAt(block, row.caption));
         TRY_SET(entry.name, textAt(block, row.name));
         TRY_SET(entry.help, textAt(block, row.help));
+        const size_t length = entry.caption.size() + entry.name.size() + entry.help.size();
+        if (length > room)
+            return Status::Damaged;
+        room -= length;
         if (!row.name)
             entry.name = MakeMenuItemName(entry.caption);
         if (row.key)
