@@ -23,6 +23,9 @@ void SetActivationGuard(bool (*mayActivate)(HWND before, HWND window));
 // the program may do so a few times, until he clicks or presses a key.
 bool MayIntrude();
 
+// Something else has come up where he clicks and types, maybe to have him do so. He is heard again after a short rest.
+void LetUserLook();
+
 // Whoever has a dialog or a box come up now, for its title: it might pass for the program's own. "": nobody need be named.
 void SetDialogsOrigin(std::string (*origin)());
 

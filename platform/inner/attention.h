@@ -9,8 +9,9 @@ namespace platform {
 
 bool isKeysGuardUp();
 
-void noteUserClicks(Native& window, QPoint pointer);
-void noteUserPresses(int key);
+// False: he meant what was there before.
+bool noteUserClicks(Native& window, QPoint pointer, bool isPress);
+bool noteUserPresses(int key);
 
 bool mayTakeKeys();
 bool mayActivate(const Window& w);

@@ -4,6 +4,7 @@
 
 #include "platform/control.h"
 #include "platform/inner/answer.h"
+#include "platform/inner/attention.h"
 #include "platform/inner/control.h"
 #include "platform/inner/dialog.h"
 #include "platform/inner/tree.h"
@@ -254,7 +255,8 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
     const ComingUp comesUp;
     if (!comesUp)
         return buttons.size() == 1 || std::ranges::count(buttons, IDCANCEL, &Button::id) ? buttons.back().id : 0;
-    ForgetInput();  // the "n" of a word that he has typed elsewhere is no answer
+    // The "n" of a word that he is typing is no answer.
+    isKeysGuardUp() ? LetUserLook() : ForgetInput();
     if (const HWND capture = GetCapture()) {
         SendMessage(capture, WM_CANCELMODE, 0, 0);
         ReleaseCapture();

@@ -23,6 +23,16 @@ int intrusions = 0;
 QPoint actedAt;          // where the pointer was when the user last clicked or pressed a key
 bool isMainDue = false;  // the program has no window yet
 
+// The second click of a double click could press what the first has uncovered.
+struct Press {
+    const Native* window = nullptr;  // null: whatever shows there is new
+    QPoint at;
+    std::chrono::steady_clock::time_point when;
+} lastPress;
+// The last one that the user typed on for what was there before.
+std::chrono::steady_clock::time_point strayKey;
+constexpr std::chrono::milliseconds shortestLook(500);
+
 QRect placeOf(const Window& w) { return QRect(w.rect.left, w.rect.top, w.width(), w.height()); }
 
 bool isGuarded()
@@ -80,21 +90,47 @@ bool MayIntrude()
     return !isKeysGuardUp() || intrusions++ < most;
 }
 
-void noteUserClicks(Native& window, QPoint pointer)
+void LetUserLook()
 {
+    ForgetInput();
+    strayKey = std::chrono::steady_clock::now();
+    lastPress = {nullptr, {}, strayKey};
+}
+
+bool noteUserClicks(Native& window, QPoint pointer, bool isPress)
+{
+    constexpr int steadyHand = 8;
+    static bool isMeant = true;  // the last press, and so its release
+    if (isPress) {
+        const Press press{&window, pointer, std::chrono::steady_clock::now()};
+        const Press before = std::exchange(lastPress, press);
+        const bool isSamePlace = (pointer - before.at).manhattanLength() <= steadyHand;
+        const bool isNew = !before.window || (before.window != &window && isSamePlace && isGuarded());
+        isMeant = !isNew || press.when - before.when >= shortestLook;
+        if (!isMeant)
+            lastPress.window = before.window;  // until he stops for a look
+    }
+    if (!isMeant)
+        return false;
     intrusions = 0;
     actedAt = pointer;
     window.home = window.frameGeometry();
+    return true;
 }
 
-void noteUserPresses(int key)
+bool noteUserPresses(int key)
 {
     // The first half of Alt+F4 is no answer to what the program does.
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
-        return;
+        return true;
+    if (const auto now = std::chrono::steady_clock::now(); now - strayKey < shortestLook) {
+        strayKey = now;
+        return false;
+    }
     intrusions = 0;
     if (isKeysGuardUp())
         actedAt = QCursor::pos();
+    return true;
 }
 
 // The desktop carries out what it was asked before the user went on elsewhere: who asks all the time would hold him.

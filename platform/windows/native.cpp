@@ -367,10 +367,12 @@ void Native::showDirty()
 
 bool Native::event(QEvent* event)
 {
-    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease)
-        noteUserClicks(*this, static_cast<QMouseEvent*>(event)->globalPosition().toPoint());
-    else if (event->type() == QEvent::KeyPress)
-        noteUserPresses(static_cast<QKeyEvent*>(event)->key());
+    const bool isPress = event->type() == QEvent::MouseButtonPress;
+    if ((isPress || event->type() == QEvent::MouseButtonRelease)
+        && !noteUserClicks(*this, static_cast<QMouseEvent*>(event)->globalPosition().toPoint(), isPress))
+        return true;
+    if (event->type() == QEvent::KeyPress && !noteUserPresses(static_cast<QKeyEvent*>(event)->key()))
+        return true;
     switch (event->type()) {
     case QEvent::Expose:
         if (isExposed() && surface) {

@@ -117,7 +117,7 @@ uint32_t saveOptimized(const CommandCall&)
 uint32_t exitReader(const CommandCall&)
 {
     // The questions on the way out will be the system's own.
-    if (!mayDialogOpen())
+    if (!mayDialogOpen() || (isForScriptFromAfar() && isOwnBookOnShow()))
         return 0;
     state.exitRequested = true;
     // The main loop may be waiting for a message while this one was sent.

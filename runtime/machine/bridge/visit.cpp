@@ -5,7 +5,7 @@
 #include "base/model/store.h"
 #include "base/store/files.h"
 #include "base/value/value.h"
-#include "platform/input.h"
+#include "platform/attention.h"
 #include "platform/text.h"
 #include "runtime/machine/collect.h"
 #include "runtime/machine/errors.h"
@@ -122,9 +122,8 @@ void noticeLeaving()
         return;
     const std::string server = serverOfBook(main);
     const bool isElsewhere = std::exchange(serverOnMain, server).value_or(server) != server;
-    // He has clicked and typed for the page that he saw.
     if (isElsewhere)
-        ForgetInput();
+        LetUserLook();
     const bool isUnwanted = std::exchange(areAllUnwanted, false);
     if (isUnwanted && environment.secureMode)
         endWhatScriptsHaveStarted();
