@@ -143,7 +143,7 @@ bool DestroyCursor(HCURSOR cursor);
 // Metafiles (metafile.h) live in memory: a file is refused. A context that records is given its
 // window's extent first, and closes as a picture of what was drawn. Damaged bytes are refused. Playing
 // and enumerating leave the context as it was; the second needs none, and is false when a call answers 0.
-// Drawing ends, and is false, when the user wants what keeps the program busy to end.
+// Drawing that takes long ends, and is false, when the user wants what keeps the program busy to end.
 HDC CreateMetaFile(const char* file);
 HMETAFILE CloseMetaFile(HDC context);
 HMETAFILE SetMetaFileBitsEx(uint32_t size, const void* bytes);

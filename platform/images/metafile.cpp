@@ -110,6 +110,12 @@ Table<Metafile, Kind::Metafile>& metafiles()
 
 MetafileStage* currentMetafileStage() { return innermostStage; }
 
+bool MetafileStage::mustEnd() const
+{
+    constexpr std::chrono::milliseconds quick(100);
+    return std::chrono::steady_clock::now() - began > quick && IsBreakAsked();
+}
+
 HMETAFILE SetMetaFileBitsEx(uint32_t size, const void* start)
 {
     const std::span bytes(static_cast<const std::byte*>(start), start ? size : 0);
@@ -170,7 +176,7 @@ bool EnumMetaFile(HDC context, HMETAFILE handle, MFENUMPROC call, LPARAM paramet
     // In the metafile they lie at any even address.
     std::vector<uint32_t> aligned;
     return forRecords(metafile->bytes(), [&](std::span<std::byte> record) {
-        if (target && IsBreakAsked())
+        if (target && stage.mustEnd())
             return false;
         void* start = record.data();
         if (reinterpret_cast<uintptr_t>(start) % alignof(METARECORD) != 0) {

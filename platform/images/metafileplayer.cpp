@@ -3,7 +3,6 @@
 
 #include "platform/inner/metafileplay.h"
 
-#include "platform/endrequest.h"
 #include "platform/font.h"
 #include "platform/inner/handle.h"
 #include "platform/smoothing.h"
@@ -223,7 +222,7 @@ void drawPolygons(const Play& p)
     drawPolygon(p.context, joined, p.stage.own.fillRule);
     RestoreDC(p.to, level);
     for (const std::vector<POINT>& outline : outlines)
-        if (!IsBreakAsked())
+        if (!p.stage.mustEnd())
             Polyline(p.to, outline.data(), int(outline.size()));
 }
 

@@ -5,6 +5,8 @@
 #include "platform/inner/surface.h"
 #include "platform/metafile.h"
 
+#include <chrono>
+
 namespace platform {
 
 // While a metafile plays into a context: what its records may come back to, and not go beyond.
@@ -20,6 +22,11 @@ struct MetafileStage {
     };
     State own = {};
     std::vector<State> saved = {};
+
+    std::chrono::steady_clock::time_point began = std::chrono::steady_clock::now();
+
+    // Whether the user wants what keeps the program busy to end, and this does. Who ends a script keeps his drawings.
+    bool mustEnd() const;
 };
 
 // The innermost one of this thread, or null.

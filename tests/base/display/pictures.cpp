@@ -161,6 +161,10 @@ TEST_CASE("a drawing that takes the user too long is a frame until its page is s
     TestBook book;
     TestMetafile drawing;
     drawing.brush(0, 0, 0x008000).add(MetaFunction::Rectangle, {100, 200, 0, 0});
+    const Reference quick = newPicture(book, drawing);
+    book.set(*quick, Property::Position, packPoint(0, 750));
+    for (int i = 0; i < 25'000; i++)
+        drawing.add(MetaFunction::Rectangle, {100, 200, 0, 0});
     const Reference picture = newPicture(book, drawing);
     const auto colourIn = [](const PageWindow& window) { return window.at(50, 25); };
     {
@@ -171,6 +175,8 @@ TEST_CASE("a drawing that takes the user too long is a frame until its page is s
         book.set(*picture, Property::Position, packPoint(15, 0));
         window.sync();
         CHECK(colourIn(window) != green);
+        // Who ends a script with these keys keeps his drawings.
+        CHECK(window.at(50, 75) == green);
     }
     book.reopen();
     CHECK(colourIn(PageWindow(book, windowSize, ImageModel::TwoImages)) == green);
