@@ -170,9 +170,14 @@ Frame Stream::next()
     Frame frame{DecoderPart<AVFrame>(av_frame_alloc())};
     if (!codec_ || !frame)
         return {};
+    const WorkLimit limit(3s);
     for (int failures = 0, outcome; (outcome = avcodec_receive_frame(codec_.get(), frame.data.get())) < 0;) {
         if (outcome == AVERROR_EOF || ++failures > mostFailures)
             return {};
+        if (limit.isOver()) {
+            codec_.reset();  // else the next one would take as long
+            return {};
+        }
         feedDecoder();
     }
     const AVFrame& data = *frame.data;
