@@ -47,6 +47,10 @@ bool isVisitClicked();
 // With the next message all that these have started ends, too.
 void endAllWithNextMessage();
 
+// In secure mode a book that the user opens finds the settings with which the reader has started, not those of a stranger's.
+void keepFirstSettings();
+void returnToFirstSettings();
+
 // Of a book from a URL, while the main window shows one of the user's own or of another server.
 bool isOfOtherServer(VALUE object);
 // Of a book from a URL that isn't trusted; else "". For titles, like the next.

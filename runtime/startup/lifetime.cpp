@@ -155,7 +155,12 @@ bool showFirstPage(const Switches& switches)
 bool startStore()
 {
     const StartLock lock;
-    return lock.isHeld() && InitFirstInstance() && ReadStartupSettings(SettingsToRead::AtStart) && createMainInstance();
+    if (!lock.isHeld() || !InitFirstInstance() || !ReadStartupSettings(SettingsToRead::AtStart)
+        || !createMainInstance())
+        return false;
+    if (environment.secureMode)
+        keepFirstSettings();
+    return true;
 }
 
 bool openFirstBook(const Switches& switches)

@@ -98,6 +98,7 @@ void endWhatScriptsHaveStarted()
     FreeDeferredCalls();
     RemoveAllTranslations(0);
     dropVariables();
+    returnToFirstSettings();
     restoreSettings();
 }
 

@@ -62,6 +62,24 @@ struct Settings {
 
 // Those of the side whose turn it isn't. None: both have the same.
 std::optional<Settings> others;
+// Those that the reader has started with, in secure mode.
+std::optional<Settings> first;
+
+// A copy with formats of its own in the heap.
+Settings copyOf(const Settings& settings)
+{
+    Settings copy = settings;
+    for (VALUE* const format : {&copy.dateFormat, &copy.timeFormat, &copy.ofScripts.numberFormat})
+        if (!VALUEcopy(&environment, format, globalFrame, *format))
+            *format = emptyValue;
+    return copy;
+}
+
+void forget(Settings& settings)
+{
+    for (VALUE* const format : {&settings.dateFormat, &settings.timeFormat, &settings.ofScripts.numberFormat})
+        replaceKept(*format, emptyValue);
+}
 
 // Up to lastLeft all scripts end, not only those from afar.
 bool areOwnLeft = false;
@@ -70,9 +88,11 @@ bool areOwnLeft = false;
 VALUE errorOfUser = emptyValue;
 
 const Roots ofOthers([](const KeepValue& keep) {
-    if (others)
-        for (const VALUE format : {others->dateFormat, others->timeFormat, others->ofScripts.numberFormat})
-            keep(format);
+    for (const std::optional<Settings>* const settings : {&others, &first})
+        if (*settings)
+            for (const VALUE format :
+                 {(*settings)->dateFormat, (*settings)->timeFormat, (*settings)->ofScripts.numberFormat})
+                keep(format);
 });
 
 // Of the script that runs, or has the system do what it does now; else of the one that has put that off, or of the page on
@@ -143,9 +163,7 @@ void endVisit()
     hasBegun = false;
     visitsEnded++;
     if (others) {
-        // Only the formats lie in the heap.
-        for (VALUE* const format : {&others->dateFormat, &others->timeFormat, &others->ofScripts.numberFormat})
-            replaceKept(*format, emptyValue);
+        forget(*others);
         others.reset();
     }
     NamedValueClear(environment.variablesFromAfar);
@@ -221,6 +239,18 @@ void keepSettingsApart()
     for (VALUE* const format : {&environment.dateFormat, &environment.timeFormat, &environment.numberFormat})
         if (!VALUEcopy(&environment, format, globalFrame, *format))
             *format = emptyValue;
+}
+
+void keepFirstSettings() { first = copyOf(Settings()); }
+
+void returnToFirstSettings()
+{
+    if (!first)
+        return;
+    Settings settings = copyOf(*first);
+    settings.swapWithThoseInForce();
+    forget(settings);
+    endVisit();
 }
 
 bool isErrorOfUser() { return isTurnOfVisit && environment.sysError == errorOfUser; }
