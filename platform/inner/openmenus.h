@@ -16,6 +16,8 @@ struct OpenMenu {
     POINT corner;  // on the screen
     int selected = -1;
     int opened = -1;  // item that the next level belongs to
+    // What its items say as long as it is open, whatever a script makes of them meanwhile.
+    std::vector<std::string> texts = {};
 };
 
 class OpenMenus {
@@ -60,6 +62,7 @@ public:
     OpenMenus* const before;  // those that a procedure opened these from
 
 private:
+    static std::vector<std::string> textsOf(HMENU menu);
     void placeBar();
     void show(OpenMenu next, POINT corner);
 };

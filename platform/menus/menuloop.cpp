@@ -15,6 +15,8 @@ namespace {
 constexpr uint32_t openDelay = 250;  // the pointer may cut a corner on its way into a pop-up
 constexpr int stillNear = 4;
 
+std::string textOfChosen;
+
 // What the owner does with a letter that no item has.
 LRESULT offerLetter(HWND owner, HMENU menu, uint16_t letters, uint32_t flags)
 {
@@ -90,6 +92,8 @@ void MenuLoop::work(size_t level, int position)
         return;
     }
     chosen_ = decided->number;
+    const std::vector<std::string>& texts = levels[level].texts;
+    textOfChosen = size_t(position) < texts.size() ? texts[size_t(position)] : "";
     hasChosen_ = done_ = true;
 }
 
@@ -367,6 +371,8 @@ void MenuLoop::run()
 }
 
 }
+
+std::string GetChosenMenuText() { return textOfChosen; }
 
 bool BarPress(HWND frame, POINT screen)
 {

@@ -6,6 +6,7 @@
 #include "base/store/inplace.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
+#include "platform/menu.h"
 #include "platform/text.h"
 #include "runtime/machine/commands.h"
 #include "runtime/shared/needs.h"
@@ -66,9 +67,7 @@ std::optional<ChosenItem> chosenIn(MENUBAR* bar, uint16_t id)
     const MENUITEMREC* const record = place ? findMenuItemRecord(*bar, *place) : nullptr;
     if (!record)
         return {};
-    const std::string caption = place->caption();
-    return ChosenItem{record->symbol, MakeMenuItemName(caption), record->name,
-                      saysOnly(caption, nameOfCommand(record->symbol))};
+    return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name};
 }
 
 VALUE receiverOf(ScriptMessage command, VALUE object)
@@ -102,7 +101,9 @@ int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source)
         return 1;
     }
     MENUBAR* const bar = GetMenuBar(viewer.menuRec ? viewer : mainViewer());
-    const std::optional<ChosenItem> chosen = chosenIn(bar, command);
+    std::optional<ChosenItem> chosen = chosenIn(bar, command);
+    if (chosen && isMenuItemId(command))
+        chosen->isKnown = saysOnly(GetChosenMenuText(), nameOfCommand(chosen->symbol));
     if (!chosen || (ScriptMessage{chosen->symbol} == ScriptMessage::DoHelp && !offersHelp(bar)))
         return 0;
     if (source == CommandSource::Direct) {
