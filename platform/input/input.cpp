@@ -351,16 +351,21 @@ bool inputWaitsFor(HWND top)
 void ForgetInput()
 {
     noteOnly();
-    std::vector<uint32_t> pressed;
+    Queue& queue = queueOfThread();
+    const auto heard = std::to_array(queue.keys);
     std::erase_if(waiting, [&](const Raw& r) {
         const Input& in = r.input;
+        if (in.message == WM_MOUSEMOVE)
+            return false;
         const bool isDown = isPress(in.message) || in.message == WM_KEYDOWN;
         const uint32_t key = isMouse(in.message) ? uint32_t(buttonOf(in.message)) : in.key;
-        if (isDown)
-            pressed.push_back(key);
-        // Else what was pressed before would seem to be held for ever.
-        const bool isRelease = !isDown && key && in.message != WM_CHAR;
-        return in.message != WM_MOUSEMOVE && (!isRelease || std::ranges::count(pressed, key));
+        // Somebody has heard of the press, and waits for the end of it.
+        if (!isDown && key && heard[key] & keyDown)
+            return false;
+        // It may be held still.
+        if (key)
+            takeKeyChange(queue, key, isDown);
+        return true;
     });
 }
 

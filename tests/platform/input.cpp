@@ -278,6 +278,22 @@ TEST_CASE("recorded keys play like typed ones, and rest while a system-modal box
     w.run();
 }
 
+TEST_CASE("keys that nobody hears any more are down or up as the user left them")
+{
+    Frames w;
+    TestKey('A', true);
+    w.run();
+    TestKey('A', true);  // held, it repeats
+    TestKey('A', false);
+    TestKey(VK_LSHIFT, true);
+    ForgetInput();
+    w.run();
+    CHECK(GetKeyState('A') >= 0);
+    CHECK(GetKeyState(VK_SHIFT) < 0);
+    TestKey(VK_LSHIFT, false);
+    w.run();
+}
+
 TEST_CASE("a keyboard hook sees each key before its window and may keep it")
 {
     Frames w;
