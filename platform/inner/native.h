@@ -23,6 +23,7 @@ public:
     std::shared_ptr<Surface> surface;
     bool changed = false;  // place, size or state, by the desktop
     std::optional<std::chrono::steady_clock::time_point> closeAsked;
+    uint64_t inputBeforeClose = 0;  // number of the last
 
     bool commandPosted = false;   // about a state that the user chose
     uint32_t quietUntil = 0;      // what is reported till then may be out of date

@@ -130,8 +130,9 @@ void noteOnly();  // the same, but no procedure runs
 bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);
 POINT lastPointer();
 bool pressWaitsFor(HWND top);
-// Keys, clicks or the wheel.
-bool inputWaitsFor(HWND top);
+uint64_t numberOfNewestInput();
+// Keys, clicks or the wheel, up to that number.
+bool inputWaitsFor(HWND top, uint64_t newest);
 // What the desktop tells of the window under the pointer: 0 over another program or a title bar, nothing where only
 // the places of windows can tell.
 std::optional<HWND> desktopWindowAt(POINT screen);

@@ -342,10 +342,13 @@ bool pressWaitsFor(HWND top)
                        [&](const Raw& r) { return r.input.top == top && isPress(r.input.message); });
 }
 
-bool inputWaitsFor(HWND top)
+uint64_t numberOfNewestInput() { return serials; }
+
+bool inputWaitsFor(HWND top, uint64_t newest)
 {
-    return std::ranges::any_of(waiting,
-                               [&](const Raw& r) { return r.input.top == top && r.input.message != WM_MOUSEMOVE; });
+    return std::ranges::any_of(waiting, [&](const Raw& r) {
+        return r.serial <= newest && r.input.top == top && r.input.message != WM_MOUSEMOVE;
+    });
 }
 
 void ForgetInput()

@@ -392,8 +392,10 @@ bool Native::event(QEvent* event)
         break;
     case QEvent::Close:
         event->ignore();
-        if (!closeAsked)
+        if (!closeAsked) {
             closeAsked = std::chrono::steady_clock::now();
+            inputBeforeClose = numberOfNewestInput();
+        }
         queueOfThread().arrived();
         return true;
     case QEvent::Enter:
@@ -648,7 +650,7 @@ void settleFrame(Native& reported)
         return;
     const std::shared_ptr<Native> native = w->native;
     // He types the last words, and closes it.
-    if (!inputWaitsFor(w->id) && std::exchange(native->closeAsked, {}) && mayBeClosed(*w))
+    if (!inputWaitsFor(w->id, native->inputBeforeClose) && std::exchange(native->closeAsked, {}) && mayBeClosed(*w))
         PostMessage(w->id, WM_SYSCOMMAND, SC_CLOSE, 0);
     // One too small to hold anything is not on the desktop: what that has to tell is older.
     if (!native->changed || !native->isVisible() || !desktopFrames())
