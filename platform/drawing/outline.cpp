@@ -122,15 +122,15 @@ void addBand(Pixels& pixels, const QRect& limit, QPointF a, QPointF b, int width
     }
 }
 
-void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& points, FillRule rule)
+namespace {
+
+void addPolygonRows(Pixels& pixels, const QRect& limit, const std::vector<POINT>& points, FillRule rule)
 {
     struct Crossing {
         int y;
         double x;
         int turn;
     };
-    // No drawing needs as many. A few MB of points could claim all memory, and take minutes.
-    constexpr size_t mostCrossings = 8 << 20;
     std::vector<Crossing> crossings;
     for (size_t i = 0; i < points.size(); i++) {
         POINT from = points[i], to = points[(i + 1) % points.size()];
@@ -140,8 +140,6 @@ void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& po
         for (int y = std::max(from.y, limit.top()); y < std::min(to.y, limit.bottom() + 1); y++)
             crossings.push_back(
                 {y, from.x + (double(y) - from.y) * (double(to.x) - from.x) / (double(to.y) - from.y), turn});
-        if (crossings.size() > mostCrossings)
-            return;
     }
     std::sort(crossings.begin(), crossings.end(),
               [](const Crossing& a, const Crossing& b) { return a.y != b.y ? a.y < b.y : a.x < b.x; });
@@ -155,6 +153,24 @@ void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& po
         if (rule == FillRule::Winding ? turns != 0 : turns % 2 != 0)
             pixels.add(crossings[i].y, column(crossings[i].x), column(crossings[i + 1].x));
     }
+}
+
+}
+
+void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& points, FillRule rule)
+{
+    // Where its sides meet rows. No drawing needs more, not even on paper: a few MB of points could take minutes.
+    constexpr int64_t most = 32 << 20, mostAtOnce = 1 << 20;
+    int64_t crossings = 0;
+    for (size_t i = 0; i < points.size(); i++) {
+        const auto [top, bottom] = std::minmax(points[i].y, points[(i + 1) % points.size()].y);
+        crossings += std::max(0, std::min(bottom, limit.bottom() + 1) - std::max(top, limit.top()));
+    }
+    if (crossings > most)
+        return;
+    const int rows = limit.height() / int(crossings / mostAtOnce + 1) + 1;
+    for (int top = limit.top(); top <= limit.bottom(); top += rows)
+        addPolygonRows(pixels, limit & QRect(limit.left(), top, limit.width(), rows), points, rule);
 }
 
 }

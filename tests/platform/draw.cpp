@@ -427,6 +427,25 @@ TEST_CASE("a sheet shows what its surface shows, operations that need the ground
     CHECK(sheet == canvas.surface->image);
 }
 
+// Such a one is filled part by part.
+TEST_CASE("a polygon of a thousand long sides is whole")
+{
+    constexpr int height = 1000;
+    const Canvas c(6, height);
+    std::vector<POINT> points;
+    for (int i = 0; i < 1500; i++)
+        points.push_back({1, i % 2 * height});
+    points.insert(points.end(), {{4, height}, {4, 0}});
+    SelectObject(c.context, GetStockObject(NULL_PEN));
+    SelectObject(c.context, GetStockObject(BLACK_BRUSH));
+    PatBlt(c.context, 0, 0, 6, height, WHITENESS);
+    Polygon(c.context, points.data(), int(points.size()));
+    int whole = 0;
+    for (int y = 0; y < height; y++)
+        whole += rowOf(*c.surface, y) == " ...  ";
+    CHECK(whole == height);
+}
+
 TEST_CASE("no place or size is too large for a shape")
 {
     Canvas canvas(8, 8);
