@@ -307,7 +307,7 @@ void Transfer::tellEvents()
 }
 
 // The time-out counts while nothing travels, and a piece may take twice as long: a server that sends a byte now and then
-// would hold the reader for ever. libcurl watches over the time for connecting, and what call-backs do takes none.
+// would hold the reader for ever. Whoever closes a window ends what only reads, whosever script it is. libcurl watches over the time for connecting, and what call-backs do takes none.
 bool Transfer::awaitThat(InternetOption timeout, const std::function<bool()>& reached)
 {
     using Clock = std::chrono::steady_clock;
@@ -326,7 +326,7 @@ bool Transfer::awaitThat(InternetOption timeout, const std::function<bool()>& re
             break;
         if (limit.count() != 0 && (waited - atTraffic >= limit || waited - atPiece >= 2 * limit))
             end(ERROR_INTERNET_TIMEOUT);
-        else if (IsBreakAsked())
+        else if (IsBreakAsked() || (!sends_ && IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing)))
             end(ERROR_INTERNET_OPERATION_CANCELLED);
         if (ended_)
             break;
@@ -367,6 +367,7 @@ bool Transfer::awaitEnd()
 bool Transfer::send(std::string_view bytes)
 {
     toSend_ += bytes;
+    sends_ |= !bytes.empty();
     if (!ended_)
         curl_easy_pause(easy_, CURLPAUSE_CONT);
     if (!awaitThat(InternetOption::SendTimeout, [&] { return toSend_.empty(); }))

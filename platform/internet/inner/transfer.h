@@ -72,6 +72,7 @@ private:
     std::vector<curl_slist*> lists_;
     std::deque<InternetEvent> events_;
     std::string host_, openReply_, toSend_;
+    bool sends_ = false;    // what may be the user's work
     uint64_t traffic_ = 0;  // bytes, both ways
     uint32_t error_ = 0;
     bool running_ = false, ended_ = false, connecting_ = false, connected_ = false;
