@@ -10,11 +10,13 @@
 #include <QDataStream>
 #include <QFont>
 #include <QIODevice>
+#include <QRawFont>
 #include <QtEndian>
 
 #include <fontconfig/fontconfig.h>
 
 #include <bit>
+#include <chrono>
 #include <cstring>
 #include <memory>
 #include <span>
@@ -80,6 +82,22 @@ std::vector<std::byte> GetFontData(const LOGFONT& font)
     const QByteArray file = hasOutlines ? fileOf(tables) : QByteArray();
     const auto bytes = std::as_bytes(std::span(file.constData(), size_t(file.size())));
     return {bytes.begin(), bytes.end()};
+}
+
+bool IsFontQuick(const char* fontFile)
+{
+    constexpr int pixels = 40;
+    constexpr std::chrono::milliseconds longest(500);
+    const QRawFont font(QString::fromStdString(NativePath(fontFile)), pixels);
+    const auto began = std::chrono::steady_clock::now();
+    for (int letter = ' '; letter <= 0xFF && font.isValid(); letter++)
+        for (const uint32_t glyph :
+             font.glyphIndexesForString(QString::fromStdU16String(Wide(std::string(1, char(letter)))))) {
+            font.boundingRect(glyph);
+            if (std::chrono::steady_clock::now() - began > longest)
+                return false;
+        }
+    return true;
 }
 
 std::vector<std::string> GetFontFamilies(const char* fontFile)

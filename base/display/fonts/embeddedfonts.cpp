@@ -196,7 +196,7 @@ Status WriteFontFiles(BookFont& font, const FontResource& resource)
     DeleteFile(resourceFile);
     if (!writeFont(fontFile, resource))
         return Status::DiskFull;
-    if (resource.isOfStranger && standsInForOthers(fontFile))
+    if (resource.isOfStranger && (standsInForOthers(fontFile) || !IsFontQuick(fontFile.c_str())))
         return Status::Ok;
     if (!CreateScalableFontResource(resource.isPrivate, resourceFile.c_str(), fontFile.c_str(), nullptr))
         return Status::DiskFull;
