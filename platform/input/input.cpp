@@ -392,12 +392,13 @@ bool TranslateMessage(const MSG* message)
         return false;
     Queue& queue = queueOfThread();
     std::string characters;
-    const auto taken = std::find_if(takenKeys.begin(), takenKeys.end(), [&](const TakenKey& k) {
+    // The newest: Ctrl+O, which nobody translates, may have come at the same time as an "o".
+    const auto taken = std::find_if(takenKeys.rbegin(), takenKeys.rend(), [&](const TakenKey& k) {
         return k.key == message->wParam && k.details == message->lParam && k.time == message->time;
     });
-    if (queue.ui && taken != takenKeys.end()) {
+    if (queue.ui && taken != takenKeys.rend()) {
         characters = taken->characters;
-        takenKeys.erase(taken);  // a second translation gives nothing more
+        takenKeys.erase(std::next(taken).base());  // a second translation gives nothing more
     }
     const uint32_t number = message->message == WM_KEYDOWN ? WM_CHAR : WM_SYSCHAR;
     for (const char c : characters)
