@@ -17,6 +17,7 @@ struct Input {
     std::string characters;
     POINT screen;
     uint32_t time = 0;
+    uint32_t pressedAt = 0;  // by the desktop's clock, however late the program hears of it
 };
 
 #pragma GCC visibility push(default)

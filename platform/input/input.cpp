@@ -42,7 +42,7 @@ constexpr size_t mostTakenKeys = 8;
 
 struct Click {
     HWND window = 0;
-    uint32_t message = 0, time = 0;
+    uint32_t message = 0, time = 0, pressedAt = 0;
     POINT screen;
 } lastClick;
 
@@ -152,6 +152,7 @@ bool activateByPress(Window& w, int part, uint32_t message)
 bool isDoubleClick(const Window& w, const Input& in)
 {
     return lastClick.window == w.id && lastClick.message == in.message && in.time - lastClick.time <= doubleClickTime
+        && in.pressedAt - lastClick.pressedAt <= doubleClickTime
         && std::abs(in.screen.x - lastClick.screen.x) <= doubleClickWay
         && std::abs(in.screen.y - lastClick.screen.y) <= doubleClickWay;
 }
@@ -204,7 +205,7 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
     for (const auto& [key, bit] : {std::pair{VK_SHIFT, MK_SHIFT}, {VK_CONTROL, MK_CONTROL}})
         queue.keys[key] = uint8_t((queue.keys[key] & keyToggled) | (in.key & bit ? keyDown : 0));
     if (isPress(in.message))
-        lastClick = again ? Click{} : Click{w.id, in.message, in.time, in.screen};
+        lastClick = again ? Click{} : Click{w.id, in.message, in.time, in.pressedAt, in.screen};
     if (!holder) {
         if (isPress(in.message)) {
             tellParents(w, in.message, in.screen);

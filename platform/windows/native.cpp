@@ -6,6 +6,7 @@
 #include "platform/endrequest.h"
 #include "platform/inner/attention.h"
 #include "platform/inner/class.h"
+#include "platform/inner/clock.h"
 #include "platform/inner/draw.h"
 #include "platform/inner/filenames.h"
 #include "platform/inner/image.h"
@@ -424,7 +425,8 @@ bool Native::event(QEvent* event)
                    .message = message,
                    .key = heldIn(*mouse),
                    .characters = {},
-                   .screen = pointOf(mouse->globalPosition().toPoint())});
+                   .screen = pointOf(mouse->globalPosition().toPoint()),
+                   .pressedAt = IsTestClock() ? 0 : uint32_t(mouse->timestamp())});
         return true;
     }
     case QEvent::Wheel: {

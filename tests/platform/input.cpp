@@ -149,7 +149,7 @@ TEST_CASE("Alt with a letter goes up to the frame as a command for its menu line
              "f:syskeyup46,e0210001 f:syskeyup12,e0380001 ");
 }
 
-TEST_CASE("the second click is a double click only at the same place")
+TEST_CASE("the second click is a double click only at the same place and soon")
 {
     Frames w;
     SetActiveWindow(w.second);
@@ -158,6 +158,11 @@ TEST_CASE("the second click is a double click only at the same place")
     CHECK(w.run().find("double") != std::string::npos);
     click(215, 16);
     click(225, 16);
+    CHECK(w.run().find("double") == std::string::npos);
+    // The program was busy, and hears of both at once.
+    for (const uint32_t pressedAt : {1000, 2000})
+        for (const uint32_t message : {WM_LBUTTONDOWN, WM_LBUTTONUP})
+            PostInput({.message = message, .characters = {}, .screen = {215, 16}, .pressedAt = pressedAt});
     CHECK(w.run().find("double") == std::string::npos);
 }
 
