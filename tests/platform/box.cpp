@@ -58,7 +58,7 @@ TEST_CASE("keys choose the buttons of a box")
     const HWND owner = makeWindow();
     for (const auto& c : cases) {
         CAPTURE(c.reason);
-        c.type();
+        whileOpen("Title", c.type);
         CHECK(MessageBox(owner, "Text", "Title", c.flags) == c.answer);
         CHECK(GetActiveWindow() == owner);
     }
