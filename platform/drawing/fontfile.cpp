@@ -86,15 +86,15 @@ std::vector<std::byte> GetFontData(const LOGFONT& font)
 
 bool IsFontQuick(const char* fontFile)
 {
-    constexpr int pixels = 40;
+    constexpr int pixels = 40, largest = 50 * pixels;
     constexpr std::chrono::milliseconds longest(500);
     const QRawFont font(QString::fromStdString(NativePath(fontFile)), pixels);
     const auto began = std::chrono::steady_clock::now();
     for (int letter = ' '; letter <= 0xFF && font.isValid(); letter++)
         for (const uint32_t glyph :
              font.glyphIndexesForString(QString::fromStdU16String(Wide(std::string(1, char(letter)))))) {
-            font.boundingRect(glyph);
-            if (std::chrono::steady_clock::now() - began > longest)
+            const QSizeF size = font.boundingRect(glyph).size();
+            if (std::max(size.width(), size.height()) > largest || std::chrono::steady_clock::now() - began > longest)
                 return false;
         }
     return true;
