@@ -140,8 +140,8 @@ TEST_CASE("after a box the user is where he was, whatever lies above")
     CreateWindowEx(0, "Static", "", WS_POPUP | WS_VISIBLE, 300, 10, 100, 100, window, 0, 0, nullptr);
     const HWND child = CreateWindowEx(0, "Edit", "", WS_CHILD | WS_VISIBLE, 10, 10, 100, 20, window, 1, 0, nullptr);
     SetFocus(child);
-    user.key(VK_RETURN);
-    CHECK(MessageBox(0, "", "", MB_TASKMODAL) == IDOK);
+    whileOpen("Title", [&] { user.key(VK_RETURN); });
+    CHECK(MessageBox(0, "", "Title", MB_TASKMODAL) == IDOK);
     CHECK(GetFocus() == child);
     DestroyWindow(window);
 }
