@@ -83,6 +83,19 @@ std::string textOf(const sockaddr& address)
     return text;
 }
 
+// The user has closed a window, and a script of his own waits for a server. A short while it may, as it could be saving there.
+bool hasClosingWaitedLong()
+{
+    using namespace std::chrono;
+    static steady_clock::time_point since, lastSeen;
+    if (!IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing))
+        return false;
+    const auto now = steady_clock::now();
+    if (now - std::exchange(lastSeen, now) > 1s)
+        since = now;
+    return now - since >= 5s;
+}
+
 // Name and password are given apart, and a mark in the host's name can't begin another part.
 std::string urlFor(const URL_COMPONENTS& address)
 {
@@ -307,7 +320,7 @@ void Transfer::tellEvents()
 }
 
 // The time-out counts while nothing travels, and a piece may take twice as long: a server that sends a byte now and then
-// would hold the reader for ever. Whoever closes a window ends what only reads, whosever script it is. libcurl watches over the time for connecting, and what call-backs do takes none.
+// would hold the reader for ever. libcurl watches over the time for connecting, and what call-backs do takes none.
 bool Transfer::awaitThat(InternetOption timeout, const std::function<bool()>& reached)
 {
     using Clock = std::chrono::steady_clock;
@@ -326,7 +339,7 @@ bool Transfer::awaitThat(InternetOption timeout, const std::function<bool()>& re
             break;
         if (limit.count() != 0 && (waited - atTraffic >= limit || waited - atPiece >= 2 * limit))
             end(ERROR_INTERNET_TIMEOUT);
-        else if (IsBreakAsked() || (!sends_ && IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing)))
+        else if (IsBreakAsked() || (!sends_ && hasClosingWaitedLong()))
             end(ERROR_INTERNET_OPERATION_CANCELLED);
         if (ended_)
             break;
