@@ -6,6 +6,7 @@
 #include "platform/inner/font.h"
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
+#include "platform/inner/worklimit.h"
 
 #include <QDataStream>
 #include <QFont>
@@ -16,7 +17,6 @@
 #include <fontconfig/fontconfig.h>
 
 #include <bit>
-#include <chrono>
 #include <cstring>
 #include <memory>
 #include <span>
@@ -87,14 +87,13 @@ std::vector<std::byte> GetFontData(const LOGFONT& font)
 bool IsFontQuick(const char* fontFile)
 {
     constexpr int pixels = 40, largest = 50 * pixels;
-    constexpr std::chrono::milliseconds longest(500);
     const QRawFont font(QString::fromStdString(NativePath(fontFile)), pixels);
-    const auto began = std::chrono::steady_clock::now();
+    const WorkLimit limit(std::chrono::milliseconds(500));
     for (int letter = ' '; letter <= 0xFF && font.isValid(); letter++)
         for (const uint32_t glyph :
              font.glyphIndexesForString(QString::fromStdU16String(Wide(std::string(1, char(letter)))))) {
             const QSizeF size = font.boundingRect(glyph).size();
-            if (std::max(size.width(), size.height()) > largest || std::chrono::steady_clock::now() - began > longest)
+            if (std::max(size.width(), size.height()) > largest || limit.isOver())
                 return false;
         }
     return true;

@@ -71,13 +71,6 @@ int quarterTurnsOf(const AVStream& stream)
 
 }
 
-std::chrono::nanoseconds WorkLimit::now()
-{
-    timespec time{};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
-}
-
 void FreeDecoderPart::operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
 void FreeDecoderPart::operator()(AVFormatContext* file) const { avformat_close_input(&file); }
 void FreeDecoderPart::operator()(AVFrame* frame) const { av_frame_free(&frame); }

@@ -3,6 +3,7 @@
 // Damage is passed over, and where no more data come the stream ends.
 #pragma once
 
+#include "platform/inner/worklimit.h"
 #include "platform/media/player.h"
 
 #include <memory>
@@ -34,19 +35,6 @@ struct Frame {
     MediaTime begin{}, end{};
 
     explicit operator bool() const { return bool(data); }
-};
-
-// Decoding holds up whoever waits for it, and a film of some kilobytes may hold minutes of it. Counted is the processor's time.
-class WorkLimit {
-public:
-    WorkLimit() = default;  // none
-    explicit WorkLimit(std::chrono::nanoseconds most) : end_(now() + most) {}
-    bool isOver() const { return now() >= end_; }
-
-private:
-    static std::chrono::nanoseconds now();
-
-    const std::chrono::nanoseconds end_ = std::chrono::nanoseconds::max();
 };
 
 class Stream {

@@ -1,0 +1,27 @@
+// For work that holds up whoever waits for it, while a file of some kilobytes may hold minutes of it. Counted is the
+// processor's time in this thread: a busy machine refuses nothing.
+#pragma once
+
+#include <chrono>
+#include <ctime>
+
+namespace platform {
+
+class WorkLimit {
+public:
+    WorkLimit() = default;  // none
+    explicit WorkLimit(std::chrono::nanoseconds most) : end_(now() + most) {}
+    bool isOver() const { return now() >= end_; }
+
+private:
+    static std::chrono::nanoseconds now()
+    {
+        timespec time{};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+    }
+
+    const std::chrono::nanoseconds end_ = std::chrono::nanoseconds::max();
+};
+
+}
