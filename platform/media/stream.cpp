@@ -144,9 +144,9 @@ bool Stream::jumpTo(MediaTime time)
     return true;
 }
 
-void Stream::feedDecoder()
+void Stream::feedDecoder(const WorkLimit& limit)
 {
-    while (av_read_frame(file_.get(), packet_.get()) >= 0) {
+    while (!limit.isOver() && av_read_frame(file_.get(), packet_.get()) >= 0) {
         const bool taken = packet_->stream_index == index_ && packet_->size > 0
             && avcodec_send_packet(codec_.get(), packet_.get()) >= 0;
         av_packet_unref(packet_.get());
@@ -165,13 +165,13 @@ Frame Stream::next()
         return {};
     const WorkLimit limit(3s);
     for (int failures = 0, outcome; (outcome = avcodec_receive_frame(codec_.get(), frame.data.get())) < 0;) {
-        if (outcome == AVERROR_EOF || ++failures > mostFailures)
-            return {};
         if (limit.isOver()) {
             codec_.reset();  // else the next one would take as long
             return {};
         }
-        feedDecoder();
+        if (outcome == AVERROR_EOF || ++failures > mostFailures)
+            return {};
+        feedDecoder(limit);
     }
     const AVFrame& data = *frame.data;
     const bool hasTime = timesHold_ && data.best_effort_timestamp != AV_NOPTS_VALUE;

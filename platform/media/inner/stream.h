@@ -58,7 +58,7 @@ private:
 
     bool rewind();
     bool jumpTo(MediaTime time);
-    void feedDecoder();
+    void feedDecoder(const WorkLimit& limit);
     void measure();
 
     std::string path_;

@@ -90,6 +90,22 @@ TEST_CASE("a small film with a minute of work for the processor keeps nobody wai
     CHECK(!limit.isOver());
 }
 
+TEST_CASE("a small film of which no frame can be decoded keeps nobody waiting")
+{
+    const std::string one = makeClip("one.avi", "-an -c:v zlib -vf scale=4000:4000 -frames:v 1", 1),
+                      path = one + ".avi";
+    std::fstream file(one);
+    const std::string bytes((std::istreambuf_iterator<char>(file)), {});
+    file.seekp(std::streamoff(bytes.find("idx1") - 4)).write("\0\0\0", 3);  // its last sum
+    file.close();
+    const std::string repeat = "ffmpeg -v error -nostdin -y -stream_loop 500 -i " + one + " -c copy " + path;
+    REQUIRE(std::system(repeat.c_str()) == 0);
+
+    const WorkLimit limit(12s);
+    CHECK(!std::unique_ptr<Player>(OpenPlayer(path.c_str())));
+    CHECK(!limit.isOver());
+}
+
 TEST_CASE("a film stands upright, however the phone was held, and is as wide as it was meant")
 {
     // The left half is white. It was filmed on the right side, with pixels that are twice as wide as high.
