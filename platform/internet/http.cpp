@@ -147,10 +147,8 @@ bool HttpSendRequest(HINTERNET handle, std::string_view header, std::string_view
         const std::shared_ptr<Transfer> transfer = transferFor(request);
         if (!header.empty())
             transfer->set(CURLOPT_HTTPHEADER, std::vector{header});
-        if (request.verb == "POST") {
-            transfer->set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(body.size()));
-            transfer->set(CURLOPT_COPYPOSTFIELDS, body.c_str());
-        }
+        if (request.verb == "POST")
+            transfer->post(body);
         return transfer;
     };
     request->position = 0;

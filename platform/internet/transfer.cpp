@@ -357,9 +357,18 @@ bool Transfer::awaitThat(InternetOption timeout, const std::function<bool()>& re
     return reached() || error_ == 0 || failure(error_);
 }
 
+void Transfer::post(const std::string& body)
+{
+    sends_ = !body.empty();
+    set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(body.size()));
+    set(CURLOPT_COPYPOSTFIELDS, body.c_str());
+}
+
 bool Transfer::awaitAnswer()
 {
-    return awaitThat(InternetOption::ReceiveTimeout, [&] { return answered_; });
+    const bool answered = awaitThat(InternetOption::ReceiveTimeout, [&] { return answered_; });
+    sends_ = false;  // what was posted has arrived
+    return answered;
 }
 
 bool Transfer::awaitBytes(size_t count)

@@ -37,6 +37,7 @@ public:
     // Before the first wait.
     template<class T> void set(CURLoption option, T value) { curl_easy_setopt(easy_, option, value); }
     void set(CURLoption option, const std::vector<std::string>& lines);
+    void post(const std::string& body);
 
     // Each answers false with the last error set.
     bool awaitAnswer();  // the headers; of FTP, that the file is on its way
