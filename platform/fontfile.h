@@ -3,6 +3,7 @@
 
 #include "platform/font.h"
 
+#include <span>
 #include <string>
 #include <vector>
 
@@ -13,8 +14,9 @@ namespace platform {
 // A whole font file with the outlines that this face is drawn with in this style. Empty for an unknown face,
 // and for one that is neither TrueType nor OpenType.
 std::vector<std::byte> GetFontData(const LOGFONT& font);
-// Whether its letters are drawn without delay. One of some kilobytes can describe each so that it takes seconds.
-bool IsFontQuick(const char* fontFile);
+// The font of a file, so that its letters are drawn without delay. Some kilobytes can describe each so that it takes seconds:
+// then empty.
+std::vector<std::byte> GetQuickFont(std::span<const std::byte> fontFile);
 // The families of all faces in a font file, in each language that names them.
 std::vector<std::string> GetFontFamilies(const char* fontFile);
 

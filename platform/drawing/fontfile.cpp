@@ -19,7 +19,7 @@
 #include <bit>
 #include <cstring>
 #include <memory>
-#include <span>
+#include <string_view>
 
 namespace platform {
 namespace {
@@ -45,7 +45,7 @@ quint32 checksumOf(const QByteArray& padded)
     return sum;
 }
 
-QByteArray fileOf(const std::vector<Table>& tables)
+QByteArray joined(const std::vector<Table>& tables)
 {
     QByteArray directory, contents;
     QDataStream out(&directory, QIODevice::WriteOnly);
@@ -62,6 +62,63 @@ QByteArray fileOf(const std::vector<Table>& tables)
     return directory + contents;
 }
 
+enum class Programs : bool { Keep, Drop };
+
+// Each letter may bring a program that moves its points onto pixels, and runs for as long as it likes. Where a font has none,
+// FreeType moves them itself.
+QByteArray fileOf(const QRawFont& font, Programs programs)
+{
+    constexpr qsizetype longestProgramAt = 26;  // in "maxp", whose short form is for fonts without any
+    std::vector<Table> tables;
+    for (const char* const tag : tags) {
+        QByteArray bytes = font.fontTable(tag);
+        if (programs == Programs::Drop) {
+            if (tag == std::string_view("fpgm") || tag == std::string_view("prep"))
+                continue;
+            if (tag == std::string_view("maxp") && bytes.size() > longestProgramAt)
+                bytes.replace(longestProgramAt, 2, "\0\0", 2);
+        }
+        if (!bytes.isEmpty())
+            tables.push_back({tag, std::move(bytes)});
+    }
+    // A font of coloured pictures has the other tables too, and would draw nothing.
+    const bool hasOutlines = !font.fontTable("glyf").isEmpty() || !font.fontTable("CFF ").isEmpty();
+    return hasOutlines ? joined(tables) : QByteArray();
+}
+
+std::vector<std::byte> bytesOf(const QByteArray& file)
+{
+    const auto bytes = std::as_bytes(std::span(file.constData(), size_t(file.size())));
+    return {bytes.begin(), bytes.end()};
+}
+
+// Else whoever lists it draws each of its letters.
+bool tellsWidths(const QRawFont& font)
+{
+    constexpr qsizetype countAt = 34;
+    const QByteArray header = font.fontTable("hhea");
+    return !font.fontTable("head").isEmpty() && header.size() >= countAt + 2
+        && qFromBigEndian<quint16>(header.constData() + countAt) > 0;
+}
+
+bool isQuick(const QByteArray& file)
+{
+    constexpr int pixels = 40, largest = 50 * pixels;
+    // Those without hints first: to place the points of one letter, FreeType looks at many.
+    for (const auto hinting : {QFont::PreferNoHinting, QFont::PreferFullHinting}) {
+        const QRawFont font(file, pixels, hinting);
+        const WorkLimit limit(std::chrono::milliseconds(500));  // some with Chinese letters take as long to open
+        for (int letter = ' '; letter <= 0xFF; letter++)
+            for (const uint32_t glyph :
+                 font.glyphIndexesForString(QString::fromStdU16String(Wide(std::string(1, char(letter)))))) {
+                const QSizeF size = font.boundingRect(glyph).size();
+                if (std::max(size.width(), size.height()) > largest || limit.isOver())
+                    return false;
+            }
+    }
+    return true;
+}
+
 }
 
 std::vector<std::byte> GetFontData(const LOGFONT& font)
@@ -72,31 +129,15 @@ std::vector<std::byte> GetFontData(const LOGFONT& font)
     QFont wanted(family);
     wanted.setBold(font.lfWeight >= FW_BOLD);
     wanted.setItalic(font.lfItalic != 0);
-    const QRawFont raw = QRawFont::fromFont(wanted);
-    std::vector<Table> tables;
-    for (const char* const tag : tags)
-        if (const QByteArray bytes = raw.fontTable(tag); !bytes.isEmpty())
-            tables.push_back({tag, bytes});
-    // A font of coloured pictures has the other tables too, and would draw nothing.
-    const bool hasOutlines = !raw.fontTable("glyf").isEmpty() || !raw.fontTable("CFF ").isEmpty();
-    const QByteArray file = hasOutlines ? fileOf(tables) : QByteArray();
-    const auto bytes = std::as_bytes(std::span(file.constData(), size_t(file.size())));
-    return {bytes.begin(), bytes.end()};
+    return bytesOf(fileOf(QRawFont::fromFont(wanted), Programs::Keep));
 }
 
-bool IsFontQuick(const char* fontFile)
+std::vector<std::byte> GetQuickFont(std::span<const std::byte> fontFile)
 {
-    constexpr int pixels = 40, largest = 50 * pixels;
-    const QRawFont font(QString::fromStdString(NativePath(fontFile)), pixels);
-    const WorkLimit limit(std::chrono::milliseconds(500));
-    for (int letter = ' '; letter <= 0xFF && font.isValid(); letter++)
-        for (const uint32_t glyph :
-             font.glyphIndexesForString(QString::fromStdU16String(Wide(std::string(1, char(letter)))))) {
-            const QSizeF size = font.boundingRect(glyph).size();
-            if (std::max(size.width(), size.height()) > largest || limit.isOver())
-                return false;
-        }
-    return true;
+    const QByteArray given(reinterpret_cast<const char*>(fontFile.data()), qsizetype(fontFile.size()));
+    const QRawFont font(given, 1, QFont::PreferNoHinting);
+    const QByteArray file = font.isValid() && tellsWidths(font) ? fileOf(font, Programs::Drop) : QByteArray();
+    return !file.isEmpty() && isQuick(file) ? bytesOf(file) : std::vector<std::byte>();
 }
 
 std::vector<std::string> GetFontFamilies(const char* fontFile)

@@ -3,10 +3,13 @@
 #include <doctest/doctest.h>
 
 #include "platform/font.h"
+#include "platform/fontfile.h"
 #include "platform/inner/path.h"
 #include "platform/inner/surface.h"
 
 #include "tests/platform/picture.h"
+
+#include <QtEndian>
 
 #include <filesystem>
 #include <fstream>
@@ -225,4 +228,64 @@ TEST_CASE("a font from a file changes texts at once, and its removal brings them
         CHECK_FALSE(RemoveFontResource(path.c_str()));
     }
     CHECK(AddFontResource("C:\\missing.ttf") == 0);
+}
+
+namespace {
+
+std::string bigEndian(size_t number, size_t bytes)
+{
+    std::string text;
+    while (bytes-- > 0)
+        text += char(number >> 8 * bytes);
+    return text;
+}
+
+}
+
+TEST_CASE("a font whose letters would hold the reader up is refused, and none brings programs of its own")
+{
+    std::ifstream file("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf", std::ios::binary);
+    const std::string good(std::istreambuf_iterator<char>(file), {});
+    const auto quick = [](const std::string& font) {
+        const std::vector<std::byte> bytes = GetQuickFont(std::as_bytes(std::span(font)));
+        return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    };
+    CHECK(good.find("fpgm") != good.npos);
+    CHECK(!quick(good).empty());
+    CHECK(quick(good).find("fpgm") == good.npos);
+
+    const auto with = [&](const char* table, size_t place, const std::string& bytes) {
+        std::string font = good;
+        const size_t tableAt = qFromBigEndian<quint32>(&good[good.find(table) + 8]);
+        return font.replace(tableAt + place, bytes.size(), bytes);
+    };
+    CHECK(quick(with("head", 18, {0, 16})).empty());  // a hundred times as large
+    CHECK(quick(with("hhea", 34, {0, 0})).empty());   // without widths
+
+    // Each letter is a call of a routine that calls another 100 times, which does the same: 20 million steps.
+    const auto index = [&](const std::vector<std::string>& items) {
+        std::string ends = bigEndian(1, 4), all;
+        for (const std::string& item : items)
+            ends += bigEndian((all += item).size() + 1, 4);
+        return items.empty() ? std::string(2, '\0') : bigEndian(items.size(), 2) + '\4' + ends + all;
+    };
+    const auto times = [](int count, const std::string& code) {
+        std::string all;
+        for (int i = 0; i < count; i++)
+            all += code;
+        return all + '\x0B';
+    };
+    const size_t letters = 674;
+    const std::string routines =
+        index({times(100, "!\x1D"), times(100, "\"\x1D"), times(2000, "\x1C\x7F\xFF\x0C\x1A\x0C\x12")});
+    const auto headWith = [&](size_t places) {
+        return std::string("\1\0\4\4", 4) + index({"Slow"})
+            + index({'\x1D' + bigEndian(places, 4) + "\x0F\x1D" + bigEndian(places + 5, 4) + '\x11'}) + index({})
+            + routines;
+    };
+    std::string slow = with("glyf", 0,
+                            headWith(headWith(0).size()) + '\2' + bigEndian(1, 2) + bigEndian(letters - 2, 2)
+                                + index(std::vector<std::string>(letters, " \x1D\x0E")));
+    slow.replace(0, 4, "OTTO").replace(slow.find("glyf"), 4, "CFF ");
+    CHECK(quick(slow).empty());
 }

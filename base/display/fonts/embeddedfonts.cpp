@@ -160,6 +160,7 @@ void dropEmptyPrivateFolder()
         privateFolder.clear();
 }
 
+// Empty for a stranger's that would hold the reader up.
 std::vector<std::byte> fileOf(const FontResource& resource)
 {
     std::vector<std::byte> bytes(resource.font.begin(), resource.font.end());
@@ -168,12 +169,11 @@ std::vector<std::byte> fileOf(const FontResource& resource)
         for (std::byte& byte : bytes)
             byte ^= key;
     }
-    return bytes;
+    return resource.isOfStranger ? GetQuickFont(bytes) : bytes;
 }
 
-bool writeFont(const std::string& path, const FontResource& resource)
+bool writeFont(const std::string& path, std::span<const std::byte> bytes)
 {
-    const std::vector<std::byte> bytes = fileOf(resource);
     return ReplaceFile(path, [&](HANDLE file) {
         uint32_t done;
         return WriteFile(file, bytes.data(), uint32_t(bytes.size()), &done);
@@ -194,9 +194,10 @@ Status WriteFontFiles(BookFont& font, const FontResource& resource)
         dropEmptyPrivateFolder();
     });
     DeleteFile(resourceFile);
-    if (!writeFont(fontFile, resource))
+    const std::vector<std::byte> file = fileOf(resource);
+    if (!writeFont(fontFile, file))
         return Status::DiskFull;
-    if (resource.isOfStranger && (standsInForOthers(fontFile) || !IsFontQuick(fontFile.c_str())))
+    if (resource.isOfStranger && (file.empty() || standsInForOthers(fontFile)))
         return Status::Ok;
     if (!CreateScalableFontResource(resource.isPrivate, resourceFile.c_str(), fontFile.c_str(), nullptr))
         return Status::DiskFull;
