@@ -4,6 +4,8 @@
 //
 // - It is complete and on the disk before the first byte of the book changes. One
 //   that is not complete belongs to a book that nobody has touched.
+// - The first change is a mark in the book's header, on the disk before all others. Without it
+//   nothing is put back: anybody can make such a file and give it a book's name.
 // - It is removed after the book is complete and on the disk.
 // - Whoever may write the book can use it. Only one that lies elsewhere is of use to nobody
 //   but its user, and the book says so.
@@ -151,14 +153,14 @@ bool isComplete(SummedFile& file, RollbackHeader& header)
     return file.read(stored) && loadNumber<uint64_t>(stored.data()) == sum;
 }
 
-enum class Found { Complete, HalfSaved, Foreign };
+enum class Found { Whole, HalfSaved, Foreign };
 
-// The header changes last, but a crash may leave any mixture of the two, and the marks of a save that runs.
+// While a save runs, a crash may leave any mixture of the two headers.
 Found compare(const StoredHeader& now, const RollbackHeader& header)
 {
-    if (now == header.after)
-        return Found::Complete;
     constexpr size_t flags = 8 + HDR_FLAGS;
+    if (!(loadNumber<uint32_t>(&now[flags]) & BOOK_SAVE_RUNS))
+        return now == header.before || now == header.after ? Found::Whole : Found::Foreign;
     for (size_t i = 0; i < now.size(); i++) {
         const auto mask = i - flags < 4 ? std::byte(~(BOOK_SAVE_MARKS >> 8 * (i - flags))) : std::byte{0xFF};
         if ((now[i] & mask) != (header.before[i] & mask) && (now[i] & mask) != (header.after[i] & mask))
@@ -202,9 +204,11 @@ Result<bool> undoWith(SummedFile& file, HANDLE book)
     RollbackHeader header;
     if (!isComplete(file, header))
         return true;
+    HandleFile bookFile(book);
+    TRY_SET(const uint32_t base, ExeBookLocation(bookFile));
     StoredHeader now;
-    TRY(HandleFile(book).read(header.base, now.data(), headerBytes));
-    const Found found = compare(now, header);
+    TRY(bookFile.read(base, now.data(), headerBytes));
+    const Found found = base == header.base ? compare(now, header) : Found::Foreign;
     if (found == Found::HalfSaved)
         TRY(putOldBack(file, header, book));
     return found != Found::Foreign;

@@ -307,18 +307,20 @@ private:
 
     Result<void> writeAll()
     {
-        // A full disk is found out before anything is changed.
+        StreamReader book(book_);
+        const auto writeFlags = [&](uint32_t flags) -> Result<void> {
+            TRY(writeTo(book_, book_.base + 8 + HDR_FLAGS, &flags, sizeof flags));
+            return FlushFileBuffers(book_.file) ? Status::Ok : Status::WriteFailed;
+        };
+        const uint32_t flags = header_.number(HDR_FLAGS);
+        // Old bytes go back only into a book with the mark.
+        TRY(writeFlags(loadNumber<uint32_t>(&before_[8 + HDR_FLAGS]) | marks_));
+
+        // A full disk is found out before anything else is changed.
         const uint32_t end = space_.end();
         const std::byte zero{};
         if (bookBytes_ < end)
             TRY(writeTo(book_, end - 1, &zero, 1));
-
-        StreamReader book(book_);
-        const auto writeFlags = [&](uint32_t flags) {
-            return writeTo(book_, book_.base + 8 + HDR_FLAGS, &flags, sizeof flags);
-        };
-        const uint32_t flags = header_.number(HDR_FLAGS);
-        TRY(writeFlags(loadNumber<uint32_t>(&before_[8 + HDR_FLAGS]) | marks_));
         for (const Write& write : writes_)
             TRY(write.run(book));
         ObjFileHeader running = header_;
@@ -327,8 +329,7 @@ private:
         // The flag goes when all else is on the disk, the old bytes when the flag is gone.
         if (!FlushFileBuffers(book_.file))
             return Status::WriteFailed;
-        TRY(writeFlags(flags));
-        return FlushFileBuffers(book_.file) ? Status::Ok : Status::WriteFailed;
+        return writeFlags(flags);
     }
 
     void putOldBack()

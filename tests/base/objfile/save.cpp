@@ -162,7 +162,7 @@ TEST_CASE("a book that fits its disk is saved, though what is overwritten finds 
     CHECK(book.isAsExpected());
 }
 
-TEST_CASE("old bytes that have not all reached the disk are not put back")
+TEST_CASE("old bytes are put back only when all are there, and only into a book whose save was cut short")
 {
     const Store store;
     int tried = 0;
@@ -173,8 +173,15 @@ TEST_CASE("old bytes that have not all reached the disk are not put back")
         book.save();
         Disk::repair();
         book.close(1);
-        if (!contentsOf(book.path).starts_with(OldBook::made().bytes))
+        if (!contentsOf(book.path).starts_with(OldBook::made().bytes)) {
+            // Anybody may have put them beside a book that has the same header.
+            std::string other = OldBook::made().bytes;
+            other.replace(other.find("pppp"), 4, "mine");
+            writeFile(book.path, other);
+            book.open();
+            REQUIRE(contentsOf(book.path) == other);
             break;
+        }
         std::string kept = contentsOf(book.path + ".undo");
         if (const size_t page = kept.find("pppp"); page != std::string::npos) {
             writeFile(book.path + ".undo", kept.replace(page, 4, 4, 0));
