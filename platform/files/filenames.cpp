@@ -137,8 +137,6 @@ bool sameName(std::string_view one, std::string_view other)
 
 bool isShownAs(std::string_view nativeName, std::string_view shownName)
 {
-    if (shownName.find('~') == shownName.npos)
-        return false;
     const std::string mark = '~' + markOf(nativeName);
     const size_t markAt = AsciiLower(shownName).rfind(mark);
     if (markAt == shownName.npos)

@@ -1,7 +1,7 @@
 // From drive paths to real ones and back.
 //
 // A drive path is first made absolute ("C:\Books\a.vlk"), then walked part by
-// part on the disk, unless it exists just as it is written.
+// part on the disk, unless it exists just as it is written and has no "~".
 
 #include "platform/inner/path.h"
 
@@ -155,19 +155,33 @@ std::string programFile(std::string_view name)
     return {};
 }
 
-// The name of an entry that matches without regard to case; of several the
-// first in order, so that the answer doesn't depend on the file system.
-std::string findEntry(const std::string& folder, const std::string& name)
+// Of several the first in order, so that the answer doesn't depend on the file system.
+template<class Matches> std::string findEntry(const std::string& folder, Matches matches)
 {
     std::string best;
     if (DIR* entries = opendir(folder.empty() ? "/" : folder.c_str())) {
         while (const dirent* entry = readdir(entries))
-            if ((sameName(entry->d_name, name) || isShownAs(entry->d_name, name))
-                && (best.empty() || best > entry->d_name))
+            if (matches(entry->d_name) && (best.empty() || best > entry->d_name))
                 best = entry->d_name;
         closedir(entries);
     }
     return best;
+}
+
+// What the folder has by that name, or nothing.
+std::string findPart(const std::string& folder, const std::string& part)
+{
+    // What is shown so comes before what is called so: a stranger may have made that one.
+    if (part.find('~') != part.npos)
+        if (std::string shown = findEntry(folder, [&](const char* entry) { return isShownAs(entry, part); });
+            !shown.empty())
+            return shown;
+    if (exists(folder + "/" + part))
+        return part;
+    const std::string file = folder == FolderPath(Folder::Program) ? programFile(part) : "";
+    if (!file.empty() && exists(folder + "/" + file))
+        return file;
+    return findEntry(folder, [&](const char* entry) { return sameName(entry, part); });
 }
 
 // The last part may be missing.
@@ -183,7 +197,7 @@ std::string findPath(const FullPath& full)
 
     std::string rest = Utf8(full.rest);
     std::replace(rest.begin(), rest.end(), '\\', '/');
-    if (std::string path = *root + rest; exists(path))
+    if (std::string path = *root + rest; rest.find('~') == rest.npos && exists(path))
         return path;
 
     std::string path = *root;
@@ -193,11 +207,7 @@ std::string findPath(const FullPath& full)
         const bool last = end == rest.size();
         start = end + 1;
 
-        std::string found = part;
-        if (!exists(path + "/" + part)) {
-            const std::string file = path == FolderPath(Folder::Program) ? programFile(part) : "";
-            found = !file.empty() && exists(path + "/" + file) ? file : findEntry(path, part);
-        }
+        std::string found = findPart(path, part);
         if (found.empty()) {
             if (!last || !exists(path.empty() ? "/" : path)) {
                 SetLastError(ERROR_PATH_NOT_FOUND);

@@ -119,6 +119,12 @@ TEST_CASE("a file is found whatever letters its name has")
         CHECK(contents(folder.path + found.name) == "text");
         CHECK(DrivePath(native) == folder.path + found.name);
         CHECK(GetLongPathName(folder.path + CharUpper(found.name)) == folder.path + found.name);
+        // Nobody takes its place with a file that is called as this one is shown.
+        if (const std::string other = folder.native + "/" + found.name; found.name.find('~') != std::string::npos) {
+            std::ofstream(other) << "a stranger's";
+            CHECK(contents(folder.path + found.name) == "text");
+            std::filesystem::remove(other);
+        }
         CHECK(MoveFile(folder.path + found.name, folder.path + "plain"));
         CHECK_FALSE(std::filesystem::exists(native));
         CHECK(DeleteFile(folder.path + "plain"));
