@@ -1,4 +1,5 @@
-// What books from URLs have to themselves, and the end of that.
+// What books from URLs have to themselves, and the end of that. In secure mode also the settings of the start, which the next
+// book that the user opens finds again.
 
 #include "runtime/shared/visit.h"
 
@@ -17,6 +18,7 @@
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 
+#include <array>
 #include <optional>
 
 namespace runtime {
@@ -58,6 +60,9 @@ struct Settings {
         std::swap(dateFormat, environment.dateFormat);
         std::swap(timeFormat, environment.timeFormat);
     }
+
+    // These lie in the heap.
+    std::array<VALUE*, 3> formats() { return {&dateFormat, &timeFormat, &ofScripts.numberFormat}; }
 };
 
 // Those of the side whose turn it isn't. None: both have the same.
@@ -69,7 +74,7 @@ std::optional<Settings> first;
 Settings copyOf(const Settings& settings)
 {
     Settings copy = settings;
-    for (VALUE* const format : {&copy.dateFormat, &copy.timeFormat, &copy.ofScripts.numberFormat})
+    for (VALUE* const format : copy.formats())
         if (!VALUEcopy(&environment, format, globalFrame, *format))
             *format = emptyValue;
     return copy;
@@ -77,7 +82,7 @@ Settings copyOf(const Settings& settings)
 
 void forget(Settings& settings)
 {
-    for (VALUE* const format : {&settings.dateFormat, &settings.timeFormat, &settings.ofScripts.numberFormat})
+    for (VALUE* const format : settings.formats())
         replaceKept(*format, emptyValue);
 }
 
@@ -88,11 +93,10 @@ bool areOwnLeft = false;
 VALUE errorOfUser = emptyValue;
 
 const Roots ofOthers([](const KeepValue& keep) {
-    for (const std::optional<Settings>* const settings : {&others, &first})
+    for (std::optional<Settings>* const settings : {&others, &first})
         if (*settings)
-            for (const VALUE format :
-                 {(*settings)->dateFormat, (*settings)->timeFormat, (*settings)->ofScripts.numberFormat})
-                keep(format);
+            for (const VALUE* const format : (*settings)->formats())
+                keep(*format);
 });
 
 // Of the script that runs, or has the system do what it does now; else of the one that has put that off, or of the page on
@@ -235,10 +239,8 @@ void keepSettingsApart()
 {
     if (others || !isTurnOfVisit)
         return;
-    others.emplace();
-    for (VALUE* const format : {&environment.dateFormat, &environment.timeFormat, &environment.numberFormat})
-        if (!VALUEcopy(&environment, format, globalFrame, *format))
-            *format = emptyValue;
+    // The script gets the copy: a format that finds no memory is lost there, and not to the user.
+    copyOf(others.emplace()).swapWithThoseInForce();
 }
 
 void keepFirstSettings() { first = copyOf(Settings()); }
