@@ -7,7 +7,6 @@
 #include "common/guards.h"
 #include "platform/text.h"
 #include "runtime/machine/errors.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/visit.h"
 
@@ -36,8 +35,6 @@ template<uint32_t IntlPacket::*field, ARG most = UINT16_MAX> constexpr SystemAcc
             }};
 }
 
-bool areTabsFromAfar = false;
-
 template<auto field> ARG getText(S) { return textValue(intl().*field).word; }
 template<auto field> void setText(S, ARG text)
 {
@@ -52,12 +49,10 @@ void setDecimal(S property, ARG text)
     ZaCdbDisplayState(environment.instance, DISPLAY_SET_TEXT_BYTE, uint8_t(intl().decimal[0]));
     STATUS ignored;
     CdbSyncScreens(&ignored, environment.instance);
-    areTabsFromAfar |= isScriptFromAfar();
 }
 
 const EndOfVisit usersTabs([] {
-    if (std::exchange(areTabsFromAfar, false))
-        SetAllViewersDisplayState(DISPLAY_SET | DISPLAY_SET_TEXT_BYTE, uint8_t(intl().decimal[0]));
+    SetAllViewersDisplayState(DISPLAY_SET | DISPLAY_SET_TEXT_BYTE, uint8_t(intl().decimal[0]));
 });
 
 // A text that outlives the handler that sets it.

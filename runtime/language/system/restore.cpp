@@ -32,6 +32,7 @@ void restoreSettings()
     state.centered = state.busy = false;
     state.changesDb = state.historyRecord = true;
     state.passwords = {};
+    SetAllViewersCursor(CursorCode::Default);
 }
 
 // These two answer whether the page looks different for it.
@@ -80,7 +81,6 @@ void restoreSystem()
         InvalidateRect(mainViewer().hwndClient, nullptr, false);
         UpdateWindow(mainViewer().hwndClient);
     }
-    SetAllViewersCursor(CursorCode::Default);
     if (!environment.severity)
         tellObject(currentViewer(), currentViewer().pageRef, ScriptMessage::SystemRestored);
 }

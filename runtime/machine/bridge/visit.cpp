@@ -249,6 +249,7 @@ void returnToFirstSettings()
 {
     if (!first)
         return;
+    giveTurnTo(false);
     Settings settings = copyOf(*first);
     settings.swapWithThoseInForce();
     forget(settings);
