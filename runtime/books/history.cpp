@@ -249,8 +249,11 @@ int PageHistoryFillList(HWND listBox)
             continue;
         const bool here = entry.isOf(mainBook);
         const std::string name = nameNow(entry, here);
-        const std::string line = (here ? runtimeText(RuntimeText::ThisBook) : CharLower(SplitPath(entry.book).name))
-            + '\t' + (name.empty() ? std::to_string(entry.position + 1) : name);
+        // Its title may be that of the user's own.
+        const std::string server = entry.isFromAfar && !trustsBooksFromAfar() ? entry.server + " - " : "";
+        const std::string line =
+            (here ? runtimeText(RuntimeText::ThisBook) : server + CharLower(SplitPath(entry.book).name)) + '\t'
+            + (name.empty() ? std::to_string(entry.position + 1) : name);
         if (SendMessage(listBox, LB_ADDSTRING, 0, toArg(line.c_str())) == LB_ERRSPACE) {
             SendMessage(listBox, LB_RESETCONTENT, 0, 0);
             listed.clear();
