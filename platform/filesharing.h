@@ -13,6 +13,10 @@ namespace platform {
 // set, while others are reading it, or when this user may not write it. Others may only read it from then on.
 bool TakeForWriting(HANDLE file);
 
+// Before a file that is open for writing changes: others who only read it keep it as it is, and `path` names a copy from then
+// on, which this handle has. False, with the last error set, when there is no room for one.
+bool LeaveToReaders(HANDLE file, std::string_view path);
+
 // Tries for a second what is refused while others have a file open: most of them have it for a moment only.
 bool TryWhileInUse(const std::function<bool()>& work);
 

@@ -404,6 +404,7 @@ Result<void> saveInPlace(ObjFileRecord& file)
         return Status::ReadOnly;
     if (!(file.state & OBJ_DIRTY))
         return ObjFileExists(file.book.get()) ? Status::Ok : Status::ReadFailed;
+    (void)LeaveToReaders(file.book->file, file.book->path);  // without room for both they must open it again
     if (const Result<void> found = findAgain(file); !found) {
         if (GetFileAttributes(file.book->path) != INVALID_FILE_ATTRIBUTES)
             return found;  // another file has taken its place

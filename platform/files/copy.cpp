@@ -6,6 +6,7 @@
 
 #include "platform/file.h"
 #include "platform/filerights.h"
+#include "platform/filesharing.h"
 #include "platform/inner/drive.h"
 #include "platform/inner/file.h"
 #include "platform/inner/filenames.h"
@@ -108,16 +109,15 @@ struct Descriptor {
     const int number;
 };
 
-bool copyNative(const std::string& from, const std::string& to, bool failIfExists)
+bool copyNative(int source, const std::string& to, bool failIfExists)
 {
-    const Descriptor source(from);
     struct stat state;
-    if (source.number < 0 || fstat(source.number, &state) != 0)
+    if (source < 0 || fstat(source, &state) != 0)
         return failSystem();
     if (!S_ISREG(state.st_mode))  // a device may never end
         return fail(ERROR_ACCESS_DENIED);
     NewFile copy(to);
-    if (copy.descriptor() < 0 || !copyContents(source.number, copy.descriptor()))
+    if (copy.descriptor() < 0 || !copyContents(source, copy.descriptor()))
         return false;
     copyMarks(state, copy);
     return failIfExists ? copy.takeFreeName() : copy.replaceOld();
@@ -203,9 +203,11 @@ bool NewFile::ensureName()
     return true;
 }
 
-bool NewFile::replaceOld()
+bool NewFile::replaceOld() { return isFree(path_) && replaceOpenOld(); }
+
+bool NewFile::replaceOpenOld()
 {
-    if (!isFree(path_) || !ensureName())
+    if (!ensureName())
         return false;
     if (rename(written_.c_str(), path_.c_str()) != 0)
         return failSystem();
@@ -256,6 +258,18 @@ bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& 
     return replacement.replaceOld() && flushFolder(parentOf(replacement.path()));
 }
 
+bool LeaveToReaders(HANDLE file, std::string_view path)
+{
+    const auto opened = findFile(file);
+    if (!opened || !isReadByOthers(*opened) || !SameFile(file, path))
+        return opened != nullptr;
+    NewFile copy(NativePath(path));
+    return copy.descriptor() >= 0 && copyContents(opened->descriptor, copy.descriptor())
+        && takeShares(copy.descriptor(), opened->access, FILE_SHARE_READ)
+        && (fdatasync(copy.descriptor()) == 0 || failSystem()) && copy.replaceOpenOld()
+        && (dup3(copy.descriptor(), opened->descriptor, O_CLOEXEC) >= 0 || failSystem());
+}
+
 bool CopyFile(std::string_view from, std::string_view to, bool failIfExists)
 {
     const std::string source = NativePath(from);
@@ -271,7 +285,8 @@ bool CopyFile(std::string_view from, std::string_view to, bool failIfExists)
     if (reader == INVALID_HANDLE_VALUE)
         return false;
     const bool free = !SameFile(from, to) || fail(ERROR_SHARING_VIOLATION);
-    const bool copied = free && isFree(target) && holdStill(reader) && copyNative(source, target, failIfExists);
+    const bool copied =
+        free && isFree(target) && holdStill(reader) && copyNative(findFile(reader)->descriptor, target, failIfExists);
     const uint32_t reason = GetLastError();
     CloseHandle(reader);
     SetLastError(reason);
@@ -306,7 +321,7 @@ bool MoveFile(std::string_view from, std::string_view to)
         return fail(ERROR_ALREADY_EXISTS);
     if (errno != EXDEV || S_ISDIR(old.st_mode))
         return failSystem();
-    if (!copyNative(source, target, true))
+    if (!copyNative(Descriptor(source).number, target, true))
         return false;
     if (unlink(source.c_str()) == 0 || errno == ENOENT)
         return true;

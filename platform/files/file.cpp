@@ -79,19 +79,6 @@ bool tryShares(int descriptor, uint32_t access, uint32_t share)
     return true;
 }
 
-// Two who come at the same time may refuse each other, so each asks again after
-// a while of its own.
-bool takeShares(int descriptor, uint32_t access, uint32_t share)
-{
-    for (int attempt = 0; attempt < 3; attempt++) {
-        if (tryShares(descriptor, access, share))
-            return true;
-        if (attempt < 2)
-            std::this_thread::sleep_for(std::chrono::microseconds(200 + (getpid() * 7 + descriptor) % 8 * 150));
-    }
-    return false;
-}
-
 // Changes in several steps and copies wait for each other. Whoever takes longer has been stopped.
 bool lockChanges(int descriptor, int type)
 {
@@ -185,6 +172,19 @@ bool flushFolder(const std::string& nativePath)
     return !failed || fail(ErrorOf(reason));
 }
 
+// Two who come at the same time may refuse each other, so each asks again after
+// a while of its own.
+bool takeShares(int descriptor, uint32_t access, uint32_t share)
+{
+    for (int attempt = 0; attempt < 3; attempt++) {
+        if (tryShares(descriptor, access, share))
+            return true;
+        if (attempt < 2)
+            std::this_thread::sleep_for(std::chrono::microseconds(200 + (getpid() * 7 + descriptor) % 8 * 150));
+    }
+    return false;
+}
+
 bool isInUse(const std::string& nativePath)
 {
     const int descriptor = open(nativePath.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
@@ -194,6 +194,8 @@ bool isInUse(const std::string& nativePath)
     close(descriptor);
     return used;
 }
+
+bool isReadByOthers(const OpenedFile& file) { return isHeldByOthers(file.descriptor, Reads, 1); }
 
 HANDLE CreateFile(std::string_view path, uint32_t access, uint32_t share, uint32_t how)
 {

@@ -43,6 +43,9 @@ bool takesNewFiles(const std::string& nativeFolder);
 
 // Whether somebody has the file open, in any process.
 bool isInUse(const std::string& nativePath);
+bool isReadByOthers(const OpenedFile& file);
+// Tells others what the opener does and lets them do. False: they don't let him.
+bool takeShares(int descriptor, uint32_t access, uint32_t share);
 
 // A file that is written beside another and takes its place, or goes again.
 class NewFile {
@@ -56,7 +59,8 @@ public:
     int descriptor() const { return descriptor_; }
     // Each answers false with the last error set.
     bool replaceOld();
-    bool takeFreeName();  // fails when there is an old one
+    bool replaceOpenOld();  // also when somebody has it open, who keeps it
+    bool takeFreeName();    // fails when there is an old one
     const std::string& path() const { return path_; }
     bool replaces() const { return replaces_; }
 
