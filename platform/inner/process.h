@@ -8,6 +8,8 @@ namespace platform {
 
 // In ticks since the machine started; 0: there is no such process.
 int64_t startOfProcess(int64_t process);
+// By a signal, and not gone on since.
+bool isProcessStopped(int64_t process);
 
 inline bool isProcessAlive(int64_t process, int64_t started)
 {

@@ -87,18 +87,21 @@ void append(Packet& letter, const void* data, size_t size)
     letter.insert(letter.end(), bytes, bytes + size);
 }
 
-bool writeAll(int socket, std::span<const std::byte> bytes)
+// Whether to try once more when a call has failed. Who has been stopped may never answer.
+bool isToWaitFor(int64_t process) { return errno == EINTR || (errno == EAGAIN && !isProcessStopped(process)); }
+
+bool writeAll(int socket, std::span<const std::byte> bytes, int64_t receiver = 0)
 {
     while (!bytes.empty()) {
         const ssize_t count = send(socket, bytes.data(), bytes.size(), MSG_NOSIGNAL);
-        if (count < 0 && errno != EINTR)
+        if (count < 0 && !isToWaitFor(receiver))
             return false;
         bytes = bytes.subspan(size_t(std::max<ssize_t>(count, 0)));
     }
     return shutdown(socket, SHUT_WR) == 0;
 }
 
-std::optional<Packet> readAll(int socket)
+std::optional<Packet> readAll(int socket, int64_t sender = 0)
 {
     Packet bytes;
     std::byte part[65536];
@@ -106,7 +109,7 @@ std::optional<Packet> readAll(int socket)
         const ssize_t count = recv(socket, part, sizeof part, 0);
         if (count == 0)
             return bytes;
-        if (count < 0 && errno != EINTR)
+        if (count < 0 && !isToWaitFor(sender))
             return std::nullopt;
         if (count > 0)
             append(bytes, part, size_t(count));
@@ -246,11 +249,14 @@ std::optional<Packet> converse(int64_t process, const Packet& letter)
     if (visitor < 0)
         return std::nullopt;
     AtExit end([&] { close(visitor); });
+    const timeval untilLook{.tv_sec = 0, .tv_usec = 200'000};
+    for (const int direction : {SO_SNDTIMEO, SO_RCVTIMEO})
+        setsockopt(visitor, SOL_SOCKET, direction, &untilLook, sizeof untilLook);
     const sockaddr_un address = addressOf(process);
     if (connect(visitor, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0
-        || !writeAll(visitor, letter))
+        || !writeAll(visitor, letter, process))
         return std::nullopt;
-    return readAll(visitor);
+    return readAll(visitor, process);
 }
 
 // 0: no other process has it.

@@ -155,6 +155,15 @@ StartedProgram startLine(std::string_view line, std::string_view folder, uint32_
     return program.empty() ? StartedProgram() : startProgram(program, argumentsFor(program, line), folder, show);
 }
 
+// What the kernel tells of a process, from its state on. Its name comes before that, in brackets, and may hold anything.
+std::istringstream stateOf(int64_t process)
+{
+    std::ifstream file("/proc/" + std::to_string(process) + "/stat");
+    std::string line;
+    std::getline(file, line);
+    return std::istringstream(line.substr(line.rfind(')') + 1));
+}
+
 // What WinExec and ShellExecute answer.
 uint32_t startError()
 {
@@ -166,14 +175,7 @@ uint32_t startError()
 
 int64_t startOfProcess(int64_t process)
 {
-    std::ifstream file("/proc/" + std::to_string(process) + "/stat");
-    std::string line;
-    std::getline(file, line);
-    // The name comes second, in brackets, and may hold anything.
-    const size_t name = line.rfind(')');
-    if (name == line.npos)
-        return 0;
-    std::istringstream fields(line.substr(name + 1));
+    std::istringstream fields = stateOf(process);
     std::string state, field;
     fields >> state;
     constexpr int startField = 22;
@@ -181,6 +183,8 @@ int64_t startOfProcess(int64_t process)
         fields >> field;
     return state == "Z" || state == "X" ? 0 : std::atoll(field.c_str());
 }
+
+bool isProcessStopped(int64_t process) { return (stateOf(process) >> std::ws).get() == 'T'; }
 
 std::string findProgram(std::string_view name, std::string_view folder)
 {

@@ -4,6 +4,7 @@
 #include "platform/file.h"
 #include "platform/inner/program.h"
 #include "platform/inner/shared.h"
+#include "platform/inner/thread.h"
 #include "platform/otherprocesses.h"
 #include "platform/test.h"
 #include "platform/window.h"
@@ -14,6 +15,7 @@
 #include <sys/stat.h>
 
 #include <atomic>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -245,6 +247,10 @@ TEST_CASE("processes that send to each other at the same time both get their ans
     CHECK_FALSE(SendFar(window, WM_SETTEXT, 0, LPARAM(title), 10'000).has_value());  // an address means nothing there
     CHECK_FALSE(SendFar(own, WM_CLOSE, 0, 0, 10'000).has_value());
 
+    kill(pid_t(other.number()), SIGSTOP);
+    CHECK_FALSE(SendFar(window, WM_GETTEXT, sizeof title, LPARAM(title), forEver).has_value());
+    CHECK_FALSE(PostFar(window, WM_NULL, 0, 0));
+    kill(pid_t(other.number()), SIGCONT);
     CHECK(PostFar(window, WM_CLOSE, 0, 0));
     CHECK(other.answer() == "closed");
     CHECK_FALSE(SendFar(window, WM_CLOSE, 0, 0, 10'000).has_value());
