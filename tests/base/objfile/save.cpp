@@ -108,6 +108,32 @@ template<class Break, class Repair> int attack(Break breakDisk, Repair repair, P
     }
 }
 
+// Saves a change on a disk that dies at each write in turn, until it gets through. Each time the book opens as it was, or
+// with the whole change. Answers how often only a part of that had reached the file.
+template<class Change> int saveOnDyingDisk(Book& book, Change change)
+{
+    const Model old = book.model;
+    const std::string oldBytes = contentsOf(book.path);
+    for (int n = 1, halfSaved = 0;; n++) {
+        CAPTURE(n);
+        change();
+        Disk::failAt(n, Disk::Dies);
+        const bool saved = book.save();
+        Disk::repair();
+        book.close(1);
+        const bool isChanged = contentsOf(book.path) != oldBytes;
+        book.open();
+        if (saved) {
+            CHECK(book.isAsExpected());
+            return halfSaved;
+        }
+        const bool isOld = book.holds(old);
+        // Only the last flush can fail when all is written.
+        REQUIRE((isOld || book.isAsExpected()));
+        halfSaved += isOld && isChanged;
+    }
+}
+
 }
 
 TEST_CASE("whichever write fails, the old book or the new one opens")
@@ -128,23 +154,7 @@ TEST_CASE("what a save overwrites is kept elsewhere when the book's folder can't
     Book book(std::string(254 - testPath("").size(), 'n') + ".vlk");
     const OH record = book.newSegment(5, "old");
     REQUIRE(book.save());
-    const Model old = book.model;
-    int halfSaved = 0;
-    for (int n = 1;; n++) {
-        CAPTURE(n);
-        book.write(record, "new");
-        Disk::failAt(n, Disk::Dies);
-        const bool saved = book.save();
-        Disk::repair();
-        if (saved)
-            break;
-        book.close(1);
-        halfSaved += contentsOf(book.path).find("new") != std::string::npos;
-        book.open();
-        // Only the last flush can fail when all is written.
-        REQUIRE((book.holds(old) || book.isAsExpected()));
-    }
-    CHECK(halfSaved > 1);
+    CHECK(saveOnDyingDisk(book, [&] { book.write(record, "new"); }) > 1);
 }
 
 TEST_CASE("a book that fits its disk is saved, though what is overwritten finds no room beside it")
@@ -202,24 +212,11 @@ TEST_CASE("data of many megabytes that a save has half overwritten go back whole
     Book book("picture.vlk");
     const uint16_t picture = book.newHuge(old);
     REQUIRE(book.save());
-    const Model before = book.model;
-    book.model.huge[picture] = changed;
-    for (int n = 1;; n++) {
-        CAPTURE(n);
+    const int halfSaved = saveOnDyingDisk(book, [&] {
         must(HugePutData(book.file, picture, changed.data(), uint32_t(changed.size())));
-        Disk::failAt(n, Disk::Dies);
-        const bool saved = book.save();
-        Disk::repair();
-        if (saved)
-            break;
-        book.close(1);
-        book.open();
-        // Only the last flush can fail when all is written.
-        REQUIRE((book.holds(before) || book.isAsExpected()));
-    }
-    book.close(1);
-    book.open();
-    CHECK(book.isAsExpected());
+        book.model.huge[picture] = changed;
+    });
+    CHECK(halfSaved > 1);
 }
 
 TEST_CASE("a page of huge data is found from the one before it, whichever of them has changed")
