@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 
 #pragma GCC visibility push(default)
@@ -14,13 +15,13 @@ bool IsEndAsked();
 
 // Not 0 while all that keeps the program busy must stop. Null: nobody looks.
 void SetBreakFlag(std::atomic<uint8_t>* flag);
-// By both Shift keys, or also by a wish to close a window that has waited for some seconds.
+// By both Shift keys, or also by a wish to close a window that has waited for as long as the patience says.
 enum class BreakBy { Keys, KeysOrClosing };
 // By closing only where the guard lets it end what runs now.
 bool IsBreakAsked();
 void SetClosingGuard(bool (*mayEnd)());
 // Of who has found the flag so.
-bool IsBreakAsked(uint8_t flag, BreakBy by);
+bool IsBreakAsked(uint8_t flag, BreakBy by, std::chrono::seconds patience = std::chrono::seconds(2));
 
 // In the flag: the busy thread must look itself. Nobody else hears that a window is to close, nor without an X server of keys.
 constexpr uint8_t BreakMayBeAsked = 2;

@@ -52,8 +52,8 @@ const std::vector<Native*>& natives();
 bool isWayland();
 // Menus, lists and tips: never framed, and the desktop's focus stays where it is.
 bool isPopUp(const Window& w);
-// The user has wanted to close a window for some seconds, and the program is too busy to hear of it.
-bool closingHasWaited();
+// The user has wanted to close a window for that long, and the program is too busy to hear of it.
+bool closingHasWaited(std::chrono::seconds patience);
 
 void postKey(HWND top, const QKeyEvent& event);
 void applyCursorTo(Native& native);

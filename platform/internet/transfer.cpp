@@ -19,6 +19,8 @@ constexpr long mostRedirections = 20;
 constexpr size_t longestHeaders = 1 << 20;
 constexpr std::chrono::milliseconds betweenNotices(100);
 constexpr uint64_t pieceBytes = 4096;
+// Of a user who has closed a window, with each transfer: a script of his own may be saving there, in several steps.
+constexpr std::chrono::seconds patience(7);
 
 constexpr std::pair<CURLcode, uint32_t> errors[] = {
     {CURLE_OK, 0},
@@ -81,19 +83,6 @@ std::string textOf(const sockaddr& address)
     else
         inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in&>(address).sin_addr, text, sizeof text);
     return text;
-}
-
-// The user has closed a window, and a script of his own waits for a server. A short while it may, as it could be saving there.
-bool hasClosingWaitedLong()
-{
-    using namespace std::chrono;
-    static steady_clock::time_point since, lastSeen;
-    if (!IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing))
-        return false;
-    const auto now = steady_clock::now();
-    if (now - std::exchange(lastSeen, now) > 1s)
-        since = now;
-    return now - since >= 5s;
 }
 
 // Name and password are given apart, and a mark in the host's name can't begin another part.
@@ -325,31 +314,32 @@ bool Transfer::awaitThat(InternetOption timeout, const std::function<bool()>& re
 {
     using Clock = std::chrono::steady_clock;
     const std::chrono::milliseconds limit(node_.options.at(timeout));
-    Clock::duration waited{}, atTraffic{}, atPiece{}, atNotice{};
+    Clock::duration atTraffic = waited_, atPiece = waited_, atNotice = waited_;
     for (uint64_t traffic = traffic_, pieceStart = traffic_; !reached() && !ended_ && !node_.closed;) {
         advance();
         tellEvents();
         if (std::exchange(traffic, traffic_) != traffic_ || !connected_)
-            atTraffic = waited;
+            atTraffic = waited_;
         if (traffic_ >= pieceStart + pieceBytes || !connected_) {
             pieceStart = traffic_;
-            atPiece = waited;
+            atPiece = waited_;
         }
         if (reached() || ended_)
             break;
-        if (limit.count() != 0 && (waited - atTraffic >= limit || waited - atPiece >= 2 * limit))
+        if (limit.count() != 0 && (waited_ - atTraffic >= limit || waited_ - atPiece >= 2 * limit))
             end(ERROR_INTERNET_TIMEOUT);
-        else if (IsBreakAsked() || (!sends_ && hasClosingWaitedLong()))
+        else if (IsBreakAsked()
+                 || (!sends_ && IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing, patience) && waited_ >= patience))
             end(ERROR_INTERNET_OPERATION_CANCELLED);
         if (ended_)
             break;
-        if (waited >= atNotice + betweenNotices) {
-            atNotice = waited;
+        if (waited_ >= atNotice + betweenNotices) {
+            atNotice = waited_;
             node_.report({InternetStatus::Waiting});
         }
         const Clock::time_point before = Clock::now();
         curl_multi_poll(line_->multi, nullptr, 0, betweenNotices.count(), nullptr);
-        waited += Clock::now() - before;
+        waited_ += Clock::now() - before;
     }
     lastResponse() = reply;
     if (node_.closed)

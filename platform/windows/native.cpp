@@ -787,9 +787,8 @@ void settleFocus(Queue& queue)
 
 }
 
-bool closingHasWaited()
+bool closingHasWaited(std::chrono::seconds patience)
 {
-    constexpr std::chrono::seconds patience(2);
     const auto latest = std::chrono::steady_clock::now() - patience;
     const auto waits = [latest](const Native* n) {
         const Window* const w = n->closeAsked && *n->closeAsked <= latest ? ownWindow(n->top) : nullptr;

@@ -215,7 +215,7 @@ bool IsBreakAsked()
     return found && IsBreakAsked(found, isUiThread() && mayClosingEnd() ? BreakBy::KeysOrClosing : BreakBy::Keys);
 }
 
-bool IsBreakAsked(uint8_t found, BreakBy by)
+bool IsBreakAsked(uint8_t found, BreakBy by, std::chrono::seconds patience)
 {
     if (found != BreakMayBeAsked)
         return found != 0;
@@ -225,7 +225,7 @@ bool IsBreakAsked(uint8_t found, BreakBy by)
     const bool looks = isThreadBlind || by == BreakBy::KeysOrClosing;
     const bool held = looks && GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
     // Then the next one looks again: once the window closes, scripts of the user's own may hear of it.
-    if (!held && by == BreakBy::KeysOrClosing && closingHasWaited())
+    if (!held && by == BreakBy::KeysOrClosing && closingHasWaited(patience))
         return true;
     // Until the thread asks for another look.
     if (std::atomic<uint8_t>* const flag = breakFlag)

@@ -10,6 +10,7 @@
 
 #include <curl/curl.h>
 
+#include <chrono>
 #include <deque>
 
 namespace platform::internet {
@@ -75,6 +76,7 @@ private:
     std::string host_, openReply_, toSend_;
     bool sends_ = false;    // what may be the user's work
     uint64_t traffic_ = 0;  // bytes, both ways
+    std::chrono::steady_clock::duration waited_{};
     uint32_t error_ = 0;
     bool running_ = false, ended_ = false, connecting_ = false, connected_ = false;
     bool inHeaders_ = false, answered_ = false, heldBack_ = false, sendsNoMore_ = false;
