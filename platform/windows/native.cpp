@@ -810,9 +810,9 @@ HWND GetFocusOfUser()
     const HWND focus = GetFocus();
     const std::optional<uint32_t> window = isKeysGuardUp() && desktopFrames() ? desktopFocus() : std::nullopt;
     for (const Native* n : allNatives())
-        if (window && n->isVisible() && n->winId() == *window && n->top != GetTopLevelWindow(focus))
-            return n->top;
-    return focus;
+        if (window && n->isVisible() && n->winId() == *window)
+            return n->top == GetTopLevelWindow(focus) ? focus : n->top;
+    return IsUserElsewhere() ? 0 : focus;
 }
 
 void tellDesktop(Window& w)

@@ -86,10 +86,10 @@ private:
 // Whether what the user does in that window is for a script: not in dialogs and other programs, if he doesn't trust it, nor
 // in his own books and those of another server, if it came from a URL.
 bool isWindowFor(OnBehalf::Whose script, HWND window);
-// The same, and he hasn't gone on in another program.
-bool isUserInWindowFor(OnBehalf::Whose script, HWND window);
-// Whether a dialog may come up now. One for a page from a URL would take what the user types in a book of his own, and
-// seem to be that one's.
+// Whether a page from a URL has something done while the user is in a book of his own or of another server. A dialog would
+// take what he types there, and seem to be that one's.
+bool isUserWithOthers();
+// Whether a dialog may come up now.
 bool mayDialogOpen();
 // Whether the running script may take him from one window to another. A book from a URL leaves him in his own until he comes.
 bool mayScriptActivate(HWND before, HWND window);

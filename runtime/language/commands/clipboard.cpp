@@ -104,7 +104,7 @@ bool mayFillClipboard(const CommandCall& call)
 {
     const OnBehalf::Whose whose = OnBehalf::ofCommand(call.arguments);
     const bool isInUse = whose != OnBehalf::OfBookFromAfar || isVisitClicked();
-    return (isInUse && isUserInWindowFor(whose, GetFocus())) || mayReachByMessage(pcode::Reach::ByUser, call.arguments);
+    return (isInUse && isWindowFor(whose, GetFocusOfUser())) || mayReachByMessage(pcode::Reach::ByUser, call.arguments);
 }
 
 // Text that is selected goes before the object that the message names.

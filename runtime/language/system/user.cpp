@@ -1,7 +1,6 @@
 // Asking the user, and making him wait. While a script pauses no message is read.
 
 #include "base/model/answer.h"
-#include "base/model/store.h"
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "platform/process.h"
@@ -13,7 +12,6 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
-#include "runtime/shared/viewer.h"
 
 #include <algorithm>
 
@@ -35,14 +33,13 @@ VALUE answerOf(const Result<std::string>& prompt, VALUE whenCancelled)
     return text;
 }
 
-// In front of the user's own page a question of a page from a URL would seem to be that one's.
+// A script that is refused hears why. One of the user's own that a page from a URL has called gets no answer.
 bool mayAsk()
 {
-    const VIEWER* const active = isScriptFromAfar() ? ViewerFromWindow(GetFocusOfUser()) : nullptr;
-    const bool isOverOwn = active && !CdbIsBookRemote(active->pageRef);
-    if (isOverOwn)
+    const bool isRefused = isScriptFromAfar() && isUserWithOthers();
+    if (isRefused)
         raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
-    return !isOverOwn;
+    return !isRefused;
 }
 
 VALUE askFor(const AskArguments& question) { return mayAsk() ? answerOf(AskPrompt(question), emptyValue) : emptyValue; }

@@ -5,7 +5,6 @@
 
 #include "base/model/store.h"
 #include "pcode/routinecalls.h"
-#include "platform/attention.h"
 #include "platform/input.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/patience.h"
@@ -221,18 +220,13 @@ bool isWindowFor(OnBehalf::Whose script, HWND window)
     return viewer && (!isFromAfar || isOfItsServer(viewer->pageRef));
 }
 
-bool isUserInWindowFor(OnBehalf::Whose script, HWND window)
-{
-    const bool isTrusted = isWindowFor(script, 0);
-    return isTrusted || (isWindowFor(script, window) && !IsUserElsewhere());
-}
-
-bool mayDialogOpen()
+bool isUserWithOthers()
 {
     const VIEWER* const viewer = isForScriptFromAfar() ? ViewerFromWindow(GetFocusOfUser()) : nullptr;
-    const bool isOfOthers = viewer && !isOfItsServer(viewer->pageRef);
-    return !isForUntrustedScript() || (!isOfOthers && !state.makingRoom && mayHoldUp());
+    return viewer && !isOfItsServer(viewer->pageRef);
 }
+
+bool mayDialogOpen() { return !isForUntrustedScript() || (!isUserWithOthers() && !state.makingRoom && mayHoldUp()); }
 
 bool mayScriptActivate(HWND before, HWND window)
 {
@@ -246,5 +240,5 @@ bool pcode::mayReach(Reach reach) { return runtime::mayGo(reach, runtime::isScri
 
 bool pcode::isInputForScript()
 {
-    return runtime::isUserInWindowFor(runtime::OnBehalf::ofRunningScript(), platform::GetFocusOfUser());
+    return runtime::isWindowFor(runtime::OnBehalf::ofRunningScript(), platform::GetFocusOfUser());
 }

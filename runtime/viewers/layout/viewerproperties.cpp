@@ -7,6 +7,7 @@
 #include "base/tables/objectclass.h"
 #include "base/value/stack.h"
 #include "pcode/property.h"
+#include "platform/attention.h"
 #include "platform/input.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/reach.h"
@@ -60,7 +61,7 @@ bool isPointerForScript(POINT screen)
     if (isWindowFor(script, 0))
         return true;
     const HWND window = WindowFromPoint(screen);
-    return isUserInWindowFor(script, IsClientWindow(window) ? window : 0);
+    return isWindowFor(script, IsClientWindow(window) ? window : 0) && !IsUserElsewhere();
 }
 
 POINT pointerForScript(const VIEWER& viewer)
