@@ -23,7 +23,8 @@ void SetActivationGuard(bool (*mayActivate)(HWND before, HWND window));
 // the program may do so a few times, until he clicks or presses a key.
 bool MayIntrude();
 
-// Something else has come up where he clicks and types, maybe to have him do so. He is heard again after a short rest.
+// Something else has come up where he clicks and types. What he did before wasn't meant for it, and while the guard is up
+// somebody may have it come up to have him do so: then he is heard again after a short rest.
 void LetUserLook();
 
 // Whoever has a dialog or a box come up now, for its title: it might pass for the program's own. "": nobody need be named.

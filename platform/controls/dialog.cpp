@@ -329,6 +329,10 @@ ComingUp::ComingUp()
       may_((origin_.empty() || originInFront.value_or(origin_) == origin_) && dialogsGuard()),
       inFront_(originInFront, origin_)
 {
+    if (const HWND capture = may_ ? GetCapture() : 0) {
+        SendMessage(capture, WM_CANCELMODE, 0, 0);
+        ReleaseCapture();
+    }
 }
 
 LRESULT DefDlgProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
@@ -375,12 +379,12 @@ intptr_t DialogBoxIndirectParam(HMODULE module, const void* text, HWND owner, DL
         return -1;
     }
     const ComingUp comesUp;
-    if (!comesUp)
-        return 0;
-    if (const HWND capture = GetCapture()) {
-        SendMessage(capture, WM_CANCELMODE, 0, 0);
-        ReleaseCapture();
-    }
+    return comesUp ? runDialogBox(comesUp, module, text, owner, procedure, parameter) : 0;
+}
+
+intptr_t runDialogBox(const ComingUp&, HMODULE module, const void* text, HWND owner, DLGPROC procedure,
+                      LPARAM parameter)
+{
     // The owner wakes up before the dialog goes: then it takes the dialog's place.
     const HWND top = GetTopLevelWindow(owner);
     const HWND disabled = top && !EnableWindow(top, false) ? top : 0;

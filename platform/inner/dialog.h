@@ -25,7 +25,8 @@ struct TemplateLine {
 // The dialog first. Nothing when a line can't be read.
 std::optional<std::vector<TemplateLine>> readTemplate(std::string_view text);
 
-// Lives from before the user's windows are disabled for a dialog until that has gone. False: it may not take his keys now.
+// Lives from before the user's windows are disabled for a dialog until that has gone. Nobody holds the mouse any more then.
+// False: it may not take his keys now.
 class [[nodiscard]] ComingUp {
 public:
     ComingUp();
@@ -36,6 +37,10 @@ private:
     const bool may_;
     const Replaced<std::optional<std::string>> inFront_;
 };
+
+// DialogBoxIndirectParam for who has asked already whether it may come up.
+intptr_t runDialogBox(const ComingUp&, HMODULE module, const void* text, HWND owner, DLGPROC procedure,
+                      LPARAM parameter);
 
 // What WM_GETDLGCODE answers without a key.
 int dialogCode(HWND control);

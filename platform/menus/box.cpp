@@ -2,9 +2,9 @@
 
 #include "platform/choose.h"
 
+#include "platform/attention.h"
 #include "platform/control.h"
 #include "platform/inner/answer.h"
-#include "platform/inner/attention.h"
 #include "platform/inner/control.h"
 #include "platform/inner/dialog.h"
 #include "platform/inner/tree.h"
@@ -255,12 +255,7 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
     const ComingUp comesUp;
     if (!comesUp)
         return buttons.size() == 1 || std::ranges::count(buttons, IDCANCEL, &Button::id) ? buttons.back().id : 0;
-    // The "n" of a word that he is typing is no answer.
-    isKeysGuardUp() ? LetUserLook() : ForgetInput();
-    if (const HWND capture = GetCapture()) {
-        SendMessage(capture, WM_CANCELMODE, 0, 0);
-        ReleaseCapture();
-    }
+    LetUserLook();  // the "n" of a word that he is typing is no answer
     const HWND active = GetActiveWindow();
     const AtExit activate([&] {
         // Windows that died meanwhile may have left nobody to take over.
@@ -278,7 +273,7 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
     for (const Button& button : buttons)
         lines += Format("button %d 0 0 50 14 \"%s\" style=0x%x\n", button.id, button.text,
                         WS_TABSTOP | (button.id == usualOf(flags, buttons) ? BS_DEFPUSHBUTTON : BS_PUSHBUTTON));
-    const intptr_t answer = DialogBoxIndirectParam(0, lines.c_str(), owner, procedure, reinterpret_cast<LPARAM>(&box));
+    const intptr_t answer = runDialogBox(comesUp, 0, lines.c_str(), owner, procedure, reinterpret_cast<LPARAM>(&box));
     return answer > 0 ? int(answer) : 0;
 }
 

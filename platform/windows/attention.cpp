@@ -3,6 +3,9 @@
 //
 // So none comes under the pointer, or stays there by moving, unless he is at home: in a window of this program where it has
 // stood for a while, or since he clicked into it. One that covers the screen for a moment adds nothing to that.
+//
+// Nor does a click or a key count that he meant for what was there before: those that follow too soon are dropped, until he
+// stops for a look.
 
 #include "platform/inner/attention.h"
 
@@ -93,6 +96,8 @@ bool MayIntrude()
 void LetUserLook()
 {
     ForgetInput();
+    if (!isKeysGuardUp())
+        return;
     strayKey = std::chrono::steady_clock::now();
     lastPress = {nullptr, {}, strayKey};
 }
