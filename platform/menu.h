@@ -64,9 +64,9 @@ HMENU GetSystemMenu(HWND window, bool toDefault);
 
 // Runs the menu at a point of the screen, beside the rectangle when there is one.
 // What was chosen then waits as WM_COMMAND for the owner.
-// What the user has read on the item that he chose last.
-std::string GetChosenMenuText();
 bool TrackPopupMenu(HMENU menu, uint32_t flags, int x, int y, int unused, HWND owner, const RECT* keptFree);
+// What the user has read on the item that he chose last, in a pop-up.
+std::string GetChosenMenuText();
 
 #pragma GCC visibility pop
 

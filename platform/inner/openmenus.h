@@ -16,8 +16,11 @@ struct OpenMenu {
     POINT corner;  // on the screen
     int selected = -1;
     int opened = -1;  // item that the next level belongs to
-    // What its items say as long as it is open, whatever a script makes of them meanwhile.
+    // What the items of a pop-up say as long as it is open, whatever a script makes of them meanwhile.
     std::vector<std::string> texts = {};
+
+    // The menu with these texts. Nothing: it has gone.
+    std::optional<Menu> asShown() const;
 };
 
 class OpenMenus {
@@ -62,7 +65,6 @@ public:
     OpenMenus* const before;  // those that a procedure opened these from
 
 private:
-    static std::vector<std::string> textsOf(HMENU menu);
     void placeBar();
     void show(OpenMenu next, POINT corner);
 };

@@ -307,7 +307,7 @@ void MenuLoop::back()
 bool MenuLoop::letter(uint16_t letters)
 {
     const size_t level = deepest();
-    const std::shared_ptr<Menu> menu = menuOf(levels[level].menu);
+    const std::optional<Menu> menu = levels[level].asShown();
     Found found = menu ? findByLetter(*menu, char(letters), levels[level].selected + 1) : Found{};
     if (found.position < 0) {
         const LRESULT answer = offerLetter(owner, levels[level].menu, letters,

@@ -25,16 +25,6 @@ RECT screenAround(POINT at)
     return {0, 0, size.cx, size.cy};
 }
 
-Menu withTexts(Menu menu, const std::vector<std::string>& texts)
-{
-    for (size_t i = 0; i < std::min(menu.items.size(), texts.size()); i++)
-        if (MenuItem& item = menu.items[i]; item.text != texts[i]) {
-            item.text = texts[i];
-            item.labelWidth = -1;
-        }
-    return menu;
-}
-
 LRESULT popupProcedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     switch (message) {
@@ -44,8 +34,8 @@ LRESULT popupProcedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lPar
         for (const OpenMenus* open = running; open; open = open->before)
             for (const OpenMenu& level : open->levels)
                 if (level.window == window)
-                    if (const std::shared_ptr<Menu> menu = menuOf(level.menu))
-                        drawPopup(dc, withTexts(*menu, level.texts), level.layout, level.selected);
+                    if (const std::optional<Menu> menu = level.asShown())
+                        drawPopup(dc, *menu, level.layout, level.selected);
         EndPaint(window, &paint);
         return 0;
     }
@@ -63,6 +53,20 @@ const WNDCLASS description{.style = CS_SAVEBITS | CS_GLOBALCLASS,
                            .lpszClassName = className};
 const ATOM registered = RegisterClass(&description);
 
+}
+
+std::optional<Menu> OpenMenu::asShown() const
+{
+    const std::shared_ptr<Menu> now = menuOf(menu);
+    if (!now)
+        return {};
+    Menu shown = *now;
+    for (size_t i = 0; i < std::min(shown.items.size(), texts.size()); i++)
+        if (MenuItem& item = shown.items[i]; item.text != texts[i]) {
+            item.text = texts[i];
+            item.labelWidth = -1;
+        }
+    return shown;
 }
 
 OpenMenus::OpenMenus(HWND menuOwner, HMENU menu, Kind which) : owner(menuOwner), kind(which), before(running)
@@ -88,7 +92,6 @@ bool OpenMenus::begin()
     SetCapture(owner);
     SetCursor(LoadCursor(0, IDC_ARROW));
     SendMessage(owner, WM_INITMENU, levels[0].menu, 0);
-    levels[0].texts = textsOf(levels[0].menu);
     placeBar();
     return GetCapture() == owner && menuOf(levels[0].menu);
 }
@@ -108,14 +111,6 @@ const MenuItem* OpenMenus::item(size_t level, int position) const
 {
     const std::shared_ptr<Menu> menu = level < levels.size() ? menuOf(levels[level].menu) : nullptr;
     return menu && position >= 0 && size_t(position) < menu->items.size() ? &menu->items[size_t(position)] : nullptr;
-}
-
-std::vector<std::string> OpenMenus::textsOf(HMENU menu)
-{
-    std::vector<std::string> texts;
-    if (const std::shared_ptr<Menu> found = menuOf(menu))
-        std::ranges::transform(found->items, std::back_inserter(texts), &MenuItem::text);
-    return texts;
 }
 
 void OpenMenus::placeBar()
@@ -215,7 +210,8 @@ void OpenMenus::show(OpenMenu next, POINT corner)
     const SIZE size = next.layout.size;
     next.corner = {std::max(screen.left, std::min(corner.x, screen.right - size.cx)),
                    std::max(screen.top, std::min(corner.y, screen.bottom - size.cy))};
-    next.texts = textsOf(next.menu);
+    if (const std::shared_ptr<Menu> menu = menuOf(next.menu))
+        std::ranges::transform(menu->items, std::back_inserter(next.texts), &MenuItem::text);
     next.window = CreateWindowEx(WS_EX_TOOLWINDOW | WS_EX_TOPMOST, className, "", WS_POPUP, next.corner.x,
                                  next.corner.y, size.cx, size.cy, GetTopLevelWindow(owner), 0, 0, nullptr);
     levels.push_back(std::move(next));

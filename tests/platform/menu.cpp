@@ -135,6 +135,20 @@ TEST_CASE("a menu is opened by its letter, changed while it opens, and an item c
              "on settings 612 88; on  0 ffff; command 612 0; ");
 }
 
+TEST_CASE("an open menu goes by what the user reads there, whatever its items are called meanwhile")
+{
+    Frame frame;
+    const HMENU settings = GetSubMenu(frame.bar, 1);
+    frame.also = [&](uint32_t message, WPARAM) {
+        if (message != WM_MENUSELECT || !FindWindow("#32768", nullptr))
+            return;
+        ModifyMenu(settings, Header, MF_STRING, Header, "&Draft Mode");
+        ModifyMenu(settings, Draft, MF_STRING, Draft, "&Header...");
+    };
+    CHECK(frame.heardOf([](Frame& f) { f.altKey('S'), f.key('D'); }).ends_with("command 612 0; "));
+    CHECK(GetChosenMenuText() == "&Draft Mode");
+}
+
 TEST_CASE("keys lead through menus and out of them")
 {
     const struct {
