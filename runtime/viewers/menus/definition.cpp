@@ -116,16 +116,30 @@ struct HelpRow {
 
 Bytes from(Bytes block, size_t place) { return block.subspan(std::min(place, block.size())); }
 
-Result<std::string> textAt(Bytes block, size_t place)
-{
-    if (place == 0)
-        return std::string();
-    const Bytes rest = from(block, place);
-    const auto end = std::ranges::find(rest, std::byte{0});
-    if (end == rest.end())
-        return Status::Damaged;
-    return std::string(reinterpret_cast<const char*>(rest.data()), size_t(end - rest.begin()));
-}
+// Entries may share texts. All sharing one of 60 KB would keep the reader busy for minutes.
+class Texts {
+public:
+    explicit Texts(Bytes block) : block_(block), room_(mostPerByte * block.size()) {}
+
+    Result<std::string> at(size_t place)
+    {
+        if (place == 0)
+            return std::string();
+        const Bytes rest = from(block_, place);
+        const auto end = std::ranges::find(rest, std::byte{0});
+        const auto length = size_t(end - rest.begin());
+        if (end == rest.end() || length > room_)
+            return Status::Damaged;
+        room_ -= length;
+        return std::string(reinterpret_cast<const char*>(rest.data()), length);
+    }
+
+private:
+    static constexpr size_t mostPerByte = 16;
+
+    Bytes block_;
+    size_t room_;
+};
 
 // A header with a count, and as many rows behind it.
 template<class Head, class Row> Result<std::vector<Row>> readTable(Bytes bytes)
@@ -142,20 +156,14 @@ template<class Head, class Row> Result<std::vector<Row>> readTable(Bytes bytes)
 Result<Entries> readEntryList(Bytes block)
 {
     TRY_SET(const auto rows, (readTable<ListHeader, ListEntry>(block)));
-    // They may share texts. All sharing one of 60 KB would keep the reader busy for minutes.
-    constexpr size_t mostPerByte = 16;
-    size_t room = mostPerByte * block.size();
+    Texts texts(block);
     Entries entries;
     for (const ListEntry& row : rows) {
         MenuEntry& entry = entries.emplace_back();
         entry.flags = row.flags;
-        TRY_SET(entry.caption, textAt(block, row.caption));
-        TRY_SET(entry.name, textAt(block, row.name));
-        TRY_SET(entry.help, textAt(block, row.help));
-        const size_t length = entry.caption.size() + entry.name.size() + entry.help.size();
-        if (length > room)
-            return Status::Damaged;
-        room -= length;
+        TRY_SET(entry.caption, texts.at(row.caption));
+        TRY_SET(entry.name, texts.at(row.name));
+        TRY_SET(entry.help, texts.at(row.help));
         if (!row.name)
             entry.name = MakeMenuItemName(entry.caption);
         if (row.key)
@@ -166,7 +174,7 @@ Result<Entries> readEntryList(Bytes block)
 
 class TemplateReader {
 public:
-    explicit TemplateReader(Bytes block) : block_(block) {}
+    explicit TemplateReader(Bytes block) : block_(block), texts_(block) {}
 
     Result<Entries> read()
     {
@@ -196,7 +204,7 @@ private:
             const bool isPopup = entry.flags & MF_POPUP;
             if (!isPopup)
                 reader.fields(id);
-            TRY_SET(entry.caption, textAt(block_, block_.size() - reader.in.size()));
+            TRY_SET(entry.caption, texts_.at(block_.size() - reader.in.size()));
             reader.unused(entry.caption.size() + 1);
             if (!reader.complete)
                 return Status::Damaged;
@@ -236,7 +244,7 @@ private:
             if (row.kind > HelpRow::OfPopup)
                 return Status::Damaged;
             if (MenuEntry* const entry = find(row.kind == HelpRow::OfPopup ? popups_ : items_, row.id)) {
-                TRY_SET(entry->help, textAt(block_, row.text));
+                TRY_SET(entry->help, texts_.at(row.text));
             }
         }
         return Status::Ok;
@@ -247,12 +255,13 @@ private:
         TRY_SET(const auto rows, (readTable<TableHeader, NameRow>(table)));
         for (const NameRow& row : rows)
             if (MenuEntry* const entry = find(items_, row.id)) {
-                TRY_SET(entry->name, textAt(block_, row.name));
+                TRY_SET(entry->name, texts_.at(row.name));
             }
         return Status::Ok;
     }
 
     Bytes block_;
+    Texts texts_;
     Entries entries_;
     Numbers items_, popups_;
 };

@@ -96,6 +96,30 @@ TEST_CASE("a stored menu bar that is cut short is refused, and no changed byte l
         }
 }
 
+TEST_CASE("a stored menu bar is refused when its entries share a long text, which each would copy")
+{
+    constexpr int entries = 100, item = 10;
+    const std::string text(1000, 'x');
+    Block list, table;
+    list.put({513, 3, 0, 0, 1, 3, 1, entries});
+    const size_t rows = list.out.size();
+    for (int i = 0; i < entries; i++)
+        list.put({0, 0, 0, 0, 0});
+    const uint16_t caption = list.put({}, text.c_str());
+    for (size_t i = 0; i < entries; i++)
+        list.set(rows + 10 * i, caption);
+    CHECK(described(list.out) == "damaged");
+
+    table.put({513, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+    table.set(18, table.put({0, 0}));
+    table.put({MF_END, item}, "&Open");
+    const uint16_t help = table.put({}, text.c_str());
+    table.set(26, table.put({0, entries}));
+    for (int i = 0; i < entries; i++)
+        table.put({help, 0, 0, item});
+    CHECK(described(table.out) == "damaged");
+}
+
 TEST_CASE("File and Go are lent to an object that is edited in place, and come back whole")
 {
     MENUBAR bar;
