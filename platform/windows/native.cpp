@@ -459,9 +459,11 @@ bool Native::event(QEvent* event)
     }
     case QEvent::InputMethod: {
         const std::u16string text = static_cast<QInputMethodEvent*>(event)->commitString().toStdU16String();
+        event->accept();
+        if (text.empty() || !noteUserPresses(Qt::Key_unknown))
+            return true;
         for (const char c : typedText(text))
             PostInput({.top = top, .message = WM_CHAR, .characters = std::string(1, c), .screen = {}});
-        event->accept();
         return true;
     }
     default:

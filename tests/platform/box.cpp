@@ -2,12 +2,18 @@
 
 #include <doctest/doctest.h>
 
+#include "platform/attention.h"
 #include "platform/choose.h"
 #include "platform/control.h"
 #include "platform/file.h"
+#include "platform/inner/window.h"
 #include "platform/process.h"
 
 #include "tests/platform/asked.h"
+
+#include <QCoreApplication>
+#include <QKeyEvent>
+#include <QWindow>
 
 using namespace platform;
 
@@ -62,6 +68,41 @@ TEST_CASE("keys choose the buttons of a box")
         CHECK(MessageBox(owner, "Text", "Title", c.flags) == c.answer);
         CHECK(GetActiveWindow() == owner);
     }
+    DestroyWindow(owner);
+}
+
+TEST_CASE("a letter that the user types on as a box comes up is no answer where somebody else may have had it come up")
+{
+    const struct {
+        std::string reason;
+        void (*type)(QWindow* box);
+    } cases[] = {
+        {"a key",
+         [](QWindow* box) {
+             QKeyEvent key(QEvent::KeyPress, Qt::Key_N, {}, "n");
+             QCoreApplication::sendEvent(box, &key);
+         }},
+        {"what an input method makes of it",
+         [](QWindow* box) {
+             QInputMethodEvent typed;
+             typed.setCommitString("n");
+             QCoreApplication::sendEvent(box, &typed);
+         }},
+    };
+    const RealUser user;
+    const HWND owner = makeWindow();
+    for (const bool isGuarded : {false, true}) {
+        SetKeysGuard(isGuarded ? [] { return true; } : [] { return false; });
+        for (const auto& c : cases) {
+            CAPTURE(c.reason);
+            whileOpen("Title", [&] {
+                c.type(NativeOf(FindWindow("#32770", "Title")));
+                user.key(VK_RETURN);
+            });
+            CHECK(MessageBox(owner, "Text", "Title", MB_YESNO) == (isGuarded ? IDYES : IDNO));
+        }
+    }
+    SetKeysGuard([] { return false; });
     DestroyWindow(owner);
 }
 
