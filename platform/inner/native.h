@@ -58,6 +58,8 @@ bool closingHasWaited(std::chrono::seconds patience);
 void postKey(HWND top, const QKeyEvent& event);
 void applyCursorTo(Native& native);
 void settleNatives(Queue& queue);
+// Whether the desktop has yet to say which window has the keys, or the program to follow it.
+bool isFocusUnsettled();
 // Whether nothing that the desktop has told waits to be settled.
 bool desktopIsAdopted();
 // Milliseconds that the desktop has had for its answers.

@@ -269,6 +269,16 @@ Outcome take(Queue& queue, const Raw& raw, MSG* message, const Filter& filter, b
                                       : takeKey(queue, raw, message, filter, remove);
 }
 
+// The desktop has given the key to another window than the program, which may have asked for the keys and not got them yet.
+// Whose it is shows soon.
+bool waitsForFocus(const Queue& queue, const Input& in)
+{
+    const Window* const typedIn = isMouse(in.message) ? nullptr : ownWindow(in.top);
+    const Window* const active = ownWindow(queue.active);
+    return typedIn && typedIn != active && typedIn->has(WS_VISIBLE) && !typedIn->has(WS_DISABLED)
+        && !(active && isPopUp(*active)) && isFocusUnsettled();
+}
+
 // What the keyboard and the mouse are like now.
 void noteState(const Input& input)
 {
@@ -322,6 +332,7 @@ bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove)
             return true;
     }
     uint64_t after = 0;
+    bool keysWait = false;
     for (;;) {
         // Procedures that were asked may have taken some meanwhile.
         const auto next = std::find_if(waiting.begin(), waiting.end(), [&](const Raw& r) { return r.serial > after; });
@@ -329,6 +340,10 @@ bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove)
             return false;
         const Raw raw = *next;
         after = raw.serial;
+        // With all that follow: letters keep their order.
+        keysWait = keysWait || waitsForFocus(queue, raw.input);
+        if (keysWait && !isMouse(raw.input.message))
+            continue;
         const Outcome outcome = take(queue, raw, message, filter, remove);
         if (outcome == Outcome::Taken)
             return true;

@@ -833,6 +833,12 @@ void tellDesktop(Window& w)
     giveKeysTo(*w.native);
 }
 
+bool isFocusUnsettled()
+{
+    const FocusReports& r = focusReports;
+    return desktopFrames() && QGuiApplication::focusWindow() != (r.asked ? r.asked : r.adopted);
+}
+
 bool desktopIsAdopted()
 {
     const auto isDue = [](const Native* n) { return n->isVisible() && (n->changed || n->closeAsked); };
