@@ -264,10 +264,14 @@ bool LeaveToReaders(HANDLE file, std::string_view path)
     if (!opened || !isReadByOthers(*opened) || !SameFile(file, path))
         return opened != nullptr;
     NewFile copy(NativePath(path));
-    return copy.descriptor() >= 0 && copyContents(opened->descriptor, copy.descriptor())
-        && takeShares(copy.descriptor(), opened->access, FILE_SHARE_READ)
-        && (fdatasync(copy.descriptor()) == 0 || failSystem()) && copy.replaceOpenOld()
-        && (dup3(copy.descriptor(), opened->descriptor, O_CLOEXEC) >= 0 || failSystem());
+    if (copy.descriptor() < 0 || !copyContents(opened->descriptor, copy.descriptor())
+        || !takeShares(copy.descriptor(), opened->access, FILE_SHARE_READ)
+        || (fdatasync(copy.descriptor()) != 0 && !failSystem()) || !copy.replaceOpenOld())
+        return false;
+    // The name reaches the disk with the next flush.
+    opened->folder = parentOf(copy.path());
+    opened->hasNewName = true;
+    return dup3(copy.descriptor(), opened->descriptor, O_CLOEXEC) >= 0 || failSystem();
 }
 
 bool CopyFile(std::string_view from, std::string_view to, bool failIfExists)
