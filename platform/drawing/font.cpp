@@ -15,6 +15,7 @@
 #include <QFont>
 #include <QFontDatabase>
 #include <QFontInfo>
+#include <QPainterPath>
 #include <QtEndian>
 
 #include <atomic>
@@ -139,6 +140,31 @@ double averageWidth(const std::array<double, 256>& widths)
     return sum / 1000;
 }
 
+// How often an outline turns back, up and down or sideways.
+int turnsOf(const QPolygonF& outline, qreal (QPointF::*along)() const)
+{
+    int turns = 2;
+    qreal last = 0;
+    for (qsizetype i = 1; i < outline.size(); i++)
+        if (const qreal way = (outline[i].*along)() - (outline[i - 1].*along)(); way != 0)
+            turns += std::exchange(last, way) * way < 0;
+    return turns;
+}
+
+// FreeType has no room for the sharp form of such a letter, and Qt crashes then.
+bool hasOrnateLetter(const QRawFont& font, const Design& design)
+{
+    constexpr int mostTurns = 100;
+    return std::ranges::any_of(design.glyphs, [&](quint32 glyph) {
+        int upAndDown = 0, sideways = 0;
+        for (const QPolygonF& outline : font.pathForGlyph(glyph).toSubpathPolygons()) {
+            upAndDown += turnsOf(outline, &QPointF::y);
+            sideways += turnsOf(outline, &QPointF::x);
+        }
+        return std::max(upAndDown, sideways) > mostTurns;
+    });
+}
+
 QRawFont rawFont(const Design& design, int size, Look look, QFont::HintingPreference hinting)
 {
     QFont font(design.family);
@@ -148,7 +174,8 @@ QRawFont rawFont(const Design& design, int size, Look look, QFont::HintingPrefer
     font.setItalic(design.italic);
     font.setHintingPreference(hinting);
     font.setStyleStrategy(look == Look::Sharp ? QFont::NoAntialias : QFont::PreferAntialias);
-    return QRawFont::fromFont(font);
+    const QRawFont raw = QRawFont::fromFont(font);
+    return look == Look::Sharp && hasOrnateLetter(raw, design) ? rawFont(design, size, Look::Smooth, hinting) : raw;
 }
 
 // It thickens the letters of a family without a bold cut, but not those of a fixed-pitch one.

@@ -188,6 +188,20 @@ std::string makeFontFile(const std::string& folder)
     return {};
 }
 
+std::string bigEndian(size_t number, size_t bytes)
+{
+    std::string text;
+    while (bytes-- > 0)
+        text += char(number >> 8 * bytes);
+    return text;
+}
+
+void replaceInTable(std::string& font, const char* table, size_t place, const std::string& bytes)
+{
+    const size_t tableAt = qFromBigEndian<quint32>(&font[font.find(table) + 8]);
+    font.replace(tableAt + place, bytes.size(), bytes);
+}
+
 int countFamily(const ENUMLOGFONT* font, const TEXTMETRIC* metrics, uint32_t type, LPARAM count)
 {
     if (std::string_view(font->elfLogFont.lfFaceName) == "Vellumia Script"
@@ -230,16 +244,38 @@ TEST_CASE("a font from a file changes texts at once, and its removal brings them
     CHECK(AddFontResource("C:\\missing.ttf") == 0);
 }
 
-namespace {
-
-std::string bigEndian(size_t number, size_t bytes)
+TEST_CASE("a letter of many strokes is drawn, sharp text or not")
 {
-    std::string text;
-    while (bytes-- > 0)
-        text += char(number >> 8 * bytes);
-    return text;
-}
+    const std::string folder = FolderPath(Folder::Temporary) + "/strokes";
+    std::filesystem::create_directories(folder);
+    const std::string file = makeFontFile(folder), path = NativePath(file);
+    std::ostringstream read;
+    read << std::ifstream(path, std::ios::binary).rdbuf();
+    std::string font = read.str();
 
+    // One outline, which goes up and down.
+    constexpr size_t corners = 800, letterA = 36, letters = 675;
+    std::string outline = bigEndian(1, 2) + std::string(8, '\0') + bigEndian(corners - 1, 2) + bigEndian(0, 2)
+        + std::string(corners, '\1'),
+                places;
+    for (size_t i = 0; i < corners; i++)
+        outline += bigEndian(1, 2);
+    for (size_t i = 0; i < corners; i++)
+        outline += bigEndian(size_t(i % 2 ? -1000 : 1000), 2);
+    for (size_t i = 0; i < letters; i++)
+        places += bigEndian(i > letterA ? outline.size() / 2 : 0, 2);
+    replaceInTable(font, "glyf", 0, outline);
+    replaceInTable(font, "loca", 0, places);
+    std::ofstream(path, std::ios::binary) << font;
+
+    REQUIRE(AddFontResource(file.c_str()) == 1);
+    Page page(60, 60);
+    PatBlt(page.context, 0, 0, 60, 60, WHITENESS);
+    page.select(-40, "Vellumia Script");
+    SetROP2(page.context, R2_MASKPEN);  // never smooth
+    page.write(0, 0, "A");
+    CHECK(std::ranges::count(page.surface->bits, page.surface->bits.back()) < 60 * 60);
+    CHECK(RemoveFontResource(file.c_str()));
 }
 
 TEST_CASE("a font whose letters would hold the reader up is refused, and none brings programs of its own")
@@ -256,8 +292,8 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
 
     const auto with = [&](const char* table, size_t place, const std::string& bytes) {
         std::string font = good;
-        const size_t tableAt = qFromBigEndian<quint32>(&good[good.find(table) + 8]);
-        return font.replace(tableAt + place, bytes.size(), bytes);
+        replaceInTable(font, table, place, bytes);
+        return font;
     };
     CHECK(quick(with("head", 18, {0, 16})).empty());  // a hundred times as large
     CHECK(quick(with("hhea", 34, {0, 0})).empty());   // without widths
