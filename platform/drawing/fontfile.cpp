@@ -103,7 +103,8 @@ bool tellsWidths(const QRawFont& font)
 
 bool isQuick(const QByteArray& file)
 {
-    constexpr int pixels = 40, largest = 50 * pixels;
+    // FreeType has no room for the pixels of much larger ones, and Qt crashes then.
+    constexpr int pixels = 40, largest = 5 * pixels;
     // Those without hints first: to place the points of one letter, FreeType looks at many.
     for (const auto hinting : {QFont::PreferNoHinting, QFont::PreferFullHinting}) {
         const QRawFont font(file, pixels, hinting);

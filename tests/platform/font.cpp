@@ -295,8 +295,8 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
         replaceInTable(font, table, place, bytes);
         return font;
     };
-    CHECK(quick(with("head", 18, {0, 16})).empty());  // a hundred times as large
-    CHECK(quick(with("hhea", 34, {0, 0})).empty());   // without widths
+    CHECK(quick(with("head", 18, {1, 0})).empty());  // eight times as large
+    CHECK(quick(with("hhea", 34, {0, 0})).empty());  // without widths
 
     // Each letter is a call of a routine that calls another 100 times, which does the same: 20 million steps.
     const auto index = [&](const std::vector<std::string>& items) {
