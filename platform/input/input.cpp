@@ -367,7 +367,7 @@ bool inputWaitsFor(HWND top, uint64_t newest)
     });
 }
 
-void ForgetInput()
+void forgetInput()
 {
     noteOnly();
     Queue& queue = queueOfThread();
