@@ -7,6 +7,8 @@ namespace platform {
 
 #pragma GCC visibility push(default)
 
+// The native path of the file itself, whatever links lead there. "": there is no such file.
+std::string RealPlaceOf(std::string_view path);
 // The native folder in which a file lies, whatever links lead there. "": there is no such file.
 std::string RealFolderOf(std::string_view path);
 

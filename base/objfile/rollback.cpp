@@ -9,9 +9,7 @@
 // - It is removed after the book is complete and on the disk.
 // - Whoever may write the book can use it. Only one that lies elsewhere is of use to nobody
 //   but its user, and the book says so.
-// - There may be two: one that can't be removed from the book's folder, and a newer
-//   one elsewhere. The newer one comes first: a book whose next save has just begun
-//   looks like one whose last save hasn't ended.
+// - There may be two, since one that can't be removed stays. The book's marks tell which is that of its last save.
 
 #include "base/objfile/inner/rollback.h"
 
@@ -19,8 +17,11 @@
 #include "platform/companionfile.h"
 #include "platform/file.h"
 #include "platform/filesharing.h"
+#include "platform/place.h"
+#include "platform/separators.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <optional>
 
@@ -75,7 +76,8 @@ public:
     bool read(std::span<std::byte> bytes)
     {
         uint32_t done = 0;
-        if (!ReadFile(file_, bytes.data(), uint32_t(bytes.size()), &done) || done != bytes.size())
+        hasFailed_ |= !ReadFile(file_, bytes.data(), uint32_t(bytes.size()), &done);
+        if (hasFailed_ || done != bytes.size())
             return false;
         add(bytes);
         return true;
@@ -88,6 +90,7 @@ public:
         record = *readRecord<R>(bytes);
         return true;
     }
+    bool hasFailed() const { return hasFailed_; }  // else it is too short
     uint64_t sum() const { return sum_; }
 
 private:
@@ -106,21 +109,34 @@ private:
 
     HANDLE file_;
     uint64_t sum_ = 1;
+    bool hasFailed_ = false;
 };
 
-// Beside the book. One in a folder that takes no new file, or on a disk without room, has its place
-// among the user's own files. Both go by the book's own name: whoever opens it by another, through a
-// link, must find them too.
-std::string pathBeside(const std::string& book) { return book + ".undo"; }
-
-std::string pathElsewhere(const std::string& book)
+std::string hashOf(std::string_view text)
 {
     uint64_t hash = 14695981039346656037u;
-    for (const char c : book)
+    for (const char c : text)
         hash = (hash ^ uint8_t(c)) * 1099511628211u;
-    char name[32];
-    std::snprintf(name, sizeof name, "\\%016llx.undo", static_cast<unsigned long long>(hash));
-    return GetWindowsDirectory() + name;
+    char digits[17];
+    std::snprintf(digits, sizeof digits, "%016llx", static_cast<unsigned long long>(hash));
+    return digits;
+}
+
+struct Place {
+    std::string path;
+    uint32_t marks;  // in the book while a save runs that has its old bytes there
+};
+
+// Beside the book; and for one in a folder that takes no new file, or on a disk without room, among the user's own files.
+// Both go by the book's own name as the disk has it: whoever opens it through a link, or in another code page, must find
+// them too.
+std::array<Place, 2> placesFor(const std::string& book)
+{
+    const std::string path = PathBehindLinks(book), native = RealPlaceOf(book);
+    const std::string name = native.substr(native.rfind('/') + 1);
+    const std::string beside = path.ends_with(name) ? path : path.substr(0, FindLastSeparator(path) + 1) + hashOf(name);
+    return {{{beside + ".undo", BOOK_SAVE_RUNS},
+             {GetWindowsDirectory() + "\\" + hashOf(native) + ".undo", BOOK_SAVE_MARKS}}};
 }
 
 // Hands over the old bytes of all ranges, piece by piece, until one isn't taken.
@@ -155,12 +171,16 @@ bool isComplete(SummedFile& file, RollbackHeader& header)
 
 enum class Found { Whole, HalfSaved, Foreign };
 
-// While a save runs, a crash may leave any mixture of the two headers.
-Found compare(const StoredHeader& now, const RollbackHeader& header)
+// While a save runs, a crash may leave any mixture of the two headers. What lies in another place than its marks say was
+// left by a save before.
+Found compare(const StoredHeader& now, const RollbackHeader& header, uint32_t marks)
 {
     constexpr size_t flags = 8 + HDR_FLAGS;
-    if (!(loadNumber<uint32_t>(&now[flags]) & BOOK_SAVE_RUNS))
+    const uint32_t marksNow = loadNumber<uint32_t>(&now[flags]) & BOOK_SAVE_MARKS;
+    if (!(marksNow & BOOK_SAVE_RUNS))
         return now == header.before || now == header.after ? Found::Whole : Found::Foreign;
+    if (marksNow != marks)
+        return Found::Foreign;
     for (size_t i = 0; i < now.size(); i++) {
         const auto mask = i - flags < 4 ? std::byte(~(BOOK_SAVE_MARKS >> 8 * (i - flags))) : std::byte{0xFF};
         if ((now[i] & mask) != (header.before[i] & mask) && (now[i] & mask) != (header.after[i] & mask))
@@ -169,18 +189,29 @@ Found compare(const StoredHeader& now, const RollbackHeader& header)
     return Found::HalfSaved;
 }
 
-Result<void> putOldBack(SummedFile& file, const RollbackHeader& header, HANDLE book)
+// The mark goes when all else is on the disk, as at the end of a save: whatever cuts this short, it begins anew.
+Result<void> putOldBack(SummedFile& file, const RollbackHeader& header, HANDLE book, uint32_t marks)
 {
     if (SetFilePointer(file.handle(), storedSize<RollbackHeader>(), FILE_BEGIN) < 0)
         return Status::ReadFailed;
     const FileChange change(book);
     HandleFile target(book);
-    const auto write = [&](uint32_t position, std::span<const std::byte> piece) {
-        return bool(target.write(position, piece.data(), uint32_t(piece.size())));
+    const auto writeAround = [&](uint32_t position, std::span<const std::byte> piece) {
+        const auto upTo = [&](int64_t place) {
+            return uint32_t(std::clamp<int64_t>(place - position, 0, int64_t(piece.size())));
+        };
+        const uint32_t start = upTo(header.base), end = upTo(int64_t{header.base} + headerBytes);
+        return target.write(position, piece.data(), start)
+            && target.write(position + end, piece.data() + end, uint32_t(piece.size()) - end);
     };
-    const bool done = forPieces(file, header.ranges, write)
+    constexpr size_t flagsAt = 8 + HDR_FLAGS;
+    const auto flags = loadNumber<uint32_t>(&header.before[flagsAt]);
+    StoredHeader running = header.before;
+    storeNumber<uint32_t>(&running[flagsAt], flags | marks);
+    const bool done = forPieces(file, header.ranges, writeAround)
         && SetFilePointer(book, int64_t(header.bookBytes), FILE_BEGIN) >= 0 && SetEndOfFile(book)
-        && FlushFileBuffers(book);
+        && target.write(header.base, running.data(), headerBytes) && FlushFileBuffers(book)
+        && target.write(header.base + flagsAt, &flags, sizeof flags) && FlushFileBuffers(book);
     return done ? Status::Ok : Status::WriteFailed;
 }
 
@@ -199,18 +230,18 @@ void removeOld(const std::string& path, HANDLE book)
 }
 
 // Puts the old bytes back when they are needed. True: they are of no use any more.
-Result<bool> undoWith(SummedFile& file, HANDLE book)
+Result<bool> undoWith(SummedFile& file, HANDLE book, uint32_t marks)
 {
     RollbackHeader header;
     if (!isComplete(file, header))
-        return true;
+        return file.hasFailed() ? Result<bool>(Status::ReadFailed) : true;
     HandleFile bookFile(book);
     TRY_SET(const uint32_t base, ExeBookLocation(bookFile));
     StoredHeader now;
     TRY(bookFile.read(base, now.data(), headerBytes));
-    const Found found = base == header.base ? compare(now, header) : Found::Foreign;
+    const Found found = base == header.base ? compare(now, header, marks) : Found::Foreign;
     if (found == Found::HalfSaved)
-        TRY(putOldBack(file, header, book));
+        TRY(putOldBack(file, header, book, marks));
     return found != Found::Foreign;
 }
 
@@ -258,7 +289,7 @@ Result<void> write(const std::string& path, HANDLE book, BookLocatorReader& read
 
 }
 
-Result<OldBytes> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint64_t bookBytes,
+Result<uint32_t> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint64_t bookBytes,
                          const StoredHeader& after, std::vector<Range> ranges)
 {
     const uint32_t base = book.base;
@@ -269,14 +300,14 @@ Result<OldBytes> keepOld(const ObjFileStream& book, BookLocatorReader& reader, u
     header.ranges = uint32_t(ranges.size());
 
     forgetOld(book);
-    const std::string name = PathBehindLinks(book.path);
-    if (GetFileAttributes(pathElsewhere(name)) != INVALID_FILE_ATTRIBUTES)
+    const auto places = placesFor(book.path);
+    if (GetFileAttributes(places[1].path) != INVALID_FILE_ATTRIBUTES)
         return Status::WriteFailed;
     Status reason = Status::WriteFailed;
-    for (const std::string& path : {pathBeside(name), pathElsewhere(name)}) {
+    for (const auto& [path, marks] : places) {
         const auto done = write(path, book.file, reader, header, ranges);
         if (done)
-            return path == pathBeside(name) ? OldBytes::Beside : OldBytes::Elsewhere;
+            return marks;
         if (done.status() == Status::OpenFailed)
             continue;
         DeleteFile(path);
@@ -289,17 +320,15 @@ Result<OldBytes> keepOld(const ObjFileStream& book, BookLocatorReader& reader, u
 
 void forgetOld(const ObjFileStream& book)
 {
-    const std::string name = PathBehindLinks(book.path);
-    removeOld(pathBeside(name), book.file);
-    removeOld(pathElsewhere(name), book.file);
+    for (const Place& place : placesFor(book.path))
+        removeOld(place.path, book.file);
 }
 
 Result<bool> undoBrokenSave(const std::string& book, ObjFileStream* open)
 {
     std::optional<SummedFile> closed;
-    const std::string name = PathBehindLinks(book);
     bool isKnown = true;
-    for (const std::string& path : {pathElsewhere(name), pathBeside(name)}) {
+    for (const auto& [path, marks] : placesFor(book)) {
         if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES)
             continue;
         if (!open && !closed)
@@ -319,11 +348,13 @@ Result<bool> undoBrokenSave(const std::string& book, ObjFileStream* open)
             }
             // The file service knows where the handle stood.
             const int64_t place = SetFilePointer(handle, 0, FILE_CURRENT);
-            const auto undone = undoWith(file, handle);
+            const auto undone = undoWith(file, handle, marks);
             SetFilePointer(handle, place, FILE_BEGIN);
-            if (!undone)
+            // A disk that fails may be well again the next time.
+            if (!undone && (open || undone.status() != Status::ReadFailed))
                 return undone.status();
-            isUseless = *undone;
+            isKnown = isKnown && undone;
+            isUseless = undone.valueOr(false);
         }
         if (isUseless)
             removeOld(path, open ? open->file : closed->handle());

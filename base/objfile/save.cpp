@@ -300,8 +300,7 @@ private:
         for (const Write& write : writes_)
             ranges.push_back(write.range);
         StreamReader book(book_);
-        TRY_SET(const OldBytes kept, keepOld(book_, book, uint64_t(bookBytes_), stored(header_), std::move(ranges)));
-        marks_ = kept == OldBytes::Elsewhere ? BOOK_SAVE_MARKS : BOOK_SAVE_RUNS;
+        TRY_SET(marks_, keepOld(book_, book, uint64_t(bookBytes_), stored(header_), std::move(ranges)));
         return {};
     }
 

@@ -37,10 +37,15 @@ std::map<std::string, std::string> places;
 
 }
 
-std::string RealFolderOf(std::string_view path)
+std::string RealPlaceOf(std::string_view path)
 {
     std::error_code failed;
-    return std::filesystem::canonical(NativePath(path), failed).parent_path().native();
+    return std::filesystem::canonical(NativePath(path), failed).native();
+}
+
+std::string RealFolderOf(std::string_view path)
+{
+    return std::filesystem::path(RealPlaceOf(path)).parent_path().native();
 }
 
 std::string FolderForCopies()

@@ -17,11 +17,10 @@ struct Range {
     uint64_t bytes = 0;
 };
 
-enum class OldBytes { Beside, Elsewhere };  // the book; there nobody but this user finds them
-
 // What the save is about to overwrite, the header among it. It is on the disk when
-// this answers. The new header tells later whether the save was complete.
-Result<OldBytes> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint64_t bookBytes,
+// this answers. The new header tells later whether the save was complete. Answers the
+// marks that the book must have while the save runs.
+Result<uint32_t> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint64_t bookBytes,
                          const StoredHeader& after, std::vector<Range> ranges);
 // The save is complete.
 void forgetOld(const ObjFileStream& book);

@@ -24,7 +24,7 @@ bool hasFailed;
 
 enum class Fate { Works, Tears, Fails };
 
-Fate nextWrite()
+Fate nextCall()
 {
     if (writesLeft < 0)
         return Fate::Works;
@@ -32,10 +32,12 @@ Fate nextWrite()
         return Fate::Works;
     const bool isFirst = !hasFailed;
     hasFailed = true;
-    if (kindOfFailure == Disk::FailsOnce)
+    if (kindOfFailure == Disk::FailsOnce || kindOfFailure == Disk::Misreads)
         return isFirst ? Fate::Fails : Fate::Works;
     return isFirst && kindOfFailure == Disk::Tears ? Fate::Tears : Fate::Fails;
 }
+
+Fate nextWrite() { return kindOfFailure == Disk::Misreads ? Fate::Works : nextCall(); }
 
 template<class... A> long unlessBroken(long call, A... arguments)
 {
@@ -54,27 +56,50 @@ std::string pathOf(int file)
 
 constexpr off_t pageBytes = 4096;
 
-// What a loss of power may undo: pages as they were before a write, and new names.
+// What a loss of power may undo: pages as they were before a write, and new names. Files may have no name yet, or get another.
 struct Page {
-    std::string path;
+    ino_t file;
     off_t position;
     std::string before;
 };
 std::mutex guard;
 std::vector<Page> unflushed;
+std::map<ino_t, int> ownDescriptors;
 std::map<std::string, std::string> newNames;  // and where the file is kept that had the name before
 
-bool isAboutPower() { return writesLeft >= 0 && kindOfFailure >= Disk::LosesPower; }
+bool isAboutPower()
+{
+    return writesLeft >= 0 && (kindOfFailure == Disk::LosesPower || kindOfFailure == Disk::KeepsLastPage);
+}
+
+ino_t numberOf(int file)
+{
+    struct stat state = {};
+    fstat(file, &state);
+    return state.st_ino;
+}
+
+void forgetPages()
+{
+    unflushed.clear();
+    for (const auto& [number, file] : ownDescriptors)
+        close(file);
+    ownDescriptors.clear();
+}
 
 void rememberPages(int file, size_t count, off_t position)
 {
     const std::lock_guard hold(guard);
-    const std::string path = pathOf(file);
+    const ino_t number = numberOf(file);
+    if (!ownDescriptors.contains(number)) {
+        const std::string path = "/proc/self/fd/" + std::to_string(file);
+        ownDescriptors[number] = int(syscall(SYS_openat, AT_FDCWD, path.c_str(), O_WRONLY | O_CLOEXEC));
+    }
     for (const off_t end = position + off_t(count); position < end;) {
         const off_t next = std::min(end, (position / pageBytes + 1) * pageBytes);
         std::string before(size_t(next - position), 0);
         syscall(SYS_pread64, file, before.data(), before.size(), position);
-        unflushed.push_back({path, position, before});
+        unflushed.push_back({number, position, before});
         position = next;
     }
 }
@@ -85,12 +110,10 @@ void losePower()
     static std::mt19937 random(1);
     const Page last = unflushed.empty() ? Page() : unflushed.back();
     for (; !unflushed.empty(); unflushed.pop_back()) {
-        const auto& [path, position, before] = unflushed.back();
-        const int file = int(syscall(SYS_openat, AT_FDCWD, path.c_str(), O_WRONLY));
-        const bool isLast = path == last.path && position / pageBytes == last.position / pageBytes;
-        if (file >= 0 && (kindOfFailure == Disk::KeepsLastPage ? !isLast : random() % 2))
-            syscall(SYS_pwrite64, file, before.data(), before.size(), position);
-        close(file);
+        const auto& [file, position, before] = unflushed.back();
+        const bool isLast = file == last.file && position / pageBytes == last.position / pageBytes;
+        if (kindOfFailure == Disk::KeepsLastPage ? !isLast : random() % 2)
+            syscall(SYS_pwrite64, ownDescriptors[file], before.data(), before.size(), position);
     }
     for (const auto& [name, before] : newNames)
         before.empty() ? syscall(SYS_unlink, name.c_str()) : syscall(SYS_rename, before.c_str(), name.c_str());
@@ -106,7 +129,7 @@ int flush(int file)
     // Nobody pulls the plug on a test, so nothing has to wait for the disk.
     const std::lock_guard hold(guard);
     const std::string path = pathOf(file);
-    std::erase_if(unflushed, [&](const Page& page) { return page.path == path; });
+    std::erase_if(unflushed, [number = numberOf(file)](const Page& page) { return page.file == number; });
     std::erase_if(newNames, [&](const auto& name) {
         const bool isFlushed = std::filesystem::path(name.first).parent_path() == path;
         if (isFlushed && !name.second.empty())
@@ -140,7 +163,7 @@ bool Disk::repair()
 {
     if (isAboutPower())
         losePower();
-    unflushed.clear();
+    forgetPages();
     writesLeft = -1;
     return hasFailed;
 }
@@ -188,7 +211,8 @@ int fchown(int file, uid_t owner, gid_t group) noexcept
 ssize_t pread(int file, void* bytes, size_t count, off_t position)
 {
     Disk::read += count;
-    if (writesLeft >= 0 && hasFailed && kindOfFailure == Disk::Vanishes) {
+    const bool isMisread = kindOfFailure == Disk::Misreads && nextCall() != Fate::Works;
+    if (isMisread || (writesLeft >= 0 && hasFailed && kindOfFailure == Disk::Vanishes)) {
         errno = EIO;
         return -1;
     }

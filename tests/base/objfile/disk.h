@@ -14,9 +14,10 @@ struct Disk {
         Vanishes,       // nothing can be read either, until it is back
         LosesPower,     // what was written and not flushed is there or not, page by page, names too
         KeepsLastPage,  // the same, and only the page that was written last is there
+        Misreads,       // one read fails, later ones succeed
     };
 
-    // The n-th write from now on, flushes and changes of length included.
+    // The n-th write from now on, flushes and changes of length included; or the n-th read.
     static void failAt(int n, Kind kind);
     // Answers whether it has failed. Power fails now at the latest.
     static bool repair();

@@ -4,6 +4,7 @@
 #include "tests/base/objfile/disk.h"
 
 #include "common/guards.h"
+#include "platform/codepage.h"
 #include "platform/test.h"
 #include "tests/account.h"
 #include "util/language.h"
@@ -26,23 +27,18 @@ fs::path home() { return std::getenv("VELLUMIA_HOME"); }
 // Its rollback files: beside it, and among the user's own files.
 fs::path undoBeside(const std::string& name) { return home() / (name + ".undo"); }
 
-int undosElsewhere()
+fs::path undoElsewhere()
 {
-    int count = 0;
     for (const auto& entry : fs::recursive_directory_iterator(home() / "data"))
-        count += entry.path().extension() == ".undo";
-    return count;
+        if (entry.path().extension() == ".undo")
+            return entry.path();
+    return {};
 }
 
-// Lets the disk die as soon as the save has changed the book, or has written that; the book is closed then.
-void saveHalf(Book& book, std::string_view written = "")
+// Lets the disk die as soon as the save has written that; the book is closed then.
+void saveHalf(Book& book, std::string_view written)
 {
-    const std::string before = contentsOf(book.path);
-    const auto isHalfSaved = [&] {
-        const std::string now = contentsOf(book.path);
-        return !now.starts_with(before) && now.find(written) != now.npos;
-    };
-    for (int n = 1; !isHalfSaved(); n++) {
+    for (int n = 1; contentsOf(book.path).find(written) == std::string::npos; n++) {
         REQUIRE(n < 100);
         Disk::failAt(n, Disk::Dies);
         REQUIRE(!book.save());
@@ -179,6 +175,59 @@ TEST_CASE("whoever empties the temporary folder takes nothing from an open book"
     }
 }
 
+TEST_CASE("whatever cuts the way back of a book short, the next try brings it back")
+{
+    const Store store;
+    Book book("twice.vlk");
+    const OH first = book.newSegment(5, std::string(9000, 'o')), second = book.newSegment(5, std::string(9000, 'o'));
+    REQUIRE(book.save());
+    const Model old = book.model;
+    book.write(first, std::string(9000, 'n'));
+    book.write(second, std::string(9000, 'n'));
+    saveHalf(book, std::string(9000, 'n'));
+    const std::string halfSaved = contentsOf(book.path), undo = contentsOf(book.path + ".undo");
+    const TestAnswers before = TestAnswer([](const TestQuestion& question) { return question.usual; });
+    for (const auto kind : {Disk::Dies, Disk::LosesPower, Disk::KeepsLastPage, Disk::Misreads})
+        for (int n = 1, isReached = 1; isReached; n++) {
+            CAPTURE(kind);
+            CAPTURE(n);
+            writeFile(book.path, halfSaved);
+            writeFile(book.path + ".undo", undo);
+            Disk::failAt(n, kind);
+            if (const ObjFile file = ObjFileOpen(&book.status, currentBookType, book.path.c_str(), nullptr))
+                ObjFileClose(&book.status, file, 1);
+            isReached = Disk::repair();
+            book.open();
+            REQUIRE(book.holds(old));
+            book.close(1);
+        }
+    TestAnswer(before);
+}
+
+TEST_CASE("a half-saved book is mended in whatever code page its name is read")
+{
+    const Store store;
+    Book book("plain.vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    const Model old = book.model;
+    book.close(1);
+    fs::rename(home() / "plain.vlk", home() / "ksi\u0105\u017Cka.vlk");
+    const auto openIn = [&](uint32_t page) {
+        ChangeCodePage(page, "");
+        FindData found;
+        FindClose(FindFirstFile(testPath("ksi*.vlk"), &found));
+        book.path = testPath(found.name);
+        book.open();
+    };
+    const AtExit usual([page = GetACP()] { ChangeCodePage(page, ""); });
+    openIn(1252);
+    book.write(record, "new");
+    saveHalf(book, "new");
+    openIn(1250);
+    CHECK(book.holds(old));
+}
+
 TEST_CASE("a rollback file that can't be removed isn't taken for that of a later save")
 {
     const Store store;
@@ -207,10 +256,22 @@ TEST_CASE("a rollback file that can't be removed isn't taken for that of a later
         saved = book.save();
         Disk::repair();
         book.close(1);
+        // Nor by those who can't see that one.
+        const std::string left = contentsOf(book.path);
+        const fs::path kept = undoElsewhere();
+        if (!kept.empty())
+            fs::rename(kept, home() / "hidden");
+        const TestAnswers before = TestAnswer([](const TestQuestion& question) { return question.usual; });
+        book.open();
+        TestAnswer(before);
+        book.close(1);
+        if (!kept.empty())
+            fs::rename(home() / "hidden", kept);
+        REQUIRE(contentsOf(book.path) == left);
         book.open();
         REQUIRE((book.isAsExpected() || (!saved && book.holds(old))));
         if (saved)
-            CHECK(undosElsewhere() == 0);
+            CHECK(undoElsewhere().empty());
     }
 }
 
@@ -307,10 +368,7 @@ TEST_CASE("a book that somebody else has half saved is mended by all who may wri
     fs::permissions(home(), fs::perms(0750));
     fs::remove(undoBeside("words.vlk"));
     breakSave();
-    fs::path kept;
-    for (const auto& entry : fs::recursive_directory_iterator(home() / "data"))
-        if (entry.path().extension() == ".undo")
-            kept = entry.path();
+    const fs::path kept = undoElsewhere();
     fs::rename(kept, home() / "kept");
     std::string told;
     const TestAnswers before = TestAnswer([&](const TestQuestion& question) {
@@ -354,7 +412,7 @@ TEST_CASE("a book that was half saved through a link is mended by its own name")
     const std::string path = std::exchange(book.path, testPath("desk\\link.vlk"));
     book.open();
     book.write(record, "new");
-    saveHalf(book);
+    saveHalf(book, "new");
     CHECK(fs::status(undoBeside("real.vlk")).permissions() == fs::perms(0600));
     book.path = path;
     book.open();
@@ -369,7 +427,7 @@ TEST_CASE("a rollback file lies beside the book, too, where nobody can change ri
     REQUIRE(book.save());
     book.write(record, "new");
     const Replaced fixed(Disk::hasFixedRights, true);
-    saveHalf(book);
+    saveHalf(book, "new");
     CHECK(fs::exists(undoBeside("shared.vlk")));
 }
 
@@ -380,7 +438,7 @@ TEST_CASE("what others put in the place of the rollback file is neither believed
     const OH record = book.newSegment(5, "old");
     REQUIRE(book.save());
     book.write(record, "new");
-    saveHalf(book);
+    saveHalf(book, "new");
     const fs::path undo = undoBeside("shared.vlk");
     const std::string halfSaved = contentsOf(book.path);
     int warnings = 0;
@@ -421,7 +479,7 @@ TEST_CASE("a rollback file of another version of the book changes nothing")
     book.write(record, "new");
     REQUIRE(book.save());
     book.write(record, "bad");
-    saveHalf(book);
+    saveHalf(book, "bad");
     REQUIRE(fs::exists(undoBeside("versions.vlk")));
     writeFile(book.path, backup);
     book.open();
@@ -440,7 +498,7 @@ TEST_CASE("a half-saved book that can't be written is shown with a warning, and 
     REQUIRE(book.save());
     const Model old = book.model;
     book.write(record, "new");
-    saveHalf(book);
+    saveHalf(book, "new");
     std::string told;
     const TestAnswers before = TestAnswer([&](const TestQuestion& question) {
         told += question.text;
