@@ -135,6 +135,15 @@ bool sameName(std::string_view one, std::string_view other)
     return composed(one).compare(composed(other), Qt::CaseInsensitive) == 0;
 }
 
+bool mayHaveMark(std::string_view shownName)
+{
+    const std::string name = AsciiLower(shownName);
+    for (size_t at = name.find('~'); at != name.npos; at = name.find('~', at + 1))
+        if (std::min(name.find_first_not_of(markDigits, at + 1), name.size()) > at + markLength)
+            return true;
+    return false;
+}
+
 bool isShownAs(std::string_view nativeName, std::string_view shownName)
 {
     const std::string mark = '~' + markOf(nativeName);

@@ -1,7 +1,7 @@
 // From drive paths to real ones and back.
 //
 // A drive path is first made absolute ("C:\Books\a.vlk"), then walked part by
-// part on the disk, unless it exists just as it is written and has no "~".
+// part on the disk, unless it exists just as it is written and has no mark.
 
 #include "platform/inner/path.h"
 
@@ -172,7 +172,7 @@ template<class Matches> std::string findEntry(const std::string& folder, Matches
 std::string findPart(const std::string& folder, const std::string& part)
 {
     // What is shown so comes before what is called so: a stranger may have made that one.
-    if (part.find('~') != part.npos)
+    if (mayHaveMark(part))
         if (std::string shown = findEntry(folder, [&](const char* entry) { return isShownAs(entry, part); });
             !shown.empty())
             return shown;
@@ -197,7 +197,7 @@ std::string findPath(const FullPath& full)
 
     std::string rest = Utf8(full.rest);
     std::replace(rest.begin(), rest.end(), '\\', '/');
-    if (std::string path = *root + rest; rest.find('~') == rest.npos && exists(path))
+    if (std::string path = *root + rest; !mayHaveMark(rest) && exists(path))
         return path;
 
     std::string path = *root;
