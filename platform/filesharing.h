@@ -13,14 +13,15 @@ namespace platform {
 // set, while others are reading it, or when this user may not write it. Others may only read it from then on.
 bool TakeForWriting(HANDLE file);
 
-// Before a file that is open for writing changes: others who only read it keep it as it is, and `path` names a copy from then
-// on, which this handle has. False, with the last error set, when there is no room for one.
+// Within a FileChange, and before anything is written: others who only read it keep it as it is, and `path` names a copy from then
+// on, which this handle has. False, with the last error set, when there is no room for one, or when it would take the file from
+// its owner or from another of its names: then it is they who miss what changes.
 bool LeaveToReaders(HANDLE file, std::string_view path);
 
 // Tries for a second what is refused while others have a file open: most of them have it for a moment only.
 bool TryWhileInUse(const std::function<bool()>& work);
 
-// For as long as it lives nobody copies the file: what changes in several steps is whole only at the end.
+// For as long as it lives nobody copies a file that is open for writing: what changes in several steps is whole only at the end.
 class FileChange {
 public:
     explicit FileChange(HANDLE file);
@@ -31,6 +32,8 @@ public:
 private:
     const HANDLE file_;
 };
+// Returns when the file is whole. Later changes leave it to whoever has it open by then.
+void AwaitChange(HANDLE file);
 
 #pragma GCC visibility pop
 

@@ -11,6 +11,7 @@
 #include "platform/codepage.h"
 #include "platform/file.h"
 #include "platform/filerights.h"
+#include "platform/filesharing.h"
 #include "platform/separators.h"
 #include "platform/text.h"
 #include "util/config.h"
@@ -175,6 +176,8 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
         file->book->flags |= STREAM_ONLY_READ;
     if (!ObjNetOpen(file->book.get(), 0, 0))
         return Status::OpenFailed;
+    if (file->book->flags & STREAM_ONLY_READ)
+        AwaitChange(file->book->file);  // else one that is being saved keeps others out
     TRY_SET(file->header, readHeader(*file->book, file->onDisk));
     const ObjFileHeader& header = file->header;
     if (header.type != type)

@@ -89,7 +89,6 @@ public:
             TRY((this->*step)());
         makeHeader();
         TRY(keepWhatGoes());
-        const FileChange change(book_.file);
         Result<void> done = Status::NoMemory;
         try {
             done = writeAll();
@@ -403,7 +402,6 @@ Result<void> saveInPlace(ObjFileRecord& file)
         return Status::ReadOnly;
     if (!(file.state & OBJ_DIRTY))
         return ObjFileExists(file.book.get()) ? Status::Ok : Status::ReadFailed;
-    (void)LeaveToReaders(file.book->file, file.book->path);  // without room for both they must open it again
     if (const Result<void> found = findAgain(file); !found) {
         if (GetFileAttributes(file.book->path) != INVALID_FILE_ATTRIBUTES)
             return found;  // another file has taken its place
@@ -413,6 +411,8 @@ Result<void> saveInPlace(ObjFileRecord& file)
     // Without one, which the user hears about, a save is still better than none.
     if (!std::exchange(file.isBackedUp, true))
         ObjNetFlushDirty(file.book.get(), 1);
+    const FileChange change(file.book->file);
+    (void)LeaveToReaders(file.book->file, file.book->path);  // where that can't be, they must open it again
     const FreeSpace* const space = bookSpace(file);
     return space ? Save(file, *space).run() : Status::ReadFailed;
 }

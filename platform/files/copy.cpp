@@ -16,6 +16,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -136,6 +137,20 @@ std::string withNameOf(const std::string& source, std::string target)
     const size_t start = target.rfind('/') + 1;
     const bool isMarked = isShownAs(name, target.substr(start));
     return isMarked && access(target.c_str(), F_OK) != 0 ? target.replace(start, target.npos, name) : target;
+}
+
+// Whether a copy can take a file's place with nobody missing that: its owner, where the disk has no access lists; those who have
+// it under another name; and whoever needs as much room again for what he is about to write.
+bool canTakePlace(int copy, int old)
+{
+    struct stat before;
+    struct statvfs disk;
+    const auto rights = FileRights::of(copy);
+    if (!rights || fstat(old, &before) != 0 || !rights->letWrite(before.st_uid) || before.st_nlink != 1)
+        return fail(ERROR_ACCESS_DENIED);
+    const bool hasRoom = fstatvfs(copy, &disk) != 0 || disk.f_blocks == 0
+        || uint64_t{disk.f_bavail} * disk.f_frsize >= 2 * uint64_t(before.st_size);
+    return hasRoom || fail(ERROR_DISK_FULL);
 }
 
 // A name that nobody may have yet.
@@ -264,8 +279,9 @@ bool LeaveToReaders(HANDLE file, std::string_view path)
     if (!opened || !isReadByOthers(*opened) || !SameFile(file, path))
         return opened != nullptr;
     NewFile copy(NativePath(path));
-    if (copy.descriptor() < 0 || !copyContents(opened->descriptor, copy.descriptor())
-        || !takeShares(copy.descriptor(), opened->access, FILE_SHARE_READ)
+    if (copy.descriptor() < 0 || !canTakePlace(copy.descriptor(), opened->descriptor)
+        || !copyContents(opened->descriptor, copy.descriptor())
+        || !takeShares(copy.descriptor(), opened->access, FILE_SHARE_READ) || !lockChanges(copy.descriptor(), F_WRLCK)
         || (fdatasync(copy.descriptor()) != 0 && !failSystem()) || !copy.replaceOpenOld())
         return false;
     // The name reaches the disk with the next flush.

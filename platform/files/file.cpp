@@ -79,18 +79,6 @@ bool tryShares(int descriptor, uint32_t access, uint32_t share)
     return true;
 }
 
-// Changes in several steps and copies wait for each other. Whoever takes longer has been stopped.
-bool lockChanges(int descriptor, int type)
-{
-    for (int attempt = 0; attempt < 1000; attempt++) {
-        struct flock lock = shareLock(type, Changes, 1);
-        if (fcntl(descriptor, F_OFD_SETLK, &lock) == 0 || (errno != EAGAIN && errno != EACCES))
-            return true;
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return fail(ERROR_SHARING_VIOLATION);
-}
-
 // Bytes that files may still grow by in a test; negative: as many as fit.
 std::atomic<int64_t> testRoom = -1;
 
@@ -183,6 +171,17 @@ bool takeShares(int descriptor, uint32_t access, uint32_t share)
             std::this_thread::sleep_for(std::chrono::microseconds(200 + (getpid() * 7 + descriptor) % 8 * 150));
     }
     return false;
+}
+
+bool lockChanges(int descriptor, int type)
+{
+    for (int attempt = 0; attempt < 1000; attempt++) {
+        struct flock lock = shareLock(type, Changes, 1);
+        if (fcntl(descriptor, F_OFD_SETLK, &lock) == 0 || (errno != EAGAIN && errno != EACCES))
+            return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return fail(ERROR_SHARING_VIOLATION);
 }
 
 bool isInUse(const std::string& nativePath)
@@ -290,6 +289,12 @@ FileChange::~FileChange()
 {
     if (const auto opened = findFile(file_))
         lockChanges(opened->descriptor, F_UNLCK);
+}
+
+void AwaitChange(HANDLE file)
+{
+    if (holdStill(file))
+        lockChanges(findFile(file)->descriptor, F_UNLCK);
 }
 
 bool holdStill(HANDLE file)

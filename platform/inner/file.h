@@ -47,6 +47,9 @@ bool isReadByOthers(const OpenedFile& file);
 // Tells others what the opener does and lets them do. False: they don't let him.
 bool takeShares(int descriptor, uint32_t access, uint32_t share);
 
+// Changes in several steps (F_WRLCK) and copies (F_RDLCK) wait for each other. Whoever takes longer has been stopped.
+bool lockChanges(int descriptor, int type);
+
 // A file that is written beside another and takes its place, or goes again.
 class NewFile {
 public:

@@ -357,13 +357,29 @@ TEST_CASE("who reads a file and lets others write keeps it as it is while they c
     makeFile(folder.path + "a", "old");
     const File reader(folder.path + "a", OPEN_EXISTING, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE);
     File writer(folder.path + "a", OPEN_EXISTING, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ);
-    CHECK(LeaveToReaders(writer.handle, folder.path + "a"));
-    CHECK(writer.write("new"));
+    {
+        const FileChange change(writer.handle);
+        CHECK(LeaveToReaders(writer.handle, folder.path + "a"));
+        CHECK(writer.write("new"));
+    }
     char kept[4] = "";
     CHECK(ReadFile(reader.handle, kept, 3, nullptr));
     CHECK(std::string(kept) == "old");
     CHECK(contents(folder.path + "a") == "new");
     CHECK(!File(folder.path + "a", OPEN_EXISTING, GENERIC_READ | GENERIC_WRITE));
+}
+
+TEST_CASE("a file that has two names changes under both, also while others read it")
+{
+    const TestFolder folder;
+    makeFile(folder.path + "a", "old");
+    std::filesystem::create_hard_link(folder.native + "/a", folder.native + "/b");
+    const File reader(folder.path + "a", OPEN_EXISTING, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE);
+    File writer(folder.path + "a", OPEN_EXISTING, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ);
+    const FileChange change(writer.handle);
+    CHECK(!LeaveToReaders(writer.handle, folder.path + "a"));
+    CHECK(writer.write("new"));
+    CHECK(contents(folder.path + "b") == "new");
 }
 
 TEST_CASE("a file that changes in several steps is copied when it is whole")

@@ -5,6 +5,7 @@
 
 #include "common/guards.h"
 #include "platform/codepage.h"
+#include "platform/filesharing.h"
 #include "platform/test.h"
 #include "tests/account.h"
 #include "util/language.h"
@@ -155,6 +156,45 @@ TEST_CASE("copies of a book that is being saved are whole")
     copier.join();
     CHECK(whole > 0);
     CHECK(halfSaved == 0);
+}
+
+TEST_CASE("who only reads a book has it whole, whenever others save it")
+{
+    const Store store;
+    Book book("read.vlk");
+    std::vector<OH> records;
+    for (int i = 0; i < 20; i++)
+        records.push_back(book.newSegment(5, std::string(60000, 'a')));
+    REQUIRE(book.save());
+    std::atomic<bool> isDone = false;
+    int whole = 0, torn = 0;
+    std::thread reader([&, path = book.path] {
+        while (!isDone) {
+            const HANDLE file = CreateFile(path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
+            if (file == INVALID_HANDLE_VALUE)
+                continue;
+            AwaitChange(file);
+            const auto read = [&] {
+                std::string bytes(size_t(GetFileSize(file)), 0);
+                SetFilePointer(file, 0, FILE_BEGIN);
+                ReadFile(file, bytes.data(), uint32_t(bytes.size()), nullptr);
+                return bytes;
+            };
+            const std::string first = read();
+            usleep(20'000);
+            (read() == first ? whole : torn)++;
+            CloseHandle(file);
+        }
+    });
+    for (int i = 0; i < 50; i++) {
+        for (const OH record : records)
+            book.write(record, std::string(60000, char('a' + i % 20)));
+        CHECK(book.save());
+    }
+    isDone = true;
+    reader.join();
+    CHECK(whole > 0);
+    CHECK(torn == 0);
 }
 
 TEST_CASE("whoever empties the temporary folder takes nothing from an open book")

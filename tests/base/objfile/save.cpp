@@ -147,6 +147,26 @@ TEST_CASE("whichever write fails, the old book or the new one opens")
     }
 }
 
+TEST_CASE("whichever write fails while others read the book, the old one or the new one opens")
+{
+    const Store store;
+    for (const auto kind : {Disk::FailsOnce, Disk::Dies, Disk::LosesPower}) {
+        CAPTURE(kind);
+        HANDLE reader = INVALID_HANDLE_VALUE;
+        const auto breakDisk = [&](int n) {
+            reader =
+                CreateFile(testPath("attacked.vlk"), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
+            REQUIRE(reader != INVALID_HANDLE_VALUE);
+            Disk::failAt(n, kind);
+        };
+        const auto repair = [&] {
+            CloseHandle(reader);
+            return Disk::repair();
+        };
+        attack(breakDisk, repair, kind == Disk::LosesPower ? Program::Dies : Program::Survives);
+    }
+}
+
 TEST_CASE("what a save overwrites is kept elsewhere when the book's folder can't hold it")
 {
     const Store store;
