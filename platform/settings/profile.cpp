@@ -280,7 +280,11 @@ private:
         struct flock all = {};
         all.l_type = F_WRLCK;
         all.l_whence = SEEK_SET;
-        while (fcntl(file_, F_OFD_SETLKW, &all) != 0 && errno == EINTR) {}
+        // Whoever takes ten seconds has been stopped, or wants to keep others from their settings.
+        for (int attempt = 0; attempt < 10'000 && fcntl(file_, F_OFD_SETLK, &all) != 0
+             && (errno == EAGAIN || errno == EACCES || errno == EINTR);
+             attempt++)
+            usleep(1000);
         struct stat state;
         return fstat(file_, &state) == 0 && state.st_size == 0;
     }
