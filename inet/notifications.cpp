@@ -5,6 +5,7 @@
 
 #include "platform/window.h"
 #include "util/runtimewindow.h"
+#include "util/scriptliteral.h"
 
 namespace inet {
 namespace {
@@ -36,15 +37,14 @@ enum class Answer : uint32_t { GoOn = 0, Stop = 1, NeverAgain = 2 };
 
 constexpr uint32_t bitOf(Notification which) { return 1u << uint32_t(which); }
 
-// Texts come from servers too. Typographic quotes end a script's text as plain ones do.
+// Texts come from servers too.
 std::string quoted(std::string text)
 {
-    for (const std::string_view quote : {"\"", "\x93", "\x94"})
-        text = replaced(std::move(text), quote, "<q>");
+    constexpr std::string_view mark = "\1";  // never half of a letter
+    text = replaced(std::move(text), "\"", "<q>");
     for (const std::string_view lineEnd : {"\r\n", "\r", "\n"})
-        text = replaced(std::move(text), lineEnd, "\" & crlf & \"");
-    std::ranges::replace(text, '\0', ' ');
-    return '"' + text + '"';
+        text = replaced(std::move(text), lineEnd, mark);
+    return replaced(scriptLiteral(text), mark, "\" & crlf & \"");
 }
 
 std::string argumentsOf(const InternetEvent& event, const std::string& details)

@@ -5,6 +5,7 @@
 
 #include "base/value/convert.h"
 #include "base/value/simple.h"
+#include "platform/text.h"
 
 #include <charconv>
 #include <cmath>
@@ -59,7 +60,11 @@ Literal textLiteral(Arena& arena, std::string_view quoted, Span source)
         char* const text = arena.array<char>(quoted.size());
         size_t length = 0;
         for (size_t from = 0; from < quoted.size(); from++) {
-            from += isPair(from);
+            // The second byte of a letter may look like a quote, and so may the first of the next one.
+            if (from + 1 < quoted.size() && IsDBCSLeadByte(uint8_t(quoted[from])))
+                text[length++] = quoted[from++];
+            else
+                from += isPair(from);
             text[length++] = quoted[from];
         }
         literal.text = {text, length};

@@ -107,7 +107,7 @@ TEST_CASE_FIXTURE(Client, "notifications come in order, and hold neither a serve
     CHECK(heard[3].starts_with("INetNotifyConnected("));
     CHECK(heard[4].starts_with(R"(INetNotifySending("u","GET /quotes HTTP/1.1" & crlf & ")"));
     CHECK(heard[4].find(R"("Authorization: ***")") != std::string::npos);
-    CHECK(heard[7].starts_with(R"(INetNotifyReceivedResponse("u","HTTP/1.0 200 a<q>b<q>c" & crlf & ")"));
+    CHECK(heard[7].starts_with("INetNotifyReceivedResponse(\"u\",\"HTTP/1.0 200 a<q>b\x94\x94z\x95\" & crlf & \""));
     CHECK(get("u", "enabledNotifications") == "");
 }
 

@@ -46,9 +46,9 @@ class Pages(http.server.SimpleHTTPRequestHandler):
             while self.wfile.write(b"."):
                 time.sleep(0.02)
         elif self.path == "/quotes":
-            self.answer(200, {}, b"body", 'a"b\x94c')
+            self.answer(200, {}, b"body", 'a"b\x94z\x95')
         elif self.path.startswith("/typed"):
-            self.answer(200, {"Content-Type": 'a" & 1 & "b'}, b"body")
+            self.answer(200, {"Content-Type": 'a\x95\x93" & 1 & "b'}, b"body")
         else:
             super().do_GET()
 
