@@ -7,9 +7,8 @@
 #include <string_view>
 
 // Between quotation marks, so that nothing in it can end the literal or its line. A longer one is cut.
-inline std::string scriptLiteral(std::string_view text)
+inline std::string scriptLiteral(std::string_view text, size_t longest = 31990)
 {
-    constexpr size_t longest = 31990;
     std::string literal = "\"";
     for (size_t at = 0; at < text.size() && literal.size() < longest; at++) {
         const char c = text[at];

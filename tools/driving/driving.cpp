@@ -16,6 +16,7 @@
 #include "runtime/shared/visit.h"
 #include "util/config.h"
 #include "util/messages.h"
+#include "util/scriptliteral.h"
 
 using namespace runtime;
 
@@ -105,12 +106,12 @@ std::string literalOf(const std::vector<std::string>& lines)
     for (size_t begin = 0; const std::string& line : lines) {
         if (&line != &lines.front())
             literal += lineEnd;
-        if (literal.size() + line.size() > begin + longestConstant) {
+        const std::string quoted = toUtf8(scriptLiteral(fromUtf8(line), line.npos));
+        if (literal.size() + quoted.size() > begin + longestConstant) {
             literal += "\" & \"";
             begin = literal.size();
         }
-        for (const char c : line)
-            literal.append(c == '"' ? 2 : 1, c);
+        literal.append(quoted, 1, quoted.size() - 2);
     }
     literal += '"';
     return lines.size() < 2 ? literal : "replaceString(" + literal + ", ansiToChar(1), CRLF)";
