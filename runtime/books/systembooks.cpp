@@ -55,6 +55,26 @@ std::string tidied(std::string_view text)
     return name.erase(0, name.find_first_not_of(' '));
 }
 
+// Of the user's books beside the main one first, but beside one from a URL only if he trusts it. "" when there is none.
+std::string pathOf(Whose whose, const std::string& name)
+{
+    const PluginData* const plugin = GetTaskRemoteData();
+    const VALUE main = mainViewer().bookRef;
+    const bool isMainFromAfar = CdbIsBookRemote(main);
+    if (whose == FromAfar || (isMainFromAfar && trustsBooksFromAfar()) || (plugin && plugin->useServices)
+        || name.find("://") != name.npos)
+        return name.size() < MAX_PATH ? name : "";
+    char found[MAX_PATH + 1] = "";
+    return FileInWinPath(name.c_str(), isMainFromAfar ? "" : bookPathOf(main).c_str(), found) ? found : "";
+}
+
+// No script learns by it what lies where it may not look.
+bool isThere(const std::string& name)
+{
+    const std::string path = pathOf(OfUser, name);
+    return !path.empty() && mayBookBeNamed(path);
+}
+
 std::optional<Names> namesIn(VALUE list)
 {
     const HeapSection kept(environment.heap);
@@ -62,15 +82,14 @@ std::optional<Names> namesIn(VALUE list)
     if (!VALUEnewSTACK(&environment, &stack, 0)
         || (list != emptyValue && !VALUEconvert(&environment, KindStack, &stack, list)))
         return std::nullopt;
-    Names names;
+    Names items;
     for (uint32_t index = 0; kindOf(stack) == KindStack && index < STACKgetSize(&environment, stack); index++) {
         VALUE element, text;
         if (!STACKelement(&environment, &element, stack, index) || !VALUEtoSTRING(&environment, &text, element))
             return std::nullopt;
-        if (std::string name = tidied(textOf(&environment, text)); !name.empty())
-            names.push_back(std::move(name));
+        items.emplace_back(textOf(&environment, text));
     }
-    return names;
+    return namesOfItems(items, isThere);
 }
 
 VALUE listOf(const Names& names)
@@ -106,19 +125,6 @@ std::optional<Names> namesGivenIn(VALUE list, const Names& givenBefore)
     std::erase_if(*names,
                   [&](const std::string& name) { return isAmong(*bound, name) && !isAmong(givenBefore, name); });
     return names;
-}
-
-// Of the user's books beside the main one first, but beside one from a URL only if he trusts it. "" when there is none.
-std::string pathOf(Whose whose, const std::string& name)
-{
-    const PluginData* const plugin = GetTaskRemoteData();
-    const VALUE main = mainViewer().bookRef;
-    const bool isMainFromAfar = CdbIsBookRemote(main);
-    if (whose == FromAfar || (isMainFromAfar && trustsBooksFromAfar()) || (plugin && plugin->useServices)
-        || name.find("://") != name.npos)
-        return name.size() < MAX_PATH ? name : "";
-    char found[MAX_PATH + 1] = "";
-    return FileInWinPath(name.c_str(), isMainFromAfar ? "" : bookPathOf(main).c_str(), found) ? found : "";
 }
 
 // In secure mode the user's own may lie elsewhere. Scripts know nothing of them, and leave them where they are.
@@ -228,6 +234,23 @@ const EndOfVisit dropsThoseFromAfar([] {
         activate(FromAfar, {}, {});
 });
 
+}
+
+std::vector<std::string> namesOfItems(const std::vector<std::string>& items, bool (*isThere)(const std::string& name))
+{
+    Names names;
+    for (size_t at = 0, next; at < items.size(); at = next) {
+        std::string name = items[at];
+        for (next = at + 1; next < items.size() && name.size() < MAX_PATH && !isThere(tidied(name)); next++)
+            name += ',' + items[next];
+        if (next > at + 1 && !isThere(tidied(name))) {
+            name = items[at];
+            next = at + 1;
+        }
+        if (name = tidied(name); !name.empty())
+            names.push_back(std::move(name));
+    }
+    return names;
 }
 
 void unlinkSystemBooks()

@@ -4,6 +4,9 @@
 
 #include "common/types.h"
 
+#include <string>
+#include <vector>
+
 namespace runtime {
 
 #pragma GCC visibility push(default)
@@ -16,6 +19,10 @@ void dropSystemBooksOfScripts();
 
 // sysBooks: the paths as a new list, or emptyValue.
 VALUE listOfSystemBooks();
+
+// Scripts and settings make a text of such a list, and that is cut at the commas in a folder's name, too. So items that
+// only together name a book are one.
+std::vector<std::string> namesOfItems(const std::vector<std::string>& items, bool (*isThere)(const std::string& name));
 
 // The dialog in which the main book's bound system books are edited.
 bool SysBooksDialogRun();

@@ -20,6 +20,8 @@
 #include "util/language.h"
 #include "util/systemfolders.h"
 
+#include <ranges>
+
 namespace runtime {
 
 State state;
@@ -40,10 +42,15 @@ std::string setting(const char* key)
 
 bool isTrue(const std::string& text) { return text.starts_with('t') || text.starts_with('T'); }
 
-bool isBookThere(const std::string& name)
+// "": no book has the name.
+std::string findSystemBook(const std::string& name)
 {
-    char found[MAX_PATH + 1] = "";
-    return bool(ask(ObjBookVersion, FileInWinPath(name.c_str(), nullptr, found) ? found : name.c_str()));
+    for (const std::string& book : {name, GetFullPathName(startFolder + "\\" + name)}) {
+        char found[MAX_PATH + 1] = "";
+        if (ask(ObjBookVersion, FileInWinPath(book.c_str(), nullptr, found) ? found : book.c_str()))
+            return book;
+    }
+    return "";
 }
 
 int pageLength(const char* key, int least, int otherwise)
@@ -86,16 +93,15 @@ void setStartupSystemBook(std::string names)
 std::string startupSystemBooks()
 {
     const std::string names = (extraSystemBook + "," + setting("startupSysBooks")).substr(0, longestList);
+    std::vector<std::string> items;
+    for (const auto item : std::views::split(names, ','))
+        items.emplace_back(item.begin(), item.end());
     std::string valid;
-    for (size_t at = 0; (at = names.find_first_not_of(", ", at)) != names.npos;) {
-        const std::string name = names.substr(at, names.find(',', at) - at);
-        at += name.size();
-        const std::string typed = GetFullPathName(startFolder + "\\" + name);
-        if (const bool isFound = isBookThere(name); isFound || isBookThere(typed))
-            valid += (valid.empty() ? "" : ",") + (isFound ? name : typed);
+    for (const std::string& name : namesOfItems(items, [](const auto& name) { return !findSystemBook(name).empty(); }))
+        if (const std::string book = findSystemBook(name); !book.empty())
+            valid += (valid.empty() ? "" : ",") + book;
         else
             RuntimeMessageBox(RuntimeText::SystemBookNotFound, MB_ICONEXCLAMATION, {name});
-    }
     return valid;
 }
 
