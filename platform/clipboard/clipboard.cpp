@@ -10,6 +10,7 @@
 #include "common/globalblock.h"
 #include "platform/draw.h"
 #include "platform/inner/clipboard.h"
+#include "platform/inner/clock.h"
 #include "platform/inner/dib.h"
 #include "platform/inner/mimedata.h"
 #include "platform/inner/thread.h"
@@ -73,14 +74,30 @@ void offerMadeFormats()
         items.push_back({CF_DIB});
 }
 
+// A program that hangs holds the user up for 5 seconds with each question, and a menu has one for each of its items. So
+// who hasn't answered isn't asked again for a while.
+std::vector<uint32_t> formatsOutside()
+{
+    constexpr uint64_t longWait = 1000, pause = 30'000;
+    static uint64_t silentUntil = 0;
+    [[maybe_unused]] static const auto hears =
+        QObject::connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, [] { silentUntil = 0; });
+    const uint64_t begin = ClockTime();
+    if (begin < silentUntil || !outside())
+        return {};
+    const std::vector<uint32_t> formats = importableFormats(*outside());
+    if (const uint64_t end = ClockTime(); formats.empty() && end - begin > longWait)
+        silentUntil = end + pause;
+    return formats;
+}
+
 void lookOutside()
 {
     if (opener || areOurs())
         return;
     dropItems();
-    if (const QMimeData* const theirs = outside())
-        for (const uint32_t format : importableFormats(*theirs))
-            items.push_back({format});
+    for (const uint32_t format : formatsOutside())
+        items.push_back({format});
     offerMadeFormats();
 }
 

@@ -3,6 +3,7 @@
 #include "common/globalblock.h"
 #include "platform/draw.h"
 #include "platform/image.h"
+#include "platform/test.h"
 
 #include <doctest/doctest.h>
 
@@ -110,4 +111,30 @@ TEST_CASE("a picture of another program is a bitmap too, and a damaged one is no
     QGuiApplication::clipboard()->setMimeData(damaged);
     const OpenedClipboard clipboard(0);
     CHECK(GetClipboardData(CF_BITMAP) == 0);
+}
+
+TEST_CASE("a program that hangs is asked once for a while, and the next one at once")
+{
+    struct HangingOwner : QMimeData {
+        QStringList formats() const override
+        {
+            questions++;
+            TestClock(5000);
+            return {};
+        }
+        mutable int questions = 0;
+    };
+    auto* const hanging = new HangingOwner;
+    QGuiApplication::clipboard()->setMimeData(hanging);
+    for (const int questions : {1, 2}) {
+        for (const uint32_t format : {CF_TEXT, CF_DIB, CF_BITMAP})
+            CHECK(!IsClipboardFormatAvailable(format));
+        CHECK(hanging->questions == questions);
+        TestClock(60'000);
+    }
+    CHECK(!IsClipboardFormatAvailable(CF_TEXT));
+    QGuiApplication::clipboard()->setText("next");
+    CHECK(IsClipboardFormatAvailable(CF_TEXT));
+    QGuiApplication::clipboard()->clear();
+    TestClock(-1);
 }
