@@ -47,6 +47,8 @@ HWND GetFocus();
 // The same, or the window into which the user has clicked since, while the program was busy: its keys wait for that one.
 // 0 once he is in another program.
 HWND GetFocusOfUser();
+// Of the keys and clicks that wait nobody hears. Answers how many they were.
+int ForgetInput();
 HWND SetActiveWindow(HWND window);
 HWND GetActiveWindow();
 HWND SetCapture(HWND window);

@@ -128,8 +128,6 @@ void noteNative(Queue& queue);  // takes in what the desktop reports
 void waitInQt(Queue& queue, uint32_t after, uint32_t limit);
 void noteOnly();  // the same, but no procedure runs
 bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);
-// Of the keys and clicks that wait nobody hears.
-void forgetInput();
 POINT lastPointer();
 bool pressWaitsFor(HWND top);
 uint64_t numberOfNewestInput();

@@ -367,12 +367,12 @@ bool inputWaitsFor(HWND top, uint64_t newest)
     });
 }
 
-void forgetInput()
+int ForgetInput()
 {
     noteOnly();
     Queue& queue = queueOfThread();
     const auto heard = std::to_array(queue.keys);
-    std::erase_if(waiting, [&](const Raw& r) {
+    return int(std::erase_if(waiting, [&](const Raw& r) {
         const Input& in = r.input;
         if (in.message == WM_MOUSEMOVE)
             return false;
@@ -385,7 +385,7 @@ void forgetInput()
         if (key)
             takeKeyChange(queue, key, isDown);
         return true;
-    });
+    }));
 }
 
 POINT lastPointer() { return pointer; }

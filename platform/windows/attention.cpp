@@ -95,7 +95,7 @@ bool MayIntrude()
 
 void LetUserLook()
 {
-    forgetInput();
+    ForgetInput();
     if (!isKeysGuardUp())
         return;
     strayKey = std::chrono::steady_clock::now();

@@ -10,9 +10,6 @@
 #include "platform/text.h"
 #include "runtime/machine/plainvalues.h"
 #include "runtime/shared/environment.h"
-#include "runtime/shared/reach.h"
-
-#include <span>
 
 namespace runtime {
 namespace {
@@ -49,25 +46,6 @@ uint16_t keyState(uint16_t key)
     return GetAsyncKeyState(key) < 0;
 }
 
-// What the user did while a script was busy.
-int32_t flushMessageQueue()
-{
-    constexpr std::pair<uint32_t, uint32_t> kinds[] = {
-        {WM_COMMAND, WM_COMMAND},
-        {WM_SYSCOMMAND, WM_SYSCOMMAND},
-        {WM_MOUSEFIRST, WM_MOUSELAST},
-        {WM_KEYFIRST, WM_KEYLAST},
-    };
-    // A script that he doesn't trust could keep him from ending the reader.
-    const auto own = std::span(kinds).subspan(isScriptUntrusted() ? 2 : 0);
-    int32_t removed = 0;
-    MSG message;
-    for (const auto& [first, last] : own)
-        while (PeekMessage(&message, 0, first, last, PM_REMOVE))
-            removed++;
-    return removed;
-}
-
 }
 
 BUILTIN(CharCount, count<ChunkCharacter>)
@@ -80,6 +58,7 @@ BUILTIN(AnsiToChar, ansiToChar)
 BUILTIN(Uppercase, withLetters<CharUpper>)
 BUILTIN(Lowercase, withLetters<CharLower>)
 BUILTIN(KeyState, keyState)
-BUILTIN(FlushMessageQueue, flushMessageQueue)
+// That the user closes a window or ends the reader is heard all the same.
+BUILTIN(FlushMessageQueue, ForgetInput)
 
 }
