@@ -6,8 +6,6 @@
 #include "platform/window.h"
 #include "util/runtimewindow.h"
 
-using ext::Keys;
-
 namespace {
 
 enum class Served { One, None, Quit };
@@ -19,7 +17,7 @@ bool isReadersOwn(const MSG& message)
         && SendMessage(findRuntimeWindows().main, ask, 0, reinterpret_cast<LPARAM>(&message));
 }
 
-Served serveOne(Keys keys)
+Served serveOne()
 {
     MSG message;
     if (!PeekMessage(&message, 0, 0, 0, PM_REMOVE))
@@ -28,12 +26,10 @@ Served serveOne(Keys keys)
         PostQuitMessage(int(message.wParam));
         return Served::Quit;
     }
-    if (keys == Keys::WithCharacters) {
-        if (isReadersOwn(message))
-            return Served::One;
+    if (!isReadersOwn(message)) {
         TranslateMessage(&message);
+        DispatchMessage(&message);
     }
-    DispatchMessage(&message);
     return Served::One;
 }
 
@@ -43,14 +39,14 @@ int YieldApp() { return 0; }
 
 int mmYieldApp()
 {
-    serveOne(Keys::AsTheyCome);
+    serveOne();
     return 0;
 }
 
-bool ext::serveMessagesWhile(const std::function<bool()>& condition, Keys keys)
+bool ext::serveMessagesWhile(const std::function<bool()>& condition)
 {
     while (condition()) {
-        const Served served = serveOne(keys);
+        const Served served = serveOne();
         if (served == Served::Quit)
             return false;
         if (served == Served::None && condition())

@@ -12,10 +12,8 @@ int mmYieldApp();
 
 namespace ext {
 
-enum class Keys : bool { AsTheyCome, WithCharacters };
-
 // False: the program is to end instead. That message stays for the main loop.
-bool serveMessagesWhile(const std::function<bool()>& condition, Keys keys);
+bool serveMessagesWhile(const std::function<bool()>& condition);
 
 }
 

@@ -89,7 +89,7 @@ void goOn()
 // False: the program is to end.
 bool awaitPlayback()
 {
-    return ext::serveMessagesWhile([] { return playback.hook != 0; }, ext::Keys::WithCharacters);
+    return ext::serveMessagesWhile([] { return playback.hook != 0; });
 }
 
 }
