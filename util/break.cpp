@@ -22,15 +22,15 @@ std::condition_variable ended;
 bool ends;
 BreakRequest watched;
 HANDLE thread;
+std::atomic<bool> rests;
 std::optional<std::chrono::steady_clock::time_point> busySince;  // once work is limited
 
 bool isHeld(int key) { return GetAsyncKeyState(key) & 0x8000; }
 
-// A reader that is left alone lets the processor rest.
 std::chrono::milliseconds untilNextLook()
 {
-    constexpr uint32_t whileIdle = 1000;
-    return std::chrono::milliseconds(IsUiThreadIdle() ? std::max(whileIdle, watched.interval) : watched.interval);
+    constexpr uint32_t atRest = 1000;
+    return std::chrono::milliseconds(rests ? std::max(atRest, watched.interval) : watched.interval);
 }
 
 // Whoever waits for the user may take his time.
@@ -66,6 +66,8 @@ int StartupVlkBreakThread(const BreakRequest* request)
     SetBreakFlag(thread ? watched.flag : nullptr);
     return thread != 0;
 }
+
+void letBreakThreadRest(bool mayRest) { rests = mayRest; }
 
 void forgetBreak()
 {

@@ -15,6 +15,8 @@ struct BreakRequest {
 
 // 0: there is no such thread, and the flag never changes.
 int StartupVlkBreakThread(const BreakRequest* request);
+// While the reader waits for the user and no script runs, it looks less often, and lets the processor rest.
+void letBreakThreadRest(bool rests);
 // What had to stop has done so, and what runs next may go on until the thread looks again.
 void forgetBreak();
 // For a program that is ending: from now on what keeps it busy for some seconds must stop, too.

@@ -17,6 +17,7 @@
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
+#include "util/break.h"
 
 namespace runtime {
 namespace {
@@ -152,7 +153,9 @@ uint32_t restBeforeTick()
 void waitForMessage()
 {
     const Replaced waits(waiting, true);
+    letBreakThreadRest(!scriptRuns());
     WaitMessage();
+    letBreakThreadRest(false);
 }
 
 }
