@@ -321,8 +321,9 @@ bool QueryExitRuntime(bool ask, ExitReason reason)
     if (reason == ExitReason::EndOfSession) {
         closeBooksForced();
         state.exitRequested = true;
-        // Ends dialogs too, and with them the scripts that wait for an answer.
+        // Ends dialogs too, in which scripts wait for an answer.
         PostQuitMessage(0);
+        endRunningScripts();
     } else if (!closeBooksAtExit()) {
         state.quitting = false;
         return false;
