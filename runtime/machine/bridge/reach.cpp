@@ -100,7 +100,10 @@ bool isScriptFromAfar()
     return isFromAfar(runningCode);
 }
 
-bool isForScriptFromAfar() { return isScriptFromAfar() || (topCall > calls && isSentFromAfar()); }
+bool isForScriptFromAfar()
+{
+    return isScriptFromAfar() || (topCall > calls && !OnBehalf::isUsersChoice() && isSentFromAfar());
+}
 
 bool isForUntrustedScript()
 {

@@ -101,12 +101,13 @@ bool makeFrameChildren(VIEWER& viewer, SIZE frame, HMENU verticalId, HMENU horiz
 // A page from a URL has no say, and opens no other one for ever.
 void closeForUser(const VIEWER& viewer)
 {
+    const OnBehalf user(OnBehalf::OfUser);  // a script may be reading these messages
     const bool isUntrusted = isOfUntrustedBook(viewer.pageRef);
     const Replaced leaving(readerLeaves, readerLeaves || isUntrusted);
     if (isUntrusted)
         noteClosedByUser();
     ViewerSend(nullptr, viewer.viewerRef, ViewerOperation::Close);
-    noticeLeaving();  // a script may be reading these messages, and would go on
+    noticeLeaving();  // that script would go on
 }
 
 LRESULT ZarandChildWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
