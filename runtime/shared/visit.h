@@ -40,9 +40,9 @@ void endRunningScripts();
 void endUntrustedScripts();
 // Whether some may be at work now, also between two scripts.
 bool mayUntrustedScriptsRun();
-// The user has clicked on a page from a URL. Before that, its scripts neither fill his clipboard nor print.
-void noteClickOnVisit();
-bool isVisitClicked();
+// The user has clicked or pressed a key on a page from a URL. Before that, its scripts neither fill his clipboard nor print.
+void noteActOnVisit();
+bool isVisitUsed();
 
 // With the next message all that these have started ends, too.
 void endAllWithNextMessage();

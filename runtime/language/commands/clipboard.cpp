@@ -103,7 +103,7 @@ bool RunSelectionDelete(SelectCommand command)
 bool mayFillClipboard(const CommandCall& call)
 {
     const OnBehalf::Whose whose = OnBehalf::ofCommand(call.arguments);
-    const bool isInUse = whose != OnBehalf::OfBookFromAfar || isVisitClicked();
+    const bool isInUse = whose != OnBehalf::OfBookFromAfar || isVisitUsed();
     return (isInUse && isWindowFor(whose, GetFocusOfUser())) || mayReachByMessage(pcode::Reach::ByUser, call.arguments);
 }
 

@@ -145,7 +145,7 @@ bool refusedInSecureMode()
 
 bool mayPrint()
 {
-    const bool isWanted = !isForScriptFromAfar() || isVisitClicked();
+    const bool isWanted = !isForScriptFromAfar() || isVisitUsed();
     if (!isWanted)
         raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
     return isWanted;

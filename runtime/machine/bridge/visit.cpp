@@ -32,7 +32,7 @@ std::vector<void (*)()>& allEnds()
 
 // Its scripts have run since the last one ended.
 bool hasBegun = false;
-bool isClicked = false;  // by the user
+bool isUsed = false;  // by the user
 // The user has stopped them, and what they have started is to end, too.
 bool areAllUnwanted = false;
 // Whose book the main window shows; "": the user's own. Nothing: nobody has looked yet, and a first book from a URL has run.
@@ -152,7 +152,7 @@ void noticeLeaving()
     if (isUnwanted && environment.secureMode)
         endWhatScriptsHaveStarted();
     const bool isOver = isUnwanted || isElsewhere || !isAnyOnShow();
-    isClicked = isClicked && !isOver;
+    isUsed = isUsed && !isOver;
     if (!hasBegun || !isOver)
         return;
     endScriptsFromAfar();
@@ -223,8 +223,8 @@ void endUntrustedScripts() { environment.secureMode ? endRunningScripts() : endS
 
 bool mayUntrustedScriptsRun() { return environment.secureMode || hasBegun; }
 
-void noteClickOnVisit() { isClicked = true; }
-bool isVisitClicked() { return isClicked; }
+void noteActOnVisit() { isUsed = true; }
+bool isVisitUsed() { return isUsed; }
 
 void endAllWithNextMessage() { areAllUnwanted = true; }
 

@@ -43,6 +43,13 @@ bool belongsTo(uint32_t press, uint32_t code)
         || (press == WM_RBUTTONDOWN && code == WM_RBUTTONDBLCLK);
 }
 
+// A press of the mouse or of a key. Escape only closes what has come up.
+bool isUsersWish(const InputEvent& event)
+{
+    return releaseOf(event.code) || event.code == WM_MENUCHAR
+        || (event.code == WM_KEYDOWN && event.wParam != VK_ESCAPE);
+}
+
 bool handle(const InputEvent& event, VIEWER& viewer)
 {
     if (viewer.mouse.state == MouseTracking::State::None) {
@@ -81,11 +88,13 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     forgetPendingPress();
 
     const Replaced innermost(currentStatus, status);
+    if (isUsersWish(event)) {
+        ForgetClosedWindows();
+        if (CdbIsBookRemote(viewer.bookRef))
+            noteActOnVisit();
+    }
     if (!releaseOf(event.code))
         return handleUpToLostRelease(event, viewer);
-    ForgetClosedWindows();
-    if (CdbIsBookRemote(viewer.bookRef))
-        noteClickOnVisit();
     pendingPress = event.code;
     const AtExit done(forgetPendingPress);
     bool held = handleUpToLostRelease(event, viewer);
