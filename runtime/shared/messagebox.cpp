@@ -9,6 +9,7 @@
 #include "platform/process.h"
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 #include "util/messages.h"
@@ -34,6 +35,9 @@ HWND prepareOwner()
 std::optional<std::string> bookTitle()
 {
     const VIEWER& viewer = mainViewer();
+    // What scripts from there ask names their server.
+    if (isOfUntrustedBook(viewer.bookRef))
+        return runtimeText(RuntimeText::ProductName);
     char caption[longestTitle + 1] = "";
     if (viewer.viewerRef != noValue && quietlyGet(viewer.viewerRef, Property::CaptionText, caption, sizeof caption)
         && *caption)

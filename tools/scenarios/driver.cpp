@@ -65,7 +65,8 @@ std::optional<int> answerBox(const TestQuestion& question)
     const std::string text = toUtf8(question.text);
     if (driver.phase == Phase::TidyingUp)
         return question.usual == IDYES ? IDNO : question.usual;
-    if (!driver.boxes.empty() && text.find(driver.boxes.front().text) != text.npos) {
+    const std::string whole = toUtf8(question.title) + "\n" + text;
+    if (!driver.boxes.empty() && whole.find(driver.boxes.front().text) != whole.npos) {
         const int button = driver.boxes.front().button;
         driver.boxes.pop_front();
         return button;
