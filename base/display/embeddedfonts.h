@@ -9,6 +9,8 @@
 #include "base/model/resources.h"
 #include "common/result.h"
 
+#include <vector>
+
 namespace base {
 
 // What the data of a font resource begins with. Names and font lie behind it.

@@ -10,6 +10,7 @@
 #include "base/model/fonts.h"
 
 #include <array>
+#include <vector>
 
 namespace base {
 

@@ -210,7 +210,10 @@ Status Import::copyScript(OP original, OP copy, Stored<uint16_t>& script, uint8_
         if (ScriptStorage(form) == ScriptStorage::Near)
             CdbRemoveObjScript(copy, ScriptPlace::of(script, form));
         script = 0;
-        (isLayer(copy) ? layerOf(copy).scriptForm : scriptedOf(copy).scriptForm) = 0;
+        if (isLayer(copy))
+            layerOf(copy).scriptForm = 0;
+        else
+            scriptedOf(copy).scriptForm = 0;
         return Status::Ok;
     }
     // A short one has come with the segment.
