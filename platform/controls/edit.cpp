@@ -1,6 +1,7 @@
 // Fields for text, of one line or many. Every key and mouse message passes the
 // window's procedure first; then the editor inside gets it.
 
+#include "platform/clipboard.h"
 #include "platform/inner/control.h"
 #include "platform/inner/editor.h"
 #include "platform/inner/filenames.h"
@@ -249,6 +250,8 @@ void Edit::copy()
 
 void Edit::paste()
 {
+    if (!IsClipboardFormatAvailable(CF_TEXT))
+        return;
     std::string text = pastedText(QGuiApplication::clipboard()->text());
     if (!text.empty())
         insertByUser(std::move(text));
@@ -275,7 +278,7 @@ void Edit::showMenu(POINT at)
         {nullptr, 0, false},
         {"Cu&t", WM_CUT, selected && changes && readable},
         {"&Copy", WM_COPY, selected && readable},
-        {"&Paste", WM_PASTE, changes && !QGuiApplication::clipboard()->text().isEmpty()},
+        {"&Paste", WM_PASTE, changes && IsClipboardFormatAvailable(CF_TEXT)},
         {"&Delete", WM_CLEAR, selected && changes},
         {nullptr, 0, false},
         {"Select &All", EM_SETSEL, !editor_->text().empty()},
