@@ -8,6 +8,7 @@
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/viewer.h"
 #include "runtime/shared/visit.h"
 
 using namespace pcode;
@@ -22,7 +23,8 @@ uintptr_t nativeTop = 0;
 
 // Fills the record and makes it the innermost one, for the length of a call. What the
 // caller made in a section of the heap stays safe, but the scripts begin without one:
-// they may run for long.
+// they may run for long. However they end, even amid "in ... end", the caller goes on in his own
+// viewer.
 class ProtectedCall {
 public:
     explicit ProtectedCall(SCRIPTCALLREC& record) : record_(record), caller_(topCall), code_(runningCode)
@@ -71,6 +73,7 @@ public:
         env.framePointer = record_.frame;
         topCall = caller_;
         runningCode = code_;
+        viewer_.restore();
         giveTurnTo(turn_);
         if (record_.events)
             releaseEventRecords(&record_);
@@ -96,6 +99,7 @@ private:
     SCRIPTCALLREC& record_;
     Call* caller_;
     Code* code_;
+    const CurrentViewerKept viewer_;
     const bool turn_ = isTurnOfVisit;
     HeapSectionRecord section_;
     const Replaced<bool> anyChange_{bookChanges.onlyValues, false};

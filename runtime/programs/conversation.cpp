@@ -11,6 +11,7 @@
 #include "platform/window.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/state.h"
+#include "runtime/shared/viewer.h"
 
 #include <map>
 
@@ -80,6 +81,7 @@ void Conversation::waitUntil(const std::function<bool()>& isOver)
             || (isClosing_ ? GetTickCount() - start > longestFarewell : state.exitRequested && !wasEnding);
     };
     const Replaced idle(environment.idleLevel, uint16_t{environment.frame});
+    const CurrentViewerKept viewer;
     std::optional<int> quitCode;
     while (!hasEnded_ && !isOver() && !isGivenUp()) {
         if (MSG message; !takeMessage(&message, window_)) {

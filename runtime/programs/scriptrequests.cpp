@@ -121,6 +121,7 @@ TimerTurn runTimerRequest(const char* text)
     const char* const mark = text ? std::strstr(text, markOfTextFromAfar) : nullptr;
     const bool isFromAfar = mark;
     const AtExit giveBack([turn = isTurnOfVisit] { giveTurnTo(turn); });
+    const CurrentViewerKept viewer;
     giveTurnTo(isFromAfar);
     if (!text || !takesRequests(state.aboutDialog)
         || (mark && !goToViewerOfServer(mark + std::strlen(markOfTextFromAfar))))

@@ -280,21 +280,22 @@ private:
     VIEWER* viewer_ = nullptr;
 };
 
-// Makes the viewer that is current now current again at the end of a scope, if it is
-// still open.
+// Makes the viewer that is current now current again at the end of a scope, or the main one if it has been closed.
 class [[nodiscard]] CurrentViewerKept {
 public:
     CurrentViewerKept() = default;
-    ~CurrentViewerKept()
-    {
-        if (FindViewerSlot(before_) && before_->hwndClient)
-            SetCurrentViewer(before_);
-    }
+    ~CurrentViewerKept() { restore(); }
     CurrentViewerKept(const CurrentViewerKept&) = delete;
     CurrentViewerKept& operator=(const CurrentViewerKept&) = delete;
 
+    void restore() const
+    {
+        if (&currentViewer() != before_)
+            SetCurrentViewer(FindViewerSlot(before_) && !before_->closed ? before_ : nullptr);
+    }
+
 private:
-    VIEWER* before_ = &currentViewer();
+    VIEWER* const before_ = &currentViewer();
 };
 
 }

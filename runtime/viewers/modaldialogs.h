@@ -5,10 +5,9 @@
 #include "base/model/arguments.h"
 #include "platform/control.h"
 #include "runtime/shared/messagebox.h"
+#include "runtime/shared/viewer.h"
 
 namespace runtime {
-
-struct VIEWER;
 
 // The dialog could not be made, and the user has given up.
 constexpr uint16_t dialogFailed = 0xFFFF;
@@ -34,7 +33,7 @@ public:
     HWND owner() const { return owner_; }
 
 private:
-    VIEWER* viewer_;
+    CurrentViewerKept viewer_;
     bool busy_;
     HWND focus_;
     HWND owner_;

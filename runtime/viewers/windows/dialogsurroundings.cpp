@@ -15,8 +15,7 @@
 namespace runtime {
 
 ModalScope::ModalScope(HWND wanted)
-    : viewer_(&currentViewer()),
-      busy_(state.busy),
+    : busy_(state.busy),
       focus_(GetFocus()),
       owner_(IsWindowVisible(wanted) && IsWindowEnabled(wanted) ? wanted : GetActiveWindow()),
       entered_(mayDialogOpen() && EnableTaskWindows(owner_, false))
@@ -27,13 +26,13 @@ ModalScope::~ModalScope()
 {
     if (!entered_)
         return;
-    if (environment.frame != 0 && FindViewerSlot(viewer_) && !viewer_->closed)
-        SetCurrentViewer(viewer_);
+    viewer_.restore();
     EnableTaskWindows(0, true);
     if (IsWindowVisible(focus_))
         SetFocus(focus_);
     else if (IsWindowVisible(mainViewer().hwndFrame))
         SetFocus(mainViewer().hwndFrame);
+    viewer_.restore();
     RefreshViewerCursor(currentViewer());
     state.busy = busy_;
 }

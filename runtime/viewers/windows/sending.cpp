@@ -14,7 +14,7 @@ VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments
                          MessageCategory category)
 {
     wakeMainLoop();
-    VIEWER& before = currentViewer();
+    const CurrentViewerKept before;
     SetCurrentViewer(&viewer);
     const bool goesOn = Farewell::isUnderWay();
     SCRIPTCALLREC record;
@@ -22,7 +22,6 @@ VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments
         object, arguments.data(), uint16_t(arguments.size()), category, message, ScriptCallRecInit(&record));
     if (goesOn && environment.severity)
         Farewell::cutShort();
-    SetCurrentViewer(before.closed ? nullptr : &before);
     return result;
 }
 
