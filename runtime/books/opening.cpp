@@ -18,7 +18,6 @@
 #include "runtime/books/inner/books.h"
 #include "runtime/books/navigation.h"
 #include "runtime/books/passwords.h"
-#include "runtime/books/printsettings.h"
 #include "runtime/books/saving.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
@@ -101,7 +100,6 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu)
         SetCurrentViewer(&viewer);
     if (isMainViewer(viewer)) {
         applyBookDefaults(viewer.bookRef);
-        LoadPrintSettings(viewer.bookRef);
         SetUpMainViewer(keepMenu);
         if (mainBookUntitled)
             storeSet(viewer.bookRef, Property::ClearChanged, 0);

@@ -7,9 +7,6 @@
 
 namespace runtime {
 
-// The defaults, when the book has none.
-void LoadPrintSettings(VALUE book);
-
 // The properties whose names begin with "printer". Values are those of scripts: margins a rectangle of left,
 // right, top and bottom; words of a vocabulary their numbers. Texts and lists report their own script errors.
 Result<VALUE> getPrinterProperty(SystemProperty property);

@@ -68,7 +68,7 @@ Result<VALUE> GetHeaderFooterText(VALUE book, Property band)
 
 Result<void> SetHeaderFooterText(Property band, const char* text)
 {
-    followCurrentBook();
+    const SettingsInUse own;
     const ClonedView view(PreviewNotifyProc);
     if (!view)
         return Status::Failed;

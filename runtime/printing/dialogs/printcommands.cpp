@@ -16,9 +16,7 @@ bool PrintCommand(VIEWER& viewer, PrintKind kind)
 {
     if (state.previewing || jobIsActive())
         return false;
-    followCurrentBook();
-    const Replaced inUse(settingsAreInUse, true);
-    settings.changed = false;
+    const SettingsInUse inUse;
     const AtExit save(saveChangedSettings);
     std::optional<MouseSetAside> mouse;
     std::vector<HWND> hidden;

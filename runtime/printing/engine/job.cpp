@@ -140,7 +140,7 @@ Status PrintJobPages(const ClonedView& view, int mostPages)
 {
     if (job.failed)
         return Status::Failed;
-    const Replaced amid(job.amidSheets, true), inUse(settingsAreInUse, true);
+    const Replaced amid(job.amidSheets, true);
     const Status status = printSheets(*view, mostPages);
     if (job.aborted)
         return Status::PrintingCancelled;
@@ -172,7 +172,6 @@ void PrintJobEnd()
             SetFocus(currentViewer().hwndClient);
     }
     ReportSpoolerError(ended);
-    saveChangedSettings();
 }
 
 bool jobIsActive() { return job.printer != nullptr; }

@@ -305,7 +305,7 @@ bool conditionCompiles(const std::string& text)
 
 Result<VALUE> getPrinterProperty(SystemProperty property)
 {
-    followCurrentBook();
+    const SettingsInUse own;
     return valueOfProperty(property);
 }
 
@@ -313,9 +313,11 @@ Result<void> setPrinterProperty(SystemProperty property, VALUE value)
 {
     if (property == PrinterName)
         return setPrinterName(textOfValue(value));
-    followCurrentBook();
-    TRY(change(property, value));
-    TRY(SavePrintSettings());
+    {
+        const SettingsInUse own;
+        TRY(change(property, value));
+        TRY(SavePrintSettings());
+    }
     refreshPreview();
     return Status::Ok;
 }

@@ -55,6 +55,9 @@ int pageCount()
 
 Result<std::unique_ptr<PageSelection>> BeginPageSelection(int mostPages)
 {
+    // Their condition has the rights of the pages that it is judged on.
+    if (settings.book != currentViewer().bookRef)
+        return Status::WrongState;
     const PageRange range = settings.range();
     const bool counted = range >= PageRange::ThisPage && range <= PageRange::FromTo;
     std::unique_ptr<PageSelection> selection(new PageSelection);

@@ -7,7 +7,6 @@
 #include "base/model/store.h"
 #include "common/globalblock.h"
 #include "pcode/property.h"
-#include "runtime/books/printsettings.h"
 #include "runtime/shared/viewer.h"
 
 #include <algorithm>
@@ -15,11 +14,8 @@
 namespace runtime {
 
 PrintSettings settings;
-bool settingsAreInUse = false;
 
 namespace {
-
-VALUE bookOfSettings = noValue;  // only compared
 
 std::vector<std::byte> loadBlock(VALUE book, Property property)
 {
@@ -35,13 +31,6 @@ Status saveBlock(Property property, const void* bytes, size_t length)
 {
     const VIEWER& viewer = currentViewer();
     return setProperty(viewer.instance, viewer.bookRef, property, bytes, length).status();
-}
-
-void ResetPrintSettings()
-{
-    const uint8_t showMargins = settings.showMargins;
-    settings = {};
-    settings.showMargins = showMargins;
 }
 
 StoredSettings checked(StoredSettings s)
@@ -64,7 +53,6 @@ StoredSettings checked(StoredSettings s)
         s.groupWidth = s.groupHeight = 0;
     if (!fitsScripts(s.labelWidth))
         s.labelWidth = usual.labelWidth;
-    s.showMargins = settings.showMargins;
     return s;
 }
 
@@ -80,6 +68,23 @@ std::vector<ReportField> fieldsIn(std::span<const std::byte> bytes)
     }
 }
 
+// The defaults, when it has none.
+PrintSettings settingsOfBook(VALUE book)
+{
+    PrintSettings loaded;
+    if (const Result<StoredSettings> stored = readRecord<StoredSettings>(loadBlock(book, Property::PrintSettings))) {
+        const std::vector<std::byte> condition = loadBlock(book, Property::PrintCondition);
+        loaded = {checked(*stored),
+                  {reinterpret_cast<const char*>(condition.data()),
+                   size_t(std::ranges::find(condition, std::byte{0}) - condition.begin())},
+                  fieldsIn(loadBlock(book, Property::ReportFields))};
+    }
+    // How the reader looks at the preview of any book.
+    loaded.showMargins = settings.showMargins;
+    loaded.book = book;
+    return loaded;
+}
+
 }
 
 ShortRect ShortRect::of(const RECT& rect)
@@ -88,15 +93,23 @@ ShortRect ShortRect::of(const RECT& rect)
     return {limited(rect.left), limited(rect.top), limited(rect.right), limited(rect.bottom)};
 }
 
-void followCurrentBook()
+SettingsInUse::SettingsInUse()
 {
-    if (currentViewer().bookRef != bookOfSettings && !settingsAreInUse)
-        LoadPrintSettings(currentViewer().bookRef);
+    if (const VALUE book = currentViewer().bookRef; book != settings.book)
+        others_ = std::exchange(settings, settingsOfBook(book));
+}
+
+SettingsInUse::~SettingsInUse()
+{
+    if (!others_)
+        return;
+    others_->showMargins = settings.showMargins;
+    settings = std::move(*others_);
 }
 
 Status SavePrintSettings()
 {
-    if (currentViewer().bookRef != bookOfSettings)
+    if (currentViewer().bookRef != settings.book)
         return Status::WrongState;
     settings.fieldCount = int16_t(settings.fields.size());
     const std::vector<std::byte> block = writeRecord<StoredSettings>(settings);
@@ -118,19 +131,6 @@ void saveChangedSettings()
 {
     if (std::exchange(settings.changed, false))
         SavePrintSettings();
-}
-
-void LoadPrintSettings(VALUE book)
-{
-    const Result<StoredSettings> stored = readRecord<StoredSettings>(loadBlock(book, Property::PrintSettings));
-    bookOfSettings = book;
-    if (!stored)
-        return ResetPrintSettings();
-    settings = {checked(*stored), {}, {}};
-    const std::vector<std::byte> condition = loadBlock(book, Property::PrintCondition);
-    settings.condition.assign(reinterpret_cast<const char*>(condition.data()),
-                              size_t(std::ranges::find(condition, std::byte{0}) - condition.begin()));
-    settings.fields = fieldsIn(loadBlock(book, Property::ReportFields));
 }
 
 }

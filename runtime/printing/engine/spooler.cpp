@@ -3,7 +3,6 @@
 #include "runtime/printing/spooler.h"
 
 #include "common/guards.h"
-#include "runtime/books/printsettings.h"
 #include "runtime/printing/inner/printjob.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/viewer.h"
@@ -46,6 +45,7 @@ SpoolerState StartScriptSpooler()
     if (!printer)
         return SpoolerState::NoJob;
     mouse.emplace(currentViewer());
+    const SettingsInUse own;
     if (PrintJobStart(std::move(printer), currentViewer().hwndFrame))
         return SpoolerState::Open;
     mouse.reset();
@@ -62,7 +62,7 @@ Result<void> PrintFromScript(uint16_t pages)
 {
     TRY(mayPrint());
     const VIEWER& viewer = currentViewer();
-    LoadPrintSettings(viewer.bookRef);
+    const SettingsInUse own;
     const Result<std::unique_ptr<ClonedView>> view = PreparePrinting();
     if (!view) {
         raiseError(SeverityNumber, ScriptError::SpoolerFailed);

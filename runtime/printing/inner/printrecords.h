@@ -1,13 +1,14 @@
 // The print settings, as the runtime holds them and as books store them. Read next: printsheet.h
 // (paper, sheets and the pages that go on them), printjob.h, printreport.h, printdialogs.h.
 //
-// There is one set for the runtime. It is loaded when the main viewer opens a book, or is wanted
-// for the book of another viewer; whoever changes it saves it into the book that it came from.
+// There is one set for the runtime. SettingsInUse loads it from a book; whoever changes it saves it there.
 #pragma once
 
+#include "base/value/value.h"
 #include "common/records.h"
 #include "common/types.h"
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -121,19 +122,30 @@ struct PrintSettings : StoredSettings {
     std::string condition;
     std::vector<ReportField> fields;
     bool changed = false;  // by a dialog or the preview, and not saved yet
+    VALUE book = noValue;  // only compared; noValue: they aren't in use
 };
 
 extern PrintSettings settings;
-// By a dialog, the preview or sheets in the making: they stay those of their book meanwhile.
-extern bool settingsAreInUse;
+
+// The settings are those of the current viewer's book for as long as it lives. Scripts of other books that come to their
+// turn meanwhile, amid a dialog or between two sheets, have those of their own.
+class [[nodiscard]] SettingsInUse {
+public:
+    SettingsInUse();
+    ~SettingsInUse();
+    SettingsInUse(const SettingsInUse&) = delete;
+    SettingsInUse& operator=(const SettingsInUse&) = delete;
+
+private:
+    std::optional<PrintSettings> others_;
+};
 
 constexpr bool isArrangement(int across, int down)
 {
     return across >= 1 && down >= 1 && int64_t{across} * down <= mostPagesOnSheet;
 }
 
-// Makes them those of the current viewer's book.
-void followCurrentBook();
+// In the book that they belong to. WrongState: the current viewer shows another one.
 Status SavePrintSettings();
 void saveChangedSettings();
 

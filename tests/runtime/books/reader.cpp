@@ -26,7 +26,6 @@
 #include "platform/test.h"
 #include "runtime/books/graphicimport.h"
 #include "runtime/books/mediapaths.h"
-#include "runtime/books/printsettings.h"
 #include "runtime/dialogs/authordialogs.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/programs/remotecontrol.h"
@@ -352,7 +351,6 @@ void checkDamagedPrintSettings()
         REQUIRE(storeSet(book, Property::PrintSettings, block.data(), block.size()));
         REQUIRE(storeSet(book, Property::PrintCondition, "true", 4));
         REQUIRE(storeSet(book, Property::ReportFields, fields.data(), fields.size()));
-        LoadPrintSettings(book);
         CHECK(valueOf("printerArrangement && printerGroupsAcross && printerStyle && printerScaling")
               == "1,1 1 pages custom");
         CHECK(valueOf("printerConditions && printerFields") == "true " + fields.substr(0, 32));
