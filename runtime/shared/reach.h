@@ -39,7 +39,7 @@ bool isOfUntrustedBook(VALUE object);
 
 // Whoever it is, also the user. True: the script error says so.
 bool refusedInSecureMode();
-// A page from a URL to which the reader has only come costs him no paper. False: the script error says so.
+// A book that the user doesn't trust costs him no paper before he clicks or presses a key there. False: the script error says so.
 bool mayPrint();
 
 // Asks for a command, as OnBehalf::ofCommand.

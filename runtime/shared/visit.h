@@ -40,7 +40,8 @@ void endRunningScripts();
 void endUntrustedScripts();
 // Whether some may be at work now, also between two scripts.
 bool mayUntrustedScriptsRun();
-// The user has clicked or pressed a key on a page from a URL. Before that, its scripts neither fill his clipboard nor print.
+// The user has clicked or pressed a key on a page that he doesn't trust: from a URL, and in secure mode any. Before that, its
+// scripts neither fill his clipboard nor print.
 void noteActOnVisit();
 bool isVisitUsed();
 

@@ -98,12 +98,12 @@ bool RunSelectionDelete(SelectCommand command)
     return announceEndOfSelection() && RunSelectCommand(command);
 }
 
-// While the user works elsewhere, the clipboard is his: no script that he doesn't trust puts something else there. Nor does a
-// page from a URL to which he has only come.
+// While the user works elsewhere, the clipboard is his: no script that he doesn't trust puts something else there. Nor does
+// one before he has used its book.
 bool mayFillClipboard(const CommandCall& call)
 {
     const OnBehalf::Whose whose = OnBehalf::ofCommand(call.arguments);
-    const bool isInUse = whose != OnBehalf::OfBookFromAfar || isVisitUsed();
+    const bool isInUse = isWindowFor(whose, 0) || isVisitUsed();
     return (isInUse && isWindowFor(whose, GetFocusOfUser())) || mayReachByMessage(pcode::Reach::ByUser, call.arguments);
 }
 

@@ -145,9 +145,10 @@ bool refusedInSecureMode()
 
 bool mayPrint()
 {
-    const bool isWanted = !isForScriptFromAfar() || isVisitUsed();
+    const bool isWanted = !isForUntrustedScript() || isVisitUsed();
     if (!isWanted)
-        raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
+        raiseError(SeverityNumber,
+                   environment.secureMode ? ScriptError::NotInSecureMode : ScriptError::NotForRemoteBook);
     return isWanted;
 }
 

@@ -152,7 +152,8 @@ void noticeLeaving()
     if (isUnwanted && environment.secureMode)
         endWhatScriptsHaveStarted();
     const bool isOver = isUnwanted || isElsewhere || !isAnyOnShow();
-    isUsed = isUsed && !isOver;
+    // In secure mode the user trusts no book, and what he has used stays so until he opens another.
+    isUsed = isUsed && (!isOver || (environment.secureMode && !isUnwanted && !isElsewhere));
     if (!hasBegun || !isOver)
         return;
     endScriptsFromAfar();
@@ -247,6 +248,7 @@ void keepFirstSettings() { first = copyOf(Settings()); }
 
 void returnToFirstSettings()
 {
+    isUsed = false;
     if (!first)
         return;
     giveTurnTo(false);

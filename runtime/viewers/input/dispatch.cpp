@@ -90,7 +90,7 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     const Replaced innermost(currentStatus, status);
     if (isUsersWish(event)) {
         ForgetClosedWindows();
-        if (CdbIsBookRemote(viewer.bookRef))
+        if (isOfUntrustedBook(viewer.bookRef))
             noteActOnVisit();
     }
     if (!releaseOf(event.code))
