@@ -67,9 +67,12 @@ VALUE makeLasting(VALUE value)
 
 void learnProperty(VALUE object, Property property, Routine getter, uint32_t word, uint64_t changes)
 {
+    // Of a window a script from afar may read what it may not of the viewer.
+    if (!isSimpleObject(heldBy(environment.heap, object)))
+        return;
     const VALUE reference = referenceToName(object);
     // Whoever asks next may have to be refused.
-    if (environment.severity || isOfOtherServer(reference) || changes != bookChanges.all || !isSimpleObject(reference)
+    if (environment.severity || isOfOtherServer(reference) || changes != bookChanges.all
         || !standsInRecords(property, reference) || recallProperty(environment.heap, reference, property)
         || ensureLasting(reference) == VALUE())
         return;

@@ -210,6 +210,12 @@ VALUE storeReference(VALUE object)
     return noValue;
 }
 
+VALUE referenceToWindow(VALUE viewer)
+{
+    const VIEWER* const open = isScriptFromAfar() ? ViewerFromVALUE(viewer) : nullptr;
+    return open && isOfItsServer(open->pageRef) ? open->viewerRef : storeReference(viewer);
+}
+
 bool succeeded(Status status)
 {
     if (status == Status::Failed)

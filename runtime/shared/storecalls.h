@@ -130,6 +130,9 @@ uint32_t SetAllViewersDisplayState(uint16_t request, uint32_t argument = 0);
 VALUE storeReference(VALUE object);
 // For whoever only names the object, goes there or sends it a message. That a script from afar may with other servers' books.
 VALUE referenceToName(VALUE object);
+// For whoever asks a window about the page on show there. That a script from afar may while it is one of its server's, whoever
+// has the viewer.
+VALUE referenceToWindow(VALUE viewer);
 
 // Records the script error for a status that isn't Ok. True when it is.
 bool succeeded(Status status);

@@ -3,12 +3,37 @@
 #include "runtime/language/subject.h"
 
 #include "base/tables/objectclass.h"
+#include "pcode/property.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/storecalls.h"
 
-namespace runtime {
+#include <algorithm>
 
-Subject::Subject(VALUE object) : given(object), reference(storeReference(object)) {}
+namespace runtime {
+namespace {
+
+constexpr Property ofPageOnShow[] = {
+    Property::Focus,
+    Property::Selection,
+    Property::SelectedText,
+    Property::SelectedHotwords,
+    Property::SelectedTextState,
+    Property::CaretLocation,
+    Property::CurrentPage,
+    Property::ClientHandle,
+    Property::ClientHandle32,
+    Property::MousePosition,
+    Property::PageScroll,
+    Property::Magnification,
+};
+
+}
+
+Subject::Subject(VALUE object, Property wanted)
+    : given(object),
+      reference(std::ranges::count(ofPageOnShow, wanted) ? referenceToWindow(object) : storeReference(object))
+{
+}
 
 bool Subject::isViewer() const { return objectClass() == ObjectClass::Viewer; }
 
