@@ -49,6 +49,8 @@ HWND GetFocus();
 HWND GetFocusOfUser();
 // Of the keys and clicks that wait nobody hears. Answers how many they were.
 int ForgetInput();
+// Nor of the letters that TranslateMessage has made of keys and that wait. The user's wish to close a window waits on.
+int ForgetLetters();
 HWND SetActiveWindow(HWND window);
 HWND GetActiveWindow();
 HWND SetCapture(HWND window);

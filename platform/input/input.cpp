@@ -388,6 +388,15 @@ int ForgetInput()
     }));
 }
 
+int ForgetLetters()
+{
+    Queue& queue = queueOfThread();
+    const std::lock_guard hold(queue.lock);
+    const auto forgotten = std::erase_if(queue.posted, [](const MSG& m) { return m.message == WM_CHAR; });
+    queue.anyPosted = !queue.posted.empty();
+    return int(forgotten);
+}
+
 POINT lastPointer() { return pointer; }
 
 HWND WindowFromPoint(POINT screen)

@@ -46,6 +46,10 @@ uint16_t keyState(uint16_t key)
     return GetAsyncKeyState(key) < 0;
 }
 
+// What the user did while a script was busy, and the letter of a key whose handler calls this. That he closes a window or
+// ends the reader is heard all the same.
+int32_t flushMessageQueue() { return ForgetInput() + ForgetLetters(); }
+
 }
 
 BUILTIN(CharCount, count<ChunkCharacter>)
@@ -58,7 +62,6 @@ BUILTIN(AnsiToChar, ansiToChar)
 BUILTIN(Uppercase, withLetters<CharUpper>)
 BUILTIN(Lowercase, withLetters<CharLower>)
 BUILTIN(KeyState, keyState)
-// That the user closes a window or ends the reader is heard all the same.
-BUILTIN(FlushMessageQueue, ForgetInput)
+BUILTIN(FlushMessageQueue, flushMessageQueue)
 
 }
