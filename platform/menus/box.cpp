@@ -255,6 +255,9 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
     const ComingUp comesUp;
     if (!comesUp)
         return buttons.size() == 1 || std::ranges::count(buttons, IDCANCEL, &Button::id) ? buttons.back().id : 0;
+    if (const std::optional<int> given =
+            answerOfTest({.title = title, .text = text, .flags = flags, .usual = usualOf(flags, buttons)}))
+        return *given;
     LetUserLook();  // the "n" of a word that he is typing is no answer
     const HWND active = GetActiveWindow();
     const AtExit activate([&] {
@@ -293,10 +296,7 @@ int MessageBox(HWND owner, const char* text, const char* title, uint32_t flags)
         // Told to end, the program would take the box away unread.
         if (queueOfThread().quit)
             return;
-        if (const std::optional<int> given =
-                answerOfTest({.title = title, .text = text, .flags = flags, .usual = usualOf(flags, *buttons)}))
-            answer = *given;
-        else if (isUiThread())
+        if (isUiThread())
             answer = ask(owner, text, title, flags, *buttons);
         else
             std::fprintf(stderr, "%s: %s\n", title, text);  // a program without a user interface

@@ -16,6 +16,7 @@
 #include "runtime/books/saving.h"
 #include "runtime/books/systembooks.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/visit.h"
@@ -232,6 +233,7 @@ bool queryEndSession()
 {
     // A script may have been stopped for it. Those that hear of the end are not.
     forgetBreak();
+    const OnBehalf user(OnBehalf::OfUser);  // a script may be reading these messages
     if (!settleBooks(MultiSave::All)) {
         ResetScriptError();
         return false;
