@@ -1,6 +1,6 @@
 // A book that the user doesn't trust could keep him for ever with one dialog, box or window after the other. Once he has
-// closed three in a row its scripts end, and bring no other one until he has clicked on a page, or some seconds have
-// passed. He can also end them with both Shift keys. In secure mode he trusts none.
+// closed three in a row its scripts end, and bring no other one until he has clicked or pressed a key on such a page, or some
+// seconds have passed. He can also end them with both Shift keys. In secure mode he trusts none.
 #pragma once
 
 #include "common/types.h"

@@ -43,11 +43,14 @@ bool belongsTo(uint32_t press, uint32_t code)
         || (press == WM_RBUTTONDOWN && code == WM_RBUTTONDBLCLK);
 }
 
-// A press of the mouse or of a key. Escape only closes what has come up.
+// A press of the mouse or of a key. Escape only closes what has come up, Shift and the like do nothing by themselves, and a key
+// that is held was meant for what showed before.
 bool isUsersWish(const InputEvent& event)
 {
+    constexpr LPARAM wasDown = 1 << 30;
+    constexpr WPARAM others[] = {VK_ESCAPE, VK_SHIFT, VK_CONTROL, VK_MENU, VK_CAPITAL, VK_NUMLOCK, VK_SCROLL};
     return releaseOf(event.code) || event.code == WM_MENUCHAR
-        || (event.code == WM_KEYDOWN && event.wParam != VK_ESCAPE);
+        || (event.code == WM_KEYDOWN && !(event.lParam & wasDown) && !std::ranges::count(others, event.wParam));
 }
 
 bool handle(const InputEvent& event, VIEWER& viewer)
@@ -88,10 +91,10 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     forgetPendingPress();
 
     const Replaced innermost(currentStatus, status);
-    if (isUsersWish(event)) {
+    // In a book of his own he asks for nothing more of a page from a URL.
+    if (isUsersWish(event) && isOfUntrustedBook(viewer.bookRef)) {
         ForgetClosedWindows();
-        if (isOfUntrustedBook(viewer.bookRef))
-            noteActOnVisit();
+        noteActOnVisit();
     }
     if (!releaseOf(event.code))
         return handleUpToLostRelease(event, viewer);
