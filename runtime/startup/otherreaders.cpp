@@ -8,7 +8,6 @@
 #include "platform/window.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/needs.h"
-#include "util/scriptliteral.h"
 
 namespace runtime {
 namespace {
@@ -19,6 +18,18 @@ bool isInUse(const std::string& path)
     if (file != INVALID_HANDLE_VALUE)
         CloseHandle(file);
     return file == INVALID_HANDLE_VALUE && GetLastError() == ERROR_SHARING_VIOLATION;
+}
+
+// Plain letters and numbers alone: the other reader may have another code page, and half of a letter is a quotation mark there.
+std::string literalForAnyPage(std::string_view path)
+{
+    std::string literal = "(\"";
+    for (const char c : path)
+        if (c >= ' ' && c < '\x7F' && c != '"')
+            literal += c;
+        else
+            literal += "\" & ansiToChar(" + std::to_string(uint8_t(c)) + ") & \"";
+    return literal + "\")";
 }
 
 // Whether the reader with that main frame has carried the request out. One that runs a script may not hear it in time.
@@ -39,7 +50,8 @@ bool isShownByOtherReader(const std::string& book)
     const std::string path = GetFullPathName(book);
     if (book.empty() || !isInUse(path))
         return false;
-    const std::string text = std::string(sizeof(uint32_t), '\0') + "if name of this book <> " + scriptLiteral(path)
+    std::string text(sizeof(uint32_t), '\0');
+    text += "if name of this book <> " + literalForAnyPage(path)
         + "; break to system; end; if state of mainWindow contains \"minimized\"; state of mainWindow = \"normal\"; "
           "end; "
           "activate mainWindow";
