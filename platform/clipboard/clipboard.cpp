@@ -75,19 +75,21 @@ void offerMadeFormats()
 }
 
 // A program that hangs holds the user up for 5 seconds with each question, and a menu has one for each of its items. So
-// who hasn't answered isn't asked again for a while.
+// who hasn't answered isn't asked again for a while: at first a short one, for it may only have been busy.
 std::vector<uint32_t> formatsOutside()
 {
-    constexpr uint64_t longWait = 1000, pause = 30'000;
-    static uint64_t silentUntil = 0;
+    constexpr uint64_t longWait = 1000, shortPause = 3000, longPause = 30'000;
+    static uint64_t pause = 0, silentUntil = 0;
     [[maybe_unused]] static const auto hears =
-        QObject::connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, [] { silentUntil = 0; });
+        QObject::connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, [] { pause = silentUntil = 0; });
     const uint64_t begin = ClockTime();
     if (begin < silentUntil || !outside())
         return {};
     const std::vector<uint32_t> formats = importableFormats(*outside());
-    if (const uint64_t end = ClockTime(); formats.empty() && end - begin > longWait)
-        silentUntil = end + pause;
+    const uint64_t end = ClockTime();
+    const bool isSilent = formats.empty() && end - begin > longWait;
+    pause = isSilent ? std::clamp(2 * pause, shortPause, longPause) : 0;
+    silentUntil = end + pause;
     return formats;
 }
 

@@ -126,11 +126,13 @@ TEST_CASE("a program that hangs is asked once for a while, and the next one at o
     };
     auto* const hanging = new HangingOwner;
     QGuiApplication::clipboard()->setMimeData(hanging);
-    for (const int questions : {1, 2}) {
+    // It may only have been busy, so the user's next try soon counts.
+    for (const int pause : {4000, 8000, 60'000}) {
+        const int before = hanging->questions;
         for (const uint32_t format : {CF_TEXT, CF_DIB, CF_BITMAP})
             CHECK(!IsClipboardFormatAvailable(format));
-        CHECK(hanging->questions == questions);
-        TestClock(60'000);
+        CHECK(hanging->questions == before + 1);
+        TestClock(pause);
     }
     CHECK(!IsClipboardFormatAvailable(CF_TEXT));
     QGuiApplication::clipboard()->setText("next");
