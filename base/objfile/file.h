@@ -154,8 +154,8 @@ ObjFileRecord* findOpenTemporary(const std::string& path);
 void emptyTemporary(ObjFileRecord& file);
 // The book's file was removed or replaced: what we still have open of it goes back to its path.
 Result<void> putBack(ObjFileRecord& file);
-// Whether the book is still there as we know it. One whose disk was away meanwhile is
-// opened again.
+// Whether the book is still there as we know it; TargetIsOpen: another file has its name. One whose disk was away
+// meanwhile is opened again.
 Result<void> findAgain(ObjFileRecord& file);
 // A book that others were reading when it was opened can be saved once they have gone.
 void takeWhenFree(ObjFileRecord& file);

@@ -318,23 +318,28 @@ Result<void> findAgain(ObjFileRecord& file)
 {
     ObjFileStream& book = *file.book;
     StoredHeader now;
-    const auto isKnown = [&](ObjFileStream& stream) {
-        if (file.halfSaved && !undoBrokenSave(stream.path, &stream))
-            return false;
-        if (!readFrom(stream, book.base, now.data(), headerBytes) || (now != file.onDisk && now != file.halfSaved))
-            return false;
+    const auto recognise = [&](ObjFileStream& stream) -> Result<void> {
+        if (file.halfSaved)
+            TRY(undoBrokenSave(stream.path, &stream));
+        if (GetFileSize(stream.file) < int64_t{book.base} + headerBytes)
+            return Status::TargetIsOpen;
+        TRY(readFrom(stream, book.base, now.data(), headerBytes));
+        if (now != file.onDisk && now != file.halfSaved)
+            return Status::TargetIsOpen;
         file.onDisk = now;
         file.halfSaved.reset();
-        return true;
+        return {};
     };
-    if (book.file != INVALID_HANDLE_VALUE && SameFile(book.file, book.path) && isKnown(book))
+    const bool isThere = book.file != INVALID_HANDLE_VALUE && SameFile(book.file, book.path);
+    const Result<void> known = isThere ? recognise(book) : Status::TargetIsOpen;
+    if (known)
         return {};
     auto again = newStream(STREAM_BOOK);
     if (!ObjStreamSetPath(again.get(), book.path) || !ObjStreamMarkNet(again.get()) || !ObjNetOpen(again.get(), 0, 0))
-        return Status::ReadFailed;
-    if (!(again->flags & STREAM_WRITABLE) || !isKnown(*again)) {
+        return known;
+    if (!(again->flags & STREAM_WRITABLE) || !recognise(*again)) {
         ObjNetClose(again.get());
-        return Status::ReadFailed;
+        return known;
     }
     again->base = book.base;
     again->context = book.context;

@@ -20,7 +20,7 @@ constexpr Statuses worthABox = {
     Unexpected32,    NoPenOrPattern,     ReadOnly,      NoInstanceMemory, TooManyHotwords,      ListTooLong,
     TextTooLong,     TooManyLines,       Damaged,       NoFileService,    TextMissing,          EmptyPicture,
     BadColorDepth,   RequestsTooDeep,    NoInstance,    AlreadyOpen,      ExtensionsNotAllowed, MediaPathTooLong,
-    MediaCannotShow, ExtensionNotLoaded, NoMediaInView, Unexpected248};
+    MediaCannotShow, ExtensionNotLoaded, NoMediaInView, Unexpected248,    TargetIsOpen};
 constexpr Statuses alwaysTheCallers = {WrongState, BadPath, MethodAtAuthorLevel, NoFocus, NotSupported, PropertyFailed};
 
 // What the callers of each class deal with themselves, before all lists above.

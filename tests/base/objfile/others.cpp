@@ -96,7 +96,7 @@ TEST_CASE("a book whose file has gone is saved anew, and another one in its plac
         CHECK(book.save() == c.isSaved);
         CHECK((!c.isSaved || fs::status(home() / "moved.vlk").permissions() == fs::perms(0600)));
         if (!c.isSaved) {
-            CHECK(book.status == 11);
+            CHECK(book.status == STATUS(Status::TargetIsOpen));
             CHECK(contentsOf(book.path) == there);
             CHECK(ObjFileClose(&book.status, book.file, 0) == 0);
             // It can still be saved elsewhere.
