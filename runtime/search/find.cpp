@@ -87,6 +87,7 @@ private:
 void Search::begin(HWND dialog)
 {
     dialog_ = dialog;
+    turnToSearchOf("");
     if (lastPlace)
         SetWindowPos(dialog, 0, lastPlace->x, lastPlace->y, 0, 0, SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
     SendMessage(item(findText), EM_LIMITTEXT, longestText, 0);
@@ -156,7 +157,6 @@ void Search::startOver()
 void Search::readOptions()
 {
     searchState.pattern = GetWindowText(item(findText));
-    searchState.definedBy.clear();
     lastReplacement = GetWindowText(item(replaceText));
     searchState.wholeWord = isChecked(wholeWordBox);
     searchState.matchCase = isChecked(matchCaseBox);
@@ -239,6 +239,7 @@ void Search::command(int id, int code)
             SetFocus(item(findButton));
         return;
     }
+    turnToSearchOf("");
     switch (id) {
     case findText:
         if (code == EN_CHANGE && !GetWindowText(item(findText)).empty())

@@ -15,7 +15,7 @@ struct SearchState {
     bool withBackground = true, recordsOnly = false, thisPageOnly = false;
     bool wholeWord = false, matchCase = false;
     std::string pattern;
-    std::string definedBy;  // as serverOfScript says of a script that isn't trusted; "": by the user, or one that is
+    std::string server;               // whose scripts search; "": the user, and those that he trusts
     std::vector<uint32_t> recordIds;  // with recordsOnly; empty: all record fields
     bool selects = true;              // the last run did, and didn't only locate
     bool running = false;             // set by the caller of SearchRun; nobody starts another meanwhile
@@ -27,6 +27,8 @@ enum class SearchResult { Found = 0, NotFound = 1, Failed = 3, Stopped = 4 };
 
 extern SearchState searchState;
 
+// Each server has a search of its own, which neither repeats the user's nor changes it. Nobody turns while one runs.
+void turnToSearchOf(const std::string& server);
 // The next run starts from the current viewer's page and focus.
 void SearchBegin();
 // With a dialog, the user is asked before the search goes on at the book's beginning.

@@ -23,6 +23,8 @@
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
 
+#include <map>
+
 namespace runtime {
 namespace {
 
@@ -46,6 +48,14 @@ struct Progress {
 
 Progress progress;
 SearchMatch lastMatch;
+
+struct KeptSearch {
+    SearchState state;
+    Progress progress;
+    SearchMatch lastMatch;
+};
+
+std::map<std::string, KeptSearch> others;  // by server
 
 bool hasField(const Position& position) { return position.field.objectClass != ObjectClass::MemoryBlock; }
 
@@ -193,6 +203,18 @@ bool showMatch(VIEWER& viewer)
 }
 
 const SearchMatch& lastSearchMatch() { return lastMatch; }
+
+void turnToSearchOf(const std::string& server)
+{
+    if (searchState.server == server)
+        return;
+    others[searchState.server] = {searchState, progress, lastMatch};
+    const KeptSearch& next = others[server];
+    searchState = next.state;
+    progress = next.progress;
+    lastMatch = next.lastMatch;
+    searchState.server = server;
+}
 
 void SearchBegin()
 {

@@ -61,8 +61,6 @@ bool allowsRecordsOnly(bool recordsOnly)
     return true;
 }
 
-std::string definer() { return isScriptUntrusted() ? serverOfScript() : ""; }
-
 bool defineSearch(std::string_view text, VALUE fields, uint16_t options)
 {
     if (text.empty()) {
@@ -79,19 +77,17 @@ bool defineSearch(std::string_view text, VALUE fields, uint16_t options)
                    .wholeWord = (options & WholeWord) != 0,
                    .matchCase = (options & MatchCase) != 0,
                    .pattern = std::string(text),
-                   .definedBy = definer(),
+                   .server = searchState.server,
                    .recordIds = std::move(*ids)};
     SearchBegin();
     return true;
 }
 
-// What others have searched for would tell a book what the user reads there.
 bool mayRepeat()
 {
-    const bool isOfOther = isScriptUntrusted() && searchState.definedBy != definer();
-    if (searchState.noRepeat || isOfOther)
+    if (searchState.noRepeat)
         reportOutcome(Outcome::NoSearchToRepeat);
-    return !searchState.noRepeat && !isOfOther && allowsRecordsOnly(searchState.recordsOnly);
+    return !searchState.noRepeat && allowsRecordsOnly(searchState.recordsOnly);
 }
 
 // The field, and the first and the last character.
@@ -119,6 +115,7 @@ std::optional<VALUE> runSearch(std::string_view text, VALUE fields, uint16_t opt
         raiseError(SeverityNumber, ScriptError::SearchInProgress);
         return std::nullopt;
     }
+    turnToSearchOf(isScriptUntrusted() ? serverOfScript() : "");
     const bool again = options & Again;
     if (!(again ? mayRepeat() : defineSearch(text, fields, options)))
         return std::nullopt;

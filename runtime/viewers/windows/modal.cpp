@@ -72,7 +72,8 @@ void RunViewerModal(VIEWER& viewer, uint16_t mode)
         return;
     }
     UpdateWindow(viewer.hwndClient);
-    if (mode != waits)
+    // Where the user is in a book of his own, one of a page from a URL is a window like others: he goes on there.
+    if (mode != waits || isUserWithOthers())
         return;
 
     const HWND frame = viewer.hwndFrame, parent = GetParent(frame), outer = std::exchange(modalFrame, frame);
