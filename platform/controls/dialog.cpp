@@ -435,6 +435,8 @@ bool EndDialog(HWND window, intptr_t result)
     return true;
 }
 
+bool isDialog(HWND window) { return dialogOf(window) != nullptr; }
+
 void leaveNoChoice(HWND window)
 {
     if (const std::shared_ptr<Dialog> d = dialogOf(window))

@@ -42,6 +42,7 @@ private:
 intptr_t runDialogBox(const ComingUp&, HMODULE module, const void* text, HWND owner, DLGPROC procedure,
                       LPARAM parameter);
 
+bool isDialog(HWND window);
 // What WM_GETDLGCODE answers without a key.
 int dialogCode(HWND control);
 // By keyboard: an edit has all its text selected.

@@ -9,6 +9,7 @@
 
 #include "platform/inner/attention.h"
 
+#include "platform/inner/dialog.h"
 #include "platform/inner/xserver.h"
 #include "platform/input.h"
 
@@ -24,7 +25,7 @@ bool (*guard)() = [] { return false; };
 bool (*activationGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
 int intrusions = 0;
 QPoint actedAt;          // where the pointer was when the user last clicked or pressed a key
-bool isMainDue = false;  // the program has no window yet
+bool isMainDue = false;  // the program has shown no window yet, or only dialogs
 
 // The second click of a double click could press what the first has uncovered.
 struct Press {
@@ -154,7 +155,7 @@ bool mayMove(const Window& w)
     const QRect place = placeOf(w);
     // The user waits for the main window.
     if (isMainDue && !w.owner) {
-        isMainDue = false;
+        isMainDue = isDialog(w.id);
         w.native->home = place;
         return true;
     }
@@ -168,6 +169,11 @@ bool mayMove(const Window& w)
     return may;
 }
 
-bool mayComeToFront(const Window& w) { return !isGuarded() || isPopUp(w) || (!IsUserElsewhere() && mayMove(w)); }
+bool mayComeToFront(const Window& w)
+{
+    // A dialog before the main window has had the keys, and the desktop has given them to another program.
+    const bool isAwaited = isMainDue && !w.owner && !isDialog(w.id);
+    return !isGuarded() || isPopUp(w) || ((isAwaited || !IsUserElsewhere()) && mayMove(w));
+}
 
 }

@@ -492,6 +492,8 @@ void presentTop(Window& w, bool activates)
     if (!w.queue->ui)
         return;
     destroyForNewFrame(w);
+    if (w.native)
+        w.native->waitsForUser = false;
     if (w.has(WS_VISIBLE) && w.has(WS_MINIMIZE)) {
         w.shift = {};
         if (desktopFrames() && (!w.native || !w.native->isVisible())) {
@@ -505,10 +507,8 @@ void presentTop(Window& w, bool activates)
     }
     const SIZE size = surfaceSize(w);
     if (!w.has(WS_VISIBLE) || size.cx <= 0 || size.cy <= 0) {
-        if (w.native) {
+        if (w.native)
             w.native->setVisible(false);
-            w.native->waitsForUser = false;
-        }
         return;
     }
     if (!ensureSurface(w, size))
@@ -729,6 +729,12 @@ Native* nativeOf(QWindow* window)
     return nullptr;
 }
 
+// Whether the user finds it when he wants to come back. Panels name no window that has an owner.
+bool isWayBack(const Native* native)
+{
+    return native->isVisible() && native->type() != Qt::ToolTip && !native->transientParent();
+}
+
 void giveKeysTo(Native& native)
 {
     native.minimisedByUs = focusReports.elsewhere = false;
@@ -849,9 +855,14 @@ bool desktopIsAdopted()
 void settleNatives(Queue& queue)
 {
     const std::vector<Native*> all = allNatives();
-    for (Native* each : all)
-        if (Window* const w = nativeOf(each) && each->waitsForUser ? ownWindow(each->top) : nullptr)
-            presentTop(*w, w->queue->active == w->id);
+    for (Native* each : all) {
+        Window* const w = nativeOf(each) && each->waitsForUser ? ownWindow(each->top) : nullptr;
+        if (!w)
+            continue;
+        presentTop(*w, w->queue->active == w->id);
+        if (nativeOf(each) && each->waitsForUser && std::ranges::none_of(allNatives(), isWayBack))
+            ShowWindow(each->top, SW_SHOWMINNOACTIVE);
+    }
     for (Native* each : all)
         if (nativeOf(each) && (each->changed || each->closeAsked))
             settleFrame(*each);
