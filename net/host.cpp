@@ -7,6 +7,7 @@
 #include "common/records.h"
 #include "net/inner/hostblocks.h"
 #include "net/inner/launchlist.h"
+#include "platform/download.h"
 #include "platform/input.h"
 #include "platform/process.h"
 #include "platform/separators.h"
@@ -171,7 +172,7 @@ Answer takeLaunchInformation(HWND sender, Bytes bytes)
 
 void fetchFile(FetchFileRecord& record)
 {
-    const auto path = ask(record.host, BlockType::FetchFile, record.name);
+    const auto path = AreServersCutOff() ? std::nullopt : ask(record.host, BlockType::FetchFile, record.name);
     const bool fetched = path && path->size() < localPathSize;
     record.localPath = fetched && !path->empty() ? longPath(*path) : "";
     record.result = STATUS(fetched ? Status::Ok : Status::ReadFailed);

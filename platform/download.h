@@ -18,6 +18,9 @@ std::string PlaceOfDownload(std::string_view copy);
 void NotePlaceOfDownload(std::string_view copy, const std::string& url);
 // Removes one that is needed no more. Whoever has it open reads on.
 void DropDownloadedCopy(std::string_view path);
+// Ends whatever this process fetches from servers or sends there, on all threads; from then on nothing reaches them.
+void CutOffServers();
+bool AreServersCutOff();
 // Whether so many bytes more in a folder for temporary files leave some of its disk to other programs.
 bool LeavesRoomForOthers(std::string_view folder, uint64_t bytes);
 

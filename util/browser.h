@@ -48,8 +48,6 @@ HWND GetPluginWindow();
 // Kept only inside a browser.
 int PluginSetVLFrameWnd(HWND frame);
 int PluginSetLaunchBook(const char* path);
-// Asked before anything is fetched from a server, by whatever thread wants it.
-void setDownloadGuard(bool (*mayDownload)());
 int SetTaskDownloadFlags(uint32_t flags);
 DOWNLOADCONTEXT* GetTaskDownloadContext();
 int TaskContextIsRemote();

@@ -3,7 +3,6 @@
 #include "util/paths.h"
 
 #include "platform/file.h"
-#include "util/browser.h"
 #include "util/inner/files.h"
 #include "util/inner/late.h"
 #include "util/inner/paths.h"
@@ -26,8 +25,6 @@ bool fill(char* to, size_t size, std::string_view text)
 
 std::string urlAhead, copyAhead;
 int outcomeAhead = FILE_DONE;
-
-bool (*downloadGuard)() = [] { return true; };
 
 }
 
@@ -76,10 +73,6 @@ uint32_t BRIS_SearchPath(const char* folders, const char* name, char* to, uint32
     return fill(to, size, found) ? uint32_t(found.size()) : 0;
 }
 
-void setDownloadGuard(bool (*mayDownload)()) { downloadGuard = mayDownload; }
-
-bool util::mayDownload() { return downloadGuard(); }
-
 int BRIS_URLDownloadEx(const char* url, const char* localName, char* to, uint32_t size, uint32_t flags, HWND notify)
 {
     constexpr uint32_t known = 0x8F, mode = 7;
@@ -94,8 +87,6 @@ int BRIS_URLDownloadEx(const char* url, const char* localName, char* to, uint32_
         return FILE_BAD_PARAMETER;
     if (localName && !fill(request.file, sizeof request.file, localName))
         return FILE_NO_PATH;
-    if (!mayDownload())
-        return FILE_GENERAL;
     request.flags = flags | (notify ? DownloadRequest::Notify : 0);
     request.window = notify;
     callEntry<int>(

@@ -3,7 +3,9 @@
 
 #include "platform/internet/inner/transfer.h"
 
+#include "platform/download.h"
 #include "platform/endrequest.h"
+#include "platform/inner/serversockets.h"
 
 #include <arpa/inet.h>
 
@@ -181,8 +183,10 @@ void Transfer::listen()
                 self->events_.push_back({InternetStatus::NameResolved, textOf(to->addr)});
                 self->events_.push_back({InternetStatus::Connecting});
             }
-            return socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
+            return openServerSocket(to->family, to->socktype, to->protocol);
         });
+    set(
+        CURLOPT_CLOSESOCKETFUNCTION, +[](void*, curl_socket_t socket) { return closeServerSocket(socket); });
     set(
         CURLOPT_PREREQFUNCTION, +[](Transfer* self, char*, char*, int, int) {
             self->connected_ = true;
@@ -268,6 +272,8 @@ size_t Transfer::fill(std::span<char> room)
 
 void Transfer::advance()
 {
+    if (AreServersCutOff())
+        return end(ERROR_INTERNET_OPERATION_CANCELLED);
     if (!std::exchange(running_, true)) {
         if (line_->idleSocket == CURL_SOCKET_BAD)
             events_.push_back({InternetStatus::ResolvingName, host_});

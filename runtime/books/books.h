@@ -37,9 +37,8 @@ bool isMainBookUntitled();
 bool mayBookBeNamed(const std::string& path);
 // In secure mode: whether scripts may read or show the file.
 bool mayFileBeRead(const std::string& path);
-// In secure mode nothing is fetched from a server any more once a script has opened a book besides its own.
+// In secure mode a script that opens a book besides its own is cut off from servers before that is read.
 void noteBookOpened(const std::string& path);
-bool mayDownload();
 // In secure mode: whether it is the one that the reader has opened, and no other yet.
 bool mayBookBeSaved(const std::string& path);
 

@@ -24,7 +24,6 @@
 #include "runtime/shared/visit.h"
 
 #include <algorithm>
-#include <atomic>
 
 namespace runtime {
 namespace {
@@ -32,8 +31,6 @@ namespace {
 std::vector<std::string> openedByReader;
 std::string opened;  // the last of them that he has chosen
 std::string folder;  // a native path
-
-std::atomic<bool> areServersClosed = false;  // the thread that reads books asks, too
 
 bool isOpenedByReader(const std::string& path) { return std::ranges::count(openedByReader, path) != 0; }
 
@@ -93,7 +90,7 @@ bool noteWhoOpened(const VIEWER& viewer)
 void noteScoresIn(VALUE book)
 {
     if (environment.secureMode && quietlyGet(book, Property::SaveOnClose) == ARG(SaveOnClose::Yes))
-        areServersClosed = true;
+        CutOffServers();
 }
 
 bool mayBookBeSaved(const std::string& path)
@@ -128,10 +125,8 @@ void noteBookOpened(const std::string& path)
 {
     const std::string named = OnBehalf::fileOfUser();
     if (environment.secureMode && !SameFile(path, named.empty() ? opened : named) && !SameFile(path, systemBookToLoad))
-        areServersClosed = true;
+        CutOffServers();
 }
-
-bool mayDownload() { return !areServersClosed; }
 
 bool mayFileBeRead(const std::string& path)
 {

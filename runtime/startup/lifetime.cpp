@@ -231,7 +231,6 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
                  noteBookOpened,
                  mayBookBeSaved,
                  compileScript};
-    setDownloadGuard(mayDownload);
     if (switches->trusting)
         trustBooksFromAfar();
     SetKeysGuard(mayUntrustedScriptsRun);

@@ -5,6 +5,7 @@
 #include "platform/download.h"
 #include "platform/endrequest.h"
 #include "platform/module.h"
+#include "platform/process.h"
 #include "platform/window.h"
 #include "tests/net/parts.h"
 #include "util/late.h"
@@ -214,6 +215,31 @@ TEST_CASE("a download in one call tells its progress, and can be stopped at any 
     CHECK(progress.told == "1 2 11 13 4 5 14 too late 6 ");
     CHECK(std::string_view(file).ends_with("\\sound.wav"));
     CHECK(servers().contents(NativePath(file)) == "new");
+}
+
+// Nothing brings them back: CTest gives this a process of its own.
+TEST_CASE("a server that is cut off amid a download hears so at once, and no more" * doctest::skip())
+{
+    struct Progress : DownloadCallback {
+        void startBinding(IBinding&) override {}
+        void stopBinding() override {}
+        void progress(BindStatus status, uint64_t, uint64_t, std::string_view) override
+        {
+            if (status != BindStatus::BeginDownload)
+                return;
+            CutOffServers();
+            for (int tries = 0; tries < 1000 && servers().contents("served/left") == "no file"; tries++)
+                Sleep(10);
+            isGone = servers().contents("served/left").empty();
+        }
+        bool isGone = false;
+    } progress;
+    for (const char* const name : {"stall", "other"}) {
+        const std::string url = servers().withPorts("http://127.0.0.1:{http}/") + name;
+        CHECK(DownloadResult(UrlDownloadToFileA(nullptr, url.c_str(), local("copy").c_str(), 0, &progress))
+              == DownloadResult::Aborted);
+    }
+    CHECK(progress.isGone);
 }
 
 TEST_CASE("a download with notices ends with a code for files")

@@ -38,9 +38,12 @@ class Pages(http.server.SimpleHTTPRequestHandler):
         elif self.path == "/away/book":
             self.answer(302, {"Location": "/beside.vlk"})
         elif self.path in ("/cut", "/stall"):
-            self.answer(200, {"Content-Length": 1000}, b"part")
-            if self.path == "/stall":
-                self.rfile.read()
+            try:
+                self.answer(200, {"Content-Length": 1000}, b"part")
+                if self.path == "/stall":
+                    self.rfile.read()
+            finally:
+                open("served/left", "w").close()
         elif self.path == "/drip":
             self.answer(200, {})
             while self.wfile.write(b"."):

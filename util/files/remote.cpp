@@ -8,7 +8,6 @@
 #include "platform/process.h"
 #include "platform/separators.h"
 #include "platform/window.h"
-#include "util/inner/files.h"
 #include "util/inner/paths.h"
 #include "util/paths.h"
 #include "util/systemfolders.h"
@@ -50,12 +49,6 @@ Result<int> handOut(std::string_view text, char* buffer, uint32_t size, int answ
         return Status::BufferTooSmall;
     CopyText(buffer, size, text);
     return answer;
-}
-
-// "": the browser doesn't get it.
-std::string fetchThroughBrowser(const char* name)
-{
-    return mayDownload() ? askBrowser<FetchFileRecord>(name).localPath : "";
 }
 
 // Empty when it is nowhere.
@@ -134,13 +127,13 @@ int FileRequiresPluginAPI(STATUS* status, const char* name, char* buffer, uint32
 
 HANDLE PluginGetFile(const char* name, OFSTRUCT* record)
 {
-    const std::string copy = fetchThroughBrowser(name);
+    const std::string copy = askBrowser<FetchFileRecord>(name).localPath;
     return copy.empty() ? INVALID_HANDLE_VALUE : OpenFile(copy, record, OF_EXIST | OF_SHARE_DENY_NONE);
 }
 
 int PluginGetFileEx(const char* name, char* buffer, uint32_t size)
 {
-    const std::string copy = fetchThroughBrowser(name);
+    const std::string copy = askBrowser<FetchFileRecord>(name).localPath;
     return !copy.empty() && GetFileAttributes(copy) != INVALID_FILE_ATTRIBUTES && handOut(copy, buffer, size, 1);
 }
 

@@ -21,9 +21,6 @@ FileCode driveLetters(bool onlyCd, std::string* list);
 bool takesDosNamesOnly(std::string_view path);
 FileCode checkNameForVolume(std::string_view path);
 
-// As whoever has set the guard says (util/browser.h).
-bool mayDownload();
-
 // A file, not a folder. URLs count as existing.
 FileCode fileExists(std::string_view path);
 
