@@ -7,8 +7,9 @@ namespace platform {
 
 #pragma GCC visibility push(default)
 
-// What of a window shows what lies below it, from its corner on, until this is called again. No region: nothing.
-bool LeaveOut(HWND window, HRGN region);
+// The window ends in a shadow at its right and bottom, which begins that far from its corners: what lies below shows there.
+// Asked for again with each size. No depth: it is a rectangle.
+bool LeaveOutShadowCorners(HWND window, int depth, int inset);
 
 #pragma GCC visibility pop
 

@@ -6,10 +6,10 @@
 #include "ext/shared/waiting.h"
 #include "platform/endrequest.h"
 #include "platform/font.h"
-#include "platform/image.h"
 #include "platform/input.h"
 #include "platform/monitor.h"
 #include "platform/text.h"
+#include "platform/windowshape.h"
 #include "util/language.h"
 #include "util/runtimewindow.h"
 #include "util/scriptresults.h"
@@ -151,7 +151,7 @@ HWND showNote(std::unique_ptr<Note> note)
     [[maybe_unused]] static const ATOM registered = [] {
         const WNDCLASS description{.lpfnWndProc = PopTextProc,
                                    .hCursor = LoadCursor(0, IDC_ARROW),
-                                   .hbrBackground = GetStockObject(NULL_BRUSH),
+                                   .hbrBackground = GetStockObject(GRAY_BRUSH),  // the shadow
                                    .lpszClassName = windowClass};
         return RegisterClass(&description);
     }();
@@ -164,6 +164,7 @@ HWND showNote(std::unique_ptr<Note> note)
     if (!window)
         return 0;
     shownNotes[window] = std::move(note);
+    LeaveOutShadowCorners(window, shadowWidth, shadowWidth);
     SendMessage(GetActiveWindow(), WM_CANCELMODE, 0, 0);
     ShowWindow(window, SW_SHOW);
     UpdateWindow(window);
@@ -181,20 +182,6 @@ void paintFrame(HDC context, const RECT& client)
     DeleteObject(SelectObject(context, pen));
 }
 
-// Blackens every other pixel of what lies below.
-void paintShadow(HDC context, const RECT& client)
-{
-    constexpr uint32_t targetAndPattern = 0xA000C9;
-    constexpr uint16_t rows[] = {0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55};
-    const HBITMAP pattern = CreateBitmap(8, 8, 1, 1, rows);
-    const HGDIOBJ before = SelectObject(context, CreatePatternBrush(pattern));
-    PatBlt(context, shadowWidth, client.bottom - shadowWidth, client.right - shadowWidth, shadowWidth,
-           targetAndPattern);
-    PatBlt(context, client.right - shadowWidth, shadowWidth, shadowWidth, client.bottom, targetAndPattern);
-    DeleteObject(SelectObject(context, before));
-    DeleteObject(pattern);
-}
-
 void paint(HWND window, Note& note)
 {
     PAINTSTRUCT painting;
@@ -206,7 +193,6 @@ void paint(HWND window, Note& note)
     paintFrame(context, client);
     note.title.draw(context, DT_LEFT);
     note.body.draw(context, DT_WORDBREAK);
-    paintShadow(context, client);
     EndPaint(window, &painting);
 }
 

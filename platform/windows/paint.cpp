@@ -226,10 +226,10 @@ void frameOutdated(Window& w)
     w.frameDue = true;
 }
 
-bool LeaveOut(HWND window, HRGN region)
+bool LeaveOutShadowCorners(HWND window, int depth, int inset)
 {
     return change(window, [&](Window& w) {
-        const Region leftOut = region ? RegionOf(region) : Region();
+        const Region leftOut = Region(w.width() - depth, 0, depth, inset) + Region(0, w.height() - depth, inset, depth);
         if (leftOut == w.leftOut)
             return true;
         const Region before = wholeVisible(w);

@@ -189,18 +189,8 @@ void PaintShadowFrame(HWND window)
 void shapeFrame(const VIEWER& viewer)
 {
     constexpr int inset = 8;
-    const HWND window = viewer.hwndFrame;
-    if (FrameStyleOf(viewer) != FrameStyle::Shadowed || IsIconic(window))
-        return void(LeaveOut(window, 0));
-    RECT frame;
-    GetWindowRect(window, &frame);
-    const auto [width, height] = sizeOf(frame);
-    const HRGN corners = CreateRectRgn(width - shadowDepth, 0, width, inset);
-    const HRGN other = CreateRectRgn(0, height - shadowDepth, inset, height);
-    CombineRgn(corners, corners, other, RGN_OR);
-    LeaveOut(window, corners);
-    DeleteObject(other);
-    DeleteObject(corners);
+    const bool hasShadow = FrameStyleOf(viewer) == FrameStyle::Shadowed && !IsIconic(viewer.hwndFrame);
+    LeaveOutShadowCorners(viewer.hwndFrame, hasShadow ? shadowDepth : 0, inset);
 }
 
 void ShadowFrameNcCalcSize(RECT* rect)
