@@ -97,7 +97,8 @@ int CdbClearBookRefs(STATUS* status, SaveBookCallback ask);
 void TesselRefBook(uint16_t entry);
 void TesselDerefBook(uint16_t entry);
 
-// Adds the bound system books of a class table (or null) and of all books that somebody uses to a list.
+// Adds the bound system books of a class table (or null) to a list, and those of all books that somebody uses. One from a URL
+// brings them only if the user trusts it.
 int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table);
 // Lets the process find files as the instance's book does.
 void CdbSetTaskDownloadContext(STATUS* status, CDBID handle);

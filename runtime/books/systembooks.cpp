@@ -1,9 +1,9 @@
 // The list of system books: those that sysBooks was given, and those that the books on show bring along. The
 // latter go with their book.
 //
-// Books from URLs give a list of their own, which stands before the other one as long as the visit lasts. The user's own
+// Books from URLs have a list of their own, which stands before the other one as long as the visit lasts. The user's own
 // books don't know it, for it would hear what he types there. Neither list is loaded anew when the other changes: a name
-// may mean a file of the server now.
+// may mean a file of the server now. Only the book in the main window adds to it, as only that may set it.
 //
 // Each active book is counted and locked once, so that it stays open although nobody shows
 // it. A new list is loaded whole before the old one is touched.
@@ -40,7 +40,9 @@ using Books = std::vector<Reference>;
 
 enum Whose { OfUser, FromAfar };
 
-Names givenNames, activeNames, givenFromAfar;
+struct List {
+    Names given, active;
+} lists[2];
 Names givenByUser;  // himself, at the start
 // Goes up with every list that is asked for; loading one may run scripts that ask for another.
 unsigned listsAsked = 0;
@@ -103,27 +105,35 @@ VALUE listOf(const Names& names)
     return list;
 }
 
-std::optional<Names> withBoundBooks(const Names& given)
+int addBoundBooks(Whose whose, VALUE* list)
+{
+    if (whose == OfUser)
+        return CdbAddBoundSysBooks(&environment, list, nullptr);
+    const BookEntry* const main = bookEntryOf(mainViewer().bookRef);
+    return !main || !main->isRemote || trustsBooksFromAfar() || addLoadedSources(&environment, list, main->classes);
+}
+
+std::optional<Names> withBoundBooks(Whose whose, const Names& given)
 {
     const HeapSection kept(environment.heap);
     VALUE list = listOf(given);
-    if (!state.quitting && !CdbAddBoundSysBooks(&environment, &list, nullptr))
+    if (!state.quitting && !addBoundBooks(whose, &list))
         return std::nullopt;
     return namesIn(list);
 }
 
 // A script that writes back what it has read from sysBooks gives none of those that a book brings.
-std::optional<Names> namesGivenIn(VALUE list, const Names& givenBefore)
+std::optional<Names> namesGivenIn(VALUE list, Whose whose)
 {
     std::optional<Names> names = namesIn(list);
-    const std::optional<Names> bound = withBoundBooks({});
+    const std::optional<Names> bound = withBoundBooks(whose, {});
     if (!names || !bound)
         return std::nullopt;
     const auto isAmong = [](const Names& names, const std::string& name) {
         return std::ranges::any_of(names, [&](const std::string& other) { return lstrcmpi(other, name) == 0; });
     };
     std::erase_if(*names,
-                  [&](const std::string& name) { return isAmong(*bound, name) && !isAmong(givenBefore, name); });
+                  [&](const std::string& name) { return isAmong(*bound, name) && !isAmong(lists[whose].given, name); });
     return names;
 }
 
@@ -135,38 +145,24 @@ bool isHidden(const std::string& name)
 
 bool isAmong(const std::vector<VALUE>& books, VALUE book) { return std::ranges::find(books, book) != books.end(); }
 
-bool isBroughtFromAfar(const std::string& name)
-{
-    const HeapSection kept(environment.heap);
-    VALUE brought;
-    if (!VALUEnewSTACK(&environment, &brought, 0))
-        return false;
-    for (const BookEntry* const book : loadedBooks())
-        if (book->isRemote && book->classes)
-            addLoadedSources(&environment, &brought, book->classes);
-    for (uint32_t index = 0; index < STACKgetSize(&environment, brought); index++)
-        if (VALUE text; STACKelement(&environment, &text, brought, index) && tidied(textOfValue(text)) == name)
-            return true;
-    return false;
-}
-
 std::optional<Books> load(Whose list, const Names& names)
 {
     Books books;
     for (const std::string& name : names) {
         const std::string path = pathOf(list, name);
         std::optional<OnBehalf> whose;
-        if (std::ranges::count(givenByUser, name))
-            whose.emplace(OnBehalf::OfUser, path);
-        else if (std::ranges::count(activeNames, name))
-            whose.emplace(OnBehalf::OfUser);
-        else if (isBroughtFromAfar(name))
+        if (list == FromAfar)
             whose.emplace(OnBehalf::OfBookFromAfar);
+        else if (std::ranges::count(givenByUser, name))
+            whose.emplace(OnBehalf::OfUser, path);
+        else if (std::ranges::count(lists[OfUser].active, name))
+            whose.emplace(OnBehalf::OfUser);
         const Replaced loading(systemBookToLoad, path);
         VALUE book;
         if (path.empty() || !ZaCdbCreateBookRef(&book, mainViewer().instance, path.c_str())) {
             ResetScriptError();
-            raiseError(SeverityText, state.starting ? ScriptError::NoStartupSystemBook : ScriptError::NoSystemBook,
+            const bool isOfStart = state.starting && list == OfUser;
+            raiseError(SeverityText, isOfStart ? ScriptError::NoStartupSystemBook : ScriptError::NoSystemBook,
                        name.c_str());
             return std::nullopt;
         }
@@ -221,17 +217,25 @@ bool activate(Whose whose, const Names& given, const Names& names)
     const unsigned asked = ++listsAsked;
     std::optional<Books> books = load(whose, names);
     if (books && asked == listsAsked) {
-        (whose == FromAfar ? givenFromAfar : givenNames) = given;
-        if (whose == OfUser)
-            activeNames = names;
+        lists[whose] = {given, names};
         install(whose, std::move(*books));
     }
     return books.has_value();
 }
 
+// With what the books bring now.
+bool update(Whose whose, const Names given)
+{
+    const std::optional<Names> names = withBoundBooks(whose, given);
+    if (names != lists[whose].active)
+        return names && activate(whose, given, *names);
+    lists[whose].given = given;
+    return true;
+}
+
 const EndOfVisit dropsThoseFromAfar([] {
-    if (!givenFromAfar.empty())
-        activate(FromAfar, {}, {});
+    const ErrorsOff quiet;
+    update(FromAfar, {});
 });
 
 }
@@ -267,22 +271,19 @@ void relinkSystemBooks()
 
 bool SetSystemBooks(VALUE list)
 {
-    const bool isFromAfar = isScriptFromAfar();
-    std::optional<Names> given = namesGivenIn(list, isFromAfar ? givenFromAfar : givenNames);
-    if (given && isFromAfar)
-        return activate(FromAfar, *given, *given);
+    const Whose whose = isScriptFromAfar() ? FromAfar : OfUser;
+    std::optional<Names> given = namesGivenIn(list, whose);
     if (given && OnBehalf::isUsersChoice())
         givenByUser = *given;
-    else if (given)
-        std::ranges::copy_if(givenNames, std::back_inserter(*given), isHidden);
-    const std::optional<Names> names = given ? withBoundBooks(*given) : std::nullopt;
-    return names && activate(OfUser, *given, *names);
+    else if (given && whose == OfUser)
+        std::ranges::copy_if(lists[OfUser].given, std::back_inserter(*given), isHidden);
+    const std::optional<Names> names = given ? withBoundBooks(whose, *given) : std::nullopt;
+    return names && activate(whose, *given, *names);
 }
 
 void dropSystemBooksOfScripts()
 {
-    const std::optional<Names> names = withBoundBooks(givenByUser);
-    if (!names || (names != activeNames && !activate(OfUser, Names(givenByUser), *names)))
+    if (!update(OfUser, givenByUser))
         activate(OfUser, {}, {});
     ResetScriptError();
 }
@@ -290,7 +291,7 @@ void dropSystemBooksOfScripts()
 VALUE listOfSystemBooks()
 {
     const HeapSection kept(environment.heap);
-    Names names = isScriptFromAfar() ? withBoundBooks(givenFromAfar).value_or(Names()) : activeNames;
+    Names names = lists[isScriptFromAfar() ? FromAfar : OfUser].active;
     if (environment.secureMode)
         std::erase_if(names, isHidden);
     return listOf(names);
@@ -301,13 +302,13 @@ bool boundSystemBooksChanged(uint32_t flags)
     if (!(flags & addBoundSystemBooks))
         return true;
     noticeLeaving();
-    const std::optional<Names> names = withBoundBooks(givenNames);
-    if (names == activeNames || (names && activate(OfUser, Names(givenNames), *names)))
+    const bool isWell = update(OfUser, lists[OfUser].given);
+    if (isWell && update(FromAfar, lists[FromAfar].given))
         return true;
     if (flags & reportSystemBookFailure)
         ReportPendingScriptError();
     ResetScriptError();
-    return false;
+    return isWell;
 }
 
 }

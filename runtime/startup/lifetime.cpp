@@ -137,6 +137,7 @@ void loadSystemBooks()
         ReportPendingScriptError();
         ResetScriptError();
     }
+    boundSystemBooksChanged(addBoundSystemBooks | reportSystemBookFailure);
 }
 
 bool showFirstPage(const Switches& switches)

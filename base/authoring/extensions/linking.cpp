@@ -140,15 +140,40 @@ Status linkFile(CLASSDESC& desc, const std::string& path, bool wasListed)
     return isNoBook && wasListed ? LinkPlaceholderClasses(desc.sourceName, &desc).status() : Status::ExtensionNotLoaded;
 }
 
+bool hasClassesOf(const CLASSTABLE& table, const std::string& source)
+{
+    return std::ranges::any_of(classEntriesOf(&table), [&](const CLASSENTRY* entry) {
+        return isSameName(entry->text(entry->sourceName), source.c_str());
+    });
+}
+
+// Where a system book lies that a book from a URL names. "": that one is of this machine, or the name is a library's.
+std::string urlOfSystemBook(const CLASSTABLE& table, const std::string& name)
+{
+    DOWNLOADCONTEXT context;
+    char url[urlSize] = "";
+    if (!hasClassesOf(table, name) && ObjGetDownloadContext(table.file, &context))
+        GetUrlFromContext(name.c_str() + FindLastSeparator(name) + 1, &context, url, sizeof url);
+    return url;
+}
+
 Status linkSourceFile(CLASSTABLE& table, const std::string& given, SourceKind kind)
 {
     const bool isFromBook = isListed(table, given.c_str());
-    const std::string name = isFromBook ? given : SourceNameOfPath(given.c_str());
+    std::string name = isFromBook ? given : SourceNameOfPath(given.c_str());
     const bool wasListed = isListed(table, name.c_str());
     auto path = FindSourceFile((isFromBook ? SourceNameOfPath(given.c_str()) : given).c_str(), table.file);
+    // It is fetched when it joins the others.
+    if (const std::string url = path || !isFromBook ? "" : urlOfSystemBook(table, name); !url.empty()) {
+        const CLASSDESC desc{.table = &table};
+        return LinkAddLoadedSource(&desc, url.c_str()) ? Status::Ok : Status::NoMemory;
+    }
     if (path.status() == Status::NotFound)
         path = mayHaveLibraries(table.file) ? askUserFor(name, kind) : Status::Retry;
     TRY(path);
+    // On a server letter case counts.
+    if (!wasListed && ask(ObjBookVersion, path->c_str()))
+        name = path->substr(FindLastSeparator(*path) + 1);
 
     AtExit listAsBefore([&] {
         if (wasListed)

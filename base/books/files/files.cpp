@@ -12,6 +12,7 @@
 #include "base/store/books.h"
 #include "base/store/core.h"
 #include "base/store/sources.h"
+#include "base/store/trust.h"
 #include "base/tables/notice.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
@@ -187,7 +188,10 @@ int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table)
 {
     const auto add = [&](const CLASSTABLE* from) { return !from || addLoadedSources(packet, list, from); };
     // Not those of a book that is open only because a call or a reference has opened it.
-    const auto addOf = [&](const BookEntry* book) { return book->users == 0 || add(book->classes); };
+    const auto addOf = [&](const BookEntry* book) {
+        const bool isStranger = book->isRemote && !bookTrust.trustsBooksFromAfar();
+        return book->users == 0 || isStranger || add(book->classes);
+    };
     return add(table) && std::ranges::all_of(loadedBooks(), addOf);
 }
 

@@ -224,8 +224,11 @@ Result<void> LinkAllSourcesFrom(OP from, OP into)
         SourceDescription wanted = describe(source);
         wanted.file = wanted.file ? file.c_str() : nullptr;
         const BookEntry* const book = BookFindByNumber(table->file);
-        if (book && book->isRemote && source.kind != SourceKind::SystemBook)
+        const bool isFromAfar = book && book->isRemote;
+        if (isFromAfar && source.kind != SourceKind::SystemBook)
             return Status::ExtensionsNotAllowed;
+        if (isFromAfar && source.path.empty())
+            continue;  // it lies on the server
         const auto linked = ClassTblLinkSource(into, wanted);
         // What is gone, and has nothing in the book, is no reason to refuse its pages.
         if (!linked && (linked.status() != Status::NotFound || hasObjects(*table, describe(source))))

@@ -225,7 +225,7 @@ TEST_CASE("only libraries with classes and books are linked, each once")
     CHECK(must(book.link(systemBook.path.c_str())) == Linked::Done);
     book.reopen();
     CHECK(sourcesOfTable(book.enter().classes)
-          == std::vector<std::string>{"GAUGES.VLX", SourceNameOfPath(systemBook.path.c_str())});
+          == std::vector<std::string>{"GAUGES.VLX", systemBook.path.substr(systemBook.path.rfind('\\') + 1)});
     CHECK(book.enter().classes->loadedSources.size() == 1);
 }
 
