@@ -27,6 +27,8 @@ enum class ViewerMode : uint16_t { None = 0, Reader = 100 };
 
 // A script that fails ends the event; its error has been reset.
 uint16_t PageMouseDispatch(VIEWER& viewer, uint32_t code, WPARAM wParam = 0, LPARAM lParam = 0);
+// He has clicked or pressed a key on its page, or chosen in its menu.
+void noteWishOfUser(const VIEWER& viewer);
 
 // The next message is a move, so that what lies under a resting pointer is found anew.
 void RequestMouseSync();

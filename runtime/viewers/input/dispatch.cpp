@@ -91,11 +91,8 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     forgetPendingPress();
 
     const Replaced innermost(currentStatus, status);
-    // In a book of his own he asks for nothing more of a page from a URL.
-    if (isUsersWish(event) && isOfUntrustedBook(viewer.bookRef)) {
-        ForgetClosedWindows();
-        noteActOnVisit();
-    }
+    if (isUsersWish(event))
+        noteWishOfUser(viewer);
     if (!releaseOf(event.code))
         return handleUpToLostRelease(event, viewer);
     pendingPress = event.code;
@@ -146,6 +143,15 @@ std::optional<InputEvent> nextEvent(VIEWER& viewer)
     return InputEvent{message.message, message.wParam, message.lParam};
 }
 
+}
+
+void noteWishOfUser(const VIEWER& viewer)
+{
+    // In a book of his own he asks for nothing more of a page from a URL.
+    if (!isOfUntrustedBook(viewer.bookRef))
+        return;
+    ForgetClosedWindows();
+    noteActOnVisit();
 }
 
 uint16_t PageMouseDispatch(VIEWER& viewer, uint32_t code, WPARAM wParam, LPARAM lParam)

@@ -9,6 +9,7 @@
 #include "platform/menu.h"
 #include "platform/text.h"
 #include "runtime/machine/commands.h"
+#include "runtime/shared/mouse.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
@@ -81,6 +82,7 @@ void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
 {
     const Replaced fromOutside(environment.idleLevel, environment.frame);
     const HeapSection kept(environment.heap);
+    noteWishOfUser(viewer);
     std::optional<OnBehalf> whose;
     if (const auto other = whoseWish(viewer, chosen))
         whose.emplace(*other);
