@@ -12,6 +12,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/viewer.h"
 
 #include <algorithm>
 
@@ -33,10 +34,11 @@ VALUE answerOf(const Result<std::string>& prompt, VALUE whenCancelled)
     return text;
 }
 
-// A script that is refused hears why. One of the user's own that a page from a URL has called gets no answer.
+// A script that is refused hears why. One of the user's own that a page from a URL has called gets no answer, nor does a
+// page that greets him before its window is there.
 bool mayAsk()
 {
-    const bool isRefused = isScriptFromAfar() && isUserWithOthers();
+    const bool isRefused = isScriptFromAfar() && isUserWithOthers() && currentViewer().wasShown;
     if (isRefused)
         raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
     return !isRefused;

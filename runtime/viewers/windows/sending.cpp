@@ -2,13 +2,25 @@
 
 #include "runtime/viewers/viewerwindows.h"
 
+#include "base/model/store.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/leaving.h"
 
 namespace runtime {
+namespace {
+
+// Whether a page from a URL opens in a window for which a script of the user's own has asked. What it may not do there, or
+// does wrong, ends neither that script nor the window.
+bool isGuestArriving(VALUE object, const VIEWER& viewer)
+{
+    return !viewer.wasShown && CdbIsBookRemote(object) && !isScriptFromAfar();
+}
+
+}
 
 VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments, VALUE object, VIEWER& viewer,
                          MessageCategory category)
@@ -16,11 +28,11 @@ VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments
     wakeMainLoop();
     const CurrentViewerKept before;
     SetCurrentViewer(&viewer);
-    const bool goesOn = Farewell::isUnderWay();
+    const bool isFarewell = Farewell::isUnderWay();
     SCRIPTCALLREC record;
-    const VALUE result = (goesOn ? ScriptSendNested : ScriptSendProtected)(
+    const VALUE result = (isFarewell || isGuestArriving(object, viewer) ? ScriptSendNested : ScriptSendProtected)(
         object, arguments.data(), uint16_t(arguments.size()), category, message, ScriptCallRecInit(&record));
-    if (goesOn && environment.severity)
+    if (isFarewell && environment.severity)
         Farewell::cutShort();
     return result;
 }
