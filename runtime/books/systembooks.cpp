@@ -245,7 +245,9 @@ std::vector<std::string> namesOfItems(const std::vector<std::string>& items, boo
     Names names;
     for (size_t at = 0, next; at < items.size(); at = next) {
         std::string name = items[at];
-        for (next = at + 1; next < items.size() && name.size() < MAX_PATH && !isThere(tidied(name)); next++)
+        // An empty one begins no name: whoever left a file "," beside a book would stand behind it.
+        const bool isEmpty = tidied(name).empty();
+        for (next = at + 1; !isEmpty && next < items.size() && name.size() < MAX_PATH && !isThere(tidied(name)); next++)
             name += ',' + items[next];
         if (next > at + 1 && !isThere(tidied(name))) {
             name = items[at];

@@ -92,10 +92,10 @@ void setStartupSystemBook(std::string names)
 
 std::string startupSystemBooks()
 {
-    const std::string names = (extraSystemBook + "," + setting("startupSysBooks")).substr(0, longestList);
     std::vector<std::string> items;
-    for (const auto item : std::views::split(names, ','))
-        items.emplace_back(item.begin(), item.end());
+    for (const std::string& names : {extraSystemBook, setting("startupSysBooks")})
+        for (const auto item : std::views::split(names, ','))
+            items.emplace_back(item.begin(), item.end());
     std::string valid;
     for (const std::string& name : namesOfItems(items, [](const auto& name) { return !findSystemBook(name).empty(); }))
         if (const std::string book = findSystemBook(name); !book.empty())
