@@ -114,7 +114,7 @@ bool SameFile(std::string_view one, std::string_view other);
 // Whether the path still names a file that was opened by it: other programs may move or
 // replace it meanwhile.
 bool SameFile(HANDLE file, std::string_view path);
-// Where an open file really lies, whatever links have led there. "" once it is closed.
+// Where an open file really lies, or lay until it was removed or replaced, whatever links have led there. "" once it is closed.
 std::string RealPathOf(HANDLE file);
 // Folders separated by ";". Without them: program folder, current, system and
 // Windows folder, PATH. The extension (".dll") is for names without one.

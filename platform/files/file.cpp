@@ -452,7 +452,12 @@ std::string RealPathOf(HANDLE file)
     const auto opened = findFile(file);
     std::error_code failed;
     const std::string link = opened ? "/proc/self/fd/" + std::to_string(opened->descriptor) : "";
-    return DrivePath(std::filesystem::read_symlink(link, failed).native());
+    std::string path = std::filesystem::read_symlink(link, failed).native();
+    // So the system marks a file that was removed or replaced since.
+    constexpr std::string_view mark = " (deleted)";
+    if (path.ends_with(mark) && access(path.c_str(), F_OK) != 0)
+        path.resize(path.size() - mark.size());
+    return DrivePath(path);
 }
 
 bool CloseHandle(HANDLE handle) { return CloseAny(handle); }

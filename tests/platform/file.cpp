@@ -365,6 +365,7 @@ TEST_CASE("who reads a file and lets others write keeps it as it is while they c
     char kept[4] = "";
     CHECK(ReadFile(reader.handle, kept, 3, nullptr));
     CHECK(std::string(kept) == "old");
+    CHECK(RealPathOf(reader.handle) == folder.path + "a");
     CHECK(contents(folder.path + "a") == "new");
     CHECK(!File(folder.path + "a", OPEN_EXISTING, GENERIC_READ | GENERIC_WRITE));
 }
