@@ -66,8 +66,8 @@ ObjFile ObjFileOpen(STATUS* status, uint32_t type, const char* path, const char*
 Result<ObjFile> ObjFileNewTemp(uint32_t type);
 // Saves first, unless told to discard. When that fails the file stays open.
 ObjFile ObjFileClose(STATUS* status, ObjFile file, int discard);
-// In place. Whatever fails, the old book or the new one is on the disk, whole. Status
-// 11: others have moved, replaced or changed it; it can still be saved as another.
+// In place. Whatever fails, the old book or the new one is on the disk, whole.
+// TargetIsOpen: others have replaced or changed it; it can still be saved as another.
 Result<void> ObjFileSave(ObjFile file, HWND progress, int flag);
 // A copy under another name; the open book stays bound to its own file. The
 // target is replaced when the copy is complete. Stub kinds and icons: stubs.h.

@@ -69,6 +69,25 @@ Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
     return header;
 }
 
+// Opens the book when nobody is changing it. False: if its last save was cut short, there is a way back that this user can't
+// take.
+Result<bool> openWhole(ObjFileRecord& file)
+{
+    ObjFileStream& book = *file.book;
+    for (bool isSecondTry = false;; isSecondTry = true) {
+        TRY_SET(const bool oldIsKnown, undoBrokenSave(book.path));
+        if (!ObjNetOpen(&book, 0, 0))
+            return Status::OpenFailed;
+        if (book.flags & STREAM_ONLY_READ)
+            AwaitChange(book.file);  // else one that is being saved keeps others out
+        TRY_SET(file.header, readHeader(book, file.onDisk));
+        if (isSecondTry || !(file.header.number(HDR_FLAGS) & BOOK_SAVE_RUNS))
+            return oldIsKnown;
+        // Whoever saves it may have begun, and died, since.
+        ObjNetClose(&book);
+    }
+}
+
 void tellInterrupted(const char* path, bool waitsForOther)
 {
     MessageBox(0, localizedString(waitsForOther ? 220 : 213).c_str(), path, MB_TASKMODAL | MB_ICONHAND);
@@ -167,18 +186,13 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     TRY(ObjStreamMarkNet(book.get()));
     if (!ObjFileExists(book.get()))
         return Status::BadPath;
-    TRY_SET(const bool oldIsKnown, undoBrokenSave(book->path));
 
     auto file = std::make_unique<ObjFileRecord>();
     AtExit close([&] { closeStreams(*file); });
     file->book = std::move(book);
     if (hooks.mayBeSaved && !hooks.mayBeSaved(path))
         file->book->flags |= STREAM_ONLY_READ;
-    if (!ObjNetOpen(file->book.get(), 0, 0))
-        return Status::OpenFailed;
-    if (file->book->flags & STREAM_ONLY_READ)
-        AwaitChange(file->book->file);  // else one that is being saved keeps others out
-    TRY_SET(file->header, readHeader(*file->book, file->onDisk));
+    TRY_SET(const bool oldIsKnown, openWhole(*file));
     const ObjFileHeader& header = file->header;
     if (header.type != type)
         return Status::WrongFileType;

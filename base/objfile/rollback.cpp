@@ -194,7 +194,6 @@ Result<void> putOldBack(SummedFile& file, const RollbackHeader& header, HANDLE b
 {
     if (SetFilePointer(file.handle(), storedSize<RollbackHeader>(), FILE_BEGIN) < 0)
         return Status::ReadFailed;
-    const FileChange change(book);
     HandleFile target(book);
     const auto writeAround = [&](uint32_t position, std::span<const std::byte> piece) {
         const auto upTo = [&](int64_t place) {
@@ -346,6 +345,7 @@ Result<bool> undoBrokenSave(const std::string& book, ObjFileStream* open)
                 isKnown = false;
                 continue;
             }
+            const FileChange change(handle);  // until it is whole others wait
             // The file service knows where the handle stood.
             const int64_t place = SetFilePointer(handle, 0, FILE_CURRENT);
             const auto undone = undoWith(file, handle, marks);

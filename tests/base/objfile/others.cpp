@@ -197,6 +197,29 @@ TEST_CASE("who only reads a book has it whole, whenever others save it")
     CHECK(torn == 0);
 }
 
+TEST_CASE("who waits for a save that is never ended has the book as it was before")
+{
+    const Store store;
+    Book book("waiting.vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    const Model old = book.model;
+    book.write(record, "new");
+    saveHalf(book, "new");
+    // The program that saves it is still there.
+    const HANDLE saver = CreateFile(book.path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
+    const FileChange change(saver);
+    std::thread death([&] {
+        usleep(100'000);
+        CloseHandle(saver);
+    });
+    setStoreHooks({.mayBeSaved = [](const char*) { return false; }});
+    const AtExit reset([] { setStoreHooks({}); });
+    book.open();
+    death.join();
+    CHECK(book.holds(old));
+}
+
 TEST_CASE("whoever empties the temporary folder takes nothing from an open book")
 {
     const Store store(Store::Little);
