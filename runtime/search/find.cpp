@@ -87,7 +87,6 @@ private:
 void Search::begin(HWND dialog)
 {
     dialog_ = dialog;
-    turnToSearchOf("");
     if (lastPlace)
         SetWindowPos(dialog, 0, lastPlace->x, lastPlace->y, 0, 0, SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
     SendMessage(item(findText), EM_LIMITTEXT, longestText, 0);
@@ -157,6 +156,7 @@ void Search::startOver()
 void Search::readOptions()
 {
     searchState.pattern = GetWindowText(item(findText));
+    searchState.definedBy.clear();
     lastReplacement = GetWindowText(item(replaceText));
     searchState.wholeWord = isChecked(wholeWordBox);
     searchState.matchCase = isChecked(matchCaseBox);
@@ -181,7 +181,7 @@ void Search::find()
         return complain(Status::NoSearchText, MB_ICONQUESTION);
     const uint32_t pageBefore = currentViewer().pageQuery;
     const SearchResult result = [&] {
-        const Replaced running(searchState.running, true);
+        const Replaced running(isSearching, true);
         const WaitCursor hourglass;
         return SearchRun(dialog_, true);
     }();
@@ -234,12 +234,11 @@ void Search::close() const
 void Search::command(int id, int code)
 {
     // The search lets messages through.
-    if (searchState.running) {
+    if (isSearching) {
         if (id == replaceButton || id == IDCANCEL || (id == findText && code == EN_SETFOCUS))
             SetFocus(item(findButton));
         return;
     }
-    turnToSearchOf("");
     switch (id) {
     case findText:
         if (code == EN_CHANGE && !GetWindowText(item(findText)).empty())
@@ -271,7 +270,7 @@ void Search::command(int id, int code)
 void SearchDialog(HWND owner, SearchKind kind)
 {
     Search search;
-    if (!searchState.running)
+    if (!isSearching)
         runDialog(owner, SearchDialogProc, uint16_t(kind), &search);
 }
 

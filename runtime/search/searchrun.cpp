@@ -1,11 +1,8 @@
 // The search from page to page: from where the reader is to the end of the book, and from its beginning to
 // there again. The store searches each page.
-//
-// Places are numbers, not references, so that an old search keeps no book open.
 
 #include "runtime/search/search.h"
 
-#include "base/model/requests.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "base/text/search.h"
@@ -20,42 +17,19 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
-
-#include <map>
 
 namespace runtime {
 namespace {
 
 constexpr size_t longestPattern = 256;
 
-struct Position {
-    int page = 0;             // index
-    PageSearch::Place field;  // none: the top of the page
-    int offset = 0;
+using Position = SearchPosition;
 
-    friend bool operator==(const Position&, const Position&) = default;
-};
-
-struct Progress {
-    VALUE book = noValue;  // only compared
-    Position origin;
-    Position next;    // behind the last match
-    Position reader;  // as the last run has left him
-    bool wrapped = false;
-};
-
-Progress progress;
+constexpr SearchProgress& progress = state.search.progress;
 SearchMatch lastMatch;
-
-struct KeptSearch {
-    SearchState state;
-    Progress progress;
-    SearchMatch lastMatch;
-};
-
-std::map<std::string, KeptSearch> others;  // by server
 
 bool hasField(const Position& position) { return position.field.objectClass != ObjectClass::MemoryBlock; }
 
@@ -89,7 +63,7 @@ public:
         which_.pageFields = viewer.onPage && !searchState.recordsOnly;
         which_.recordFields = viewer.onPage;
         if (searchState.recordsOnly)
-            which_.recordFieldIds = searchState.recordIds;
+            which_.recordFieldIds = recordIds_;
         which_.visibleOnly = select;
     }
 
@@ -172,6 +146,7 @@ private:
     VIEWER& viewer_;
     SEARCHCTX context_;
     PageSearch which_;
+    const std::vector<uint32_t> recordIds_ = searchState.recordIds;  // scripts may change the settings amid a run
     Position at_ = progress.next;
     bool wrapped_ = progress.wrapped;
 };
@@ -179,11 +154,12 @@ private:
 // False: a script has failed. One that turns the page again leaves nothing to select.
 bool showMatch(VIEWER& viewer)
 {
+    const SearchProgress reached = progress;  // the page may have settings of its own
     const PageSearch::Place field = lastMatch.field;
     const bool moves = viewer.pageIndex != lastMatch.page;
     if (moves && !ViewerNavigate(PageBy::Index, lastMatch.page, viewer))
         return false;
-    if (viewer.closed || viewer.bookRef != progress.book || viewer.pageIndex != lastMatch.page)
+    if (viewer.closed || viewer.bookRef != reached.book || viewer.pageIndex != lastMatch.page)
         return true;
 
     const bool takesFocus = focusedField(viewer) != field;
@@ -194,7 +170,7 @@ bool showMatch(VIEWER& viewer)
     if (focusedField(viewer) != field)
         return true;
     (void)ask(CdbSetFocusProp, viewer.instance, Property::CaretAndAnchor,
-              ARG{MAKELONG(lastMatch.start, progress.next.offset)}, ARG{0});
+              ARG{MAKELONG(lastMatch.start, reached.next.offset)}, ARG{0});
     if (moves || takesFocus)
         PageMouseDispatch(viewer, MouseRefreshFocus);
     return true;
@@ -202,19 +178,9 @@ bool showMatch(VIEWER& viewer)
 
 }
 
-const SearchMatch& lastSearchMatch() { return lastMatch; }
+bool isSearching = false;
 
-void turnToSearchOf(const std::string& server)
-{
-    if (searchState.server == server)
-        return;
-    others[searchState.server] = {searchState, progress, lastMatch};
-    const KeptSearch& next = others[server];
-    searchState = next.state;
-    progress = next.progress;
-    lastMatch = next.lastMatch;
-    searchState.server = server;
-}
+const SearchMatch& lastSearchMatch() { return lastMatch; }
 
 void SearchBegin()
 {
@@ -243,7 +209,9 @@ SearchResult SearchRun(HWND dialog, bool select)
     }
     if (walked != SearchResult::Found)
         return walked;
-    if (select && !showMatch(viewer))
+    const bool turn = isTurnOfVisit, isShown = !select || showMatch(viewer);
+    giveTurnTo(turn);
+    if (!isShown)
         return SearchResult::Failed;
     if (!viewer.closed)
         progress.reader = positionOfReader(viewer);

@@ -7,6 +7,7 @@
 
 #include "base/model/attributes.h"
 #include "common/types.h"
+#include "runtime/shared/search.h"
 
 #include <array>
 #include <optional>
@@ -62,6 +63,7 @@ struct ReaderSettings {
     int16_t idleDelay = 1;                  // milliseconds before an idle message; -1: none
     OBJATTRS newObjectDefaults;             // sysFontFace, sysRgbFill and their like
     std::array<std::string, 10> passwords;  // sysPasswords, scrambled
+    SearchState search;
 
     // These can be read again, and nothing else looks at them.
     bool errorStackFull = false, safePaletteManager = false, overrideParentPalette = false;

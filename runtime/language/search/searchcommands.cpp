@@ -61,6 +61,8 @@ bool allowsRecordsOnly(bool recordsOnly)
     return true;
 }
 
+std::string definer() { return isScriptUntrusted() ? serverOfScript() : ""; }
+
 bool defineSearch(std::string_view text, VALUE fields, uint16_t options)
 {
     if (text.empty()) {
@@ -77,17 +79,19 @@ bool defineSearch(std::string_view text, VALUE fields, uint16_t options)
                    .wholeWord = (options & WholeWord) != 0,
                    .matchCase = (options & MatchCase) != 0,
                    .pattern = std::string(text),
-                   .server = searchState.server,
+                   .definedBy = definer(),
                    .recordIds = std::move(*ids)};
     SearchBegin();
     return true;
 }
 
+// What others have searched for would tell a book what the user reads there.
 bool mayRepeat()
 {
-    if (searchState.noRepeat)
+    const bool isOfOther = isScriptUntrusted() && searchState.definedBy != definer();
+    if (searchState.noRepeat || isOfOther)
         reportOutcome(Outcome::NoSearchToRepeat);
-    return !searchState.noRepeat && allowsRecordsOnly(searchState.recordsOnly);
+    return !searchState.noRepeat && !isOfOther && allowsRecordsOnly(searchState.recordsOnly);
 }
 
 // The field, and the first and the last character.
@@ -111,11 +115,11 @@ VALUE describeMatch()
 // Nothing: no search has run that only locates.
 std::optional<VALUE> runSearch(std::string_view text, VALUE fields, uint16_t options)
 {
-    if (searchState.running) {
+    if (isSearching) {
         raiseError(SeverityNumber, ScriptError::SearchInProgress);
         return std::nullopt;
     }
-    turnToSearchOf(isScriptUntrusted() ? serverOfScript() : "");
+    keepSettingsApart();
     const bool again = options & Again;
     if (!(again ? mayRepeat() : defineSearch(text, fields, options)))
         return std::nullopt;
@@ -123,7 +127,7 @@ std::optional<VALUE> runSearch(std::string_view text, VALUE fields, uint16_t opt
     // "search again" can't say how: it does as the search that it repeats.
     const bool select = !(options & LocateOnly) && (!again || searchState.selects);
     const SearchResult result = [&] {
-        const Replaced running(searchState.running, true);
+        const Replaced running(isSearching, true);
         const WaitCursor hourglass;
         return SearchRun(0, select);
     }();
