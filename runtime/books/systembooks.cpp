@@ -109,8 +109,12 @@ int addBoundBooks(Whose whose, VALUE* list)
 {
     if (whose == OfUser)
         return CdbAddBoundSysBooks(&environment, list, nullptr);
-    const BookEntry* const main = bookEntryOf(mainViewer().bookRef);
-    return !main || !main->isRemote || trustsBooksFromAfar() || addLoadedSources(&environment, list, main->classes);
+    const auto add = [&](VALUE book) {
+        const BookEntry* const entry = bookEntryOf(book);
+        return !entry || !entry->isRemote || addLoadedSources(&environment, list, entry->classes);
+    };
+    const auto brought = std::span(environment.systemBooks).first(environment.systemBooksFromAfar);
+    return trustsBooksFromAfar() || (add(mainViewer().bookRef) && std::ranges::all_of(brought, add));
 }
 
 std::optional<Names> withBoundBooks(Whose whose, const Names& given)
@@ -212,15 +216,17 @@ void install(Whose whose, Books books)
     }
 }
 
+bool update(Whose whose, Names given);
+
 bool activate(Whose whose, const Names& given, const Names& names)
 {
     const unsigned asked = ++listsAsked;
     std::optional<Books> books = load(whose, names);
-    if (books && asked == listsAsked) {
-        lists[whose] = {given, names};
-        install(whose, std::move(*books));
-    }
-    return books.has_value();
+    if (!books || asked != listsAsked)
+        return books.has_value();
+    lists[whose] = {given, names};
+    install(whose, std::move(*books));
+    return update(whose, lists[whose].given);  // system books may bring others, too
 }
 
 // With what the books bring now.
@@ -235,7 +241,8 @@ bool update(Whose whose, const Names given)
 
 const EndOfVisit dropsThoseFromAfar([] {
     const ErrorsOff quiet;
-    update(FromAfar, {});
+    if (!lists[FromAfar].active.empty())
+        activate(FromAfar, {}, {});
 });
 
 }
