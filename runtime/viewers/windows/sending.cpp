@@ -13,11 +13,11 @@
 namespace runtime {
 namespace {
 
-// Whether a page from a URL opens in a window for which a script of the user's own has asked. What it may not do there, or
-// does wrong, ends neither that script nor the window.
-bool isGuestArriving(VALUE object, const VIEWER& viewer)
+// Whether a page from a URL comes or goes in a viewer as a script of the user's own wants it. What it may not do then, or
+// does wrong, ends neither that script nor what it wants.
+bool isGuest(VALUE object, const VIEWER& viewer)
 {
-    return !viewer.wasShown && CdbIsBookRemote(object) && !isScriptFromAfar();
+    return scriptRuns() && !isMainViewer(viewer) && CdbIsBookRemote(object) && !isScriptFromAfar();
 }
 
 }
@@ -28,11 +28,11 @@ VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments
     wakeMainLoop();
     const CurrentViewerKept before;
     SetCurrentViewer(&viewer);
-    const bool isFarewell = Farewell::isUnderWay();
+    const bool isFarewell = Farewell::isUnderWay(), mayFail = isGuest(object, viewer);
     SCRIPTCALLREC record;
-    const VALUE result = (isFarewell || isGuestArriving(object, viewer) ? ScriptSendNested : ScriptSendProtected)(
+    const VALUE result = (isFarewell || mayFail ? ScriptSendNested : ScriptSendProtected)(
         object, arguments.data(), uint16_t(arguments.size()), category, message, ScriptCallRecInit(&record));
-    if (isFarewell && environment.severity)
+    if (isFarewell && !mayFail && environment.severity)
         Farewell::cutShort();
     return result;
 }
@@ -41,11 +41,12 @@ bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message, std::initia
 {
     if (object == noValue)
         return true;
+    const bool mayFail = isGuest(object, viewer);
     ViewerSendToObject(message, arguments, object, viewer);
     if (!environment.severity)
         return true;
     settleError();
-    return false;
+    return mayFail;
 }
 
 VALUE ViewerObjectOfWindow(HWND window)
