@@ -8,7 +8,6 @@
 #include "common/guards.h"
 #include "common/records.h"
 #include "common/stored.h"
-#include "platform/endrequest.h"
 #include "platform/inner/handle.h"
 
 #include <algorithm>
@@ -109,12 +108,6 @@ Table<Metafile, Kind::Metafile>& metafiles()
 }
 
 MetafileStage* currentMetafileStage() { return innermostStage; }
-
-bool MetafileStage::mustEnd() const
-{
-    constexpr std::chrono::milliseconds quick(100);
-    return std::chrono::steady_clock::now() - began > quick && IsBreakAsked();
-}
 
 HMETAFILE SetMetaFileBitsEx(uint32_t size, const void* start)
 {

@@ -1,11 +1,11 @@
 // What the files that keep, play and record metafiles share.
 #pragma once
 
+#include "platform/endrequest.h"
 #include "platform/inner/polygon.h"
 #include "platform/inner/surface.h"
+#include "platform/inner/worklimit.h"
 #include "platform/metafile.h"
-
-#include <chrono>
 
 namespace platform {
 
@@ -23,10 +23,10 @@ struct MetafileStage {
     State own = {};
     std::vector<State> saved = {};
 
-    std::chrono::steady_clock::time_point began = std::chrono::steady_clock::now();
+    const WorkLimit quick{std::chrono::milliseconds(100)};
 
     // Whether the user wants what keeps the program busy to end, and this does. Who ends a script keeps his drawings.
-    bool mustEnd() const;
+    bool mustEnd() const { return IsBreakAsked() && quick.isOver(); }
 };
 
 // The innermost one of this thread, or null.
