@@ -22,6 +22,7 @@
 #include "runtime/books/inner/books.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/routines.h"
+#include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
@@ -149,7 +150,7 @@ bool isHidden(const std::string& name)
 
 bool isAmong(const std::vector<VALUE>& books, VALUE book) { return std::ranges::find(books, book) != books.end(); }
 
-std::optional<Books> load(Whose list, const Names& names)
+std::optional<Books> load(Whose list, const Names& given, const Names& names)
 {
     Books books;
     for (const std::string& name : names) {
@@ -168,7 +169,13 @@ std::optional<Books> load(Whose list, const Names& names)
             const bool isOfStart = state.starting && list == OfUser;
             raiseError(SeverityText, isOfStart ? ScriptError::NoStartupSystemBook : ScriptError::NoSystemBook,
                        name.c_str());
-            return std::nullopt;
+            if (list == OfUser || std::ranges::count(given, name))
+                return std::nullopt;
+            // A page from a URL goes on without what its server lacks, and the user hears of that once.
+            if (std::ranges::count(lists[list].active, name))
+                ResetScriptError();
+            complainOfScriptError();
+            continue;
         }
         noteScoresIn(book);
         // A book that stood there twice would forward to itself for ever.
@@ -221,7 +228,7 @@ bool update(Whose whose, Names given);
 bool activate(Whose whose, const Names& given, const Names& names)
 {
     const unsigned asked = ++listsAsked;
-    std::optional<Books> books = load(whose, names);
+    std::optional<Books> books = load(whose, given, names);
     if (!books || asked != listsAsked)
         return books.has_value();
     lists[whose] = {given, names};
