@@ -17,7 +17,8 @@ namespace {
 // does wrong, ends neither that script nor what it wants.
 bool isGuest(VALUE object, const VIEWER& viewer)
 {
-    return scriptRuns() && !isMainViewer(viewer) && CdbIsBookRemote(object) && !isScriptFromAfar();
+    return scriptRuns() && !isMainViewer(viewer) && CdbIsBookRemote(object) && !trustsBooksFromAfar()
+        && !isScriptFromAfar();
 }
 
 }
