@@ -17,9 +17,9 @@ bool IsEndAsked();
 void SetBreakFlag(std::atomic<uint8_t>* flag);
 // By both Shift keys, or also by a wish to close a window that has waited for as long as the patience says.
 enum class BreakBy { Keys, KeysOrClosing };
-// By closing only where the guard lets it end what runs now.
+// By closing only where that may end what runs now. What has been ended already, and waits, is told so until it returns.
 bool IsBreakAsked();
-void SetClosingGuard(bool (*mayEnd)());
+void SetClosingGuard(bool (*mayEnd)(), bool (*hasEnded)());
 // Of who has found the flag so.
 bool IsBreakAsked(uint8_t flag, BreakBy by, std::chrono::seconds patience = std::chrono::seconds(2));
 

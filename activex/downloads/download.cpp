@@ -7,6 +7,7 @@
 #include "common/records.h"
 #include "common/urls.h"
 #include "platform/download.h"
+#include "platform/endrequest.h"
 #include "platform/input.h"
 #include "platform/text.h"
 #include "platform/window.h"
@@ -70,6 +71,11 @@ public:
 
     void progress(BindStatus status, uint64_t bytes, uint64_t maximum, std::string_view text) override
     {
+        // The script would begin others, and the user never get out.
+        if (IsBreakAsked()) {
+            abort();
+            return;
+        }
         constexpr uintptr_t executeText = 3;
         std::string block(sizeof(uint32_t), '\0');
         storeNumber<uint32_t>(block.data(), !(request_.flags & DownloadRequest::OtherNotices));

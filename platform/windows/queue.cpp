@@ -34,6 +34,7 @@ std::atomic<QAbstractEventDispatcher*> dispatcher = nullptr;
 uint32_t uiThread = 0;
 std::atomic<std::atomic<uint8_t>*> breakFlag = nullptr;
 bool (*mayClosingEnd)() = [] { return true; };
+bool (*hasRunEnded)() = [] { return false; };
 
 // Ends a wait in Qt: its own time limit doesn't wait.
 class Alarm : public QObject {
@@ -206,10 +207,16 @@ bool IsUiThreadIdle()
 bool IsEndAsked() { return terminationAsked || desktopHasGone(); }
 
 void SetBreakFlag(std::atomic<uint8_t>* flag) { breakFlag = flag; }
-void SetClosingGuard(bool (*mayEnd)()) { mayClosingEnd = mayEnd; }
+void SetClosingGuard(bool (*mayEnd)(), bool (*hasEnded)())
+{
+    mayClosingEnd = mayEnd;
+    hasRunEnded = hasEnded;
+}
 
 bool IsBreakAsked()
 {
+    if (isUiThread() && hasRunEnded())
+        return true;
     const std::atomic<uint8_t>* const flag = breakFlag;
     const uint8_t found = flag ? flag->load(std::memory_order_relaxed) : uint8_t{0};
     return found && IsBreakAsked(found, isUiThread() && mayClosingEnd() ? BreakBy::KeysOrClosing : BreakBy::Keys);

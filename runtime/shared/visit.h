@@ -38,6 +38,8 @@ void endScriptsFromAfar();
 void endRunningScripts();
 // Those that the user doesn't trust: in secure mode all.
 void endUntrustedScripts();
+// Whether the running script is one of these, and still waits for something.
+bool isRunningScriptLeft();
 // Whether some may be at work now, also between two scripts.
 bool mayUntrustedScriptsRun();
 // The user has clicked or pressed a key on a page that he doesn't trust: from a URL, and in secure mode any. Before that, its

@@ -235,7 +235,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     if (switches->trusting)
         trustBooksFromAfar();
     SetKeysGuard(mayUntrustedScriptsRun);
-    SetClosingGuard([] { return !isScriptTrusted(); });
+    SetClosingGuard([] { return !isScriptTrusted(); }, isRunningScriptLeft);
     SetActivationGuard(mayScriptActivate);
     SetDialogsOrigin(originOfScript);
     SetDialogsGuard(mayDialogOpen);

@@ -120,6 +120,9 @@ std::string forTitle(const std::string& origin)
     return name.size() > longest ? "..." + name.substr(name.size() - longest) : name;
 }
 
+// Of code that ran when the user left it.
+bool isEnded(const Code& code) { return &code != &ownCode && (code.isFromAfar || areOwnLeft); }
+
 bool isAnyOnShow()
 {
     if (CdbIsBookRemote(mainViewer().bookRef))
@@ -227,11 +230,17 @@ bool mayUntrustedScriptsRun() { return environment.secureMode || hasBegun; }
 void noteActOnVisit() { isUsed = true; }
 bool isVisitUsed() { return isUsed; }
 
+bool isRunningScriptLeft()
+{
+    const Code* const code = runningCode == &ownCode ? topCall->code : runningCode;  // the system does it for a script
+    return topCall > calls && topCall <= lastLeft && isEnded(*code);
+}
+
 void endAllWithNextMessage() { areAllUnwanted = true; }
 
 void endIfLeft(const Code& running)
 {
-    if (&running != &ownCode && (running.isFromAfar || areOwnLeft))
+    if (isEnded(running))
         AbortToCurrentRecord();
     lastLeft = topCall - 1;  // all above has returned
 }
