@@ -16,6 +16,10 @@ bool IsUserElsewhere();
 // window has gone, then has the keys back only by his own click, and none of its windows comes under his pointer there.
 void SetKeysGuard(bool (*isUp)());
 
+// While the guard is up this window comes up within some seconds, whatever keeps the program from showing any: without one there
+// is nothing that the user could close.
+void SetMainWindow(HWND window);
+
 // Asked before the program itself, not the user, makes another of its windows the active one.
 void SetActivationGuard(bool (*mayActivate)(HWND before, HWND window));
 

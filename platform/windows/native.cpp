@@ -54,7 +54,7 @@ void show(Native& native, bool activates)
     native.setVisible(true);
 }
 
-HWND locked = 0;
+HWND locked = 0, mainWindow = 0;
 Native* pointerIn = nullptr;
 
 QString titleEnding;
@@ -285,7 +285,6 @@ void prepareNative(Window& w)
         native.setTransientParent(windowBehind(native));
     titleChanged(w);
     shapeChanged(w);
-    setLimits(w);
 }
 
 }
@@ -492,12 +491,15 @@ void presentTop(Window& w, bool activates)
     if (!w.queue->ui)
         return;
     destroyForNewFrame(w);
-    if (w.native)
+    if (w.native) {
         w.native->waitsForUser = false;
+        w.native->isAhead &= !w.has(WS_VISIBLE);
+    }
     if (w.has(WS_VISIBLE) && w.has(WS_MINIMIZE)) {
         w.shift = {};
         if (desktopFrames() && (!w.native || !w.native->isVisible())) {
             prepareNative(w);
+            setLimits(w);
             w.native->destroy();  // some desktops take one that they know for what it was
             w.native->setWindowStates(Qt::WindowMinimized);
             w.native->setVisible(true);
@@ -507,7 +509,7 @@ void presentTop(Window& w, bool activates)
     }
     const SIZE size = surfaceSize(w);
     if (!w.has(WS_VISIBLE) || size.cx <= 0 || size.cy <= 0) {
-        if (w.native)
+        if (w.native && !w.native->isAhead)
             w.native->setVisible(false);
         return;
     }
@@ -540,6 +542,7 @@ void presentTop(Window& w, bool activates)
         return;
     }
     prepareNative(w);
+    setLimits(w);
     if (!w.alive())
         return;
     Native& native = *w.native;
@@ -650,14 +653,14 @@ bool mayBeClosed(const Window& w)
 void settleFrame(Native& reported)
 {
     Window* const w = ownWindow(reported.top);
-    if (!w || !w->has(WS_VISIBLE))
+    if (!w || !(w->has(WS_VISIBLE) || reported.isAhead))
         return;
     const std::shared_ptr<Native> native = w->native;
     // He types the last words, and closes it.
     if (!inputWaitsFor(w->id, native->inputBeforeClose) && std::exchange(native->closeAsked, {}) && mayBeClosed(*w))
         PostMessage(w->id, WM_SYSCOMMAND, SC_CLOSE, 0);
     // One too small to hold anything is not on the desktop: what that has to tell is older.
-    if (!native->changed || !native->isVisible() || !desktopFrames())
+    if (!native->changed || !native->isVisible() || native->isAhead || !desktopFrames())
         return;
     if (const auto rest = int32_t(native->quietUntil - desktopTime()); rest > 0) {
         w->queue->lookAgainIn(uint32_t(rest));
@@ -735,6 +738,38 @@ bool isWayBack(const Native* native)
     return native->isVisible() && native->type() != Qt::ToolTip && !native->transientParent();
 }
 
+// No procedure hears of it: the program may be amid anything.
+void showAhead(Window& w)
+{
+    const SIZE size = surfaceSize(w);
+    if (!ensureSurface(w, size))
+        return;
+    prepareNative(w);
+    w.native->isAhead = true;
+    w.native->resize(size.cx, size.cy);
+    w.native->setFramePosition(QPoint(w.rect.left, w.rect.top));
+    show(*w.native, false);
+}
+
+// A window by which the user can end a program that he doesn't trust.
+void ensureWayBack()
+{
+    using namespace std::chrono;
+    constexpr seconds longest(4);
+    static std::optional<steady_clock::time_point> missingSince;
+    Window* const w = ownWindow(mainWindow);
+    if (!w || w->parent || w->has(WS_VISIBLE) || !isKeysGuardUp() || !desktopFrames()
+        || std::ranges::any_of(allNatives(), isWayBack))
+        return missingSince.reset();
+    const auto now = steady_clock::now();
+    if (!missingSince)
+        missingSince = now;
+    if (now - *missingSince >= longest)
+        showAhead(*w);
+    else
+        w->queue->lookAgainIn(quietTime);
+}
+
 void giveKeysTo(Native& native)
 {
     native.minimisedByUs = focusReports.elsewhere = false;
@@ -795,14 +830,19 @@ void settleFocus(Queue& queue)
 
 }
 
+void SetMainWindow(HWND window) { mainWindow = window; }
+
 bool closingHasWaited(std::chrono::seconds patience)
 {
+    if (!isUiThread())
+        return false;
+    ensureWayBack();
     const auto latest = std::chrono::steady_clock::now() - patience;
     const auto waits = [latest](const Native* n) {
         const Window* const w = n->closeAsked && *n->closeAsked <= latest ? ownWindow(n->top) : nullptr;
-        return w && w->has(WS_VISIBLE) && mayBeClosed(*w);
+        return w && n->isVisible() && mayBeClosed(*w);
     };
-    return isUiThread() && std::ranges::any_of(allNatives(), waits);
+    return std::ranges::any_of(allNatives(), waits);
 }
 
 void SetTitleEnding(const std::string& ending) { titleEnding = QString::fromStdU16String(Wide(ending)); }
@@ -854,6 +894,7 @@ bool desktopIsAdopted()
 
 void settleNatives(Queue& queue)
 {
+    ensureWayBack();
     const std::vector<Native*> all = allNatives();
     for (Native* each : all) {
         Window* const w = nativeOf(each) && each->waitsForUser ? ownWindow(each->top) : nullptr;

@@ -1,6 +1,7 @@
 // What the runtime tells the window system at its start: its messages, classes and
 // clipboard formats, and its main frame.
 
+#include "platform/attention.h"
 #include "platform/clipboard.h"
 #include "platform/image.h"
 #include "platform/input.h"
@@ -132,6 +133,7 @@ bool CreateMainFrameWindow(HWND host)
         SetFocus(frame);
         state.busy = false;
     }
+    SetMainWindow(frame);
     PluginSetVLFrameWnd(frame);
     tellHost("RM_SET_VL_HFRAMEWND", frame);
     return true;
