@@ -189,7 +189,7 @@ Found compare(const StoredHeader& now, const RollbackHeader& header, uint32_t ma
     return Found::HalfSaved;
 }
 
-// The mark goes when all else is on the disk, as at the end of a save: whatever cuts this short, it begins anew.
+// Ends as a save does: whatever cuts this short, it begins anew.
 Result<void> putOldBack(SummedFile& file, const RollbackHeader& header, HANDLE book, uint32_t marks)
 {
     if (SetFilePointer(file.handle(), storedSize<RollbackHeader>(), FILE_BEGIN) < 0)
@@ -203,15 +203,11 @@ Result<void> putOldBack(SummedFile& file, const RollbackHeader& header, HANDLE b
         return target.write(position, piece.data(), start)
             && target.write(position + end, piece.data() + end, uint32_t(piece.size()) - end);
     };
-    constexpr size_t flagsAt = 8 + HDR_FLAGS;
-    const auto flags = loadNumber<uint32_t>(&header.before[flagsAt]);
-    StoredHeader running = header.before;
-    storeNumber<uint32_t>(&running[flagsAt], flags | marks);
-    const bool done = forPieces(file, header.ranges, writeAround)
-        && SetFilePointer(book, int64_t(header.bookBytes), FILE_BEGIN) >= 0 && SetEndOfFile(book)
-        && target.write(header.base, running.data(), headerBytes) && FlushFileBuffers(book)
-        && target.write(header.base + flagsAt, &flags, sizeof flags) && FlushFileBuffers(book);
-    return done ? Status::Ok : Status::WriteFailed;
+    if (!forPieces(file, header.ranges, writeAround) || SetFilePointer(book, int64_t(header.bookBytes), FILE_BEGIN) < 0
+        || !SetEndOfFile(book))
+        return Status::WriteFailed;
+    TRY(writeMarkedHeader(target, book, header.base, header.before, marks));
+    return writeMarkedHeader(target, book, header.base, header.before, 0);
 }
 
 // Somebody may have a file of that name himself.
@@ -315,6 +311,14 @@ Result<uint32_t> keepOld(const ObjFileStream& book, BookLocatorReader& reader, u
             break;
     }
     return reason;
+}
+
+Result<void> writeMarkedHeader(BookLocatorReader& book, HANDLE file, uint32_t base, StoredHeader header, uint32_t marks)
+{
+    std::byte* const flags = &header[8 + HDR_FLAGS];
+    storeNumber<uint32_t>(flags, loadNumber<uint32_t>(flags) | marks);
+    TRY(book.write(base, header.data(), headerBytes));
+    return FlushFileBuffers(file) ? Status::Ok : Status::WriteFailed;
 }
 
 void forgetOld(const ObjFileStream& book)

@@ -306,13 +306,10 @@ private:
     Result<void> writeAll()
     {
         StreamReader book(book_);
-        const auto writeFlags = [&](uint32_t flags) -> Result<void> {
-            TRY(writeTo(book_, book_.base + 8 + HDR_FLAGS, &flags, sizeof flags));
-            return FlushFileBuffers(book_.file) ? Status::Ok : Status::WriteFailed;
+        const auto writeHeader = [&](const StoredHeader& header, uint32_t marks) {
+            return writeMarkedHeader(book, book_.file, book_.base, header, marks);
         };
-        const uint32_t flags = header_.number(HDR_FLAGS);
-        // Old bytes go back only into a book with the mark.
-        TRY(writeFlags(loadNumber<uint32_t>(&before_[8 + HDR_FLAGS]) | marks_));
+        TRY(writeHeader(before_, marks_));
 
         // A full disk is found out before anything else is changed.
         const uint32_t end = space_.end();
@@ -321,13 +318,8 @@ private:
             TRY(writeTo(book_, end - 1, &zero, 1));
         for (const Write& write : writes_)
             TRY(write.run(book));
-        ObjFileHeader running = header_;
-        running.setNumber(HDR_FLAGS, flags | marks_);
-        TRY(writeTo(book_, book_.base, stored(running).data(), headerBytes));
-        // The flag goes when all else is on the disk, the old bytes when the flag is gone.
-        if (!FlushFileBuffers(book_.file))
-            return Status::WriteFailed;
-        return writeFlags(flags);
+        TRY(writeHeader(stored(header_), marks_));
+        return writeHeader(stored(header_), 0);
     }
 
     void putOldBack()

@@ -22,6 +22,10 @@ struct Range {
 // marks that the book must have while the save runs.
 Result<uint32_t> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint64_t bookBytes,
                          const StoredHeader& after, std::vector<Range> ranges);
+// A book that changes gets its header three times: before all else the old one with the marks, behind all else the new one
+// with them, and then without. It is on the disk when this answers. Old bytes go back only into a book with marks.
+Result<void> writeMarkedHeader(BookLocatorReader& book, HANDLE file, uint32_t base, StoredHeader header,
+                               uint32_t marks);
 // The save is complete.
 void forgetOld(const ObjFileStream& book);
 // Puts back what a save has left half done; nothing when there is no such save. A
