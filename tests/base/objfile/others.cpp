@@ -6,8 +6,8 @@
 #include "common/guards.h"
 #include "platform/codepage.h"
 #include "platform/filesharing.h"
-#include "platform/test.h"
 #include "tests/account.h"
+#include "tests/boxes.h"
 #include "util/language.h"
 
 #include <pwd.h>
@@ -249,7 +249,7 @@ TEST_CASE("whatever cuts the way back of a book short, the next try brings it ba
     book.write(second, std::string(9000, 'n'));
     saveHalf(book, std::string(9000, 'n'));
     const std::string halfSaved = contentsOf(book.path), undo = contentsOf(book.path + ".undo");
-    const TestAnswers before = TestAnswer([](const TestQuestion& question) { return question.usual; });
+    const Boxes boxes;
     for (const auto kind : {Disk::Dies, Disk::LosesPower, Disk::KeepsLastPage, Disk::Misreads})
         for (int n = 1, isReached = 1; isReached; n++) {
             CAPTURE(kind);
@@ -264,7 +264,6 @@ TEST_CASE("whatever cuts the way back of a book short, the next try brings it ba
             REQUIRE(book.holds(old));
             book.close(1);
         }
-    TestAnswer(before);
 }
 
 TEST_CASE("a half-saved book is mended in whatever code page its name is read")
@@ -324,9 +323,10 @@ TEST_CASE("a rollback file that can't be removed isn't taken for that of a later
         const fs::path kept = undoElsewhere();
         if (!kept.empty())
             fs::rename(kept, home() / "hidden");
-        const TestAnswers before = TestAnswer([](const TestQuestion& question) { return question.usual; });
-        book.open();
-        TestAnswer(before);
+        {
+            const Boxes boxes;
+            book.open();
+        }
         book.close(1);
         if (!kept.empty())
             fs::rename(home() / "hidden", kept);
@@ -433,21 +433,16 @@ TEST_CASE("a book that somebody else has half saved is mended by all who may wri
     breakSave();
     const fs::path kept = undoElsewhere();
     fs::rename(kept, home() / "kept");
-    std::string told;
-    const TestAnswers before = TestAnswer([&](const TestQuestion& question) {
-        told += question.text;
-        return question.usual;
-    });
     {
+        const Boxes boxes;
         const Account account(4002, 4002, pupils);
         book.open();
-        CHECK(told.find("whoever saved this book last") != told.npos);
+        CHECK(boxes.told("whoever saved this book last"));
         must(ObjSetHdrLong(book.file, HDR_BOOK, record));
         CHECK(!book.save());
         CHECK(book.status == STATUS(Status::ReadOnly));
         book.close(1);
     }
-    TestAnswer(before);
     fs::rename(home() / "kept", kept);
     mend();
 
@@ -504,15 +499,10 @@ TEST_CASE("what others put in the place of the rollback file is neither believed
     saveHalf(book, "new");
     const fs::path undo = undoBeside("shared.vlk");
     const std::string halfSaved = contentsOf(book.path);
-    int warnings = 0;
-    const TestAnswers before = TestAnswer([&](const TestQuestion& question) {
-        warnings += question.text.starts_with("The most recent save was interrupted.");
-        return question.usual;
-    });
     const auto openAsItIs = [&] {
-        warnings = 0;
+        const Boxes boxes;
         book.open();
-        CHECK(warnings == 1);
+        CHECK(boxes.texts.rfind("The most recent save was interrupted.") == 0);  // once
         CHECK(contentsOf(book.path) == halfSaved);
         book.close(1);
     };
@@ -529,7 +519,6 @@ TEST_CASE("what others put in the place of the rollback file is neither believed
     REQUIRE(mkfifo(undo.c_str(), 0666) == 0);
     openAsItIs();
     fs::remove(undo);
-    TestAnswer(before);
 }
 
 TEST_CASE("a rollback file of another version of the book changes nothing")
@@ -562,21 +551,16 @@ TEST_CASE("a half-saved book that can't be written is shown with a warning, and 
     const Model old = book.model;
     book.write(record, "new");
     saveHalf(book, "new");
-    std::string told;
-    const TestAnswers before = TestAnswer([&](const TestQuestion& question) {
-        told += question.text;
-        return question.usual;
-    });
+    Boxes boxes;
     REQUIRE(SetFileAttributes(book.path, FILE_ATTRIBUTE_READONLY));
     book.open();
-    CHECK(told.starts_with("The most recent save was interrupted."));
+    CHECK(boxes.told("The most recent save was interrupted."));
     book.close(1);
-    told = "";
+    boxes.texts = "";
     REQUIRE(SetFileAttributes(book.path, FILE_ATTRIBUTE_NORMAL));
     book.open();
-    CHECK(told == "");
+    CHECK(boxes.texts == "");
     CHECK(book.holds(old));
-    TestAnswer(before);
 }
 
 TEST_CASE("a copy that may not replace anything doesn't replace what appears meanwhile")

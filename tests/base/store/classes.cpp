@@ -9,10 +9,10 @@
 #include "base/tables/objectclass.h"
 #include "platform/draw.h"
 #include "platform/image.h"
-#include "platform/test.h"
 #include "tests/base/book.h"
 #include "tests/base/value/client.h"
 #include "tests/base/walker.h"
+#include "tests/boxes.h"
 #include "util/names.h"
 
 namespace {
@@ -33,17 +33,6 @@ OP newRecord(const TestBook& book, ObjectClass objectClass, uint32_t size)
     const OP page = book.enter().page;
     return ObjNearToOP(page, must(ask(ObjNewNear, page, uint16_t(objectClass), size)));
 }
-
-// The texts of the boxes that are shown while it lives.
-struct Boxes {
-    std::string texts;
-    TestAnswers before = TestAnswer([this](const TestQuestion& question) {
-        texts += question.text;
-        return question.usual;
-    });
-    ~Boxes() { TestAnswer(before); }
-    bool told(const char* part) const { return texts.find(part) != texts.npos; }
-};
 
 }
 
