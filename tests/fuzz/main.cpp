@@ -18,6 +18,9 @@ extern "C" const char* __asan_default_options() { return "detect_odr_violation=0
 extern "C" const char* __asan_default_options() { return "detect_odr_violation=0"; }
 #endif
 
+// The fuzzer counts what runs, also in libraries that would be gone by now.
+extern "C" int dlclose(void*) { return 0; }
+
 namespace {
 
 int argumentCount;
@@ -32,6 +35,7 @@ int runFuzzer(platform::HMODULE, const char*, int)
             std::abort();
         return question.usual;
     });
+    std::atexit([] { std::_Exit(0); });  // other threads are still at work
     return LLVMFuzzerRunDriver(&argumentCount, &arguments, LLVMFuzzerTestOneInput);
 }
 
