@@ -283,11 +283,22 @@ TEST_CASE("a half-saved book is mended in whatever code page its name is read")
         book.open();
     };
     const AtExit usual([page = GetACP()] { ChangeCodePage(page, ""); });
-    openIn(1252);
-    book.write(record, "new");
-    saveHalf(book, "new");
-    openIn(1250);
-    CHECK(book.holds(old));
+    fs::path undo;
+    const auto breakAndMend = [&] {
+        openIn(1252);
+        book.write(record, "new");
+        saveHalf(book, "new");
+        for (const auto& entry : fs::directory_iterator(home()))
+            if (entry.path().extension() == ".undo")
+                undo = entry.path();
+        openIn(1250);
+        CHECK(book.holds(old));
+        book.close(1);
+    };
+    breakAndMend();
+    std::ofstream(undo) << "somebody's work";  // what is overwritten has no place beside the book
+    breakAndMend();
+    fs::remove(undo);
 }
 
 TEST_CASE("a rollback file that can't be removed isn't taken for that of a later save")
