@@ -148,7 +148,7 @@ void addName(const char* path, const std::string& before = {})
 }
 
 bool Disk::isCdrom, Disk::hasFixedRights;
-std::string Disk::fullFor, Disk::foreignLink;
+std::string Disk::fullFor, Disk::foreignLink, Disk::unreadable;
 std::atomic<uint64_t> Disk::read, Disk::written;
 
 void Disk::failAt(int n, Kind kind)
@@ -212,7 +212,8 @@ ssize_t pread(int file, void* bytes, size_t count, off_t position)
 {
     Disk::read += count;
     const bool isMisread = kindOfFailure == Disk::Misreads && nextCall() != Fate::Works;
-    if (isMisread || (writesLeft >= 0 && hasFailed && kindOfFailure == Disk::Vanishes)) {
+    const bool isLost = !Disk::unreadable.empty() && pathOf(file).find(Disk::unreadable) != std::string::npos;
+    if (isMisread || isLost || (writesLeft >= 0 && hasFailed && kindOfFailure == Disk::Vanishes)) {
         errno = EIO;
         return -1;
     }

@@ -28,6 +28,9 @@ struct Disk {
     // The kernel doesn't follow the link with this name, as one of another user's in a folder like /tmp.
     static std::string foreignLink;
 
+    // Nothing can be read from files with this in their path.
+    static std::string unreadable;
+
     // Whether books seem to lie on a slow disc that nobody can write.
     static bool isCdrom;
 

@@ -567,8 +567,16 @@ TEST_CASE("a half-saved book that can't be written is shown with a warning, and 
     book.open();
     CHECK(boxes.told("The most recent save was interrupted."));
     book.close(1);
-    boxes.texts = "";
     REQUIRE(SetFileAttributes(book.path, FILE_ATTRIBUTE_NORMAL));
+    // Another save would make the damage final while the old bytes may still be read one day.
+    Disk::unreadable = "halfsaved.vlk.undo";
+    book.open();
+    Disk::unreadable = "";
+    CHECK(boxes.told("it can only be read"));
+    book.write(record, "bad");
+    CHECK(!book.save());
+    book.close(1);
+    boxes.texts = "";
     book.open();
     CHECK(boxes.texts == "");
     CHECK(book.holds(old));
