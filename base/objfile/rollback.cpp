@@ -295,11 +295,8 @@ Result<uint32_t> keepOld(const ObjFileStream& book, BookLocatorReader& reader, u
     header.ranges = uint32_t(ranges.size());
 
     forgetOld(book);
-    const auto places = placesFor(book.path);
-    if (GetFileAttributes(places[1].path) != INVALID_FILE_ATTRIBUTES)
-        return Status::WriteFailed;
     Status reason = Status::WriteFailed;
-    for (const auto& [path, marks] : places) {
+    for (const auto& [path, marks] : placesFor(book.path)) {
         const auto done = write(path, book.file, reader, header, ranges);
         if (done)
             return marks;

@@ -457,11 +457,11 @@ TEST_CASE("a book that somebody else has half saved is mended by all who may wri
     fs::rename(home() / "kept", kept);
     mend();
 
-    // One that stays would be taken for that of the next save.
+    // One that stays there holds up nobody who has room beside the book.
     std::ofstream(kept) << "left";
     book.open();
     book.write(record, "new");
-    CHECK(!book.save());
+    CHECK(book.save());
     book.close(1);
     fs::remove(kept);
     fs::permissions(home(), fs::perms(0700));
