@@ -2,15 +2,34 @@
 
 #include "runtime/viewers/windowprocs.h"
 
+#include "base/store/files.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/inner/windows.h"
 #include "util/plugin.h"
 
 namespace runtime {
+namespace {
+
+// An address may carry a key. What the user or his own book fetches is no business of the page from a URL that he sees meanwhile.
+bool mayPageHear()
+{
+    const VALUE page = environment.currentPage;
+    return trustsBooksFromAfar() || !CdbIsBookRemote(page) || (isForScriptFromAfar() && isOfItsServer(page));
+}
+
+}
 
 LRESULT DownloadNotifyWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
 {
-    const FrameMessage message{window, number, wParam, lParam};
+    FrameMessage message{window, number, wParam, lParam};
+    if (number == state.messages.execute) {
+        if (!mayPageHear())
+            return 0;
+        // A handler may take its time, and the user close a changed book meanwhile: he is asked as ever.
+        message.wParam = 0;
+    }
     if (number == state.messages.execute || number == WM_COPYDATA)
         if (const std::optional<LRESULT> answer = answerScriptRequest(message))
             return *answer;
