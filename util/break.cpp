@@ -18,7 +18,8 @@ namespace {
 constexpr uint8_t bothKeys = 3;
 
 std::mutex lock;
-std::condition_variable ended;
+// Not destroyed by exit(): that would wait for the thread, which goes on until the process has ended.
+auto& ended = *new std::condition_variable;
 bool ends;
 BreakRequest watched;
 HANDLE thread;

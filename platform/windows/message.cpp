@@ -32,7 +32,8 @@ std::mutex queuesLock;
 
 std::map<uint32_t, std::shared_ptr<Queue>>& queues()
 {
-    static std::map<uint32_t, std::shared_ptr<Queue>> all;
+    // Not destroyed by exit(): other threads go on until the process has ended.
+    static auto& all = *new std::map<uint32_t, std::shared_ptr<Queue>>;
     return all;
 }
 
