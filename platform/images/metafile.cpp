@@ -47,6 +47,10 @@ constexpr size_t recordHeadBytes = 6;
 
 thread_local MetafileStage* innermostStage;
 
+// While the user wants an end, all drawings have this together: a page may hold hundreds that are quick alone.
+constexpr std::chrono::nanoseconds longest = std::chrono::milliseconds(500);
+thread_local std::chrono::nanoseconds timeLeft = longest;
+
 int refuse(uint32_t error)
 {
     SetLastError(error);
@@ -157,8 +161,11 @@ bool EnumMetaFile(HDC context, HMETAFILE handle, MFENUMPROC call, LPARAM paramet
 
     const std::shared_ptr<Context> target = context ? ContextOf(context) : nullptr;
     MetafileStage stage{context, target ? SaveDC(context) : 0, target ? target->chosen : std::nullopt};
+    const WorkLimit limit(timeLeft);
+    stage.limit = &limit;
     const Replaced playing(innermostStage, &stage);
     const AtExit putBack([&] {
+        timeLeft = IsBreakAsked() ? limit.left() : longest;
         if (target)
             RestoreDC(context, stage.saveLevel);
         for (const HGDIOBJ object : objects)

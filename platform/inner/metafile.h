@@ -23,10 +23,10 @@ struct MetafileStage {
     State own = {};
     std::vector<State> saved = {};
 
-    const WorkLimit quick{std::chrono::milliseconds(100)};
+    const WorkLimit* limit = nullptr;
 
     // Whether the user wants what keeps the program busy to end, and this does. Who ends a script keeps his drawings.
-    bool mustEnd() const { return IsBreakAsked() && quick.isOver(); }
+    bool mustEnd() const { return IsBreakAsked() && limit && limit->isOver(); }
 };
 
 // The innermost one of this thread, or null.

@@ -11,6 +11,7 @@ class WorkLimit {
 public:
     WorkLimit() = default;  // none
     explicit WorkLimit(std::chrono::nanoseconds most) : end_(now() + most) {}
+    std::chrono::nanoseconds left() const { return end_ - now(); }
     bool isOver() const { return now() >= end_; }
 
 private:

@@ -165,6 +165,9 @@ TEST_CASE("a drawing that takes the user too long is a frame until its page is s
     book.set(*quick, Property::Position, packPoint(0, 750));
     for (int i = 0; i < 25'000; i++)
         drawing.add(MetaFunction::Rectangle, {100, 200, 0, 0});
+    // One alone would be quick enough.
+    for (int i = 0; i < 4; i++)
+        book.set(*newPicture(book, drawing), Property::Position, packPoint(0, 750));
     const Reference picture = newPicture(book, drawing);
     const auto colourIn = [](const PageWindow& window) { return window.at(50, 25); };
     {
