@@ -5,8 +5,10 @@
 
 #include "runtime/books/books.h"
 
+#include "base/display/view.h"
 #include "base/model/book.h"
 #include "base/objfile/format.h"
+#include "base/store/files.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
@@ -25,6 +27,7 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/leaving.h"
 #include "runtime/viewers/menus.h"
 #include "runtime/viewers/needs.h"
@@ -89,6 +92,19 @@ void applyBookDefaults(VALUE book)
     storeSend(book, StoreMessage::GetDefaultFillColor, &defaults.fillColor);
 }
 
+// When the viewer goes on to another server's book or one of the user's own, nothing stays that pages of the server before
+// have set there.
+void noteServer(VIEWER& viewer)
+{
+    const std::string before = std::exchange(viewer.server, serverOfBook(viewer.bookRef));
+    if (before.empty() || before == viewer.server || trustsBooksFromAfar())
+        return;
+    const ReaderSettings& users = settingsOf(false);
+    SetViewerCustomCursor(viewer, users.cursor);
+    ZaCdbDisplayState(viewer.instance, (users.hotwordsShown ? DISPLAY_SET : DISPLAY_CLEAR) | DISPLAY_HOTWORDS_SHOWN);
+    viewer.lockScreen = viewer.upToDate = false;
+}
+
 // The book is attached, and no page of it shows yet.
 bool setUpForBook(VIEWER& viewer, bool keepMenu)
 {
@@ -96,6 +112,7 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu)
     if (!adoptBook(viewer) || !MakeLayerRefVALUE(&first, viewer.bookRef, ObjectClass::Page, PageBy::Index, 0))
         return false;
     CdbDerefVALUE(std::exchange(viewer.pageRef, first));
+    noteServer(viewer);
     if (&viewer == &currentViewer())
         SetCurrentViewer(&viewer);
     if (isMainViewer(viewer)) {

@@ -7,6 +7,7 @@
 
 #include "base/model/attributes.h"
 #include "common/types.h"
+#include "runtime/shared/cursors.h"
 #include "runtime/shared/search.h"
 
 #include <array>
@@ -69,6 +70,7 @@ struct ReaderSettings {
     bool errorStackFull = false, safePaletteManager = false, overrideParentPalette = false;
 
     uint16_t safeSave = 0;  // how carefully a book is checked before Save As
+    CursorChoice cursor = CursorCode::Default;
 };
 
 struct State : ReaderSettings {

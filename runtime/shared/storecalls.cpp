@@ -178,11 +178,13 @@ uint32_t SetAllViewersDisplayState(uint16_t request, uint32_t argument)
 {
     const bool changesMode = request & DISPLAY_AUTHOR_MODE;
     uint32_t answer = 0;
-    if (!applyDisplayState(mainViewer(), request, argument, answer) || (changesMode && answer & DISPLAY_MODE_REFUSED))
+    if (mayScriptAsk(mainViewer().pageRef)
+        && (!applyDisplayState(mainViewer(), request, argument, answer)
+            || (changesMode && answer & DISPLAY_MODE_REFUSED)))
         return answer;
     const uint16_t readersStay =
         changesMode && request & DISPLAY_SET ? ViewersNotAlwaysReader | ViewersNotFailedPassword : 0;
-    for (const VIEWER& viewer : Viewers(ViewersButMain | readersStay))
+    for (const VIEWER& viewer : Viewers(ViewersButMain | ViewersOfScript | readersStay))
         if (!applyDisplayState(viewer, request, argument, answer))
             break;
     return answer;

@@ -116,6 +116,7 @@ struct VIEWER {
 
     // What it shows. The references are counted.
     VALUE viewerRef = noValue, bookRef = noValue, pageRef = noValue, bkgndRef = noValue;
+    std::string server;                         // from which that book came; "": it is the user's own
     uint16_t pageIndex = 0;                     // from 0
     uint32_t pageQuery = 0, bkgndQuery = 0;     // their ids
     int32_t pageWidthPx = 0, pageHeightPx = 0;  // at magnification 1
@@ -206,6 +207,7 @@ enum ViewerFilter : uint16_t {
     ViewersClosed = 0x0400,
     ViewersCapturing = 0x0800,
     ViewersNotFailedPassword = 0x1000,
+    ViewersOfScript = 0x2000,  // a script from a URL reaches only those that show a page of its server
 };
 
 #pragma GCC visibility push(default)

@@ -443,6 +443,18 @@ void pixel(const Step& step)
                 Format("%d,%d,%d", came >> 16 & 255, came >> 8 & 255, came & 255));
 }
 
+// A book's own picture has no number.
+void pointer(const Step& step)
+{
+    const HCURSOR shape = SetCursor(0);
+    SetCursor(shape);
+    constexpr int last = int(CursorCode::Hand);
+    int number = int(CursorCode::Arrow);
+    while (number <= last && LoadCursorByCode(mainViewer(), CursorCode(number)) != shape)
+        number++;
+    expectEqual(step.rest, number > last ? "is a picture" : "is " + std::to_string(number));
+}
+
 void screenshot(const Step& step)
 {
     const std::filesystem::path path = std::filesystem::path(std::getenv(startFolderVariable)) / step.rest;
@@ -562,6 +574,7 @@ constexpr std::pair<std::string_view, void (*)(const Step&)> steps[] = {
     {"answer", answer},
     {"wait", wait},
     {"pixel", pixel},
+    {"pointer", pointer},
     {"screenshot", screenshot},
     {"file", file},
     {"write", writeFile},

@@ -48,7 +48,14 @@ void showHotwords(S, ARG shown)
 
 void lockScreen(S, ARG locked)
 {
-    if (state.printing || std::exchange(state.lockScreen, locked != 0) == (locked != 0))
+    if (state.printing)
+        return;
+    if (isScriptFromAfar()) {
+        for (const VIEWER& viewer : Viewers(ViewersOfScript))
+            ViewerSetProp(nullptr, viewer.viewerRef, Property::LockScreen, locked);
+        return;
+    }
+    if (std::exchange(state.lockScreen, locked != 0) == (locked != 0))
         return;
     if (locked)
         SetAllViewersDisplayState(DISPLAY_SET | DISPLAY_PAINTING_HELD);
@@ -69,25 +76,15 @@ ARG argumentCount(S)
     return arguments ? std::ssize(*arguments) : 0;
 }
 
-// What the user has, once a book from a URL has chosen another.
-std::optional<ViewerCursor> usersCursor;
-
-const EndOfVisit cursorComesBack([] {
-    if (const auto own = std::exchange(usersCursor, {}))
-        SetAllViewersCursor(own->customActive ? own->custom : CursorCode::Default);
+const EndOfVisit usersCursor([] {
+    for (VIEWER& viewer : Viewers())
+        SetViewerCustomCursor(viewer, state.cursor);
 });
-
-void noteUsersCursor()
-{
-    if (!isScriptFromAfar())
-        usersCursor.reset();
-    else if (!usersCursor)
-        usersCursor = currentViewer().cursor;
-}
 
 ARG cursor(S)
 {
-    const CursorChoice& choice = (usersCursor && !isScriptFromAfar() ? *usersCursor : currentViewer().cursor).custom;
+    const ViewerCursor& shown = currentViewer().cursor;
+    const CursorChoice& choice = shown.customActive ? state.cursor : shown.custom;
     if (const auto* const resource = std::get_if<CursorResource>(&choice))
         return resourceValue({ResourceType::Cursor, resource->id, resource->book}).word;
     return makeKeyword(TypeCode::Cursor, uint16_t(std::get<CursorCode>(choice))).word;
@@ -102,7 +99,6 @@ std::optional<CDatum> quietlyAs(TypeCode type, VALUE value)
 // A word or number, a resource, or the name of a file that holds one.
 void setCursor(S, ARG given)
 {
-    noteUsersCursor();
     const VALUE value = valueIn(given);
     if (const auto code = quietlyAs(TypeCode::Cursor, value)) {
         SetAllViewersCursor(CursorCode(code->number));
@@ -221,7 +217,8 @@ constexpr SystemAccess properties[] = {
     {SysSuspendStackFull, [](S) -> ARG { return environment.suspendStackFull; },
      suspend<&ScriptSettings::suspendStackFull>},
     {SysHotwordsShown, [](S) -> ARG { return state.hotwordsShown; }, showHotwords},
-    {SysLockScreen, [](S) -> ARG { return state.lockScreen; }, lockScreen},
+    {SysLockScreen, [](S) -> ARG { return isScriptFromAfar() ? isScreenLocked(currentViewer()) : state.lockScreen; },
+     lockScreen},
     {SysChangesDB, [](S) -> ARG { return offersToSave(isScriptFromAfar()); }, [](S, ARG on) { state.changesDb = on; }},
     {SysSafeSave, [](S) -> ARG { return state.safeSave; },
      [](S, ARG level) { state.safeSave = uint16_t(std::min<ARG>(level, 2)); }},

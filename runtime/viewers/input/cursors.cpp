@@ -4,10 +4,13 @@
 #include "runtime/shared/cursors.h"
 
 #include "base/model/resources.h"
+#include "base/store/files.h"
 #include "platform/image.h"
 #include "platform/input.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/inner/input.h"
 
 namespace runtime {
@@ -52,6 +55,23 @@ std::optional<HCURSOR> load(VIEWER& viewer, CursorChoice choice)
     return environment.severity ? std::nullopt : std::optional(cursor);
 }
 
+HCURSOR handleOf(const ViewerCursor& cursor)
+{
+    return cursor.handle || cursor.customActive ? cursor.handle : LoadCursor(0, IDC_ARROW);
+}
+
+// What shows without anything above it. A picture that a page from a URL has chosen would point elsewhere in the user's
+// own window, so it is for the windows of that page alone.
+HCURSOR cursorFrom(const VIEWER& viewer)
+{
+    if (!viewer.cursor.customActive || !isOfUntrustedBook(viewer.pageRef))
+        return handleOf(viewer.cursor);
+    POINT pointer;
+    GetCursorPos(&pointer);
+    const VIEWER* const under = ViewerFromWindow(WindowFromPoint(pointer));
+    return under ? handleOf(under->cursor) : LoadCursor(0, IDC_ARROW);
+}
+
 void store(VIEWER& viewer, CursorChoice choice, HCURSOR handle)
 {
     const ViewerCursor before = viewer.cursor;
@@ -59,7 +79,7 @@ void store(VIEWER& viewer, CursorChoice choice, HCURSOR handle)
     viewer.cursor.customActive = choice != CursorChoice(CursorCode::Default);
     viewer.cursor.handle = handle;
     if (!pushCount && &viewer == &currentViewer())
-        SetCursor(handle);
+        SetCursor(cursorFrom(viewer));
     if (std::holds_alternative<CursorResource>(before.custom))
         DestroyCursor(before.handle);
 }
@@ -78,11 +98,7 @@ HCURSOR PopCursor(HCURSOR previous)
 {
     if (!pushCount)
         return 0;
-    const ViewerCursor& own = currentViewer().cursor;
-    if (--pushCount)
-        SetCursor(previous);
-    else
-        SetCursor(own.handle || own.customActive ? own.handle : LoadCursor(0, IDC_ARROW));
+    SetCursor(--pushCount ? previous : cursorFrom(currentViewer()));
     return std::exchange(pushed, previous);
 }
 
@@ -109,7 +125,7 @@ void SetViewerCursorCode(VIEWER& viewer, CursorCode code)
 
 HCURSOR RefreshViewerCursor(VIEWER& viewer)
 {
-    const HCURSOR cursor = pushCount ? pushed : viewer.cursor.handle;
+    const HCURSOR cursor = pushCount ? pushed : cursorFrom(viewer);
     SetCursor(cursor);
     return cursor;
 }
@@ -141,7 +157,7 @@ void SetViewerCustomCursor(VIEWER& viewer, CursorChoice choice)
 
 bool SetAllViewersCursor(CursorChoice choice)
 {
-    for (VIEWER& viewer : Viewers()) {
+    for (VIEWER& viewer : Viewers(ViewersOfScript)) {
         if (viewer.cursor.customActive && viewer.cursor.custom == choice)
             continue;
         const std::optional<HCURSOR> handle = load(viewer, choice);
@@ -149,6 +165,7 @@ bool SetAllViewersCursor(CursorChoice choice)
             return false;
         store(viewer, choice, *handle);
     }
+    state.cursor = choice;
     return true;
 }
 
@@ -157,8 +174,11 @@ void initViewerCursor(VIEWER& viewer)
     releaseViewerCursor(viewer);
     viewer.cursor.code = CursorCode::Arrow;
     viewer.cursor.handle = LoadCursor(0, IDC_ARROW);
-    if (const ViewerCursor& main = mainViewer().cursor; main.customActive)
-        SetViewerCustomCursor(viewer, main.custom);
+    const VIEWER& main = mainViewer();
+    if (serverOfBook(viewer.viewerRef) != main.server)
+        SetViewerCustomCursor(viewer, settingsOf(false).cursor);
+    else if (main.cursor.customActive)
+        SetViewerCustomCursor(viewer, main.cursor.custom);
 }
 
 void releaseViewerCursor(VIEWER& viewer)

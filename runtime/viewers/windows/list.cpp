@@ -36,7 +36,7 @@ bool passes(const VIEWER& viewer, uint16_t filter)
         && unless(ViewersWithTiles, !viewer.tiling.tiles.empty())
         && unless(ViewersHiddenByDeactivate, viewer.hiddenByDeactivate) && unless(ViewersNotLocked, !viewer.lockScreen)
         && unless(ViewersToUnlock, viewer.lockScreen || !viewer.upToDate)
-        && unless(ViewersCapturing, viewer.captureFlag);
+        && unless(ViewersCapturing, viewer.captureFlag) && unless(ViewersOfScript, mayScriptAsk(viewer.pageRef));
 }
 
 void release(VIEWER* viewer)
