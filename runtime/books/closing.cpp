@@ -8,6 +8,7 @@
 
 #include "runtime/books/books.h"
 
+#include "base/store/files.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
@@ -50,14 +51,19 @@ bool settleBooks(MultiSave which)
 void forgetAnswers() { ZaCdbMultiSave(false, MultiSave::OfModule); }
 
 // A window of a page that the user has left could wait for what he types elsewhere. Its scripts have had their say.
-const EndOfVisit closesWindows([] {
+template<class IsLeft> void closeWindows(IsLeft isLeft)
+{
     const Replaced untold(environment.noScripts, true);
     for (VIEWER& viewer : Viewers(ViewersButMain)) {
-        if (viewer.closing || !isOfOtherServer(viewer.viewerRef) || !CdbIsBookRemote(viewer.bookRef))
+        if (viewer.closing || !CdbIsBookRemote(viewer.bookRef) || !isLeft(viewer))
             continue;
         answered = {&viewer, SaveAnswer::Discard};
         destroyViewer(viewer);
     }
+}
+
+const EndOfVisit closesWindows([] {
+    closeWindows([](const VIEWER& viewer) { return isOfOtherServer(viewer.viewerRef); });
 });
 
 // While scripts said goodbye to the user, the session has ended, and with it all that was to be closed.
@@ -206,6 +212,15 @@ bool closeAll()
     return false;
 }
 
+}
+
+void closeWindowsLeftIn(const VIEWER& parent)
+{
+    closeWindows([&](const VIEWER& viewer) {
+        const HWND above = viewer.pending.parent.value_or(GetParent(viewer.hwndFrame));
+        return viewer.viewerType == ViewerType::Child && ViewerFromWindow(above) == &parent
+            && CdbIsBookRemote(viewer.viewerRef) && serverOfBook(viewer.viewerRef) != parent.server;
+    });
 }
 
 void closeAllBesideMainBook()

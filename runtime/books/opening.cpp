@@ -93,7 +93,7 @@ void applyBookDefaults(VALUE book)
 }
 
 // When the viewer goes on to another server's book or one of the user's own, nothing stays that pages of the server before
-// have set there.
+// have set or laid there.
 void noteServer(VIEWER& viewer)
 {
     const std::string before = std::exchange(viewer.server, serverOfBook(viewer.bookRef));
@@ -103,6 +103,7 @@ void noteServer(VIEWER& viewer)
     SetViewerCustomCursor(viewer, users.cursor);
     ZaCdbDisplayState(viewer.instance, (users.hotwordsShown ? DISPLAY_SET : DISPLAY_CLEAR) | DISPLAY_HOTWORDS_SHOWN);
     viewer.lockScreen = viewer.upToDate = false;
+    closeWindowsLeftIn(viewer);
 }
 
 // The book is attached, and no page of it shows yet.

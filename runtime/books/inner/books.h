@@ -70,6 +70,8 @@ bool settleLateChanges(VIEWER& viewer);
 
 // Other viewers and all clips. No script hears of it.
 void closeAllBesideMainBook();
+// Child viewers of another server than that of the page on which they lie now.
+void closeWindowsLeftIn(const VIEWER& parent);
 
 // openedbooks.cpp
 
