@@ -6,6 +6,7 @@
 #include "platform/attention.h"
 #include "platform/endrequest.h"
 #include "platform/font.h"
+#include "platform/inner/attention.h"
 #include "platform/inner/tree.h"
 #include "platform/module.h"
 #include "platform/monitor.h"
@@ -44,10 +45,17 @@ bool (*dialogsGuard)() = [] { return true; };
 // Whose dialog is in front.
 std::optional<std::string> originInFront;
 
-// By the user, and when the last one went.
+// By the user while somebody whom he doesn't trust may have brought them up, and when the last one went.
 int closedInARow = 0;
 // Of the real time: a test's own clock leaps over waits.
 std::chrono::steady_clock::time_point lastEnd;
+
+// Only the user's own books have brought up what he closes while the guard is down.
+void setClosedInARow(int count)
+{
+    closedInARow = isKeysGuardUp() ? count : 0;
+    lastEnd = std::chrono::steady_clock::now();
+}
 
 // Null for a window that is no dialog.
 std::shared_ptr<Dialog> dialogOf(HWND window)
@@ -401,8 +409,7 @@ intptr_t runDialogBox(const ComingUp&, HMODULE module, const void* text, HWND ow
     AtExit end([&] {
         enableOwner(*d);
         destroyQuietly(window);
-        closedInARow = d->isClosed ? closedBefore + 1 : 0;
-        lastEnd = std::chrono::steady_clock::now();
+        setClosedInARow(d->isClosed ? closedBefore + 1 : 0);
     });
     if (!d->ended)
         ShowWindow(window, SW_SHOW);
@@ -468,11 +475,7 @@ int WindowsClosedInARow()
     return std::chrono::steady_clock::now() - lastEnd < std::chrono::seconds(5) ? closedInARow : 0;
 }
 
-void CountClosedWindow()
-{
-    closedInARow = WindowsClosedInARow() + 1;
-    lastEnd = std::chrono::steady_clock::now();
-}
+void CountClosedWindow() { setClosedInARow(WindowsClosedInARow() + 1); }
 
 void ForgetClosedWindows() { closedInARow = 0; }
 
