@@ -43,6 +43,7 @@ struct FocusReports {
     QWindow* asked = nullptr;
     bool elsewhere = false;  // the user has gone on in another program
     bool hadKeys = false;    // since the program began
+    HWND wished = 0;         // where the user goes on once a dialog lets him
     uint32_t since = 0, askedAt = 0;
 } focusReports;
 
@@ -786,6 +787,8 @@ void settleFocus(Queue& queue)
     if (focus)
         r.elsewhere = false;
     r.hadKeys = r.hadKeys || focus;
+    if (const Window* const wished = ownWindow(r.wished); wished && !wished->has(WS_DISABLED))
+        activateWindow(std::exchange(r.wished, 0), WA_ACTIVE);
     if (r.asked) {
         if (now - r.askedAt < quietTime) {
             queue.lookAgainIn(quietTime + 1 - (now - r.askedAt));
@@ -810,6 +813,7 @@ void settleFocus(Queue& queue)
     if (native && pressWaitsFor(native->top))
         return;
     r.adopted = focus;
+    r.wished = 0;
     // No window has it, too, when the program has hidden its last.
     r.elsewhere = !focus && std::ranges::any_of(allNatives(), &QWindow::isVisible);
     if (!focus) {
@@ -820,8 +824,11 @@ void settleFocus(Queue& queue)
         if (const Window* w = ownWindow(native->top); w && w->has(WS_DISABLED)) {
             activateWindow(w->id, WA_ACTIVE);
             if (const Window* const instead = ownWindow(queue.active);
-                instead && instead->native && instead->native->isVisible())
+                instead && instead->native && instead->native->isVisible()) {
+                // A stranger's page would get what he types when its dialog has gone.
+                r.wished = isKeysGuardUp() && instead->owner != native->top ? native->top : 0;
                 giveKeysTo(*instead->native);
+            }
         } else if (w) {
             activateWindow(w->id, WA_ACTIVE);
         }
