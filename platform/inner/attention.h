@@ -13,6 +13,8 @@ bool isKeysGuardUp();
 bool noteUserClicks(Native& window, QPoint pointer, bool isPress);
 bool noteUserPresses(int key);
 
+// The active one, or the one that its dialogs have come up for.
+HWND windowOfUser();
 bool mayTakeKeys();
 bool mayActivate(const Window& w);
 // To the place that it wants, on the screen.

@@ -142,9 +142,17 @@ bool noteUserPresses(int key)
 // The desktop carries out what it was asked before the user went on elsewhere: who asks all the time would hold him.
 bool mayTakeKeys() { return !IsUserElsewhere() && MayIntrude(); }
 
+HWND windowOfUser()
+{
+    HWND window = GetActiveWindow();
+    while (isDialog(window) && GetParent(window))
+        window = GetParent(window);
+    return window;
+}
+
 bool mayActivate(const Window& w)
 {
-    const HWND before = GetActiveWindow();
+    const HWND before = windowOfUser();
     return !before || before == w.id || activationGuard(before, w.id);
 }
 
@@ -159,6 +167,11 @@ bool mayMove(const Window& w)
         w.native->home = place;
         return true;
     }
+    // It would take the next click that he makes there, and what he types then.
+    if (w.keptBehind && w.keptBehind == windowOfUser())
+        for (const HWND each : {w.keptBehind, GetActiveWindow()})
+            if (const Window* const his = ownWindow(each); his && placeOf(*his).intersects(place))
+                return false;
     const QPoint pointer = QCursor::pos();
     const bool may =
         !place.contains(pointer) || QGuiApplication::mouseButtons() || isAtHome(pointer) || mayGrow(*w.native, place);

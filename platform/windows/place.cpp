@@ -275,8 +275,11 @@ void repaintAfter(Window& w, const Region& seenBefore, const RECT& rectBefore, c
 
 void place(Window& w, HWND after, RECT wanted, uint32_t flags)
 {
-    if (!w.parent && !(flags & (SWP_NOACTIVATE | SWP_HIDEWINDOW)) && !mayActivate(w))
-        flags |= SWP_NOACTIVATE;
+    if (!w.parent) {
+        w.keptBehind = mayActivate(w) ? 0 : windowOfUser();
+        if (w.keptBehind && !(flags & SWP_HIDEWINDOW))
+            flags |= SWP_NOACTIVATE;
+    }
     const RECT rectBefore = w.rect, clientBefore = w.client;
     const Region seenBefore = wholeVisible(w);
     if (flags & SWP_NOMOVE)
