@@ -104,6 +104,7 @@ void noteServer(VIEWER& viewer)
     ZaCdbDisplayState(viewer.instance, (users.hotwordsShown ? DISPLAY_SET : DISPLAY_CLEAR) | DISPLAY_HOTWORDS_SHOWN);
     viewer.lockScreen = viewer.upToDate = false;
     closeWindowsLeftIn(viewer);
+    noticeLeaving();  // a script of that page would go on
 }
 
 // The book is attached, and no page of it shows yet.
@@ -113,9 +114,9 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu)
     if (!adoptBook(viewer) || !MakeLayerRefVALUE(&first, viewer.bookRef, ObjectClass::Page, PageBy::Index, 0))
         return false;
     CdbDerefVALUE(std::exchange(viewer.pageRef, first));
-    noteServer(viewer);
     if (&viewer == &currentViewer())
         SetCurrentViewer(&viewer);
+    noteServer(viewer);
     if (isMainViewer(viewer)) {
         applyBookDefaults(viewer.bookRef);
         SetUpMainViewer(keepMenu);
