@@ -4,7 +4,7 @@
 #include "pcode/types.h"
 
 enum class SystemProperty : uint16_t {
-#define SYSTEMPROPERTY(number, name, type, access) name = number,
+#define SYSTEMPROPERTY(number, name, ...) name = number,
 #include "pcode/systemproperties.def"
 };
 

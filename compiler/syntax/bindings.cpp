@@ -41,7 +41,7 @@ constexpr auto propertiesOfObjects = [] {
 constexpr auto propertiesOfSystem = [] {
     using namespace type;
     std::array<PropertyEnviron, systemPropertyCount> all;
-#define SYSTEMPROPERTY(id, word, type, may) \
+#define SYSTEMPROPERTY(id, word, type, may, ...) \
     all[id] = bind({.name = #word, .valueType = type, .number = id}, Access::may, accessorsOf(type).getSystem, \
                    accessorsOf(type).setSystem);
 #include "pcode/systemproperties.def"

@@ -52,7 +52,7 @@ Words makeWords()
 #define OPERATOR(token, sign)
 #define CONSTANTWORD(token, word, otherwise, number) each({word}, &Meanings::constant, token);
 #include "compiler/tokens.def"
-#define SYSTEMPROPERTY(number, name, type, access) each({#name}, &Meanings::systemProperty, number);
+#define SYSTEMPROPERTY(number, name, ...) each({#name}, &Meanings::systemProperty, number);
 #include "pcode/systemproperties.def"
     for (const Cfun& routine : routines)
         if (routine.flags & CFUN_BY_NAME)

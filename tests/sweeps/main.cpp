@@ -159,7 +159,7 @@ std::vector<PropertyRow> systemProperties()
 {
     using namespace pcode::type;
     return {
-#define SYSTEMPROPERTY(number, name, type, access) {#name, type, mayBeSet(pcode::Access::access)},
+#define SYSTEMPROPERTY(number, name, type, access, ...) {#name, type, mayBeSet(pcode::Access::access)},
 #include "pcode/systemproperties.def"
     };
 }

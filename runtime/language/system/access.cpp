@@ -42,10 +42,24 @@ constexpr auto families = [] {
                                            : Family::Word;
     };
     std::array<Family, systemPropertyCount> all{};
-#define SYSTEMPROPERTY(number, name, type, access) all[number] = familyOf(type);
+#define SYSTEMPROPERTY(number, name, type, ...) all[number] = familyOf(type);
 #include "pcode/systemproperties.def"
     return all;
 }();
+
+struct SystemReach {
+    pcode::Reach reading, setting;
+};
+
+constexpr auto reaches = [] {
+    using enum pcode::Reach;
+    std::array<SystemReach, systemPropertyCount> all{};
+#define SYSTEMPROPERTY(number, name, type, access, reading, setting) all[number] = {reading, setting};
+#include "pcode/systemproperties.def"
+    return all;
+}();
+
+bool mayGo(pcode::Reach reach) { return reach == pcode::Reach::Inside || pcode::mayReach(reach); }
 
 // What the user has of those that scripts from afar have changed.
 std::map<const SystemAccess*, ARG> lent;
@@ -58,7 +72,7 @@ const EndOfVisit givesBack([] {
 ARG get(Family family, uint16_t number)
 {
     const SystemAccess* const access = findAccess(number);
-    if (!access || !access->get || families[number] != family)
+    if (!access || !access->get || families[number] != family || !mayGo(reaches[number].reading))
         return 0;
     const auto own = lent.find(access);
     return own == lent.end() || isScriptFromAfar() ? access->get(access->property) : own->second;
@@ -78,12 +92,14 @@ void setForRunningScript(const SystemAccess& access, ARG value)
 void set(Family family, uint16_t number, ARG value)
 {
     const SystemAccess* const access = findAccess(number);
-    if (access && access->set && families[number] == family)
-        setForRunningScript(*access, value);
-    else if (family == Family::Word)
+    if (access && access->set && families[number] == family) {
+        if (mayGo(reaches[number].setting))
+            setForRunningScript(*access, value);
+    } else if (family == Family::Word) {
         raiseError(SeverityNumber, ScriptError::OnlyForAuthors);
-    else if (family != Family::Text && family != Family::Value)
+    } else if (family != Family::Text && family != Family::Value) {
         raiseError(SeverityNumber, ScriptError::Internal);
+    }
 }
 
 bool GetSysPropLogical(uint16_t number) { return get(Family::Logical, number); }

@@ -3,7 +3,6 @@
 #include "runtime/language/inner/systemproperty.h"
 
 #include "base/value/convert.h"
-#include "pcode/routinecalls.h"
 #include "runtime/books/printsettings.h"
 #include "runtime/shared/storecalls.h"
 
@@ -13,20 +12,15 @@ namespace {
 using enum SystemProperty;
 using S = SystemProperty;
 
-// One of them is a script, which runs when the book is printed.
-bool mayUseSettings() { return pcode::mayReach(pcode::Reach::OnShow); }
-
 ARG getValue(S property)
 {
-    if (!mayUseSettings())
-        return 0;
     const auto value = getPrinterProperty(property);
     return succeeded(value.status()) ? value->word : 0;
 }
 
 void setValue(S property, ARG value)
 {
-    if (!environment.severity && mayUseSettings() && !setPrinterProperty(property, valueIn(value)))
+    if (!environment.severity && !setPrinterProperty(property, valueIn(value)))
         raiseError(SeverityNumber, ScriptError::CannotSetPrinterProperty);
 }
 

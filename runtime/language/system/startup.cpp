@@ -3,7 +3,6 @@
 #include "runtime/language/inner/systemproperty.h"
 
 #include "base/value/convert.h"
-#include "pcode/routinecalls.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "util/config.h"
@@ -56,8 +55,7 @@ ARG getList(S property)
 
 bool write(S property, const std::string& text)
 {
-    return pcode::mayReach(pcode::Reach::Outside)
-        && WriteVlkIniProfileString(productSection, keyOf(property), text.c_str());
+    return WriteVlkIniProfileString(productSection, keyOf(property), text.c_str());
 }
 
 void writeOrRefuse(S property, const std::string& text)

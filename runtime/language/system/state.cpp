@@ -6,7 +6,6 @@
 #include "base/model/resources.h"
 #include "base/value/convert.h"
 #include "pcode/property.h"
-#include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "platform/window.h"
 #include "runtime/books/history.h"
@@ -169,8 +168,6 @@ ARG systemVariables(S)
 
 ARG passwords(S)
 {
-    if (!pcode::mayReach(pcode::Reach::Outside))
-        return emptyValue.word;
     std::string text;
     for (auto password = state.passwords.rbegin(); password != state.passwords.rend(); ++password)
         if (!password->empty())
@@ -187,13 +184,6 @@ void setPasswords(S, ARG lines)
         *password = rest.substr(0, rest.find("\r\n"));
         rest.remove_prefix(password->size());
     }
-}
-
-// They hear what the user does in the main window.
-void setBooks(S, ARG books)
-{
-    if (pcode::mayReach(pcode::Reach::OnMain))
-        SetSystemBooks(valueIn(books));
 }
 
 #define VARIABLE(property, place) variable<[] { return &place; }>(property)
@@ -232,7 +222,7 @@ constexpr SystemAccess properties[] = {
     {ArgCount, argumentCount},
     {ArgList, [](S) -> ARG { return HandlerArgsToList(environment.framePointer).word; }},
     {SysHistory, history, [](S, ARG pages) { PageHistoryFromStack(valueIn(pages)); }},
-    {SysBooks, [](S) -> ARG { return listOfSystemBooks().word; }, setBooks},
+    {SysBooks, [](S) -> ARG { return listOfSystemBooks().word; }, [](S, ARG books) { SetSystemBooks(valueIn(books)); }},
     {SysLinkedDLLs, [](S) -> ARG { return LinkedLibraryNames().word; }},
     {SysSystemVariables, systemVariables},
 
