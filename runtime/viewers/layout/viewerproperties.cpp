@@ -206,11 +206,11 @@ void movePointer(const VIEWER& viewer, POINT page)
 {
     POINT now;
     GetCursorPos(&now);
-    if (!isPointerForScript(now))
-        return;
     POINT point = clientPointOf(viewer, page);
     ClientToScreen(viewer.hwndClient, &point);
-    SetCursorPos(point.x, point.y);
+    // His next click is to land where he sees it coming.
+    if (isPointerForScript(now) && isPointerForScript(point))
+        SetCursorPos(point.x, point.y);
 }
 
 void setLockScreen(VIEWER& viewer, bool lock)
