@@ -213,8 +213,8 @@ Status ClipCommandByType(std::string_view typeName, Status (*command)(const Clip
     for (const MPMEDIA media : all) {
         MPMEDIABLOCK block = blockOf(media);
         const OpenClip* const row = findOpenClip(media);
-        // For a script from afar those of the user's own books don't exist.
-        if (!row || (isScriptFromAfar() && !CdbIsBookRemote(bookOfResource(row->clip))))
+        // For a script from afar those of the user's own books and of other servers don't exist.
+        if (!row || !mayScriptAsk(bookOfResource(row->clip)))
             continue;
         if (takesAll || mpMediaType(&block) == type)
             status = command({row->clip, true, notify});
