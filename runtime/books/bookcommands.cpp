@@ -134,10 +134,11 @@ template<PageBy by> uint32_t turnPage(const CommandCall&)
     return 0;
 }
 
-uint32_t back(const CommandCall&)
+uint32_t back(const CommandCall& call)
 {
+    const OnBehalf::Whose whose = OnBehalf::ofCommand(call.arguments);
     PrepareViewersForCommand();
-    return goBackInViewer(currentViewer());
+    return goBackInViewer(currentViewer(), whose);
 }
 
 template<NewPageOn where> uint32_t newPage(const CommandCall&) { return newPageInViewer(where, currentViewer()); }

@@ -5,6 +5,7 @@
 
 #include "runtime/books/navigation.h"
 
+#include "base/store/files.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
@@ -19,6 +20,7 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/statusbar.h"
@@ -128,6 +130,16 @@ bool navigate(PageBy by, Argument key, Made made, VIEWER& viewer)
         && goToPage(*Reference(page), made, viewer);
 }
 
+// The history is that of the main window. A window of a page from a URL could show nothing of the user's own page but one
+// button, for him to press unknowingly.
+bool isForeignIn(const VIEWER& viewer, VALUE page, bool isForScriptFromAfar)
+{
+    const std::string holder = isForScriptFromAfar ? serverOfScript()
+        : trustsBooksFromAfar()                    ? ""
+                                                   : serverOfBook(viewer.viewerRef);
+    return !holder.empty() && holder != serverOfBook(page);
+}
+
 void go(VALUE bookOrPage) { ViewerGoToObject(bookOrPage, currentViewer()); }
 
 }
@@ -160,7 +172,7 @@ bool ViewerGoToObject(VALUE object, VIEWER& viewer)
     return succeeded(book.status()) && changeBook(bookPathOf(**book).c_str(), **book, viewer, showPage);
 }
 
-bool goBackInViewer(VIEWER& viewer)
+bool goBackInViewer(VIEWER& viewer, OnBehalf::Whose whose)
 {
     VALUE found;
     const bool well = PageHistoryGoBack(&found);
@@ -174,7 +186,11 @@ bool goBackInViewer(VIEWER& viewer)
         if (goingBackTo != noValue)
             stayInHistory();
     });
-    return ViewerGoToObject(*page, back.isHiddenFromScripts() ? mainViewer() : viewer);
+    const bool isForScript = whose == OnBehalf::OfBookFromAfar;
+    VIEWER& where = back.isHiddenFromScripts() || isForeignIn(viewer, *page, isForScript) ? mainViewer() : viewer;
+    if (isForScript && !isOfItsServer(where.pageRef))
+        return raiseError(SeverityNumber, ScriptError::NotForRemoteBook), false;
+    return ViewerGoToObject(*page, where);
 }
 
 bool newPageInViewer(NewPageOn where, VIEWER& viewer)

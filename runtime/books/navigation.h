@@ -7,7 +7,7 @@
 // tells why, or a silent abort that somebody has refused.
 #pragma once
 
-#include "base/model/store.h"
+#include "runtime/shared/reach.h"
 
 namespace runtime {
 
@@ -17,8 +17,8 @@ enum class NewPageOn { SameBackground, NewBackground };
 
 #pragma GCC visibility push(default)
 
-// The page before this one in the history.
-bool goBackInViewer(VIEWER& viewer);
+// The page before this one in the history. It is shown in the main window if the viewer is no place for it.
+bool goBackInViewer(VIEWER& viewer, OnBehalf::Whose whose);
 
 // Adds a page behind the one on show and goes there.
 bool newPageInViewer(NewPageOn where, VIEWER& viewer);

@@ -215,7 +215,12 @@ VALUE storeReference(VALUE object)
 VALUE referenceToWindow(VALUE viewer)
 {
     const VIEWER* const open = isScriptFromAfar() ? ViewerFromVALUE(viewer) : nullptr;
-    return open && isOfItsServer(open->pageRef) ? open->viewerRef : storeReference(viewer);
+    if (!open)
+        return storeReference(viewer);
+    if (isOfItsServer(open->pageRef))
+        return open->viewerRef;
+    raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
+    return noValue;
 }
 
 bool succeeded(Status status)

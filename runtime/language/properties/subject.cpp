@@ -5,7 +5,9 @@
 #include "base/tables/objectclass.h"
 #include "pcode/property.h"
 #include "runtime/machine/routines.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 
 #include <algorithm>
 
@@ -26,6 +28,19 @@ constexpr Property ofPageOnShow[] = {
     Property::PageScroll,
     Property::Magnification,
 };
+
+// Whether the window is there, and that it is shown or hidden, is the business of the book that has the viewer. All else
+// could show the page in it as something that it isn't, or lead the user's next click there.
+constexpr Property whateverItShows[] = {Property::IsOpen, Property::Visible, Property::ModalMode};
+
+bool mayReachWindow(const Subject& viewer, Property property)
+{
+    const VIEWER* const open = isScriptFromAfar() ? ViewerFromVALUE(viewer.reference) : nullptr;
+    const bool isAllowed = !open || isOfItsServer(open->pageRef) || std::ranges::count(whateverItShows, property);
+    if (!isAllowed)
+        raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
+    return isAllowed;
+}
 
 }
 
@@ -54,7 +69,8 @@ bool Subject::set(Property property, Argument first, Argument second) const
 std::optional<ARG> Subject::getOfWindow(Property property, RECT* rectangle) const
 {
     ARG answer = 0;
-    if (isViewer() && ViewerGetProp(&answer, reference, property, rectangle ? sizeof *rectangle : 0, rectangle))
+    if (isViewer() && mayReachWindow(*this, property)
+        && ViewerGetProp(&answer, reference, property, rectangle ? sizeof *rectangle : 0, rectangle))
         return answer;
     return refuse();
 }
@@ -63,7 +79,7 @@ bool Subject::setOfWindow(Property property, Argument value, Argument more) cons
 {
     if (!isViewer())
         return refuse(), false;
-    return ViewerSetProp(nullptr, reference, property, value.word, more.word);
+    return mayReachWindow(*this, property) && ViewerSetProp(nullptr, reference, property, value.word, more.word);
 }
 
 VIEWER* Subject::openViewer() const

@@ -13,6 +13,7 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/layout.h"
 #include "runtime/viewers/leaving.h"
@@ -132,6 +133,9 @@ bool ViewerSend(ARG* out, VALUE object, ViewerOperation operation)
 
 void viewerSettingChanged(VIEWER& viewer, ViewerChange change, ARG value)
 {
+    // The window of another server's page follows at its next opening.
+    if (!mayScriptAsk(viewer.pageRef))
+        return;
     STATUS status;
     switch (change) {
     case ViewerChange::Frame:

@@ -342,7 +342,8 @@ VALUE openViewerList()
     if (!VALUEnewSTACK(&environment, &list, 0))
         return noValue;
     for (const VIEWER& viewer : Viewers())
-        if (!STACKpushOne(&environment, list, ViewerObjectOfWindow(viewer.hwndFrame)))
+        if (const VALUE object = ViewerObjectOfWindow(viewer.hwndFrame);
+            object != emptyValue && !STACKpushOne(&environment, list, object))
             return noValue;
     return list;
 }

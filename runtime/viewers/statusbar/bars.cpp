@@ -3,6 +3,7 @@
 #include "runtime/viewers/bars.h"
 
 #include "base/store/keywords.h"
+#include "pcode/routinecalls.h"
 #include "platform/window.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/state.h"
@@ -66,6 +67,8 @@ bool SetBarProp(uint16_t bar, bool value)
     VIEWER& viewer = currentViewer();
     if (isAuthorsTool(bar) || bar == lastAuthorsBar)
         return refuse(ScriptError::OnlyForAuthors);
+    if (!pcode::mayReach(pcode::Reach::OnShow))
+        return false;
     if (isStatusBar(bar))
         return ShowStatusBar(viewer, value, false);
     if (bar == BarHorizontalScroll || bar == BarVerticalScroll) {
@@ -92,7 +95,7 @@ bool CheckBarPosition(uint16_t bar)
 
 void setStatusBarCaption(VIEWER& viewer, std::string_view text)
 {
-    if (CreateStatusBar(viewer))
+    if (pcode::mayReach(pcode::Reach::OnShow) && CreateStatusBar(viewer))
         SetStatusPaneText(viewer, text, StatusTextOf::Script);
 }
 

@@ -76,9 +76,13 @@ int SetCurrentViewer(VIEWER* viewer)
 
 int SetCurrentViewerByVALUE(VALUE viewer)
 {
-    if (VIEWER* const open = ViewerFromVALUE(viewer))
+    VIEWER* const open = ViewerFromVALUE(viewer);
+    if (!open)
+        raiseError(SeverityValue, ScriptError::WindowNotOpen, viewer);
+    else if (mayScriptAsk(open->pageRef))
         return SetCurrentViewer(open);
-    raiseError(SeverityValue, ScriptError::WindowNotOpen, viewer);
+    else
+        raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
     return 0;
 }
 

@@ -7,6 +7,7 @@
 #include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/leaving.h"
 
@@ -52,8 +53,10 @@ bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message, std::initia
 
 VALUE ViewerObjectOfWindow(HWND window)
 {
+    // For a script from afar there are only the viewers of its server's books, and those that show one.
     const VIEWER* const viewer = ViewerFromWindow(window);
-    return viewer ? scriptValue(viewer->viewerRef) : emptyValue;
+    const bool isThere = viewer && (mayScriptAsk(viewer->pageRef) || mayScriptAsk(viewer->viewerRef));
+    return isThere ? scriptValue(viewer->viewerRef) : emptyValue;
 }
 
 }
