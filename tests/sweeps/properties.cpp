@@ -286,6 +286,18 @@ void keepSystemPropertiesFromBooksFromAfar()
     }
 }
 
+void keepWindowsFromBooksFromAfar()
+{
+    for (const PropertyRow& property : systemProperties())
+        if (property.isSettable)
+            tryFromAfar(property.word, [&] { setToAnother(property.word, property); });
+    endVisit();
+    for (const PropertyRow& property : objectProperties())
+        for (const char* const window : {"viewer \"o\"", "this window", "statusBar"})
+            if (const std::string place = property.word + " of " + window; property.isSettable)
+                tryFromAfar(place, [&] { setToAnother(place, property); });
+}
+
 // The build runs this one after each change of the table.
 void answerProperties()
 {

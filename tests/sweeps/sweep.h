@@ -5,6 +5,7 @@
 #include "base/tables/classkinds.h"
 #include "tools/driving/driving.h"
 
+#include <functional>
 #include <map>
 #include <span>
 
@@ -17,6 +18,7 @@ void answerProperties();
 void keepProperties();
 void keepSystemProperties();
 void keepSystemPropertiesFromBooksFromAfar();
+void keepWindowsFromBooksFromAfar();
 
 // badvalues.cpp
 void giveBadValuesToProperties();
@@ -27,6 +29,8 @@ std::vector<std::string> formsOfAllRoutines();
 
 // outside.cpp
 void changeNoFileFromInside();
+// Does it as a script from a URL, while the user has windows of his own open, and fails when he would notice it there.
+void tryFromAfar(const std::string& what, const std::function<void()>& act);
 
 // reference.cpp
 void checkReference();
