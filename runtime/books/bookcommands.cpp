@@ -14,7 +14,7 @@
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
+#include "runtime/shared/unheard.h"
 #include "runtime/viewers/filedialogs.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -48,7 +48,7 @@ bool opensInNewReader(const std::string& book)
 std::optional<std::string> askForBook()
 {
     // A script could put a window of its own in front meanwhile, and get what he types.
-    const SetForNow unheard(environment.suspendMessages, environment.secureMode ? 1u : environment.suspendMessages);
+    const UnheardInSecureMode unheard;
     return runOpenBookDialog();
 }
 

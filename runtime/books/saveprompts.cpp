@@ -120,6 +120,9 @@ SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer)
                                                           : SaveKind::Writable;
     if (answer && (answer != SaveAnswer::Save || (kind == SaveKind::Writable && saveViewerBook(viewer))))
         return *answer;
+    // Whoever has no password for the scores has seen that they aren't kept.
+    if (environment.secureMode)
+        return SaveAnswer::Discard;
     if (const std::string copy = copyOfUser(viewer.bookRef); !copy.empty())
         return settleCopy(copy, isMainViewer(viewer));
     answer = askUser(bookPathOf(viewer.bookRef), kind, isMainViewer(viewer));

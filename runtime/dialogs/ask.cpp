@@ -12,7 +12,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
-#include "runtime/shared/visit.h"
+#include "runtime/shared/unheard.h"
 #include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/pathtext.h"
 #include "util/scramble.h"
@@ -150,7 +150,7 @@ PasswordAnswer AskPassword(PasswordKind kind, std::string_view scrambled, VALUE 
         return PasswordAnswer::NotAsked;
     }
     // As in the dialog where he chooses the book.
-    const SetForNow unheard(environment.suspendMessages, environment.secureMode ? 1u : environment.suspendMessages);
+    const UnheardInSecureMode unheard;
     const Result<std::string> typed =
         AskPrompt(AskArguments{.prompt = prompt.c_str(), .isPassword = true, .object = book, .objectText = bookName});
     if (typed.status() == Status::Cancelled)
