@@ -46,6 +46,13 @@ std::string openFolder()
     return named.empty() ? folder : RealFolderOf(named);
 }
 
+// One that can't be read now may be just being saved.
+bool mayHoldBook(const std::string& path)
+{
+    const Status status = ask(ObjFileType, path.c_str()).status();
+    return status != Status::NotABook && status != Status::BadArgument;
+}
+
 // He would take for his own what scripts have made of his book before he opened it.
 bool dropChanges(const VIEWER& viewer, const std::string& path)
 {
@@ -130,8 +137,15 @@ void noteBookOpened(const std::string& path)
 
 bool mayFileBeRead(const std::string& path)
 {
-    return !environment.secureMode || IsDownloadedCopy(path) || liesIn(RealFolderOf(path), openFolder())
-        || liesIn(RealFolderOf(path), RealFolderOf(GetModuleFileName(0)));
+    if (!environment.secureMode || IsDownloadedCopy(path))
+        return true;
+    const std::string real = RealFolderOf(path);
+    if (!liesIn(real, openFolder()) && !liesIn(real, RealFolderOf(GetModuleFileName(0))))
+        return false;
+    // A book that has kept a picture with its scores may be a film to whoever looks for one in it.
+    if (mayHoldBook(path))
+        noteBookOpened(path);
+    return true;
 }
 
 }
