@@ -2,6 +2,8 @@
 
 #include "platform/media/inner/stream.h"
 
+#include "platform/endrequest.h"
+
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
@@ -19,6 +21,29 @@ constexpr AVRational microseconds = {1, 1'000'000};
 constexpr int64_t mostPixels = 8192 * 8192;
 constexpr MediaTime longest = 1000h;  // its milliseconds fit into 32 bits
 
+// The library reads on until it has found what it looks for, and a file may go on with nothing for gigabytes. While one of
+// these lives, files end for this thread after so much work, or as soon as the user wants an end to what takes long.
+class Reading {
+public:
+    explicit Reading(std::chrono::seconds most) : whole_(most), outer_(std::exchange(innermost, this)) {}
+    ~Reading() { innermost = outer_; }
+    Reading(const Reading&) = delete;
+    Reading& operator=(const Reading&) = delete;
+
+    static int mustEnd(void*)
+    {
+        return innermost && innermost->quick_.isOver() && (innermost->isOver() || IsBreakAsked());
+    }
+
+private:
+    bool isOver() const { return whole_.isOver() || (outer_ && outer_->isOver()); }
+
+    static inline thread_local const Reading* innermost = nullptr;
+    const WorkLimit quick_{100ms}, whole_;
+    const Reading* const outer_;
+};
+constexpr std::chrono::seconds longestLook = 3s, longestStep = 1s;  // the index of a film of ten hours takes one or two
+
 MediaTime timeOf(int64_t stamp, AVRational unit)
 {
     return std::clamp(MediaTime(av_rescale_q(stamp, unit, microseconds)), -longest, longest);
@@ -31,7 +56,9 @@ DecoderPart<AVFormatContext> openFile(const std::string& path)
     AVDictionary* options = nullptr;
     av_dict_set(&options, "format_whitelist", "wav,avi,mpeg,mpegvideo,mp3,mov,asf,aiff,au,flic", 0);
     av_dict_set(&options, "protocol_whitelist", "file", 0);
-    AVFormatContext* opened = nullptr;
+    AVFormatContext* opened = avformat_alloc_context();
+    if (opened)
+        opened->interrupt_callback.callback = Reading::mustEnd;
     avformat_open_input(&opened, ("file:" + path).c_str(), nullptr, &options);
     av_dict_free(&options);
     DecoderPart<AVFormatContext> file(opened);
@@ -80,6 +107,7 @@ void FreeDecoderPart::operator()(SwsContext* scaler) const { sws_freeContext(sca
 
 std::optional<Stream> Stream::open(const std::string& nativePath, Kind kind)
 {
+    const Reading reading(longestLook);
     Stream stream(nativePath, kind);
     stream.packet_.reset(av_packet_alloc());
     if (!stream.packet_ || !stream.rewind())
@@ -146,6 +174,7 @@ bool Stream::jumpTo(MediaTime time)
 
 void Stream::feedDecoder(const WorkLimit& limit)
 {
+    const Reading reading(longestStep);
     while (!limit.isOver() && av_read_frame(file_.get(), packet_.get()) >= 0) {
         const bool taken = packet_->stream_index == index_ && packet_->size > 0
             && avcodec_send_packet(codec_.get(), packet_.get()) >= 0;
@@ -185,6 +214,7 @@ Frame Stream::next()
 // A jump may land behind its target, and decoders need a run-up: it aims short, and shorter if that wasn't enough.
 Frame Stream::seek(MediaTime time, const WorkLimit& limit)
 {
+    const Reading reading(longestLook);
     Frame frame;
     for (MediaTime runUp = 1s; runUp < time && (!frame || frame.begin > time); runUp *= 4)
         frame = jumpTo(time - runUp) ? next() : Frame();

@@ -2,6 +2,7 @@
 
 #include "common/guards.h"
 #include "platform/draw.h"
+#include "platform/endrequest.h"
 #include "platform/process.h"
 #include "tests/media/clips.h"
 
@@ -104,6 +105,32 @@ TEST_CASE("a small film of which no frame can be decoded keeps nobody waiting")
     const WorkLimit limit(12s);
     CHECK(!std::unique_ptr<Player>(OpenPlayer(path.c_str())));
     CHECK(!limit.isOver());
+}
+
+TEST_CASE("a file that goes on with nothing for gigabytes keeps nobody waiting, least of all who wants an end")
+{
+    const auto endless = [](const auto& clip) {
+        const std::string whole = makeClip(clip.name, clip.codecs), path = whole + ".endless";
+        std::filesystem::copy_file(whole, path, std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::resize_file(path, 30'000'000'000);
+        return path;
+    };
+    const WorkLimit limit(12s);
+    const std::unique_ptr<Player> player(OpenPlayer(endless(clips[3]).c_str()));
+    REQUIRE(player);
+    CHECK(player->facts().length == 3s);
+    CHECK(!limit.isOver());
+
+    std::atomic<uint8_t> wantsEnd = 1;
+    SetBreakFlag(&wantsEnd);
+    const AtExit forget([] { SetBreakFlag(nullptr); });
+    for (const auto& clip : clips) {
+        CAPTURE(std::string(clip.name));
+        const std::string path = endless(clip);
+        const WorkLimit soon(2s);
+        (void)std::unique_ptr<Player>(OpenPlayer(path.c_str()));
+        CHECK(!soon.isOver());
+    }
 }
 
 TEST_CASE("a film stands upright, however the phone was held, and is as wide as it was meant")
