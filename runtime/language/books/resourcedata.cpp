@@ -16,6 +16,7 @@
 #include "runtime/language/inner/references.h"
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "util/paths.h"
@@ -58,6 +59,7 @@ VALUE newClip(std::string_view file, uint16_t type)
     if (ResourceType(type) != ResourceType::Clip)
         return raiseError(SeverityNumber, ScriptError::NotSupported), emptyValue;
     const Result<VALUE> clip = makeClip(file);
+    endIfUserWants();  // it may have failed by that
     return succeeded(clip.status()) ? *clip : emptyValue;
 }
 
