@@ -20,7 +20,7 @@ void SetKeysGuard(bool (*isUp)());
 // is nothing that the user could close.
 void SetMainWindow(HWND window);
 
-// Asked before the program itself, not the user, makes another of its windows the active one.
+// Asked before the program itself, not the user, gives the keys to another of its windows.
 void SetActivationGuard(bool (*mayActivate)(HWND before, HWND window));
 
 // Asked before something that keeps him from his windows, such as taking the keys or minimising one. While the guard is up

@@ -16,6 +16,7 @@ bool noteUserPresses(int key);
 // The active one, or the one that its dialogs have come up for.
 HWND windowOfUser();
 bool mayTakeKeys();
+// Or a part of it have the keys, by the program itself.
 bool mayActivate(const Window& w);
 // To the place that it wants, on the screen.
 bool mayMove(const Window& w);

@@ -2,7 +2,7 @@
 // happens inside the call, in the order that programs rely on; the desktop is
 // told afterwards.
 
-#include "platform/inner/tree.h"
+#include "platform/inner/attention.h"
 
 namespace platform {
 namespace {
@@ -149,7 +149,7 @@ HWND SetFocus(HWND window)
         return before;
     if (window) {
         Window* w = ownWindow(window);
-        if (!w || !takesFocus(*w)) {
+        if (!w || !takesFocus(*w) || !mayActivate(*w)) {
             SetLastError(w ? ERROR_ACCESS_DENIED : ERROR_INVALID_WINDOW_HANDLE);
             return 0;
         }
@@ -174,6 +174,8 @@ HWND SetActiveWindow(HWND window)
         SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return 0;
     }
+    if (w && !mayActivate(*w))
+        return 0;
     return activateWindow(window, WA_ACTIVE) ? before : 0;
 }
 

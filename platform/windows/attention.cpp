@@ -152,8 +152,13 @@ HWND windowOfUser()
 
 bool mayActivate(const Window& w)
 {
-    const HWND before = windowOfUser();
-    return !before || before == w.id || activationGuard(before, w.id);
+    const HWND active = GetActiveWindow(), focus = GetFocus();
+    const bool hasFocus = IsChild(active, focus);
+    // One that has just become active passes the keys on to a part of itself.
+    if (w.id == active || (!hasFocus && GetTopLevelWindow(w.id) == active))
+        return true;
+    const HWND before = hasFocus && !isDialog(active) ? focus : windowOfUser();
+    return !before || activationGuard(before, w.id);
 }
 
 bool mayMove(const Window& w)

@@ -14,8 +14,6 @@ namespace runtime {
 // Whether a book that was opened from a URL has the script that runs. What the system does for a message is the user's
 // doing: it asks him, or its row in behaviours.def has stopped the script before.
 bool isScriptFromAfar();
-// The same, and none of the user's own has led to it.
-bool isOnlyFromAfar();
 
 // The same of a text that is run now. Unless a script of the user's own has left it, the page on show has it.
 bool isTextFromAfar();

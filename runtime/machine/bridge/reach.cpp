@@ -83,6 +83,13 @@ bool isSentFromAfar()
 
 bool isScriptOfBook() { return runningCode && runningCode != &ownCode && !OnBehalf::isUsersChoice(); }
 
+// The one that the window is a part of.
+const VIEWER* viewerAround(HWND window)
+{
+    const VIEWER* const viewer = ViewerFromWindow(window);
+    return viewer || !(GetWindowLong(window, GWL_STYLE) & WS_CHILD) ? viewer : viewerAround(GetParent(window));
+}
+
 // Whether scripts have only passed on what the system has sent, as for a menu.
 bool isPassedOn(std::span<const VALUE> arguments)
 {
@@ -109,14 +116,6 @@ bool isForUntrustedScript()
 {
     const bool isSent = topCall > calls && environment.secureMode && isCalledByScript();
     return isSent || isScriptUntrusted() || isForScriptFromAfar();
-}
-
-bool isOnlyFromAfar()
-{
-    const auto isUsersOwn = [](const Call& call) {
-        return call.code && call.code != &ownCode && !call.code->isFromAfar;
-    };
-    return isScriptFromAfar() && std::ranges::none_of(openCalls(), isUsersOwn);
 }
 
 bool isTextFromAfar()
@@ -234,8 +233,12 @@ bool mayDialogOpen() { return !isForUntrustedScript() || (!isUserWithOthers() &&
 
 bool mayScriptActivate(HWND before, HWND window)
 {
-    const bool isQuestion = !ViewerFromWindow(window) && !(GetWindowLong(window, GWL_EXSTYLE) & WS_EX_TOOLWINDOW);
-    return isQuestion || !ViewerFromWindow(before) || isWindowFor(OnBehalf::ofRunningScript(), before);
+    const VIEWER *const from = viewerAround(before), *const to = viewerAround(window);
+    const bool isQuestion = !to && !(GetWindowLong(window, GWL_EXSTYLE) & WS_EX_TOOLWINDOW);
+    const auto isForScript = [](const VIEWER* viewer) {
+        return !viewer || isWindowFor(OnBehalf::ofRunningScript(), viewer->hwndFrame);
+    };
+    return isQuestion || from == to || (isForScript(from) && isForScript(to));
 }
 
 }

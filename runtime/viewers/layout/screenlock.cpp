@@ -6,8 +6,10 @@
 
 #include "base/display/paint.h"
 #include "base/display/view.h"
+#include "base/model/store.h"
 #include "common/guards.h"
 #include "platform/input.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/geometry.h"
@@ -26,6 +28,9 @@ template<class T> T take(T& noted) { return std::exchange(noted, {}); }
 void applyPending(VIEWER& viewer, bool noRedraw)
 {
     const Replaced guard(ending, true);
+    std::optional<OnBehalf> whose;
+    if (CdbIsBookRemote(viewer.viewerRef))  // whose script may have ended
+        whose.emplace(OnBehalf::OfBookFromAfar, "", serverOfBook(viewer.viewerRef));
     PendingChanges& pending = viewer.pending;
     // Another state shows the window, whatever was asked for later.
     const auto visibility = take(pending.visibility);

@@ -43,10 +43,7 @@ void gainFocus(VIEWER& viewer, HWND from)
         return;
     PageMouseDispatch(viewer, MouseActivate);
 
-    bool wasTaken = false;
     if (VIEWER* const before = lastActiveViewer(); before != &viewer && !viewer.closed) {
-        // What the user types in his own book is not for a page from a URL that comes in between.
-        wasTaken = isOnlyFromAfar() && before && !CdbIsBookRemote(before->pageRef);
         activeBefore = toArg(before);
         setLastActiveViewer(&viewer);
         if (before)
@@ -54,7 +51,7 @@ void gainFocus(VIEWER& viewer, HWND from)
         if (!viewer.closed && !viewer.noPageYet)
             tellWindowChange(viewer, ScriptMessage::EnterWindow, from);
     }
-    if (viewer.noKeepFocus || wasTaken)
+    if (viewer.noKeepFocus)
         PostMessage(mainViewer().hwndClient, ShellGiveFocusBack, client, activeBefore);
 }
 
@@ -139,8 +136,10 @@ std::optional<LRESULT> answerInput(const FrameMessage& message, VIEWER& viewer)
         break;
     case WM_LBUTTONDOWN:
     case WM_RBUTTONDOWN:
-        if (GetFocus() != window && state.focusWasSet == FocusSet::No)
+        if (GetFocus() != window && state.focusWasSet == FocusSet::No) {
+            const OnBehalf user(OnBehalf::OfUser);  // a script may be reading these messages
             SetFocus(window);
+        }
         if (viewer.closed)
             break;
         [[fallthrough]];
