@@ -24,12 +24,14 @@
 #include <array>
 #include <cstdio>
 #include <optional>
+#include <utility>
 
 namespace base {
 namespace {
 
 constexpr uint32_t rollbackMagic = 0x4F444E55;
 constexpr uint32_t pieceBytes = 1 << 20;
+constexpr uint32_t rangesAtMost = 1 << 18;  // more than a book has segments, huge data and blocks of its directory
 
 struct RollbackHeader {
     uint32_t magic = rollbackMagic;
@@ -139,30 +141,35 @@ std::array<Place, 2> placesFor(const std::string& book)
              {GetWindowsDirectory() + "\\" + hashOf(native) + ".undo", BOOK_SAVE_MARKS}}};
 }
 
-// Hands over the old bytes of all ranges, piece by piece, until one isn't taken.
-template<class Take> bool forPieces(SummedFile& file, uint32_t ranges, Take take)
+// Hands over the old bytes of all ranges, piece by piece, until one isn't taken. They lie in order within the book, so a
+// file that somebody else has made keeps nobody for hours.
+template<class Take> bool forPieces(SummedFile& file, const RollbackHeader& header, Take take)
 {
     std::vector<std::byte> buffer;
-    for (uint32_t i = 0; i < ranges; i++) {
+    uint64_t end = 0;
+    for (uint32_t i = 0; i < header.ranges; i++) {
         RangeHeader range;
-        if (!file.readInto(range))
+        if (!file.readInto(range) || range.position < end)
             return false;
-        for (uint32_t at = 0; at < range.bytes; at += pieceBytes) {
-            const uint32_t bytes = std::min(range.bytes - at, pieceBytes);
+        end = uint64_t{range.position} + range.bytes;
+        if (end > header.bookBytes)
+            return false;
+        for (uint64_t at = 0; at < range.bytes; at += pieceBytes) {
+            const auto bytes = uint32_t(std::min<uint64_t>(range.bytes - at, pieceBytes));
             buffer.resize(std::max<size_t>(buffer.size(), bytes));
             const auto piece = std::span(buffer).first(bytes);
-            if (!file.read(piece) || !take(range.position + at, piece))
+            if (!file.read(piece) || !take(uint32_t(range.position + at), piece))
                 return false;
         }
     }
     return true;
 }
 
-// The sum at its end is that of all the rest.
-bool isComplete(SummedFile& file, RollbackHeader& header)
+// Behind the header. The sum at its end is that of all the rest. No save makes a book shorter.
+bool isComplete(SummedFile& file, const RollbackHeader& header, HANDLE book)
 {
-    if (!file.readInto(header) || header.magic != rollbackMagic
-        || !forPieces(file, header.ranges, [](uint32_t, std::span<const std::byte>) { return true; }))
+    if (header.ranges > rangesAtMost || std::cmp_greater(header.bookBytes, GetFileSize(book))
+        || !forPieces(file, header, [](uint32_t, std::span<const std::byte>) { return true; }))
         return false;
     const uint64_t sum = file.sum();
     std::array<std::byte, 8> stored;
@@ -203,7 +210,7 @@ Result<void> putOldBack(SummedFile& file, const RollbackHeader& header, HANDLE b
         return target.write(position, piece.data(), start)
             && target.write(position + end, piece.data() + end, uint32_t(piece.size()) - end);
     };
-    if (!forPieces(file, header.ranges, writeAround) || SetFilePointer(book, int64_t(header.bookBytes), FILE_BEGIN) < 0
+    if (!forPieces(file, header, writeAround) || SetFilePointer(book, int64_t(header.bookBytes), FILE_BEGIN) < 0
         || !SetEndOfFile(book))
         return Status::WriteFailed;
     TRY(writeMarkedHeader(target, book, header.base, header.before, marks));
@@ -228,16 +235,20 @@ void removeOld(const std::string& path, HANDLE book)
 Result<bool> undoWith(SummedFile& file, HANDLE book, uint32_t marks)
 {
     RollbackHeader header;
-    if (!isComplete(file, header))
-        return file.hasFailed() ? Result<bool>(Status::ReadFailed) : true;
-    HandleFile bookFile(book);
-    TRY_SET(const uint32_t base, ExeBookLocation(bookFile));
-    StoredHeader now;
-    TRY(bookFile.read(base, now.data(), headerBytes));
-    const Found found = base == header.base ? compare(now, header, marks) : Found::Foreign;
-    if (found == Found::HalfSaved)
-        TRY(putOldBack(file, header, book, marks));
-    return found != Found::Foreign;
+    if (file.readInto(header) && header.magic == rollbackMagic) {
+        HandleFile bookFile(book);
+        TRY_SET(const uint32_t base, ExeBookLocation(bookFile));
+        StoredHeader now;
+        TRY(bookFile.read(base, now.data(), headerBytes));
+        const Found found = base == header.base ? compare(now, header, marks) : Found::Foreign;
+        if (found != Found::HalfSaved)
+            return found == Found::Whole;
+        if (isComplete(file, header, book)) {
+            TRY(putOldBack(file, header, book, marks));
+            return true;
+        }
+    }
+    return file.hasFailed() ? Result<bool>(Status::ReadFailed) : true;
 }
 
 // Sorted, joined where they touch, and nothing behind the end of the book.

@@ -532,6 +532,48 @@ TEST_CASE("what others put in the place of the rollback file is neither believed
     fs::remove(undo);
 }
 
+TEST_CASE("what nobody can need, or no save has written, isn't read through in place of the rollback file")
+{
+    const Store store;
+    Book book("gift.vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    const std::string whole = contentsOf(book.path);
+    book.write(record, "new");
+    saveHalf(book, "new");
+    const std::string halfSaved = contentsOf(book.path), undo = contentsOf(book.path + ".undo");
+    constexpr size_t rangesAt = 4, bookBytesAt = 8, headerEnd = 20 + 2 * headerBytes;
+    const auto forged = [&](uint32_t ranges, uint64_t bookBytes, uint32_t rangeBytes) {
+        std::string bytes = undo.substr(0, headerEnd + 8);
+        storeNumber<uint32_t>(bytes.data() + rangesAt, ranges);
+        storeNumber<uint64_t>(bytes.data() + bookBytesAt, bookBytes);
+        storeNumber<uint64_t>(bytes.data() + headerEnd, uint64_t{rangeBytes} << 32);
+        return bytes;
+    };
+    const struct {
+        const char* name;
+        const std::string& book;
+        std::string undo;
+    } cases[] = {
+        {"for a whole book", whole, undo.substr(0, 4) + std::string(4, '\xFF')},
+        {"nothing, many times", halfSaved, forged(UINT32_MAX, halfSaved.size(), 0)},
+        {"more than the book has", halfSaved, forged(9, halfSaved.size(), UINT32_MAX)},
+        {"of a longer book", halfSaved, forged(9, uint64_t{1} << 40, UINT32_MAX)},
+    };
+    const Boxes boxes;
+    for (const auto& c : cases) {
+        CAPTURE(std::string(c.name));
+        writeFile(book.path, c.book);
+        writeFile(book.path + ".undo", c.undo);
+        // One of many GB takes no more room on the disk.
+        fs::resize_file(undoBeside("gift.vlk"), 16 << 20);
+        const uint64_t before = Disk::read;
+        book.open();
+        CHECK(Disk::read - before < 1 << 20);
+        book.close(1);
+    }
+}
+
 TEST_CASE("a rollback file of another version of the book changes nothing")
 {
     const Store store;
