@@ -29,6 +29,7 @@
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/visit.h"
 #include "runtime/viewers/leaving.h"
+#include "runtime/viewers/menubar.h"
 #include "runtime/viewers/menus.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerprops.h"
@@ -103,6 +104,8 @@ void noteServer(VIEWER& viewer)
     SetViewerCustomCursor(viewer, users.cursor);
     ZaCdbDisplayState(viewer.instance, (users.hotwordsShown ? DISPLAY_SET : DISPLAY_CLEAR) | DISPLAY_HOTWORDS_SHOWN);
     viewer.lockScreen = viewer.upToDate = false;
+    if (viewer.menuRec && viewer.menuRec->editedFromAfar && !isMainViewer(viewer))
+        ReloadViewerMenuBar(viewer);
     closeWindowsLeftIn(viewer);
     noticeLeaving();  // a script of that page would go on
 }

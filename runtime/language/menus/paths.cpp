@@ -4,6 +4,7 @@
 
 #include "runtime/machine/routines.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/menus.h"
 
@@ -43,6 +44,7 @@ std::optional<MenuPlace> NamedMenu::popup(std::string_view name) const
 void NamedMenu::changed() const
 {
     bar.edited = true;
+    bar.editedFromAfar |= isScriptFromAfar();
     if (isBar() && &bar == GetMenuBar(viewer))
         ShowMenuBar(viewer);
 }

@@ -6,6 +6,7 @@
 #include "pcode/routinecalls.h"
 #include "platform/menu.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/menus.h"
 
@@ -80,6 +81,8 @@ void addItem(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
     const uint16_t id = isSeparator ? 0 : addMenuItem(parent->bar, commandOf(name, caption), std::string(help));
     if (!isSeparator && !id)
         return fail(ScriptError::NoMemoryForMenu);
+    if (!isSeparator)
+        parent->bar.items[id].isFromAfar = isScriptFromAfar();
 
     const bool appends = wanted == 0 || wanted > count;
     const bool beginsColumn = appends && count > 0 && count % itemsInColumn == 0;

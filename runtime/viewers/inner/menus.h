@@ -40,6 +40,7 @@ struct ChosenItem {
     uint16_t symbol = 0;
     std::string captionName, commandName;
     bool isKnown = false;  // the user knows what it does, whatever a book calls it
+    bool isFromAfar = false;
 };
 
 // Nothing: the item has gone since.

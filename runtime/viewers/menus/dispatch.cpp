@@ -68,7 +68,7 @@ std::optional<ChosenItem> chosenIn(MENUBAR* bar, uint16_t id)
     const MENUITEMREC* const record = place ? findMenuItemRecord(*bar, *place) : nullptr;
     if (!record)
         return {};
-    return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name};
+    return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name, false, record->isFromAfar};
 }
 
 VALUE receiverOf(ScriptMessage command, VALUE object)
@@ -83,6 +83,9 @@ void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
     const Replaced fromOutside(environment.idleLevel, environment.frame);
     const HeapSection kept(environment.heap);
     noteWishOfUser(viewer);
+    // Its name was not meant for a viewer of the user's own, which could take it for one of his.
+    if (chosen.isFromAfar && object != noValue)
+        object = viewer.pageRef;
     std::optional<OnBehalf> whose;
     if (const auto other = whoseWish(viewer, chosen))
         whose.emplace(*other);
