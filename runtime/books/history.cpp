@@ -150,8 +150,6 @@ uint16_t positionAfter(PageListChange change, uint32_t parameter, uint16_t posit
 void pushValue(VALUE page)
 {
     page = referenceToName(page);
-    if (!pcode::mayReach(pcode::Reach::OnMain))
-        return;
     if (kindOf(page) == KindCdbLayer && classOfReference(page) == ObjectClass::Page)
         pushNewest(page);
     else
