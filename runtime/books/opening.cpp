@@ -32,6 +32,7 @@
 #include "runtime/viewers/menubar.h"
 #include "runtime/viewers/menus.h"
 #include "runtime/viewers/needs.h"
+#include "runtime/viewers/statusbar.h"
 #include "runtime/viewers/viewerprops.h"
 #include "runtime/viewers/viewerwindows.h"
 #include "util/config.h"
@@ -104,6 +105,7 @@ void noteServer(VIEWER& viewer)
     SetViewerCustomCursor(viewer, users.cursor);
     ZaCdbDisplayState(viewer.instance, (users.hotwordsShown ? DISPLAY_SET : DISPLAY_CLEAR) | DISPLAY_HOTWORDS_SHOWN);
     viewer.lockScreen = viewer.upToDate = false;
+    SetStatusPaneText(viewer, "", StatusTextOf::Script);
     if (viewer.menuRec && viewer.menuRec->editedFromAfar && !isMainViewer(viewer))
         ReloadViewerMenuBar(viewer);
     closeWindowsLeftIn(viewer);
