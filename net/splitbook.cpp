@@ -72,14 +72,19 @@ private:
         constexpr size_t recentPlaces = 10;
         if (current_ && current_->number() == number)
             return true;
-        if (const auto known = std::ranges::find(recent_, number, &Part::number); known != recent_.end()) {
-            current_ = *known;
-            if (known != recent_.begin())
-                std::iter_swap(known, known - 1);
-        } else if ((current_ = load(number))) {
-            recent_.insert(recent_.begin(), current_);
-            recent_.resize(std::min(recent_.size(), recentPlaces));
+        auto known = std::ranges::find(recent_, number, &Part::number);
+        if (known == recent_.end()) {
+            const std::shared_ptr<Part> loaded = load(number);
+            // A script that heard of it may have read it first.
+            known = std::ranges::find(recent_, number, &Part::number);
+            if (known == recent_.end() && loaded) {
+                recent_.resize(std::min(recent_.size(), recentPlaces - 1));
+                known = recent_.insert(recent_.begin(), loaded);
+            }
         }
+        current_ = known != recent_.end() ? *known : nullptr;
+        if (current_ && known != recent_.begin())
+            std::iter_swap(known, known - 1);
         return current_ != nullptr;
     }
 

@@ -39,6 +39,9 @@ Result<void> Directory::load(int level, uint16_t index)
     const std::span stored = std::span(bytes).first(blockBytes(level));
     if (loaded.bookPos != 0)
         TRY(read_(loaded.bookPos, bytes.data(), blockBytes(level)));
+    // A script that heard of a part of the book may have wanted the same block meanwhile.
+    if (loaded.isLoaded)
+        return {};
 
     RecordReader reader{stored};
     if (level < 3) {

@@ -80,7 +80,6 @@ Result<std::unique_ptr<ObjSegment>> makeEmpty(ObjFileRecord& file, SegmentSlot& 
 {
     auto segment = std::make_unique<ObjSegment>();
     TRY_SET(const uint16_t memory, ObjPoolAlloc());
-    slot.memory = memory;
     segment->memory = static_cast<std::byte*>(SlotAddress(memory));
     segment->slot = &slot;
     segment->file = &file;
@@ -89,6 +88,7 @@ Result<std::unique_ptr<ObjSegment>> makeEmpty(ObjFileRecord& file, SegmentSlot& 
 
 void enter(SegmentSlot& slot, std::unique_ptr<ObjSegment> segment)
 {
+    slot.memory = slotOf(segment->memory);
     segmentOfSlot[slot.memory] = segment.get();
     slot.segment = segment.release();
     ObjPoolEnter(slot);
@@ -119,10 +119,14 @@ Result<void> readImage(ObjFileRecord& file, SegmentSlot& slot, ObjSegment& segme
 Result<ObjSegment*> loadCopy(ObjFileRecord& file, SegmentSlot& slot, Copy copy)
 {
     TRY_SET(auto segment, makeEmpty(file, slot));
-    if (const auto done = readImage(file, slot, *segment, copy); !done) {
+    const auto read = readImage(file, slot, *segment, copy);
+    // A script that heard of a part of the book may have wanted the same segment meanwhile.
+    if (!read || slot.segment) {
+        const uint16_t memory = slotOf(segment->memory);
         segment.reset();
-        ObjPoolFreeBlock(slot);
-        return done.status();
+        ObjPoolFree(memory);
+        TRY(read);
+        return slot.segment;
     }
     slot.mainClass = segment->mainClass();
     enter(slot, std::move(segment));

@@ -228,3 +228,43 @@ TEST_CASE("a segment that its class refuses is read from the book as it was save
     ObjUnlock(&book.status, op);
     setStoreHooks({});
 }
+
+// Of a book in parts: while one is fetched, scripts run.
+TEST_CASE("whatever is read, others may read the same meanwhile")
+{
+    static int readsToGo;
+    static ObjFile file;
+    static OH page;
+    static OP seenMeanwhile;
+    static decltype(ObjFileStream::serve) serve;
+
+    const Store store;
+    Book book("waits.vlk");
+    page = book.newSegment(5, "page");
+    REQUIRE(book.save());
+    for (int waiting = 1;; waiting++) {
+        CAPTURE(waiting);
+        book.close(1);
+        book.open();
+        file = book.file;
+        readsToGo = waiting;
+        ObjFileStream& stream = *fileOfNumber[file]->book;
+        serve = std::exchange(stream.serve, [](StreamRequest request, ObjFileStream* from) {
+            if (--readsToGo == 0) {
+                const auto [position, buffer, count] = std::tuple(from->position, from->buffer, from->count);
+                STATUS status;
+                seenMeanwhile = ObjLock(&status, file, page);
+                ObjUnlock(&status, seenMeanwhile);
+                std::tie(from->position, from->buffer, from->count) = std::tuple(position, buffer, count);
+            }
+            return serve(request, from);
+        });
+        const OP seen = ObjLock(&book.status, file, page);
+        stream.serve = serve;
+        if (readsToGo > 0)
+            break;
+        CHECK(seen == seenMeanwhile);
+        ObjUnlock(&book.status, seen);
+        CHECK(book.isAsExpected());
+    }
+}
