@@ -3,6 +3,7 @@
 #include "runtime/viewers/windowprocs.h"
 
 #include "base/store/files.h"
+#include "platform/text.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/visit.h"
@@ -12,11 +13,18 @@
 namespace runtime {
 namespace {
 
-// An address may carry a key. What the user or his own book fetches is no business of the page from a URL that he sees meanwhile.
-bool mayPageHear()
+// An address may carry a key. What the user or his own book fetches is no business of the page from a URL that he sees meanwhile,
+// unless he reads on at its server: a book in parts comes as he turns its pages.
+bool mayPageHear(const std::string& request)
 {
     const VALUE page = environment.currentPage;
-    return trustsBooksFromAfar() || !CdbIsBookRemote(page) || (isForScriptFromAfar() && isOfItsServer(page));
+    if (trustsBooksFromAfar() || !CdbIsBookRemote(page))
+        return true;
+    if (isForScriptFromAfar())
+        return isOfItsServer(page);
+    const size_t address = request.find("//");  // the first thing in it
+    return !isScriptTrusted() && address != request.npos
+        && AsciiLower(request.substr(address)).starts_with("//" + serverOfBook(page) + "/");
 }
 
 }
@@ -25,7 +33,8 @@ LRESULT DownloadNotifyWndProc(HWND window, uint32_t number, WPARAM wParam, LPARA
 {
     FrameMessage message{window, number, wParam, lParam};
     if (number == state.messages.execute) {
-        if (!mayPageHear())
+        const char* const request = pointerIn<const char>(lParam);
+        if (!request || !mayPageHear(request))
             return 0;
         // A handler may take its time, and the user close a changed book meanwhile: he is asked as ever.
         message.wParam = 0;
