@@ -14,12 +14,11 @@
 namespace runtime {
 namespace {
 
-// Whether a page from a URL comes or goes in a viewer as a script of the user's own wants it. What it may not do then, or
-// does wrong, ends neither that script nor what it wants.
-bool isGuest(VALUE object, const VIEWER& viewer)
+// Whether a page from a URL comes or goes as a script of the user's own wants it. What it may not do then, or does wrong,
+// ends neither that script nor what it wants.
+bool isGuest(VALUE object)
 {
-    return scriptRuns() && !isMainViewer(viewer) && CdbIsBookRemote(object) && !trustsBooksFromAfar()
-        && !isScriptFromAfar();
+    return scriptRuns() && CdbIsBookRemote(object) && !trustsBooksFromAfar() && !isScriptFromAfar();
 }
 
 }
@@ -30,7 +29,7 @@ VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments
     wakeMainLoop();
     const CurrentViewerKept before;
     SetCurrentViewer(&viewer);
-    const bool isFarewell = Farewell::isUnderWay(), mayFail = isGuest(object, viewer);
+    const bool isFarewell = Farewell::isUnderWay(), mayFail = isGuest(object);
     SCRIPTCALLREC record;
     const VALUE result = (isFarewell || mayFail ? ScriptSendNested : ScriptSendProtected)(
         object, arguments.data(), uint16_t(arguments.size()), category, message, ScriptCallRecInit(&record));
@@ -43,7 +42,7 @@ bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message, std::initia
 {
     if (object == noValue)
         return true;
-    const bool mayFail = isGuest(object, viewer);
+    const bool mayFail = isGuest(object);
     ViewerSendToObject(message, arguments, object, viewer);
     if (!environment.severity)
         return true;
