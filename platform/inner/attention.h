@@ -10,8 +10,11 @@ namespace platform {
 bool isKeysGuardUp();
 
 // False: he meant what was there before.
-bool noteUserClicks(Native& window, QPoint pointer, bool isPress);
+bool noteUserClicks(Native& window, const QMouseEvent& click);
 bool noteUserPresses(int key);
+
+// Before it goes or lies there. The user may be about to click where it has been.
+void noteGivingWay(const Window& w, std::optional<RECT> next);
 
 // The active one, or the one that its dialogs have come up for.
 HWND windowOfUser();

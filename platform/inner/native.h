@@ -36,8 +36,10 @@ public:
     bool isAhead = false;         // shown before the program has come to it
     std::chrono::steady_clock::time_point placedAt;  // or shown, by whomever
     QRect home;                                      // see attention.cpp
-    QRect caret;                                     // as last shown
-    int wheelRest = 0;                               // less than a line
+    Region uncovered;                                // by a script that isn't this window's, at
+    std::chrono::steady_clock::time_point uncoveredAt;
+    QRect caret;        // as last shown
+    int wheelRest = 0;  // less than a line
 
     void showDirty();
 

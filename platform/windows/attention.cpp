@@ -5,7 +5,7 @@
 // stood for a while, or since he clicked into it. One that covers the screen for a moment adds nothing to that.
 //
 // Nor does a click or a key count that he meant for what was there before: those that follow too soon are dropped, until he
-// stops for a look.
+// stops for a look. That goes for a window, too, that a page has taken from under his pointer.
 
 #include "platform/inner/attention.h"
 
@@ -15,6 +15,7 @@
 
 #include <QCursor>
 #include <QGuiApplication>
+#include <QMouseEvent>
 
 #include <algorithm>
 
@@ -75,6 +76,18 @@ bool isAtHome(QPoint pointer)
     return !IsUserElsewhere() && (pointer == actedAt || std::ranges::any_of(natives(), isHere));
 }
 
+// When he did it: the program may have been too busy to hear of it.
+std::chrono::steady_clock::time_point momentOf(const QMouseEvent& event)
+{
+    using Clock = std::chrono::steady_clock;
+    static std::optional<Clock::duration> least;  // from the desktop's clock to ours
+    const Clock::time_point now = Clock::now();
+    const Clock::duration way = now.time_since_epoch() - std::chrono::milliseconds(event.timestamp());
+    if (!least || way < *least || way - *least > std::chrono::minutes(1))  // that clock begins again now and then
+        least = way;
+    return now - (way - *least);
+}
+
 // Another size leaves it where it is, unless it grows along with him.
 bool mayGrow(const Native& native, const QRect& place)
 {
@@ -103,13 +116,49 @@ void LetUserLook()
     lastPress = {nullptr, {}, strayKey};
 }
 
-bool noteUserClicks(Native& window, QPoint pointer, bool isPress)
+void noteGivingWay(const Window& w, std::optional<RECT> next)
+{
+    if (!w.has(WS_VISIBLE) || !w.queue->ui || !isGuarded())
+        return;
+    RECT place;
+    GetWindowRect(w.id, &place);
+    Region uncovered = rectangleOf(place);
+    if (next) {
+        OffsetRect(&*next, place.left - w.rect.left, place.top - w.rect.top);
+        uncovered -= rectangleOf(*next);
+    }
+    if (uncovered.isEmpty())
+        return;
+    std::vector<HWND> below;
+    if (w.parent) {
+        below = {w.parent->id};
+    } else {
+        std::lock_guard hold(treeLock);
+        for (auto each = topWindows().rbegin(); each != topWindows().rend() && *each != &w; ++each)
+            below.push_back((*each)->id);
+    }
+    const auto now = std::chrono::steady_clock::now();
+    for (const HWND each : below) {
+        const Window* const top = ownWindow(GetTopLevelWindow(each));
+        if (!top || !top->native || activationGuard(w.id, each))
+            continue;
+        Native& native = *top->native;
+        if (now - std::exchange(native.uncoveredAt, now) >= shortestLook)
+            native.uncovered = {};
+        native.uncovered |= uncovered;
+    }
+}
+
+bool noteUserClicks(Native& window, const QMouseEvent& click)
 {
     constexpr int steadyHand = 8;
     static bool isMeant = true;  // the last press, and so its release
-    if (isPress) {
-        const Press press{&window, pointer, std::chrono::steady_clock::now()};
-        const Press before = std::exchange(lastPress, press);
+    const QPoint pointer = click.globalPosition().toPoint();
+    if (click.type() == QEvent::MouseButtonPress) {
+        const Press press{&window, pointer, momentOf(click)};
+        Press before = std::exchange(lastPress, press);
+        if (window.uncoveredAt > before.when && window.uncovered.contains(pointer))
+            before = {nullptr, {}, window.uncoveredAt};
         const bool isSamePlace = (pointer - before.at).manhattanLength() <= steadyHand;
         const bool isNew = !before.window || (before.window != &window && isSamePlace && isGuarded());
         isMeant = !isNew || press.when - before.when >= shortestLook;

@@ -368,9 +368,8 @@ void Native::showDirty()
 
 bool Native::event(QEvent* event)
 {
-    const bool isPress = event->type() == QEvent::MouseButtonPress;
-    if ((isPress || event->type() == QEvent::MouseButtonRelease)
-        && !noteUserClicks(*this, static_cast<QMouseEvent*>(event)->globalPosition().toPoint(), isPress))
+    if ((event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease)
+        && !noteUserClicks(*this, *static_cast<QMouseEvent*>(event)))
         return true;
     if (event->type() == QEvent::KeyPress && !noteUserPresses(static_cast<QKeyEvent*>(event)->key()))
         return true;
