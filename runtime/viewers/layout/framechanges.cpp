@@ -79,8 +79,6 @@ bool hasTitle(const VIEWER& viewer) { return viewer.viewerType != ViewerType::Ch
 // Without the main window the user could neither go on nor end the reader, nor find the book once he works elsewhere.
 bool mustStay(const VIEWER& viewer) { return isMainViewer(viewer) && isOfUntrustedBook(viewer.viewerRef); }
 
-constexpr SIZE leastToSee{120, 80};  // pixels
-
 POINT keptInSight(POINT corner, const RECT& room)
 {
     return {std::max(room.left, std::min(corner.x, room.right - leastToSee.cx)),

@@ -5,6 +5,7 @@
 #include "common/guards.h"
 #include "platform/endrequest.h"
 #include "platform/input.h"
+#include "platform/monitor.h"
 #include "platform/process.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/errorbox.h"
@@ -39,13 +40,23 @@ void stayOnTop(HWND window, bool on)
     SetWindowPos(window, on ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
 }
 
+// Nobody can end what he doesn't see.
+bool canBeSeen(const VIEWER& viewer)
+{
+    const RECT frame = frameRectOf(viewer), screen = MonitorOf(viewer.hwndFrame);
+    RECT seen;
+    IntersectRect(&seen, &frame, &screen);
+    const SIZE size = sizeOf(seen);
+    return !IsIconic(viewer.hwndFrame) && size.cx >= leastToSee.cx && size.cy >= leastToSee.cy;
+}
+
 void runWhileShown(VIEWER& viewer)
 {
     const Replaced waitsHere(environment.idleLevel, environment.frame);
     const Replaced modal(viewer.shownModal, true);
     forgetPendingPress();
     const bool isUntrusted = isScriptUntrusted();
-    while (!viewer.closed && IsWindowVisible(viewer.hwndFrame)) {
+    while (!viewer.closed && IsWindowVisible(viewer.hwndFrame) && (!isUntrusted || canBeSeen(viewer))) {
         // One after the other would keep the user for ever. No script runs meanwhile that both Shift keys could stop.
         if (isUntrusted && IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing)) {
             stopUntrustedScripts();
@@ -73,7 +84,7 @@ void RunViewerModal(VIEWER& viewer, uint16_t mode)
     }
     UpdateWindow(viewer.hwndClient);
     // Where the user is in a book of his own, one of a page from a URL is a window like others: he goes on there.
-    if (mode != waits || isUserWithOthers())
+    if (mode != waits || isUserWithOthers() || (isScriptUntrusted() && !canBeSeen(viewer)))
         return;
 
     const HWND frame = viewer.hwndFrame, parent = GetParent(frame), outer = std::exchange(modalFrame, frame);
