@@ -14,6 +14,9 @@ namespace platform {
 // The path of the file itself, when links lead to it; else the same path.
 std::string PathBehindLinks(std::string_view path);
 
+// Whether the disk has an open file under other names, too. What lies beside those isn't found by this one.
+bool HasOtherNames(HANDLE file);
+
 // In a folder where all may leave files, and nobody removes those of others: whether somebody has left this one who is
 // neither the user nor the folder's owner, and may not write the other either.
 bool IsLeftByStranger(std::string_view path, std::string_view beside);

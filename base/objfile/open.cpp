@@ -9,6 +9,7 @@
 #include "common/guards.h"
 #include "platform/choose.h"
 #include "platform/codepage.h"
+#include "platform/companionfile.h"
 #include "platform/file.h"
 #include "platform/filerights.h"
 #include "platform/filesharing.h"
@@ -199,8 +200,9 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     TRY(knowType(type));
     const uint32_t flags = header.number(HDR_FLAGS);
     if (flags & BOOK_SAVE_RUNS) {
-        // Where somebody else has the old bytes, another save would make the damage final.
-        const bool waitsForOther = flags & BOOK_OLD_ELSEWHERE || !oldIsKnown;
+        // Where somebody else has the old bytes, or they lie beside another name of the book, another save would make the
+        // damage final.
+        const bool waitsForOther = flags & BOOK_OLD_ELSEWHERE || !oldIsKnown || HasOtherNames(file->book->file);
         if (waitsForOther && !openStreamToRead(file->book.get()))
             return Status::OpenFailed;
         tellInterrupted(file->book->path, waitsForOther);

@@ -66,6 +66,13 @@ std::string PathBehindLinks(std::string_view path)
     return drivePath.empty() ? std::string(path) : drivePath;
 }
 
+bool HasOtherNames(HANDLE file)
+{
+    struct stat state;
+    const auto opened = findFile(file);
+    return opened && fstat(opened->descriptor, &state) == 0 && state.st_nlink > 1;
+}
+
 bool IsLeftByStranger(std::string_view path, std::string_view beside)
 {
     constexpr mode_t openToAll = S_ISVTX | S_IWOTH;

@@ -488,6 +488,28 @@ TEST_CASE("a book that was half saved through a link is mended by its own name")
     CHECK(book.holds(old));
 }
 
+TEST_CASE("a book that was half saved by one of its names can only be read by the others until that one mends it")
+{
+    const Store store;
+    Book book("one.vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    const Model old = book.model;
+    fs::create_hard_link(home() / "one.vlk", home() / "two.vlk");
+    book.write(record, "new");
+    saveHalf(book, "new");
+    const std::string path = std::exchange(book.path, testPath("two.vlk"));
+    const Boxes boxes;
+    book.open();
+    CHECK(boxes.told("it can only be read"));
+    book.write(record, "bad");
+    CHECK(!book.save());
+    book.close(1);
+    book.path = path;
+    book.open();
+    CHECK(book.holds(old));
+}
+
 TEST_CASE("a rollback file lies beside the book, too, where nobody can change rights")
 {
     const Store store;
