@@ -26,10 +26,12 @@ bool IsBreakAsked(uint8_t flag, BreakBy by, std::chrono::seconds patience = std:
 // In the flag: the busy thread must look itself. Nobody else hears that a window is to close, nor without an X server of keys.
 constexpr uint8_t BreakMayBeAsked = 2;
 
-// How many windows the user has closed in a row, each soon after the one before: dialogs without an answer, and others that
-// somebody counts.
+// How many windows of somebody whom he doesn't trust the user has closed in a row, each soon after the one before: dialogs
+// without an answer, and others that are counted here.
 int WindowsClosedInARow();
 void CountClosedWindow();
+// Of whoever has brought it up now.
+void CountClosedPopUp();
 // He has done something else.
 void ForgetClosedWindows();
 

@@ -270,7 +270,7 @@ LRESULT PopTextProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     case WM_RBUTTONDOWN:
     case WM_MBUTTONDOWN:
         if (wantsAway(message, wParam))
-            CountClosedWindow();
+            CountClosedPopUp();
         [[fallthrough]];
     case WM_CANCELMODE:
         ReleaseCapture();

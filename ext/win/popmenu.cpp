@@ -109,7 +109,7 @@ int choose(HWND parent, POINT place, std::string_view items, const RECT* keptFre
     TrackPopupMenu(menu, TPM_RIGHTBUTTON, place.x, place.y, 0, owner, keptFree);
     if (MSG choice; PeekMessage(&choice, owner, WM_COMMAND, WM_COMMAND, PM_REMOVE | PM_NOYIELD))
         return LOWORD(choice.wParam);
-    CountClosedWindow();
+    CountClosedPopUp();
     return 0;
 }
 

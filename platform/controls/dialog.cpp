@@ -6,7 +6,6 @@
 #include "platform/attention.h"
 #include "platform/endrequest.h"
 #include "platform/font.h"
-#include "platform/inner/attention.h"
 #include "platform/inner/tree.h"
 #include "platform/module.h"
 #include "platform/monitor.h"
@@ -45,15 +44,14 @@ bool (*dialogsGuard)() = [] { return true; };
 // Whose dialog is in front.
 std::optional<std::string> originInFront;
 
-// By the user while somebody whom he doesn't trust may have brought them up, and when the last one went.
+// By the user, of those that somebody has brought up whom he doesn't trust, and when the last one went.
 int closedInARow = 0;
 // Of the real time: a test's own clock leaps over waits.
 std::chrono::steady_clock::time_point lastEnd;
 
-// Only the user's own books have brought up what he closes while the guard is down.
 void setClosedInARow(int count)
 {
-    closedInARow = isKeysGuardUp() ? count : 0;
+    closedInARow = count;
     lastEnd = std::chrono::steady_clock::now();
 }
 
@@ -409,7 +407,8 @@ intptr_t runDialogBox(const ComingUp&, HMODULE module, const void* text, HWND ow
     AtExit end([&] {
         enableOwner(*d);
         destroyQuietly(window);
-        setClosedInARow(d->isClosed ? closedBefore + 1 : 0);
+        if (!originInFront->empty())
+            setClosedInARow(d->isClosed ? closedBefore + 1 : 0);
     });
     if (!d->ended)
         ShowWindow(window, SW_SHOW);
@@ -476,6 +475,12 @@ int WindowsClosedInARow()
 }
 
 void CountClosedWindow() { setClosedInARow(WindowsClosedInARow() + 1); }
+
+void CountClosedPopUp()
+{
+    if (!dialogsOrigin().empty())
+        CountClosedWindow();
+}
 
 void ForgetClosedWindows() { closedInARow = 0; }
 

@@ -64,7 +64,7 @@ std::optional<uint16_t> track(VIEWER& viewer, HMENU popup, POINT at)
     MSG chosen;
     const bool hasChosen = PeekMessage(&chosen, owner, WM_COMMAND, WM_COMMAND, PM_REMOVE);
     if (!hasChosen)
-        CountClosedWindow();
+        CountClosedPopUp();
     if (!viewer.closed)
         PageMouseDispatch(viewer, MouseActivate);
     return hasChosen ? std::optional(LOWORD(chosen.wParam)) : std::nullopt;
