@@ -106,7 +106,8 @@ void noteServer(VIEWER& viewer)
     ZaCdbDisplayState(viewer.instance, (users.hotwordsShown ? DISPLAY_SET : DISPLAY_CLEAR) | DISPLAY_HOTWORDS_SHOWN);
     viewer.lockScreen = viewer.upToDate = false;
     SetStatusPaneText(viewer, "", StatusTextOf::Script);
-    if (viewer.menuRec && viewer.menuRec->editedFromAfar && !isMainViewer(viewer))
+    const bool isItsOwn = isMainViewer(viewer) || serverOfBook(viewer.viewerRef) == before;
+    if (!isItsOwn && viewer.menuRec && viewer.menuRec->server == before)
         ReloadViewerMenuBar(viewer);
     closeWindowsLeftIn(viewer);
     noticeLeaving();  // a script of that page would go on

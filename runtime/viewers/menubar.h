@@ -21,7 +21,7 @@ struct MENUITEMREC {
     std::string help;
     uint16_t symbol = 0;      // of the name among the messages, for a pop-up among the menus; 0: none
     bool unanswered = false;  // gray, since no script has an answer to the command
-    bool isFromAfar = false;  // a page from a URL has added it
+    std::string server;       // whose page from a URL has added it; "": none
 };
 
 // From a key to a command. The key's upper byte tells what is held: 1 Alt, 2 Shift, 4 Ctrl.
@@ -42,7 +42,7 @@ struct MENUBAR {
 
     MenuSource source;
     bool edited = false;  // by scripts, since it was loaded
-    bool editedFromAfar = false;
+    std::string server;   // whose page from a URL has edited it last; "": none
     bool hidden = false;
     bool showPending = false;
 

@@ -44,7 +44,8 @@ std::optional<MenuPlace> NamedMenu::popup(std::string_view name) const
 void NamedMenu::changed() const
 {
     bar.edited = true;
-    bar.editedFromAfar |= isScriptFromAfar();
+    if (isScriptFromAfar())
+        bar.server = viewer.server;
     if (isBar() && &bar == GetMenuBar(viewer))
         ShowMenuBar(viewer);
 }

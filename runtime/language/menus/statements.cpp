@@ -81,8 +81,8 @@ void addItem(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
     const uint16_t id = isSeparator ? 0 : addMenuItem(parent->bar, commandOf(name, caption), std::string(help));
     if (!isSeparator && !id)
         return fail(ScriptError::NoMemoryForMenu);
-    if (!isSeparator)
-        parent->bar.items[id].isFromAfar = isScriptFromAfar();
+    if (!isSeparator && isScriptFromAfar())
+        parent->bar.items[id].server = parent->viewer.server;
 
     const bool appends = wanted == 0 || wanted > count;
     const bool beginsColumn = appends && count > 0 && count % itemsInColumn == 0;

@@ -39,8 +39,8 @@ bool isItemEnabled(MENUBAR& bar, std::optional<MenuPlace> item);
 struct ChosenItem {
     uint16_t symbol = 0;
     std::string captionName, commandName;
-    bool isKnown = false;  // the user knows what it does, whatever a book calls it
-    bool isFromAfar = false;
+    bool isKnown = false;     // the user knows what it does, whatever a book calls it
+    std::string server = {};  // whose page has added it
 };
 
 // Nothing: the item has gone since.

@@ -3,6 +3,7 @@
 #include "runtime/viewers/menus.h"
 
 #include "base/model/store.h"
+#include "base/store/files.h"
 #include "base/store/inplace.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
@@ -68,7 +69,7 @@ std::optional<ChosenItem> chosenIn(MENUBAR* bar, uint16_t id)
     const MENUITEMREC* const record = place ? findMenuItemRecord(*bar, *place) : nullptr;
     if (!record)
         return {};
-    return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name, false, record->isFromAfar};
+    return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name, false, record->server};
 }
 
 VALUE receiverOf(ScriptMessage command, VALUE object)
@@ -83,8 +84,8 @@ void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
     const Replaced fromOutside(environment.idleLevel, environment.frame);
     const HeapSection kept(environment.heap);
     noteWishOfUser(viewer);
-    // Its name was not meant for a viewer of the user's own, which could take it for one of his.
-    if (chosen.isFromAfar && object != noValue)
+    // Its name was not meant for a viewer of others, which could take it for one of theirs.
+    if (!chosen.server.empty() && object != noValue && serverOfBook(object) != chosen.server)
         object = viewer.pageRef;
     std::optional<OnBehalf> whose;
     if (const auto other = whoseWish(viewer, chosen))
