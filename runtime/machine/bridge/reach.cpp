@@ -103,7 +103,7 @@ bool isPassedOn(std::span<const VALUE> arguments)
 bool isScriptFromAfar()
 {
     if (innermost && innermost->call_ == environment.record)
-        return innermost->whose_ == OnBehalf::OfBookFromAfar && !areBooksFromAfarTrusted;
+        return innermost->whose_ == OnBehalf::OfBookFromAfar;
     return isFromAfar(runningCode);
 }
 
@@ -179,7 +179,7 @@ bool mayCallLinkedFunction()
 OnBehalf::OnBehalf(Whose whose, std::string file, std::string server)
     : outer_(innermost),
       call_(environment.record),
-      whose_(whose),
+      whose_(whose == OfBookFromAfar && areBooksFromAfarTrusted ? OfBook : whose),
       file_(std::move(file)),
       server_(server.empty() ? OnBehalf::server() : std::move(server))
 {
@@ -209,8 +209,8 @@ OnBehalf::Whose OnBehalf::ofCommand(std::span<const VALUE> arguments)
     if (isCalledByScript() && !isPassedOn(arguments))
         return isSentFromAfar() ? OfBookFromAfar : OfBook;
     // What the user wanted of a page from afar he didn't want of his own, which a script there may have shown in between.
-    const bool isForPageThatWent =
-        CdbIsBookRemote(environment.message.target) && !CdbIsBookRemote(environment.currentPage);
+    const bool isForPageThatWent = !areBooksFromAfarTrusted && CdbIsBookRemote(environment.message.target)
+        && !CdbIsBookRemote(environment.currentPage);
     return isForPageThatWent ? OfBookFromAfar : ofMessage();
 }
 
