@@ -107,8 +107,8 @@ void noteServer(VIEWER& viewer)
     viewer.lockScreen = viewer.upToDate = false;
     SetStatusPaneText(viewer, "", StatusTextOf::Script);
     const bool isItsOwn = isMainViewer(viewer) || serverOfBook(viewer.viewerRef) == before;
-    if (!isItsOwn && viewer.menuRec && viewer.menuRec->server == before)
-        ReloadViewerMenuBar(viewer);
+    if (!isItsOwn && viewer.menuRec && deleteMenuEntriesOf(*viewer.menuRec, before))
+        ShowMenuBar(viewer);
     closeWindowsLeftIn(viewer);
     noticeLeaving();  // a script of that page would go on
 }

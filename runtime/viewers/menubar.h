@@ -42,7 +42,6 @@ struct MENUBAR {
 
     MenuSource source;
     bool edited = false;  // by scripts, since it was loaded
-    std::string server;   // whose page from a URL has edited it last; "": none
     bool hidden = false;
     bool showPending = false;
 
@@ -81,6 +80,8 @@ uint16_t addMenuItem(MENUBAR& bar, std::string name, std::string help);
 bool AddPopupEntry(MENUBAR& bar, HMENU popup, std::string name, std::string help);
 // With its records and keys, and all that hangs below it.
 void deleteMenuEntry(MENUBAR& bar, MenuPlace place);
+// All that pages of that server have added. False: nothing.
+bool deleteMenuEntriesOf(MENUBAR& bar, const std::string& server);
 // Null when it has none.
 MENUITEMREC* findMenuItemRecord(MENUBAR& bar, MenuPlace place);
 bool hasHelpMenu(const MENUBAR& bar);

@@ -4,7 +4,6 @@
 
 #include "runtime/machine/routines.h"
 #include "runtime/shared/environment.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/menus.h"
 
@@ -44,8 +43,6 @@ std::optional<MenuPlace> NamedMenu::popup(std::string_view name) const
 void NamedMenu::changed() const
 {
     bar.edited = true;
-    if (isScriptFromAfar())
-        bar.server = viewer.server;
     if (isBar() && &bar == GetMenuBar(viewer))
         ShowMenuBar(viewer);
 }

@@ -63,6 +63,8 @@ void addMenu(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
         deleteMenuEntry(parent->bar, place);
         return fail(ScriptError::TooManyMenus);
     }
+    if (isScriptFromAfar())
+        parent->bar.popups[popup].server = parent->viewer.server;
     parent->changed();
 }
 
