@@ -33,6 +33,7 @@ struct Press {
     const Native* window = nullptr;  // null: whatever shows there is new
     QPoint at;
     std::chrono::steady_clock::time_point when;
+    const Native* refusedBy = nullptr;  // it didn't count there
 } lastPress;
 // The last one that the user typed on for what was there before.
 std::chrono::steady_clock::time_point strayKey;
@@ -140,12 +141,13 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     const auto now = std::chrono::steady_clock::now();
     for (const HWND each : below) {
         const Window* const top = ownWindow(GetTopLevelWindow(each));
-        if (!top || !top->native || activationGuard(w.id, each))
+        const Region here = top ? uncovered & placeOf(*top) : Region();
+        if (here.isEmpty() || !top->native || activationGuard(w.id, each))
             continue;
         Native& native = *top->native;
         if (now - std::exchange(native.uncoveredAt, now) >= shortestLook)
             native.uncovered = {};
-        native.uncovered |= uncovered;
+        native.uncovered |= here;
     }
 }
 
@@ -157,13 +159,14 @@ bool noteUserClicks(Native& window, const QMouseEvent& click)
     if (click.type() == QEvent::MouseButtonPress) {
         const Press press{&window, pointer, momentOf(click)};
         Press before = std::exchange(lastPress, press);
-        if (window.uncoveredAt > before.when && window.uncovered.contains(pointer))
+        // Who tries again means what he sees, though windows come and go there all the time.
+        if (before.refusedBy != &window && window.uncoveredAt > before.when && window.uncovered.contains(pointer))
             before = {nullptr, {}, window.uncoveredAt};
         const bool isSamePlace = (pointer - before.at).manhattanLength() <= steadyHand;
         const bool isNew = !before.window || (before.window != &window && isSamePlace && isGuarded());
         isMeant = !isNew || press.when - before.when >= shortestLook;
-        if (!isMeant)
-            lastPress.window = before.window;  // until he stops for a look
+        if (!isMeant)  // until he stops for a look
+            lastPress = {before.window, pointer, press.when, &window};
     }
     if (!isMeant)
         return false;
