@@ -43,8 +43,9 @@ void stayOnTop(HWND window, bool on)
 // Nobody can end what he doesn't see.
 bool canBeSeen(const VIEWER& viewer)
 {
-    const RECT frame = frameRectOf(viewer), screen = MonitorOf(viewer.hwndFrame);
-    RECT seen;
+    const RECT screen = MonitorOf(viewer.hwndFrame);
+    RECT frame, seen;
+    GetWindowRect(viewer.hwndFrame, &frame);
     IntersectRect(&seen, &frame, &screen);
     const SIZE size = sizeOf(seen);
     return !IsIconic(viewer.hwndFrame) && size.cx >= leastToSee.cx && size.cy >= leastToSee.cy;
