@@ -23,6 +23,10 @@ void SetMainWindow(HWND window);
 // Asked before the program itself, not the user, gives the keys to another of its windows.
 void SetActivationGuard(bool (*mayActivate)(HWND before, HWND window));
 
+// Asked before a window that holds the mouse gets a press on another one. Where it may not, it has held the mouse: the press
+// does what it would do without it.
+void SetPressGuard(bool (*mayTake)(HWND holder, HWND pressed));
+
 // Asked before something that keeps him from his windows, such as taking the keys or minimising one. While the guard is up
 // the program may do so a few times, until he clicks or presses a key.
 bool MayIntrude();

@@ -21,6 +21,8 @@ HWND windowOfUser();
 bool mayTakeKeys();
 // Or a part of it have the keys, by the program itself.
 bool mayActivate(const Window& w);
+// Though the press is on another window.
+bool mayTakePress(HWND holder, HWND pressed);
 // To the place that it wants, on the screen.
 bool mayMove(const Window& w);
 // There in front of others, with or without the keys.

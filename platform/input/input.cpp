@@ -160,6 +160,11 @@ bool isDoubleClick(const Window& w, const Input& in)
 Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filter, bool remove)
 {
     const Input& in = raw.input;
+    const Window* const under = queue.capture && isPress(in.message) ? spotUnder(in.top, in.screen).window : nullptr;
+    if (under && under->id != queue.capture && !mayTakePress(queue.capture, under->id)) {
+        SendMessage(queue.capture, WM_CANCELMODE, 0, 0);
+        ReleaseCapture();
+    }
     Window* const holder = ownWindow(queue.capture);
     const Spot spot = holder ? Spot{holder, HTCLIENT} : spotUnder(in.top, in.screen);
     // Also when no window gets the message: else a button would seem to stay down.

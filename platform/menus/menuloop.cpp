@@ -340,7 +340,7 @@ void MenuLoop::run()
         // Both are for whoever runs outside: the end, and a press beside the menu.
         const bool isPress = m.message == WM_LBUTTONDOWN || m.message == WM_RBUTTONDOWN || m.message == WM_MBUTTONDOWN
             || m.message == WM_LBUTTONDBLCLK || m.message == WM_RBUTTONDBLCLK;
-        if (m.message == WM_QUIT || (isOurs(m) && isPress && levelAt(m.pt) < 0))
+        if (m.message == WM_QUIT || (isPress && (GetCapture() != owner || (isOurs(m) && levelAt(m.pt) < 0))))
             break;
         if (!PeekMessage(&m, 0, m.message, m.message, PM_REMOVE))
             continue;

@@ -24,6 +24,7 @@ namespace {
 
 bool (*guard)() = [] { return false; };
 bool (*activationGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
+bool (*pressGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
 int intrusions = 0;
 QPoint actedAt;          // where the pointer was when the user last clicked or pressed a key
 bool isMainDue = false;  // the program has shown no window yet, or only dialogs
@@ -99,8 +100,10 @@ bool mayGrow(const Native& native, const QRect& place)
 
 void SetKeysGuard(bool (*isUp)()) { guard = isUp; }
 void SetActivationGuard(bool (*mayActivate)(HWND, HWND)) { activationGuard = mayActivate; }
+void SetPressGuard(bool (*mayTake)(HWND, HWND)) { pressGuard = mayTake; }
 
 bool isKeysGuardUp() { return guard(); }
+bool mayTakePress(HWND holder, HWND pressed) { return pressGuard(holder, pressed); }
 
 bool MayIntrude()
 {

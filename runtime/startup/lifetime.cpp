@@ -237,6 +237,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     SetKeysGuard(mayUntrustedScriptsRun);
     SetClosingGuard([] { return !isScriptTrusted(); }, isRunningScriptLeft);
     SetActivationGuard(mayScriptActivate);
+    SetPressGuard(mayTakeInput);
     SetDialogsOrigin(originOfScript);
     SetDialogsGuard(mayDialogOpen);
     if (environment.secureMode)

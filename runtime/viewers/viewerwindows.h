@@ -41,6 +41,9 @@ void HideViewersOnDeactivate(bool activated);
 void closeNoteOf(const VIEWER& viewer);
 
 void ViewerCapture(VIEWER& viewer, Capture operation);
+// Whether a window that takes all clicks and keys until it closes, as a menu does, takes those for that window, too. One of a
+// page from a URL leaves the user those in his own books and in those of another server.
+bool mayTakeInput(HWND holder, HWND meant);
 
 // Only mode 2 waits until the viewer is hidden or closed.
 void RunViewerModal(VIEWER& viewer, uint16_t mode);

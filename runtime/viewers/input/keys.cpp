@@ -104,13 +104,10 @@ bool endsScriptCapture(LPARAM flags)
         scriptCapture = ScriptCapture::None;
         return flags & wasDown && flags & goesUp;
     }
-    if (scriptCapture != ScriptCapture::Held || flags & wasDown)
+    if (scriptCapture != ScriptCapture::Held || flags & wasDown || letInputPass(GetFocus()))
         return false;
     uint16_t cursor = 0;
-    if (VIEWER* const holder = NextViewer(&cursor, ViewersCapturing))
-        ViewerCapture(*holder, GetCapture() ? Capture::CloseAll : Capture::GiveUp);
-    else
-        scriptCapture = ScriptCapture::None;
+    ViewerCapture(*NextViewer(&cursor, ViewersCapturing), GetCapture() ? Capture::CloseAll : Capture::GiveUp);
     return true;
 }
 

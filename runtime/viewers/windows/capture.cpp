@@ -18,6 +18,13 @@ namespace {
 HWND capturedBefore = 0;
 int retries = 0;
 
+// Which shows the window, or for whose page it has come up.
+const VIEWER* viewerOf(HWND window)
+{
+    const VIEWER* const viewer = ViewerFromWindow(window);
+    return viewer || !window ? viewer : viewerOf(GetParent(window));
+}
+
 void handCaptureBack()
 {
     if (const HWND before = std::exchange(capturedBefore, 0); IsWindow(before))
@@ -65,10 +72,10 @@ void giveUp(VIEWER& viewer)
     }
 }
 
-void closeAll()
+void closeAll(ScriptCapture next)
 {
     ReleaseCapture();
-    scriptCapture = ScriptCapture::SwallowRelease;
+    scriptCapture = next;
     for (VIEWER& viewer : Viewers(ViewersCapturing)) {
         viewer.captureFlag = false;
         ViewerSend(nullptr, viewer.viewerRef, ViewerOperation::Close);
@@ -76,6 +83,22 @@ void closeAll()
     handCaptureBack();
 }
 
+}
+
+bool mayTakeInput(HWND holder, HWND meant)
+{
+    const VIEWER *const from = viewerOf(holder), *const to = viewerOf(meant);
+    return trustsBooksFromAfar() || !from || from->server.empty() || (to && to->server == from->server);
+}
+
+bool letInputPass(HWND meant)
+{
+    for (const VIEWER& viewer : Viewers(ViewersCapturing))
+        if (mayTakeInput(viewer.hwndFrame, meant))
+            return false;
+    capturedBefore = 0;  // it would take the release
+    closeAll(ScriptCapture::None);
+    return true;
 }
 
 void ViewerCapture(VIEWER& viewer, Capture operation)
@@ -86,7 +109,7 @@ void ViewerCapture(VIEWER& viewer, Capture operation)
     case Capture::GiveUp:
         return giveUp(viewer);
     case Capture::CloseAll:
-        return closeAll();
+        return closeAll(ScriptCapture::SwallowRelease);
     case Capture::Granted:
         return granted(viewer);
     }
