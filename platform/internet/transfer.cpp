@@ -405,7 +405,11 @@ std::string Transfer::redirectedTo() const
     const char* url = nullptr;
     curl_easy_getinfo(easy_, CURLINFO_REDIRECT_COUNT, &count);
     curl_easy_getinfo(easy_, CURLINFO_EFFECTIVE_URL, &url);
-    return count && url ? url : "";
+    std::string place = count && url ? url : "";
+    // libcurl takes "\\" for a letter. For whoever reads the URL after it, it would end the server's name.
+    for (size_t at = 0; (at = place.find('\\', at)) != place.npos;)
+        place.replace(at, 1, "%5C");
+    return place;
 }
 
 uint32_t replyCodeIn(std::string_view reply)

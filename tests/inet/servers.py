@@ -22,6 +22,8 @@ os.chdir(sys.argv[1])
 
 
 class Pages(http.server.SimpleHTTPRequestHandler):
+    met = set()
+
     def log_message(self, *_):
         pass
 
@@ -34,7 +36,9 @@ class Pages(http.server.SimpleHTTPRequestHandler):
 
     def do_GET(self):
         if self.path.startswith("/to/"):
-            self.answer(302, {"Location": self.path[4:]})
+            self.answer(302, {"Location": self.path[4:].replace("%5C", "\\")})
+        elif self.path.startswith("/later/") and self.path in self.met:
+            self.answer(302, {"Location": self.path[7:]})
         elif self.path == "/away/book":
             self.answer(302, {"Location": "/beside.vlk"})
         elif self.path in ("/cut", "/stall"):
@@ -53,6 +57,9 @@ class Pages(http.server.SimpleHTTPRequestHandler):
         elif self.path.startswith("/typed"):
             self.answer(200, {"Content-Type": 'a\x95\x93" & 1 & "b'}, b"body")
         else:
+            if self.path.startswith("/later/"):
+                self.met.add(self.path)
+                self.path = "/beside.vlk"
             super().do_GET()
 
     def do_POST(self):
