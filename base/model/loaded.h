@@ -35,6 +35,9 @@ struct BookEntry {
     std::string path;     // empty for a new book
     std::string place;    // where that has led, if it must not lead elsewhere
     std::string source;   // the URL or path that it was asked for by
+    // Of a remote book: the URL to which its server led when it was opened. Its names count from there, and it is that
+    // server's, whatever a later download of the same URL finds.
+    std::string address;
 
     ObjFile file = 0;  // 0 while it is closed
     uint32_t fileType = 0;

@@ -30,16 +30,15 @@ BookEntry* findBookByPath(const std::string& path);
 // Where a book is read from.
 struct Location {
     std::string path;
-    std::string url = {};   // of a remote book, of which the path names a copy
-    bool isRemote = false;  // also without a URL, when somebody names the copy itself
+    std::string url = {};      // of a remote book, of which the path names a copy
+    std::string address = {};  // to which its server has led whoever asked for that URL
+    bool isRemote = false;     // also without a URL, when somebody names the copy itself
 };
 // Finds the book that a client names among those that are loaded, or fetches it (location.cpp).
 Result<Location> locateBook(const char* name);
 // Whether a book of this machine may be opened there for whoever names it now.
 bool mayBookLieAt(const std::string& path);
-Result<std::string> download(const std::string& url);
-// The URL from which the names of a remote book count; "" for others.
-std::string urlForNames(const BookEntry& book);
+Result<Location> fetchBook(const std::string& url);
 std::string serverOf(const BookEntry& book);
 
 // The entry of a book that is loaded already, or a new one. Its file is open.

@@ -87,7 +87,7 @@ int CdbMultiSave(STATUS* status, int carryOut, MultiSave mode, HWND progress, Sa
 
 // A new reference of the book with that path, or with null of the instance's own.
 VALUE CdbCreateBookRef(STATUS* status, CDBID handle, const char* path);
-// Of the copy of a book that was opened by its URL, without a password; else "".
+// To which the server has led whoever opened the book with that path by its URL, without a password; else "".
 std::string urlOfBookCopy(std::string_view path);
 // The server of a book from afar, to which whoever asked for it was led. "" for the user's own.
 std::string serverOfBook(VALUE reference);

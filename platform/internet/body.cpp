@@ -57,10 +57,8 @@ bool Body::fetchPiece(size_t wanted)
     if (!needsFile && pieceStart_ + piece_.size() > largestUnaskedCopy)
         spool_.reset();
     const bool stores = complete_ && statusCodeIn(running->headers) < HTTP_STATUS_FIRST_ERROR;
-    if (spool_ && !(stores ? spool_->storeAs(url) : spool_->append(piece_)))
+    if (spool_ && !(stores ? spool_->storeAs(url, running->redirectedTo()) : spool_->append(piece_)))
         spool_.reset();
-    if (stores)
-        NotePlaceOfDownload(storedCopyPath(url), running->redirectedTo());
     if (needsFile && !spool_) {
         running->stop();
         return failure(ERROR_INTERNET_UNABLE_TO_CACHE_FILE);

@@ -182,7 +182,7 @@ HINTERNET openForReading(const std::shared_ptr<FtpConnection>& connection, const
     const auto body = std::make_shared<Body>(InternetHandleType::FtpFile, connection, context);
     const URL_COMPONENTS& server = connection->server;
     body->url = *InternetCreateUrl(
-        {.scheme = server.scheme, .host = server.host, .port = server.port, .path = nameFromServer(path)}, 0);
+        {.scheme = server.scheme, .host = server.host, .port = server.port, .path = nameFromServer(path)}, ICU_ESCAPE);
     body->makeTransfer = [&body = *body, connection, path, type] {
         return connection->fileTransferFor(body, path, type);
     };

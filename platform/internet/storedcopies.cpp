@@ -1,4 +1,5 @@
-// Copies of what was fetched. Each URL has a folder of its own, so the file system is the index.
+// Copies of what was fetched, the newest of each URL. A URL keeps the folder that it gets when it is first met, and no
+// other URL can be made to share it: pages know each other by the paths of their copies.
 
 #include "platform/internet/inner/urls.h"
 
@@ -8,6 +9,8 @@
 #include "platform/internet/inner/handles.h"
 
 #include <fcntl.h>
+#include <map>
+#include <mutex>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -29,12 +32,23 @@ std::string nameOfCopy(std::string_view url)
     return name.empty() || name.starts_with('.') || name.ends_with('.') ? "copy" + name + "_" : name;
 }
 
+// Native, whether there is a copy or not. "": no folder can be made.
+std::string storedCopyPath(std::string_view url)
+{
+    static std::mutex lock;
+    static std::map<std::string, std::string, std::less<>> folders;
+    const std::lock_guard hold(lock);
+    auto known = folders.find(url);
+    if (known == folders.end()) {
+        // Different in any letter case, and nothing that a page could guess.
+        std::string folder = Format("%s/%d-XXXXXX", FolderForCopies(), folders.size());
+        if (!mkdtemp(folder.data()))
+            return "";
+        known = folders.emplace(url, folder).first;
+    }
+    return known->second + '/' + nameOfCopy(InternetCanonicalizeUrl(url, 0).value_or(""));
 }
 
-std::string internet::storedCopyPath(std::string_view url)
-{
-    const std::string key = InternetCanonicalizeUrl(url, 0).value_or("");
-    return Format("%s/%016x/%s", FolderForCopies(), uint64_t{std::hash<std::string>()(key)}, nameOfCopy(key));
 }
 
 Spool::Spool() { descriptor_ = open(FolderForCopies().c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, S_IRUSR | S_IWUSR); }
@@ -56,14 +70,16 @@ size_t Spool::read(uint64_t position, std::span<char> to) const
     return size_t(std::max<ssize_t>(pread(descriptor_, to.data(), to.size(), off_t(position)), 0));
 }
 
-bool Spool::storeAs(std::string_view url) const
+bool Spool::storeAs(std::string_view url, const std::string& redirectedTo) const
 {
     const std::string path = storedCopyPath(url), beside = Format("%s~%d", path, gettid());
     const std::string self = Format("/proc/self/fd/%d", descriptor_);
-    mkdir(path.substr(0, path.rfind('/')).c_str(), S_IRWXU);
     unlink(beside.c_str());
-    return linkat(AT_FDCWD, self.c_str(), AT_FDCWD, beside.c_str(), AT_SYMLINK_FOLLOW) == 0
-        && rename(beside.c_str(), path.c_str()) == 0;
+    if (path.empty() || linkat(AT_FDCWD, self.c_str(), AT_FDCWD, beside.c_str(), AT_SYMLINK_FOLLOW) != 0
+        || rename(beside.c_str(), path.c_str()) != 0)
+        return false;
+    NotePlaceOfDownload(path, redirectedTo);
+    return true;
 }
 
 std::optional<UrlCacheEntry> GetUrlCacheEntryInfo(std::string_view url)

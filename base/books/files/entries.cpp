@@ -97,16 +97,15 @@ void closeFile(BookEntry& book)
 
 Result<void> openFile(BookEntry& book)
 {
-    const std::string url = urlForNames(book);
     uint32_t type = currentBookType;
-    auto file = ask(ObjFileOpen, type, book.path.c_str(), url.c_str());
+    auto file = ask(ObjFileOpen, type, book.path.c_str(), book.address.c_str());
     if (file.status() == Status::WrongFileType) {
         TRY_SET(type, ask(ObjFileType, book.path.c_str()));
         if (std::ranges::count(tooOldTypes, type))
             return Status::BookTooOld;
         if (!std::ranges::count(olderTypes, type))
             return Status::NotABook;
-        file = ask(ObjFileOpen, type, book.path.c_str(), url.c_str());
+        file = ask(ObjFileOpen, type, book.path.c_str(), book.address.c_str());
     }
     TRY_SET(book.file, file);
     book.fileType = type;
@@ -273,6 +272,7 @@ Result<HeldBook> loadBook(const CDBINSTANCE& asker, const char* name)
     book->path = location.path;
     book->isRemote = location.isRemote;
     book->source = location.url.empty() ? name : location.url;
+    book->address = location.address;
     TRY(open(*book));
     return book;
 }
@@ -386,7 +386,12 @@ Result<void> BookEnsureOpen(BookEntry* book)
         return Status::NotFound;
     const BookLock lock(book);
     if (PathIsURL(book->source.c_str())) {
-        TRY_SET(book->path, download(book->source));
+        TRY_SET(const Location copy, fetchBook(book->source));
+        // A script that ran meanwhile may have needed it too.
+        if (book->file)
+            return BookEnsureOpen(book);
+        book->path = copy.path;
+        book->address = copy.address;
     }
     return open(*book);
 }

@@ -23,27 +23,22 @@
 namespace base {
 namespace {
 
-struct Source {
-    std::string url;    // that was asked for
-    std::string place;  // to which the server has led: the book's names count from there
-};
-
-// By the path of the copy. Scripts, the history and references as text name a book by that path, also after it was
-// closed.
-std::map<std::string, Source> sourcesOfCopies;
+// By the paths of the copies. Scripts, the history and references as text name a book by that path, also after it was
+// closed. Whose an open book is stands in its entry alone.
+std::map<std::string, Location> copies;
 
 // Of the copy, or of what would lie beside it. Each copy has a folder of its own.
 std::string urlOfCopy(const std::string& name)
 {
     const std::string path = AsciiLower(name);
-    for (const auto& [copy, source] : sourcesOfCopies) {
+    for (const auto& [copy, location] : copies) {
         const size_t folder = FindLastSeparator(copy) + 1;
         if (copy == path)
-            return source.url;
+            return location.url;
         if (!path.starts_with(copy.substr(0, folder)))
             continue;
         DOWNLOADCONTEXT context;
-        CopyText(context.url, sizeof context.url, source.place);
+        CopyText(context.url, sizeof context.url, location.address);
         char beside[urlSize] = "";
         GetUrlFromContext(name.c_str() + folder, &context, beside, sizeof beside);
         return beside;
@@ -55,23 +50,26 @@ std::optional<Location> findRemote(std::string_view url)
 {
     for (const BookEntry* book : loadedBooks())
         if (book->isRemote && book->source == url)
-            return Location{book->path, book->source, true};
+            return Location{book->path, book->source, book->address, true};
     return {};
 }
 
-Result<Location> locateFile(const char* name, std::string url = {})
+Result<Location> locateFile(const char* name, const std::string& url = {})
 {
     const std::string full = GetFullPathName(name);
     const std::string path = full.empty() ? "" : GetLongPathName(full);
     if (path.size() >= MAX_PATH)
         return Status::BadArgument;
     if (!path.empty() && GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES) {
-        const bool isRemote = !url.empty() || IsDownloadedCopy(path);
-        return Location{path, std::move(url), isRemote};
+        const bool isLeftCopy = url.empty() && IsDownloadedCopy(path);
+        // A server could put another's book there after its own has been opened.
+        if (isLeftCopy && bookTrust.isScriptFromAfar())
+            return Status::BadArgument;
+        return Location{path, url, url, isLeftCopy || !url.empty()};
     }
     // A book that is open lives on when its file has gone.
     if (const BookEntry* const book = findBookByPath(full); book && book->file)
-        return Location{book->path, {}, book->isRemote};
+        return Location{book->path, {}, {}, book->isRemote};
     return Status::BadArgument;
 }
 
@@ -79,11 +77,7 @@ Result<Location> locateUrl(const std::string& url)
 {
     if (auto loaded = findRemote(url))
         return *loaded;
-    TRY_SET(const std::string copy, download(url));
-    TRY_SET(const Location location, locateFile(copy.c_str(), url));
-    const std::string place = PlaceOfDownload(copy);
-    sourcesOfCopies[AsciiLower(location.path)] = {url, place.empty() ? url : place};
-    return location;
+    return fetchBook(url);
 }
 
 Result<Location> locateInBrowser(const char* name, const DOWNLOADCONTEXT& context)
@@ -151,7 +145,7 @@ Result<Location> locateBook(const char* name)
 // Else books of the user's could be read, or become system books, for somebody who only knows their names.
 bool mayBookLieAt(const std::string& path) { return bookTrust.mayBeNamed(path) || isOwnBook(path); }
 
-Result<std::string> download(const std::string& url)
+Result<Location> fetchBook(const std::string& url)
 {
     const PluginData* const process = GetTaskRemoteData();
     const DOWNLOADCONTEXT context = process ? process->context : DOWNLOADCONTEXT();
@@ -163,22 +157,20 @@ Result<std::string> download(const std::string& url)
     // Who has ended it himself needs no box.
     if (!fetched)
         return IsBreakAsked() ? Status::Failed : Status::BadArgument;
-    return std::string(copy);
-}
-
-std::string urlForNames(const BookEntry& book)
-{
-    const auto copy = sourcesOfCopies.find(AsciiLower(book.path));
-    return copy != sourcesOfCopies.end() ? copy->second.place : PathIsURL(book.source.c_str()) ? book.source : "";
+    TRY_SET(Location location, locateFile(copy, url));
+    if (const std::string place = PlaceOfDownload(copy); !place.empty())
+        location.address = place;
+    return copies[AsciiLower(location.path)] = location;
 }
 
 std::string serverOf(const BookEntry& book)
 {
     if (!book.isRemote)
         return "";
-    std::string url = urlForNames(book);
-    if (url.empty())
-        url = book.source;
+    // Nobody knows any more where that copy is from: it has nothing in common with any other book.
+    if (book.address.empty())
+        return AsciiLower(book.path);
+    std::string url = book.address;
     // As the download takes it, else the name of another server could stand behind it like one behind a login.
     std::ranges::replace(url, '\\', '/');
     url = withoutLogin(url);
@@ -188,8 +180,10 @@ std::string serverOf(const BookEntry& book)
 
 std::string urlOfBookCopy(std::string_view path)
 {
-    const auto copy = sourcesOfCopies.find(AsciiLower(path));
-    return copy == sourcesOfCopies.end() ? "" : withoutLogin(copy->second.url);
+    if (const BookEntry* const book = findBookByPath(std::string(path)); book && book->file)
+        return withoutLogin(book->address);
+    const auto copy = copies.find(AsciiLower(path));
+    return copy == copies.end() ? "" : withoutLogin(copy->second.address);
 }
 
 std::string serverOfBook(VALUE reference)

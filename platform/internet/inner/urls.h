@@ -20,9 +20,6 @@ bool hasLineEnd(std::string_view text);
 std::vector<std::string_view> piecesOf(std::string_view text, std::string_view separators);
 std::string_view trimmed(std::string_view text);
 
-// Native path of the URL's stored copy, whether there is one or not.
-std::string storedCopyPath(std::string_view url);
-
 // What has come of a body, in a file without a name.
 class Spool {
 public:
@@ -34,7 +31,8 @@ public:
     bool append(std::string_view bytes);
     // 0 when it fails.
     size_t read(uint64_t position, std::span<char> to) const;
-    bool storeAs(std::string_view url) const;
+    // As the copy of the URL that was asked for, with the one to which the server has led.
+    bool storeAs(std::string_view url, const std::string& redirectedTo) const;
 
 private:
     int descriptor_;
