@@ -27,12 +27,12 @@ constexpr int placeShift = 6;
 // What the book was called where it came from.
 std::string sourceOf(const ObjFileStream& stream)
 {
+    if (!stream.hostWindow && *stream.context.url)
+        return stream.context.url;
     if (const auto source = launchList.sourceOf(stream.path))
         return *source;
     if (stream.hostWindow)
         askForLaunchInformation(stream.hostWindow);
-    else if (*stream.context.url)
-        launchList.add({stream.context.url, stream.path});
     return launchList.sourceOf(stream.path).value_or(stream.path);
 }
 

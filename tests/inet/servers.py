@@ -39,6 +39,8 @@ class Pages(http.server.SimpleHTTPRequestHandler):
             self.answer(302, {"Location": self.path[4:].replace("%5C", "\\")})
         elif self.path.startswith("/later/") and self.path in self.met:
             self.answer(302, {"Location": self.path[7:]})
+        elif self.path.startswith("/parts-at/") and not self.path.endswith(".vlk"):
+            self.answer(302, {"Location": self.path[10:]})
         elif self.path == "/away/book":
             self.answer(302, {"Location": "/beside.vlk"})
         elif self.path in ("/cut", "/stall"):
@@ -59,7 +61,8 @@ class Pages(http.server.SimpleHTTPRequestHandler):
         else:
             if self.path.startswith("/later/"):
                 self.met.add(self.path)
-                self.path = "/beside.vlk"
+            if self.path.startswith(("/later/", "/parts-at/")):
+                self.path = self.path[self.path.rindex("/"):]
             super().do_GET()
 
     def do_POST(self):

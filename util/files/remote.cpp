@@ -2,7 +2,9 @@
 
 #include "util/browser.h"
 
+#include "common/guards.h"
 #include "common/result.h"
+#include "common/urls.h"
 #include "platform/download.h"
 #include "platform/file.h"
 #include "platform/process.h"
@@ -152,8 +154,11 @@ HANDLE UrlContextCreateFile(const char* name, uint32_t access, uint32_t share, u
     STATUS status;
     const bool fetched = context && FileRequiresINetAPI(&status, name, context, url, sizeof url)
         && BRIS_URLDownloadEx(url, nullptr, copy, sizeof copy, context->flags, context->notifyWindow) == FILE_DONE;
-    const HANDLE file = CreateFile(fetched ? copy : name, access, share, disposition);
-    if (fetched)
-        DropDownloadedCopy(copy);
-    return file;
+    if (!fetched)
+        return CreateFile(name, access, share, disposition);
+    const AtExit drop([&] { DropDownloadedCopy(copy); });
+    // Else a book could have the files of another server for its own.
+    const std::string place = PlaceOfDownload(copy);
+    const bool isOfBook = place.empty() || serverIn(place) == serverIn(url);
+    return isOfBook ? CreateFile(copy, access, share, disposition) : INVALID_HANDLE_VALUE;
 }

@@ -170,12 +170,7 @@ std::string serverOf(const BookEntry& book)
     // Nobody knows any more where that copy is from: it has nothing in common with any other book.
     if (book.address.empty())
         return AsciiLower(book.path);
-    std::string url = book.address;
-    // As the download takes it, else the name of another server could stand behind it like one behind a login.
-    std::ranges::replace(url, '\\', '/');
-    url = withoutLogin(url);
-    const size_t start = url.find("//") == url.npos ? 0 : url.find("//") + 2;
-    return AsciiLower(url.substr(start, url.find_first_of("/?#", start) - start));
+    return serverIn(book.address);
 }
 
 std::string urlOfBookCopy(std::string_view path)
