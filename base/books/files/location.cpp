@@ -107,6 +107,18 @@ bool isOwnBook(const std::string& path)
     return lstrcmpi(path.substr(0, FindLastSeparator(path) + 1), program.substr(0, folder)) == 0;
 }
 
+// The names in a script from afar count from the page that it is at work in, whatever the main window shows.
+DOWNLOADCONTEXT contextForNames()
+{
+    const THREADREC* const thread = storeContext.thread;
+    DOWNLOADCONTEXT context;
+    if (bookTrust.isScriptFromAfar() && thread && thread->book && ObjGetDownloadContext(thread->book->file, &context)
+        && *context.url)
+        return context;
+    const PluginData* const process = GetTaskRemoteData();
+    return process ? process->context : DOWNLOADCONTEXT();
+}
+
 Result<Location> locate(const char* name)
 {
     if (!name || !*name)
@@ -118,15 +130,16 @@ Result<Location> locate(const char* name)
         return locateUrl(name);
     if (const std::string url = urlOfCopy(name); !url.empty())
         return locateUrl(url);
-    if (!process || !*process->context.url)
+    const DOWNLOADCONTEXT context = contextForNames();
+    if (!*context.url)
         return locateFile(name);
     char place[urlSize];
-    TRY_SET(const int mustFetch, ask(FileRequiresINetAPI, name, &process->context, place, uint32_t(sizeof place)));
+    TRY_SET(const int mustFetch, ask(FileRequiresINetAPI, name, &context, place, uint32_t(sizeof place)));
     if (mustFetch)
         return locateUrl(place);
     // A book from there means what lies beside it, though the reader may have a file of that name.
     const bool isOfBook = bookTrust.isScriptFromAfar() || bookTrust.trustsBooksFromAfar();
-    if (char url[urlSize]; isOfBook && !isOwnBook(place) && GetUrlFromContext(name, &process->context, url, sizeof url))
+    if (char url[urlSize]; isOfBook && !isOwnBook(place) && GetUrlFromContext(name, &context, url, sizeof url))
         if (const Result<Location> beside = locateUrl(url))
             return beside;
     return locateFile(*place ? place : name);
