@@ -228,8 +228,12 @@ bool PageHistoryToStack(VALUE* stack)
 
 bool PageHistoryFromStack(VALUE stack)
 {
+    uint32_t index = kindOf(stack) == KindStack ? STACKgetSize(&environment, stack) : 0;
+    // What is added lies before the user when he goes back in the main window.
+    if (index > 0 && !pcode::mayReach(pcode::Reach::OnMain))
+        return false;
     removeEntries(isForRunningScript);
-    for (uint32_t index = kindOf(stack) == KindStack ? STACKgetSize(&environment, stack) : 0; index-- > 0;) {
+    while (index-- > 0) {
         VALUE element;
         CDatum page;
         if (!STACKelement(&environment, &element, stack, index) || !VALUEasC(&environment, KindLayer, &page, element)
