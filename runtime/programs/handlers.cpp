@@ -4,6 +4,7 @@
 
 #include "base/value/simple.h"
 #include "common/guards.h"
+#include "platform/otherprocesses.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/programs/scriptrequests.h"
 #include "runtime/shared/needs.h"
@@ -142,6 +143,9 @@ bool reachesHandler(const Translation& translation, HWND window)
     const bool isFromAfar = translation.whose == OnBehalf::OfBookFromAfar;
     if (!environment.secureMode && !isFromAfar)
         return true;
+    // Another reader may have sent it, which asks who shows the user's book, or tells what it does.
+    if (IsFromElsewhere(window, translation.message))
+        return false;
     const VIEWER* const viewer = ViewerFromWindow(window);
     const auto isOfItsServer = [&](VALUE page) {
         return CdbIsBookRemote(page) && serverOfBook(page) == translation.server;
