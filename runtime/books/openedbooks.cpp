@@ -137,9 +137,12 @@ void noteBookOpened(const std::string& path)
 
 bool mayFileBeRead(const std::string& path)
 {
-    if (!environment.secureMode || IsDownloadedCopy(path))
+    if (!environment.secureMode)
         return true;
     const std::string real = RealFolderOf(path);
+    // Copies of other readers would tell which pages he has open there.
+    if (liesIn(real, RealPlaceOf(FolderForCopies())))
+        return true;
     if (!liesIn(real, openFolder()) && !liesIn(real, RealFolderOf(GetModuleFileName(0))))
         return false;
     // A book that has kept a picture with its scores may be a film to whoever looks for one in it.

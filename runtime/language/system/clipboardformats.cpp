@@ -1,10 +1,12 @@
 // Which of the formats that a book can paste are on the clipboard.
 
 #include "pcode/routinecalls.h"
+#include "platform/attention.h"
 #include "platform/clipboard.h"
 #include "runtime/language/subject.h"
 #include "runtime/shared/clipboard.h"
 #include "runtime/shared/messagebox.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 
 namespace runtime {
@@ -23,6 +25,9 @@ VALUE clipboardFormats()
         // clang-format on
     };
     std::vector<VALUE> names;
+    // What he copies in other programs, and when, is no business of a book that he doesn't trust.
+    if (isScriptUntrusted() && IsUserElsewhere())
+        return listValue(names);
     if (const OpenedClipboard clipboard(state.mainFrame); clipboard)
         for (uint32_t format = 0; (format = EnumClipboardFormats(format));)
             for (const auto& [number, name] : known)
