@@ -145,7 +145,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     for (const HWND each : below) {
         const Window* const top = ownWindow(GetTopLevelWindow(each));
         const Region here = top ? uncovered & placeOf(*top) : Region();
-        if (here.isEmpty() || !top->native || activationGuard(w.id, each))
+        // The user's own menu may close while a script of somebody else's runs.
+        if (here.isEmpty() || !top->native || activationGuard(w.id, each) || mayTakePress(w.id, each))
             continue;
         Native& native = *top->native;
         if (now - std::exchange(native.uncoveredAt, now) >= shortestLook)
