@@ -8,6 +8,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/viewerprops.h"
+#include "util/runtimewindow.h"
 
 namespace runtime {
 
@@ -22,7 +23,10 @@ int retries = 0;
 const VIEWER* viewerOf(HWND window)
 {
     const VIEWER* const viewer = ViewerFromWindow(window);
-    return viewer || !window ? viewer : viewerOf(GetParent(window));
+    if (viewer || !window)
+        return viewer;
+    const HWND frame = HWND(GetProp(window, shownForFrame));
+    return viewerOf(frame ? frame : GetParent(window));
 }
 
 void handCaptureBack()
