@@ -110,7 +110,7 @@ void noteServer(VIEWER& viewer)
     if (!isItsOwn && viewer.menuRec && deleteMenuEntriesOf(*viewer.menuRec, before))
         ShowMenuBar(viewer);
     closeWindowsLeftIn(viewer);
-    noticeLeaving();  // a script of that page would go on
+    noticeArrival();  // a script of that page would go on
 }
 
 // The book is attached, and no page of it shows yet.

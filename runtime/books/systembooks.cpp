@@ -43,6 +43,7 @@ enum Whose { OfUser, FromAfar };
 
 struct List {
     Names given, active;
+    Names missing;  // of the active ones; the user knows it
 } lists[2];
 Names givenByUser;  // himself, at the start
 // Goes up with every list that is asked for; loading one may run scripts that ask for another.
@@ -172,11 +173,14 @@ std::optional<Books> load(Whose list, const Names& given, const Names& names)
             if (list == OfUser || std::ranges::count(given, name))
                 return std::nullopt;
             // A page from a URL goes on without what its server lacks, and the user hears of that once.
-            if (std::ranges::count(lists[list].active, name))
+            if (std::ranges::count(lists[list].missing, name))
                 ResetScriptError();
+            else
+                lists[list].missing.push_back(name);
             complainOfScriptError();
             continue;
         }
+        std::erase(lists[list].missing, name);
         noteScoresIn(book);
         // A book that stood there twice would forward to itself for ever.
         if (Reference one(book); std::ranges::none_of(books, [&](const Reference& other) { return *other == book; }))
@@ -231,7 +235,8 @@ bool activate(Whose whose, const Names& given, const Names& names)
     std::optional<Books> books = load(whose, given, names);
     if (!books || asked != listsAsked)
         return books.has_value();
-    lists[whose] = {given, names};
+    lists[whose].given = given;
+    lists[whose].active = names;
     install(whose, std::move(*books));
     return update(whose, lists[whose].given);  // system books may bring others, too
 }
@@ -248,8 +253,9 @@ bool update(Whose whose, const Names given)
 
 const EndOfVisit dropsThoseFromAfar([] {
     const ErrorsOff quiet;
-    if (!lists[FromAfar].active.empty())
-        activate(FromAfar, {}, {});
+    listsAsked++;
+    lists[FromAfar] = {};
+    install(FromAfar, {});
 });
 
 }
@@ -317,7 +323,10 @@ bool boundSystemBooksChanged(uint32_t flags)
 {
     if (!(flags & addBoundSystemBooks))
         return true;
-    noticeLeaving();
+    noticeArrival();
+    // The server may have them by now.
+    List& visit = lists[FromAfar];
+    std::erase_if(visit.active, [&](const std::string& name) { return std::ranges::count(visit.missing, name) != 0; });
     const bool isWell = update(OfUser, lists[OfUser].given);
     if (isWell && update(FromAfar, lists[FromAfar].given))
         return true;

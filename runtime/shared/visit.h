@@ -30,6 +30,8 @@ struct EndOfVisit {
 
 // The visit ends here if the user has left since somebody asked last.
 void noticeLeaving();
+// The same while a book comes on show. What that takes is done for the user and the book, not for the script that wanted it.
+void noticeArrival();
 void endVisit();
 
 // Those that run now end as soon as they want something.

@@ -89,6 +89,9 @@ void forget(Settings& settings)
 // Up to lastLeft all scripts end, not only those from afar.
 bool areOwnLeft = false;
 
+// The one of them that leads the user elsewhere: what is still done for that he wants.
+const Call* leadingElsewhere = nullptr;
+
 // The last one before its turn. Only compared: it may have gone.
 VALUE errorOfUser = emptyValue;
 
@@ -179,6 +182,12 @@ void endVisit()
         end();
 }
 
+void noticeArrival()
+{
+    noticeLeaving();
+    leadingElsewhere = topCall;
+}
+
 bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOfBook(object) != serverOnMain; }
 
 std::string originOfScript() { return isForUntrustedScript() ? forTitle(originOfRunningCode()) : ""; }
@@ -215,12 +224,14 @@ void endScriptsFromAfar()
 {
     areOwnLeft = areOwnLeft && lastLeft > calls;
     lastLeft = topCall;
+    leadingElsewhere = nullptr;
 }
 
 void endRunningScripts()
 {
     areOwnLeft = true;
     lastLeft = topCall;
+    leadingElsewhere = nullptr;
 }
 
 void endUntrustedScripts() { environment.secureMode ? endRunningScripts() : endScriptsFromAfar(); }
@@ -233,7 +244,7 @@ bool isVisitUsed() { return isUsed; }
 bool isRunningScriptLeft()
 {
     const Code* const code = runningCode == &ownCode ? topCall->code : runningCode;  // the system does it for a script
-    return topCall > calls && topCall <= lastLeft && isEnded(*code);
+    return topCall > calls && topCall <= lastLeft && topCall != leadingElsewhere && isEnded(*code);
 }
 
 void endAllWithNextMessage() { areAllUnwanted = true; }
