@@ -46,8 +46,9 @@ void noteClosedByUser()
 bool mayChangeState(ViewerState wanted)
 {
     // A window that goes as soon as the user has brought it back can't be closed. One that fills the screen now and
-    // then takes what he types in other programs.
-    return !mayUntrustedScriptsRun() || (!IsUserElsewhere() && (wanted == ViewerState::Normal || MayIntrude()));
+    // then takes what he types in other programs, or in his own book.
+    return !mayUntrustedScriptsRun()
+        || (!IsUserElsewhere() && !isUserWithOthers() && (wanted == ViewerState::Normal || MayIntrude()));
 }
 
 void stopUntrustedScripts()

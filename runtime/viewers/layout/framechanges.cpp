@@ -79,6 +79,16 @@ bool hasTitle(const VIEWER& viewer) { return viewer.viewerType != ViewerType::Ch
 // Without the main window the user could neither go on nor end the reader, nor find the book once he works elsewhere.
 bool mustStay(const VIEWER& viewer) { return isMainViewer(viewer) && isOfUntrustedBook(viewer.viewerRef); }
 
+// With it go the windows that it owns. The user would look for his notes in vain.
+bool mayMinimize(const VIEWER& viewer)
+{
+    const std::string server = serverOfBook(viewer.pageRef);
+    for (const VIEWER& other : Viewers(ViewersVisible))
+        if (liesUnder(other.hwndFrame, viewer.hwndFrame) && serverOfBook(other.pageRef) != server)
+            return !isForScriptFromAfar();
+    return true;
+}
+
 POINT keptInSight(POINT corner, const RECT& room)
 {
     return {std::max(room.left, std::min(corner.x, room.right - leastToSee.cx)),
@@ -177,7 +187,8 @@ bool SetViewerState(VIEWER& viewer, ViewerState wanted, bool deferrable)
         viewer.pending.state = wanted;
         return true;
     }
-    if (deferrable && wanted != viewer.state && !mayChangeState(wanted))
+    const bool minimizes = wanted == ViewerState::Minimized || wanted == ViewerState::LockMinimized;
+    if (deferrable && wanted != viewer.state && (!mayChangeState(wanted) || (minimizes && !mayMinimize(viewer))))
         return true;
     const ViewerState before = std::exchange(viewer.state, wanted);
     if (wanted == before)
