@@ -21,7 +21,7 @@ struct MENUITEMREC {
     std::string help;
     uint16_t symbol = 0;      // of the name among the messages, for a pop-up among the menus; 0: none
     bool unanswered = false;  // gray, since no script has an answer to the command
-    std::string server;       // whose page from a URL has added it; "": none
+    std::string server = {};  // whose page from a URL has added it; "": none
 };
 
 // From a key to a command. The key's upper byte tells what is held: 1 Alt, 2 Shift, 4 Ctrl.
