@@ -124,6 +124,10 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
 {
     if (!w.has(WS_VISIBLE) || !w.queue->ui || !isGuarded())
         return;
+    // One that waits until the user comes has covered nothing.
+    const Window* const shown = ownWindow(GetTopLevelWindow(w.id));
+    if (!shown || !shown->native || !shown->native->isVisible())
+        return;
     RECT place;
     GetWindowRect(w.id, &place);
     Region uncovered = rectangleOf(place);
