@@ -35,7 +35,7 @@ int runFuzzer(platform::HMODULE, const char*, int)
             std::abort();
         return question.usual;
     });
-    std::atexit([] { std::_Exit(0); });  // other threads are still at work
+    on_exit([](int code, void*) { std::_Exit(code); }, nullptr);  // other threads are still at work
     return LLVMFuzzerRunDriver(&argumentCount, &arguments, LLVMFuzzerTestOneInput);
 }
 
