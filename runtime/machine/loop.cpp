@@ -74,7 +74,7 @@ IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_
     env.stack = sp;
     runningCode = code;
     giveTurnTo(code->isFromAfar);
-    if (topCall <= lastLeft) [[unlikely]]
+    if (topCall->ends != Ends::None) [[unlikely]]
         endIfLeft(*code);
 }
 
@@ -648,6 +648,8 @@ call:
 callPlace:
     if (OUTSIDE || BROKEN || topCall == calls + callLimit - 1)
         goto overflow;
+    if (topCall->ends != Ends::None) [[unlikely]]
+        SAVE();
     ++ip;
     *--sp = code->addressOf(ip);
     *++topCall = {ip, code, fp, wantsValue};

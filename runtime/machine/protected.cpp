@@ -49,7 +49,6 @@ public:
         if (!record.previous)
             nativeTop = here;
         fits_ = nativeTop - here < nativeRoom;
-        lastLeft = std::min<const Call*>(lastLeft, topCall);
     }
 
     ~ProtectedCall() { restore(); }

@@ -1,5 +1,11 @@
 // What books from URLs have to themselves, and the end of that. In secure mode also the settings of the start, which the next
 // book that the user opens finds again.
+//
+// The system may be at work for a script that is to end. So the calls that are open then are marked, and a script ends as
+// soon as it wants something more or calls a handler:
+// - those from afar when the user leaves them (visit.h), and when he closes the main window;
+// - those that he doesn't trust when he holds both Shift keys, or has closed three of their windows in a row (patience.cpp);
+// - all when the desktop ends, and in secure mode when he opens another book.
 
 #include "runtime/shared/visit.h"
 
@@ -86,12 +92,6 @@ void forget(Settings& settings)
         replaceKept(*format, emptyValue);
 }
 
-// Up to lastLeft all scripts end, not only those from afar.
-bool areOwnLeft = false;
-
-// The one of them that leads the user elsewhere: what is still done for that he wants.
-const Call* leadingElsewhere = nullptr;
-
 // The last one before its turn. Only compared: it may have gone.
 VALUE errorOfUser = emptyValue;
 
@@ -123,8 +123,19 @@ std::string forTitle(const std::string& origin)
     return name.size() > longest ? "..." + name.substr(name.size() - longest) : name;
 }
 
-// Of code that ran when the user left it.
-bool isEnded(const Code& code) { return &code != &ownCode && (code.isFromAfar || areOwnLeft); }
+void endRunning(Ends which)
+{
+    for (Call* call = topCall; call > calls; --call) {
+        call->ends = std::max(call->ends, which);
+        call->leads = false;
+    }
+}
+
+// Of what runs in the newest call.
+bool isEnded(const Code& code)
+{
+    return &code != &ownCode && topCall->ends >= (code.isFromAfar ? Ends::FromAfar : Ends::All);
+}
 
 bool isAnyOnShow()
 {
@@ -140,7 +151,6 @@ bool isAnyOnShow()
 
 bool isTurnOfVisit = false;
 unsigned visitsEnded = 0, visitsLeft = 0;
-const Call* lastLeft = calls;
 
 EndOfVisit::EndOfVisit(void (*end)()) { allEnds().push_back(end); }
 
@@ -185,7 +195,7 @@ void endVisit()
 void noticeArrival()
 {
     noticeLeaving();
-    leadingElsewhere = topCall;
+    topCall->leads = true;
 }
 
 bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOfBook(object) != serverOnMain; }
@@ -220,21 +230,9 @@ bool isOfItsServer(VALUE object)
 
 bool mayScriptAsk(VALUE object) { return !isScriptFromAfar() || isOfItsServer(object); }
 
-void endScriptsFromAfar()
-{
-    areOwnLeft = areOwnLeft && lastLeft > calls;
-    lastLeft = topCall;
-    leadingElsewhere = nullptr;
-}
-
-void endRunningScripts()
-{
-    areOwnLeft = true;
-    lastLeft = topCall;
-    leadingElsewhere = nullptr;
-}
-
-void endUntrustedScripts() { environment.secureMode ? endRunningScripts() : endScriptsFromAfar(); }
+void endScriptsFromAfar() { endRunning(Ends::FromAfar); }
+void endRunningScripts() { endRunning(Ends::All); }
+void endUntrustedScripts() { endRunning(environment.secureMode ? Ends::All : Ends::FromAfar); }
 
 bool mayUntrustedScriptsRun() { return environment.secureMode || hasBegun; }
 
@@ -244,7 +242,7 @@ bool isVisitUsed() { return isUsed; }
 bool isRunningScriptLeft()
 {
     const Code* const code = runningCode == &ownCode ? topCall->code : runningCode;  // the system does it for a script
-    return topCall > calls && topCall <= lastLeft && topCall != leadingElsewhere && isEnded(*code);
+    return topCall > calls && !topCall->leads && isEnded(*code);
 }
 
 void endAllWithNextMessage() { areAllUnwanted = true; }
@@ -253,7 +251,6 @@ void endIfLeft(const Code& running)
 {
     if (isEnded(running))
         AbortToCurrentRecord();
-    lastLeft = topCall - 1;  // all above has returned
 }
 
 void keepSettingsApart()

@@ -14,6 +14,9 @@
 
 namespace runtime {
 
+// Which scripts end as soon as they go on (visit.h).
+enum class Ends : uint8_t { None, FromAfar, All };
+
 // A call that has not returned. The stack holds the same as addresses, for those
 // who look at frames; returning trusts only what is kept here.
 struct Call {
@@ -22,6 +25,8 @@ struct Call {
     uint8_t* frame = nullptr;
     bool wantsValue = false;  // the caller pops a value, whoever answers
     bool entered = false;     // the callee has a frame in the heap
+    Ends ends = Ends::None;   // the callee, if it is one of these
+    bool leads = false;       // to the book that is coming on show: the system finishes that first
 };
 
 // Handlers end at 1024 levels, so only damaged code comes this far.
@@ -31,8 +36,6 @@ extern Call* topCall;  // the newest one
 
 inline std::span<const Call> openCalls() { return {calls, size_t(topCall - calls) + 1}; }
 
-// The scripts from afar up to this call ran when the user left them (visit.h).
-extern const Call* lastLeft;
 void endIfLeft(const Code& running);
 
 extern Code* runningCode;      // up to date whenever native code runs
