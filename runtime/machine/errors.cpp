@@ -37,9 +37,21 @@ void show()
     MessageBox(0, text.c_str(), titleOfErrorBox().c_str(), MB_TASKMODAL | MB_ICONASTERISK);
 }
 
+// Whether a script of the user's own has called those from afar that run.
+bool isCalledByOwnScript()
+{
+    const Call* call = topCall;
+    while (call > calls && call->code->isFromAfar && call->code != &ownCode)
+        --call;
+    return isTurnOfVisit && call > calls && call->code != &ownCode;
+}
+
 void report(bool showNow)
 {
     Environment& env = environment;
+    // That one would end with them, also where it goes on after errors.
+    if (env.severity && env.suspend && isCalledByOwnScript())
+        giveTurnTo(false);
     const ErrorSituation error = {
         .severity = env.severity,
         .code = env.code,
