@@ -18,6 +18,9 @@ extern "C" const char* __asan_default_options() { return "detect_odr_violation=0
 extern "C" const char* __asan_default_options() { return "detect_odr_violation=0"; }
 #endif
 
+// It keeps what it has found until the process ends.
+extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig\n"; }
+
 // The fuzzer counts what runs, also in libraries that would be gone by now.
 extern "C" int dlclose(void*) { return 0; }
 
