@@ -5,6 +5,7 @@
 #include "base/display/view.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
+#include "platform/process.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
 #include "runtime/shared/environment.h"
@@ -30,9 +31,17 @@ bool endEditing(const VIEWER& viewer)
 
 bool mustGo(const VIEWER& viewer) { return readerLeaves || viewer.closing; }
 
-// A book from a URL has asked whether the user wants to stay, and kept him. It doesn't a second time.
-bool hasKeptUser = false;
-const EndOfVisit forgets([] { hasKeptUser = false; });
+// When a book that he doesn't trust last asked whether the user wants to stay, and kept him. Whoever closes it again soon
+// after wants to go, whatever he is asked then.
+std::optional<uint32_t> keptAt;
+const EndOfVisit forgets([] { keptAt.reset(); });
+
+bool keepsUserAgain()
+{
+    constexpr uint32_t soonMilliseconds = 60'000;
+    const std::optional<uint32_t> before = std::exchange(keptAt, GetTickCount());
+    return before && *keptAt - *before < soonMilliseconds;
+}
 
 bool leaveBook(VIEWER& viewer)
 {
@@ -79,7 +88,7 @@ bool mayLeave(VALUE left, ScriptMessage message, VIEWER& viewer)
     const bool hasSaidNo = questionsAsked != questions && errorBoxesShown == errors && movesGivenUp == moves;
     if (!readerLeaves || !hasSaidNo)
         return readerLeaves;
-    return isUntrusted && std::exchange(hasKeptUser, true);
+    return isUntrusted && keepsUserAgain();
 }
 
 bool sendLeaveSeries(Reach reach, VIEWER& viewer)
