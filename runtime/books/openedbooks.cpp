@@ -1,11 +1,11 @@
-// Which books and files are open to scripts in secure mode: those in the folder of the book that the reader has opened, or
-// gone back to. It is the one that isn't trusted, and may have been made for several.
+// What scripts may read, fetch and keep in secure mode. The user trusts no book then, and his own may lie beside the one that
+// he opens.
 //
-// Some of these books may be his own. So nothing is fetched from a server any more once a script has opened a second one:
-// the request could tell what that says. The first could also keep it with its scores, until the next start.
-//
-// When he opens another book, the scripts of the one before know nothing of it: all that they have set or started ends.
-// That first book alone is ever saved, and only until he opens another.
+// - They read books in the folder of the one that he has opened, or gone back to, and other files there and below it.
+// - They fetch from servers until they have read a second book, as the request could tell what that says. For a book that keeps
+//   scores nothing is fetched: they may hold what another one says.
+// - Scores are kept in the first book that he opens, and only until he opens another. All that scripts have set or started
+//   ends then, and he gets the other as it is on the disk.
 
 #include "base/model/book.h"
 #include "base/model/store.h"
@@ -75,17 +75,18 @@ bool noteWhoOpened(const VIEWER& viewer)
     if (!environment.secureMode || !isMainViewer(viewer))
         return true;
     const std::string path = bookPathOf(viewer.bookRef);
+    const bool isLocal = !CdbIsBookRemote(viewer.bookRef);
     const bool isChosen = OnBehalf::isUsersChoice() && !path.empty();
-    const bool isAnother = isChosen && !CdbIsBookRemote(viewer.bookRef) && !opened.empty() && !SameFile(path, opened);
+    const bool isAnother = isChosen && isLocal && !opened.empty() && !SameFile(path, opened);
     const bool leavesOthers = isAnother || liesElsewhere(viewer.bookRef);
-    if (!CdbIsBookRemote(viewer.bookRef))
+    if (isLocal)
         folder = RealFolderOf(path);  // "" of a new book
     if (leavesOthers) {
         endRunningScripts();
         closeAllBesideMainBook();
         endWhatScriptsHaveStarted();
     }
-    if (isChosen && !CdbIsBookRemote(viewer.bookRef)) {
+    if (isChosen && isLocal) {
         opened = path;
         noteScoresIn(viewer.bookRef);
     }
@@ -139,11 +140,12 @@ bool mayFileBeRead(const std::string& path)
 {
     if (!environment.secureMode)
         return true;
-    const std::string real = RealFolderOf(path);
     // Copies of other readers would tell which pages he has open there.
-    if (liesIn(real, RealPlaceOf(FolderForCopies())))
+    static const std::string ownCopies = RealPlaceOf(FolderForCopies()), program = RealFolderOf(GetModuleFileName(0));
+    const std::string real = RealFolderOf(path);
+    if (liesIn(real, ownCopies))
         return true;
-    if (!liesIn(real, openFolder()) && !liesIn(real, RealFolderOf(GetModuleFileName(0))))
+    if (!liesIn(real, program) && !liesIn(real, openFolder()))
         return false;
     // A book that has kept a picture with its scores may be a film to whoever looks for one in it.
     if (mayHoldBook(path))
