@@ -167,6 +167,7 @@ RECT maximiseTop(Window& w);                 // the desktop tells the place
 void stateChanged(Window& w);                // minimised or restored by the program
 void raiseTop(Window& w);
 void titleChanged(Window& w);
+extern std::string titleEnding;  // of all windows
 void shapeChanged(Window& w);
 void settleState(HWND window);  // after a command that the desktop caused
 void tellDesktop(Window& active);

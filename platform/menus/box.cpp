@@ -180,7 +180,8 @@ void layOut(HWND dialog, const Box& box)
     SetWindowText(label, shown.c_str());
     DrawText(dc, shown.c_str(), -1, &text, DT_CALCRECT | DT_WORDBREAK | DT_EXPANDTABS | DT_NOPREFIX);
     // Desktops write titles larger, or bold.
-    const int title = textSize(dc, box.title, DT_SINGLELINE | DT_NOPREFIX).cx * 4 / 3 + titleRoom;
+    const int title =
+        textSize(dc, GetWindowText(dialog) + titleEnding, DT_SINGLELINE | DT_NOPREFIX).cx * 4 / 3 + titleRoom;
     SelectObject(dc, before);
     ReleaseDC(dialog, dc);
 
@@ -217,11 +218,15 @@ intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
         const Box& made = *reinterpret_cast<const Box*>(lParam);
         SetWindowLong(dialog, DWL_USER, lParam);
         SetWindowText(dialog, made.title);
-        layOut(dialog, made);
         MessageBeep(made.icon());
         SetFocus(GetDlgItem(dialog, usualOf(made.flags, made.buttons)));
         return 0;
     }
+    // Not before its title also says whose it is.
+    case WM_SHOWWINDOW:
+        if (wParam)
+            layOut(dialog, *box);
+        return 0;
     case WM_ERASEBKGND: {
         if (!box || !box->icon())
             return 0;

@@ -58,16 +58,14 @@ void show(Native& native, bool activates)
 HWND locked = 0, mainWindow = 0;
 Native* pointerIn = nullptr;
 
-QString titleEnding;
-
 QString titleFor(const Window& w)
 {
     // A title bar cuts off what is too long.
     constexpr qsizetype longest = 60;
     QString title = QString::fromStdU16String(Wide(w.text));
-    if (!titleEnding.isEmpty() && title.size() > longest)
+    if (!titleEnding.empty() && title.size() > longest)
         title = title.left(longest) + "...";
-    title += titleEnding;
+    title += QString::fromStdU16String(Wide(titleEnding));
     // In place of an empty title Qt would show the name of the program's file.
     return title.isEmpty() ? " " : title;
 }
@@ -630,6 +628,8 @@ void shapeChanged(Window& w)
         w.native->setMask(w.leftOut.isEmpty() ? Region() : Region(0, 0, w.width(), w.height()) - w.leftOut);
 }
 
+std::string titleEnding;
+
 void titleChanged(Window& w)
 {
     if (!w.native)
@@ -851,7 +851,7 @@ bool closingHasWaited(std::chrono::seconds patience)
     return std::ranges::any_of(allNatives(), waits);
 }
 
-void SetTitleEnding(const std::string& ending) { titleEnding = QString::fromStdU16String(Wide(ending)); }
+void SetTitleEnding(const std::string& ending) { titleEnding = ending; }
 
 bool IsUserElsewhere()
 {

@@ -144,6 +144,21 @@ TEST_CASE("a box shows its text, icon and buttons, and the mouse presses them")
     }
 }
 
+TEST_CASE("a box has room for all that its title says")
+{
+    const RealUser user;
+    static constexpr char title[] = "from-a-stranger.vlk - Error";
+    SetDialogsOrigin([] { return std::string("from-a-stranger.vlk"); });
+    RECT box;
+    whileOpen(title, [&] {
+        GetWindowRect(FindWindow("#32770", title), &box);
+        user.key(VK_RETURN);
+    });
+    CHECK(MessageBox(0, "No.", "Error", MB_OK) == IDOK);
+    CHECK(box.right - box.left > 250);
+    SetDialogsOrigin([] { return std::string(); });
+}
+
 TEST_CASE("a box that stops the program disables its windows and puts them back as they were")
 {
     const RealUser user;
