@@ -42,7 +42,9 @@ using Books = std::vector<Reference>;
 enum Whose { OfUser, FromAfar };
 
 struct List {
-    Names given, active;
+    Names given;
+    Names wanted;   // those, and what the books on show bring
+    Names active;   // those, and what they bring themselves
     Names missing;  // of the active ones; the user knows it
 } lists[2];
 Names givenByUser;  // himself, at the start
@@ -107,39 +109,49 @@ VALUE listOf(const Names& names)
     return list;
 }
 
-int addBoundBooks(Whose whose, VALUE* list)
+int addBooksOf(Whose whose, VALUE book, VALUE* list)
 {
-    if (whose == OfUser)
-        return CdbAddBoundSysBooks(&environment, list, nullptr);
-    const auto add = [&](VALUE book) {
-        const BookEntry* const entry = bookEntryOf(book);
-        return !entry || !entry->isRemote || addLoadedSources(&environment, list, entry->classes);
-    };
-    const auto brought = std::span(environment.systemBooks).first(environment.systemBooksFromAfar);
-    return trustsBooksFromAfar() || (add(mainViewer().bookRef) && std::ranges::all_of(brought, add));
+    const BookEntry* const entry = bookEntryOf(book);
+    const bool isStranger = entry && entry->isRemote && !trustsBooksFromAfar();
+    return !entry || isStranger != (whose == FromAfar) || addLoadedSources(&environment, list, entry->classes);
 }
 
 std::optional<Names> withBoundBooks(Whose whose, const Names& given)
 {
     const HeapSection kept(environment.heap);
     VALUE list = listOf(given);
-    if (!state.quitting && !addBoundBooks(whose, &list))
+    if (!state.quitting
+        && !(whose == OfUser ? CdbAddBoundSysBooks(&environment, &list, nullptr)
+                             : addBooksOf(whose, mainViewer().bookRef, &list)))
         return std::nullopt;
     return namesIn(list);
+}
+
+// In front of the others.
+bool addBooksOf(Whose whose, VALUE book, Names* names)
+{
+    const HeapSection kept(environment.heap);
+    VALUE list = listOf(*names);
+    if (!addBooksOf(whose, book, &list))
+        return false;
+    if (STACKgetSize(&environment, list) == names->size())
+        return true;
+    const std::optional<Names> all = namesIn(list);
+    return all && (*names = *all, true);
 }
 
 // A script that writes back what it has read from sysBooks gives none of those that a book brings.
 std::optional<Names> namesGivenIn(VALUE list, Whose whose)
 {
     std::optional<Names> names = namesIn(list);
-    const std::optional<Names> bound = withBoundBooks(whose, {});
-    if (!names || !bound)
-        return std::nullopt;
     const auto isAmong = [](const Names& names, const std::string& name) {
         return std::ranges::any_of(names, [&](const std::string& other) { return lstrcmpi(other, name) == 0; });
     };
-    std::erase_if(*names,
-                  [&](const std::string& name) { return isAmong(*bound, name) && !isAmong(lists[whose].given, name); });
+    const auto isBrought = [&](const std::string& name) {
+        return isAmong(lists[whose].active, name) && !isAmong(lists[whose].given, name);
+    };
+    if (names)
+        std::erase_if(*names, isBrought);
     return names;
 }
 
@@ -151,10 +163,12 @@ bool isHidden(const std::string& name)
 
 bool isAmong(const std::vector<VALUE>& books, VALUE book) { return std::ranges::find(books, book) != books.end(); }
 
-std::optional<Books> load(Whose list, const Names& given, const Names& names)
+// From the last to the first: the names get those that the books bring themselves.
+std::optional<Books> load(Whose list, const Names& given, Names* names)
 {
     Books books;
-    for (const std::string& name : names) {
+    for (size_t behind = 0; behind < names->size(); behind++) {
+        const std::string name = names->rbegin()[ptrdiff_t(behind)];
         const std::string path = pathOf(list, name);
         std::optional<OnBehalf> whose;
         if (list == FromAfar)
@@ -183,8 +197,10 @@ std::optional<Books> load(Whose list, const Names& given, const Names& names)
         std::erase(lists[list].missing, name);
         noteScoresIn(book);
         // A book that stood there twice would forward to itself for ever.
-        if (Reference one(book); std::ranges::none_of(books, [&](const Reference& other) { return *other == book; }))
-            books.push_back(std::move(one));
+        std::erase_if(books, [&](const Reference& other) { return *other == book; });
+        books.emplace(books.begin(), book);
+        if (!addBooksOf(list, book, names))
+            return std::nullopt;
     }
     return books;
 }
@@ -227,25 +243,26 @@ void install(Whose whose, Books books)
     }
 }
 
-bool update(Whose whose, Names given);
-
 bool activate(Whose whose, const Names& given, const Names& names)
 {
     const unsigned asked = ++listsAsked;
-    std::optional<Books> books = load(whose, given, names);
+    Names active = names;
+    std::optional<Books> books = load(whose, given, &active);
     if (!books || asked != listsAsked)
         return books.has_value();
     lists[whose].given = given;
-    lists[whose].active = names;
+    lists[whose].wanted = names;
+    lists[whose].active = std::move(active);
     install(whose, std::move(*books));
-    return update(whose, lists[whose].given);  // system books may bring others, too
+    return true;
 }
 
 // With what the books bring now.
 bool update(Whose whose, const Names given)
 {
     const std::optional<Names> names = withBoundBooks(whose, given);
-    if (names != lists[whose].active)
+    // A server may have by now what it lacked.
+    if (names != lists[whose].wanted || !lists[whose].missing.empty())
         return names && activate(whose, given, *names);
     lists[whose].given = given;
     return true;
@@ -324,9 +341,6 @@ bool boundSystemBooksChanged(uint32_t flags)
     if (!(flags & addBoundSystemBooks))
         return true;
     noticeArrival();
-    // The server may have them by now.
-    List& visit = lists[FromAfar];
-    std::erase_if(visit.active, [&](const std::string& name) { return std::ranges::count(visit.missing, name) != 0; });
     const bool isWell = update(OfUser, lists[OfUser].given);
     if (isWell && update(FromAfar, lists[FromAfar].given))
         return true;
