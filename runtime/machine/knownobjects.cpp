@@ -58,7 +58,7 @@ KnownName& placeOf(const Naming& naming, uint64_t where)
 
 void learnType(uint8_t type, VALUE value)
 {
-    const VALUE reference = isSlot(value) ? referenceToName(value) : VALUE();
+    const VALUE reference = heldBy(environment.heap, value);
     if (isStoreReference(reference) && isBuiltIn(classOfReference(reference)))
         classesOfType[type] |= uint64_t{1} << int(classOfReference(reference));
 }

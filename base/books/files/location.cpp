@@ -107,18 +107,6 @@ bool isOwnBook(const std::string& path)
     return lstrcmpi(path.substr(0, FindLastSeparator(path) + 1), program.substr(0, folder)) == 0;
 }
 
-// The names in a script from afar count from the page that it is at work in, whatever the main window shows.
-DOWNLOADCONTEXT contextForNames()
-{
-    const THREADREC* const thread = storeContext.thread;
-    DOWNLOADCONTEXT context;
-    if (bookTrust.isScriptFromAfar() && thread && thread->book && ObjGetDownloadContext(thread->book->file, &context)
-        && *context.url)
-        return context;
-    const PluginData* const process = GetTaskRemoteData();
-    return process ? process->context : DOWNLOADCONTEXT();
-}
-
 Result<Location> locate(const char* name)
 {
     if (!name || !*name)
@@ -130,7 +118,7 @@ Result<Location> locate(const char* name)
         return locateUrl(name);
     if (const std::string url = urlOfCopy(name); !url.empty())
         return locateUrl(url);
-    const DOWNLOADCONTEXT context = contextForNames();
+    const DOWNLOADCONTEXT context = contextForNames(storeContext.thread ? storeContext.thread->book : nullptr);
     if (!*context.url)
         return locateFile(name);
     char place[urlSize];
@@ -174,6 +162,15 @@ Result<Location> fetchBook(const std::string& url)
     if (const std::string place = PlaceOfDownload(copy); !place.empty())
         location.address = place;
     return copies[AsciiLower(location.path)] = location;
+}
+
+DOWNLOADCONTEXT contextForNames(const BookEntry* onShow)
+{
+    DOWNLOADCONTEXT context;
+    if (bookTrust.isScriptFromAfar() && onShow && ObjGetDownloadContext(onShow->file, &context) && *context.url)
+        return context;
+    const PluginData* const process = GetTaskRemoteData();
+    return process ? process->context : DOWNLOADCONTEXT();
 }
 
 std::string serverOf(const BookEntry& book)

@@ -1,5 +1,7 @@
 // playSound, createGUID and enableTaskWindows.
 
+#include "base/model/loaded.h"
+#include "base/store/files.h"
 #include "base/store/trust.h"
 #include "media/soundfile.h"
 #include "pcode/routinecalls.h"
@@ -22,8 +24,8 @@ bool isUrl(std::string_view name) { return name.find("://") != name.npos; }
 std::string nameFromAfar(const std::string& name)
 {
     char url[urlSize] = "";
-    if (const PluginData* const remote = GetTaskRemoteData(); remote && !isUrl(name))
-        GetUrlFromContext(name.c_str(), &remote->context, url, sizeof url);
+    if (const DOWNLOADCONTEXT context = contextForNames(bookEntryOf(environment.currentPage)); !isUrl(name))
+        GetUrlFromContext(name.c_str(), &context, url, sizeof url);
     return isUrl(name) ? name : url;
 }
 
