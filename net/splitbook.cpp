@@ -27,8 +27,8 @@ constexpr int placeShift = 6;
 // What the book was called where it came from.
 std::string sourceOf(const ObjFileStream& stream)
 {
-    if (!stream.hostWindow && *stream.context.url)
-        return stream.context.url;
+    if (const std::string_view url = stream.context.url; !stream.hostWindow && !url.empty())
+        return std::string(url.substr(0, url.find_first_of("?#")));
     if (const auto source = launchList.sourceOf(stream.path))
         return *source;
     if (stream.hostWindow)

@@ -118,6 +118,7 @@ std::string relativeTo(std::string_view base, std::string_view name)
     const bool isAbsolute = (!name.empty() && isSeparator(name[0])) || (name.size() > 1 && name[1] == ':');
     if (!isUrl(base) || isAbsolute || isUrl(name))
         return std::string(name);
+    base = base.substr(0, base.find_first_of("?#"));
     return std::string(base.substr(0, base.find_last_of("\\/") + 1)).append(name);
 }
 
