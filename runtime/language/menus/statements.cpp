@@ -8,6 +8,7 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/menus.h"
 
 namespace runtime {
@@ -94,6 +95,14 @@ void addItem(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
     parent->changed();
 }
 
+// In the menu of a viewer of others a page from a URL has just what it has added. Nothing else changes there, and its script
+// goes on.
+bool mayChange(const NamedMenu& parent, MenuPlace place)
+{
+    const MENUITEMREC* const record = findMenuItemRecord(parent.bar, place);
+    return mayScriptAsk(parent.viewer.viewerRef) || (record && record->server == parent.viewer.server);
+}
+
 using Finder = std::optional<MenuPlace> (NamedMenu::*)(Text) const;
 constexpr Finder item = &NamedMenu::item, popup = &NamedMenu::popup;
 
@@ -101,7 +110,7 @@ template<Finder find> void remove(uint16_t level, VALUE path, Text name)
 {
     const std::optional<NamedMenu> parent = findMenu(currentViewer(), level, path);
     const std::optional<MenuPlace> place = parent ? (*parent.*find)(name) : std::nullopt;
-    if (!place)
+    if (!place || !mayChange(*parent, *place))
         return;
     // It may be the one that is about to open.
     if (place->popup() && isEnteringMenu())
@@ -127,7 +136,8 @@ void removeSeparator(uint16_t level, VALUE path, uint16_t number)
 template<Finder find, auto setter, uint32_t state> void setState(uint16_t level, VALUE path, Text name)
 {
     const std::optional<NamedMenu> parent = findMenu(currentViewer(), level, path);
-    if (const std::optional<MenuPlace> place = parent ? (*parent.*find)(name) : std::nullopt) {
+    const std::optional<MenuPlace> place = parent ? (*parent.*find)(name) : std::nullopt;
+    if (place && mayChange(*parent, *place)) {
         setter(place->menu, place->position, MF_BYPOSITION | state);
         parent->changed();
     }
@@ -136,7 +146,12 @@ template<Finder find, auto setter, uint32_t state> void setState(uint16_t level,
 void restoreMenuBar(uint16_t level)
 {
     const std::optional<NamedMenu> named = findMenu(currentViewer(), level, emptyValue);
-    if (named && RestoreMenuBar(named->bar) && &named->bar == GetMenuBar(named->viewer))
+    if (!named)
+        return;
+    const bool isRestored = mayScriptAsk(named->viewer.viewerRef)
+        ? RestoreMenuBar(named->bar)
+        : deleteMenuEntriesOf(named->bar, named->viewer.server);
+    if (isRestored && &named->bar == GetMenuBar(named->viewer))
         ShowMenuBar(named->viewer);
 }
 

@@ -5,6 +5,7 @@
 
 #include "platform/menu.h"
 #include "runtime/shared/state.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/inner/menus.h"
 #include "runtime/viewers/viewerwindows.h"
 
@@ -40,7 +41,8 @@ void ShowMenuBar(VIEWER& viewer)
 
 void SetMenuBarVisible(VIEWER& viewer, bool show)
 {
-    if (MENUBAR* const bar = GetMenuBar(viewer))
+    // In a viewer of others it would stay so when the page from a URL has gone.
+    if (MENUBAR* const bar = GetMenuBar(viewer); bar && mayScriptAsk(viewer.viewerRef))
         bar->hidden = !show;
     ShowMenuBar(viewer);
 }
