@@ -13,12 +13,16 @@ uint16_t HugePage::used() const
 
 Result<void> HugeTable::loadNext()
 {
+    const size_t number = pages_.size();
     std::vector<std::byte> bytes(nextBytes_);
     TRY(read_(nextPos_, bytes.data(), nextBytes_));
+    // A script that heard of a part of the book may have wanted the same page meanwhile.
+    if (pages_.size() != number)
+        return {};
     RecordReader reader{bytes};
     HugePageHeader header;
     reader.fields(header);
-    if (!reader.complete || !header.isSound(nextBytes_, uint16_t(pages_.size())))
+    if (!reader.complete || !header.isSound(nextBytes_, uint16_t(number)))
         return Status::Damaged;
     HugePage page = {std::vector<HugeDataEntry>(header.capacity), nextPos_, nextBytes_};
     for (HugeDataEntry& entry : page.entries) {

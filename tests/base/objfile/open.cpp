@@ -235,12 +235,14 @@ TEST_CASE("whatever is read, others may read the same meanwhile")
     static int readsToGo;
     static ObjFile file;
     static OH page;
+    static uint16_t picture;
     static OP seenMeanwhile;
     static decltype(ObjFileStream::serve) serve;
 
     const Store store;
     Book book("waits.vlk");
     page = book.newSegment(5, "page");
+    picture = book.newHuge("picture");
     REQUIRE(book.save());
     for (int waiting = 1;; waiting++) {
         CAPTURE(waiting);
@@ -255,16 +257,17 @@ TEST_CASE("whatever is read, others may read the same meanwhile")
                 STATUS status;
                 seenMeanwhile = ObjLock(&status, file, page);
                 ObjUnlock(&status, seenMeanwhile);
+                HugeGetData(&status, file, picture, nullptr, 0);
                 std::tie(from->position, from->buffer, from->count) = std::tuple(position, buffer, count);
             }
             return serve(request, from);
         });
         const OP seen = ObjLock(&book.status, file, page);
+        CHECK(book.isAsExpected());
         stream.serve = serve;
         if (readsToGo > 0)
             break;
         CHECK(seen == seenMeanwhile);
         ObjUnlock(&book.status, seen);
-        CHECK(book.isAsExpected());
     }
 }
