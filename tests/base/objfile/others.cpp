@@ -48,6 +48,31 @@ void saveHalf(Book& book, std::string_view written)
     book.close(1);
 }
 
+// A save that is complete, but for its rollback file.
+void saveUntidily(Book& book, OH record, const std::function<fs::path()>& undo)
+{
+    for (int n = 40; !fs::exists(undo()); n--) {
+        book.write(record, "older");
+        Disk::failAt(n, Disk::Dies);
+        REQUIRE(book.save());
+        Disk::repair();
+    }
+}
+
+// A closed book whose page is "old", and of which a save that had "new" there was cut short.
+struct HalfSaved : Book {
+    const OH page = newSegment(5, "old");
+    Model old;
+
+    explicit HalfSaved(const std::string& name) : Book(name)
+    {
+        REQUIRE(save());
+        old = model;
+        write(page, "new");
+        saveHalf(*this, "new");
+    }
+};
+
 }
 
 TEST_CASE("a book whose file has gone is saved anew, and another one in its place stays as it is")
@@ -200,12 +225,7 @@ TEST_CASE("who only reads a book has it whole, whenever others save it")
 TEST_CASE("who waits for a save that is never ended has the book as it was before")
 {
     const Store store;
-    Book book("waiting.vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
-    const Model old = book.model;
-    book.write(record, "new");
-    saveHalf(book, "new");
+    HalfSaved book("waiting.vlk");
     // The program that saves it is still there.
     const HANDLE saver = CreateFile(book.path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
     const FileChange change(saver);
@@ -217,7 +237,7 @@ TEST_CASE("who waits for a save that is never ended has the book as it was befor
     const AtExit reset([] { setStoreHooks({}); });
     book.open();
     death.join();
-    CHECK(book.holds(old));
+    CHECK(book.holds(book.old));
 }
 
 TEST_CASE("whoever empties the temporary folder takes nothing from an open book")
@@ -311,16 +331,7 @@ TEST_CASE("a rollback file that can't be removed isn't taken for that of a later
         const OH record = book.newSegment(5, "first");
         const OH second = book.newSegment(5, "first");
         REQUIRE(book.save());
-        // A save that is complete, but for its rollback file.
-        book.write(record, "older");
-        std::string undo;
-        for (int i = 40; undo.empty(); i--) {
-            book.write(record, "older");
-            Disk::failAt(i, Disk::Dies);
-            REQUIRE(book.save());
-            undo = contentsOf(book.path + ".undo");
-            Disk::repair();
-        }
+        saveUntidily(book, record, [] { return undoBeside("leftover.vlk"); });
         REQUIRE(SetFileAttributes(book.path + ".undo", FILE_ATTRIBUTE_READONLY));
         const Model old = book.model;
         book.write(record, "newer");
@@ -491,45 +502,32 @@ TEST_CASE("a book that was half saved through a link is mended by its own name")
 TEST_CASE("a book that was half saved by one of its names can only be read by the others until that one mends it")
 {
     const Store store;
-    Book book("one.vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
-    const Model old = book.model;
+    HalfSaved book("one.vlk");
     fs::create_hard_link(home() / "one.vlk", home() / "two.vlk");
-    book.write(record, "new");
-    saveHalf(book, "new");
     const std::string path = std::exchange(book.path, testPath("two.vlk"));
     const Boxes boxes;
     book.open();
     CHECK(boxes.told("it can only be read"));
-    book.write(record, "bad");
+    book.write(book.page, "bad");
     CHECK(!book.save());
     book.close(1);
     book.path = path;
     book.open();
-    CHECK(book.holds(old));
+    CHECK(book.holds(book.old));
 }
 
 TEST_CASE("a rollback file lies beside the book, too, where nobody can change rights")
 {
     const Store store;
-    Book book("shared.vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
-    book.write(record, "new");
     const Replaced fixed(Disk::hasFixedRights, true);
-    saveHalf(book, "new");
+    const HalfSaved book("shared.vlk");
     CHECK(fs::exists(undoBeside("shared.vlk")));
 }
 
 TEST_CASE("what others put in the place of the rollback file is neither believed nor waited for")
 {
     const Store store;
-    Book book("shared.vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
-    book.write(record, "new");
-    saveHalf(book, "new");
+    HalfSaved book("shared.vlk");
     const fs::path undo = undoBeside("shared.vlk");
     const std::string halfSaved = contentsOf(book.path);
     const auto openAsItIs = [&] {
@@ -557,13 +555,11 @@ TEST_CASE("what others put in the place of the rollback file is neither believed
 TEST_CASE("what nobody can need, or no save has written, isn't read through in place of the rollback file")
 {
     const Store store;
-    Book book("gift.vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
-    const std::string whole = contentsOf(book.path);
-    book.write(record, "new");
-    saveHalf(book, "new");
+    HalfSaved book("gift.vlk");
     const std::string halfSaved = contentsOf(book.path), undo = contentsOf(book.path + ".undo");
+    book.open();
+    book.close(1);
+    const std::string whole = contentsOf(book.path);
     constexpr size_t rangesAt = 4, bookBytesAt = 8, headerEnd = 20 + 2 * headerBytes;
     const auto forged = [&](uint32_t ranges, uint64_t bookBytes, uint32_t rangeBytes) {
         std::string bytes = undo.substr(0, headerEnd + 8);
@@ -620,12 +616,7 @@ TEST_CASE("a rollback file of another version of the book changes nothing")
 TEST_CASE("a half-saved book that can't be written is shown with a warning, and mended when it can")
 {
     const Store store;
-    Book book("halfsaved.vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
-    const Model old = book.model;
-    book.write(record, "new");
-    saveHalf(book, "new");
+    HalfSaved book("halfsaved.vlk");
     Boxes boxes;
     REQUIRE(SetFileAttributes(book.path, FILE_ATTRIBUTE_READONLY));
     book.open();
@@ -637,13 +628,13 @@ TEST_CASE("a half-saved book that can't be written is shown with a warning, and 
     book.open();
     Disk::unreadable = "";
     CHECK(boxes.told("it can only be read"));
-    book.write(record, "bad");
+    book.write(book.page, "bad");
     CHECK(!book.save());
     book.close(1);
     boxes.texts = "";
     book.open();
     CHECK(boxes.texts == "");
-    CHECK(book.holds(old));
+    CHECK(book.holds(book.old));
 }
 
 TEST_CASE("a copy that may not replace anything doesn't replace what appears meanwhile")
