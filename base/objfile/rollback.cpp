@@ -9,7 +9,7 @@
 // - It is removed after the book is complete and on the disk.
 // - Whoever may write the book can use it. Only one that lies elsewhere is of use to nobody
 //   but its user, and the book says so.
-// - There may be two, since one that can't be removed stays. The book's marks tell which is that of its last save.
+// - There may be more, since one that can't be removed stays. The book's marks and time tell which is that of its last save.
 
 #include "base/objfile/inner/rollback.h"
 
@@ -31,6 +31,7 @@ namespace {
 
 constexpr uint32_t rollbackMagic = 0x4F444E55;
 constexpr uint32_t pieceBytes = 1 << 20;
+constexpr size_t flagsAt = 8 + HDR_FLAGS, timeAt = 8 + HDR_SAVED_AT;  // in the header
 constexpr uint32_t rangesAtMost = 1 << 18;  // more than a book has segments, huge data and blocks of its directory
 
 struct RollbackHeader {
@@ -178,21 +179,17 @@ bool isComplete(SummedFile& file, const RollbackHeader& header, HANDLE book)
 
 enum class Found { Whole, HalfSaved, Foreign };
 
-// While a save runs, a crash may leave any mixture of the two headers. What lies in another place than its marks say was
-// left by a save before.
+// While a save runs, a crash may leave any mixture of the two headers. What lies in another place than its marks say, or is
+// of another time, was left by a save before.
 Found compare(const StoredHeader& now, const RollbackHeader& header, uint32_t marks)
 {
-    constexpr size_t flags = 8 + HDR_FLAGS;
-    const uint32_t marksNow = loadNumber<uint32_t>(&now[flags]) & BOOK_SAVE_MARKS;
-    if (!(marksNow & BOOK_SAVE_RUNS))
+    if (!(loadNumber<uint32_t>(&now[flagsAt]) & BOOK_SAVE_RUNS))
         return now == header.before || now == header.after ? Found::Whole : Found::Foreign;
-    if (marksNow != marks)
-        return Found::Foreign;
-    for (size_t i = 0; i < now.size(); i++) {
-        const auto mask = i - flags < 4 ? std::byte(~(BOOK_SAVE_MARKS >> 8 * (i - flags))) : std::byte{0xFF};
-        if ((now[i] & mask) != (header.before[i] & mask) && (now[i] & mask) != (header.after[i] & mask))
+    const StoredHeader before = withMarks(header.before, marks, header.after);
+    const StoredHeader after = withMarks(header.after, marks, header.after);
+    for (size_t i = 0; i < now.size(); i++)
+        if (now[i] != before[i] && now[i] != after[i])
             return Found::Foreign;
-    }
     return Found::HalfSaved;
 }
 
@@ -213,8 +210,8 @@ Result<void> putOldBack(SummedFile& file, const RollbackHeader& header, HANDLE b
     if (!forPieces(file, header, writeAround) || SetFilePointer(book, int64_t(header.bookBytes), FILE_BEGIN) < 0
         || !SetEndOfFile(book))
         return Status::WriteFailed;
-    TRY(writeMarkedHeader(target, book, header.base, header.before, marks));
-    return writeMarkedHeader(target, book, header.base, header.before, 0);
+    TRY(writeHeader(target, book, header.base, withMarks(header.before, marks, header.after)));
+    return writeHeader(target, book, header.base, header.before);
 }
 
 // Somebody may have a file of that name himself.
@@ -321,10 +318,15 @@ Result<uint32_t> keepOld(const ObjFileStream& book, BookLocatorReader& reader, u
     return reason;
 }
 
-Result<void> writeMarkedHeader(BookLocatorReader& book, HANDLE file, uint32_t base, StoredHeader header, uint32_t marks)
+StoredHeader withMarks(StoredHeader header, uint32_t marks, const StoredHeader& after)
 {
-    std::byte* const flags = &header[8 + HDR_FLAGS];
-    storeNumber<uint32_t>(flags, loadNumber<uint32_t>(flags) | marks);
+    storeNumber<uint32_t>(&header[flagsAt], loadNumber<uint32_t>(&header[flagsAt]) | marks);
+    std::copy_n(&after[timeAt], sizeof(uint32_t), &header[timeAt]);
+    return header;
+}
+
+Result<void> writeHeader(BookLocatorReader& book, HANDLE file, uint32_t base, const StoredHeader& header)
+{
     TRY(book.write(base, header.data(), headerBytes));
     return FlushFileBuffers(file) ? Status::Ok : Status::WriteFailed;
 }

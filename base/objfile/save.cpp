@@ -306,20 +306,21 @@ private:
     Result<void> writeAll()
     {
         StreamReader book(book_);
-        const auto writeHeader = [&](const StoredHeader& header, uint32_t marks) {
-            return writeMarkedHeader(book, book_.file, book_.base, header, marks);
+        const StoredHeader after = stored(header_);
+        const auto write = [&](const StoredHeader& header) {
+            return writeHeader(book, book_.file, book_.base, header);
         };
-        TRY(writeHeader(before_, marks_));
+        TRY(write(withMarks(before_, marks_, after)));
 
         // A full disk is found out before anything else is changed.
         const uint32_t end = space_.end();
         const std::byte zero{};
         if (bookBytes_ < end)
             TRY(writeTo(book_, end - 1, &zero, 1));
-        for (const Write& write : writes_)
-            TRY(write.run(book));
-        TRY(writeHeader(stored(header_), marks_));
-        return writeHeader(stored(header_), 0);
+        for (const Write& planned : writes_)
+            TRY(planned.run(book));
+        TRY(write(withMarks(after, marks_, after)));
+        return write(after);
     }
 
     void putOldBack()

@@ -23,9 +23,10 @@ struct Range {
 Result<uint32_t> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint64_t bookBytes,
                          const StoredHeader& after, std::vector<Range> ranges);
 // A book that changes gets its header three times: before all else the old one with the marks, behind all else the new one
-// with them, and then without. It is on the disk when this answers. Old bytes go back only into a book with marks.
-Result<void> writeMarkedHeader(BookLocatorReader& book, HANDLE file, uint32_t base, StoredHeader header,
-                               uint32_t marks);
+// with them, and then without. Old bytes go back only into a book with the marks, and the time, of the save that kept them.
+StoredHeader withMarks(StoredHeader header, uint32_t marks, const StoredHeader& after);
+// It is on the disk when this answers.
+Result<void> writeHeader(BookLocatorReader& book, HANDLE file, uint32_t base, const StoredHeader& header);
 // The save is complete.
 void forgetOld(const ObjFileStream& book);
 // Puts back what a save has left half done; nothing when there is no such save. A

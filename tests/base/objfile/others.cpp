@@ -360,6 +360,36 @@ TEST_CASE("a rollback file that can't be removed isn't taken for that of a later
     }
 }
 
+TEST_CASE("what a save of one user has left isn't taken for that of another's")
+{
+    const Store store;
+    for (int n = 1, saved = 0; !saved; n++) {
+        CAPTURE(n);
+        Book book("class.vlk");
+        const OH first = book.newSegment(5, "first"), second = book.newSegment(5, "first");
+        REQUIRE(book.save());
+        writeFile(book.path + ".undo", "somebody's work");  // so both have theirs among their own files
+        saveUntidily(book, first, undoElsewhere);
+        const fs::path undo = undoElsewhere();
+        fs::rename(undo, home() / "theirs");
+        usleep(2000);  // nobody saves twice in a thousandth of a second
+        book.write(second, "newer");
+        Disk::failAt(n, Disk::Dies);
+        saved = book.save();
+        Disk::repair();
+        book.close(1);
+        const std::string left = contentsOf(book.path);
+        fs::rename(home() / "theirs", undo);
+        {
+            const Boxes boxes;
+            book.open();
+        }
+        book.close(1);
+        CHECK(contentsOf(book.path) == left);
+        fs::remove(undo);
+    }
+}
+
 TEST_CASE("a link in the place of the rollback file leads a save to nobody's work")
 {
     const Store store;
