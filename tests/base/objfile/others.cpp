@@ -59,6 +59,16 @@ void saveUntidily(Book& book, OH record, const std::function<fs::path()>& undo)
     }
 }
 
+// Nothing that is there now puts old bytes into a closed book.
+void checkStaysAsItIs(Book& book)
+{
+    const std::string left = contentsOf(book.path);
+    const Boxes boxes;
+    book.open();
+    book.close(1);
+    REQUIRE(contentsOf(book.path) == left);
+}
+
 // A closed book whose page is "old", and of which a save that had "new" there was cut short.
 struct HalfSaved : Book {
     const OH page = newSegment(5, "old");
@@ -181,6 +191,39 @@ TEST_CASE("copies of a book that is being saved are whole")
     copier.join();
     CHECK(whole > 0);
     CHECK(halfSaved == 0);
+}
+
+TEST_CASE("copies of a book whose old bytes are put back are whole")
+{
+    const Store store;
+    Book book("mended.vlk");
+    const OH first = book.newSegment(5, std::string(60000, 'o')), last = book.newSegment(5, std::string(60000, 'o'));
+    REQUIRE(book.save());
+    const std::string old = contentsOf(book.path);
+    book.write(first, std::string(60000, 'n'));
+    book.write(last, std::string(60000, 'n'));
+    saveHalf(book, std::string(60000, 'n'));
+    const std::string halfSaved = contentsOf(book.path), undo = contentsOf(book.path + ".undo");
+    std::atomic<bool> isDone = false;
+    int whole = 0, torn = 0;
+    std::thread copier([&, from = book.path, to = testPath("copy")] {
+        while (!isDone)
+            if (CopyFile(from, to, false)) {
+                const std::string bytes = contentsOf(to);
+                (bytes == old || bytes == halfSaved ? whole : torn)++;
+            }
+    });
+    for (int i = 0; i < 50; i++) {
+        writeFile(book.path + ".undo", undo);
+        writeFile(testPath("next"), halfSaved);
+        fs::rename(home() / "next", home() / "mended.vlk");
+        book.open();
+        book.close(1);
+    }
+    isDone = true;
+    copier.join();
+    CHECK(whole > 0);
+    CHECK(torn == 0);
 }
 
 TEST_CASE("who only reads a book has it whole, whenever others save it")
@@ -341,18 +384,12 @@ TEST_CASE("a rollback file that can't be removed isn't taken for that of a later
         Disk::repair();
         book.close(1);
         // Nor by those who can't see that one.
-        const std::string left = contentsOf(book.path);
         const fs::path kept = undoElsewhere();
         if (!kept.empty())
             fs::rename(kept, home() / "hidden");
-        {
-            const Boxes boxes;
-            book.open();
-        }
-        book.close(1);
+        checkStaysAsItIs(book);
         if (!kept.empty())
             fs::rename(home() / "hidden", kept);
-        REQUIRE(contentsOf(book.path) == left);
         book.open();
         REQUIRE((book.isAsExpected() || (!saved && book.holds(old))));
         if (saved)
@@ -378,14 +415,8 @@ TEST_CASE("what a save of one user has left isn't taken for that of another's")
         saved = book.save();
         Disk::repair();
         book.close(1);
-        const std::string left = contentsOf(book.path);
         fs::rename(home() / "theirs", undo);
-        {
-            const Boxes boxes;
-            book.open();
-        }
-        book.close(1);
-        CHECK(contentsOf(book.path) == left);
+        checkStaysAsItIs(book);
         fs::remove(undo);
     }
 }
@@ -580,6 +611,11 @@ TEST_CASE("what others put in the place of the rollback file is neither believed
     REQUIRE(mkfifo(undo.c_str(), 0666) == 0);
     openAsItIs();
     fs::remove(undo);
+    // There is no other way back, so he may go on with what he has.
+    const Boxes boxes;
+    book.open();
+    book.write(book.page, "yes");
+    CHECK(book.save());
 }
 
 TEST_CASE("what nobody can need, or no save has written, isn't read through in place of the rollback file")
