@@ -85,7 +85,7 @@ void RunViewerModal(VIEWER& viewer, uint16_t mode)
     }
     UpdateWindow(viewer.hwndClient);
     // Where the user is in a book of his own, one of a page from a URL is a window like others: he goes on there.
-    if (mode != waits || isUserWithOthers() || (isScriptUntrusted() && !canBeSeen(viewer)))
+    if (mode != waits || (isScriptUntrusted() && (isUserWithOthers() || !canBeSeen(viewer))))
         return;
 
     const HWND frame = viewer.hwndFrame, parent = GetParent(frame), outer = std::exchange(modalFrame, frame);

@@ -101,10 +101,12 @@ bool makeFrameChildren(VIEWER& viewer, SIZE frame, HMENU verticalId, HMENU horiz
 // A page from a URL has no say, and opens no other one for ever.
 void closeForUser(const VIEWER& viewer)
 {
-    const OnBehalf user(OnBehalf::OfUser);  // a script may be reading these messages
     const bool isUntrusted = isOfUntrustedBook(viewer.pageRef);
+    // His system books show one as often as such a page asks them to.
+    const bool isUnwanted = isUntrusted || (viewer.shownModal && isForUntrustedScript());
+    const OnBehalf user(OnBehalf::OfUser);  // a script may be reading these messages
     const Replaced leaving(readerLeaves, readerLeaves || isUntrusted);
-    if (isUntrusted)
+    if (isUnwanted)
         noteClosedByUser();
     ViewerSend(nullptr, viewer.viewerRef, ViewerOperation::Close);
     noticeLeaving();  // that script would go on
