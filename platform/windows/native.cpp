@@ -515,8 +515,12 @@ void presentTop(Window& w, bool activates)
         return;
     if (w.native && w.native->isVisible()) {
         const Qt::WindowFlags flags = flagsOf(w), added = flags & ~w.native->flags();
-        if (w.native->flags() != flags && (!(added & Qt::WindowStaysOnTopHint) || mayComeToFront(w)))
+        if (w.native->flags() != flags && (!(added & Qt::WindowStaysOnTopHint) || mayComeToFront(w))) {
             w.native->setFlags(flags);
+            // Its title bar decides whether it fills the whole screen.
+            if (w.has(WS_MAXIMIZE) && desktopFrames())
+                stateChanged(w);
+        }
         // One call: two would be reported with places in between, like moves by
         // the user.
         setLimits(w);
@@ -526,10 +530,11 @@ void presentTop(Window& w, bool activates)
                                               : QPoint(w.rect.left + inset.left, w.rect.top + inset.top);
         const QRect place(corner, QSize(size.cx, size.cy));
         if (w.native->geometry() != place) {
-            const bool stays = w.native->isTiled.value_or(false) || !mayMove(w);
+            const bool isMaximised = desktopFrames() && w.has(WS_MAXIMIZE);  // the desktop places it
+            const bool stays = isMaximised || w.native->isTiled.value_or(false) || !mayMove(w);
             if (!stays)
                 w.native->setGeometry(place);
-            const uint32_t quiet = stays ? stableTime : quietTime;
+            const uint32_t quiet = stays && !isMaximised ? stableTime : quietTime;
             w.native->quietUntil = desktopTime() + quiet;
             if (desktopFrames()) {
                 w.native->changed = w.native->placeWished = true;
