@@ -286,6 +286,14 @@ void prepareNative(Window& w)
     shapeChanged(w);
 }
 
+// Tiling desktops minimise nothing, and say nothing of it.
+void restoreUnderUser(const Native& native)
+{
+    const Window* const w = ownWindow(native.top);
+    if (w && w->has(WS_MINIMIZE) && int32_t(desktopTime() - native.quietUntil) > 0)
+        PostMessage(w->id, WM_SYSCOMMAND, SC_RESTORE, 0);
+}
+
 }
 
 bool desktopFrames()
@@ -371,6 +379,8 @@ bool Native::event(QEvent* event)
         return true;
     if (event->type() == QEvent::KeyPress && !noteUserPresses(static_cast<QKeyEvent*>(event)->key()))
         return true;
+    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress)
+        restoreUnderUser(*this);
     switch (event->type()) {
     case QEvent::Expose:
         if (isExposed() && surface) {
