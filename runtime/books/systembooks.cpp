@@ -131,12 +131,13 @@ std::optional<Names> withBoundBooks(Whose whose, const Names& given)
 bool addBooksOf(Whose whose, VALUE book, Names* names)
 {
     const HeapSection kept(environment.heap);
-    VALUE list = listOf(*names);
-    if (!addBooksOf(whose, book, &list))
+    VALUE brought = emptyValue;
+    if (!addBooksOf(whose, book, &brought))
         return false;
-    if (STACKgetSize(&environment, list) == names->size())
+    if (brought == emptyValue)
         return true;
-    const std::optional<Names> all = namesIn(list);
+    VALUE list = listOf(*names);
+    const std::optional<Names> all = addBooksOf(whose, book, &list) ? namesIn(list) : std::nullopt;
     return all && (*names = *all, true);
 }
 
