@@ -31,9 +31,10 @@ void SetPressGuard(bool (*mayTake)(HWND holder, HWND pressed));
 // the program may do so a few times, until he clicks or presses a key.
 bool MayIntrude();
 
-// Something else has come up where he clicks and types. What he did before wasn't meant for it, and while the guard is up
-// somebody may have it come up to have him do so: then he is heard again after a short rest.
-void LetUserLook();
+// Something else has come up in the window, or a box in front of all (0), where he clicks and types. What he did before wasn't
+// meant for it, and while the guard is up somebody may have it come up to have him do so: then he is heard again there after a
+// short rest.
+void LetUserLook(HWND window);
 
 // Whoever has a dialog or a box come up now, for its title: it might pass for the program's own. "": nobody need be named.
 void SetDialogsOrigin(std::string (*origin)());

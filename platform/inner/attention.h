@@ -11,7 +11,10 @@ bool isKeysGuardUp();
 
 // False: he meant what was there before.
 bool noteUserClicks(Native& window, const QMouseEvent& click);
-bool noteUserPresses(int key);
+bool noteUserPresses(const Native& window, int key);
+
+// ForgetInput, of what he has done in that window. 0: in all.
+int forgetInputOf(HWND window);
 
 // Before it goes or lies there. The user may be about to click where it has been.
 void noteGivingWay(const Window& w, std::optional<RECT> next);

@@ -372,14 +372,18 @@ bool inputWaitsFor(HWND top, uint64_t newest)
     });
 }
 
-int ForgetInput()
+int ForgetInput() { return forgetInputOf(0); }
+
+int forgetInputOf(HWND window)
 {
+    const HWND top = GetTopLevelWindow(window);
+    const bool typesBeside = GetFocus() != window && GetTopLevelWindow(GetFocus()) == top;
     noteOnly();
     Queue& queue = queueOfThread();
     const auto heard = std::to_array(queue.keys);
     return int(std::erase_if(waiting, [&](const Raw& r) {
         const Input& in = r.input;
-        if (in.message == WM_MOUSEMOVE)
+        if (in.message == WM_MOUSEMOVE || (top && in.top && in.top != top) || (typesBeside && !isMouse(in.message)))
             return false;
         const bool isDown = isPress(in.message) || in.message == WM_KEYDOWN;
         const uint32_t key = isMouse(in.message) ? uint32_t(buttonOf(in.message)) : in.key;

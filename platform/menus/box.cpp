@@ -263,7 +263,7 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
     if (const std::optional<int> given =
             answerOfTest({.title = title, .text = text, .flags = flags, .usual = usualOf(flags, buttons)}))
         return *given;
-    LetUserLook();  // the "n" of a word that he is typing is no answer
+    LetUserLook(0);  // the "n" of a word that he is typing is no answer
     const HWND active = GetActiveWindow();
     const AtExit activate([&] {
         // Windows that died meanwhile may have left nobody to take over.

@@ -2,10 +2,12 @@
 // take the next click there, and what he types then.
 //
 // So none comes under the pointer, or stays there by moving, unless he is at home: in a window of this program where it has
-// stood for a while, or since he clicked into it. One that covers the screen for a moment adds nothing to that.
+// stood for a while, or since he clicked into it (`home`, `placedAt`, `actedAt`). One that covers the screen for a moment adds
+// nothing to that.
 //
-// Nor does a click or a key count that he meant for what was there before: those that follow too soon are dropped, until he
-// stops for a look. That goes for a window, too, that a page has taken from under his pointer.
+// Nor does a click or a key count that he meant for what was there before, until he has stopped for a look: where something
+// else has come up in that window (`changedAt`), and for clicks also where a page of somebody else has uncovered it
+// (`uncovered`), or his click before has brought it there (`lastPress`).
 
 #include "platform/inner/attention.h"
 
@@ -18,6 +20,7 @@
 #include <QMouseEvent>
 
 #include <algorithm>
+#include <map>
 
 namespace platform {
 namespace {
@@ -29,15 +32,15 @@ int intrusions = 0;
 QPoint actedAt;          // where the pointer was when the user last clicked or pressed a key
 bool isMainDue = false;  // the program has shown no window yet, or only dialogs
 
-// The second click of a double click could press what the first has uncovered.
+using Moment = std::chrono::steady_clock::time_point;
+
 struct Press {
-    const Native* window = nullptr;  // null: whatever shows there is new
+    const Native* window = nullptr;
     QPoint at;
-    std::chrono::steady_clock::time_point when;
-    const Native* refusedBy = nullptr;  // it didn't count there
+    Moment when;
+    bool isMeant = true;  // and so its release
 } lastPress;
-// The last one that the user typed on for what was there before.
-std::chrono::steady_clock::time_point strayKey;
+std::map<HWND, Moment> changedAt;  // 0: a box has come up in front of all
 constexpr std::chrono::milliseconds shortestLook(500);
 
 QRect placeOf(const Window& w) { return QRect(w.rect.left, w.rect.top, w.width(), w.height()); }
@@ -79,15 +82,38 @@ bool isAtHome(QPoint pointer)
 }
 
 // When he did it: the program may have been too busy to hear of it.
-std::chrono::steady_clock::time_point momentOf(const QMouseEvent& event)
+Moment momentOf(const QMouseEvent& event)
 {
-    using Clock = std::chrono::steady_clock;
-    static std::optional<Clock::duration> least;  // from the desktop's clock to ours
-    const Clock::time_point now = Clock::now();
-    const Clock::duration way = now.time_since_epoch() - std::chrono::milliseconds(event.timestamp());
+    static std::optional<Moment::duration> least;  // from the desktop's clock to ours
+    const Moment now = std::chrono::steady_clock::now();
+    const Moment::duration way = now.time_since_epoch() - std::chrono::milliseconds(event.timestamp());
     if (!least || way < *least || way - *least > std::chrono::minutes(1))  // that clock begins again now and then
         least = way;
     return now - (way - *least);
+}
+
+// The part of the window that he means. Another one may show another book.
+HWND partOf(const Native& native, HWND part) { return GetTopLevelWindow(part) == native.top ? part : native.top; }
+
+Moment lastChangeOf(HWND part)
+{
+    Moment last;
+    for (const auto& [window, moment] : changedAt)
+        if (window == 0 || window == part)
+            last = std::max(last, moment);
+    return last;
+}
+
+// Since when he can have seen what a click there presses.
+Moment newSince(const Native& native, QPoint pointer, const Press& before)
+{
+    constexpr int steadyHand = 8;
+    // The second click of a double click could press what the first has brought there.
+    const bool isSecond = (pointer - before.at).manhattanLength() <= steadyHand && isGuarded();
+    const bool isTooSoon = before.window == &native ? !before.isMeant : isSecond;
+    return std::max({lastChangeOf(partOf(native, WindowFromPoint({pointer.x(), pointer.y()}))),
+                     native.uncovered.contains(pointer) ? native.uncoveredAt : Moment(),
+                     isTooSoon ? before.when : Moment()});
 }
 
 // Another size leaves it where it is, unless it grows along with him.
@@ -111,13 +137,14 @@ bool MayIntrude()
     return !isKeysGuardUp() || intrusions++ < most;
 }
 
-void LetUserLook()
+void LetUserLook(HWND window)
 {
-    ForgetInput();
+    forgetInputOf(window);
     if (!isKeysGuardUp())
         return;
-    strayKey = std::chrono::steady_clock::now();
-    lastPress = {nullptr, {}, strayKey};
+    // In the whole window where it isn't known which part he means.
+    for (const HWND each : {window, GetTopLevelWindow(window)})
+        changedAt[each] = std::chrono::steady_clock::now();
 }
 
 void noteGivingWay(const Window& w, std::optional<RECT> next)
@@ -145,7 +172,7 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
         for (auto each = topWindows().rbegin(); each != topWindows().rend() && *each != &w; ++each)
             below.push_back((*each)->id);
     }
-    const auto now = std::chrono::steady_clock::now();
+    const Moment now = std::chrono::steady_clock::now();
     for (const HWND each : below) {
         const Window* const top = ownWindow(GetTopLevelWindow(each));
         const Region here = top ? uncovered & placeOf(*top) : Region();
@@ -153,44 +180,38 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
         if (here.isEmpty() || !top->native || activationGuard(w.id, each) || mayTakePress(w.id, each))
             continue;
         Native& native = *top->native;
+        // Who tries again means what he sees, though windows come and go there all the time.
+        if (!lastPress.isMeant && lastPress.window == &native)
+            continue;
         if (now - std::exchange(native.uncoveredAt, now) >= shortestLook)
             native.uncovered = {};
         native.uncovered |= here;
     }
 }
 
-bool noteUserClicks(Native& window, const QMouseEvent& click)
+bool noteUserClicks(Native& native, const QMouseEvent& click)
 {
-    constexpr int steadyHand = 8;
-    static bool isMeant = true;  // the last press, and so its release
     const QPoint pointer = click.globalPosition().toPoint();
     if (click.type() == QEvent::MouseButtonPress) {
-        const Press press{&window, pointer, momentOf(click)};
-        Press before = std::exchange(lastPress, press);
-        // Who tries again means what he sees, though windows come and go there all the time.
-        if (before.refusedBy != &window && window.uncoveredAt > before.when && window.uncovered.contains(pointer))
-            before = {nullptr, {}, window.uncoveredAt};
-        const bool isSamePlace = (pointer - before.at).manhattanLength() <= steadyHand;
-        const bool isNew = !before.window || (before.window != &window && isSamePlace && isGuarded());
-        isMeant = !isNew || press.when - before.when >= shortestLook;
-        if (!isMeant)  // until he stops for a look
-            lastPress = {before.window, pointer, press.when, &window};
+        const Press before = std::exchange(lastPress, {&native, pointer, momentOf(click)});
+        lastPress.isMeant = lastPress.when - newSince(native, pointer, before) >= shortestLook;
     }
-    if (!isMeant)
+    if (!lastPress.isMeant)
         return false;
     intrusions = 0;
     actedAt = pointer;
-    window.home = window.frameGeometry();
+    native.home = native.frameGeometry();
     return true;
 }
 
-bool noteUserPresses(int key)
+bool noteUserPresses(const Native& native, int key)
 {
     // The first half of Alt+F4 is no answer to what the program does.
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
         return true;
-    if (const auto now = std::chrono::steady_clock::now(); now - strayKey < shortestLook) {
-        strayKey = now;
+    const Moment now = std::chrono::steady_clock::now();
+    if (const HWND part = partOf(native, GetFocus()); now - lastChangeOf(part) < shortestLook) {
+        changedAt[part] = now;
         return false;
     }
     intrusions = 0;

@@ -2,7 +2,6 @@
 
 #include <doctest/doctest.h>
 
-#include "platform/attention.h"
 #include "platform/inner/queue.h"
 #include "platform/input.h"
 #include "platform/module.h"
@@ -292,7 +291,7 @@ TEST_CASE("keys that nobody hears any more are down or up as the user left them"
     TestKey('A', true);  // held, it repeats
     TestKey('A', false);
     TestKey(VK_LSHIFT, true);
-    LetUserLook();
+    ForgetInput();
     w.run();
     CHECK(GetKeyState('A') >= 0);
     CHECK(GetKeyState(VK_SHIFT) < 0);

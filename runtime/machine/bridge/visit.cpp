@@ -163,7 +163,7 @@ void noticeLeaving()
     const std::string server = serverOfBook(main);
     const bool isElsewhere = std::exchange(serverOnMain, server).value_or(server) != server;
     if (isElsewhere)
-        LetUserLook();
+        LetUserLook(mainViewer().hwndClient);
     const bool isUnwanted = std::exchange(areAllUnwanted, false);
     if (isUnwanted && environment.secureMode)
         endWhatScriptsHaveStarted();
