@@ -5,18 +5,14 @@
 
 namespace platform {
 
-struct COPYDATASTRUCT;
-
 #pragma GCC visibility push(default)
 
 // A registered message travels between processes as two numbers. One whose parameters are addresses must
 // not: from now on it isn't delivered when another process sends or posts it.
 void RefuseFromOtherProcesses(uint32_t message);
 
-// Of a message that the window is handling: whether another thread has sent it, which all other processes do by one.
-bool IsFromElsewhere(HWND window, uint32_t message);
-// Of lParam of a WM_COPYDATA that is being handled.
-bool IsFromOtherProcess(const COPYDATASTRUCT& data);
+// Whether one has sent that message, which the window is handling.
+bool IsFromOtherProcess(HWND window, uint32_t message);
 
 #pragma GCC visibility pop
 

@@ -144,7 +144,7 @@ bool canBeSent(uint32_t message)
 struct Reception {
     std::mutex mutex;
     std::set<uint32_t> refused;
-    std::set<const COPYDATASTRUCT*> beingHandled;
+    std::multiset<std::pair<HWND, uint32_t>> beingHandled;
 };
 
 Reception& reception()
@@ -163,6 +163,9 @@ auto atReception(const auto& work)
 LRESULT sendHere(const Letter& letter, std::string& bytes, std::string& text)
 {
     const auto send = [&](WPARAM first, LPARAM second) {
+        const auto entry =
+            atReception([&](Reception& r) { return r.beingHandled.emplace(letter.window, letter.message); });
+        const AtExit forget([&] { atReception([&](Reception& r) { r.beingHandled.erase(entry); }); });
         return SendMessage(letter.window, letter.message, first, second);
     };
     switch (cargoOf(letter.message)) {
@@ -170,8 +173,6 @@ LRESULT sendHere(const Letter& letter, std::string& bytes, std::string& text)
         return send(letter.first, letter.second ? LPARAM(bytes.c_str()) : 0);
     case Cargo::Bytes: {
         const COPYDATASTRUCT copy = {uintptr_t(letter.second), uint32_t(bytes.size()), bytes.data()};
-        atReception([&](Reception& r) { r.beingHandled.insert(&copy); });
-        const AtExit forget([&] { atReception([&](Reception& r) { r.beingHandled.erase(&copy); }); });
         return send(letter.first, LPARAM(&copy));
     }
     case Cargo::AnswerText: {
@@ -398,9 +399,9 @@ void RefuseFromOtherProcesses(uint32_t message)
     atReception([&](Reception& r) { r.refused.insert(message); });
 }
 
-bool IsFromOtherProcess(const COPYDATASTRUCT& data)
+bool IsFromOtherProcess(HWND window, uint32_t message)
 {
-    return atReception([&](Reception& r) { return r.beingHandled.contains(&data); });
+    return atReception([&](Reception& r) { return r.beingHandled.contains({window, message}); });
 }
 
 bool IsDdePartnerAlive(HWND partner)

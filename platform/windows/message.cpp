@@ -12,7 +12,6 @@
 #include "platform/inner/far.h"
 #include "platform/inner/shared.h"
 
-#include "platform/otherprocesses.h"
 #include "platform/process.h"
 
 #include "common/guards.h"
@@ -70,8 +69,6 @@ struct QueueOfThread {
     }
 };
 
-thread_local const Request* inHand = nullptr;
-
 // A thread's end must not be held up by what a procedure throws in it, nor its
 // sender.
 void run(Request& request)
@@ -82,7 +79,6 @@ void run(Request& request)
             return;
         request.started = true;
     }
-    const AtExit restore([outer = std::exchange(inHand, &request)] { inHand = outer; });
     LRESULT result = 0;
     try {
         if (request.call)
@@ -387,11 +383,6 @@ LRESULT callProcedure(Queue& queue, WNDPROC procedure, HWND window, uint32_t mes
 LRESULT send(Window& w, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     return w.alive() ? callProcedure(*queueHere, w.procedure, w.id, message, wParam, lParam) : 0;
-}
-
-bool IsFromElsewhere(HWND window, uint32_t message)
-{
-    return inHand && inHand->window == window && inHand->message == message;
 }
 
 LRESULT SendMessage(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)

@@ -144,7 +144,7 @@ bool reachesHandler(const Translation& translation, HWND window)
     if (!environment.secureMode && !isFromAfar)
         return true;
     // Another reader may have sent it, which asks who shows the user's book, or tells what it does.
-    if (IsFromElsewhere(window, translation.message))
+    if (IsFromOtherProcess(window, translation.message))
         return false;
     const VIEWER* const viewer = ViewerFromWindow(window);
     const auto isOfItsServer = [&](VALUE page) {

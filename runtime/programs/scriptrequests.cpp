@@ -94,10 +94,10 @@ int finishRequest(bool ran)
 
 // Null unless the text behind a head of so many bytes ends within the data. In secure mode only our own
 // libraries are heard: that is how a book learns of a download's progress.
-const char* textIn(const COPYDATASTRUCT& data, size_t head)
+const char* textIn(HWND receiver, const COPYDATASTRUCT& data, size_t head)
 {
     const auto* const bytes = static_cast<const char*>(data.lpData);
-    if (environment.secureMode && IsFromOtherProcess(data))
+    if (environment.secureMode && IsFromOtherProcess(receiver, WM_COPYDATA))
         return nullptr;
     if (data.cbData <= head || !std::memchr(bytes + head, 0, data.cbData - head))
         return nullptr;
@@ -170,13 +170,13 @@ std::optional<CDatum> numberResultOf(VALUE value, ResultKind kind)
 
 int HandleExecuteCopyData(HWND receiver, const COPYDATASTRUCT& data)
 {
-    const char* const text = textIn(data, sizeof(uint32_t));
+    const char* const text = textIn(receiver, data, sizeof(uint32_t));
     return text && SendMessage(receiver, state.messages.execute, loadNumber<uint32_t>(data.lpData), toArg(text));
 }
 
 int HandleEvaluateCopyData(HWND receiver, HWND sender, const COPYDATASTRUCT& data)
 {
-    const char* const text = textIn(data, sizeof(uint32_t) + sizeof(ResultKind));
+    const char* const text = textIn(receiver, data, sizeof(uint32_t) + sizeof(ResultKind));
     if (!text)
         return 0;
     const auto kind = ResultKind(loadNumber<uint16_t>(text - sizeof(ResultKind)));
