@@ -31,7 +31,8 @@ bool isHeld(int key) { return GetAsyncKeyState(key) & 0x8000; }
 std::chrono::milliseconds untilNextLook()
 {
     constexpr uint32_t atRest = 1000;
-    return std::chrono::milliseconds(rests ? std::max(atRest, watched.interval) : watched.interval);
+    const bool isAtRest = rests && IsUiThreadIdle();  // what others send to it runs while it waits
+    return std::chrono::milliseconds(isAtRest ? std::max(atRest, watched.interval) : watched.interval);
 }
 
 // Whoever waits for the user may take his time.
