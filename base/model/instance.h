@@ -71,6 +71,7 @@ using ViewerCallback = int (*)(STATUS* status, OH record, CDBINSTANCE* instance,
 #pragma GCC visibility push(default)
 
 // In the order in which they were made. Good until the next notice.
+constexpr size_t mostInstances = 32;
 std::span<CDBINSTANCE* const> allInstances();
 // With the instances' own records.
 std::span<THREADREC* const> allThreads();

@@ -16,6 +16,7 @@
 
 #include "base/value/quicklists.h"
 #include "base/value/simple.h"
+#include "common/shares.h"
 #include "pcode/routinecalls.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/inner/linked.h"
@@ -76,6 +77,12 @@ IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_
     giveTurnTo(code->isFromAfar);
     if (topCall->ends != Ends::None) [[unlikely]]
         endIfLeft(*code);
+}
+
+// Scripts of the user's own may come to their turn while this one waits.
+bool isWithinShare(const Environment& env, const uint32_t* sp)
+{
+    return env.stackTop - AddrOf(sp) < shareFromAfar(machineStackBytes) && env.frame + 1u < shareFromAfar(heapFrames);
 }
 
 // Room in a record that a frame variable points to. Scripts may only name
@@ -676,7 +683,8 @@ L_OP_ENTER:
     if (topCall->entered)
         goto unsupported;
     // To a script, too many levels are the same as a stack that is too deep.
-    if (AddrOf(sp) - env.stackLimit > reservedBytes && env.frame + 1 < heapFrames) {
+    if (AddrOf(sp) - env.stackLimit > reservedBytes && env.frame + 1 < heapFrames
+        && (!code->isFromAfar || isWithinShare(env, sp))) {
         levels[++env.frame] = {code->address, load<uint32_t>(fp), env.runMode};
         topCall->entered = true;
         NEXT;

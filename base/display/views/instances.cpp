@@ -13,7 +13,7 @@
 namespace base {
 namespace {
 
-constexpr size_t mostInstances = 32, mostThreads = 256;
+constexpr size_t mostThreads = 256;
 constexpr uint16_t highestNumber = 0x7FFF;
 
 Numbered<CDBINSTANCE, highestNumber> instanceOfNumber;

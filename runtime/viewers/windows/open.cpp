@@ -5,11 +5,13 @@
 
 #include "base/display/paint.h"
 #include "base/display/view.h"
+#include "base/model/instance.h"
 #include "base/model/pagerequests.h"
 #include "base/store/objectvalues.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
+#include "common/shares.h"
 #include "pcode/property.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/shared/errorbox.h"
@@ -98,6 +100,11 @@ VIEWER* makeFrame(VALUE viewerObject, const Settings& settings, const VIEWER& pa
     if (settings.defaultState == ViewerState::Minimized || settings.defaultState == ViewerState::LockMinimized)
         styles.style |= WS_MINIMIZE;
 
+    if (CdbIsBookRemote(viewerObject) && !trustsBooksFromAfar()
+        && allInstances().size() >= shareFromAfar(mostInstances)) {
+        raiseError(SeverityNumber, Status::TooManyInstances);
+        return nullptr;
+    }
     STATUS status;
     const CDBID instance =
         ZaCdbCreateInstance(&status, ZarandNotifyProc, 1, uint8_t(imageMemoryModelOf(settings.imageBuffers)));
