@@ -12,6 +12,7 @@ enum class SpoolerState : uint16_t { NoJob = 2, Open = 3, FailedToStart = 4, Can
 
 // NoJob: there is no printer.
 SpoolerState StartScriptSpooler();
+// Nothing is left to do when the user has cancelled it.
 void EndScriptSpooler();
 // From the current page on. NotInitialised without a printer, PrintingCancelled by the user.
 Result<void> PrintFromScript(uint16_t pages);

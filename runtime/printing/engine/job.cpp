@@ -8,10 +8,12 @@
 #include "platform/input.h"
 #include "runtime/dialogs/procedures.h"
 #include "runtime/printing/printreport.h"
+#include "runtime/printing/spooler.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/statusbar.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -51,6 +53,15 @@ Status checked(int spoolerAnswer)
     ReportSpoolerError(spoolerAnswer);
     job.failed |= spoolerAnswer < 0;
     return job.aborted ? Status::PrintingCancelled : job.failed ? Status::Failed : Status::Ok;
+}
+
+void cancel()
+{
+    job.aborted = true;
+    endUntrustedScripts();
+    // Who is between two sheets of its own job may never come to the next one.
+    if (!job.amidSheets)
+        EndScriptSpooler();
 }
 
 void ShowPrintedSheetStatus(int number)
@@ -152,6 +163,7 @@ Status PrintJobPages(const ClonedView& view, int mostPages)
 
 Status ejectSheet()
 {
+    const Replaced amid(job.amidSheets, true);
     return job.failed ? Status::Failed : checked(Escape(job.printer->context(), NEWFRAME, 0, nullptr, nullptr));
 }
 
@@ -185,7 +197,7 @@ intptr_t AbortDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
     if (message == WM_INITDIALOG)
         SetFocus(dialog);
     else if (message == WM_COMMAND && LOWORD(wParam) == IDCANCEL)
-        job.aborted = true;
+        cancel();
     else
         return 0;
     return 1;

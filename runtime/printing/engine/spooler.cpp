@@ -14,8 +14,13 @@ namespace {
 
 std::optional<MouseSetAside> mouse;  // for as long as their job lasts
 
-// A condition or a timer that prints would put its sheets into the middle of another.
-Status mayPrint() { return mouse && !jobIsAmidSheets() ? Status::Ok : Status::NotInitialised; }
+Status mayPrint()
+{
+    if (!mouse)
+        return Status::PrintingCancelled;
+    // A condition or a timer that prints would put its sheets into the middle of another.
+    return jobIsAmidSheets() ? Status::NotInitialised : Status::Ok;
+}
 
 }
 
@@ -54,6 +59,8 @@ SpoolerState StartScriptSpooler()
 
 void EndScriptSpooler()
 {
+    if (!mouse)
+        return;
     PrintJobEnd();
     mouse.reset();
 }
