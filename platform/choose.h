@@ -53,6 +53,8 @@ int MessageBox(HWND owner, const char* text, const char* title, uint32_t flags);
 // See commondialogs.h, listdialog.h and print.h.
 bool GetOpenFileName(OPENFILENAME* request);
 bool GetSaveFileName(OPENFILENAME* request);
+// Where the user can save something of his: Documents, or else his home.
+std::string OwnFolder();
 bool ChooseColor(CHOOSECOLOR* request);
 bool ChooseFont(CHOOSEFONT* request);
 bool PrintDlg(PRINTDLG* request);

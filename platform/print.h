@@ -30,7 +30,8 @@ struct DEVMODE {
 
 struct DOCINFO {
     const char* lpszDocName = nullptr;
-    const char* lpszOutput = nullptr;  // a PDF file; without one, the port "FILE:" asks the user
+    const char* lpszOutput = nullptr;       // a PDF file; without one, the port "FILE:" asks the user
+    const char* folderToPropose = nullptr;  // for that file; null: the current one
 };
 
 // The user always chooses a printer, never pages or a file.

@@ -114,7 +114,6 @@ private:
     void type(const std::string& text) const;
     size_t typeIndex() const { return size_t(ask(IDC_FILETYPE, CB_GETCURSEL)); }
 
-    void enterOwnFolder() const;
     void fillTypes();
     void showFolder();
     void showFiles() const;
@@ -159,22 +158,12 @@ void FileDialog::fill()
     if ((folder.empty() || !SetCurrentDirectory(folder)) && request_.lpstrInitialDir && *request_.lpstrInitialDir)
         SetCurrentDirectory(request_.lpstrInitialDir);
     if (purpose_ == Purpose::Save && !takesFiles(GetCurrentDirectory()))
-        enterOwnFolder();
+        SetCurrentDirectory(OwnFolder());
     fileName_ = proposed.substr(folder.size());
     type(fileName_);
     showFolder();
     if (has(OFN_ENABLESIZING))
         allowSizing();
-}
-
-// Where the user can save something.
-void FileDialog::enterOwnFolder() const
-{
-    for (const auto place : {QStandardPaths::DocumentsLocation, QStandardPaths::HomeLocation}) {
-        const std::string folder = QStandardPaths::writableLocation(place).toStdString();
-        if (!folder.empty() && takesNewFiles(folder) && SetCurrentDirectory(DrivePath(folder)))
-            return;
-    }
 }
 
 void FileDialog::fillTypes()
@@ -475,5 +464,15 @@ bool chooseFile(OPENFILENAME& request, Purpose purpose)
 bool GetOpenFileName(OPENFILENAME* request) { return chooseFile(*request, Purpose::Open); }
 
 bool GetSaveFileName(OPENFILENAME* request) { return chooseFile(*request, Purpose::Save); }
+
+std::string OwnFolder()
+{
+    for (const auto place : {QStandardPaths::DocumentsLocation, QStandardPaths::HomeLocation}) {
+        const std::string folder = QStandardPaths::writableLocation(place).toStdString();
+        if (!folder.empty() && takesNewFiles(folder))
+            return DrivePath(folder);
+    }
+    return "";
+}
 
 }

@@ -107,7 +107,7 @@ Measures measuresOf(const Printer& printer, const DEVMODE& settings)
 }
 
 // "": the user has cancelled.
-std::string askForFile(std::string_view title)
+std::string askForFile(std::string_view title, const char* folder)
 {
     if (isAnsweredByTest())
         return "C:" + GetEnvironmentVariable("VELLUMIA_HOME") + "/print.pdf";
@@ -119,6 +119,7 @@ std::string askForFile(std::string_view title)
                          .lpstrFilter = "PDF Files (*.pdf)\0*.pdf\0",
                          .lpstrFile = path,
                          .nMaxFile = sizeof path,
+                         .lpstrInitialDir = folder,
                          .lpstrTitle = "Print to File",
                          .Flags = OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY | OFN_NOCHANGEDIR | OFN_PATHMUSTEXIST,
                          .lpstrDefExt = "pdf"};
@@ -218,7 +219,8 @@ int StartDoc(HDC printer, const DOCINFO* description)
     auto document = std::make_unique<Document>();
     document->title = description->lpszDocName ? description->lpszDocName : "";
     if (description->lpszOutput || sheet->printer.port == filePort) {
-        document->path = description->lpszOutput ? description->lpszOutput : askForFile(document->title);
+        document->path = description->lpszOutput ? description->lpszOutput
+                                                 : askForFile(document->title, description->folderToPropose);
         if (document->path.empty())
             return SP_USERABORT;
     }

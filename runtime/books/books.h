@@ -41,6 +41,8 @@ bool mayFileBeRead(const std::string& path);
 void noteBookOpened(const std::string& path);
 // In secure mode: whether it is the one that the reader has opened, and no other yet.
 bool mayBookBeSaved(const std::string& path);
+// In secure mode: the last book of this machine that the reader himself has chosen. "": none.
+const std::string& bookOfReader();
 
 // Before a command of the menus: objects that are active in place give their windows back.
 void PrepareViewersForCommand();

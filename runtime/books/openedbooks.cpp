@@ -106,6 +106,8 @@ bool mayBookBeSaved(const std::string& path)
     return !environment.secureMode || openedByReader.empty() || (openedByReader.size() == 1 && isOpenedByReader(path));
 }
 
+const std::string& bookOfReader() { return opened; }
+
 bool mayKeepScores(const VIEWER& viewer)
 {
     return !openedByReader.empty() && mayBookBeSaved(bookPathOf(viewer.bookRef));

@@ -5,7 +5,9 @@
 
 #include "common/guards.h"
 #include "generated/scripterror.h"
+#include "platform/choose.h"
 #include "platform/input.h"
+#include "runtime/books/books.h"
 #include "runtime/dialogs/procedures.h"
 #include "runtime/printing/printreport.h"
 #include "runtime/printing/spooler.h"
@@ -126,8 +128,11 @@ bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner)
     }
     const Replaced busy(state.busy, true);
     // First, since it may ask for the name of a file.
-    const std::string name = CharUpper(std::string_view(SplitPath(mainViewer().title).name));
-    const DOCINFO document{name.c_str()};
+    // A stranger's book would learn from the file what another book, to which its page led, has told that one.
+    const bool isSecure = environment.secureMode;
+    const std::string book = isSecure ? bookOfReader() : mainViewer().title, folder = isSecure ? OwnFolder() : "";
+    const std::string name = CharUpper(std::string_view(SplitPath(book).name));
+    const DOCINFO document{.lpszDocName = name.c_str(), .folderToPropose = folder.c_str()};
     const int started = [&] {
         const ModalScope modal(owner);
         return StartDoc(context, &document);
