@@ -185,8 +185,11 @@ Found compare(const StoredHeader& now, const RollbackHeader& header, uint32_t ma
 {
     if (!(loadNumber<uint32_t>(&now[flagsAt]) & BOOK_SAVE_RUNS))
         return now == header.before || now == header.after ? Found::Whole : Found::Foreign;
-    const StoredHeader before = withMarks(header.before, marks, header.after);
-    const StoredHeader after = withMarks(header.after, marks, header.after);
+    // Earlier readers wrote the new time last of all.
+    const bool hasOldTime = std::equal(&now[timeAt], &now[timeAt] + sizeof(uint32_t), &header.before[timeAt]);
+    const StoredHeader& timed = hasOldTime ? header.before : header.after;
+    const StoredHeader before = withMarks(header.before, marks, timed);
+    const StoredHeader after = withMarks(header.after, marks, timed);
     for (size_t i = 0; i < now.size(); i++)
         if (now[i] != before[i] && now[i] != after[i])
             return Found::Foreign;

@@ -329,6 +329,19 @@ TEST_CASE("whatever cuts the way back of a book short, the next try brings it ba
         }
 }
 
+TEST_CASE("a book that was half saved before an update of the reader comes back, too")
+{
+    const Store store;
+    HalfSaved book("update.vlk");
+    // Its header had the time of the save before until the end.
+    constexpr size_t timeAt = 8 + HDR_SAVED_AT, oldHeaderInUndo = 20;
+    std::string bytes = contentsOf(book.path);
+    bytes.replace(bytes.find("\x03JBO") + timeAt, 4, contentsOf(book.path + ".undo"), oldHeaderInUndo + timeAt, 4);
+    writeFile(book.path, bytes);
+    book.open();
+    CHECK(book.holds(book.old));
+}
+
 TEST_CASE("a half-saved book is mended in whatever code page its name is read")
 {
     const Store store;
