@@ -81,10 +81,10 @@ void addItem(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
     const bool isSeparator = caption.empty();
     if (!isSeparator && (!isShortEnough(caption) || !isShortEnough(name)))
         return;
-    const uint16_t id = isSeparator ? 0 : addMenuItem(parent->bar, commandOf(name, caption), std::string(help));
-    if (!isSeparator && !id)
+    const uint16_t id = addMenuItem(parent->bar, isSeparator ? "" : commandOf(name, caption), std::string(help));
+    if (!id)
         return fail(ScriptError::NoMemoryForMenu);
-    if (!isSeparator && isScriptFromAfar())
+    if (isScriptFromAfar())
         parent->bar.items[id].server = parent->viewer.server;
 
     const bool appends = wanted == 0 || wanted > count;
@@ -127,6 +127,8 @@ void removeSeparator(uint16_t level, VALUE path, uint16_t number)
     int seen = 0;
     for (MenuPlace place{parent->menu}; int(place.position) < GetMenuItemCount(place.menu); place.position++)
         if (place.flags() & MF_SEPARATOR && ++seen == number) {
+            if (!mayChange(*parent, place))
+                return;
             deleteMenuEntry(parent->bar, place);
             return parent->changed();
         }
