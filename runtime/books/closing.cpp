@@ -188,7 +188,8 @@ bool closeAll()
     // He may have answered already, in a modal viewer.
     if (!otherViewersAgree() || !settleBooks(MultiSave::All))
         return false;
-    const Replaced settled(mainBookSettled, true), leaving(readerLeaves, true);
+    const Replaced settled(mainBookSettled, true);
+    const ReaderLeaving leaving;
     noteGivenUpChanges();
     // It is being granted: a last window may wait until it is asked to go again.
     state.exitRequested = false;
@@ -280,7 +281,8 @@ void closeBooksForced()
     VIEWER& viewer = mainViewer();
     if (!viewer.instance)
         return;
-    const Replaced settled(mainBookSettled, true), leaving(readerLeaves, true);
+    const Replaced settled(mainBookSettled, true);
+    const ReaderLeaving leaving;
     noteGivenUpChanges();
     // Scripts may be waiting for an answer in here.
     const Farewell farewell;

@@ -40,7 +40,8 @@ bool keepsUserAgain()
 {
     constexpr uint32_t soonMilliseconds = 60'000;
     const std::optional<uint32_t> before = std::exchange(keptAt, GetTickCount());
-    return before && *keptAt - *before < soonMilliseconds;
+    // Not until now: its scripts may have taken their time.
+    return before && readerLeavesSince - *before < soonMilliseconds;
 }
 
 bool leaveBook(VIEWER& viewer)

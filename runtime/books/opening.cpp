@@ -260,7 +260,7 @@ bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
     const bool keepMenu = hadBook && !goesHome && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);
     const CloseOutcome outcome = [&] {
         // Nor does any book keep him from one that he has chosen himself. Those of scripts come as references.
-        const Replaced leaving(readerLeaves, readerLeaves || goesHome || book == noValue);
+        const ReaderLeaving leaving(goesHome || book == noValue);
         return takeOldBookOut(*wanted, viewer);
     }();
     if (outcome != CloseOutcome::Closed)

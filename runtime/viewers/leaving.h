@@ -2,6 +2,7 @@
 // turn the page themselves. They aren't told a second time then, and the move that began it all is given up.
 #pragma once
 
+#include "common/guards.h"
 #include "common/types.h"
 
 #include <functional>
@@ -19,6 +20,12 @@ extern uint32_t movesGivenUp;
 
 // The books hear that the reader ends.
 extern bool readerLeaves;
+extern uint32_t readerLeavesSince;  // the tick count when that last began
+
+// For as long as it lives, unless he only goes on to something else.
+struct [[nodiscard]] ReaderLeaving : Replaced<bool> {
+    explicit ReaderLeaving(bool leaves = true);
+};
 
 // A window that goes can't stop half way. While one of these lives, an error or "break to system" ends only the script
 // that hears of it, and not those that want the window gone.

@@ -4,6 +4,7 @@
 
 #include "base/model/store.h"
 #include "common/guards.h"
+#include "platform/process.h"
 
 #include <vector>
 
@@ -11,6 +12,7 @@ namespace runtime {
 
 uint32_t movesGivenUp = 0;
 bool readerLeaves = false;
+uint32_t readerLeavesSince = 0;
 
 namespace {
 
@@ -23,7 +25,16 @@ struct Hearing {
 // The innermost last.
 std::vector<Hearing> hearing;
 
+bool begins(bool leaves)
+{
+    if (leaves)
+        readerLeavesSince = GetTickCount();
+    return leaves;
 }
+
+}
+
+ReaderLeaving::ReaderLeaving(bool leaves) : Replaced(readerLeaves, readerLeaves || begins(leaves)) {}
 
 bool tellLeaving(VALUE object, ScriptMessage message, const std::function<bool()>& tell)
 {

@@ -105,7 +105,7 @@ void closeForUser(const VIEWER& viewer)
     // His system books show one as often as such a page asks them to.
     const bool isUnwanted = isUntrusted || (viewer.shownModal && isForUntrustedScript());
     const OnBehalf user(OnBehalf::OfUser);  // a script may be reading these messages
-    const Replaced leaving(readerLeaves, readerLeaves || isUntrusted);
+    const ReaderLeaving leaving(isUntrusted);
     if (isUnwanted)
         noteClosedByUser();
     ViewerSend(nullptr, viewer.viewerRef, ViewerOperation::Close);
