@@ -168,7 +168,10 @@ void releaseStore()
     state.quitting = true;
     MediaShutdown();
     destroyModelessDialog();
-    SetSystemBooks(emptyValue);
+    {
+        const OnBehalf whose(OnBehalf::OfUser);  // a script would leave him his own
+        SetSystemBooks(emptyValue);
+    }
     if (environment.frame == 0)
         ReleaseClosedViewers();
     // Those that the user has decided about already aren't asked about again.

@@ -184,7 +184,6 @@ void releaseScriptRuntime()
     MediaShutdown();
     FreeDeferredCalls();
     endVisit();
-    SetSystemBooks(emptyValue);
     ReleasePasswordCache();
     clearPageHistory();
     HCachePurge();
