@@ -3,7 +3,8 @@
 //
 // - They read books in the folder of the one that he has opened, or gone back to, and other files there and below it.
 // - They fetch from servers until they have read a second book, as the request could tell what that says. For a book that keeps
-//   scores nothing is fetched: they may hold what another one says.
+//   scores nothing is fetched: they may hold what another one says. Those that are called system books (".sbk") don't count:
+//   they hold scripts for others, and keep no scores.
 // - Scores are kept in the first book that he opens, and only until he opens another. All that scripts have set or started
 //   ends then, and he gets the other as it is on the disk.
 
@@ -15,6 +16,7 @@
 #include "platform/file.h"
 #include "platform/module.h"
 #include "platform/place.h"
+#include "platform/text.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
 #include "runtime/shared/environment.h"
@@ -24,6 +26,7 @@
 #include "runtime/shared/visit.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace runtime {
 namespace {
@@ -46,6 +49,14 @@ std::string openFolder()
     return named.empty() ? folder : RealFolderOf(named);
 }
 
+// By the name of the file itself, and its only one: an archive can bring links to what lies where it is unpacked.
+bool isCalledSystemBook(const std::string& path)
+{
+    const std::filesystem::path file = RealPlaceOf(path);
+    std::error_code failed;
+    return AsciiLower(file.extension().native()) == ".sbk" && std::filesystem::hard_link_count(file, failed) == 1;
+}
+
 // One that can't be read now may be just being saved.
 bool mayHoldBook(const std::string& path)
 {
@@ -61,8 +72,6 @@ bool dropChanges(const VIEWER& viewer, const std::string& path)
 }
 
 }
-
-std::string systemBookToLoad;
 
 bool liesElsewhere(VALUE book)
 {
@@ -88,22 +97,18 @@ bool noteWhoOpened(const VIEWER& viewer)
     }
     if (isChosen && isLocal) {
         opened = path;
-        noteScoresIn(viewer.bookRef);
+        if (quietlyGet(viewer.bookRef, Property::SaveOnClose) == ARG(SaveOnClose::Yes))
+            CutOffServers();
     }
     if (isChosen && !isOpenedByReader(path))
         openedByReader.push_back(path);
     return !leavesOthers || dropChanges(viewer, path);
 }
 
-void noteScoresIn(VALUE book)
-{
-    if (environment.secureMode && quietlyGet(book, Property::SaveOnClose) == ARG(SaveOnClose::Yes))
-        CutOffServers();
-}
-
 bool mayBookBeSaved(const std::string& path)
 {
-    return !environment.secureMode || openedByReader.empty() || (openedByReader.size() == 1 && isOpenedByReader(path));
+    const bool isFirst = openedByReader.empty() || (openedByReader.size() == 1 && isOpenedByReader(path));
+    return !environment.secureMode || (isFirst && !isCalledSystemBook(path));
 }
 
 const std::string& bookOfReader() { return opened; }
@@ -134,7 +139,7 @@ bool mayBookBeNamed(const std::string& path)
 void noteBookOpened(const std::string& path)
 {
     const std::string named = OnBehalf::fileOfUser();
-    if (environment.secureMode && !SameFile(path, named.empty() ? opened : named) && !SameFile(path, systemBookToLoad))
+    if (environment.secureMode && !SameFile(path, named.empty() ? opened : named) && !isCalledSystemBook(path))
         CutOffServers();
 }
 

@@ -15,7 +15,6 @@
 #include "base/store/sources.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
-#include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "platform/file.h"
 #include "runtime/books/books.h"
@@ -178,7 +177,6 @@ std::optional<Books> load(Whose list, const Names& given, Names* names)
             whose.emplace(OnBehalf::OfUser, path);
         else if (std::ranges::count(lists[OfUser].active, name))
             whose.emplace(OnBehalf::OfUser);
-        const Replaced loading(systemBookToLoad, path);
         VALUE book;
         if (path.empty() || !ZaCdbCreateBookRef(&book, mainViewer().instance, path.c_str())) {
             ResetScriptError();
@@ -196,7 +194,6 @@ std::optional<Books> load(Whose list, const Names& given, Names* names)
             continue;
         }
         std::erase(lists[list].missing, name);
-        noteScoresIn(book);
         // A book that stood there twice would forward to itself for ever.
         std::erase_if(books, [&](const Reference& other) { return *other == book; });
         books.emplace(books.begin(), book);

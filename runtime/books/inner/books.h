@@ -77,12 +77,8 @@ void closeWindowsLeftIn(const VIEWER& parent);
 
 // In secure mode: whether scripts of the book on show may know nothing of this one.
 bool liesElsewhere(VALUE book);
-// The system book that is about to be loaded. Its scripts will answer others, who have nothing of its pages by that.
-extern std::string systemBookToLoad;
 // The viewer has just got its book. False: it could not be read without what scripts have made of it.
 bool noteWhoOpened(const VIEWER& viewer);
-// In secure mode: if this book keeps scores, it may know by them what another one says.
-void noteScoresIn(VALUE book);
 // In secure mode: whether saveOnClose counts.
 bool mayKeepScores(const VIEWER& viewer);
 // The user returns to a book where he has been, whatever scripts may name.
