@@ -224,12 +224,16 @@ void install(Whose whose, Books books)
     auto place = all.erase(first, last);
     // A book that stood there twice would forward to itself for ever.
     std::erase_if(books, [&](const Reference& book) { return isAmong(all, *book); });
+    const auto elsewhere =
+        std::ranges::stable_partition(books, [](const Reference& book) { return !liesElsewhere(*book); });
     for (Reference& book : books) {
         CdbLockVALUE(*book, 1);
         place = all.insert(place, book.release()) + 1;
     }
     if (whose == FromAfar)
         environment.systemBooksFromAfar = books.size();
+    else
+        environment.systemBooksElsewhere = elsewhere.size();
     HCachePurge();
     if (const std::vector<VALUE> now = all; linked && !state.quitting) {
         tell(now, before, ScriptMessage::LinkSysBook);

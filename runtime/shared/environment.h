@@ -94,7 +94,8 @@ struct Environment : ENVPACKET, ScriptSettings {
     // script forwards from one to the next: the object that was asked for its
     // parent last, and has none, tells where it stands.
     std::vector<VALUE> systemBooks;
-    size_t systemBooksFromAfar = 0;  // the first ones: the user's own books don't know them
+    size_t systemBooksFromAfar = 0;   // the first ones: the user's own books don't know them
+    size_t systemBooksElsewhere = 0;  // the last ones, in secure mode: they know none but each other
     VALUE lastOrphan = emptyValue;
 
     bool noScripts = false;   // protected calls do nothing and answer 1
