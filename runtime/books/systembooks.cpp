@@ -324,7 +324,9 @@ bool SetSystemBooks(VALUE list)
 
 void dropSystemBooksOfScripts()
 {
-    if (!update(OfUser, givenByUser))
+    // A name without a folder may mean another file now, and the one before was a stranger's.
+    const std::optional<Names> names = withBoundBooks(OfUser, givenByUser);
+    if (!names || !activate(OfUser, givenByUser, *names))
         activate(OfUser, {}, {});
     ResetScriptError();
 }
