@@ -356,8 +356,13 @@ void MenuLoop::run()
         else if (const auto resting = std::ranges::find(levels, m.hwnd, &OpenMenu::window);
                  m.message == WM_TIMER && m.hwnd && resting != levels.end())
             pause(*resting);
-        else
+        else if (m.message == WM_SYSCOMMAND && m.wParam == SC_CLOSE) {
+            end();  // no menu stays above what the program asks then
             DispatchMessage(&m);
+            return;
+        } else {
+            DispatchMessage(&m);
+        }
     }
     end();
     if (!hasChosen_)

@@ -320,6 +320,16 @@ TEST_CASE("whatever the owner does to an open menu, it ends well")
         };
         frame.heardOf([](Frame& f) { f.altKey('F'); });
     }
+    SUBCASE("has another window closed")
+    {
+        const HWND other = CreateWindowEx(0, "MenuFrame", "", WS_OVERLAPPEDWINDOW, 0, 0, 200, 100, 0, 0, 0, nullptr);
+        frame.also = [&](uint32_t message, WPARAM) {
+            if (message == WM_INITMENUPOPUP)
+                PostMessage(other, WM_SYSCOMMAND, SC_CLOSE, 0);
+        };
+        frame.heardOf([](Frame& f) { f.altKey('F'); });
+        CHECK(!IsWindow(other));
+    }
     SUBCASE("fails in a script")
     {
         frame.also = [&](uint32_t message, WPARAM) {
