@@ -230,6 +230,7 @@ void closeWindowsLeftIn(const VIEWER& parent)
 void closeAllBesideMainBook()
 {
     closeUntold([] {
+        unlinkSystemBooks();
         (void)ClipCommandByType("all", ClipClose);
         destroyOtherViewers();
     });

@@ -128,8 +128,10 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu)
         SetUpMainViewer(keepMenu);
         if (mainBookUntitled)
             storeSet(viewer.bookRef, Property::ClearChanged, 0);
-        if (!state.starting)
+        if (!state.starting) {
             boundSystemBooksChanged(addBoundSystemBooks | reportSystemBookFailure);
+            relinkSystemBooks();  // what they had set up may have ended with the last book
+        }
     }
     updateViewerTitle(viewer);
     return true;
