@@ -324,9 +324,11 @@ bool SetSystemBooks(VALUE list)
 
 void dropSystemBooksOfScripts()
 {
-    // A name without a folder may mean another file now, and the one before was a stranger's.
-    const std::optional<Names> names = withBoundBooks(OfUser, givenByUser);
-    if (!names || !activate(OfUser, givenByUser, *names))
+    // A name without a folder may mean another file now, or none, and the one before was a stranger's.
+    Names given = givenByUser;
+    std::erase_if(given, [](const std::string& name) { return pathOf(OfUser, name).empty(); });
+    const std::optional<Names> names = withBoundBooks(OfUser, given);
+    if (!names || !activate(OfUser, given, *names))
         activate(OfUser, {}, {});
     ResetScriptError();
 }
