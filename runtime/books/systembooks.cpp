@@ -167,13 +167,15 @@ bool isAmong(const std::vector<VALUE>& books, VALUE book) { return std::ranges::
 std::optional<Books> load(Whose list, const Names& given, Names* names)
 {
     Books books;
+    Names ofUser = givenByUser;  // and what these bring
     for (size_t behind = 0; behind < names->size(); behind++) {
         const std::string name = names->rbegin()[ptrdiff_t(behind)];
         const std::string path = pathOf(list, name);
+        const bool isOfUser = std::ranges::count(ofUser, name) != 0;
         std::optional<OnBehalf> whose;
         if (list == FromAfar)
             whose.emplace(OnBehalf::OfBookFromAfar);
-        else if (std::ranges::count(givenByUser, name))
+        else if (isOfUser)
             whose.emplace(OnBehalf::OfUser, path);
         else if (std::ranges::count(lists[OfUser].active, name))
             whose.emplace(OnBehalf::OfUser);
@@ -197,8 +199,12 @@ std::optional<Books> load(Whose list, const Names& given, Names* names)
         // A book that stood there twice would forward to itself for ever.
         std::erase_if(books, [&](const Reference& other) { return *other == book; });
         books.emplace(books.begin(), book);
+        const Names before = *names;
         if (!addBooksOf(list, book, names))
             return std::nullopt;
+        if (isOfUser)
+            std::ranges::copy_if(*names, std::back_inserter(ofUser),
+                                 [&](const std::string& other) { return !std::ranges::count(before, other); });
     }
     return books;
 }
