@@ -39,9 +39,11 @@ const EndOfVisit forgets([] { keptAt.reset(); });
 bool keepsUserAgain()
 {
     constexpr uint32_t soonMilliseconds = 60'000;
-    const std::optional<uint32_t> before = std::exchange(keptAt, GetTickCount());
     // Not until now: its scripts may have taken their time.
-    return before && readerLeavesSince - *before < soonMilliseconds;
+    const bool isAgain = keptAt && readerLeavesSince - *keptAt < soonMilliseconds;
+    if (!isAgain)
+        keptAt = GetTickCount();
+    return isAgain;
 }
 
 bool leaveBook(VIEWER& viewer)
