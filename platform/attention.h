@@ -32,8 +32,8 @@ void SetPressGuard(bool (*mayTake)(HWND holder, HWND pressed));
 bool MayIntrude();
 
 // Something else has come up in the window, or a box in front of all (0), where he clicks and types. What he did before wasn't
-// meant for it, and while the guard is up somebody may have it come up to have him do so: then he is heard again there after a
-// short rest.
+// meant for it. Somebody whom he doesn't trust may have it come up to have him do so: then he is heard again there after a short
+// rest.
 void LetUserLook(HWND window);
 
 // Whoever has a dialog or a box come up now, for its title: it might pass for the program's own. "": nobody need be named.

@@ -327,6 +327,7 @@ const void* findTemplate(HMODULE module, HRSRC resource)
 }
 
 void SetDialogsOrigin(std::string (*origin)()) { dialogsOrigin = origin; }
+std::string originOfDialogs() { return dialogsOrigin(); }
 void SetDialogsGuard(bool (*mayOpen)()) { dialogsGuard = mayOpen; }
 
 // Above one of somebody else it would take what the user types there, such as a password.

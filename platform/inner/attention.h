@@ -11,7 +11,7 @@ bool isKeysGuardUp();
 
 // False: he meant what was there before.
 bool noteUserClicks(Native& window, const QMouseEvent& click);
-bool noteUserPresses(const Native& window, int key);
+bool noteUserPresses(int key);
 
 // ForgetInput, of what he has done in that window. 0: in all.
 int forgetInputOf(HWND window);

@@ -42,6 +42,9 @@ private:
 intptr_t runDialogBox(const ComingUp&, HMODULE module, const void* text, HWND owner, DLGPROC procedure,
                       LPARAM parameter);
 
+// Of one that came up now (SetDialogsOrigin).
+std::string originOfDialogs();
+
 bool isDialog(HWND window);
 // What WM_GETDLGCODE answers without a key.
 int dialogCode(HWND control);

@@ -5,8 +5,8 @@
 // stood for a while, or since he clicked into it (`home`, `placedAt`, `actedAt`). One that covers the screen for a moment adds
 // nothing to that.
 //
-// Nor does a click or a key count that he meant for what was there before, until he has stopped for a look: where something
-// else has come up in that window (`changedAt`), and for clicks also where a page of somebody else has uncovered it
+// Nor does a click or a key count that he meant for what was there before, until he has stopped for a look: where a script that he
+// doesn't trust has had something else come up (`lastChange`), and for clicks also where such a one has uncovered it
 // (`uncovered`), or his click before has brought it there (`lastPress`).
 
 #include "platform/inner/attention.h"
@@ -20,7 +20,6 @@
 #include <QMouseEvent>
 
 #include <algorithm>
-#include <map>
 
 namespace platform {
 namespace {
@@ -40,7 +39,10 @@ struct Press {
     Moment when;
     bool isMeant = true;  // and so its release
 } lastPress;
-std::map<HWND, Moment> changedAt;  // 0: a box has come up in front of all
+struct {
+    HWND window = 0;  // 0: a box has come up in front of all
+    Moment when;
+} lastChange;
 constexpr std::chrono::milliseconds shortestLook(500);
 
 QRect placeOf(const Window& w) { return QRect(w.rect.left, w.rect.top, w.width(), w.height()); }
@@ -92,16 +94,9 @@ Moment momentOf(const QMouseEvent& event)
     return now - (way - *least);
 }
 
-// The part of the window that he means. Another one may show another book.
-HWND partOf(const Native& native, HWND part) { return GetTopLevelWindow(part) == native.top ? part : native.top; }
-
-Moment lastChangeOf(HWND part)
+Moment changeOf(HWND window)
 {
-    Moment last;
-    for (const auto& [window, moment] : changedAt)
-        if (window == 0 || window == part)
-            last = std::max(last, moment);
-    return last;
+    return lastChange.window == 0 || lastChange.window == window ? lastChange.when : Moment();
 }
 
 // Since when he can have seen what a click there presses.
@@ -111,7 +106,7 @@ Moment newSince(const Native& native, QPoint pointer, const Press& before)
     // The second click of a double click could press what the first has brought there.
     const bool isSecond = (pointer - before.at).manhattanLength() <= steadyHand && isGuarded();
     const bool isTooSoon = before.window == &native ? !before.isMeant : isSecond;
-    return std::max({lastChangeOf(partOf(native, WindowFromPoint({pointer.x(), pointer.y()}))),
+    return std::max({changeOf(WindowFromPoint({pointer.x(), pointer.y()})),
                      native.uncovered.contains(pointer) ? native.uncoveredAt : Moment(),
                      isTooSoon ? before.when : Moment()});
 }
@@ -140,11 +135,8 @@ bool MayIntrude()
 void LetUserLook(HWND window)
 {
     forgetInputOf(window);
-    if (!isKeysGuardUp())
-        return;
-    // In the whole window where it isn't known which part he means.
-    for (const HWND each : {window, GetTopLevelWindow(window)})
-        changedAt[each] = std::chrono::steady_clock::now();
+    if (!originOfDialogs().empty())
+        lastChange = {window, std::chrono::steady_clock::now()};
 }
 
 void noteGivingWay(const Window& w, std::optional<RECT> next)
@@ -204,14 +196,14 @@ bool noteUserClicks(Native& native, const QMouseEvent& click)
     return true;
 }
 
-bool noteUserPresses(const Native& native, int key)
+bool noteUserPresses(int key)
 {
     // The first half of Alt+F4 is no answer to what the program does.
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
         return true;
     const Moment now = std::chrono::steady_clock::now();
-    if (const HWND part = partOf(native, GetFocus()); now - lastChangeOf(part) < shortestLook) {
-        changedAt[part] = now;
+    if (now - changeOf(GetFocus()) < shortestLook) {
+        lastChange.when = now;
         return false;
     }
     intrusions = 0;

@@ -377,7 +377,7 @@ bool Native::event(QEvent* event)
     if ((event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease)
         && !noteUserClicks(*this, *static_cast<QMouseEvent*>(event)))
         return true;
-    if (event->type() == QEvent::KeyPress && !noteUserPresses(*this, static_cast<QKeyEvent*>(event)->key()))
+    if (event->type() == QEvent::KeyPress && !noteUserPresses(static_cast<QKeyEvent*>(event)->key()))
         return true;
     if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress)
         restoreUnderUser(*this);
@@ -467,7 +467,7 @@ bool Native::event(QEvent* event)
     case QEvent::InputMethod: {
         const std::u16string text = static_cast<QInputMethodEvent*>(event)->commitString().toStdU16String();
         event->accept();
-        if (text.empty() || !noteUserPresses(*this, Qt::Key_unknown))
+        if (text.empty() || !noteUserPresses(Qt::Key_unknown))
             return true;
         for (const char c : typedText(text))
             PostInput({.top = top, .message = WM_CHAR, .characters = std::string(1, c), .screen = {}});

@@ -71,7 +71,7 @@ TEST_CASE("keys choose the buttons of a box")
     DestroyWindow(owner);
 }
 
-TEST_CASE("a letter that the user types on as a box comes up is no answer where somebody else may have had it come up")
+TEST_CASE("a letter that the user types on as a box comes up is no answer where a stranger has had it come up")
 {
     const struct {
         std::string reason;
@@ -91,18 +91,19 @@ TEST_CASE("a letter that the user types on as a box comes up is no answer where 
     };
     const RealUser user;
     const HWND owner = makeWindow();
-    for (const bool isGuarded : {false, true}) {
-        SetKeysGuard(isGuarded ? [] { return true; } : [] { return false; });
+    for (const bool isOfStranger : {false, true}) {
+        SetDialogsOrigin(isOfStranger ? [] { return std::string("stranger"); } : [] { return std::string(); });
+        const char* const title = isOfStranger ? "stranger - Title" : "Title";
         for (const auto& c : cases) {
             CAPTURE(c.reason);
-            whileOpen("Title", [&] {
-                c.type(NativeOf(FindWindow("#32770", "Title")));
+            whileOpen(title, [&] {
+                c.type(NativeOf(FindWindow("#32770", title)));
                 user.key(VK_RETURN);
             });
-            CHECK(MessageBox(owner, "Text", "Title", MB_YESNO) == (isGuarded ? IDYES : IDNO));
+            CHECK(MessageBox(owner, "Text", "Title", MB_YESNO) == (isOfStranger ? IDYES : IDNO));
         }
     }
-    SetKeysGuard([] { return false; });
+    SetDialogsOrigin([] { return std::string(); });
     DestroyWindow(owner);
 }
 
