@@ -38,6 +38,8 @@ extern BookTrust bookTrust;
 
 // Whether the book may do all that its reader may.
 bool isTrusted(const BookEntry* book);
+// Whether files may be opened for it (common/shares.h).
+bool mayHaveFiles(const BookEntry* book);
 
 // The number under which a book finds a format of the store's on the clipboard, or puts it there. In most formats
 // scripts come along. What a book copies that isn't trusted bears names that only this book takes: all others, which

@@ -15,6 +15,7 @@
 #include "platform/test.h"
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
@@ -461,5 +462,17 @@ std::string RealPathOf(HANDLE file)
 }
 
 bool CloseHandle(HANDLE handle) { return CloseAny(handle); }
+
+FileNumbers GetFileNumbers()
+{
+    rlimit limit = {};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const auto most = uint32_t(std::min<rlim_t>(limit.rlim_cur, INT32_MAX));
+    const int next = open("/", O_PATH | O_CLOEXEC);
+    if (next < 0)
+        return {most, most};
+    close(next);
+    return {uint32_t(next), most};
+}
 
 }

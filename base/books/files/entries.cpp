@@ -160,6 +160,8 @@ Result<void> checkPlace(BookEntry& book)
 Result<void> open(BookEntry& book)
 {
     const Replaced opening(book.opening, true);
+    if (!mayHaveFiles(&book))
+        return Status::OpenFailed;
     TRY(openFile(book));
     AtExit close([&] { closeFile(book); });
     TRY(checkPlace(book));
