@@ -211,6 +211,14 @@ std::string withoutOuterBlanks(const std::string& text)
 
 }
 
+bool isInAnyViewer(VALUE book)
+{
+    for (const VIEWER& viewer : Viewers())
+        if (shows(viewer, book))
+            return true;
+    return false;
+}
+
 std::string copyOfUser(VALUE book)
 {
     return CdbSameVALUEP(book, mainViewer().bookRef, Same::Book) ? usersCopy.path : "";
