@@ -6,6 +6,7 @@
 #include "platform/input.h"
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <map>
@@ -130,7 +131,7 @@ void waitInQt(Queue& queue, uint32_t after, uint32_t limit);
 void noteOnly();  // the same, but no procedure runs
 bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);
 POINT lastPointer();
-bool pressWaitsFor(HWND top);
+bool pressWaitsFor(HWND top, std::chrono::seconds patience = {});
 uint64_t numberOfNewestInput();
 // Keys, clicks or the wheel, up to that number.
 bool inputWaitsFor(HWND top, uint64_t newest);

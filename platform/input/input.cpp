@@ -24,6 +24,7 @@ constexpr uint32_t mouseToOutside = WM_MOUSEFIRST - WM_NCMOUSEMOVE;  // WM_MOUSE
 struct Raw {
     uint64_t serial;  // 0: played back
     Input input;
+    std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
 };
 
 std::deque<Raw> waiting;
@@ -357,10 +358,11 @@ bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove)
     }
 }
 
-bool pressWaitsFor(HWND top)
+bool pressWaitsFor(HWND top, std::chrono::seconds patience)
 {
-    return std::any_of(waiting.begin(), waiting.end(),
-                       [&](const Raw& r) { return r.input.top == top && isPress(r.input.message); });
+    const auto latest = std::chrono::steady_clock::now() - patience;
+    return std::ranges::any_of(
+        waiting, [&](const Raw& r) { return r.input.top == top && isPress(r.input.message) && r.since <= latest; });
 }
 
 uint64_t numberOfNewestInput() { return serials; }

@@ -7,6 +7,7 @@
 #include "platform/inner/attention.h"
 #include "platform/inner/class.h"
 #include "platform/inner/clock.h"
+#include "platform/inner/dialog.h"
 #include "platform/inner/draw.h"
 #include "platform/inner/filenames.h"
 #include "platform/inner/image.h"
@@ -859,8 +860,11 @@ bool closingHasWaited(std::chrono::seconds patience)
         return false;
     ensureWayBack();
     const auto latest = std::chrono::steady_clock::now() - patience;
-    const auto waits = [latest](const Native* n) {
-        const Window* const w = n->closeAsked && *n->closeAsked <= latest ? ownWindow(n->top) : nullptr;
+    const auto waits = [&](const Native* n) {
+        // In the dialog of what is at work he can only press Cancel.
+        const bool isWanted =
+            (n->closeAsked && *n->closeAsked <= latest) || (isDialog(n->top) && pressWaitsFor(n->top, patience));
+        const Window* const w = isWanted ? ownWindow(n->top) : nullptr;
         return w && n->isVisible() && mayBeClosed(*w);
     };
     return std::ranges::any_of(allNatives(), waits);

@@ -176,7 +176,8 @@ void PrintJobEnd()
 {
     const int ended = [] {
         const Replaced amid(job.amidSheets, true);  // the user may cancel until the spooler has it all
-        return (job.aborted || job.failed ? AbortDoc : EndDoc)(job.printer->context());
+        const HDC context = job.printer->context();
+        return (PrintAbortProc(context, 0) && !job.failed ? EndDoc : AbortDoc)(context);
     }();
     const PrintJobState ending = std::exchange(job, {});
     state.printing = false;
