@@ -207,7 +207,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     const std::optional<Switches> switches = ParseSystemSwitches(commandLine);
     if (messageText(int(RuntimeText::MissingText)).empty() || !switches)
         return false;
-    if (!switches->launched && !switches->secure && isShownByOtherReader(bookNameIn(switches->rest)))
+    if (!switches->launched && isShownByOtherReader(bookNameIn(switches->rest), switches->secure))
         return false;
     std::strcpy(commandLine, switches->rest.c_str());
     state.module = module;

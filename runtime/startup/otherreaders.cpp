@@ -4,9 +4,14 @@
 
 #include "base/model/arguments.h"
 #include "platform/file.h"
+#include "platform/input.h"
+#include "platform/place.h"
 #include "platform/process.h"
 #include "platform/window.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
+#include "runtime/shared/viewer.h"
 #include "runtime/viewers/needs.h"
 
 namespace runtime {
@@ -20,19 +25,13 @@ bool isInUse(const std::string& path)
     return file == INVALID_HANDLE_VALUE && GetLastError() == ERROR_SHARING_VIOLATION;
 }
 
-// Plain letters and numbers alone: the other reader may have another code page, and half of a letter is a quotation mark there.
-std::string literalForAnyPage(std::string_view path)
+// What a reader is sent that is to come up with its book. One that trusts the book isn't what somebody wants who doesn't.
+std::string requestFor(const std::string& book, bool secureMode)
 {
-    std::string literal = "(\"";
-    for (const char c : path)
-        if (c >= ' ' && c < '\x7F' && c != '"')
-            literal += c;
-        else
-            literal += "\" & ansiToChar(" + std::to_string(uint8_t(c)) + ") & \"";
-    return literal + "\")";
+    return (secureMode ? 'S' : 'N') + RealPlaceOf(book);
 }
 
-// Whether the reader with that main frame has carried the request out. One that runs a script may not hear it in time.
+// One that runs a script may not hear it in time.
 bool hasAgreed(HWND frame, const COPYDATASTRUCT& request)
 {
     constexpr uint32_t longestWait = 2000;
@@ -45,17 +44,25 @@ bool hasAgreed(HWND frame, const COPYDATASTRUCT& request)
 
 }
 
-bool isShownByOtherReader(const std::string& book)
+int HandleShowCopyData(const COPYDATASTRUCT& data)
+{
+    const VIEWER& viewer = mainViewer();
+    const std::string_view request(static_cast<const char*>(data.lpData), data.cbData);
+    if (request != requestFor(bookPathOf(viewer.bookRef), environment.secureMode))
+        return 0;
+    if (IsIconic(viewer.hwndFrame))
+        ShowWindow(viewer.hwndFrame, SW_RESTORE);
+    SetActiveWindow(viewer.hwndFrame);
+    return 1;
+}
+
+bool isShownByOtherReader(const std::string& book, bool secureMode)
 {
     const std::string path = GetFullPathName(book);
     if (book.empty() || !isInUse(path))
         return false;
-    std::string text(sizeof(uint32_t), '\0');
-    text += "if name of this book <> " + literalForAnyPage(path)
-        + "; break to system; end; if state of mainWindow contains \"minimized\"; state of mainWindow = \"normal\"; "
-          "end; "
-          "activate mainWindow";
-    const COPYDATASTRUCT request{CopyDataExecute, uint32_t(text.size() + 1), const_cast<char*>(text.c_str())};
+    std::string text = requestFor(path, secureMode);
+    const COPYDATASTRUCT request{CopyDataShow, uint32_t(text.size()), text.data()};
     return !EnumWindows(
         [](HWND frame, LPARAM parameter) { return !hasAgreed(frame, *pointerIn<const COPYDATASTRUCT>(parameter)); },
         toArg(&request));

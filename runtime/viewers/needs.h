@@ -46,6 +46,7 @@ enum CopyDataKind : uintptr_t {
     CopyDataExecute = 3,   // u32 quiet, statements, NUL
     CopyDataEvaluate = 4,  // u32 unused, u16 ResultKind, an expression, NUL
     CopyDataResult = 5,    // sent back to the window that asked
+    CopyDataShow = 6,      // a book that somebody has opened once more: its reader comes up
 };
 
 #pragma GCC visibility push(default)
@@ -84,6 +85,7 @@ TimerTurn runTimerRequest(const char* text);
 // WM_COPYDATA. In secure mode other processes are refused.
 int HandleExecuteCopyData(HWND receiver, const COPYDATASTRUCT& data);
 int HandleEvaluateCopyData(HWND receiver, HWND sender, const COPYDATASTRUCT& data);
+int HandleShowCopyData(const COPYDATASTRUCT& data);  // heard from all
 // ShellTranslated and ShellTranslated32: runs the handler for the message, and answers what the window is to answer.
 LRESULT runTranslatedMessage(uint32_t request, const MSG& message);
 // WM_DDE_INITIATE of the main frame.

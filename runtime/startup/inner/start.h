@@ -34,7 +34,7 @@ std::string startupSystemBooks();
 std::string startBook();
 
 // Another reader of the user has it on show, and has come to the front.
-bool isShownByOtherReader(const std::string& book);
+bool isShownByOtherReader(const std::string& book, bool secureMode);
 
 bool registerWindowMessages();
 // Display metrics, window classes, clipboard formats and the store.

@@ -80,6 +80,8 @@ std::optional<LRESULT> answerScriptRequest(const FrameMessage& message)
             return HandleExecuteCopyData(window, data);
         if (data.dwData == CopyDataEvaluate)
             return HandleEvaluateCopyData(window, HWND(wParam), data);
+        if (data.dwData == CopyDataShow)
+            return HandleShowCopyData(data);
     }
     if (number < WM_USER)
         return {};
