@@ -137,6 +137,15 @@ QImage onWhite(const QImage& image, QRect part)
     return ground;
 }
 
+// Desktops bring readers of other formats, too. Those of drawings follow what these name, be it a pipe.
+QByteArray formatOf(const QByteArray& data)
+{
+    return data.startsWith("\x89PNG") ? "png"
+        : data.startsWith("\xFF\xD8") ? "jpeg"
+        : data.startsWith("GIF")      ? "gif"
+                                      : "";
+}
+
 uint32_t onWhite(QRgb colour)
 {
     const auto blend = [&](int value) { return uint32_t(value * qAlpha(colour) + 255 * (255 - qAlpha(colour))) / 255; };
@@ -206,21 +215,22 @@ HGLOBAL readPictureData(QByteArray data)
     if (data.startsWith("BM"))
         return readBitmapFile(Bytes(data.constData(), size_t(data.size())), size_t(data.size()));
 
-    // The reader fills up what is missing of a photograph.
-    if (data.startsWith("\xFF\xD8") && data.lastIndexOf("\xFF\xD9") <= data.lastIndexOf("\xFF\xDA"))
+    const QByteArray format = formatOf(data);
+    if (format.isEmpty())
         return refused();
-    if (data.startsWith("\x89PNG"))
+    // The reader fills up what is missing of a photograph.
+    if (format == "jpeg" && data.lastIndexOf("\xFF\xD9") <= data.lastIndexOf("\xFF\xDA"))
+        return refused();
+    if (format == "png")
         data = pictureOfPng(data);
-    const auto gifPicture = data.startsWith("GIF") ? findWholeGifPicture(data) : QRect();
+    const auto gifPicture = format == "gif" ? findWholeGifPicture(data) : QRect();
     if (!gifPicture)
         return refused();
     QBuffer buffer(&data);
-    QImageReader reader(&buffer);
-    reader.setDecideFormatFromContent(true);
-    const QByteArray format = reader.format();
+    QImageReader reader(&buffer, format);
+    reader.setAutoDetectImageFormat(false);
     const QSize size = reader.size();
-    if ((format != "png" && format != "jpeg" && format != "gif") || !size.isValid()
-        || !isSmall(size.width(), size.height()) || (format == "jpeg" && !isQuicklyRead(data, size)))
+    if (!size.isValid() || !isSmall(size.width(), size.height()) || (format == "jpeg" && !isQuicklyRead(data, size)))
         return refused();
     QImageReader::setAllocationLimit(mostMegabytes);
     reader.setAutoTransform(true);  // cameras store which side was up
