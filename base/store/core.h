@@ -3,6 +3,8 @@
 #pragma once
 
 #include "base/model/context.h"
+#include "base/store/trust.h"
+#include "common/shares.h"
 
 namespace base {
 
@@ -50,7 +52,7 @@ public:
 private:
     Result<uint16_t> findFree()
     {
-        if (count_ == highest)
+        if (count_ == highest || (count_ >= shareFromAfar(highest) && bookTrust.isScriptFromAfar()))
             return Status::TableFull;
         do
             last_ = last_ % highest + 1;
