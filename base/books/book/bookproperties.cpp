@@ -23,8 +23,10 @@
 #include "base/objfile/format.h"
 #include "base/store/classfacts.h"
 #include "base/store/sources.h"
+#include "base/store/trust.h"
 #include "base/tables/notice.h"
 #include "base/value/simple.h"
+#include "common/urls.h"
 #include "pcode/property.h"
 #include "platform/memory.h"
 #include "util/plugin.h"
@@ -141,7 +143,8 @@ Result<VALUE> getUrl(ObjFile file, ENVPACKET* packet)
         return Status::Failed;
     // Only a browser knows the book by another name than the one that it was asked for by.
     if (const PluginData* const host = GetTaskRemoteData(); !host || !host->instance || entry->source.empty())
-        return StrToVALUE(packet, entry->source.c_str());
+        return StrToVALUE(packet,
+                          bookTrust.isScriptFromAfar() ? withoutLogin(entry->address).c_str() : entry->source.c_str());
     for (std::string url(step, 0);; url.resize(url.size() + step)) {
         const auto got = ask(PluginGetFileUrl, entry->source.c_str(), url.data(), uint32_t(url.size()));
         if (got)
