@@ -96,6 +96,11 @@ std::string urlOfBookCopy(std::string_view path);
 std::string serverOfBook(VALUE reference);
 // Closes the books that nobody shows. Without a call-back, those that have changes stay.
 int CdbClearBookRefs(STATUS* status, SaveBookCallback ask);
+// Whether that may help.
+constexpr bool isShortOfRoom(Status status)
+{
+    return status == Status::NoMemory || status == Status::TableFull || status == Status::TooManyNetworkBooks;
+}
 // The counts of the media engine.
 void TesselRefBook(uint16_t entry);
 void TesselDerefBook(uint16_t entry);

@@ -44,7 +44,7 @@ int answerAbout(VALUE object, Status status)
 VALUE createBookRefMakingRoom(STATUS* status, CDBID instance, const char* path)
 {
     const VALUE book = CdbCreateBookRef(status, instance, path);
-    if (*status != Status::NoMemory && *status != Status::TableFull)
+    if (!isShortOfRoom(Status(*status)))
         return book;
     ZaCdbClearBookRefs();
     return CdbCreateBookRef(status, instance, path);

@@ -161,7 +161,7 @@ Result<void> open(BookEntry& book)
 {
     const Replaced opening(book.opening, true);
     if (!mayHaveFiles(&book))
-        return Status::OpenFailed;
+        return Status::TooManyNetworkBooks;
     TRY(openFile(book));
     AtExit close([&] { closeFile(book); });
     TRY(checkPlace(book));

@@ -155,7 +155,7 @@ Reference openBook(ENVPACKET* packet, CDBID instance, const char* path)
 {
     const char* const named = path && *path ? path : nullptr;
     Result<Reference> book = askReference(CdbCreateBookRef, instance, named);
-    if (book.status() == Status::NoMemory || book.status() == Status::TableFull) {
+    if (isShortOfRoom(book.status())) {
         STATUS ignored;
         CdbClearBookRefs(&ignored, nullptr);
         book = askReference(CdbCreateBookRef, instance, named);

@@ -332,7 +332,6 @@ bool MsgLookupHandler(MSGPACKET& packet)
         STATUS status = 0;
         if (CdbScriptSearch(&status, environment.instance, &packet))
             return true;
-        const bool lacksRoom = status == Status::NoMemory || status == Status::TableFull;
         if (status == Status::ScriptTooOld) {
             // In a damaged book the new code may not arrive where the old one is looked for.
             const Reference before = std::exchange(recompiled, Reference(CdbRefVALUE(packet.handlerOwner)));
@@ -342,7 +341,7 @@ bool MsgLookupHandler(MSGPACKET& packet)
             }
             if (!RecompileObjectScript(packet))
                 return false;
-        } else if (lacksRoom && !std::exchange(madeRoom, true)) {
+        } else if (isShortOfRoom(Status(status)) && !std::exchange(madeRoom, true)) {
             ZaCdbClearBookRefs();
         } else {
             if (status != 0 && status != Status::NoHandler)
