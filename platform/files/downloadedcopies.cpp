@@ -43,6 +43,13 @@ std::string RealPlaceOf(std::string_view path)
     return std::filesystem::canonical(NativePath(path), failed).native();
 }
 
+std::string FileBehindLink(std::string_view path)
+{
+    std::error_code failed;
+    const std::string file = std::filesystem::is_symlink(NativePath(path), failed) ? DrivePath(RealPlaceOf(path)) : "";
+    return file.empty() ? std::string(path) : file;
+}
+
 std::string RealFolderOf(std::string_view path)
 {
     return std::filesystem::path(RealPlaceOf(path)).parent_path().native();

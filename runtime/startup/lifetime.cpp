@@ -18,6 +18,7 @@
 #include "platform/endrequest.h"
 #include "platform/file.h"
 #include "platform/input.h"
+#include "platform/place.h"
 #include "platform/process.h"
 #include "platform/settings.h"
 #include "runtime/books/books.h"
@@ -96,7 +97,7 @@ bool createMainInstance()
 bool OpenInitialBook()
 {
     const std::string named = bookNameIn(state.commandLine);
-    const std::string book = named.empty() ? startBook() : named;
+    const std::string book = FileBehindLink(named.empty() ? startBook() : named);
     const OnBehalf whose(OnBehalf::OfUser, book);
     mainViewer().title = book;  // what boxes on the way are about
     if (!book.empty() && putBookIntoViewer(book.c_str(), noValue, mainViewer())) {
