@@ -127,6 +127,8 @@ void startUiQueue();
 bool isUiThread();
 void wakeQt();
 void noteNative(Queue& queue);  // takes in what the desktop reports
+// While the user's thread waits for another, whether he wants to close a window: that one can't see it.
+void lookForOthers(bool waits);
 void waitInQt(Queue& queue, uint32_t after, uint32_t limit);
 void noteOnly();  // the same, but no procedure runs
 bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);

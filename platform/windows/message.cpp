@@ -119,9 +119,16 @@ bool sendAcross(Queue& target, const std::shared_ptr<Request>& request, uint32_t
 
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(limit);
     const auto ready = [&] { return request->answered || (how == While::Serving && !here.sent.empty()); };
+    const bool looks = here.ui && limit == forEver;
+    const AtExit looked([looks] {
+        if (looks)
+            lookForOthers(false);
+    });
     std::unique_lock hold(here.lock);
     while (!request->answered) {
-        if (limit == forEver || (request->started && readsSender(*request))) {
+        if (looks) {
+            here.changed.wait_for(hold, std::chrono::seconds(1), ready);
+        } else if (limit == forEver || (request->started && readsSender(*request))) {
             here.changed.wait(hold, ready);
         } else if (!here.changed.wait_until(hold, end, ready)) {
             if (request->started && readsSender(*request))
@@ -132,6 +139,8 @@ bool sendAcross(Queue& target, const std::shared_ptr<Request>& request, uint32_t
         if (!request->answered) {
             hold.unlock();
             runSent(here);
+            if (looks)
+                lookForOthers(true);
             hold.lock();
         }
     }

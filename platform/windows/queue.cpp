@@ -33,6 +33,7 @@ QApplication* application = nullptr;
 std::atomic<QAbstractEventDispatcher*> dispatcher = nullptr;
 uint32_t uiThread = 0;
 std::atomic<std::atomic<uint8_t>*> breakFlag = nullptr;
+std::atomic<bool> isClosingSeen = false;  // by the user's thread, while it waits for another
 bool (*mayClosingEnd)() = [] { return true; };
 bool (*hasRunEnded)() = [] { return false; };
 
@@ -232,12 +233,21 @@ bool IsBreakAsked(uint8_t found, BreakBy by, std::chrono::seconds patience)
     const bool looks = isThreadBlind || by == BreakBy::KeysOrClosing;
     const bool held = looks && GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
     // Then the next one looks again: once the window closes, scripts of the user's own may hear of it.
-    if (!held && by == BreakBy::KeysOrClosing && closingHasWaited(patience))
+    if (!held && by == BreakBy::KeysOrClosing && (isUiThread() ? closingHasWaited(patience) : isClosingSeen.load()))
         return true;
     // Until the thread asks for another look.
     if (std::atomic<uint8_t>* const flag = breakFlag)
         *flag = held;
     return held;
+}
+
+void lookForOthers(bool waits)
+{
+    const bool seen = waits && IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing);
+    std::atomic<uint8_t>* const flag = breakFlag;
+    // The script that has waited looks itself, before it waits for the next.
+    if (isClosingSeen.exchange(seen) && !seen && flag)
+        *flag = BreakMayBeAsked;
 }
 
 void wakeQt()
