@@ -101,7 +101,7 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
     if (const std::string copy = copyOfUser(book); !copy.empty())
         return settleCopy(copy, true);
     // A page that he has visited may have written into hundreds.
-    if (kind == SaveKind::Remote && !isInAnyViewer(book))
+    if (kind == SaveKind::Remote && !isOnShow(book))
         return SaveAnswer::Discard;
     answer = askUser(path, kind, true);
     return answer == SaveAnswer::Save && !CheckPassword(book, PasswordCheck::Save) ? SaveAnswer::Cancel : *answer;

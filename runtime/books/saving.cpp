@@ -211,10 +211,10 @@ std::string withoutOuterBlanks(const std::string& text)
 
 }
 
-bool isInAnyViewer(VALUE book)
+bool isOnShow(VALUE book)
 {
     for (const VIEWER& viewer : Viewers())
-        if (shows(viewer, book))
+        if (shows(viewer, book) && IsWindowVisible(viewer.hwndFrame))
             return true;
     return false;
 }
