@@ -170,6 +170,13 @@ std::string filled(const std::string& form)
 
 std::string valueOf(const std::string& expression) { return evaluate(expression).value_or("?"); }
 
+// Where a line of rich text ends says nothing, and depends on the names of books in it.
+std::string inOneLine(std::string richText)
+{
+    std::erase_if(richText, [](char c) { return c == '\r' || c == '\n'; });
+    return richText;
+}
+
 std::string contentsOfObject(const std::string& object, const std::string& kind)
 {
     const auto all = [&](std::initializer_list<const char*> properties) {
@@ -179,7 +186,7 @@ std::string contentsOfObject(const std::string& object, const std::string& kind)
         return valueOf(expression) + '\n';
     };
     return all({"idNumber", "name", "layer", "bounds", "visible", "userProperties", "drawDirect", "rgbFill"})
-        + (kind == "field"             ? all({"richText", "fieldType", "textAlignment", "activated"})
+        + (kind == "field"             ? inOneLine(all({"richText", "fieldType", "textAlignment", "activated"}))
                : kind == "button"      ? all({"caption", "checked", "borderStyle", "enabled"})
                : kind == "combobox"    ? all({"text", "dropDownItems"})
                : kind == "recordfield" ? all({"fieldType", "textAlignment"})
