@@ -1,5 +1,6 @@
 // Where files really are, and which of them are copies that downloads have left.
 
+#include "platform/companionfile.h"
 #include "platform/download.h"
 #include "platform/file.h"
 #include "platform/inner/path.h"
@@ -46,8 +47,7 @@ std::string RealPlaceOf(std::string_view path)
 std::string FileBehindLink(std::string_view path)
 {
     std::error_code failed;
-    const std::string file = std::filesystem::is_symlink(NativePath(path), failed) ? DrivePath(RealPlaceOf(path)) : "";
-    return file.empty() ? std::string(path) : file;
+    return std::filesystem::is_symlink(NativePath(path), failed) ? PathBehindLinks(path) : std::string(path);
 }
 
 std::string RealFolderOf(std::string_view path)
