@@ -19,9 +19,11 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/pathtext.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -101,7 +103,7 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
     if (const std::string copy = copyOfUser(book); !copy.empty())
         return settleCopy(copy, true);
     // A page that he has visited may have written into hundreds.
-    if (kind == SaveKind::Remote && !isOnShow(book))
+    if (isOfUntrustedBook(book) && !isOnShow(book) && !hasUserActedIn(path))
         return SaveAnswer::Discard;
     answer = askUser(path, kind, true);
     return answer == SaveAnswer::Save && !CheckPassword(book, PasswordCheck::Save) ? SaveAnswer::Cancel : *answer;

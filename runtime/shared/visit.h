@@ -46,8 +46,10 @@ bool isRunningScriptLeft();
 bool mayUntrustedScriptsRun();
 // The user has clicked or pressed a key on a page that he doesn't trust: from a URL, and in secure mode any. Before that, its
 // scripts neither fill his clipboard nor print.
-void noteActOnVisit();
+void noteActOnVisit(VALUE book);
 bool isVisitUsed();
+// Whether he has ever done so in the book with that path: what has changed there may be his own work.
+bool hasUserActedIn(const std::string& path);
 
 // With the next message all that these have started ends, too.
 void endAllWithNextMessage();

@@ -26,6 +26,7 @@
 
 #include <array>
 #include <optional>
+#include <set>
 
 namespace runtime {
 namespace {
@@ -39,6 +40,7 @@ std::vector<void (*)()>& allEnds()
 // Its scripts have run since the last one ended.
 bool hasBegun = false;
 bool isUsed = false;  // by the user
+std::set<std::string> booksUsedEver;
 // The user has stopped them, and what they have started is to end, too.
 bool areAllUnwanted = false;
 // Whose book the main window shows; "": the user's own. Nothing: nobody has looked yet, and a first book from a URL has run.
@@ -236,8 +238,13 @@ void endUntrustedScripts() { endRunning(environment.secureMode ? Ends::All : End
 
 bool mayUntrustedScriptsRun() { return environment.secureMode || hasBegun; }
 
-void noteActOnVisit() { isUsed = true; }
+void noteActOnVisit(VALUE book)
+{
+    isUsed = true;
+    booksUsedEver.insert(bookPathOf(book));
+}
 bool isVisitUsed() { return isUsed; }
+bool hasUserActedIn(const std::string& path) { return booksUsedEver.contains(path); }
 
 bool isRunningScriptLeft()
 {

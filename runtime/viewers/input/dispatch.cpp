@@ -151,7 +151,7 @@ void noteWishOfUser(const VIEWER& viewer)
     if (!isOfUntrustedBook(viewer.bookRef))
         return;
     ForgetClosedWindows();
-    noteActOnVisit();
+    noteActOnVisit(viewer.bookRef);
 }
 
 uint16_t PageMouseDispatch(VIEWER& viewer, uint32_t code, WPARAM wParam, LPARAM lParam)
