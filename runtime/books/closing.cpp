@@ -18,6 +18,7 @@
 #include "runtime/books/systembooks.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/visit.h"
@@ -50,6 +51,18 @@ bool settleBooks(MultiSave which)
 
 void forgetAnswers() { ZaCdbMultiSave(false, MultiSave::OfModule); }
 
+// Neither saved nor given up, the book's changes outlast its last window, and the user is asked about them at the end.
+class StaysLoaded {
+public:
+    explicit StaysLoaded(VALUE book) : book_(CdbRefVALUE(book)) { CdbLockVALUE(*book_, 1); }
+    ~StaysLoaded() { CdbLockVALUE(*book_, 0); }
+    StaysLoaded(const StaysLoaded&) = delete;
+    StaysLoaded& operator=(const StaysLoaded&) = delete;
+
+private:
+    const Reference book_;
+};
+
 // A window of a page that the user has left could wait for what he types elsewhere. Its scripts have had their say.
 template<class IsLeft> void closeWindows(IsLeft isLeft)
 {
@@ -57,6 +70,7 @@ template<class IsLeft> void closeWindows(IsLeft isLeft)
     for (VIEWER& viewer : Viewers(ViewersButMain)) {
         if (viewer.closing || !CdbIsBookRemote(viewer.bookRef) || !isLeft(viewer))
             continue;
+        const StaysLoaded workOfUser(hasUserActedIn(bookPathOf(viewer.bookRef)) ? viewer.bookRef : noValue);
         answered = {&viewer, SaveAnswer::Discard};
         destroyViewer(viewer);
     }
@@ -125,10 +139,7 @@ CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
     const bool unsaved = needsSaving(viewer) || (mainBookSettled && isSavedUnasked(viewer));
     if (wanted && unsaved && viewer.bookRef != mainViewer().bookRef && !saveViewerBook(viewer))
         answer = SaveAnswer::Cancel;
-    // Changes that are neither saved nor given up stay loaded, and are asked about again.
-    const Reference unsettled(answer == SaveAnswer::Cancel ? CdbRefVALUE(viewer.bookRef) : noValue);
-    CdbLockVALUE(*unsettled, 1);
-    const AtExit unlock([&] { CdbLockVALUE(*unsettled, 0); });
+    const StaysLoaded unsettled(answer == SaveAnswer::Cancel ? viewer.bookRef : noValue);
     return closeFile(viewer);
 }
 
