@@ -5,6 +5,12 @@
 // books don't know it, for it would hear what he types there. Neither list is loaded anew when the other changes: a name
 // may mean a file of the server now. Only the book in the main window adds to it, as only that may set it.
 //
+// In secure mode:
+// - The user's own are those that he has chosen for the start, and what these bring from beside them. They may lie anywhere,
+//   and cost no URLs. Of any in another folder than his book scripts know nothing, and what these hear goes on to their like.
+// - Books and scripts add what lies beside the book that he has opened. What it costs: openedbooks.cpp.
+// - When he opens another book, only his own stay. All that these had set up has ended, so they hear "LinkSysBook" anew.
+//
 // Each active book is counted and locked once, so that it stays open although nobody shows
 // it. A new list is loaded whole before the old one is touched.
 
@@ -32,6 +38,8 @@
 #include "util/plugin.h"
 #include "util/systemfolders.h"
 
+#include <map>
+
 namespace runtime {
 namespace {
 
@@ -42,9 +50,10 @@ enum Whose { OfUser, FromAfar };
 
 struct List {
     Names given;
-    Names wanted;   // those, and what the books on show bring
-    Names active;   // those, and what they bring themselves
-    Names missing;  // of the active ones; the user knows it
+    Names wanted;                              // those, and what the books on show bring
+    Names active;                              // those, and what they bring themselves
+    std::map<std::string, std::string> files;  // of the active ones, by their names
+    Names missing;                             // of the active ones; the user knows it
 } lists[2];
 Names givenByUser;  // himself, at the start
 // Goes up with every list that is asked for; loading one may run scripts that ask for another.
@@ -70,7 +79,11 @@ std::string pathOf(Whose whose, const std::string& name)
         || name.find("://") != name.npos)
         return name.size() < MAX_PATH ? name : "";
     char found[MAX_PATH + 1] = "";
-    return FileInWinPath(name.c_str(), isMainFromAfar ? "" : bookPathOf(main).c_str(), found) ? found : "";
+    if (FileInWinPath(name.c_str(), isMainFromAfar ? "" : bookPathOf(main).c_str(), found))
+        return found;
+    // An active one stays when the next book lies elsewhere.
+    const auto active = lists[whose].files.find(name);
+    return active == lists[whose].files.end() ? "" : active->second;
 }
 
 // No script learns by it what lies where it may not look.
@@ -164,9 +177,10 @@ bool isHidden(const std::string& name)
 bool isAmong(const std::vector<VALUE>& books, VALUE book) { return std::ranges::find(books, book) != books.end(); }
 
 // From the last to the first: the names get those that the books bring themselves.
-std::optional<Books> load(Whose list, const Names& given, Names* names)
+std::optional<Books> load(Whose list, List* next)
 {
     Books books;
+    Names* const names = &next->active;
     Names ofUser = givenByUser;  // and what these bring
     for (size_t behind = 0; behind < names->size(); behind++) {
         const std::string name = names->rbegin()[ptrdiff_t(behind)];
@@ -185,7 +199,7 @@ std::optional<Books> load(Whose list, const Names& given, Names* names)
             const bool isOfStart = state.starting && list == OfUser;
             raiseError(SeverityText, isOfStart ? ScriptError::NoStartupSystemBook : ScriptError::NoSystemBook,
                        name.c_str());
-            if (list == OfUser || std::ranges::count(given, name))
+            if (list == OfUser || std::ranges::count(next->given, name))
                 return std::nullopt;
             // A page from a URL goes on without what its server lacks, and the user hears of that once.
             if (std::ranges::count(lists[list].missing, name))
@@ -196,6 +210,7 @@ std::optional<Books> load(Whose list, const Names& given, Names* names)
             continue;
         }
         std::erase(lists[list].missing, name);
+        next->files[name] = bookPathOf(book);
         // A book that stood there twice would forward to itself for ever.
         std::erase_if(books, [&](const Reference& other) { return *other == book; });
         books.emplace(books.begin(), book);
@@ -254,13 +269,12 @@ void install(Whose whose, Books books)
 bool activate(Whose whose, const Names& given, const Names& names)
 {
     const unsigned asked = ++listsAsked;
-    Names active = names;
-    std::optional<Books> books = load(whose, given, &active);
+    List next{given, names, names, {}, {}};
+    std::optional<Books> books = load(whose, &next);
     if (!books || asked != listsAsked)
         return books.has_value();
-    lists[whose].given = given;
-    lists[whose].wanted = names;
-    lists[whose].active = std::move(active);
+    next.missing = std::move(lists[whose].missing);
+    lists[whose] = std::move(next);
     install(whose, std::move(*books));
     return true;
 }
@@ -331,6 +345,7 @@ bool SetSystemBooks(VALUE list)
 void dropSystemBooksOfScripts()
 {
     // A name without a folder may mean another file now, or none, and the one before was a stranger's.
+    lists[OfUser] = {};
     Names given = givenByUser;
     std::erase_if(given, [](const std::string& name) { return pathOf(OfUser, name).empty(); });
     const std::optional<Names> names = withBoundBooks(OfUser, given);

@@ -7,6 +7,7 @@
 #include "common/result.h"
 #include "platform/file.h"
 #include "platform/font.h"
+#include "platform/separators.h"
 #include "runtime/books/saving.h"
 #include "runtime/books/systembooks.h"
 #include "runtime/shared/environment.h"
@@ -42,13 +43,14 @@ std::string setting(const char* key)
 
 bool isTrue(const std::string& text) { return text.starts_with('t') || text.starts_with('T'); }
 
-// "": no book has the name.
+// "": no book has the name. One with a folder means the same file when the user has opened another book.
 std::string findSystemBook(const std::string& name)
 {
     for (const std::string& book : {name, GetFullPathName(startFolder + "\\" + name)}) {
         char found[MAX_PATH + 1] = "";
-        if (ask(ObjBookVersion, FileInWinPath(book.c_str(), nullptr, found) ? found : book.c_str()))
-            return book;
+        const bool isFile = FileInWinPath(book.c_str(), nullptr, found);
+        if (ask(ObjBookVersion, isFile ? found : book.c_str()))
+            return isFile && FindLastSeparator(name) != name.npos ? GetFullPathName(found) : book;
     }
     return "";
 }
