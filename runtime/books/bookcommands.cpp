@@ -5,7 +5,6 @@
 #include "base/objfile/codepage.h"
 #include "base/store/inplace.h"
 #include "platform/module.h"
-#include "platform/place.h"
 #include "platform/process.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
@@ -50,8 +49,7 @@ std::optional<std::string> askForBook()
 {
     // A script could put a window of its own in front meanwhile, and get what he types.
     const UnheardInSecureMode unheard;
-    const std::optional<std::string> path = runOpenBookDialog();
-    return path ? std::optional(FileBehindLink(*path)) : path;
+    return runOpenBookDialog();
 }
 
 uint32_t open(const CommandCall&)

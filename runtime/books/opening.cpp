@@ -16,11 +16,13 @@
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
 #include "platform/file.h"
+#include "platform/place.h"
 #include "runtime/books/history.h"
 #include "runtime/books/inner/books.h"
 #include "runtime/books/navigation.h"
 #include "runtime/books/passwords.h"
 #include "runtime/books/saving.h"
+#include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
@@ -283,10 +285,21 @@ bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
     return reportOpenError(reason, path);
 }
 
+void enterFolderOfMainBook()
+{
+    const VALUE book = mainViewer().bookRef;
+    if (!mainBookUntitled && !CdbIsBookRemote(book))
+        SetCurrentDirectory(SplitPath(bookPathOf(book)).folder);
+}
+
 bool OpenBookInMainViewer(const char* path)
 {
     VIEWER& viewer = mainViewer();
-    if (!changeBook(path, noValue, viewer, [&] { return ViewerNavigate(PageBy::Index, 0, viewer); })) {
+    const auto showFirstPage = [&] {
+        enterFolderOfMainBook();
+        return ViewerNavigate(PageBy::Index, 0, viewer);
+    };
+    if (!changeBook(path ? FileBehindLink(path).c_str() : path, noValue, viewer, showFirstPage)) {
         // A silent abort ends the script that asked for the book, once this command is over.
         if (environment.severity > SeverityAbort)
             ReportPendingScriptError();

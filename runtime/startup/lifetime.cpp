@@ -113,14 +113,6 @@ bool OpenInitialBook()
     return mainViewer().bookRef != noValue || putBookIntoViewer(nullptr, noValue, mainViewer());
 }
 
-// A desktop starts readers anywhere. Names count from the book's folder, as after File, Open.
-void enterFolderOfBook()
-{
-    const VALUE book = mainViewer().bookRef;
-    if (!isMainBookUntitled() && !CdbIsBookRemote(book))
-        SetCurrentDirectory(SplitPath(bookPathOf(book)).folder);
-}
-
 void setUpDisplay()
 {
     const std::string decimal = GetProfileString(runtimeText(RuntimeText::CountrySection).c_str(),
@@ -172,7 +164,7 @@ bool openFirstBook(const Switches& switches)
     state.newObjectDefaults.font = startFont();
     if (!OpenInitialBook() || !CreateMainFrameWindow(IsWindow(state.hostWindow) ? state.hostWindow : 0))
         return false;
-    enterFolderOfBook();
+    enterFolderOfMainBook();
     setUpDisplay();
     loadSystemBooks();
     state.activateEditFields = GetVlkIniProfileInt(productSection, "ActivateEditFields", 1) != 0;
