@@ -14,6 +14,7 @@
 #include "base/value/stack.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
+#include "platform/file.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
 #include "runtime/shared/filenames.h"
@@ -39,6 +40,7 @@ struct Entry {
     std::string pageName;
     bool isFromAfar = false;
     std::string server;  // from which it came
+    std::string folder;  // from which the names in its scripts counted
 
     bool isOf(std::string_view path) const { return lstrcmpi(book, path) == 0; }
     bool isOfServer(const std::string& name) const { return isFromAfar && server == name; }
@@ -83,7 +85,8 @@ bool push(VALUE page)
         backPosition -= oldest < entries.begin() + ptrdiff_t(backPosition);
         entries.erase(oldest);
     }
-    entries.push_back({bookPathOf(page), query.layerId, query.layerIndex, name, isFromAfar, serverOfBook(page)});
+    entries.push_back({bookPathOf(page), query.layerId, query.layerIndex, name, isFromAfar, serverOfBook(page),
+                       GetCurrentDirectory()});
     return true;
 }
 
@@ -170,7 +173,7 @@ BUILTIN(PageHistoryPopInto, popValue)
 
 bool PageHistoryNoteVisit(VALUE page) { return !state.historyRecord || pushNewest(page); }
 
-bool PageHistoryGoBack(VALUE* page)
+bool PageHistoryGoBack(VALUE* page, std::string* folder)
 {
     *page = noValue;
     // A book from a URL may have taken its pages out. Those of others stand before it all the same.
@@ -180,6 +183,7 @@ bool PageHistoryGoBack(VALUE* page)
     while (entries.size() >= 2) {
         backPosition = (backPosition < 1 ? entries.size() - 1 : backPosition) - 1;
         const GoingBackTo back(entries[backPosition].book);
+        *folder = entries[backPosition].folder;
         if (findPage(entries[backPosition], page))
             return true;
         if (environment.code == uint16_t(Status::BadPath))
@@ -275,9 +279,10 @@ bool PageHistoryChoose(int line)
     const std::vector<Entry> choices = std::exchange(listed, {});
     if (line < 0 || size_t(line) >= choices.size())
         return true;
-    const GoingBackTo back(choices[size_t(line)].book);
+    const Entry& entry = choices[size_t(line)];
+    const GoingBackTo back(entry.book);
     VALUE page;
-    return findPage(choices[size_t(line)], &page) && ViewerGoToObject(*Reference(page), mainViewer());
+    return findPage(entry, &page) && ViewerGoToObject(*Reference(page), mainViewer(), entry.folder);
 }
 
 void PageHistoryForgetPage(uint32_t position)

@@ -11,6 +11,7 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
+#include "platform/file.h"
 #include "runtime/books/books.h"
 #include "runtime/books/history.h"
 #include "runtime/books/inner/books.h"
@@ -152,7 +153,7 @@ bool ViewerNavigate(PageBy by, Argument key, VIEWER& viewer)
     return navigate(by, key, Made::Nothing, viewer);
 }
 
-bool ViewerGoToObject(VALUE object, VIEWER& viewer)
+bool ViewerGoToObject(VALUE object, VIEWER& viewer, const std::string& folder)
 {
     const Reference target(CdbRefVALUE(referenceToName(object)));
     if (!target)
@@ -168,14 +169,20 @@ bool ViewerGoToObject(VALUE object, VIEWER& viewer)
     };
     if (viewer.bookRef != noValue && CdbSameVALUEP(*target, viewer.bookRef, Same::Book))
         return showPage();
+    const auto showInFolder = [&] {
+        if (!folder.empty() && isMainViewer(viewer))
+            SetCurrentDirectory(folder);
+        return showPage();
+    };
     const Result<Reference> book = askReference(CdbBookOfVALUE, *target);
-    return succeeded(book.status()) && changeBook(bookPathOf(**book).c_str(), **book, viewer, showPage);
+    return succeeded(book.status()) && changeBook(bookPathOf(**book).c_str(), **book, viewer, showInFolder);
 }
 
 bool goBackInViewer(VIEWER& viewer, OnBehalf::Whose whose)
 {
     VALUE found;
-    const bool well = PageHistoryGoBack(&found);
+    std::string folder;
+    const bool well = PageHistoryGoBack(&found, &folder);
     const Reference page(found);
     if (!well || !page)
         return false;
@@ -190,7 +197,7 @@ bool goBackInViewer(VIEWER& viewer, OnBehalf::Whose whose)
     VIEWER& where = back.isHiddenFromScripts() || isForeignIn(viewer, *page, isForScript) ? mainViewer() : viewer;
     if (isForScript && !isOfItsServer(where.pageRef))
         return raiseError(SeverityNumber, ScriptError::NotForRemoteBook), false;
-    return ViewerGoToObject(*page, where);
+    return ViewerGoToObject(*page, where, folder);
 }
 
 bool newPageInViewer(NewPageOn where, VIEWER& viewer)

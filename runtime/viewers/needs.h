@@ -53,8 +53,9 @@ enum CopyDataKind : uintptr_t {
 
 // A page of the viewer's book. Lookups that count from a page count from the one on show.
 bool ViewerNavigate(PageBy by, Argument key, VIEWER& viewer);
-// A page, or the first page of a book; another book than the viewer's is opened in it.
-bool ViewerGoToObject(VALUE object, VIEWER& viewer);
+// A page, or the first page of a book; another book than the viewer's is opened in it. One in the main viewer then has
+// that folder as the current one, if it is named.
+bool ViewerGoToObject(VALUE object, VIEWER& viewer, const std::string& folder = {});
 
 // Before a viewer other than the main one closes: asks about changes that would be lost. False: it is to stay.
 bool mayCloseViewer(VIEWER& viewer);
