@@ -149,7 +149,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
         return;
     RECT place;
     GetWindowRect(w.id, &place);
-    Region uncovered = rectangleOf(place);
+    // Nor has one where it only wishes to be.
+    Region uncovered = w.parent ? rectangleOf(place) : shown->native->frameGeometry();
     if (next) {
         OffsetRect(&*next, place.left - w.rect.left, place.top - w.rect.top);
         uncovered -= rectangleOf(*next);
