@@ -133,7 +133,9 @@ void waitInQt(Queue& queue, uint32_t after, uint32_t limit);
 void noteOnly();  // the same, but no procedure runs
 bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);
 POINT lastPointer();
-bool pressWaitsFor(HWND top, std::chrono::seconds patience = {});
+bool pressWaitsFor(HWND top);
+// A click in a dialog, or a key that presses its button.
+bool answerWaitsFor(HWND dialog, std::chrono::seconds patience);
 uint64_t numberOfNewestInput();
 // Keys, clicks or the wheel, up to that number.
 bool inputWaitsFor(HWND top, uint64_t newest);

@@ -358,11 +358,21 @@ bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove)
     }
 }
 
-bool pressWaitsFor(HWND top, std::chrono::seconds patience)
+bool pressWaitsFor(HWND top)
 {
+    return std::ranges::any_of(waiting, [&](const Raw& r) { return r.input.top == top && isPress(r.input.message); });
+}
+
+bool answerWaitsFor(HWND dialog, std::chrono::seconds patience)
+{
+    constexpr uint32_t answers[] = {VK_RETURN, VK_ESCAPE, VK_SPACE};
     const auto latest = std::chrono::steady_clock::now() - patience;
-    return std::ranges::any_of(
-        waiting, [&](const Raw& r) { return r.input.top == top && isPress(r.input.message) && r.since <= latest; });
+    return std::ranges::any_of(waiting, [&](const Raw& r) {
+        const Input& in = r.input;
+        const bool isAnswer =
+            isPress(in.message) || (in.message == WM_KEYDOWN && std::ranges::count(answers, in.key) != 0);
+        return in.top == dialog && isAnswer && r.since <= latest;
+    });
 }
 
 uint64_t numberOfNewestInput() { return serials; }

@@ -863,7 +863,7 @@ bool closingHasWaited(std::chrono::seconds patience)
     const auto waits = [&](const Native* n) {
         // In the dialog of what is at work he can only press Cancel.
         const bool isWanted =
-            (n->closeAsked && *n->closeAsked <= latest) || (isDialog(n->top) && pressWaitsFor(n->top, patience));
+            (n->closeAsked && *n->closeAsked <= latest) || (isDialog(n->top) && answerWaitsFor(n->top, patience));
         const Window* const w = isWanted ? ownWindow(n->top) : nullptr;
         return w && n->isVisible() && mayBeClosed(*w);
     };
