@@ -16,12 +16,17 @@ inline std::string withoutLogin(std::string url)
     return mark == url.npos || mark < start ? url : url.erase(start, mark + 1 - start);
 }
 
-// "name" or "name:port", by which servers are told apart.
+// "museum" or "museum:8080" for http, else with the scheme: "https://museum". Servers are told apart by it: whoever sits on the way
+// can answer for any name that is asked in the clear.
 inline std::string serverIn(std::string url)
 {
     // As a download takes it, else the name of another server could stand behind it like one behind a login.
     std::ranges::replace(url, '\\', '/');
-    url = withoutLogin(url);
-    const size_t start = url.find("//") == url.npos ? 0 : url.find("//") + 2;
-    return platform::AsciiLower(url.substr(start, url.find_first_of("/?#", start) - start));
+    url = platform::AsciiLower(withoutLogin(url));
+    const size_t slashes = url.find("//"), start = slashes == url.npos ? 0 : slashes + 2;
+    std::string server = url.substr(0, url.find_first_of("/?#", start));
+    for (const auto& [scheme, port] : {std::pair("http://", ":80"), {"https://", ":443"}})
+        if (server.starts_with(scheme) && server.ends_with(port))
+            server.erase(server.rfind(':'));
+    return server.starts_with("http://") ? server.substr(start) : server;
 }

@@ -3,7 +3,7 @@
 #include "runtime/viewers/windowprocs.h"
 
 #include "base/store/files.h"
-#include "platform/text.h"
+#include "common/urls.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/visit.h"
@@ -22,9 +22,8 @@ bool mayPageHear(const std::string& request)
         return true;
     if (isForScriptFromAfar())
         return isOfItsServer(page);
-    const size_t address = request.find("//");  // the first thing in it
-    return !isScriptTrusted() && address != request.npos
-        && AsciiLower(request.substr(address)).starts_with("//" + serverOfBook(page) + "/");
+    const size_t address = request.find('"');  // the first thing in it
+    return !isScriptTrusted() && address != request.npos && serverIn(request.substr(address + 1)) == serverOfBook(page);
 }
 
 }
