@@ -40,12 +40,9 @@ ComPtr<IDataObject> dataOf(const QDropEvent& event)
 {
     const QMimeData& dragged = *event.mimeData();
     const auto copy = std::make_shared<QMimeData>();
-    if (event.type() == QEvent::Drop) {
+    if (event.type() == QEvent::Drop)
         for (const QString& type : dragged.formats())
             copy->setData(type, dragged.data(type));
-        if (dragged.hasImage())
-            copy->setImageData(dragged.imageData());
-    }
     return makeDataObject(importableFormats(dragged), [copy](uint32_t format) { return importFormat(*copy, format); });
 }
 

@@ -7,7 +7,6 @@
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
 
-#include <QBuffer>
 #include <QImage>
 #include <QMimeData>
 #include <QUrl>
@@ -32,6 +31,10 @@ uint32_t htmlFormat() { return RegisterClipboardFormat("HTML"); }
 
 uint32_t fileNameFormat() { return RegisterClipboardFormat("FileName"); }
 
+// In the order to ask for: a BMP has black where the picture was transparent. Qt would take any that the desktop has a reader for,
+// and those of drawings open what these name.
+constexpr const char* pictureTypes[] = {"image/png", "image/bmp", "image/gif", "image/jpeg"};
+
 QString mimeTypeOf(uint32_t format)
 {
     if (format == richTextFormat())
@@ -50,7 +53,7 @@ uint32_t formatOf(const QString& type)
         return richTextFormat();
     if (type == "text/uri-list")
         return fileNameFormat();
-    if (type == "image/bmp" || type == "image/png" || type == "application/x-qt-image")
+    if (std::ranges::count(pictureTypes, type))
         return CF_DIB;
     if (!type.startsWith(ownPrefix) || !type.endsWith('"'))
         return 0;
@@ -78,12 +81,10 @@ void exportPicture(QMimeData& outside, const QByteArray& packed)
 
 HGLOBAL importPicture(const QMimeData& outside)
 {
-    // A BMP has black where the picture was transparent.
-    for (const char* const type : {"image/png", "image/bmp"})
+    for (const char* const type : pictureTypes)
         if (const HGLOBAL picture = outside.hasFormat(type) ? readPictureData(outside.data(type)) : 0)
             return picture;
-    QBuffer file;
-    return qvariant_cast<QImage>(outside.imageData()).save(&file, "PNG") ? readPictureData(file.data()) : 0;
+    return 0;
 }
 
 }

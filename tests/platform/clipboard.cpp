@@ -7,6 +7,7 @@
 
 #include <doctest/doctest.h>
 
+#include <QBuffer>
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QImage>
@@ -96,7 +97,11 @@ TEST_CASE("a picture of another program is a bitmap too, and a damaged one is no
     QImage image(3, 2, QImage::Format_ARGB32);
     image.fill(0xFF102030);
     image.setPixel(0, 0, 0);  // transparent
-    QGuiApplication::clipboard()->setImage(image);
+    QBuffer file;
+    image.save(&file, "PNG");
+    auto* const picture = new QMimeData;
+    picture->setData("image/png", file.data());
+    QGuiApplication::clipboard()->setMimeData(picture);
     CHECK(!IsClipboardFormatAvailable(CF_TEXT));
     {
         const OpenedClipboard clipboard(0);
