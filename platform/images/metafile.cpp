@@ -160,12 +160,13 @@ bool EnumMetaFile(HDC context, HMETAFILE handle, MFENUMPROC call, LPARAM paramet
     std::vector<HGDIOBJ> objects(size_t(objectCount) + 1);
 
     const std::shared_ptr<Context> target = context ? ContextOf(context) : nullptr;
-    MetafileStage stage{context, target ? SaveDC(context) : 0, target ? target->chosen : std::nullopt};
-    const WorkLimit limit(timeLeft);
-    stage.limit = &limit;
+    MetafileStage stage{.context = context,
+                        .saveLevel = target ? SaveDC(context) : 0,
+                        .clip = target ? target->chosen : std::nullopt,
+                        .limit = WorkLimit(timeLeft)};
     const Replaced playing(innermostStage, &stage);
     const AtExit putBack([&] {
-        timeLeft = IsBreakAsked() ? limit.left() : longest;
+        timeLeft = IsBreakAsked() ? stage.limit.left() : longest;
         if (target)
             RestoreDC(context, stage.saveLevel);
         for (const HGDIOBJ object : objects)

@@ -23,10 +23,10 @@ struct MetafileStage {
     State own = {};
     std::vector<State> saved = {};
 
-    const WorkLimit* limit = nullptr;
+    const WorkLimit limit = {};
 
     // Whether the user wants what keeps the program busy to end, and this does. Who ends a script keeps his drawings.
-    bool mustEnd() const { return IsBreakAsked() && limit && limit->isOver(); }
+    bool mustEnd() const { return IsBreakAsked() && limit.isOver(); }
 };
 
 // The innermost one of this thread, or null.
