@@ -14,6 +14,7 @@
 
 #include <charconv>
 #include <cstring>
+#include <ranges>
 
 namespace runtime {
 namespace {
@@ -356,9 +357,13 @@ Result<VALUE> OpenMediaList()
     VALUE list;
     if (!VALUEnewSTACK(&environment, &list, 0))
         return Status::Failed;
-    for (auto row = openClips.rbegin(); row != openClips.rend(); ++row)
-        if (const VALUE clip = valueOfClip(row->clip); clip == emptyValue || !STACKpushOne(&environment, list, clip))
+    for (const OpenClip& open : openClips | std::views::reverse) {
+        if (!mayScriptAsk(bookOfResource(open.clip)))
+            continue;
+        const VALUE clip = valueOfClip(open.clip);
+        if (clip == emptyValue || !STACKpushOne(&environment, list, clip))
             return Status::Failed;
+    }
     return list;
 }
 
