@@ -46,10 +46,11 @@ std::string urlOfCopy(const std::string& name)
     return "";
 }
 
+// By the URL that was asked for, or by that of the place where it was found: its scripts and what lies beside it know no other.
 std::optional<Location> findRemote(std::string_view url)
 {
     for (const BookEntry* book : loadedBooks())
-        if (book->isRemote && book->source == url)
+        if (book->isRemote && (book->source == url || withoutLogin(book->address) == url))
             return Location{book->path, book->source, book->address, true};
     return {};
 }
