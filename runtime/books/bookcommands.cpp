@@ -4,6 +4,8 @@
 
 #include "base/objfile/codepage.h"
 #include "base/store/inplace.h"
+#include "common/guards.h"
+#include "platform/file.h"
 #include "platform/module.h"
 #include "platform/process.h"
 #include "runtime/books/books.h"
@@ -49,6 +51,8 @@ std::optional<std::string> askForBook()
 {
     // A script could put a window of its own in front meanwhile, and get what he types.
     const UnheardInSecureMode unheard;
+    // The book on show still has to be left, and writes its scores beside itself. It may also stay.
+    const AtExit goBack([before = GetCurrentDirectory()] { SetCurrentDirectory(before); });
     return runOpenBookDialog();
 }
 
