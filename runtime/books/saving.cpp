@@ -256,6 +256,8 @@ Result<void> SaveBookByValue(VALUE book)
 
 bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)
 {
+    // The folder that he chooses is the current one once the book lies there.
+    AtExit goBack([before = GetCurrentDirectory()] { SetCurrentDirectory(before); });
     const std::optional<std::string> name = options.path ? options.path : SaveBookAsDialog(options.kind, viewer);
     if (!name)
         return false;
@@ -280,6 +282,8 @@ bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)
         return false;
     }
     const bool hasMoved = moveViewers(*Reference(CdbRefVALUE(viewer.bookRef)), own, path);
+    if (hasMoved)
+        goBack.cancel();
     if (hasMoved && code)
         LinkSetEnvironmentPacketError(&environment, code, text.c_str());
     return hasMoved;
