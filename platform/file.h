@@ -149,11 +149,11 @@ bool GetDiskFreeSpaceEx(std::string_view folder, uint64_t* freeForUser, uint64_t
 
 // The number asked for: there is no such limit.
 uint32_t SetHandleCount(uint32_t count);
-// That of the next file, and how many the process may have open. Without any it can't even show a box.
-struct FileNumbers {
-    uint32_t next, most;
+// How many the process has open, with sockets and the like, and how many it may have. Without any it can't even show a box.
+struct OpenFiles {
+    uint32_t count, most;
 };
-FileNumbers GetFileNumbers();
+OpenFiles CountOpenFiles();
 
 // Unpacks a zlib stream that arrives in pieces.
 class Inflater {

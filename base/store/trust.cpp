@@ -5,9 +5,7 @@
 #include "base/model/context.h"
 #include "base/model/loaded.h"
 #include "base/store/screen.h"
-#include "common/shares.h"
 #include "platform/clipboard.h"
-#include "platform/file.h"
 #include "platform/text.h"
 
 #include <algorithm>
@@ -19,14 +17,6 @@ BookTrust bookTrust;
 bool isTrusted(const BookEntry* book)
 {
     return bookTrust.allowsLibraries() && (!book || !book->isRemote || bookTrust.trustsBooksFromAfar());
-}
-
-bool mayHaveFiles(const BookEntry* book)
-{
-    if (isTrusted(book))
-        return true;
-    const FileNumbers files = GetFileNumbers();
-    return files.next < shareFromAfar(files.most);
 }
 
 namespace {

@@ -25,6 +25,8 @@ struct BookTrust {
     bool (*mayBeNamed)(const std::string& path) = [](const std::string&) { return true; };
     // The same of a picture, sound or film.
     bool (*mayBeRead)(const std::string& path) = [](const std::string&) { return true; };
+    // Files may be opened for whoever wants them now (common/shares.h).
+    bool (*mayHaveFiles)() = [] { return true; };
     // The user has said that books from URLs may do what others do.
     bool (*trustsBooksFromAfar)() = [] { return true; };
     // A book of this machine is opened, for whatever reason.
@@ -38,8 +40,6 @@ extern BookTrust bookTrust;
 
 // Whether the book may do all that its reader may.
 bool isTrusted(const BookEntry* book);
-// Whether files may be opened for it (common/shares.h).
-bool mayHaveFiles(const BookEntry* book);
 
 // The number under which a book finds a format of the store's on the clipboard, or puts it there. In most formats
 // scripts come along. What a book copies that isn't trusted bears names that only this book takes: all others, which

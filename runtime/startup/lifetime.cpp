@@ -10,6 +10,7 @@
 #include "base/model/handlercache.h"
 #include "base/objfile/streams.h"
 #include "base/store/trust.h"
+#include "common/shares.h"
 #include "generated/scriptmessage.h"
 #include "net/service.h"
 #include "ole/automationserver.h"
@@ -171,6 +172,14 @@ bool openFirstBook(const Switches& switches)
     return showFirstPage(switches);
 }
 
+bool mayHaveFiles()
+{
+    if (!isForUntrustedScript())
+        return true;
+    const OpenFiles files = CountOpenFiles();
+    return files.count < shareFromAfar(files.most);
+}
+
 void releaseScriptRuntime()
 {
     RestoreAllWindowProcs();
@@ -220,6 +229,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
                  mayScriptAsk,
                  mayBookBeNamed,
                  mayFileBeRead,
+                 mayHaveFiles,
                  trustsBooksFromAfar,
                  noteBookOpened,
                  mayBookBeSaved,

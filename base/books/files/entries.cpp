@@ -160,7 +160,7 @@ Result<void> checkPlace(BookEntry& book)
 Result<void> open(BookEntry& book)
 {
     const Replaced opening(book.opening, true);
-    if (!mayHaveFiles(&book))
+    if (!bookTrust.mayHaveFiles())
         return Status::TooManyNetworkBooks;
     TRY(openFile(book));
     AtExit close([&] { closeFile(book); });

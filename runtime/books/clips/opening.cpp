@@ -3,7 +3,6 @@
 
 #include "runtime/books/inner/clips.h"
 
-#include "base/model/loaded.h"
 #include "base/store/files.h"
 #include "base/store/objectvalues.h"
 #include "base/store/trust.h"
@@ -69,7 +68,7 @@ Result<MPMEDIA> openClip(const RESREF& clip, EngineErrors errors)
 {
     if (findOpenClip(clip))
         return Status::MediaAlreadyOpen;
-    if (openClips.size() == mostOpenClips || !mayHaveFiles(bookEntryOf(bookOfResource(clip))))
+    if (openClips.size() == mostOpenClips || !bookTrust.mayHaveFiles())
         return Status::TableFull;
     TRY_SET(const MPMEDIA media, (clip.type == ResourceType::Bitmap ? openBitmap : openDefined)(clip, errors));
     openClips.push_back({clip, media});
