@@ -169,12 +169,12 @@ Status CurrentText::layoutInWidth(int textWidth)
     }
 
     keepLineBreaksWhole();
+    LINETABLE& table = ensureLineTable();
     std::vector<TextLine> lines;
     LineSource source(*this, firstVisible(), textWidth);
     while (source.hasMore() && lines.size() < mostLines)
         lines.push_back(source.take());
 
-    LINETABLE& table = ensureLineTable();
     for (size_t i = 0; i < std::min(lines.size(), table.lines.size()); i++)
         lines[i].selected = table.lines[i].selected;
     table.lines = std::move(lines);

@@ -2,7 +2,8 @@
 // book, layer and id, so that a copy of the record, or one that was saved like that, gets nobody else's.
 //
 // A field has one table at a time, a record field that of one page. What a reader has chosen in a list is kept
-// when the table goes, and is in the next one again.
+// when the table goes, and is in the next one again. So is the place to which he has scrolled a single line, while two
+// windows show two pages.
 
 #include "base/text/inner/linetable.h"
 
@@ -45,6 +46,7 @@ LINETABLE* findLineTable(const FieldRecord& record, OP holder)
 // Of a field without a line table.
 struct FieldView {
     std::vector<size_t> chosenLines;
+    int firstVisible = 0;
     uint16_t topLine = 0;  // not 0 only until a copy of the book is shown
 };
 
@@ -85,19 +87,25 @@ std::vector<size_t> chosenLinesOf(const FieldRecord& field, const LINETABLE& tab
     return chosen;
 }
 
-void rememberLines(const FieldRecord& field)
+enum class Lines { OfOtherPage, Gone };
+
+void rememberLines(const FieldRecord& field, Lines next)
 {
     const auto table = field.lineTable ? tables.find(keyOf(field)) : tables.end();
-    std::vector<size_t> chosen = table == tables.end() ? std::vector<size_t>() : chosenLinesOf(field, table->second);
-    if (const BookEntry* const book = chosen.empty() ? nullptr : BookFindByNumber(fileOfRecord(&field)))
-        viewsOf(*book)[{field, table->second.pageId}].chosenLines = std::move(chosen);
+    if (table == tables.end())
+        return;
+    const auto& [lines, pageId, paintedTop] = table->second;
+    FieldView view{chosenLinesOf(field, table->second), next == Lines::OfOtherPage ? lines[0].first : 0};
+    const bool isWorthIt = !view.chosenLines.empty() || view.firstVisible != 0;
+    if (const BookEntry* const book = isWorthIt ? BookFindByNumber(fileOfRecord(&field)) : nullptr)
+        viewsOf(*book)[{field, pageId}] = std::move(view);
 }
 
-std::vector<size_t> takeChosenLines(const FieldRecord& field, uint32_t pageId)
+FieldView takeView(const FieldRecord& field, uint32_t pageId)
 {
     const BookEntry* const book = BookFindByNumber(fileOfRecord(&field));
     const auto view = book ? viewsOf(*book).extract({field, pageId}) : FieldViews::node_type();
-    return view ? view.mapped().chosenLines : std::vector<size_t>();
+    return view ? view.mapped() : FieldView();
 }
 
 }
@@ -116,12 +124,14 @@ LINETABLE& TextLines::ensureLineTable()
     if (LINETABLE* const table = lineTable())
         return *table;
     const uint32_t pageId = pageIdOf(*record_, holder_);
-    rememberLines(*record_);
+    rememberLines(*record_, Lines::OfOtherPage);
     LINETABLE& table = tables[keyOf(*record_)] = {{defaultLineMetrics()}, pageId};
+    const FieldView view = takeView(*record_, pageId);
+    table.lines[0].first = view.firstVisible;
     tableChanges++;
     record_->lineTable = 1;
     markLayoutStale();
-    chooseLines(takeChosenLines(*record_, pageId));
+    chooseLines(view.chosenLines);
     return table;
 }
 
@@ -147,14 +157,14 @@ void forgetChosenLines(FieldRecord& field, OP holder)
         for (TextLine& line : table->lines)
             line.selected = false;
     else
-        takeChosenLines(field, pageIdOf(field, holder));
+        takeView(field, pageIdOf(field, holder));
 }
 
 void freeLineTable(OP record)
 {
     FieldRecord& field = fieldOf(record);
     // The table may be that of another page than the one whose text has gone.
-    rememberLines(field);
+    rememberLines(field, Lines::Gone);
     tables.erase(keyOf(field));
     field.lineTable = 0;
     field.layoutStale = true;
@@ -181,6 +191,8 @@ void forgetFieldViews(const BookEntry& book) { viewsOfBooks.erase(book.serial); 
 void noteFieldsSavedAs(const BookEntry& book, const std::string& path)
 {
     FieldViews views = viewsOf(book);
+    for (auto& [name, view] : views)
+        view.firstVisible = 0;  // nobody types there yet
     const auto note = [&](OP object) {
         if (classOf(object) != ObjectClass::Field && classOf(object) != ObjectClass::RecordField)
             return false;
