@@ -3,10 +3,15 @@
 
 #include "tests/monkey/monkey.h"
 
+#include "base/store/files.h"
+#include "common/guards.h"
 #include "platform/text.h"
+#include "runtime/shared/viewer.h"
 
 #include <fstream>
 #include <sstream>
+
+using namespace runtime;
 
 namespace monkey {
 namespace {
@@ -254,6 +259,10 @@ void compareWithSaved()
     if (!file.starts_with("D:\\") || !execute("save changes to this book")
         || valueOf(Format("copyFile(\"%s\", \"%s\")", file, copy)) != "1")
         return;
+    // Else it would be opened anew for each thing that is read of it.
+    const Reference opened(ask(CdbCreateBookRef, mainViewer().instance, copy.c_str()).valueOr(noValue));
+    CdbLockVALUE(*opened, 1);
+    const AtExit unlock([&] { CdbLockVALUE(*opened, 0); });
     const int pages = std::atoi(valueOf("pageCount of this book").c_str());
     for (int n = 1; n <= std::min(pages, 12); n++) {
         const std::string here = contentsOfPage(Format("page %d of this book", n));
