@@ -91,6 +91,15 @@ Window* ownWindow(HWND window);
 // Of any thread; only while treeLock is held.
 Window* anyWindow(HWND window);
 
+// The window itself, or the top-level one in which it lies.
+template<class AnyWindow> AnyWindow& topOf(AnyWindow& w)
+{
+    AnyWindow* top = &w;
+    while (top->parent)
+        top = top->parent;
+    return *top;
+}
+
 inline std::vector<Window*>& siblingsOf(Window& w) { return w.parent ? w.parent->children : topWindows(); }
 
 // Reads something of a window, whichever thread it belongs to.

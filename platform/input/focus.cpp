@@ -153,10 +153,7 @@ HWND SetFocus(HWND window)
             SetLastError(w ? ERROR_ACCESS_DENIED : ERROR_INVALID_WINDOW_HANDLE);
             return 0;
         }
-        Window* top = w;
-        while (top->parent)
-            top = top->parent;
-        if (!activateWindow(top->id, WA_ACTIVE) || !w->alive())
+        if (!activateWindow(topOf(*w).id, WA_ACTIVE) || !w->alive())
             return 0;
     }
     giveFocus(queue, window);

@@ -141,12 +141,10 @@ void tellParents(Window& w, uint32_t message, POINT screen)
 // False: the press is used up by the change of the active window.
 bool activateByPress(Window& w, int part, uint32_t message)
 {
-    Window* top = &w;
-    while (top->parent)
-        top = top->parent;
-    const LRESULT answer = send(w, WM_MOUSEACTIVATE, top->id, LPARAM(MAKELONG(uintptr_t(part), message)));
-    if (top->alive() && answer != MA_NOACTIVATE && answer != MA_NOACTIVATEANDEAT)
-        activateWindow(top->id, WA_CLICKACTIVE);
+    const Window& top = topOf(w);
+    const LRESULT answer = send(w, WM_MOUSEACTIVATE, top.id, LPARAM(MAKELONG(uintptr_t(part), message)));
+    if (top.alive() && answer != MA_NOACTIVATE && answer != MA_NOACTIVATEANDEAT)
+        activateWindow(top.id, WA_CLICKACTIVE);
     return answer != MA_ACTIVATEANDEAT && answer != MA_NOACTIVATEANDEAT;
 }
 

@@ -131,10 +131,7 @@ QRect caretOn(const Native& native)
     Window* const w = ownWindow(caret.window);
     if (!w || caret.hidden > 0 || (milliseconds() - caret.since) / blinkTime % 2)
         return {};
-    const Window* top = w;
-    while (top->parent)
-        top = top->parent;
-    if (top->native.get() != &native)
+    if (topOf(*w).native.get() != &native)
         return {};
     const POINT corner = clientOnSurface(*w);
     const QRect place(corner.x + caret.place.x, corner.y + caret.place.y, caret.width, caret.height);

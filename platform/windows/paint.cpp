@@ -61,14 +61,6 @@ Region shapeAt(const Window& w, QPoint corner)
 
 bool covers(const Window& w) { return w.has(WS_VISIBLE) && !(w.exStyle & WS_EX_TRANSPARENT); }
 
-const Window& topOf(const Window& w)
-{
-    const Window* top = &w;
-    while (top->parent)
-        top = top->parent;
-    return *top;
-}
-
 // Client coordinates to the window's own.
 QPoint clientOffset(const Window& w) { return {w.client.left - w.rect.left, w.client.top - w.rect.top}; }
 

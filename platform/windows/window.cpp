@@ -234,12 +234,8 @@ bool classInUse(const Class& kind)
 void dropWindowsOf(Queue& queue)
 {
     forEachEntry([&](const Entry& entry) {
-        if (entry.queue != &queue)
-            return;
-        Window* top = entry.window;
-        while (top->parent)
-            top = top->parent;
-        dropRecords(*top);
+        if (entry.queue == &queue)
+            dropRecords(topOf(*entry.window));
     });
     queue.destroyed.clear();
 }
@@ -520,12 +516,7 @@ HWND GetParent(HWND window)
 
 HWND GetTopLevelWindow(HWND window)
 {
-    return look(window, [](const Window& w) {
-        const Window* top = &w;
-        while (top->parent)
-            top = top->parent;
-        return top->id;
-    });
+    return look(window, [](const Window& w) { return topOf(w).id; });
 }
 
 HWND GetWindow(HWND window, uint32_t which)
