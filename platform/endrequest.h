@@ -35,6 +35,12 @@ void CountClosedPopUp();
 // He has done something else.
 void ForgetClosedWindows();
 
+// He has gone on closing windows, though none the fewer were left: all that he doesn't trust is to go, whatever the program is
+// at. True: it ends by that.
+void SetWayOut(bool (*end)());
+// He has chosen to stay.
+void ForgetClosingInVain();
+
 }
 
 #pragma GCC visibility pop

@@ -57,6 +57,10 @@ bool isWayland();
 bool isPopUp(const Window& w);
 // The user has wanted to close a window for that long, and the program is too busy to hear of it.
 bool closingHasWaited(std::chrono::seconds patience);
+// What he wants to close is counted here. Once he has done so in vain for long enough, all that he doesn't trust goes. True:
+// the program ends by it.
+void noteClosingAsked();
+bool settleWayOut();
 
 void postKey(HWND top, const QKeyEvent& event);
 void applyCursorTo(Native& native);

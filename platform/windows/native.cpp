@@ -401,6 +401,7 @@ bool Native::event(QEvent* event)
         break;
     case QEvent::Close:
         event->ignore();
+        noteClosingAsked();
         if (!closeAsked) {
             closeAsked = std::chrono::steady_clock::now();
             inputBeforeClose = numberOfNewestInput();

@@ -130,19 +130,24 @@ void hearTermination()
     std::signal(SIGPIPE, [](int) {});
 }
 
+void limitEnd()
+{
+    constexpr int longest = 5000;
+    QTimer::singleShot(longest, [] {
+        std::signal(SIGTERM, SIG_DFL);
+        raise(SIGTERM);
+    });
+}
+
 void settleTermination()
 {
-    constexpr int longestEnd = 5000;
     static bool isBeingAsked = false;
     if (isBeingAsked || !terminationAsked.exchange(false))
         return;
     const Replaced asking(isBeingAsked, true);
     if (!sessionMayEnd())
         return listenForTermination();
-    QTimer::singleShot(longestEnd, [] {
-        std::signal(SIGTERM, SIG_DFL);
-        raise(SIGTERM);
-    });
+    limitEnd();
 }
 
 }
@@ -264,6 +269,8 @@ void noteNative(Queue& queue)
     noteOnly();
     settleNatives(queue);
     settleTermination();
+    if (settleWayOut())
+        limitEnd();
     blinkCaret(queue);
 }
 

@@ -51,6 +51,8 @@ void PrepareViewersForCommand();
 
 // The main viewer's book goes, and with it all others. False: somebody has refused.
 bool closeBooksAtExit();
+// Of all windows with books from URLs only the main one stays, if it shows one. No script hears of it.
+void closeWindowsFromAfar();
 // The same when the user has been asked before, and nobody can refuse any more.
 void closeBooksForced();
 // For a start that has failed: nobody is told or asked.

@@ -238,6 +238,11 @@ void closeWindowsLeftIn(const VIEWER& parent)
     });
 }
 
+void closeWindowsFromAfar()
+{
+    closeWindows([](const VIEWER&) { return true; });
+}
+
 void closeAllBesideMainBook()
 {
     closeUntold([] {

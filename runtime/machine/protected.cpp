@@ -7,6 +7,7 @@
 #include "runtime/machine/dispatch.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/shared/visit.h"
@@ -120,6 +121,8 @@ uint32_t enter(Addr32 target, const VALUE* arguments, uint16_t count, bool wants
         raiseError(SeverityNumber, ScriptError::Internal);
         return emptyValue.word;
     }
+    if (place.code->isFromAfar && !mayScriptsFromAfarBegin)
+        return emptyValue.word;
     uint32_t* sp = environment.stack;
     if (AddrOf(sp) - environment.stackLimit <= reservedBytes || topCall == calls + callLimit - 1) {
         raiseError(SeverityNumber, ScriptError::NestedTooDeeply);

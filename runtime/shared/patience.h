@@ -15,6 +15,9 @@ namespace runtime {
 
 // Asked before a window holds him up.
 bool mayHoldUp();
+extern bool sessionEnds;  // the user has agreed, and may not be there any more
+// False until the main loop is reached again, once he has found no other way to close their books: none begins.
+extern bool mayScriptsFromAfarBegin;
 void noteClosedByUser();
 // Whether a window may be minimised, maximised or brought back now. Some script that he doesn't trust may have asked for it
 // before.

@@ -35,6 +35,7 @@
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
@@ -204,6 +205,21 @@ void AbortStartup(bool tellUser)
     releaseScriptRuntime();
 }
 
+// The user has tried to close them in vain. His own stay, and he is asked about them as ever.
+bool endUntrustedBooks()
+{
+    if (environment.secureMode) {
+        environment.noScripts = true;
+        return QueryExitRuntime(true, ExitReason::EndOfSession);
+    }
+    mayScriptsFromAfarBegin = false;
+    stopUntrustedScripts();
+    closeWindowsFromAfar();
+    noticeLeaving();
+    state.exitRequested |= CdbIsBookRemote(mainViewer().bookRef);
+    return false;
+}
+
 bool InitRuntime(HMODULE module, char* commandLine, int show)
 {
     const std::optional<Switches> switches = ParseSystemSwitches(commandLine);
@@ -238,6 +254,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
         trustBooksFromAfar();
     SetKeysGuard(mayUntrustedScriptsRun);
     SetClosingGuard([] { return !isScriptTrusted(); }, isRunningScriptLeft);
+    SetWayOut(endUntrustedBooks);
     SetActivationGuard(mayScriptActivate);
     SetPressGuard(mayTakeInput);
     SetDialogsOrigin(originOfScript);
@@ -268,6 +285,7 @@ void runUntilExit()
 {
     for (;;) {
         if (!state.exitRequested) {
+            mayScriptsFromAfarBegin = true;
             VLHeapClearCritSect(environment.heap);
             PumpMessage();
         } else if (QueryExitRuntime(false, ExitReason::Close)) {
@@ -322,6 +340,7 @@ bool QueryExitRuntime(bool ask, ExitReason reason)
         return true;
     }
     if (reason == ExitReason::EndOfSession) {
+        sessionEnds = true;
         closeBooksForced();
         state.exitRequested = true;
         // Ends dialogs too, in which scripts wait for an answer.

@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """requests.py PROGRAMS: real readers that are asked to end from outside, by the terminal that they were started in, by
 another program, or as their display goes. Each has a book that saves itself, and a change in it. In some a script runs
-without end, already or once it hears that the book is left."""
+without end, already or once it hears that the book is left. The last is a user who closes windows, of a book that always
+shows the next one."""
 
 import contextlib
 import os
@@ -30,6 +31,18 @@ BOOK = """script of this book =
 |   while LEAVES
 |     increment n
 |   end
+| end
+"""
+
+BREEDING = """script of this book =
+| to handle firstIdle
+|   new viewer
+|   show it as modal
+| end
+| to handle leaveWindow
+|   sysSuspend = false
+|   new viewer
+|   show it as modal
 | end
 """
 
@@ -89,21 +102,26 @@ def end_display(terminal, reader, server):
     server.kill()
 
 
+def make_book(home, text):
+    book = home / "case.vlk"
+    (home / "case.txt").write_text(text)
+    own = home / "own"  # no book lies there: the scripts of one in the run-time folder may do little
+    own.mkdir(mode=0o700)
+    os.environ.update({name: str(own) for name in ("VELLUMIA_HOME", "XDG_RUNTIME_DIR", "TMPDIR")})
+    os.environ["QT_QPA_PLATFORM"] = "offscreen"
+    subprocess.run([programs / "makebook", book, home / "case.txt"], check=True)
+    os.environ["QT_QPA_PLATFORM"] = "xcb"
+    return book
+
+
 def try_out(request, endless=""):
     what = f"{request.__name__}, {endless or 'idle'}"
     with tempfile.TemporaryDirectory() as folder, display() as server:
         home = pathlib.Path(folder)
-        book = home / "case.vlk"
         text = BOOK
         for word in "BUSY", "LEAVES":
             text = text.replace(word, str(word == endless).lower())
-        (home / "case.txt").write_text(text)
-        own = home / "own"  # no book lies there: the scripts of one in the run-time folder may do little
-        own.mkdir(mode=0o700)
-        os.environ.update({name: str(own) for name in ("VELLUMIA_HOME", "XDG_RUNTIME_DIR", "TMPDIR")})
-        os.environ["QT_QPA_PLATFORM"] = "offscreen"
-        subprocess.run([programs / "makebook", book, home / "case.txt"], check=True)
-        os.environ["QT_QPA_PLATFORM"] = "xcb"
+        book = make_book(home, text)
 
         shell, terminal = pty.fork()
         if shell == 0:
@@ -127,7 +145,24 @@ def try_out(request, endless=""):
             sys.exit(f"the change is lost ({what})")
 
 
+def close_what_always_shows_the_next():
+    with tempfile.TemporaryDirectory() as folder, display():
+        reader = subprocess.Popen([programs / "vlshellr", "-SYS:S", make_book(pathlib.Path(folder), BREEDING)])
+        shown = ["xdotool", "search", "--onlyvisible", "--name", "Secure Mode"]
+        wait_until("its windows", lambda: len(subprocess.run(shown, capture_output=True).stdout.split()) > 5)
+
+        def has_ended():
+            subprocess.run(["xdotool", "key", "alt+F4", "sleep", "0.6"], check=True)
+            return reader.poll() is not None
+        try:
+            wait_until("the reader's end (windows closed)", has_ended)
+        finally:
+            reader.kill()
+            reader.wait()
+
+
 for each in close_terminal, press_control_c, terminate, end_display:
     try_out(each)
     try_out(each, "BUSY")
 try_out(terminate, "LEAVES")
+close_what_always_shows_the_next()

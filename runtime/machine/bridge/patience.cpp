@@ -27,9 +27,11 @@ void endUnwantedScripts()
 
 }
 
+bool sessionEnds = false, mayScriptsFromAfarBegin = true;
+
 bool mayHoldUp()
 {
-    if (!hasClosedSeveral() || !isForUntrustedScript())
+    if (!(hasClosedSeveral() || sessionEnds) || !isForUntrustedScript())
         return true;
     CountClosedWindow();  // as long as it goes on trying
     endUnwantedScripts();

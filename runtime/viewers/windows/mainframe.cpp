@@ -72,7 +72,8 @@ void destroy()
 
 bool mayEndSession()
 {
-    if (!isMessageBoxOpen())
+    // In secure mode he is asked nothing.
+    if (!isMessageBoxOpen() || environment.secureMode)
         return queryEndSession();
     MessageBox(0, runtimeText(RuntimeText::CannotQuitInBox).c_str(), productSection,
                MB_ICONEXCLAMATION | MB_SYSTEMMODAL);

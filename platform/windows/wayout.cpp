@@ -1,0 +1,52 @@
+// The last way out for a user who goes on closing windows, though none the fewer are left: whatever opens the next one, asks,
+// or waits, he is rid of all that he doesn't trust. His wishes are counted as the desktop tells them, before any window or
+// script has a say. Those of somebody whose windows do go aren't, nor is a question that he answers with Cancel.
+
+#include "platform/endrequest.h"
+#include "platform/inner/attention.h"
+
+#include <algorithm>
+
+namespace platform {
+namespace {
+
+using std::chrono::steady_clock;
+
+bool (*endUntrusted)() = [] { return false; };
+
+struct {
+    steady_clock::time_point began, last;
+    long fewestShown = 0;
+    int inVain = 0;
+} closing;
+bool isDue = false;
+
+bool isShown(const Native* native) { return native->isVisible() && native->type() != Qt::ToolTip; }
+
+}
+
+void SetWayOut(bool (*end)()) { endUntrusted = end; }
+
+void ForgetClosingInVain() { closing = {}; }
+
+void noteClosingAsked()
+{
+    constexpr std::chrono::seconds longestPause(30), shortestTrial(3);
+    constexpr int patience = 4;
+    const auto now = steady_clock::now();
+    const long shown = std::ranges::count_if(natives(), isShown);
+    if (now - std::exchange(closing.last, now) > longestPause || shown < closing.fewestShown)
+        closing = {now, now, shown, 0};
+    else if (++closing.inVain >= patience && now - closing.began >= shortestTrial)
+        isDue = isKeysGuardUp();
+}
+
+bool settleWayOut()
+{
+    if (!std::exchange(isDue, false))
+        return false;
+    ForgetClosingInVain();
+    return endUntrusted();
+}
+
+}
