@@ -19,7 +19,9 @@ int forgetInputOf(HWND window);
 // Before it goes or lies there. The user may be about to click where it has been.
 void noteGivingWay(const Window& w, std::optional<RECT> next);
 
-// The active one, or the one that its dialogs have come up for.
+// Into which he has clicked though the program is elsewhere still: it is busy, or a dialog of others keeps him from that window.
+HWND wishedWindow();
+// That one, or the active one, or the one that its dialogs have come up for.
 HWND windowOfUser();
 bool mayTakeKeys();
 // Or a part of it have the keys, by the program itself.

@@ -224,8 +224,9 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
 Outcome takeKey(Queue& queue, const Raw& raw, MSG* message, const Filter& filter, bool remove)
 {
     const Input& in = raw.input;
-    // The user didn't mean the window that has come instead, which may be a stranger's.
-    if (in.top && !ownWindow(in.top) && in.message != WM_KEYUP && isKeysGuardUp())
+    // The user didn't mean the window that has come instead, or waits in front of his own, if it is a stranger's.
+    const bool isMeant = !in.top || (ownWindow(in.top) ? mayTakePress(queue.active, in.top) : !isKeysGuardUp());
+    if (!isMeant && in.message != WM_KEYUP)
         return Outcome::Dropped;
     Window* w = ownWindow(queue.focus);
     const bool system = in.message != WM_CHAR && (in.alt || !w || in.key == VK_F10);

@@ -218,7 +218,9 @@ bool mayTakeKeys() { return !IsUserElsewhere() && MayIntrude(); }
 
 HWND windowOfUser()
 {
-    HWND window = GetActiveWindow();
+    HWND window = wishedWindow();
+    if (!window)
+        window = GetActiveWindow();
     while (isDialog(window) && GetParent(window))
         window = GetParent(window);
     return window;
@@ -231,7 +233,7 @@ bool mayActivate(const Window& w)
     // One that has just become active passes the keys on to a part of itself.
     if (w.id == active || (!hasFocus && GetTopLevelWindow(w.id) == active))
         return true;
-    const HWND before = hasFocus && !isDialog(active) ? focus : windowOfUser();
+    const HWND before = hasFocus && !isDialog(active) && !wishedWindow() ? focus : windowOfUser();
     return !before || activationGuard(before, w.id);
 }
 

@@ -839,11 +839,15 @@ void settleFocus(Queue& queue)
         // A disabled window got it by a click: typing goes on in its dialog, or in the box that stops all windows.
         if (const Window* w = ownWindow(native->top); w && w->has(WS_DISABLED)) {
             activateWindow(w->id, WA_ACTIVE);
-            if (const Window* const instead = ownWindow(queue.active);
+            if (Window* const instead = ownWindow(queue.active);
                 instead && instead->native && instead->native->isVisible()) {
                 // A stranger's page would get what he types when its dialog has gone.
                 r.wished = isKeysGuardUp() && instead->owner != native->top ? native->top : 0;
-                giveKeysTo(*instead->native);
+                // Until he clicks into that dialog he means his own window, though nothing comes of it.
+                if (mayTakePress(instead->id, native->top))
+                    giveKeysTo(*instead->native);
+                else
+                    raiseTop(*instead);
             }
         } else if (w) {
             activateWindow(w->id, WA_ACTIVE);
@@ -887,6 +891,16 @@ HWND GetFocusOfUser()
         if (window && n->isVisible() && n->winId() == *window)
             return n->top == GetTopLevelWindow(focus) ? focus : n->top;
     return IsUserElsewhere() ? 0 : focus;
+}
+
+HWND wishedWindow()
+{
+    const FocusReports& r = focusReports;
+    // The desktop may not have carried out yet what the program has asked for.
+    if (r.wished || !isKeysGuardUp() || (r.asked && desktopTime() - r.askedAt < quietTime))
+        return r.wished;
+    const HWND top = GetTopLevelWindow(GetFocusOfUser());
+    return top == GetTopLevelWindow(GetActiveWindow()) ? 0 : top;
 }
 
 void tellDesktop(Window& w)
