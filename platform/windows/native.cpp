@@ -570,6 +570,10 @@ void presentTop(Window& w, bool activates)
         native.setFramePosition(QPoint(w.rect.left, w.rect.top));
     else
         native.setPosition(shownPlace(w).left, shownPlace(w).top);
+    if (desktopFrames() && w.has(WS_MAXIMIZE)) {
+        native.destroy();  // the desktop may not have forgotten yet what it was
+        native.setWindowStates(wantedState(w));
+    }
     show(native, activates);
     applyCursorTo(native);
     waitForDesktop([&] { return native.isExposed(); });
