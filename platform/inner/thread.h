@@ -28,6 +28,7 @@ struct Request {
     LPARAM lParam = 0;
     const std::function<void()>* call = nullptr;
     std::shared_ptr<Queue> sender;
+    std::atomic<bool> isToEnd = false;  // the user wants to close a window: the thread that serves it can't see that
     // Guarded by the sender's lock:
     LRESULT result = 0;
     bool answered = false, started = false, abandoned = false;
@@ -85,6 +86,7 @@ struct Queue {
     uint32_t lookedAt = 0;  // its time
     int emptyPeeks = 0;
     int depth = 0;  // procedures that run
+    const Request* served = nullptr;
     std::vector<Timer> timers;
     std::vector<std::unique_ptr<Window>> destroyed;  // freed when no procedure runs
     uint32_t paintsDue = 0;                          // windows with something to paint
@@ -127,8 +129,6 @@ void startUiQueue();
 bool isUiThread();
 void wakeQt();
 void noteNative(Queue& queue);  // takes in what the desktop reports
-// While the user's thread waits for another, whether he wants to close a window: that one can't see it.
-void lookForOthers(bool waits);
 void waitInQt(Queue& queue, uint32_t after, uint32_t limit);
 void noteOnly();  // the same, but no procedure runs
 bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);

@@ -12,6 +12,7 @@
 #include "platform/inner/far.h"
 #include "platform/inner/shared.h"
 
+#include "platform/endrequest.h"
 #include "platform/process.h"
 
 #include "common/guards.h"
@@ -79,6 +80,7 @@ void run(Request& request)
             return;
         request.started = true;
     }
+    const Replaced<const Request*> served(queueHere->served, &request);
     LRESULT result = 0;
     try {
         if (request.call)
@@ -120,10 +122,6 @@ bool sendAcross(Queue& target, const std::shared_ptr<Request>& request, uint32_t
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(limit);
     const auto ready = [&] { return request->answered || (how == While::Serving && !here.sent.empty()); };
     const bool looks = here.ui && limit == forEver;
-    const AtExit looked([looks] {
-        if (looks)
-            lookForOthers(false);
-    });
     std::unique_lock hold(here.lock);
     while (!request->answered) {
         if (looks) {
@@ -140,7 +138,7 @@ bool sendAcross(Queue& target, const std::shared_ptr<Request>& request, uint32_t
             hold.unlock();
             runSent(here);
             if (looks)
-                lookForOthers(true);
+                request->isToEnd = IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing);
             hold.lock();
         }
     }

@@ -33,7 +33,6 @@ QApplication* application = nullptr;
 std::atomic<QAbstractEventDispatcher*> dispatcher = nullptr;
 uint32_t uiThread = 0;
 std::atomic<std::atomic<uint8_t>*> breakFlag = nullptr;
-std::atomic<bool> isClosingSeen = false;  // by the user's thread, while it waits for another
 bool (*mayClosingEnd)() = [] { return true; };
 bool (*hasRunEnded)() = [] { return false; };
 
@@ -237,22 +236,13 @@ bool IsBreakAsked(uint8_t found, BreakBy by, std::chrono::seconds patience)
     static const bool isThreadBlind = QGuiApplication::platformName() != "xcb";
     const bool looks = isThreadBlind || by == BreakBy::KeysOrClosing;
     const bool held = looks && GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
-    // Then the next one looks again: once the window closes, scripts of the user's own may hear of it.
-    if (!held && by == BreakBy::KeysOrClosing && (isUiThread() ? closingHasWaited(patience) : isClosingSeen.load()))
-        return true;
-    // Until the thread asks for another look.
+    const bool closes = !held && by == BreakBy::KeysOrClosing
+        && (isUiThread() ? closingHasWaited(patience) : queueHere && queueHere->served && queueHere->served->isToEnd);
+    // Until the thread that watches asks for another look. The next one looks itself where a window is to close: scripts of the
+    // user's own may hear of that.
     if (std::atomic<uint8_t>* const flag = breakFlag)
-        *flag = held;
-    return held;
-}
-
-void lookForOthers(bool waits)
-{
-    const bool seen = waits && IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing);
-    std::atomic<uint8_t>* const flag = breakFlag;
-    // The script that has waited looks itself, before it waits for the next.
-    if (isClosingSeen.exchange(seen) && !seen && flag)
-        *flag = BreakMayBeAsked;
+        *flag = closes ? BreakMayBeAsked : uint8_t{held};
+    return held || closes;
 }
 
 void wakeQt()
