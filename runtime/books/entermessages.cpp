@@ -29,7 +29,7 @@ bool endEditing(const VIEWER& viewer)
     return answer && *answer != refusesToLeave;
 }
 
-bool mustGo(const VIEWER& viewer) { return readerLeaves || viewer.closing; }
+bool mustGo(const VIEWER& viewer) { return readerLeavesSince || viewer.closing; }
 
 // When a book that he doesn't trust last asked whether the user wants to stay, and kept him. Whoever closes it again soon
 // after wants to go, whatever he is asked then.
@@ -40,7 +40,7 @@ bool keepsUserAgain()
 {
     constexpr uint32_t soonMilliseconds = 60'000;
     // Not until now: its scripts may have taken their time.
-    const bool isAgain = keptAt && readerLeavesSince - *keptAt < soonMilliseconds;
+    const bool isAgain = keptAt && *readerLeavesSince - *keptAt < soonMilliseconds;
     if (!isAgain)
         keptAt = GetTickCount();
     return isAgain;
@@ -89,8 +89,8 @@ bool mayLeave(VALUE left, ScriptMessage message, VIEWER& viewer)
     if (tellLeaving(left, message, [&] { return sendViewerMessage(message, viewer); }) || viewer.closing)
         return true;
     const bool hasSaidNo = questionsAsked != questions && errorBoxesShown == errors && movesGivenUp == moves;
-    if (!readerLeaves || !hasSaidNo)
-        return readerLeaves;
+    if (!readerLeavesSince || !hasSaidNo)
+        return readerLeavesSince.has_value();
     return isUntrusted && keepsUserAgain();
 }
 

@@ -6,6 +6,7 @@
 #include "common/types.h"
 
 #include <functional>
+#include <optional>
 #include <utility>
 
 namespace runtime {
@@ -19,11 +20,10 @@ bool tellLeaving(VALUE object, ScriptMessage message, const std::function<bool()
 extern uint32_t movesGivenUp;
 
 // The books hear that the reader ends.
-extern bool readerLeaves;
-extern uint32_t readerLeavesSince;  // the tick count when that last began
+extern std::optional<uint32_t> readerLeavesSince;  // the tick count; nothing: he stays
 
 // For as long as it lives, unless he only goes on to something else.
-struct [[nodiscard]] ReaderLeaving : Replaced<bool> {
+struct [[nodiscard]] ReaderLeaving : Replaced<std::optional<uint32_t>> {
     explicit ReaderLeaving(bool leaves = true);
 };
 

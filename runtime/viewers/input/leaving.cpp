@@ -11,8 +11,7 @@
 namespace runtime {
 
 uint32_t movesGivenUp = 0;
-bool readerLeaves = false;
-uint32_t readerLeavesSince = 0;
+std::optional<uint32_t> readerLeavesSince;
 
 namespace {
 
@@ -25,16 +24,12 @@ struct Hearing {
 // The innermost last.
 std::vector<Hearing> hearing;
 
-bool begins(bool leaves)
+}
+
+ReaderLeaving::ReaderLeaving(bool leaves)
+    : Replaced(readerLeavesSince, readerLeavesSince || !leaves ? readerLeavesSince : std::optional(GetTickCount()))
 {
-    if (leaves)
-        readerLeavesSince = GetTickCount();
-    return leaves;
 }
-
-}
-
-ReaderLeaving::ReaderLeaving(bool leaves) : Replaced(readerLeaves, readerLeaves || begins(leaves)) {}
 
 bool tellLeaving(VALUE object, ScriptMessage message, const std::function<bool()>& tell)
 {

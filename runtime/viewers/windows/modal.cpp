@@ -66,7 +66,7 @@ void runWhileShown(VIEWER& viewer)
         }
         // A Quit button in here: once the user agrees, the window gives way to the script that waits for it. His
         // answers hold until the main loop carries them out; in a book's last window he has given them already.
-        if (state.exitRequested && (readerLeaves || (state.exitRequested = ZaCdbQueryMultiSave(MultiSave::All)))) {
+        if (state.exitRequested && (readerLeavesSince || (state.exitRequested = ZaCdbQueryMultiSave(MultiSave::All)))) {
             ViewerShowActivate(viewer, ShowFrame::Hide);
             break;
         }
