@@ -38,6 +38,8 @@ void LetUserLook(HWND window);
 
 // Whoever has a dialog or a box come up now, for its title: it might pass for the program's own. "": nobody need be named.
 void SetDialogsOrigin(std::string (*origin)());
+// The title of any window that comes up now, with that in front.
+std::string TitleWithOrigin(const std::string& title);
 
 // Asked before a dialog or a box comes up. One that may not is answered as if the user had closed it, and so is one with an
 // origin above that of another.

@@ -262,15 +262,6 @@ uint32_t topmostLikeOthers()
     return found;
 }
 
-// In front, where narrow title bars show it.
-void nameOrigin(HWND window)
-{
-    const std::string origin = dialogsOrigin(), title = GetWindowText(window);
-    const bool isBlank = title.find_first_not_of(' ') == title.npos;
-    if (!origin.empty())
-        SetWindowText(window, (isBlank ? origin : origin + " - " + title).c_str());
-}
-
 // Made, but not shown yet. The procedure has seen WM_INITDIALOG.
 HWND makeDialog(HMODULE module, const void* text, HWND owner, DLGPROC procedure, LPARAM parameter, HWND disabledOwner,
                 bool* show)
@@ -309,7 +300,7 @@ HWND makeDialog(HMODULE module, const void* text, HWND owner, DLGPROC procedure,
             SetFocus(d->focus);
     }
     refuse.cancel();
-    nameOrigin(window);
+    SetWindowText(window, TitleWithOrigin(GetWindowText(window)).c_str());
     return window;
 }
 
@@ -328,6 +319,15 @@ const void* findTemplate(HMODULE module, HRSRC resource)
 
 void SetDialogsOrigin(std::string (*origin)()) { dialogsOrigin = origin; }
 std::string originOfDialogs() { return dialogsOrigin(); }
+
+// In front, where narrow title bars show it.
+std::string TitleWithOrigin(const std::string& title)
+{
+    const std::string origin = dialogsOrigin();
+    const bool isBlank = title.find_first_not_of(' ') == title.npos;
+    return origin.empty() ? title : isBlank ? origin : origin + " - " + title;
+}
+
 void SetDialogsGuard(bool (*mayOpen)()) { dialogsGuard = mayOpen; }
 
 // Above one of somebody else it would take what the user types there, such as a password.

@@ -260,8 +260,8 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
     const ComingUp comesUp;
     if (!comesUp)
         return buttons.size() == 1 || std::ranges::count(buttons, IDCANCEL, &Button::id) ? buttons.back().id : 0;
-    if (const std::optional<int> given =
-            answerOfTest({.title = title, .text = text, .flags = flags, .usual = usualOf(flags, buttons)}))
+    if (const std::optional<int> given = answerOfTest(
+            {.title = TitleWithOrigin(title), .text = text, .flags = flags, .usual = usualOf(flags, buttons)}))
         return *given;
     LetUserLook(0);  // the "n" of a word that he is typing is no answer
     const HWND active = GetActiveWindow();

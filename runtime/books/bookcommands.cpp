@@ -120,8 +120,8 @@ uint32_t saveOptimized(const CommandCall&)
 
 uint32_t exitReader(const CommandCall&)
 {
-    // The questions on the way out will be the system's own.
-    if (!mayDialogOpen() || (isForScriptFromAfar() && isOwnBookOnShow()))
+    // For a page from a URL they are asked now, in its name: the main loop's own would take what the user is typing.
+    if (!mayDialogOpen() || (isForScriptFromAfar() && (isOwnBookOnShow() || !ZaCdbQueryMultiSave(MultiSave::All))))
         return 0;
     state.exitRequested = true;
     // The main loop may be waiting for a message while this one was sent.

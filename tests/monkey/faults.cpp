@@ -32,7 +32,8 @@ bool isFault(const TestQuestion& box, Scene scene)
     const std::string lower = AsciiLower(box.text);
     if (lower.find("internal error") != lower.npos || lower.find("fatal error") != lower.npos)
         return true;
-    return box.title == "Error" && !isAuthor() && scene != Scene::Dialog && std::ranges::none_of(complaints, tells)
+    return box.title.ends_with("Error") && !isAuthor() && scene != Scene::Dialog
+        && std::ranges::none_of(complaints, tells)
         && !(exists(inHome(spoiltFile)) && std::ranges::any_of(ofSpoiltBooks, tells));
 }
 

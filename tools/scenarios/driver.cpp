@@ -71,7 +71,7 @@ std::optional<int> answerBox(const TestQuestion& question)
         driver.boxes.pop_front();
         return button;
     }
-    if (driver.errorExpected && question.title == "Error")
+    if (driver.errorExpected && question.title.ends_with("Error"))
         return IDOK;
     std::string places;
     for (const ScriptPlace& place : placesOfScripts())
