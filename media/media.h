@@ -124,7 +124,7 @@ struct MPAUDIOPARMS {
 static_assert(liesInPlace<MPAUDIOPARMS>(7));
 
 struct MPVIDEOPARMS {
-    // Styles of the media's window: a child of `window`, or a window of its own.
+    // Styles of the media's window: a child of `window`, or a window of its own, in front of that one or of all.
     static constexpr uint32_t inWindow = 0x48000000, ownWindow = 0x80C00000;
     // Alignments: centre, or one of top and bottom with one of left and right.
     static constexpr uint16_t top = 1, bottom = 2, center = 4, left = 8, right = 16;

@@ -5,6 +5,8 @@
 
 #include "common/guards.h"
 #include "media/effects.h"
+#include "platform/attention.h"
+#include "platform/endrequest.h"
 #include "platform/image.h"
 #include "platform/input.h"
 #include "platform/monitor.h"
@@ -67,10 +69,11 @@ HWND Screen::ensureWindow()
     const WNDCLASS description{.lpfnWndProc = procedure, .lpszClassName = windowClass};
     RegisterClass(&description);
     const RECT place = windowRect();
-    window_ = CreateWindowEx(isChild() ? 0 : WS_EX_TOPMOST, windowClass, title_.c_str(),
-                             isChild() ? parameters_.flags | WS_CLIPSIBLINGS : parameters_.flags | WS_SYSMENU,
-                             place.left, place.top, extentOf(place).cx, extentOf(place).cy,
-                             isChild() ? parameters_.window : 0, 0, 0, nullptr);
+    const uint32_t extended = isChild() ? 0 : parameters_.window ? WS_EX_TOOLWINDOW : WS_EX_TOPMOST;
+    window_ =
+        CreateWindowEx(extended, windowClass, TitleWithOrigin(title_).c_str(),
+                       isChild() ? parameters_.flags | WS_CLIPSIBLINGS : parameters_.flags | WS_SYSMENU, place.left,
+                       place.top, extentOf(place).cx, extentOf(place).cy, parameters_.window, 0, 0, nullptr);
     SetWindowLong(window_, GWL_USERDATA, reinterpret_cast<intptr_t>(this));
     return window_;
 }
@@ -119,8 +122,11 @@ LRESULT Screen::procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM l
         EndPaint(window, &paint);
         return 0;
     }
-    if (screen && message == WM_CLOSE)
+    if (screen && message == WM_CLOSE) {
+        if (screen->parameters_.window)
+            CountClosedWindow();
         return screen->closedByUser_(), 0;
+    }
     if (screen && message == WM_NCHITTEST && screen->isChild())
         return HTTRANSPARENT;
     if (screen && message == WM_DESTROY)

@@ -7,7 +7,10 @@
 #include "base/tables/storemessage.h"
 #include "pcode/property.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/patience.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/viewer.h"
 
 namespace runtime {
 namespace {
@@ -23,6 +26,20 @@ Status showInStage(MPMEDIA media)
     if (OpenClip* const row = findOpenClip(media); row && status != Status::Ok)
         row->stage = {};
     return status;
+}
+
+// In a window of its own, which is one of the page's unless the user trusts whoever shows it.
+Status showAlone(MPMEDIA media)
+{
+    MPMEDIABLOCK block = blockOf(media);
+    MPVIDEOPARMS video;
+    if (!mpGetVideoParms(&block, &video) || video.flags != MPVIDEOPARMS::ownWindow)
+        return Status::Ok;
+    if (!mayHoldUp())
+        return Status::Failed;
+    video.window = isForUntrustedScript() ? currentViewer().hwndFrame : 0;
+    mpSetVideoParms(&block, &video);
+    return Status::Ok;
 }
 
 }
@@ -43,9 +60,9 @@ Status ClipAttachStage(MPMEDIA media, VALUE stage)
 {
     const VALUE present = *findOpenClip(media)->stage;
     if (!isOtherThanPage(stage)) {
-        const Status status = present == noValue ? Status::Ok : showInStage(media);
-        // Without the stage, or its page, the clip gets a window of its own.
-        return status == Status::NotFound || status == Status::NoMediaInView ? Status::Ok : status;
+        const Status status = present == noValue ? Status::NotFound : showInStage(media);
+        // Also when the stage or its page has gone.
+        return status == Status::NotFound || status == Status::NoMediaInView ? showAlone(media) : status;
     }
     const VALUE wanted = storeReference(stage);
     if (kindOf(wanted) != KindCdbGraphic || classOfReference(wanted) != ObjectClass::Stage)
