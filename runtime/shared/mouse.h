@@ -30,6 +30,21 @@ uint16_t PageMouseDispatch(VIEWER& viewer, uint32_t code, WPARAM wParam = 0, LPA
 // He has clicked or pressed a key on its page, or chosen in its menu.
 void noteWishOfUser(const VIEWER& viewer);
 
+// Lives while scripts answer that.
+class AnsweringUser {
+public:
+    AnsweringUser() { isNow_ = true; }
+    // A script that still runs then answered something before.
+    ~AnsweringUser() { isNow_ = false; }
+    AnsweringUser(const AnsweringUser&) = delete;
+    AnsweringUser& operator=(const AnsweringUser&) = delete;
+
+    static bool isNow() { return isNow_; }
+
+private:
+    static inline bool isNow_ = false;
+};
+
 // The next message is a move, so that what lies under a resting pointer is found anew.
 void RequestMouseSync();
 

@@ -45,7 +45,7 @@ bool isRunningScriptLeft();
 // Whether some may be at work now, also between two scripts.
 bool mayUntrustedScriptsRun();
 // The user has clicked or pressed a key on a page that he doesn't trust: from a URL, and in secure mode any. Before that, its
-// scripts neither fill his clipboard nor print.
+// scripts print nothing.
 void noteActOnVisit(VALUE book);
 bool isVisitUsed();
 // Whether he has ever done so in the book with that path: what has changed there may be his own work.

@@ -15,6 +15,7 @@
 #include "runtime/machine/errors.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/clipboard.h"
+#include "runtime/shared/mouse.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
@@ -98,13 +99,14 @@ bool RunSelectionDelete(SelectCommand command)
     return announceEndOfSelection() && RunSelectCommand(command);
 }
 
-// While the user works elsewhere, the clipboard is his: no script that he doesn't trust puts something else there. Nor does
-// one before he has used its book.
+// The clipboard is the user's: a script that he doesn't trust puts something else there only in answer to a click or key of his,
+// and not while he works elsewhere.
 bool mayFillClipboard(const CommandCall& call)
 {
     const OnBehalf::Whose whose = OnBehalf::ofCommand(call.arguments);
-    const bool isInUse = isWindowFor(whose, 0) || isVisitUsed();
-    return (isInUse && isWindowFor(whose, GetFocusOfUser())) || mayReachByMessage(pcode::Reach::ByUser, call.arguments);
+    const bool isAnswer = isWindowFor(whose, 0) || AnsweringUser::isNow();
+    return (isAnswer && isWindowFor(whose, GetFocusOfUser()))
+        || mayReachByMessage(pcode::Reach::ByUser, call.arguments);
 }
 
 // Text that is selected goes before the object that the message names.

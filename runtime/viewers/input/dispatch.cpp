@@ -53,6 +53,12 @@ bool isUsersWish(const InputEvent& event)
         || (event.code == WM_KEYDOWN && !(event.lParam & wasDown) && !std::ranges::count(others, event.wParam));
 }
 
+// Anything with a button or a key.
+bool isActOfUser(uint32_t code)
+{
+    return (code >= WM_KEYFIRST && code <= WM_KEYLAST) || (code > WM_MOUSEMOVE && code <= WM_MOUSELAST);
+}
+
 bool handle(const InputEvent& event, VIEWER& viewer)
 {
     if (viewer.mouse.state == MouseTracking::State::None) {
@@ -93,6 +99,9 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     const Replaced innermost(currentStatus, status);
     if (isUsersWish(event))
         noteWishOfUser(viewer);
+    std::optional<AnsweringUser> answering;
+    if (isActOfUser(event.code))
+        answering.emplace();
     if (!releaseOf(event.code))
         return handleUpToLostRelease(event, viewer);
     pendingPress = event.code;
