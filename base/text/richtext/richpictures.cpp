@@ -77,6 +77,8 @@ Result<FetchedPicture> copyFromBook(const RtfResource& reference, uint16_t ownBo
     const Replaced noLibraries(
         bookTrust.allowsLibraries, +[] { return false; });
     TRY_SET(const Reference other, askReference(CdbCreateBookRef, view, reference.bookName.c_str()));
+    if (!bookTrust.mayScriptAsk(*other))
+        return Status::NotFound;
     TRY_SET(const RESREF original, lookUp(reference, bookEntryOf(*other)->number));
     if (const Result<uint16_t> storedId = ResMgrFindCopy(ownBook, &original))
         return FetchedPicture{{original.type, uint16_t(*storedId - 1), ownBook}};
