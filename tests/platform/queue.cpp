@@ -2,13 +2,18 @@
 
 #include <doctest/doctest.h>
 
+#include "platform/endrequest.h"
 #include "platform/inner/queue.h"
+#include "platform/inner/window.h"
 #include "platform/input.h"
 #include "platform/process.h"
 #include "platform/test.h"
 
+#include <QCloseEvent>
+#include <QCoreApplication>
 #include <QEventLoop>
 #include <QTimer>
+#include <QWindow>
 
 #include <atomic>
 #include <chrono>
@@ -20,7 +25,7 @@ using namespace platform;
 namespace {
 
 constexpr uint32_t WM_DOUBLE = WM_USER, WM_FORWARD = WM_USER + 1, WM_NOTED = WM_USER + 2, WM_FAIL = WM_USER + 3,
-                   WM_DIE = WM_USER + 4, WM_SLOW = WM_USER + 5;
+                   WM_DIE = WM_USER + 4, WM_SLOW = WM_USER + 5, WM_WORK = WM_USER + 6;
 
 // A hidden window on the thread that makes it; it answers twice the number, or
 // asks the window named in lParam first.
@@ -44,6 +49,13 @@ struct Answerer {
         case WM_SLOW:
             std::this_thread::sleep_for(std::chrono::milliseconds(wParam));
             return 1;
+        case WM_WORK:
+            for (int i = 0; i < 500; i++) {
+                if (IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing))
+                    return 1;
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            }
+            return 0;
         case WM_TIMER:
             timers++;
             return 0;
@@ -124,6 +136,18 @@ TEST_CASE("a sender is not left waiting by a window that throws, dies or takes t
     CHECK(SendMessage(worker.window, WM_DOUBLE, 4, 0) == 0);
     CHECK_FALSE(PostMessage(worker.window, WM_DOUBLE, 4, 0));
     CHECK_FALSE(IsWindow(worker.window));
+}
+
+TEST_CASE("a user who closes a window doesn't wait for the work of another thread")
+{
+    Worker worker;
+    const HWND window = Answerer::make();
+    MoveWindow(window, 0, 0, 100, 100, false);
+    ShowWindow(window, SW_SHOW);
+    QCloseEvent wish;
+    QCoreApplication::sendEvent(NativeOf(window), &wish);
+    CHECK(SendMessage(worker.window, WM_WORK, 0, 0) == 1);
+    DestroyWindow(window);
 }
 
 TEST_CASE("messages come by kind, then in order, and filters leave the others")
