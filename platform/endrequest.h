@@ -38,7 +38,7 @@ void ForgetClosedWindows();
 // He has gone on closing windows, though none the fewer were left: all that he doesn't trust is to go, whatever the program is
 // at. True: it ends by that.
 void SetWayOut(bool (*end)());
-// He has chosen to stay.
+// He has chosen to stay, or done something else.
 void ForgetClosingInVain();
 
 }

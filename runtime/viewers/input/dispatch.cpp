@@ -156,6 +156,7 @@ std::optional<InputEvent> nextEvent(VIEWER& viewer)
 
 void noteWishOfUser(const VIEWER& viewer)
 {
+    ForgetClosingInVain();
     // In a book of his own he asks for nothing more of a page from a URL.
     if (!isOfUntrustedBook(viewer.bookRef))
         return;
