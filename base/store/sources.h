@@ -65,7 +65,9 @@ Result<void> LinkPlaceholderClasses(const char* name, CLASSDESC* desc);
 int hasPlaceholderObjects(const CLASSTABLE* table);
 // Beside the book, in the system's places, or beside the program. NotFound.
 Result<std::string> FindSourceFile(const char* name, ObjFile file);
-// As books know their sources: without a folder, in capitals.
+// As books know their sources: a name is never taken for a place.
+std::string SourceFileName(const std::string& path);
+// The same in capitals, to compare them.
 std::string SourceNameOfPath(const char* path);
 // Links all sources of the one record's book into that of the other.
 Result<void> LinkAllSourcesFrom(OP from, OP into);

@@ -153,16 +153,16 @@ std::string urlOfSystemBook(const CLASSTABLE& table, const std::string& name)
     DOWNLOADCONTEXT context;
     char url[urlSize] = "";
     if (!hasClassesOf(table, name) && ObjGetDownloadContext(table.file, &context))
-        GetUrlFromContext(name.c_str() + FindLastSeparator(name) + 1, &context, url, sizeof url);
+        GetUrlFromContext(SourceFileName(name).c_str(), &context, url, sizeof url);
     return url;
 }
 
 Status linkSourceFile(CLASSTABLE& table, const std::string& given, SourceKind kind)
 {
     const bool isFromBook = isListed(table, given.c_str());
-    std::string name = isFromBook ? given : SourceNameOfPath(given.c_str());
+    std::string name = isFromBook ? given : SourceFileName(given);
     const bool wasListed = isListed(table, name.c_str());
-    auto path = FindSourceFile((isFromBook ? SourceNameOfPath(given.c_str()) : given).c_str(), table.file);
+    auto path = FindSourceFile((isFromBook ? SourceFileName(given) : given).c_str(), table.file);
     // It is fetched when it joins the others.
     if (const std::string url = path || !isFromBook ? "" : urlOfSystemBook(table, name); !url.empty()) {
         const CLASSDESC desc{.table = &table};
@@ -171,9 +171,9 @@ Status linkSourceFile(CLASSTABLE& table, const std::string& given, SourceKind ki
     if (path.status() == Status::NotFound)
         path = mayHaveLibraries(table.file) ? askUserFor(name, kind) : Status::Retry;
     TRY(path);
-    // On a server letter case counts.
-    if (!wasListed && ask(ObjBookVersion, path->c_str()))
-        name = path->substr(FindLastSeparator(*path) + 1);
+    // Letter case counts on a server, and where a stranger's file of that name lies beside it.
+    if (!wasListed)
+        name = SourceFileName(*path);
 
     AtExit listAsBefore([&] {
         if (wasListed)
@@ -253,10 +253,8 @@ Result<std::string> FindSourceFile(const char* name, ObjFile file)
     return found.empty() ? Result<std::string>(Status::NotFound) : found;
 }
 
-std::string SourceNameOfPath(const char* path)
-{
-    const std::string_view whole(path);
-    return CharUpper(whole.substr(FindLastSeparator(whole) + 1));
-}
+std::string SourceFileName(const std::string& path) { return path.substr(FindLastSeparator(path) + 1); }
+
+std::string SourceNameOfPath(const char* path) { return CharUpper(SourceFileName(path)); }
 
 }

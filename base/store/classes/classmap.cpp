@@ -72,7 +72,7 @@ Result<ObjectClass> resolve(CLASSTABLE& table, const ClassMap::Entry& wanted)
         if (sources.size() >= mostClassSources)
             return Status::TooManyExtensions;
         // The stream may come from anywhere: it names a file, never a place.
-        const std::string file = SourceNameOfPath(wanted.sourceName.c_str());
+        const std::string file = SourceFileName(wanted.sourceName);
         const SourceDescription source =
             isFile ? SourceDescription{file.c_str()} : SourceDescription{nullptr, wanted.clsid, wanted.kind};
         TRY(ClassTblLinkSource(table.record, source));

@@ -220,7 +220,7 @@ Result<void> LinkAllSourcesFrom(OP from, OP into)
     TRY_SET(const CLASSTABLE* const table, tableOf(from));
     for (const SourceRecord& source : listSources(*table)) {
         // Where the one book has found it, so that it needn't lie beside the other too.
-        const std::string file = source.path.empty() ? sourceNameOf(source.name) : source.path;
+        const std::string file = source.path.empty() ? SourceFileName(source.name) : source.path;
         SourceDescription wanted = describe(source);
         wanted.file = wanted.file ? file.c_str() : nullptr;
         const BookEntry* const book = BookFindByNumber(table->file);

@@ -72,11 +72,10 @@ std::optional<std::string> findAnywhere(const std::string& name)
     char path[bookPathSize + 1] = "";
     if (name.size() > bookPathSize)
         return raiseError(SeverityText, ScriptError::BadFileName, name.c_str()), std::nullopt;
-    const std::string wanted = CharUpper(name);
-    if (const std::string found = findLibraryFile(wanted, bookPathOf(mainViewer().bookRef)); !found.empty())
+    if (const std::string found = findLibraryFile(name, bookPathOf(mainViewer().bookRef)); !found.empty())
         return found;
     // In the current folder lie books, but no libraries.
-    const bool isBook = FileInWinPath(wanted.c_str(), nullptr, path) && ask(ObjBookVersion, path);
+    const bool isBook = FileInWinPath(name.c_str(), nullptr, path) && ask(ObjBookVersion, path);
     return isBook ? std::optional<std::string>(path) : std::nullopt;
 }
 

@@ -63,7 +63,7 @@ VALUE extensionObjectNames(VALUE book, std::string_view name)
     char found[MAX_PATH + 1];
     if (!FileInWinPath(file.c_str(), nullptr, found) || !bookTrust.mayBeRead(found))
         return raiseError(SeverityText, ScriptError::FileNotFound, file.c_str()), emptyValue;
-    const std::string path = CharUpper(std::string_view(found));
+    const std::string path = found;
     const auto kind = SourceKind(BRIS_DetermineExtensionType(currentViewer().hwndClient, path.c_str()));
     const SourceRecord source = {kind == SourceKind::Any ? SourceKind::Library : kind, SourceNameOfPath(path.c_str()),
                                  path};

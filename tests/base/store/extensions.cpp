@@ -201,7 +201,7 @@ TEST_CASE("whoever checks a book runs no code that lies beside it")
     unsetenv("LD_DEBUG");
     unsetenv("LD_DEBUG_OUTPUT");
     CHECK_MESSAGE(finding.code == 0, finding.text);
-    CHECK(finding.text.find("objects of GAUGES.VLX were not asked") != std::string::npos);
+    CHECK(finding.text.find("objects of gauges.vlx were not asked") != std::string::npos);
     std::string loaded;
     for (const auto& entry : fs::directory_iterator(inHome("")))
         if (entry.path().stem() == "loaded")
@@ -225,7 +225,7 @@ TEST_CASE("only libraries with classes and books are linked, each once")
     CHECK(must(book.link(systemBook.path.c_str())) == Linked::Done);
     book.reopen();
     CHECK(sourcesOfTable(book.enter().classes)
-          == std::vector<std::string>{"GAUGES.VLX", systemBook.path.substr(systemBook.path.rfind('\\') + 1)});
+          == std::vector<std::string>{"gauges.vlx", systemBook.path.substr(systemBook.path.rfind('\\') + 1)});
     CHECK(book.enter().classes->loadedSources.size() == 1);
 }
 
