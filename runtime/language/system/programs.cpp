@@ -68,21 +68,21 @@ bool isBook(const std::string& file) { return isFileThere(file) && ask(ObjBookVe
 
 std::string readerProgram() { return SplitPath(GetModuleFileName(state.module)).folder + "VLSHELLR.EXE"; }
 
-// Elsewhere than beside the book on show, anybody may have left a book with a program's name in the current folder: there a
-// bare name needs its ending.
-bool isMeantBook(const std::string& file, const std::string& path)
-{
-    const std::string name = AsciiLower(file), onShow = bookPathOf(mainViewer().bookRef);
-    const bool saysSo = !SplitPath(file).folder.empty() || name.ends_with(".vlk") || name.ends_with(".sbk");
-    const bool isBeside = lstrcmpi(SplitPath(GetFullPathName(path)).folder, SplitPath(onShow).folder) == 0;
-    return isBook(path) && (saysSo || (isBeside && !IsLeftByStranger(path, onShow)));
-}
-
 // Documents are named with their ending: without one, only a program is meant.
 bool opensSomething(const std::string& file)
 {
     const std::string program = FindExecutable(file), name = SplitPath(file).name;
     return !program.empty() && (name.find('.') != name.npos || lstrcmpi(SplitPath(program).name, name) == 0);
+}
+
+// A bare name means a program first: a stranger's book may have it, too. Without one it means a book beside that on show, but
+// none in the current folder, where anybody may have left it.
+bool isMeantBook(const std::string& file, const std::string& path)
+{
+    const std::string name = AsciiLower(file), onShow = bookPathOf(mainViewer().bookRef);
+    const bool saysSo = !SplitPath(file).folder.empty() || name.ends_with(".vlk") || name.ends_with(".sbk");
+    const bool isBeside = lstrcmpi(SplitPath(GetFullPathName(path)).folder, SplitPath(onShow).folder) == 0;
+    return isBook(path) && (saysSo || (isBeside && !IsLeftByStranger(path, onShow) && !opensSomething(file)));
 }
 
 bool CheckRunnableName(const std::string& file)
