@@ -234,7 +234,8 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     state.launched = switches->launched;
     state.hostWindow = switches->hostWindow;
     setStartupSystemBook(switches->systemBook);
-    if (SUCCEEDED(OleInitialize()))
+    // In secure mode it would answer nothing, and callers would wait for it.
+    if (SUCCEEDED(OleInitialize()) && !switches->secure)
         InitializeOleRemote(module, OleRemoteCommandCallback, OleRemoteGetCallback, OleRemoteSetCallback);
     PluginSvcInit(module, state.launched, state.hostWindow, state.launched);
     if (!registerWindowMessages() || !InitScriptRuntime() || !TesselInitialize() || !MediaStartup())

@@ -287,7 +287,8 @@ TEST_CASE("a reader in secure mode tells nothing, and a partner that dies hangs 
         CHECK(!b.run("beep 0"));
         CHECK(b.value("6 * 7") == "(failed)");
         CHECK(a.outcome("getRemote \"6 * 7\"" + ofB) == "|Failed: No Server" + zeros);
-        CHECK(a.outcome(other + "get extRemoteGet(\"6 * 7\") of other; clear sysError") == "|");
+        // It isn't among those that can be driven: a busy one would keep whoever asks waiting.
+        CHECK(a.outcome(other + "get extRemoteGet(\"6 * 7\") of other; clear sysError") == "42|");
     }
     {
         const Reader b("b.vlk");
