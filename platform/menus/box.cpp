@@ -238,10 +238,11 @@ intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
         return 1;
     }
     case WM_COMMAND: {
-        // Escape and the close button give IDCANCEL: that is the only OK, too.
+        // Escape and the close button give IDCANCEL: that is the only OK, too, and a No that costs nothing.
         int id = LOWORD(wParam);
-        if (id == IDCANCEL && box->buttons.size() == 1)
-            id = IDOK;
+        if (const int usual = usualOf(box->flags, box->buttons);
+            id == IDCANCEL && (box->buttons.size() == 1 || (!box->has(id) && usual == IDNO)))
+            id = usual;
         if (box->has(id)) {
             // Enabled again, one of them takes the place of the box.
             box->others.end();

@@ -59,6 +59,7 @@ TEST_CASE("keys choose the buttons of a box")
         {"Escape cancels", MB_OKCANCEL, [] { RealUser::key(VK_ESCAPE); }, IDCANCEL},
         {"and is the only OK", MB_OK, [] { RealUser::key(VK_ESCAPE); }, IDOK},
         {"but never Yes or No", MB_YESNO, [] { RealUser::key(VK_ESCAPE), RealUser::key('Y'); }, IDYES},
+        {"unless a No is the default", MB_YESNO | MB_DEFBUTTON2, [] { RealUser::key(VK_ESCAPE); }, IDNO},
     };
     const RealUser user;
     const HWND owner = makeWindow();
