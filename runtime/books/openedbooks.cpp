@@ -6,7 +6,7 @@
 //   scores nothing is fetched: they may hold what another one says. Those that are called system books (".sbk") don't count:
 //   they hold scripts for others, and keep no scores.
 // - Scores are kept in the first book that he opens, and only until he opens another. All that scripts have set or started
-//   ends then, and he gets the other as it is on the disk.
+//   ends then, and he gets all books as they are on the disk.
 
 #include "base/model/book.h"
 #include "base/model/store.h"
@@ -64,11 +64,15 @@ bool mayHoldBook(const std::string& path)
     return status != Status::NotABook && status != Status::BadArgument;
 }
 
-// He would take for his own what scripts have made of his book before he opened it.
-bool dropChanges(const VIEWER& viewer, const std::string& path)
+// He would take for his own what scripts have made of his books, or of the system books that help these.
+bool readBooksAnew(VIEWER& viewer, const std::string& path)
 {
-    return path.empty() || !(ask(CdbFileStatus, viewer.instance).valueOr(0) & OBJ_DIRTY)
-        || (ask(ZaCdbFileClose, viewer.instance, 1) && ask(ZaCdbFileOpen, viewer.instance, path.c_str()));
+    if (path.empty())
+        return bool(ask(CdbRevertBooks));
+    CdbDerefVALUE(std::exchange(viewer.bookRef, noValue));
+    return ask(ZaCdbFileClose, viewer.instance, 1) && ask(CdbRevertBooks)
+        && ask(ZaCdbFileOpen, viewer.instance, path.c_str())
+        && ZaCdbCreateBookRef(&viewer.bookRef, viewer.instance, nullptr);
 }
 
 }
@@ -79,7 +83,7 @@ bool liesElsewhere(VALUE book)
         && RealFolderOf(bookPathOf(book)) != folder;
 }
 
-bool noteWhoOpened(const VIEWER& viewer)
+bool noteWhoOpened(VIEWER& viewer)
 {
     if (!environment.secureMode || !isMainViewer(viewer))
         return true;
@@ -93,6 +97,8 @@ bool noteWhoOpened(const VIEWER& viewer)
     if (leavesOthers) {
         endRunningScripts();
         closeAllBesideMainBook();
+        if (!readBooksAnew(viewer, path))
+            return false;
         endWhatScriptsHaveStarted();
     }
     if (isChosen && isLocal) {
@@ -102,7 +108,7 @@ bool noteWhoOpened(const VIEWER& viewer)
     }
     if (isChosen && !isOpenedByReader(path))
         openedByReader.push_back(path);
-    return !leavesOthers || dropChanges(viewer, path);
+    return true;
 }
 
 bool mayBookBeSaved(const std::string& path)

@@ -50,7 +50,7 @@ std::string urlOfCopy(const std::string& name)
 std::optional<Location> findRemote(std::string_view url)
 {
     for (const BookEntry* book : loadedBooks())
-        if (book->isRemote && (book->source == url || withoutLogin(book->address) == url))
+        if (book->isRemote && !book->path.empty() && (book->source == url || withoutLogin(book->address) == url))
             return Location{book->path, book->source, book->address, true};
     return {};
 }

@@ -181,4 +181,21 @@ int CdbClearBookRefs(STATUS* status, SaveBookCallback query)
     });
 }
 
+void CdbRevertBooks(STATUS* status)
+{
+    *status = 0;
+    const SavedContext saved;
+    for (const HeldBook& book : holdAllBooks()) {
+        if (book->path.empty() || (!isChanged(*book) && !book->changesDropped))
+            continue;
+        if (book->locks == book->users) {
+            closeBook(*book);
+        } else {
+            book->path.clear();
+            (void)ObjHideFile(book->file);
+            closeWhenIdle(*book);
+        }
+    }
+}
+
 }

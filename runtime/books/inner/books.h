@@ -79,7 +79,7 @@ void closeWindowsLeftIn(const VIEWER& parent);
 // In secure mode: whether scripts of the book on show may know nothing of this one.
 bool liesElsewhere(VALUE book);
 // The viewer has just got its book. False: it could not be read without what scripts have made of it.
-bool noteWhoOpened(const VIEWER& viewer);
+bool noteWhoOpened(VIEWER& viewer);
 // In secure mode: whether saveOnClose counts.
 bool mayKeepScores(const VIEWER& viewer);
 // The user returns to a book where he has been, whatever scripts may name.
