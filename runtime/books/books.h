@@ -18,13 +18,13 @@ struct VIEWER;
 
 // Without a path: a new book. No page shows yet: the caller goes to one, which sends the
 // opening messages. False: refused or failed, with the script error recorded.
-bool putBookIntoViewer(const char* path, VALUE book, VIEWER& viewer);
+// The current folder goes with the book of the main viewer. One that is only given as a path enters its own; else it stays,
+// unless `folder` is named.
+bool putBookIntoViewer(const char* path, VALUE book, VIEWER& viewer, std::string folder = {});
 
 // The same for the main viewer, when the user wants the book: with the first page and the viewers that it
 // shows by itself; an error is reported.
 bool OpenBookInMainViewer(const char* path);
-// What it names without a folder lies beside it, wherever the desktop has started the reader.
-void enterFolderOfMainBook();
 
 // Gives an instance without a book a new one: one page of this size, in page units.
 void startNewBook(STATUS* status, uint16_t instance, SIZE page);

@@ -309,8 +309,10 @@ void PageHistoryRefreshBookPath(const std::string& before)
 {
     const std::string now = mainBookPath();
     for (Entry& entry : entries)
-        if (entry.isOf(before))
+        if (entry.isOf(before)) {
             entry.book = now;
+            entry.folder = GetCurrentDirectory();
+        }
 }
 
 void clearPageHistory()

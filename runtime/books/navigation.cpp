@@ -11,7 +11,6 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
-#include "platform/file.h"
 #include "runtime/books/books.h"
 #include "runtime/books/history.h"
 #include "runtime/books/inner/books.h"
@@ -169,13 +168,8 @@ bool ViewerGoToObject(VALUE object, VIEWER& viewer, const std::string& folder)
     };
     if (viewer.bookRef != noValue && CdbSameVALUEP(*target, viewer.bookRef, Same::Book))
         return showPage();
-    const auto showInFolder = [&] {
-        if (!folder.empty() && isMainViewer(viewer))
-            SetCurrentDirectory(folder);
-        return showPage();
-    };
     const Result<Reference> book = askReference(CdbBookOfVALUE, *target);
-    return succeeded(book.status()) && changeBook(bookPathOf(**book).c_str(), **book, viewer, showInFolder);
+    return succeeded(book.status()) && changeBook(bookPathOf(**book).c_str(), **book, viewer, showPage, folder);
 }
 
 bool goBackInViewer(VIEWER& viewer, OnBehalf::Whose whose)

@@ -67,6 +67,17 @@ bool reportOpenError(ErrorCode reason, const std::string& given)
     return succeeded(Status::Failed);
 }
 
+// What comes back when the next book fails.
+struct Former {
+    std::string book;  // its path; "": none, or one without a file
+    std::string folder;
+};
+
+Former formerOf(const VIEWER& viewer)
+{
+    return {viewer.bookRef == noValue ? "" : bookPathOf(viewer.bookRef), GetCurrentDirectory()};
+}
+
 void release(VALUE& reference) { CdbDerefVALUE(std::exchange(reference, noValue)); }
 
 // An empty path starts a new book.
@@ -115,8 +126,9 @@ void noteServer(VIEWER& viewer)
     noticeArrival();  // a script of that page would go on
 }
 
-// The book is attached, and no page of it shows yet.
-bool setUpForBook(VIEWER& viewer, bool keepMenu)
+// The book is attached, and no page of it shows yet. In the main viewer its names count from that folder; "": from where
+// those of the last did.
+bool setUpForBook(VIEWER& viewer, bool keepMenu, const std::string& folder)
 {
     VALUE first;
     if (!adoptBook(viewer) || !MakeLayerRefVALUE(&first, viewer.bookRef, ObjectClass::Page, PageBy::Index, 0))
@@ -126,6 +138,8 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu)
         SetCurrentViewer(&viewer);
     noteServer(viewer);
     if (isMainViewer(viewer)) {
+        if (!folder.empty())
+            SetCurrentDirectory(folder);
         applyBookDefaults(viewer.bookRef);
         SetUpMainViewer(keepMenu);
         if (mainBookUntitled)
@@ -139,15 +153,15 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu)
     return true;
 }
 
-// The book of that path again; else the main viewer's, or for that one a new book.
-void recover(VIEWER& viewer, Status reason, const std::string& before)
+// The book before again; else the main viewer's, or for that one a new book.
+void recover(VIEWER& viewer, Status reason, const Former& before)
 {
     detachBook(viewer);
     const bool shortOfRoom = reason == Status::NoMemory || reason == Status::BadArgument || reason == Status::Protected;
-    const bool attached = (!before.empty() && attachBook(before, noValue, viewer, {}) == Status::Ok)
+    const bool attached = (!before.book.empty() && attachBook(before.book, noValue, viewer, {}) == Status::Ok)
         || attachBook("", mainViewer().bookRef, viewer, shortOfRoom ? smallestNewPage : state.newPageSize)
             == Status::Ok;
-    if (!attached || !setUpForBook(viewer, false)) {
+    if (!attached || !setUpForBook(viewer, false, before.folder)) {
         // What he has changed in other books isn't lost with it.
         (void)(ZaCdbQueryMultiSave(MultiSave::All) && ZaCdbMultiSave(true, MultiSave::All));
         VellumiaFatal("books", noBookAtAll, 0);
@@ -157,7 +171,7 @@ void recover(VIEWER& viewer, Status reason, const std::string& before)
 }
 
 // The failure that is pending has left the viewer without a page.
-bool fallBackTo(const std::string& before, VIEWER& viewer)
+bool fallBackTo(const Former& before, VIEWER& viewer)
 {
     complainOfScriptError();
     recover(viewer, Status::Ok, before);
@@ -222,11 +236,12 @@ bool adoptBook(VIEWER& viewer)
         && succeeded(ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, viewer.viewerRef).status());
 }
 
-bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::function<bool()>& showPage)
+bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::function<bool()>& showPage,
+                const std::string& folder)
 {
     const bool hadBook = viewer.bookRef != noValue;
-    const std::string before = hadBook ? bookPathOf(viewer.bookRef) : "";
-    if (!putBookIntoViewer(path, book, viewer))
+    const Former before = formerOf(viewer);
+    if (!putBookIntoViewer(path, book, viewer, folder))
         return false;
     return showPage() || (hadBook && viewer.noPageYet && !viewer.closed && fallBackTo(before, viewer));
 }
@@ -234,11 +249,11 @@ bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::functio
 void startOverInMainViewer()
 {
     ResetScriptError();
-    recover(mainViewer(), Status::Ok, "");
+    recover(mainViewer(), Status::Ok, {});
     RuntimeMessageBox(RuntimeText::NewFileStarted, MB_ICONHAND);
 }
 
-bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
+bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer, std::string folder)
 {
     const std::string path = name ? name : "";
     Reference wanted(CdbRefVALUE(book));
@@ -246,6 +261,9 @@ bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
         if (!ZaCdbCreateBookRef(&made, viewer.instance, path.c_str()))
             return reportOpenError(ErrorCode(environment.code), path);
         wanted = Reference(made);
+        // The user has chosen it, and the desktop may have started the reader anywhere.
+        if (!CdbIsBookRemote(made))
+            folder = SplitPath(bookPathOf(made)).folder;
     }
     if (wanted && *wanted != viewer.bookRef && *wanted != mainViewer().bookRef
         && !CheckPassword(*wanted, PasswordCheck::Open))
@@ -257,7 +275,7 @@ bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
         ZaCdbCallRetry(&room, tryNewBook, CallClass::NewBook);
     if (room != Status::Ok)
         return succeeded(Status::Failed);
-    const std::string before = hadBook ? bookPathOf(viewer.bookRef) : "";
+    const Former before = formerOf(viewer);
     // One that he doesn't trust neither keeps the user from his own, nor leaves a menu there: it could do anything by any name.
     const bool goesHome = hadBook && isOfUntrustedBook(viewer.bookRef)
         && (CdbIsBookRemote(viewer.bookRef) ? !CdbIsBookRemote(*wanted) : liesElsewhere(*wanted));
@@ -272,7 +290,7 @@ bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
 
     const WaitCursor hourglass;
     const Status status = attachBook(path, *wanted, viewer, state.newPageSize);
-    if (status == Status::Ok && setUpForBook(viewer, keepMenu)) {
+    if (status == Status::Ok && setUpForBook(viewer, keepMenu, folder)) {
         ZaCdbClearBookRefs();
         return true;
     }
@@ -285,20 +303,10 @@ bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
     return reportOpenError(reason, path);
 }
 
-void enterFolderOfMainBook()
-{
-    const VALUE book = mainViewer().bookRef;
-    if (!mainBookUntitled && !CdbIsBookRemote(book))
-        SetCurrentDirectory(SplitPath(bookPathOf(book)).folder);
-}
-
 bool OpenBookInMainViewer(const char* path)
 {
     VIEWER& viewer = mainViewer();
-    const auto showFirstPage = [&] {
-        enterFolderOfMainBook();
-        return ViewerNavigate(PageBy::Index, 0, viewer);
-    };
+    const auto showFirstPage = [&] { return ViewerNavigate(PageBy::Index, 0, viewer); };
     if (!changeBook(path ? FileBehindLink(path).c_str() : path, noValue, viewer, showFirstPage)) {
         // A silent abort ends the script that asked for the book, once this command is over.
         if (environment.severity > SeverityAbort)

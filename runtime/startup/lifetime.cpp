@@ -166,7 +166,6 @@ bool openFirstBook(const Switches& switches)
     state.newObjectDefaults.font = startFont();
     if (!OpenInitialBook() || !CreateMainFrameWindow(IsWindow(state.hostWindow) ? state.hostWindow : 0))
         return false;
-    enterFolderOfMainBook();
     setUpDisplay();
     loadSystemBooks();
     state.activateEditFields = GetVlkIniProfileInt(productSection, "ActivateEditFields", 1) != 0;

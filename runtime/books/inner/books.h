@@ -39,7 +39,8 @@ Status detachBook(VIEWER& viewer);
 // Takes the references for the book that the viewer's instance has now.
 bool adoptBook(VIEWER& viewer);
 // Puts the book in and lets showPage go to a page of it. If none comes to show, the old book returns.
-bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::function<bool()>& showPage);
+bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::function<bool()>& showPage,
+                const std::string& folder = {});
 // The main viewer after a failure that has left it without a book.
 void startOverInMainViewer();
 
