@@ -131,12 +131,23 @@ int addBooksOf(Whose whose, VALUE book, VALUE* list)
 std::optional<Names> withBoundBooks(Whose whose, const Names& given)
 {
     const HeapSection kept(environment.heap);
-    VALUE list = listOf(given);
+    // The user's by their files: a book elsewhere may bring another of the same name.
+    Names files = given;
+    for (std::string& name : files)
+        if (const auto active = lists[OfUser].files.find(name); whose == OfUser && active != lists[OfUser].files.end())
+            name = active->second;
+    VALUE list = listOf(files);
     if (!state.quitting
         && !(whose == OfUser ? CdbAddBoundSysBooks(&environment, &list, nullptr)
                              : addBooksOf(whose, mainViewer().bookRef, &list)))
         return std::nullopt;
-    return namesIn(list);
+    std::optional<Names> names = namesIn(list);
+    if (!names)
+        return names;
+    for (std::string& name : *names)
+        if (const auto file = std::ranges::find(files, name); file != files.end())
+            name = given[size_t(file - files.begin())];
+    return names;
 }
 
 // In front of the others.
