@@ -33,9 +33,8 @@ void noteWishOfUser(const VIEWER& viewer);
 // Lives while scripts answer that.
 class AnsweringUser {
 public:
-    AnsweringUser() { isNow_ = true; }
-    // A script that still runs then answered something before.
-    ~AnsweringUser() { isNow_ = false; }
+    explicit AnsweringUser(const VIEWER& viewer);
+    ~AnsweringUser() { isNow_ = goesOn_; }
     AnsweringUser(const AnsweringUser&) = delete;
     AnsweringUser& operator=(const AnsweringUser&) = delete;
 
@@ -43,6 +42,7 @@ public:
 
 private:
     static inline bool isNow_ = false;
+    const bool goesOn_;
 };
 
 // The next message is a move, so that what lies under a resting pointer is found anew.

@@ -101,7 +101,7 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
         noteWishOfUser(viewer);
     std::optional<AnsweringUser> answering;
     if (isActOfUser(event.code))
-        answering.emplace();
+        answering.emplace(viewer);
     if (!releaseOf(event.code))
         return handleUpToLostRelease(event, viewer);
     pendingPress = event.code;
@@ -162,6 +162,13 @@ void noteWishOfUser(const VIEWER& viewer)
         return;
     ForgetClosedWindows();
     noteActOnVisit(viewer.bookRef);
+}
+
+// A script that has shown a window, and waited for the answer there, goes on with that. Once the user has worked in a book of
+// his own, whatever still runs answered something before.
+AnsweringUser::AnsweringUser(const VIEWER& viewer) : goesOn_(isNow_ && isOfUntrustedBook(viewer.bookRef))
+{
+    isNow_ = true;
 }
 
 uint16_t PageMouseDispatch(VIEWER& viewer, uint32_t code, WPARAM wParam, LPARAM lParam)

@@ -84,7 +84,7 @@ void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
     const Replaced fromOutside(environment.idleLevel, environment.frame);
     const HeapSection kept(environment.heap);
     noteWishOfUser(viewer);
-    const AnsweringUser answering;
+    const AnsweringUser answering(viewer);
     // Its name was not meant for a viewer of others, which could take it for one of theirs.
     if (!chosen.server.empty() && object != noValue && serverOfBook(object) != chosen.server)
         object = viewer.pageRef;
