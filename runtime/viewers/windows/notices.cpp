@@ -15,6 +15,7 @@
 #include "runtime/machine/storerequests.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
+#include "runtime/shared/mouse.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
@@ -123,6 +124,10 @@ void invalidatePagePixels(const VIEWER& viewer, RECT area)
 void objectEvent(const VIEWER& viewer, const ObjectEvent& event)
 {
     const ScriptMessage message{event.message};
+    // What he chooses in a list that has dropped down doesn't come by way of the page.
+    std::optional<AnsweringUser> answering;
+    if (message == ScriptMessage::SelectChange && !scriptRuns())
+        answering.emplace(viewer);
     // Later: the store is still looking for the mnemonic.
     if (message == ScriptMessage::KeyMnemonic) {
         Reference object(CdbRefVALUE(event.object));

@@ -10,6 +10,7 @@
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/monitor.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/mouse.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inner/input.h"
@@ -131,9 +132,11 @@ std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& v
         if (wParam)
             PageHistoryForgetPage(uint16_t(lParam));
         break;
-    case ShellClickObject:
+    case ShellClickObject: {
+        const AnsweringUser answering(viewer);
         clickObject(Reference(valueIn(lParam)), wParam);
         break;
+    }
     case ShellFocusRectangle:
         drawFocusRectangle(wParam != 0, *pointerIn<const FocusRectangleRequest>(lParam));
         break;
