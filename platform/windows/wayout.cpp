@@ -21,11 +21,7 @@ struct {
 } closing;
 bool isDue = false;
 
-// One that he has closed goes as soon as the program isn't busy any more.
-bool isLeft(const Native* native)
-{
-    return native->isVisible() && native->type() != Qt::ToolTip && !native->closeAsked;
-}
+bool isShown(const Native* native) { return native->isVisible() && native->type() != Qt::ToolTip; }
 
 }
 
@@ -38,7 +34,7 @@ void noteClosingAsked()
     constexpr std::chrono::seconds longestPause(30), shortestTrial(3);
     constexpr int patience = 4;
     const auto now = steady_clock::now();
-    const long shown = std::ranges::count_if(natives(), isLeft);
+    const long shown = std::ranges::count_if(natives(), isShown);
     if (now - std::exchange(closing.last, now) > longestPause || shown < closing.fewestShown)
         closing = {now, now, shown, 0};
     else if (++closing.inVain >= patience && now - closing.began >= shortestTrial)
