@@ -4,6 +4,7 @@
 
 #include "platform/attention.h"
 #include "platform/control.h"
+#include "platform/endrequest.h"
 #include "platform/inner/answer.h"
 #include "platform/inner/control.h"
 #include "platform/inner/dialog.h"
@@ -238,6 +239,9 @@ intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
         return 1;
     }
     case WM_COMMAND: {
+        // It is the user's own question that keeps him.
+        if (originOfDialogs().empty())
+            ForgetClosingInVain();
         // Escape and the close button give IDCANCEL: that is the only OK, too, and a No that costs nothing.
         int id = LOWORD(wParam);
         if (const int usual = usualOf(box->flags, box->buttons);

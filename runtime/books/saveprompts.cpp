@@ -11,7 +11,6 @@
 #include "base/model/book.h"
 #include "base/objfile/objfile.h"
 #include "pcode/property.h"
-#include "platform/endrequest.h"
 #include "platform/file.h"
 #include "runtime/books/books.h"
 #include "runtime/books/history.h"
@@ -73,8 +72,6 @@ SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
     const uint32_t buttons =
         writable ? (mayCancel ? MB_YESNOCANCEL : MB_YESNO) | MB_ICONQUESTION : MB_OKCANCEL | MB_ICONEXCLAMATION;
     const int button = RuntimeMessageBox(text, buttons, {nameForUser(path)});
-    if (button == IDCANCEL)
-        ForgetClosingInVain();
     return button == IDYES                 ? SaveAnswer::Save
         : button == IDNO || button == IDOK ? SaveAnswer::Discard
                                            : SaveAnswer::Cancel;
