@@ -283,9 +283,13 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
         Format("dialog 0 0 100 50 \"\" style=0x%x exstyle=0x%x font=8,\"MS Shell Dlg\"\n"
                "static %d 0 0 10 10 \"\" style=0x80\n",
                style, flags & MB_SYSTEMMODAL ? WS_EX_DLGMODALFRAME | WS_EX_TOPMOST : WS_EX_DLGMODALFRAME, textId);
-    for (const Button& button : buttons)
-        lines += Format("button %d 0 0 50 14 \"%s\" style=0x%x\n", button.id, button.text,
+    // Nor is the next letter after a pause, where the question is somebody else's.
+    const bool haveLetters = originOfDialogs().empty();
+    for (const Button& button : buttons) {
+        const char* const label = haveLetters || *button.text != '&' ? button.text : button.text + 1;
+        lines += Format("button %d 0 0 50 14 \"%s\" style=0x%x\n", button.id, label,
                         WS_TABSTOP | (button.id == usualOf(flags, buttons) ? BS_DEFPUSHBUTTON : BS_PUSHBUTTON));
+    }
     const intptr_t answer = runDialogBox(comesUp, 0, lines.c_str(), owner, procedure, reinterpret_cast<LPARAM>(&box));
     return answer > 0 ? int(answer) : 0;
 }

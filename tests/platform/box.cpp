@@ -88,6 +88,12 @@ TEST_CASE("a letter that the user types on as a box comes up is no answer where 
              QKeyEvent key(QEvent::KeyPress, Qt::Key_N, {}, "n");
              QCoreApplication::sendEvent(box, &key);
          }},
+        {"a key after a pause",
+         [](QWindow* box) {
+             std::this_thread::sleep_for(std::chrono::milliseconds(600));
+             QKeyEvent key(QEvent::KeyPress, Qt::Key_N, {}, "n");
+             QCoreApplication::sendEvent(box, &key);
+         }},
         {"what an input method makes of it",
          [](QWindow* box) {
              QInputMethodEvent typed;
