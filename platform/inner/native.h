@@ -60,6 +60,7 @@ bool closingHasWaited(std::chrono::seconds patience);
 // What he wants to close is counted here. Once he has done so in vain for long enough, all that he doesn't trust goes. True:
 // the program ends by it.
 void noteClosingAsked();
+void noteWindowShown();
 bool settleWayOut();
 
 void postKey(HWND top, const QKeyEvent& event);

@@ -398,6 +398,7 @@ bool Native::event(QEvent* event)
         break;
     case QEvent::Show:
         placedAt = std::chrono::steady_clock::now();
+        noteWindowShown();
         break;
     case QEvent::Close:
         event->ignore();

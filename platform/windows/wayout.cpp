@@ -41,6 +41,15 @@ void noteClosingAsked()
         isDue = isKeysGuardUp();
 }
 
+void noteWindowShown()
+{
+    // One that comes so late is no answer to his last wish, which was granted.
+    constexpr std::chrono::seconds longestAnswer(1);
+    if (steady_clock::now() - closing.last > longestAnswer
+        && std::ranges::count_if(natives(), isShown) <= closing.fewestShown)
+        ForgetClosingInVain();
+}
+
 bool settleWayOut()
 {
     if (!std::exchange(isDue, false))
