@@ -11,6 +11,8 @@ namespace platform {
 
 // He has gone on in another one. GetFocus tells it later, and not while a script waits.
 bool IsUserElsewhere();
+// It comes up as soon as he is done elsewhere.
+bool IsKeptForLater(HWND window);
 
 // While this says yes, somebody whom he doesn't trust may be at work here. A program that he has left, also because its last
 // window has gone, then has the keys back only by his own click, and none of its windows comes under his pointer there.

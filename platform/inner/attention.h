@@ -26,6 +26,8 @@ HWND windowOfUser();
 bool mayTakeKeys();
 // Or a part of it have the keys, by the program itself.
 bool mayActivate(const Window& w);
+// Where the user works, or is about to, while the window is none of his business. 0: it may come up anywhere.
+HWND windowInFrontOf(const Window& w);
 // Though the press is on another window.
 bool mayTakePress(HWND holder, HWND pressed);
 // To the place that it wants, on the screen.

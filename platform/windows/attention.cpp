@@ -123,6 +123,12 @@ void SetKeysGuard(bool (*isUp)()) { guard = isUp; }
 void SetActivationGuard(bool (*mayActivate)(HWND, HWND)) { activationGuard = mayActivate; }
 void SetPressGuard(bool (*mayTake)(HWND, HWND)) { pressGuard = mayTake; }
 
+bool IsKeptForLater(HWND window)
+{
+    const Window* const w = ownWindow(window);
+    return w && w->native && w->native->waitsForUser;
+}
+
 bool isKeysGuardUp() { return guard(); }
 bool mayTakePress(HWND holder, HWND pressed) { return pressGuard(holder, pressed); }
 
@@ -237,6 +243,28 @@ bool mayActivate(const Window& w)
     return !before || activationGuard(before, w.id);
 }
 
+// His own, where the pointer has left the windows of whoever shows this one: he may be about to click there.
+static HWND goalOfUser(const Window& w)
+{
+    if (!isGuarded() || QCursor::pos() == actedAt)
+        return 0;
+    HWND goal = 0;
+    for (const Native* n : natives())
+        if (!mayTakePress(w.id, n->top))
+            goal = n->isVisible() ? n->top : goal;
+        else if (isUnderPointer(n))
+            return 0;
+    return goal;
+}
+
+HWND windowInFrontOf(const Window& w)
+{
+    if (!mayActivate(w))
+        return windowOfUser();
+    const HWND goal = goalOfUser(w);
+    return goal && !activationGuard(goal, w.id) ? goal : 0;
+}
+
 bool mayMove(const Window& w)
 {
     if (!isGuarded() || isPopUp(w) || isWayland())
@@ -249,7 +277,7 @@ bool mayMove(const Window& w)
         return true;
     }
     // It would take the next click that he makes there, and what he types then.
-    if (w.keptBehind && w.keptBehind == windowOfUser())
+    if (w.keptBehind && (w.keptBehind == windowOfUser() || w.keptBehind == goalOfUser(w)))
         for (const HWND each : {w.keptBehind, GetActiveWindow()})
             if (const Window* const his = ownWindow(each); his && placeOf(*his).intersects(place))
                 return false;

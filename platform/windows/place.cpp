@@ -276,7 +276,7 @@ void repaintAfter(Window& w, const Region& seenBefore, const RECT& rectBefore, c
 void place(Window& w, HWND after, RECT wanted, uint32_t flags)
 {
     if (!w.parent) {
-        w.keptBehind = mayActivate(w) ? 0 : windowOfUser();
+        w.keptBehind = windowInFrontOf(w);
         if (w.keptBehind && !(flags & SWP_HIDEWINDOW))
             flags |= SWP_NOACTIVATE;
     }

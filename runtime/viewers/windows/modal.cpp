@@ -3,6 +3,7 @@
 #include "runtime/viewers/viewerwindows.h"
 
 #include "common/guards.h"
+#include "platform/attention.h"
 #include "platform/endrequest.h"
 #include "platform/input.h"
 #include "platform/monitor.h"
@@ -43,6 +44,8 @@ void stayOnTop(HWND window, bool on)
 // Nobody can end what he doesn't see.
 bool canBeSeen(const VIEWER& viewer)
 {
+    if (IsKeptForLater(viewer.hwndFrame))
+        return false;
     const RECT screen = MonitorOf(viewer.hwndFrame);
     RECT frame, seen;
     GetWindowRect(viewer.hwndFrame, &frame);
