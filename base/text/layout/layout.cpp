@@ -161,6 +161,7 @@ Status CurrentText::layoutInWidth(int textWidth)
     if (text().empty()) {
         // Only a mark needs a table: a combo box shows the focus by it.
         const bool selected = line(0).selected;
+        ensureLineTable();  // in place of another page's, which is remembered
         freeLineTable(record_);
         if (selected)
             ensureLineTable().lines[0].selected = true;
