@@ -243,17 +243,19 @@ bool mayActivate(const Window& w)
     return !before || activationGuard(before, w.id);
 }
 
-// His own, where the pointer has left the windows of whoever shows this one: he may be about to click there.
+// His own that it covers, where the pointer has left the windows of whoever shows this one: he may be about to click there.
 static HWND goalOfUser(const Window& w)
 {
     if (!isGuarded() || QCursor::pos() == actedAt)
         return 0;
     HWND goal = 0;
-    for (const Native* n : natives())
-        if (!mayTakePress(w.id, n->top))
-            goal = n->isVisible() ? n->top : goal;
-        else if (isUnderPointer(n))
+    for (const Native* n : natives()) {
+        const Window* const his = mayTakePress(w.id, n->top) ? nullptr : ownWindow(n->top);
+        if (!his && isUnderPointer(n))
             return 0;
+        if (his && n->isVisible() && !his->has(WS_MINIMIZE) && placeOf(*his).intersects(placeOf(w)))
+            goal = his->id;
+    }
     return goal;
 }
 
@@ -277,7 +279,9 @@ bool mayMove(const Window& w)
         return true;
     }
     // It would take the next click that he makes there, and what he types then.
-    if (w.keptBehind && (w.keptBehind == windowOfUser() || w.keptBehind == goalOfUser(w)))
+    if (w.keptBehind && goalOfUser(w))
+        return false;
+    if (w.keptBehind && w.keptBehind == windowOfUser())
         for (const HWND each : {w.keptBehind, GetActiveWindow()})
             if (const Window* const his = ownWindow(each); his && placeOf(*his).intersects(place))
                 return false;

@@ -275,11 +275,6 @@ void repaintAfter(Window& w, const Region& seenBefore, const RECT& rectBefore, c
 
 void place(Window& w, HWND after, RECT wanted, uint32_t flags)
 {
-    if (!w.parent) {
-        w.keptBehind = windowInFrontOf(w);
-        if (w.keptBehind && !(flags & SWP_HIDEWINDOW))
-            flags |= SWP_NOACTIVATE;
-    }
     const RECT rectBefore = w.rect, clientBefore = w.client;
     const Region seenBefore = wholeVisible(w);
     if (flags & SWP_NOMOVE)
@@ -305,6 +300,11 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
         raiseOwned(w);
 
     w.rect = wanted;
+    if (!w.parent) {
+        w.keptBehind = windowInFrontOf(w);
+        if (w.keptBehind && !(flags & SWP_HIDEWINDOW))
+            flags |= SWP_NOACTIVATE;
+    }
     if (sizeOf(w.rect) != sizeOf(rectBefore) || flags & SWP_FRAMECHANGED || shows) {
         w.client = clientBefore;
         askClientArea(w, false);
