@@ -12,6 +12,8 @@ bool isKeysGuardUp();
 // False: he meant what was there before.
 bool noteUserClicks(Native& window, const QMouseEvent& click);
 bool noteUserPresses(int key);
+// Neither what he types nor the way to the next field, unless it is with Alt.
+extern bool isTextUnheard;
 
 // ForgetInput, of what he has done in that window. 0: in all.
 int forgetInputOf(HWND window);

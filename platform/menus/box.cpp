@@ -2,10 +2,10 @@
 
 #include "platform/choose.h"
 
-#include "platform/attention.h"
 #include "platform/control.h"
 #include "platform/endrequest.h"
 #include "platform/inner/answer.h"
+#include "platform/inner/attention.h"
 #include "platform/inner/control.h"
 #include "platform/inner/dialog.h"
 #include "platform/inner/tree.h"
@@ -268,7 +268,9 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
     if (const std::optional<int> given = answerOfTest(
             {.title = TitleWithOrigin(title), .text = text, .flags = flags, .usual = usualOf(flags, buttons)}))
         return *given;
-    LetUserLook(0);  // the "n" of a word that he is typing is no answer
+    LetUserLook(0);
+    // Whoever types on, after a pause, too, answers nothing by that.
+    const Replaced typingOn(isTextUnheard, !originOfDialogs().empty());
     const HWND active = GetActiveWindow();
     const AtExit activate([&] {
         // Windows that died meanwhile may have left nobody to take over.
@@ -283,13 +285,9 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
         Format("dialog 0 0 100 50 \"\" style=0x%x exstyle=0x%x font=8,\"MS Shell Dlg\"\n"
                "static %d 0 0 10 10 \"\" style=0x80\n",
                style, flags & MB_SYSTEMMODAL ? WS_EX_DLGMODALFRAME | WS_EX_TOPMOST : WS_EX_DLGMODALFRAME, textId);
-    // Nor is the next letter after a pause, where the question is somebody else's.
-    const bool haveLetters = originOfDialogs().empty();
-    for (const Button& button : buttons) {
-        const char* const label = haveLetters || *button.text != '&' ? button.text : button.text + 1;
-        lines += Format("button %d 0 0 50 14 \"%s\" style=0x%x\n", button.id, label,
+    for (const Button& button : buttons)
+        lines += Format("button %d 0 0 50 14 \"%s\" style=0x%x\n", button.id, button.text,
                         WS_TABSTOP | (button.id == usualOf(flags, buttons) ? BS_DEFPUSHBUTTON : BS_PUSHBUTTON));
-    }
     const intptr_t answer = runDialogBox(comesUp, 0, lines.c_str(), owner, procedure, reinterpret_cast<LPARAM>(&box));
     return answer > 0 ? int(answer) : 0;
 }

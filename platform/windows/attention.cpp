@@ -129,6 +129,8 @@ bool IsKeptForLater(HWND window)
     return w && w->native && w->native->waitsForUser;
 }
 
+bool isTextUnheard = false;
+
 bool isKeysGuardUp() { return guard(); }
 bool mayTakePress(HWND holder, HWND pressed) { return pressGuard(holder, pressed); }
 
@@ -208,6 +210,10 @@ bool noteUserPresses(int key)
     // The first half of Alt+F4 is no answer to what the program does.
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
         return true;
+    const bool isText =
+        key <= Qt::Key_ydiaeresis || key == Qt::Key_Tab || key == Qt::Key_Backtab || key == Qt::Key_unknown;
+    if (isTextUnheard && isText && !(QGuiApplication::keyboardModifiers() & Qt::AltModifier))
+        return false;
     const Moment now = std::chrono::steady_clock::now();
     if (now - changeOf(GetFocus()) < shortestLook) {
         lastChange.when = now;

@@ -94,6 +94,15 @@ TEST_CASE("a letter that the user types on as a box comes up is no answer where 
              QKeyEvent key(QEvent::KeyPress, Qt::Key_N, {}, "n");
              QCoreApplication::sendEvent(box, &key);
          }},
+        {"the next field, and a space",
+         [](QWindow* box) {
+             std::this_thread::sleep_for(std::chrono::milliseconds(600));
+             for (const int pressed : {Qt::Key_Tab, Qt::Key_Space})
+                 for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+                     QKeyEvent key(type, pressed, {}, pressed == Qt::Key_Space ? " " : "\t");
+                     QCoreApplication::sendEvent(box, &key);
+                 }
+         }},
         {"what an input method makes of it",
          [](QWindow* box) {
              QInputMethodEvent typed;
