@@ -31,7 +31,7 @@ void ForgetClosingInVain() { closing = {}; }
 
 void noteClosingAsked()
 {
-    constexpr std::chrono::seconds longestPause(30), shortestTrial(3);
+    constexpr std::chrono::seconds longestPause(5), shortestTrial(3);
     constexpr int patience = 4;
     const auto now = steady_clock::now();
     const long shown = std::ranges::count_if(natives(), isShown);
