@@ -250,19 +250,22 @@ bool mayActivate(const Window& w)
 }
 
 // His own that it covers, where the pointer has left the windows of whoever shows this one: he may be about to click there.
+// A page that has no other window would be gone for him.
 static HWND goalOfUser(const Window& w)
 {
     if (!isGuarded() || QCursor::pos() == actedAt)
         return 0;
     HWND goal = 0;
+    bool isShown = false;
     for (const Native* n : natives()) {
         const Window* const his = mayTakePress(w.id, n->top) ? nullptr : ownWindow(n->top);
         if (!his && isUnderPointer(n))
             return 0;
+        isShown = isShown || (!his && n->isVisible() && n->top != w.id);
         if (his && n->isVisible() && !his->has(WS_MINIMIZE) && placeOf(*his).intersects(placeOf(w)))
             goal = his->id;
     }
-    return goal;
+    return isShown ? goal : 0;
 }
 
 HWND windowInFrontOf(const Window& w)
