@@ -8,6 +8,10 @@
 // Nor does a click or a key count that he meant for what was there before, until he has stopped for a look: where a script that he
 // doesn't trust has had something else come up (`lastChange`), and for clicks also where such a one has uncovered it
 // (`uncovered`), or his click before has brought it there (`lastPress`).
+//
+// Where he is the desktop knows before the program does: he may have clicked into a window that a dialog has disabled, or while a
+// script was busy (`wishedWindow`). He may also be on his way to one of his own (`goalOfUser`). A stranger's window covers neither;
+// `Window::keptBehind` names the one that it waits for.
 
 #include "platform/inner/attention.h"
 
