@@ -3,7 +3,7 @@
 //
 // A field has one table at a time, a record field that of one page. What a reader has chosen in a list is kept
 // when the table goes, and is in the next one again. So is the place to which he has scrolled a single line, while two
-// windows show two pages.
+// windows show two pages or the book goes on under a new name.
 
 #include "base/text/inner/linetable.h"
 
@@ -12,7 +12,7 @@
 #include "base/model/loaded.h"
 #include "base/model/requests.h"
 #include "base/model/stored.h"
-#include "base/tables/objectclass.h"
+#include "base/tables/classkinds.h"
 #include "platform/text.h"
 
 #include <map>
@@ -87,6 +87,11 @@ std::vector<size_t> chosenLinesOf(const FieldRecord& field, const LINETABLE& tab
     return chosen;
 }
 
+FieldView viewOf(const FieldRecord& field, const LINETABLE& table)
+{
+    return {chosenLinesOf(field, table), table.lines[0].first};
+}
+
 enum class Lines { OfOtherPage, Gone };
 
 void rememberLines(const FieldRecord& field, Lines next)
@@ -94,11 +99,12 @@ void rememberLines(const FieldRecord& field, Lines next)
     const auto table = field.lineTable ? tables.find(keyOf(field)) : tables.end();
     if (table == tables.end())
         return;
-    const auto& [lines, pageId, paintedTop] = table->second;
-    FieldView view{chosenLinesOf(field, table->second), next == Lines::OfOtherPage ? lines[0].first : 0};
+    FieldView view = viewOf(field, table->second);
+    if (next == Lines::Gone)
+        view.firstVisible = 0;
     const bool isWorthIt = !view.chosenLines.empty() || view.firstVisible != 0;
     if (const BookEntry* const book = isWorthIt ? BookFindByNumber(fileOfRecord(&field)) : nullptr)
-        viewsOf(*book)[{field, pageId}] = std::move(view);
+        viewsOf(*book)[{field, table->second.pageId}] = std::move(view);
 }
 
 FieldView takeView(const FieldRecord& field, uint32_t pageId)
@@ -191,17 +197,15 @@ void forgetFieldViews(const BookEntry& book) { viewsOfBooks.erase(book.serial); 
 void noteFieldsSavedAs(const BookEntry& book, const std::string& path)
 {
     FieldViews views = viewsOf(book);
-    for (auto& [name, view] : views)
-        view.firstVisible = 0;  // nobody types there yet
     const auto note = [&](OP object) {
-        if (classOf(object) != ObjectClass::Field && classOf(object) != ObjectClass::RecordField)
+        if (!isTextClass(classOf(object)))
             return false;
         const FieldRecord& field = fieldOf(object);
+        if (const auto table = tables.find(keyOf(field)); field.lineTable && table != tables.end())
+            views[{field, table->second.pageId}] = viewOf(field, table->second);
         // That of a record field is in the texts of its pages.
         if (classOf(object) == ObjectClass::Field && field.topLine != 0)
             views[{field, 0}].topLine = field.topLine;
-        if (const auto table = tables.find(keyOf(field)); field.lineTable && table != tables.end())
-            views[{field, table->second.pageId}].chosenLines = chosenLinesOf(field, table->second);
         return false;
     };
     enumerateLayers(&book, [&](LAYERENTRY& layer) {
