@@ -145,6 +145,7 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu, const std::string& folder)
         if (mainBookUntitled)
             storeSet(viewer.bookRef, Property::ClearChanged, 0);
         if (!state.starting) {
+            keepSystemBooksOfUser();
             boundSystemBooksChanged(addBoundSystemBooks | reportSystemBookFailure);
             relinkSystemBooks();  // what they had set up may have ended with the last book
         }

@@ -158,8 +158,10 @@ bool moveViewers(VALUE book, const std::string& before, const std::string& path)
         else
             destroyViewer(*moving.viewer);
     }
-    if (ofMainViewer && well)
+    if (ofMainViewer && well) {
         PageHistoryRefreshBookPath(before);
+        keepSystemBooksOfUser();
+    }
     SetCurrentViewer(&currentViewer());
     return well;
 }

@@ -79,11 +79,7 @@ std::string pathOf(Whose whose, const std::string& name)
         || name.find("://") != name.npos)
         return name.size() < MAX_PATH ? name : "";
     char found[MAX_PATH + 1] = "";
-    if (FileInWinPath(name.c_str(), isMainFromAfar ? "" : bookPathOf(main).c_str(), found))
-        return found;
-    // An active one stays when the next book lies elsewhere.
-    const auto active = lists[whose].files.find(name);
-    return active == lists[whose].files.end() ? "" : active->second;
+    return FileInWinPath(name.c_str(), isMainFromAfar ? "" : bookPathOf(main).c_str(), found) ? found : "";
 }
 
 // No script learns by it what lies where it may not look.
@@ -291,14 +287,13 @@ bool activate(Whose whose, const Names& given, const Names& names)
 }
 
 // With what the books bring now.
-bool update(Whose whose, const Names given)
+bool update(Whose whose)
 {
+    const Names given = lists[whose].given;
     const std::optional<Names> names = withBoundBooks(whose, given);
     // A server may have by now what it lacked.
-    if (names != lists[whose].wanted || !lists[whose].missing.empty())
-        return names && activate(whose, given, *names);
-    lists[whose].given = given;
-    return true;
+    const bool isSame = names == lists[whose].wanted && lists[whose].missing.empty();
+    return isSame || (names && activate(whose, given, *names));
 }
 
 const EndOfVisit dropsThoseFromAfar([] {
@@ -379,13 +374,26 @@ bool boundSystemBooksChanged(uint32_t flags)
     if (!(flags & addBoundSystemBooks))
         return true;
     noticeArrival();
-    const bool isWell = update(OfUser, lists[OfUser].given);
-    if (isWell && update(FromAfar, lists[FromAfar].given))
+    const bool isWell = update(OfUser);
+    if (isWell && update(FromAfar))
         return true;
     if (flags & reportSystemBookFailure)
         ReportPendingScriptError();
     ResetScriptError();
     return isWell;
+}
+
+void keepSystemBooksOfUser()
+{
+    List& list = lists[OfUser];
+    std::map<std::string, std::string> files;
+    for (const auto& [name, file] : std::exchange(list.files, {})) {
+        const std::string& now = SameFile(pathOf(OfUser, name), file) ? name : file;
+        files[now] = file;
+        for (Names* const names : {&list.given, &list.wanted, &list.active})
+            std::ranges::replace(*names, name, now);
+    }
+    list.files = std::move(files);
 }
 
 }

@@ -75,6 +75,12 @@ void closeAllBesideMainBook();
 // Child viewers of another server than that of the page on which they lie now.
 void closeWindowsLeftIn(const VIEWER& parent);
 
+// systembooks.cpp
+
+// The main window's book lies elsewhere now, and the name of an active one may mean another file there, or none. It gives way
+// to that of its own file.
+void keepSystemBooksOfUser();
+
 // openedbooks.cpp
 
 // In secure mode: whether scripts of the book on show may know nothing of this one.
