@@ -138,17 +138,15 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu, const std::string& folder)
         SetCurrentViewer(&viewer);
     noteServer(viewer);
     if (isMainViewer(viewer)) {
+        const std::string before = GetCurrentDirectory();
         if (!folder.empty())
             SetCurrentDirectory(folder);
         applyBookDefaults(viewer.bookRef);
         SetUpMainViewer(keepMenu);
         if (mainBookUntitled)
             storeSet(viewer.bookRef, Property::ClearChanged, 0);
-        if (!state.starting) {
-            keepSystemBooksOfUser();
-            boundSystemBooksChanged(addBoundSystemBooks | reportSystemBookFailure);
-            relinkSystemBooks();  // what they had set up may have ended with the last book
-        }
+        if (!state.starting)
+            followMainBook(before);
     }
     updateViewerTitle(viewer);
     return true;

@@ -21,6 +21,7 @@
 #include "base/store/sources.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
+#include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "platform/file.h"
 #include "runtime/books/books.h"
@@ -60,6 +61,8 @@ Names givenByUser;  // himself, at the start
 unsigned listsAsked = 0;
 // The active books have heard "LinkSysBook". They don't before the first page shows.
 bool linked = false;
+// The current one before the next book has come; "": none comes.
+std::string folderLeft;
 
 std::string tidied(std::string_view text)
 {
@@ -265,6 +268,10 @@ void install(Whose whose, Books books)
     HCachePurge();
     if (const std::vector<VALUE> now = all; linked && !state.quitting) {
         tell(now, before, ScriptMessage::LinkSysBook);
+        // What goes with a book still writes beside that one.
+        const AtExit goBack([folder = GetCurrentDirectory()] { SetCurrentDirectory(folder); });
+        if (!folderLeft.empty())
+            SetCurrentDirectory(folderLeft);
         tell(before, now, ScriptMessage::UnlinkSysBook);
     }
     for (const VALUE book : old) {
@@ -394,6 +401,14 @@ void keepSystemBooksOfUser()
             std::ranges::replace(*names, name, now);
     }
     list.files = std::move(files);
+}
+
+void followMainBook(const std::string& before)
+{
+    keepSystemBooksOfUser();
+    const Replaced left(folderLeft, before);
+    boundSystemBooksChanged(addBoundSystemBooks | reportSystemBookFailure);
+    relinkSystemBooks();  // what they had set up may have ended with the last book
 }
 
 }

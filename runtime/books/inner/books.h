@@ -80,6 +80,9 @@ void closeWindowsLeftIn(const VIEWER& parent);
 // The main window's book lies elsewhere now, and the name of an active one may mean another file there, or none. It gives way
 // to that of its own file.
 void keepSystemBooksOfUser();
+// What the book brings that the main window shows now joins the system books, and what the last one has brought goes, with
+// that folder as the current one.
+void followMainBook(const std::string& folderBefore);
 
 // openedbooks.cpp
 
