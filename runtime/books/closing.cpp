@@ -140,7 +140,12 @@ CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
     if (wanted && unsaved && viewer.bookRef != mainViewer().bookRef && !saveViewerBook(viewer))
         answer = SaveAnswer::Cancel;
     const StaysLoaded unsettled(answer == SaveAnswer::Cancel ? viewer.bookRef : noValue);
-    return closeFile(viewer);
+    const CloseOutcome outcome = closeFile(viewer);
+    // What the main window shows next will bring the system books up to date.
+    const bool isForNextBook = mainBookSettled || environment.noScripts;
+    if (viewer.closing && !isForNextBook)
+        followOtherBook();
+    return outcome;
 }
 
 void destroyOtherViewers()

@@ -147,6 +147,8 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu, const std::string& folder)
             storeSet(viewer.bookRef, Property::ClearChanged, 0);
         if (!state.starting)
             followMainBook(before);
+    } else {
+        followOtherBook();
     }
     updateViewerTitle(viewer);
     return true;

@@ -140,9 +140,15 @@ std::optional<Names> withBoundBooks(Whose whose, const Names& given)
         && !(whose == OfUser ? CdbAddBoundSysBooks(&environment, &list, nullptr)
                              : addBooksOf(whose, mainViewer().bookRef, &list)))
         return std::nullopt;
+    VALUE ofMain = emptyValue;
     std::optional<Names> names = namesIn(list);
-    if (!names)
-        return names;
+    const std::optional<Names> own = addBooksOf(whose, mainViewer().bookRef, &ofMain) ? namesIn(ofMain) : std::nullopt;
+    if (!names || !own)
+        return std::nullopt;
+    // What another viewer shows takes no functions from the main window.
+    std::ranges::stable_partition(*names, [&](const std::string& name) {
+        return std::ranges::count(files, name) || std::ranges::count(*own, name);
+    });
     for (std::string& name : *names)
         if (const auto file = std::ranges::find(files, name); file != files.end())
             name = given[size_t(file - files.begin())];
@@ -409,6 +415,13 @@ void followMainBook(const std::string& before)
     const Replaced left(folderLeft, before);
     boundSystemBooksChanged(addBoundSystemBooks | reportSystemBookFailure);
     relinkSystemBooks();  // what they had set up may have ended with the last book
+}
+
+void followOtherBook()
+{
+    if (!update(OfUser))
+        ReportPendingScriptError();
+    ResetScriptError();
 }
 
 }

@@ -83,6 +83,8 @@ void keepSystemBooksOfUser();
 // What the book brings that the main window shows now joins the system books, and what the last one has brought goes, with
 // that folder as the current one.
 void followMainBook(const std::string& folderBefore);
+// The same once another viewer shows its book, or no longer does.
+void followOtherBook();
 
 // openedbooks.cpp
 
