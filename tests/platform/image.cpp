@@ -14,8 +14,12 @@
 #include "platform/test.h"
 
 #include <QBuffer>
+#include <QCborArray>
+#include <QCborMap>
 #include <QFile>
+#include <QImageIOPlugin>
 #include <QImageWriter>
+#include <QtPlugin>
 
 #include <cstring>
 
@@ -135,6 +139,18 @@ const ResourceItem resources[] = {
 };
 const ModuleInfo pictures = {.fileName = "PICTURES.DLL", .entry = nullptr, .resources = resources, .exports = {}};
 MODULE(pictures);
+
+// As desktops bring it. One for drawings opens what these name, a pipe for ever.
+struct ForeignReader : QImageIOPlugin {
+    Capabilities capabilities(QIODevice*, const QByteArray&) const override
+    {
+        questions++;
+        return {};
+    }
+    QImageIOHandler* create(QIODevice*, const QByteArray&) const override { return nullptr; }
+
+    static inline int questions = 0;
+};
 
 }
 
@@ -483,6 +499,25 @@ TEST_CASE("no small picture takes minutes to read")
     // A thousand texts may each unpack to megabytes.
     image.setText("long", QString(100000, 'x'));
     CHECK(pictureOfPng(fileOf(image, "PNG")) == pictureOfPng(drawing));
+}
+
+TEST_CASE("only readers of the formats that pictures may have see them")
+{
+    // What a plug-in tells of itself: 2 is its interface, 4 what it reads.
+    static const QPluginMetaData::Header head;
+    static const QByteArray description = QByteArray(reinterpret_cast<const char*>(&head), sizeof head)
+        + QCborValue(QCborMap{{2, QImageIOHandlerFactoryInterface_iid}, {4, QCborMap{{"Keys", QCborArray{"svg"}}}}})
+              .toCbor();
+    static ForeignReader reader;
+    qRegisterStaticPluginFunction({[]() -> QObject* { return &reader; },
+                                   [] {
+                                       return QPluginMetaData{description.data(), size_t(description.size())};
+                                   }});
+    (void)QImage::fromData(QByteArray("<svg/>"));
+    REQUIRE(std::exchange(ForeignReader::questions, 0) == 1);
+    for (const char* const data : {"<svg/>", "\x89PNG<svg/>", "\xFF\xD8<svg/>\xFF\xD9", "GIF89a<svg/>"})
+        CHECK(readPictureData(data) == 0);
+    CHECK(ForeignReader::questions == 0);
 }
 
 TEST_CASE("a photograph that was taken with the camera on its side stands upright")
