@@ -163,10 +163,10 @@ TEST_CASE("a drawing that takes the user too long is a frame until its page is s
     drawing.brush(0, 0, 0x008000).add(MetaFunction::Rectangle, {100, 200, 0, 0});
     const Reference quick = newPicture(book, drawing);
     book.set(*quick, Property::Position, packPoint(0, 750));
-    for (int i = 0; i < 25'000; i++)
+    for (int i = 0; i < 4'000; i++)
         drawing.add(MetaFunction::Rectangle, {100, 200, 0, 0});
-    // One alone would be quick enough.
-    for (int i = 0; i < 4; i++)
+    // Each alone is quick enough.
+    for (int i = 0; i < 9; i++)
         book.set(*newPicture(book, drawing), Property::Position, packPoint(0, 750));
     const Reference picture = newPicture(book, drawing);
     const auto colourIn = [](const PageWindow& window) { return window.at(50, 25); };
