@@ -149,7 +149,7 @@ def ftp(name, without=(), public=False):
 
 logging.getLogger("pyftpdlib").addHandler(logging.NullHandler())
 web("http")
-web("https", certificate("good", "IP:127.0.0.1", 2, True))
+web("https", certificate("good", "IP:127.0.0.1,DNS:ships-and-harbours.localhost", 2, True))
 web("expired", certificate("expired", "IP:127.0.0.1", -1, True))
 web("misnamed", certificate("misnamed", "DNS:elsewhere", 2, True))
 web("unknown", certificate("unknown", "IP:127.0.0.1", 2, False))

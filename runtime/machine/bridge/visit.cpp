@@ -120,9 +120,11 @@ std::string originOfRunningCode()
 std::string forTitle(const std::string& origin)
 {
     const std::string name = origin.substr(origin.rfind('\\') + 1);
-    // The end of a long name tells whose it is. The title bar of a small box shows so much of it.
+    // The end of a long name tells whose it is, and "https://" that nobody on the way has answered for it. The title bar of a
+    // small box shows so much.
     constexpr size_t longest = 28;
-    return name.size() > longest ? "..." + name.substr(name.size() - longest) : name;
+    const size_t slashes = name.find("//"), start = slashes == name.npos ? 0 : slashes + 2;
+    return name.size() > longest ? name.substr(0, start) + "..." + name.substr(name.size() - longest + start) : name;
 }
 
 void endRunning(Ends which)
