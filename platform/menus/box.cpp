@@ -2,10 +2,10 @@
 
 #include "platform/choose.h"
 
+#include "platform/attention.h"
 #include "platform/control.h"
 #include "platform/endrequest.h"
 #include "platform/inner/answer.h"
-#include "platform/inner/attention.h"
 #include "platform/inner/control.h"
 #include "platform/inner/dialog.h"
 #include "platform/inner/tree.h"
@@ -211,6 +211,23 @@ void layOut(HWND dialog, const Box& box)
                  SWP_NOZORDER | SWP_NOACTIVATE);
 }
 
+WNDPROC buttonProcedure = nullptr;  // the one that all buttons have
+
+// Of a button in somebody else's question. Whoever types on, after a pause, too, answers nothing by that, nor by the Return that
+// ends his line. Tab and arrows may also be meant for his text: they count once he has stopped for a look.
+LRESULT unmovedByText(HWND button, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    if (message == WM_CHAR || (message == WM_KEYDOWN && wParam == VK_SPACE)) {
+        LetUserLook(0);
+        SetFocus(defaultButton(GetParent(button)));  // wherever his Tab has led
+        return 0;
+    }
+    if (message == WM_SETFOCUS && GetKeyState(VK_LBUTTON) >= 0)
+        LetUserLook(0);
+    const LRESULT answer = CallWindowProc(buttonProcedure, button, message, wParam, lParam);
+    return message == WM_GETDLGCODE ? answer | DLGC_WANTCHARS : answer;
+}
+
 intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     const auto* const box = reinterpret_cast<const Box*>(GetWindowLong(dialog, DWL_USER));
@@ -220,6 +237,10 @@ intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
         SetWindowLong(dialog, DWL_USER, lParam);
         SetWindowText(dialog, made.title);
         MessageBeep(made.icon());
+        if (!originOfDialogs().empty())
+            for (const Button& button : made.buttons)
+                buttonProcedure =
+                    WNDPROC(SetWindowLong(GetDlgItem(dialog, button.id), GWL_WNDPROC, intptr_t(unmovedByText)));
         SetFocus(GetDlgItem(dialog, usualOf(made.flags, made.buttons)));
         return 0;
     }
@@ -269,8 +290,6 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
             {.title = TitleWithOrigin(title), .text = text, .flags = flags, .usual = usualOf(flags, buttons)}))
         return *given;
     LetUserLook(0);
-    // Whoever types on, after a pause, too, answers nothing by that.
-    const Replaced typingOn(isTextUnheard, !originOfDialogs().empty());
     const HWND active = GetActiveWindow();
     const AtExit activate([&] {
         // Windows that died meanwhile may have left nobody to take over.

@@ -77,51 +77,66 @@ TEST_CASE("keys choose the buttons of a box")
     DestroyWindow(owner);
 }
 
-TEST_CASE("a letter that the user types on as a box comes up is no answer where a stranger has had it come up")
+TEST_CASE("a stranger's question is answered by the keys that move about in a box, and not by what the user types on")
 {
+    struct Key {
+        int rest;  // before it, in milliseconds
+        int key;
+        const char* text;
+        Qt::KeyboardModifiers with = {};
+    };
+    static constexpr Key escape{600, Qt::Key_Escape, "\x1B"};
     const struct {
         std::string reason;
-        void (*type)(QWindow* box);
+        std::vector<Key> keys;
+        int own, ofStranger;
     } cases[] = {
-        {"a key",
-         [](QWindow* box) {
-             QKeyEvent key(QEvent::KeyPress, Qt::Key_N, {}, "n");
-             QCoreApplication::sendEvent(box, &key);
-         }},
-        {"a key after a pause",
-         [](QWindow* box) {
-             std::this_thread::sleep_for(std::chrono::milliseconds(600));
-             QKeyEvent key(QEvent::KeyPress, Qt::Key_N, {}, "n");
-             QCoreApplication::sendEvent(box, &key);
-         }},
-        {"the next field, and a space",
-         [](QWindow* box) {
-             std::this_thread::sleep_for(std::chrono::milliseconds(600));
-             for (const int pressed : {Qt::Key_Tab, Qt::Key_Space})
-                 for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
-                     QKeyEvent key(type, pressed, {}, pressed == Qt::Key_Space ? " " : "\t");
-                     QCoreApplication::sendEvent(box, &key);
-                 }
-         }},
-        {"what an input method makes of it",
-         [](QWindow* box) {
-             QInputMethodEvent typed;
-             typed.setCommitString("n");
-             QCoreApplication::sendEvent(box, &typed);
-         }},
+        {"a letter", {{0, Qt::Key_N, "n"}}, IDNO, IDCANCEL},
+        {"after a pause", {{600, Qt::Key_N, "n"}}, IDNO, IDCANCEL},
+        {"of an input method", {{600, 0, "n"}}, IDNO, IDCANCEL},
+        {"the end of a line", {{600, Qt::Key_A, "a"}, {0, Qt::Key_Return, "\r"}}, IDYES, IDCANCEL},
+        {"the next field", {{600, Qt::Key_Tab, "\t"}, {0, Qt::Key_Return, "\r"}}, IDNO, IDCANCEL},
+        {"text there", {{600, Qt::Key_Tab, "\t"}, {600, Qt::Key_Space, " "}, {600, Qt::Key_Return, "\r"}}, IDNO, IDYES},
+        {"Tab and Return", {{600, Qt::Key_Tab, "\t"}, {600, Qt::Key_Return, "\r"}}, IDNO, IDNO},
+        {"the next line", {{600, Qt::Key_Down, ""}, {0, Qt::Key_Return, "\r"}}, IDNO, IDCANCEL},
+        {"an arrow and Return", {{600, Qt::Key_Down, ""}, {600, Qt::Key_Return, "\r"}}, IDNO, IDNO},
+        {"Alt and a letter", {{600, Qt::Key_N, "n", Qt::AltModifier}}, IDNO, IDNO},
     };
     const RealUser user;
     const HWND owner = makeWindow();
+    static const char* title;
+    static std::vector<Key> left;
     for (const bool isOfStranger : {false, true}) {
         SetDialogsOrigin(isOfStranger ? [] { return std::string("stranger"); } : [] { return std::string(); });
-        const char* const title = isOfStranger ? "stranger - Title" : "Title";
+        title = isOfStranger ? "stranger - Title" : "Title";
         for (const auto& c : cases) {
             CAPTURE(c.reason);
-            whileOpen(title, [&] {
-                c.type(NativeOf(FindWindow("#32770", title)));
-                user.key(VK_RETURN);
+            left = c.keys;
+            left.push_back(escape);
+            const uintptr_t timer = SetTimer(0, 0, 10, [](HWND, uint32_t, uintptr_t, uint32_t) {
+                const HWND box = FindWindow("#32770", title);
+                if (!IsWindowVisible(box))
+                    return;
+                const Key next = left.front();
+                left.erase(left.begin());
+                std::this_thread::sleep_for(std::chrono::milliseconds(next.rest));
+                if (!next.key) {
+                    QInputMethodEvent typed;
+                    typed.setCommitString(next.text);
+                    QCoreApplication::sendEvent(NativeOf(box), &typed);
+                    return;
+                }
+                if (next.with)
+                    TestKey(VK_LMENU, true);
+                for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
+                    QKeyEvent key(type, next.key, next.with, next.text);
+                    QCoreApplication::sendEvent(NativeOf(box), &key);
+                }
+                if (next.with)
+                    TestKey(VK_LMENU, false);
             });
-            CHECK(MessageBox(owner, "Text", "Title", MB_YESNO) == (isOfStranger ? IDYES : IDNO));
+            CHECK(MessageBox(owner, "Text", "Title", MB_YESNOCANCEL) == (isOfStranger ? c.ofStranger : c.own));
+            KillTimer(0, timer);
         }
     }
     SetDialogsOrigin([] { return std::string(); });
