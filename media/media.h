@@ -123,6 +123,9 @@ struct MPAUDIOPARMS {
 };
 static_assert(liesInPlace<MPAUDIOPARMS>(7));
 
+// Of a media's window, whichever it has.
+constexpr const char* mediaWindowClass = "VLMediaWindow";
+
 struct MPVIDEOPARMS {
     // Styles of the media's window: a child of `window`, or a window of its own, in front of that one or of all.
     static constexpr uint32_t inWindow = 0x48000000, ownWindow = 0x80C00000;

@@ -19,8 +19,6 @@
 namespace media {
 namespace {
 
-constexpr const char* windowClass = "VLMediaWindow";
-
 SIZE extentOf(const RECT& rect) { return {rect.right - rect.left, rect.bottom - rect.top}; }
 
 int aligned(int from, int to, int length, bool atFrom, bool atTo)
@@ -66,12 +64,12 @@ HWND Screen::ensureWindow()
 {
     if (window_ || (isChild() && !IsWindow(parameters_.window)))
         return window_;
-    const WNDCLASS description{.lpfnWndProc = procedure, .lpszClassName = windowClass};
+    const WNDCLASS description{.lpfnWndProc = procedure, .lpszClassName = mediaWindowClass};
     RegisterClass(&description);
     const RECT place = windowRect();
     const uint32_t extended = isChild() ? 0 : parameters_.window ? WS_EX_TOOLWINDOW : WS_EX_TOPMOST;
     window_ =
-        CreateWindowEx(extended, windowClass, TitleWithOrigin(title_).c_str(),
+        CreateWindowEx(extended, mediaWindowClass, TitleWithOrigin(title_).c_str(),
                        isChild() ? parameters_.flags | WS_CLIPSIBLINGS : parameters_.flags | WS_SYSMENU, place.left,
                        place.top, extentOf(place).cx, extentOf(place).cy, parameters_.window, 0, 0, nullptr);
     SetWindowLong(window_, GWL_USERDATA, reinterpret_cast<intptr_t>(this));

@@ -12,6 +12,7 @@
 #include "base/store/keywords.h"
 #include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"
+#include "media/media.h"
 #include "platform/input.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/state.h"
@@ -249,6 +250,8 @@ void placeChanged(const VIEWER& viewer, const WINDOWPOS& place)
 LRESULT systemCommand(const FrameMessage& message, VIEWER& viewer)
 {
     const uint32_t command = systemCommandIn(message.wParam);
+    if (command == SC_CLOSE && closesFilm(message.window))
+        return 0;
     const bool minimised = IsIconic(message.window);
     const bool comesBack = minimised && (command == SC_MAXIMIZE || command == SC_RESTORE);
     if (scriptsListen() && (comesBack || (command == SC_MINIMIZE && !minimised)))
@@ -400,6 +403,14 @@ LRESULT dispatchFrameMessage(const FrameMessage& message, VIEWER* viewer)
             if (const std::optional<LRESULT> answer = answerer(message, *viewer))
                 return *answer;
     return message.byDefault();
+}
+
+bool closesFilm(HWND frame)
+{
+    POINT pointer;
+    GetCursorPos(&pointer);
+    const HWND film = WindowFromPoint(pointer), owner = GetWindow(film, GW_OWNER);
+    return GetClassName(film) == mediaWindowClass && (!owner || owner == frame) && PostMessage(film, WM_CLOSE, 0, 0);
 }
 
 bool isForeignWindow(HWND window) { return !window || HMODULE(GetWindowLong(window, GWL_HINSTANCE)) != state.module; }

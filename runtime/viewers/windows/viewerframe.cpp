@@ -134,7 +134,8 @@ LRESULT ZarandChildWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM l
     case WM_SYSCOMMAND:
         if (systemCommandIn(wParam) != SC_CLOSE)
             break;
-        closeForUser(*viewer);
+        if (!closesFilm(window))
+            closeForUser(*viewer);
         return 0;
     case WM_PARENTNOTIFY:
         if (isButtonPress(LOWORD(wParam)))
