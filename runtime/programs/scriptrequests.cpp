@@ -12,6 +12,7 @@
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/errors.h"
 #include "runtime/shared/errorbox.h"
+#include "runtime/shared/mouse.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
@@ -127,6 +128,7 @@ TimerTurn runTimerRequest(const char* text)
         || (mark && !goToViewerOfServer(mark + std::strlen(markOfTextFromAfar))))
         return TimerTurn::Refused;
     const OnBehalf whose(isFromAfar ? OnBehalf::OfBookFromAfar : OnBehalf::OfBook);
+    const AnsweringUser byItself(currentViewer(), false);
     const uint32_t boxes = errorBoxesShown;
     RunExecuteRequest(0, text);
     return errorBoxesShown == boxes ? TimerTurn::Done : TimerTurn::ShowedError;

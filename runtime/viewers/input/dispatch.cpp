@@ -99,9 +99,7 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     const Replaced innermost(currentStatus, status);
     if (isUsersWish(event))
         noteWishOfUser(viewer);
-    std::optional<AnsweringUser> answering;
-    if (isActOfUser(event.code))
-        answering.emplace(viewer);
+    const AnsweringUser answering(viewer, isActOfUser(event.code));
     if (!releaseOf(event.code))
         return handleUpToLostRelease(event, viewer);
     pendingPress = event.code;
@@ -166,9 +164,10 @@ void noteWishOfUser(const VIEWER& viewer)
 
 // A script that has shown a window, and waited for the answer there, goes on with that. Once the user has worked in a book of
 // his own, whatever still runs answered something before.
-AnsweringUser::AnsweringUser(const VIEWER& viewer) : goesOn_(isNow_ && isOfUntrustedBook(viewer.bookRef))
+AnsweringUser::AnsweringUser(const VIEWER& viewer, bool isHisAct)
+    : goesOn_(isNow_ && (!isHisAct || isOfUntrustedBook(viewer.bookRef)))
 {
-    isNow_ = true;
+    isNow_ = isHisAct;
 }
 
 uint16_t PageMouseDispatch(VIEWER& viewer, uint32_t code, WPARAM wParam, LPARAM lParam)
