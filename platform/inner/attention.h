@@ -11,7 +11,7 @@ bool isKeysGuardUp();
 
 // False: he meant what was there before.
 bool noteUserClicks(Native& window, const QMouseEvent& click);
-bool noteUserPresses(int key);
+bool noteUserPresses(const Native& window, int key);
 // Neither what he types nor the way to the next field, unless it is with Alt.
 extern bool isTextUnheard;
 
@@ -26,14 +26,16 @@ HWND wishedWindow();
 // That one, or the active one, or the one that its dialogs have come up for.
 HWND windowOfUser();
 bool mayTakeKeys();
+// The active window goes, and leaves the keys to that one.
+void noteHeir(HWND window);
 // Or a part of it have the keys, by the program itself.
 bool mayActivate(const Window& w);
-// Where the user works, or is about to, while the window is none of his business. 0: it may come up anywhere.
-HWND windowInFrontOf(const Window& w);
 // Though the press is on another window.
 bool mayTakePress(HWND holder, HWND pressed);
 // To the place that it wants, on the screen.
 bool mayMove(const Window& w);
+// There, by a script or the program.
+void noteComing(Native& native, const QRect& place);
 // There in front of others, with or without the keys.
 bool mayComeToFront(const Window& w);
 

@@ -74,7 +74,7 @@ struct Window {
     RECT restored;               // place when neither minimised nor maximised
     bool wasMaximised = false;   // before it was minimised
     bool goneWithOwner = false;  // hidden because its owner is minimised
-    HWND keptBehind = 0;         // windowInFrontOf, when it was last placed
+    HWND keptBehind = 0;         // where the user was when it was last placed, if it may not take him from there
     Region leftOut;              // from the window's corner on; what lies below shows there
 
     bool alive() const { return id != 0; }

@@ -7,11 +7,12 @@
 //
 // Nor does a click or a key count that he meant for what was there before, until he has stopped for a look: where a script that he
 // doesn't trust has had something else come up (`lastChange`), and for clicks also where such a one has uncovered it
-// (`uncovered`), or his click before has brought it there (`lastPress`).
+// (`uncovered`), or his click before has brought it there (`lastPress`). A window that he hasn't asked for may cover what he is on his
+// way to. Beyond the other windows of whoever shows it, it hears nothing there until he has clicked into it twice (`knownPart`).
 //
 // Where he is the desktop knows before the program does: he may have clicked into a window that a dialog has disabled, or while a
-// script was busy (`wishedWindow`). He may also be on his way to one of his own (`goalOfUser`). A stranger's window covers neither;
-// `Window::keptBehind` names the one that it waits for.
+// script was busy (`wishedWindow`). No stranger's window covers that one; `Window::keptBehind` names it. A window that has the keys
+// only because another was taken away is not where he is (`heir`).
 
 #include "platform/inner/attention.h"
 
@@ -31,6 +32,7 @@ namespace {
 bool (*guard)() = [] { return false; };
 bool (*activationGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
 bool (*pressGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
+bool (*isExpected)() = [] { return true; };
 int intrusions = 0;
 QPoint actedAt;          // where the pointer was when the user last clicked or pressed a key
 bool isMainDue = false;  // the program has shown no window yet, or only dialogs
@@ -41,13 +43,16 @@ struct Press {
     const Native* window = nullptr;
     QPoint at;
     Moment when;
-    bool isMeant = true;  // and so its release
+    bool isMeant = true;       // and so its release
+    bool isForOthers = false;  // and so what he types next
 } lastPress;
 struct {
     HWND window = 0;  // 0: a box has come up in front of all
     Moment when;
 } lastChange;
+HWND heir = 0;  // has the keys only because a script has taken away the window where he was
 constexpr std::chrono::milliseconds shortestLook(500);
+constexpr QRect wherever(QPoint(-0x8000, -0x8000), QPoint(0x7fff, 0x7fff));
 
 QRect placeOf(const Window& w) { return QRect(w.rect.left, w.rect.top, w.width(), w.height()); }
 
@@ -58,17 +63,20 @@ bool isGuarded()
     if (!std::exchange(wasGuarded, is) && is) {
         actedAt = QCursor::pos();
         isMainDue = std::ranges::none_of(natives(), &QWindow::isVisible);
+        for (Native* each : natives())
+            each->home = wherever;
     }
     return is;
 }
 
+// Where he has clicked into it, or it has come at his wish.
+QRect knownPart(const Native& native) { return native.isVisible() ? native.home & native.frameGeometry() : QRect(); }
+
 QRect homeIn(const Native& native)
 {
     constexpr std::chrono::seconds longEnough(1);
-    if (!native.isVisible())
-        return {};
-    const QRect place = native.frameGeometry();
-    return std::chrono::steady_clock::now() - native.placedAt < longEnough ? native.home & place : place;
+    const bool isNew = std::chrono::steady_clock::now() - native.placedAt < longEnough;
+    return isNew || !native.isVisible() ? knownPart(native) : native.frameGeometry();
 }
 
 bool isUnderPointer(const Native* native)
@@ -115,6 +123,15 @@ Moment newSince(const Native& native, QPoint pointer, const Press& before)
                      isTooSoon ? before.when : Moment()});
 }
 
+// It has come there by itself, and the user was on his way to what he has seen there.
+bool hasComeBetween(const Native& native, QPoint pointer)
+{
+    const auto isKnown = [&](const Native* n) {
+        return knownPart(*n).contains(pointer) && mayTakePress(native.top, n->top);
+    };
+    return isGuarded() && !isWayland() && native.type() != Qt::ToolTip && std::ranges::none_of(natives(), isKnown);
+}
+
 // Another size leaves it where it is, unless it grows along with him.
 bool mayGrow(const Native& native, const QRect& place)
 {
@@ -126,6 +143,7 @@ bool mayGrow(const Native& native, const QRect& place)
 void SetKeysGuard(bool (*isUp)()) { guard = isUp; }
 void SetActivationGuard(bool (*mayActivate)(HWND, HWND)) { activationGuard = mayActivate; }
 void SetPressGuard(bool (*mayTake)(HWND, HWND)) { pressGuard = mayTake; }
+void SetExpectation(bool (*hasAsked)()) { isExpected = hasAsked; }
 
 bool IsKeptForLater(HWND window)
 {
@@ -199,24 +217,31 @@ bool noteUserClicks(Native& native, const QMouseEvent& click)
     const QPoint pointer = click.globalPosition().toPoint();
     if (click.type() == QEvent::MouseButtonPress) {
         const Press before = std::exchange(lastPress, {&native, pointer, momentOf(click)});
-        lastPress.isMeant = lastPress.when - newSince(native, pointer, before) >= shortestLook;
+        const bool triesAgain =
+            before.window == &native && before.isForOthers && lastPress.when - before.when >= shortestLook;
+        lastPress.isForOthers = !triesAgain && hasComeBetween(native, pointer);
+        lastPress.isMeant =
+            !lastPress.isForOthers && lastPress.when - newSince(native, pointer, before) >= shortestLook;
     }
     if (!lastPress.isMeant)
         return false;
     intrusions = 0;
+    heir = 0;
     actedAt = pointer;
-    native.home = native.frameGeometry();
+    native.home = wherever;
     return true;
 }
 
-bool noteUserPresses(int key)
+bool noteUserPresses(const Native& native, int key)
 {
     // The first half of Alt+F4 is no answer to what the program does.
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
         return true;
+    const bool isWithAlt = QGuiApplication::keyboardModifiers() & Qt::AltModifier;
     const bool isText =
         key <= Qt::Key_ydiaeresis || key == Qt::Key_Tab || key == Qt::Key_Backtab || key == Qt::Key_unknown;
-    if (isTextUnheard && isText && !(QGuiApplication::keyboardModifiers() & Qt::AltModifier))
+    const bool isForOthers = lastPress.isForOthers && lastPress.window == &native;
+    if (!isWithAlt && (isForOthers || (isTextUnheard && isText)))
         return false;
     const Moment now = std::chrono::steady_clock::now();
     if (now - changeOf(GetFocus()) < shortestLook) {
@@ -224,6 +249,7 @@ bool noteUserPresses(int key)
         return false;
     }
     intrusions = 0;
+    heir = 0;
     if (isKeysGuardUp())
         actedAt = QCursor::pos();
     return true;
@@ -242,42 +268,23 @@ HWND windowOfUser()
     return window;
 }
 
+void noteHeir(HWND window) { heir = originOfDialogs().empty() ? 0 : window; }
+
 bool mayActivate(const Window& w)
 {
     const HWND active = GetActiveWindow(), focus = GetFocus();
     const bool hasFocus = IsChild(active, focus);
     // One that has just become active passes the keys on to a part of itself.
-    if (w.id == active || (!hasFocus && GetTopLevelWindow(w.id) == active))
+    if (w.id == active || active == heir || (!hasFocus && GetTopLevelWindow(w.id) == active))
         return true;
     const HWND before = hasFocus && !isDialog(active) && !wishedWindow() ? focus : windowOfUser();
     return !before || activationGuard(before, w.id);
 }
 
-// His own that it covers, where the pointer has left the windows of whoever shows this one: he may be about to click there.
-// A page that has no other window would be gone for him.
-static HWND goalOfUser(const Window& w)
+void noteComing(Native& native, const QRect& place)
 {
-    if (!isGuarded() || QCursor::pos() == actedAt)
-        return 0;
-    HWND goal = 0;
-    bool isShown = false;
-    for (const Native* n : natives()) {
-        const Window* const his = mayTakePress(w.id, n->top) ? nullptr : ownWindow(n->top);
-        if (!his && isUnderPointer(n))
-            return 0;
-        isShown = isShown || (!his && n->isVisible() && n->top != w.id);
-        if (his && n->isVisible() && !his->has(WS_MINIMIZE) && placeOf(*his).intersects(placeOf(w)))
-            goal = his->id;
-    }
-    return isShown ? goal : 0;
-}
-
-HWND windowInFrontOf(const Window& w)
-{
-    if (!mayActivate(w))
-        return windowOfUser();
-    const HWND goal = goalOfUser(w);
-    return goal && !activationGuard(goal, w.id) ? goal : 0;
+    native.home = isExpected() ? wherever : knownPart(native) & place;
+    native.placedAt = std::chrono::steady_clock::now();  // the desktop reports it later
 }
 
 bool mayMove(const Window& w)
@@ -288,12 +295,10 @@ bool mayMove(const Window& w)
     // The user waits for the main window.
     if (isMainDue && !w.owner) {
         isMainDue = isDialog(w.id);
-        w.native->home = place;
+        w.native->home = wherever;
         return true;
     }
     // It would take the next click that he makes there, and what he types then.
-    if (w.keptBehind && goalOfUser(w))
-        return false;
     if (w.keptBehind && w.keptBehind == windowOfUser())
         for (const HWND each : {w.keptBehind, GetActiveWindow()})
             if (const Window* const his = ownWindow(each); his && placeOf(*his).intersects(place))
@@ -301,10 +306,8 @@ bool mayMove(const Window& w)
     const QPoint pointer = QCursor::pos();
     const bool may =
         !place.contains(pointer) || QGuiApplication::mouseButtons() || isAtHome(pointer) || mayGrow(*w.native, place);
-    if (may) {
-        w.native->home = homeIn(*w.native) & place;
-        w.native->placedAt = std::chrono::steady_clock::now();  // the desktop reports it later
-    }
+    if (may)
+        noteComing(*w.native, place);
     return may;
 }
 

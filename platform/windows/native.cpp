@@ -378,7 +378,7 @@ bool Native::event(QEvent* event)
     if ((event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease)
         && !noteUserClicks(*this, *static_cast<QMouseEvent*>(event)))
         return true;
-    if (event->type() == QEvent::KeyPress && !noteUserPresses(static_cast<QKeyEvent*>(event)->key()))
+    if (event->type() == QEvent::KeyPress && !noteUserPresses(*this, static_cast<QKeyEvent*>(event)->key()))
         return true;
     if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress)
         restoreUnderUser(*this);
@@ -470,7 +470,7 @@ bool Native::event(QEvent* event)
     case QEvent::InputMethod: {
         const std::u16string text = static_cast<QInputMethodEvent*>(event)->commitString().toStdU16String();
         event->accept();
-        if (text.empty() || !noteUserPresses(Qt::Key_unknown))
+        if (text.empty() || !noteUserPresses(*this, Qt::Key_unknown))
             return true;
         for (const char c : typedText(text))
             PostInput({.top = top, .message = WM_CHAR, .characters = std::string(1, c), .screen = {}});
@@ -591,6 +591,7 @@ RECT maximiseTop(Window& w)
     setLimits(w);
     if (shownState(*native) == wantedState(w) && native->isVisible())
         return placeOnDesktop(w);
+    noteComing(*native, native->frameGeometry());
     const auto grows = [&] {
         const QSize before = native->size();
         native->setWindowStates(wantedState(w));
@@ -946,6 +947,8 @@ void settleNatives(Queue& queue)
         if (!w)
             continue;
         presentTop(*w, w->queue->active == w->id);
+        if (nativeOf(each))
+            each->home = {};  // by now he looks elsewhere
         if (nativeOf(each) && each->waitsForUser && std::ranges::none_of(allNatives(), isWayBack))
             ShowWindow(each->top, SW_SHOWMINNOACTIVE);
     }

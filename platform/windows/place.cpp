@@ -301,7 +301,7 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
 
     w.rect = wanted;
     if (!w.parent) {
-        w.keptBehind = windowInFrontOf(w);
+        w.keptBehind = mayActivate(w) ? 0 : windowOfUser();
         if (w.keptBehind && !(flags & SWP_HIDEWINDOW))
             flags |= SWP_NOACTIVATE;
     }

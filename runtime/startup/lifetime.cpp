@@ -34,6 +34,7 @@
 #include "runtime/programs/translation.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
+#include "runtime/shared/mouse.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
@@ -257,6 +258,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     SetWayOut(endUntrustedBooks);
     SetActivationGuard(mayScriptActivate);
     SetPressGuard(mayTakeInput);
+    SetExpectation([] { return !isForUntrustedScript() || AnsweringUser::isNow(); });
     SetDialogsOrigin(originOfScript);
     SetDialogsGuard(mayDialogOpen);
     if (environment.secureMode)
