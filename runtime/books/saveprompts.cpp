@@ -96,14 +96,14 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
 {
     if (!mayWriteBooks())
         return SaveAnswer::Discard;
+    if (const std::string copy = copyOfUser(book); !copy.empty())
+        return settleCopy(copy, true);
     std::optional<SaveAnswer> answer = answerOf(book);
     const bool writable = kind == SaveKind::Writable || kind == SaveKind::OldVersion;
     if (answer == SaveAnswer::Save && writable && saveNow(book))
         return SaveAnswer::Save;
     if (answer == SaveAnswer::Discard)
         return *answer;
-    if (const std::string copy = copyOfUser(book); !copy.empty())
-        return settleCopy(copy, true);
     // A page that he has visited may have written into hundreds.
     if (isOfUntrustedBook(book) && !isOnShow(book) && !hasUserActedIn(path))
         return SaveAnswer::Discard;
@@ -121,6 +121,8 @@ uint16_t fileStatusOf(const VIEWER& viewer)
 
 SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer)
 {
+    if (const std::string copy = copyOfUser(viewer.bookRef); !copy.empty())
+        return settleCopy(copy, isMainViewer(viewer));
     // What is open of a remote book is a copy that nobody sees again.
     const SaveKind kind = CdbIsBookRemote(viewer.bookRef) ? SaveKind::Remote
         : fileStatusOf(viewer) & OBJ_READ_ONLY            ? SaveKind::ReadOnly
@@ -130,8 +132,6 @@ SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer)
     // Whoever has no password for the scores has seen that they aren't kept.
     if (environment.secureMode)
         return SaveAnswer::Discard;
-    if (const std::string copy = copyOfUser(viewer.bookRef); !copy.empty())
-        return settleCopy(copy, isMainViewer(viewer));
     answer = askUser(bookPathOf(viewer.bookRef), kind, isMainViewer(viewer));
     return answer == SaveAnswer::Save && !saveViewerBook(viewer) ? SaveAnswer::Cancel : *answer;
 }

@@ -9,6 +9,7 @@
 
 #include "runtime/books/saving.h"
 
+#include "base/model/book.h"
 #include "base/model/extension.h"
 #include "base/model/stage.h"
 #include "base/objfile/objfile.h"
@@ -174,9 +175,29 @@ bool stayWithOriginal(const std::string& copy, const VIEWER& viewer)
     return storeSet(viewer.bookRef, Property::ClearChanged, 0).has_value();
 }
 
+bool canBeSaved(const VIEWER& viewer)
+{
+    return !(ask(CdbFileStatus, viewer.instance).valueOr(0) & OBJ_READ_ONLY) && !CdbIsBookRemote(viewer.bookRef);
+}
+
+// It says "no" to spare its readers the warning that changes can't be saved. Kept in a copy, that would cost one of them what
+// he writes there.
+bool sparesWarning(const VIEWER& viewer)
+{
+    return !canBeSaved(viewer)
+        && SaveOnClose(quietlyGet(viewer.bookRef, Property::SaveOnClose).value_or(0)) == SaveOnClose::No;
+}
+
 Status writeCopy(const std::string& path, const SaveAsOptions& options, const VIEWER& viewer)
 {
     const WaitCursor hourglass;
+    const bool isAskedInCopy = !options.fromScript && sparesWarning(viewer);
+    const auto setOnClose = [&](SaveOnClose how) {
+        if (isAskedInCopy)
+            storeSet(viewer.bookRef, Property::SaveOnClose, ARG(how));
+    };
+    setOnClose(SaveOnClose::System);
+    const AtExit giveBack([&] { setOnClose(SaveOnClose::No); });
     STATUS status = 0;
     CdbSendUndo(&status, viewer.instance, UndoCommand::Discard);
     SaveAsRequest request{.path = path.c_str(),
@@ -240,7 +261,7 @@ bool saveViewerBook(VIEWER& viewer)
                                                                        : SaveAsOptions{},
                                viewer);
     Status status = Status::ReadOnly;
-    if (!(ask(CdbFileStatus, viewer.instance).valueOr(0) & OBJ_READ_ONLY) && !CdbIsBookRemote(viewer.bookRef)) {
+    if (canBeSaved(viewer)) {
         if (!CheckPassword(viewer.bookRef, PasswordCheck::Save))
             return false;
         status = SaveBookByValue(viewer.bookRef).status();
