@@ -281,9 +281,15 @@ bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)
 {
     // The folder that he chooses is the current one once the book lies there.
     AtExit goBack([before = GetCurrentDirectory()] { SetCurrentDirectory(before); });
+    const Reference chosenFor(CdbRefVALUE(viewer.bookRef));
     const std::optional<std::string> name = options.path ? options.path : SaveBookAsDialog(options.kind, viewer);
     if (!name)
         return false;
+    // A script that takes window messages may have gone on meanwhile.
+    if (!shows(viewer, *chosenFor)) {
+        reportFailure(Status::NotFound, options.fromScript);
+        return false;
+    }
     const std::string path = withoutOuterBlanks(*name), own = bookPathOf(viewer.bookRef);
     const bool overItself = !own.empty() && SameFile(path, own);
     if (overItself && !CheckPassword(viewer.bookRef, PasswordCheck::Save))

@@ -88,7 +88,6 @@ void report(bool showNow)
         } else if (ScriptFrameInfoNearest(env.frame, &frame)) {
             // Scripts stay out of it until the user has read why one failed.
             const SetForNow suspended(env.suspendMessages, 1u);
-            const Replaced open(errorBoxIsOpen, true);
             ReleaseCapture();
             show();
             if (!errorsStayHidden && GetAsyncKeyState(VK_CONTROL) < 0)

@@ -9,8 +9,8 @@
 #include "runtime/books/clipproperties.h"
 #include "runtime/books/clips.h"
 #include "runtime/shared/environment.h"
-#include "runtime/shared/errorbox.h"
 #include "runtime/shared/state.h"
+#include "runtime/viewers/modaldialogs.h"
 #include "util/config.h"
 
 namespace runtime {
@@ -77,8 +77,9 @@ bool MediaStartup()
 {
     MediaShutdown();
     application = mpAppCheckin();
-    mpSetAttention(application,
-                   {.isBusy = [] { return errorBoxIsOpen; }, .wantsToEnd = [] { return state.exitRequested; }});
+    mpSetAttention(
+        application,
+        {.isBusy = [] { return waitsForDialog(currentViewer()); }, .wantsToEnd = [] { return state.exitRequested; }});
     mpSetVolumeMgr(GetVlkIniProfileInt(productSection, "SoundMgr", 1));
     return application != 0;
 }
