@@ -217,7 +217,7 @@ SIZE ClampViewerSize(const VIEWER& viewer, SIZE frame)
         frame = {std::min(frame.cx, limits.maximumWidth), std::min(frame.cy, limits.maximumHeight)};
     if (!limits.minimumKind && limits.minimumWidth && limits.minimumHeight)
         frame = {std::max(frame.cx, limits.minimumWidth), std::max(frame.cy, limits.minimumHeight)};
-    if (mustStay(viewer))
+    if (mustNameServer(viewer) || mustStay(viewer))
         frame = {std::max(frame.cx, leastToSee.cx), std::max(frame.cy, leastToSee.cy)};
     // Each pixel of a window takes memory, also beyond the screen; books and scripts may ask for a thousand million.
     constexpr int roomForAnyPage = 4096;

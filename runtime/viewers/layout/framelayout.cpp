@@ -8,6 +8,7 @@
 #include "platform/monitor.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/framestyles.h"
 #include "runtime/viewers/inner/layout.h"
 #include "runtime/viewers/inplaceframe.h"
@@ -79,6 +80,15 @@ void place(HWND window, POINT at, SIZE size, uint32_t flags = 0)
     SetWindowPos(window, 0, at.x, at.y, size.cx, size.cy, SWP_NOZORDER | SWP_NOACTIVATE | flags);
 }
 
+// Of a frame that follows its page. Beside the user's own book one from a URL would make its window vanish, and play on there.
+SIZE sizeToFit(const VIEWER& viewer)
+{
+    const SIZE page{viewer.pageWidthPx, viewer.pageHeightPx};
+    if (viewer.viewerType == ViewerType::Child || serverForTitle(viewer.bookRef).empty() || !isOwnBookOnShow())
+        return page;
+    return {std::max(page.cx, leastToSee.cx), std::max(page.cy, leastToSee.cy)};
+}
+
 void LayoutClientArea(VIEWER& viewer, bool centre)
 {
     RECT room = roomAboveStatusBar(viewer);
@@ -147,7 +157,7 @@ bool ViewerRelayout(VIEWER& viewer)
 void ViewerSizeChanged(VIEWER& viewer, bool fitFrameToPage, bool centre)
 {
     if (fitFrameToPage)
-        SetViewerClientSize(viewer, {viewer.pageWidthPx, viewer.pageHeightPx}, centre);
+        SetViewerClientSize(viewer, sizeToFit(viewer), centre);
     else if (isScreenLocked(viewer) || IsIconic(viewer.hwndFrame))
         viewer.pending.layout = true;
     else
