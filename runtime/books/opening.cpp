@@ -138,7 +138,7 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu, const std::string& folder)
         SetCurrentViewer(&viewer);
     noteServer(viewer);
     if (isMainViewer(viewer)) {
-        const std::string before = GetCurrentDirectory();
+        const std::string left = folder.empty() ? "" : GetCurrentDirectory();
         if (!folder.empty())
             SetCurrentDirectory(folder);
         applyBookDefaults(viewer.bookRef);
@@ -146,7 +146,7 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu, const std::string& folder)
         if (mainBookUntitled)
             storeSet(viewer.bookRef, Property::ClearChanged, 0);
         if (!state.starting)
-            followMainBook(before);
+            followMainBook(left);
     } else {
         followOtherBook();
     }

@@ -61,7 +61,7 @@ Names givenByUser;  // himself, at the start
 unsigned listsAsked = 0;
 // The active books have heard "LinkSysBook". They don't before the first page shows.
 bool linked = false;
-// The current one before the next book has come; "": none comes.
+// The current one before the next book has come with another; "": it stays.
 std::string folderLeft;
 
 std::string tidied(std::string_view text)
@@ -275,10 +275,12 @@ void install(Whose whose, Books books)
     if (const std::vector<VALUE> now = all; linked && !state.quitting) {
         tell(now, before, ScriptMessage::LinkSysBook);
         // What goes with a book still writes beside that one.
-        const AtExit goBack([folder = GetCurrentDirectory()] { SetCurrentDirectory(folder); });
+        const std::string next = GetCurrentDirectory();
         if (!folderLeft.empty())
             SetCurrentDirectory(folderLeft);
         tell(before, now, ScriptMessage::UnlinkSysBook);
+        if (!folderLeft.empty())
+            SetCurrentDirectory(next);
     }
     for (const VALUE book : old) {
         CdbLockVALUE(book, 0);
@@ -409,10 +411,10 @@ void keepSystemBooksOfUser()
     list.files = std::move(files);
 }
 
-void followMainBook(const std::string& before)
+void followMainBook(const std::string& folderBefore)
 {
     keepSystemBooksOfUser();
-    const Replaced left(folderLeft, before);
+    const Replaced left(folderLeft, folderBefore);
     boundSystemBooksChanged(addBoundSystemBooks | reportSystemBookFailure);
     relinkSystemBooks();  // what they had set up may have ended with the last book
 }

@@ -81,7 +81,7 @@ void closeWindowsLeftIn(const VIEWER& parent);
 // to that of its own file.
 void keepSystemBooksOfUser();
 // What the book brings that the main window shows now joins the system books, and what the last one has brought goes, with
-// that folder as the current one.
+// that folder as the current one. "": it is the same.
 void followMainBook(const std::string& folderBefore);
 // The same once another viewer shows its book, or no longer does.
 void followOtherBook();
