@@ -244,7 +244,9 @@ bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::functio
     const Former before = formerOf(viewer);
     if (!putBookIntoViewer(path, book, viewer, folder))
         return false;
-    return showPage() || (hadBook && viewer.noPageYet && !viewer.closed && fallBackTo(before, viewer));
+    // A library that has come with it may have gone on from there.
+    return !viewer.noPageYet || showPage()
+        || (hadBook && viewer.noPageYet && !viewer.closed && fallBackTo(before, viewer));
 }
 
 void startOverInMainViewer()
