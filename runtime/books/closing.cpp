@@ -141,9 +141,8 @@ CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
         answer = SaveAnswer::Cancel;
     const StaysLoaded unsettled(answer == SaveAnswer::Cancel ? viewer.bookRef : noValue);
     const CloseOutcome outcome = closeFile(viewer);
-    // What the main window shows next will bring the system books up to date.
-    const bool isForNextBook = mainBookSettled || environment.noScripts;
-    if (viewer.closing && !isForNextBook)
+    // Else what the main window shows next brings the system books up to date, and they hear of it.
+    if (viewer.closing && !environment.noScripts)
         followOtherBook();
     return outcome;
 }
