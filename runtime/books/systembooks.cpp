@@ -40,6 +40,7 @@
 #include "util/systemfolders.h"
 
 #include <map>
+#include <ranges>
 
 namespace runtime {
 namespace {
@@ -92,21 +93,21 @@ bool isThere(const std::string& name)
     return !path.empty() && mayBookBeNamed(path);
 }
 
-std::optional<Names> namesIn(VALUE list)
+std::optional<Names> textsIn(VALUE list)
 {
     const HeapSection kept(environment.heap);
     VALUE stack;
     if (!VALUEnewSTACK(&environment, &stack, 0)
         || (list != emptyValue && !VALUEconvert(&environment, KindStack, &stack, list)))
         return std::nullopt;
-    Names items;
+    Names texts;
     for (uint32_t index = 0; kindOf(stack) == KindStack && index < STACKgetSize(&environment, stack); index++) {
         VALUE element, text;
         if (!STACKelement(&environment, &element, stack, index) || !VALUEtoSTRING(&environment, &text, element))
             return std::nullopt;
-        items.emplace_back(textOf(&environment, text));
+        texts.emplace_back(textOf(&environment, text));
     }
-    return namesOfItems(items, isThere);
+    return texts;
 }
 
 VALUE listOf(const Names& names)
@@ -114,73 +115,68 @@ VALUE listOf(const Names& names)
     VALUE list = emptyValue;
     if (!names.empty() && !VALUEnewSTACK(&environment, &list, 0))
         return emptyValue;
-    for (const std::string& name : names)
-        if (VALUE text; !newString(&environment, &text, name) || !STACKpushFront(&environment, list, text))
+    // One by one: a folder's name may have a comma.
+    for (const std::string& name : std::views::reverse(names))
+        if (VALUE text; !newString(&environment, &text, name) || !STACKpushOne(&environment, list, text))
             return emptyValue;
     return list;
 }
 
-int addBooksOf(Whose whose, VALUE book, VALUE* list)
+// In front of the others.
+bool addBooksOf(Whose whose, VALUE book, Names* names)
 {
     const BookEntry* const entry = bookEntryOf(book);
     const bool isStranger = entry && entry->isRemote && !trustsBooksFromAfar();
-    return !entry || isStranger != (whose == FromAfar) || addLoadedSources(&environment, list, entry->classes);
+    if (!entry || isStranger != (whose == FromAfar))
+        return true;
+    const HeapSection kept(environment.heap);
+    VALUE list = listOf(*names);
+    const std::optional<Names> all =
+        addLoadedSources(&environment, &list, entry->classes) ? textsIn(list) : std::nullopt;
+    return all && (*names = *all, true);
 }
 
 std::optional<Names> withBoundBooks(Whose whose, const Names& given)
 {
-    const HeapSection kept(environment.heap);
+    if (state.quitting)
+        return given;
     // The user's by their files: a book elsewhere may bring another of the same name.
     Names files = given;
     for (std::string& name : files)
         if (const auto active = lists[OfUser].files.find(name); whose == OfUser && active != lists[OfUser].files.end())
             name = active->second;
-    VALUE list = listOf(files);
-    if (!state.quitting
-        && !(whose == OfUser ? CdbAddBoundSysBooks(&environment, &list, nullptr)
-                             : addBooksOf(whose, mainViewer().bookRef, &list)))
+    Names ofMain = files;
+    if (!addBooksOf(whose, mainViewer().bookRef, &ofMain))
         return std::nullopt;
-    VALUE ofMain = emptyValue;
-    std::optional<Names> names = namesIn(list);
-    const std::optional<Names> own = addBooksOf(whose, mainViewer().bookRef, &ofMain) ? namesIn(ofMain) : std::nullopt;
-    if (!names || !own)
+    const HeapSection kept(environment.heap);
+    VALUE list = listOf(ofMain);
+    const bool isWell = whose == FromAfar || CdbAddBoundSysBooks(&environment, &list, nullptr);
+    std::optional<Names> names = isWell ? textsIn(list) : std::nullopt;
+    if (!names)
         return std::nullopt;
     // What another viewer shows takes no functions from the main window.
-    std::ranges::stable_partition(*names, [&](const std::string& name) {
-        return std::ranges::count(files, name) || std::ranges::count(*own, name);
-    });
+    std::ranges::stable_partition(*names,
+                                  [&](const std::string& name) { return std::ranges::count(ofMain, name) != 0; });
     for (std::string& name : *names)
         if (const auto file = std::ranges::find(files, name); file != files.end())
             name = given[size_t(file - files.begin())];
     return names;
 }
 
-// In front of the others.
-bool addBooksOf(Whose whose, VALUE book, Names* names)
-{
-    const HeapSection kept(environment.heap);
-    VALUE brought = emptyValue;
-    if (!addBooksOf(whose, book, &brought))
-        return false;
-    if (brought == emptyValue)
-        return true;
-    VALUE list = listOf(*names);
-    const std::optional<Names> all = addBooksOf(whose, book, &list) ? namesIn(list) : std::nullopt;
-    return all && (*names = *all, true);
-}
-
 // A script that writes back what it has read from sysBooks gives none of those that a book brings.
 std::optional<Names> namesGivenIn(VALUE list, Whose whose)
 {
-    std::optional<Names> names = namesIn(list);
+    const std::optional<Names> items = textsIn(list);
+    if (!items)
+        return std::nullopt;
+    Names names = namesOfItems(*items, isThere);
     const auto isAmong = [](const Names& names, const std::string& name) {
         return std::ranges::any_of(names, [&](const std::string& other) { return lstrcmpi(other, name) == 0; });
     };
     const auto isBrought = [&](const std::string& name) {
         return isAmong(lists[whose].active, name) && !isAmong(lists[whose].given, name);
     };
-    if (names)
-        std::erase_if(*names, isBrought);
+    std::erase_if(names, isBrought);
     return names;
 }
 
