@@ -76,6 +76,9 @@ std::string tidied(std::string_view text)
 // Of the user's books beside the main one first, but beside one from a URL only if he trusts it. "" when there is none.
 std::string pathOf(Whose whose, const std::string& name)
 {
+    // An active one is open, and stays so when its file has gone.
+    if (const auto active = lists[OfUser].files.find(name); whose == OfUser && active != lists[OfUser].files.end())
+        return active->second;
     const PluginData* const plugin = GetTaskRemoteData();
     const VALUE main = mainViewer().bookRef;
     const bool isMainFromAfar = CdbIsBookRemote(main);
@@ -140,11 +143,11 @@ std::optional<Names> withBoundBooks(Whose whose, const Names& given)
 {
     if (state.quitting)
         return given;
-    // The user's by their files: a book elsewhere may bring another of the same name.
+    // By their files: a book elsewhere may bring another of the same name.
     Names files = given;
     for (std::string& name : files)
-        if (const auto active = lists[OfUser].files.find(name); whose == OfUser && active != lists[OfUser].files.end())
-            name = active->second;
+        if (const std::string path = pathOf(whose, name); !path.empty())
+            name = path;
     Names ofMain = files;
     if (!addBooksOf(whose, mainViewer().bookRef, &ofMain))
         return std::nullopt;
@@ -398,6 +401,7 @@ void keepSystemBooksOfUser()
 {
     List& list = lists[OfUser];
     std::map<std::string, std::string> files;
+    // Empty meanwhile: the names are to be looked up.
     for (const auto& [name, file] : std::exchange(list.files, {})) {
         const std::string& now = SameFile(pathOf(OfUser, name), file) ? name : file;
         files[now] = file;
