@@ -34,7 +34,7 @@ public:
     bool minimisedAlone = false;  // unless its owner turns out to be minimised too
     bool waitsForUser = false;    // to be shown
     bool isAhead = false;         // shown before the program has come to it
-    std::chrono::steady_clock::time_point placedAt;  // or shown, by whomever
+    std::chrono::steady_clock::time_point placedAt;  // or shown, by the program
     QRect home;                                      // see attention.cpp
     Region uncovered;                                // by a script that isn't this window's, at
     std::chrono::steady_clock::time_point uncoveredAt;

@@ -1,14 +1,13 @@
 // Scripts move windows by timers, too, while the user is on his way to another program. One that followed his pointer would
 // take the next click there, and what he types then.
 //
-// So none comes under the pointer, or stays there by moving, unless he is at home: in a window of this program where it has
-// stood for a while, or since he clicked into it (`home`, `placedAt`, `actedAt`). One that covers the screen for a moment adds
-// nothing to that.
+// So none comes under the pointer, or stays there by moving, unless he is at home: in a window of this program where he knows it
+// (`knownPart`, `actedAt`). One that covers the screen for a moment adds nothing to that.
 //
 // Nor does a click or a key count that he meant for what was there before, until he has stopped for a look: where a script that he
 // doesn't trust has had something else come up (`lastChange`), and for clicks also where such a one has uncovered it
 // (`uncovered`), or his click before has brought it there (`lastPress`). A window that he hasn't asked for may cover what he is on his
-// way to. Beyond the other windows of whoever shows it, it hears nothing there until he has clicked into it twice (`knownPart`).
+// way to. Beyond what he knows of the windows of whoever shows it, it hears nothing there until he has clicked into it twice.
 //
 // Where he is the desktop knows before the program does: he may have clicked into a window that a dialog has disabled, or while a
 // script was busy (`wishedWindow`). No stranger's window covers that one; `Window::keptBehind` names it. A window that has the keys
@@ -69,14 +68,12 @@ bool isGuarded()
     return is;
 }
 
-// Where he has clicked into it, or it has come at his wish.
-QRect knownPart(const Native& native) { return native.isVisible() ? native.home & native.frameGeometry() : QRect(); }
-
-QRect homeIn(const Native& native)
+// Where he has clicked into it, it has come at his wish, or has stood for long enough.
+QRect knownPart(const Native& native)
 {
-    constexpr std::chrono::seconds longEnough(1);
+    constexpr std::chrono::milliseconds longEnough(1500);
     const bool isNew = std::chrono::steady_clock::now() - native.placedAt < longEnough;
-    return isNew || !native.isVisible() ? knownPart(native) : native.frameGeometry();
+    return !native.isVisible() ? QRect() : isNew ? native.home & native.frameGeometry() : native.frameGeometry();
 }
 
 bool isUnderPointer(const Native* native)
@@ -90,7 +87,7 @@ bool isAtHome(QPoint pointer)
         // Whose frame it is the desktop doesn't tell.
         const bool isOnFrame = !n->geometry().contains(pointer);
         // Another program's window may be in front of ours.
-        return homeIn(*n).contains(pointer) && (isOnFrame || std::ranges::any_of(natives(), isUnderPointer));
+        return knownPart(*n).contains(pointer) && (isOnFrame || std::ranges::any_of(natives(), isUnderPointer));
     };
     return !IsUserElsewhere() && (pointer == actedAt || std::ranges::any_of(natives(), isHere));
 }

@@ -392,7 +392,6 @@ bool Native::event(QEvent* event)
     case QEvent::Move:
     case QEvent::Resize:
     case QEvent::WindowStateChange:
-        placedAt = std::chrono::steady_clock::now();
         changed = true;
         queueOfThread().arrived();
         break;
