@@ -29,8 +29,8 @@ void SetActivationGuard(bool (*mayActivate)(HWND before, HWND window));
 // does what it would do without it.
 void SetPressGuard(bool (*mayTake)(HWND holder, HWND pressed));
 
-// Whether he has asked for what comes up now: it answers a click or a key of his, or is his own. For some moments the
-// first click into anything else that covers what isn't its own only says that he has seen it.
+// Whether what comes up now answers a click or a key of his. For some moments the first click into anything else, unless it is his
+// own, only says that he has seen it, where it covers what isn't the page's.
 void SetExpectation(bool (*hasAsked)());
 
 // Asked before something that keeps him from his windows, such as taking the keys or minimising one. While the guard is up

@@ -35,7 +35,9 @@ bool mayTakePress(HWND holder, HWND pressed);
 // To the place that it wants, on the screen.
 bool mayMove(const Window& w);
 // There, by a script or the program.
-void noteComing(Native& native, const QRect& place);
+void noteComing(Native& native, const Region& place);
+// Before it comes in front of those that lie over it: what they cover of it he may still take for theirs.
+void noteRising(const Window& w);
 // There in front of others, with or without the keys.
 bool mayComeToFront(const Window& w);
 

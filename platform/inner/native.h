@@ -35,7 +35,7 @@ public:
     bool waitsForUser = false;    // to be shown
     bool isAhead = false;         // shown before the program has come to it
     std::chrono::steady_clock::time_point placedAt;  // or shown, by the program
-    QRect home;                                      // see attention.cpp
+    Region home;                                     // see attention.cpp
     Region uncovered;                                // by a script that isn't this window's, at
     std::chrono::steady_clock::time_point uncoveredAt;
     QRect caret;        // as last shown

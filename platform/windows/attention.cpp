@@ -31,7 +31,7 @@ namespace {
 bool (*guard)() = [] { return false; };
 bool (*activationGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
 bool (*pressGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
-bool (*isExpected)() = [] { return true; };
+bool (*isAnswer)() = [] { return true; };
 int intrusions = 0;
 QPoint actedAt;          // where the pointer was when the user last clicked or pressed a key
 bool isMainDue = false;  // the program has shown no window yet, or only dialogs
@@ -51,7 +51,8 @@ struct {
 } lastChange;
 HWND heir = 0;  // has the keys only because a script has taken away the window where he was
 constexpr std::chrono::milliseconds shortestLook(500);
-constexpr QRect wherever(QPoint(-0x8000, -0x8000), QPoint(0x7fff, 0x7fff));
+constexpr int steadyHand = 8;
+const Region wherever(QRect(QPoint(-0x8000, -0x8000), QPoint(0x7fff, 0x7fff)));
 
 QRect placeOf(const Window& w) { return QRect(w.rect.left, w.rect.top, w.width(), w.height()); }
 
@@ -69,11 +70,23 @@ bool isGuarded()
 }
 
 // Where he has clicked into it, it has come at his wish, or has stood for long enough.
-QRect knownPart(const Native& native)
+Region knownPart(const Native& native)
 {
     constexpr std::chrono::milliseconds longEnough(1500);
     const bool isNew = std::chrono::steady_clock::now() - native.placedAt < longEnough;
-    return !native.isVisible() ? QRect() : isNew ? native.home & native.frameGeometry() : native.frameGeometry();
+    return !native.isVisible() ? Region()
+        : isNew                ? native.home & native.frameGeometry()
+                               : Region(native.frameGeometry());
+}
+
+// His own book has it come, or it answers what he has just done. A script can wait with that until he is on his way elsewhere.
+bool isAwaited()
+{
+    const auto hasStayed = [] {
+        return (QCursor::pos() - actedAt).manhattanLength() <= steadyHand
+            || std::chrono::steady_clock::now() - lastPress.when < shortestLook;
+    };
+    return originOfDialogs().empty() || (isAnswer() && hasStayed());
 }
 
 bool isUnderPointer(const Native* native)
@@ -111,7 +124,6 @@ Moment changeOf(HWND window)
 // Since when he can have seen what a click there presses.
 Moment newSince(const Native& native, QPoint pointer, const Press& before)
 {
-    constexpr int steadyHand = 8;
     // The second click of a double click could press what the first has brought there.
     const bool isSecond = (pointer - before.at).manhattanLength() <= steadyHand && isGuarded();
     const bool isTooSoon = before.window == &native ? !before.isMeant : isSecond;
@@ -140,7 +152,7 @@ bool mayGrow(const Native& native, const QRect& place)
 void SetKeysGuard(bool (*isUp)()) { guard = isUp; }
 void SetActivationGuard(bool (*mayActivate)(HWND, HWND)) { activationGuard = mayActivate; }
 void SetPressGuard(bool (*mayTake)(HWND, HWND)) { pressGuard = mayTake; }
-void SetExpectation(bool (*hasAsked)()) { isExpected = hasAsked; }
+void SetExpectation(bool (*hasAsked)()) { isAnswer = hasAsked; }
 
 bool IsKeptForLater(HWND window)
 {
@@ -278,10 +290,23 @@ bool mayActivate(const Window& w)
     return !before || activationGuard(before, w.id);
 }
 
-void noteComing(Native& native, const QRect& place)
+void noteComing(Native& native, const Region& place)
 {
-    native.home = isExpected() ? wherever : knownPart(native) & place;
+    native.home = isAwaited() ? wherever : knownPart(native) & place;
     native.placedAt = std::chrono::steady_clock::now();  // the desktop reports it later
+}
+
+void noteRising(const Window& w)
+{
+    if (!w.native || !isGuarded())
+        return;
+    Region seen = wherever;
+    for (HWND above = GetWindow(w.id, GW_HWNDPREV); above; above = GetWindow(above, GW_HWNDPREV)) {
+        const Window* const other = ownWindow(above);
+        if (other && other->has(WS_VISIBLE) && !mayTakePress(w.id, above))
+            seen -= placeOf(*other);
+    }
+    noteComing(*w.native, seen);
 }
 
 bool mayMove(const Window& w)

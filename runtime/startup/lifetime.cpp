@@ -258,7 +258,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     SetWayOut(endUntrustedBooks);
     SetActivationGuard(mayScriptActivate);
     SetPressGuard(mayTakeInput);
-    SetExpectation([] { return !isForUntrustedScript() || AnsweringUser::isNow(); });
+    SetExpectation(AnsweringUser::isNow);
     SetDialogsOrigin(originOfScript);
     SetDialogsGuard(mayDialogOpen);
     if (environment.secureMode)
