@@ -9,7 +9,9 @@
 #include "generated/scriptmessage.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/mouse.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/viewer.h"
 
 #include <memory>
 
@@ -30,6 +32,7 @@ void tellListener(const CLIPNOTIFYREC& record, MediaCommand command, RequestStat
     const VALUE arguments[] = {valueOfClip(record.clip),
                                wordOf(TypeCode::MediaCommand, record.isStep ? MediaCommand::Step : command),
                                wordOf(TypeCode::MediaResult, state)};
+    const AnsweringUser byItself(currentViewer(), false);
     SCRIPTCALLREC call;
     ScriptSendNested(*record.notify, arguments, std::size(arguments), MessageHandle, ScriptMessage::MmNotify,
                      ScriptCallRecInit(&call));
