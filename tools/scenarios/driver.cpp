@@ -20,6 +20,7 @@
 
 #include <csignal>
 #include <deque>
+#include <filesystem>
 #include <fstream>
 
 using namespace runtime;
@@ -49,6 +50,7 @@ struct Driver {
     std::deque<ExpectedBox> boxes;
     bool errorExpected = false;
     int idleMoments = 0;
+    std::filesystem::path progress;  // whole: the reader changes the current folder
 } driver;
 
 void limitStep()
@@ -100,7 +102,7 @@ void beginStep()
     if (driver.next == steps.size())
         return tidyUp();
     const Step& step = steps[driver.next++];
-    std::ofstream(progressFile) << step.line;
+    std::ofstream(driver.progress) << step.line;
     limitStep();
     driver.errorExpected = false;
     runStep(step);
@@ -156,6 +158,7 @@ bool isHang(int signal) { return signal == SIGALRM || signal == SIGPROF; }
 int driveReader(const Run& run, int argc, char** argv)
 {
     driver.run = &run;
+    driver.progress = std::filesystem::absolute(progressFile);
     limitStep();
     return PlatformRun(argc, argv, startReader);
 }
