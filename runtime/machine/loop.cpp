@@ -64,7 +64,8 @@ namespace {
     }
 }
 
-// What native code may ask for, and the frames up to a level.
+// What native code may ask for, and the frames up to a level. All that takes long, or brings on other scripts, begins here: a
+// script that the user wants to end gets no further. What the system itself does for a message isn't cut off.
 IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_t* sp, const uint8_t* fp)
 {
     Environment& env = environment;
@@ -77,6 +78,8 @@ IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_
     giveTurnTo(code->isFromAfar);
     if (topCall->ends != Ends::None) [[unlikely]]
         endIfLeft(*code);
+    if (env.breakByte->load(std::memory_order_relaxed) && code != &ownCode) [[unlikely]]
+        endIfUserWants();
 }
 
 // Scripts of the user's own may come to their turn while this one waits.
@@ -1111,8 +1114,6 @@ unsupported:
 
 overflow:
     SAVE();
-    if (BROKEN && !OUTSIDE)
-        endByUser(code->isFromAfar);
     raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
     stopRun();
 calleeFailed:

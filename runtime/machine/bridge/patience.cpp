@@ -67,8 +67,9 @@ bool mustScriptEnd(bool isFromAfar)
 
 void endByUser(bool isFromAfar)
 {
-    // Who has only closed a window may read on: what else the book has started stays.
-    const bool isByKeys = IsBreakAsked(environment.breakByte->load(std::memory_order_relaxed), BreakBy::Keys);
+    // Who has only closed a window may read on: what else the book has started stays. Not looked at again: that would take the
+    // wish from all the others that wait for each other.
+    const bool isByKeys = environment.breakByte->load(std::memory_order_relaxed) != BreakMayBeAsked;
     if (isByKeys && (isFromAfar || environment.secureMode))
         stopUntrustedScripts();
     ResetScriptError();

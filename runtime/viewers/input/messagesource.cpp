@@ -171,6 +171,9 @@ int IdlePeekMessage(MSG* message)
         return 1;
     }
     for (;;) {
+        // Both Shift keys end what is at work when they are seen. What comes next may be a capital letter, or a game.
+        if (!scriptRuns())
+            forgetBreak();
         noticeLeaving();
         for (size_t calls = deferredCalls(DeferredQueue::BeforeNextMessage); calls > 0; calls--)
             runOneDeferred(DeferredQueue::BeforeNextMessage);

@@ -205,9 +205,9 @@ TEST_CASE("a script without memory ends, whatever it does with errors, and the n
     }
 }
 
-TEST_CASE("the user's break ends every loop without a word, whatever sysSuspend says")
+TEST_CASE("the user's break ends every script without a word, whatever sysSuspend says")
 {
-    // Some of them are one instruction that jumps to itself.
+    // Some of the loops are one instruction that jumps to itself.
     const char* const bodies[] = {
         "step i from 1 to 1000; end",
         "local long i; step i from 1 to 1000; end",
@@ -216,6 +216,8 @@ TEST_CASE("the user's break ends every loop without a word, whatever sysSuspend 
         "n = 0; do; increment n; until n = 1000",
         "execute \"step k from 1 to 1000; end\"",
         "send other",
+        "get charCount(\"abc\")",
+        "my note = 1",
     };
     for (const std::string body : bodies)
         for (const bool suspend : {true, false}) {
