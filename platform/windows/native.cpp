@@ -748,6 +748,14 @@ void settleFrame(Native& reported)
     place(*w, 0, now, SWP_NOZORDER | SWP_NOACTIVATE);
 }
 
+Native* nativeOf(std::optional<uint32_t> ofDesktop)
+{
+    for (Native* n : allNatives())
+        if (ofDesktop && n->isVisible() && n->winId() == *ofDesktop)
+            return n;
+    return nullptr;
+}
+
 Native* nativeOf(QWindow* window)
 {
     for (Native* n : allNatives())
@@ -835,6 +843,11 @@ void settleFocus(Queue& queue)
     }
     if (native && pressWaitsFor(native->top))
         return;
+    // It holds the keyboard while the user moves a window by its frame.
+    if (!focus && nativeOf(desktopFocus())) {
+        queue.lookAgainIn(stableTime);
+        return;
+    }
     r.adopted = focus;
     r.wished = 0;
     // No window has it, too, when the program has hidden its last.
@@ -893,10 +906,8 @@ bool IsUserElsewhere()
 HWND GetFocusOfUser()
 {
     const HWND focus = GetFocus();
-    const std::optional<uint32_t> window = isKeysGuardUp() && desktopFrames() ? desktopFocus() : std::nullopt;
-    for (const Native* n : allNatives())
-        if (window && n->isVisible() && n->winId() == *window)
-            return n->top == GetTopLevelWindow(focus) ? focus : n->top;
+    if (const Native* const n = isKeysGuardUp() && desktopFrames() ? nativeOf(desktopFocus()) : nullptr)
+        return n->top == GetTopLevelWindow(focus) ? focus : n->top;
     return IsUserElsewhere() ? 0 : focus;
 }
 
