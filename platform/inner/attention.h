@@ -12,8 +12,6 @@ bool isKeysGuardUp();
 // False: he meant what was there before.
 bool noteUserClicks(Native& window, const QMouseEvent& click);
 bool noteUserPresses(const Native& window, int key);
-// Neither what he types nor the way to the next field, unless it is with Alt.
-extern bool isTextUnheard;
 
 // ForgetInput, of what he has done in that window. 0: in all.
 int forgetInputOf(HWND window);

@@ -160,8 +160,6 @@ bool IsKeptForLater(HWND window)
     return w && w->native && w->native->waitsForUser;
 }
 
-bool isTextUnheard = false;
-
 bool isKeysGuardUp() { return guard(); }
 bool mayTakePress(HWND holder, HWND pressed) { return pressGuard(holder, pressed); }
 
@@ -247,10 +245,7 @@ bool noteUserPresses(const Native& native, int key)
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
         return true;
     const bool isWithAlt = QGuiApplication::keyboardModifiers() & Qt::AltModifier;
-    const bool isText =
-        key <= Qt::Key_ydiaeresis || key == Qt::Key_Tab || key == Qt::Key_Backtab || key == Qt::Key_unknown;
-    const bool isForOthers = lastPress.isForOthers && lastPress.window == &native;
-    if (!isWithAlt && (isForOthers || (isTextUnheard && isText)))
+    if (!isWithAlt && lastPress.isForOthers && lastPress.window == &native)
         return false;
     const Moment now = std::chrono::steady_clock::now();
     if (now - changeOf(GetFocus()) < shortestLook) {
