@@ -175,29 +175,51 @@ bool stayWithOriginal(const std::string& copy, const VIEWER& viewer)
     return storeSet(viewer.bookRef, Property::ClearChanged, 0).has_value();
 }
 
+uint16_t fileStatusOf(const VIEWER& viewer) { return ask(CdbFileStatus, viewer.instance).valueOr(OBJ_DIRTY); }
+
 bool canBeSaved(const VIEWER& viewer)
 {
-    return !(ask(CdbFileStatus, viewer.instance).valueOr(0) & OBJ_READ_ONLY) && !CdbIsBookRemote(viewer.bookRef);
+    return !(fileStatusOf(viewer) & OBJ_READ_ONLY) && !CdbIsBookRemote(viewer.bookRef);
 }
 
-// It says "no" to spare its readers the warning that changes can't be saved. Kept in a copy, that would cost one of them what
-// he writes there.
-bool sparesWarning(const VIEWER& viewer)
-{
-    return !canBeSaved(viewer)
-        && SaveOnClose(quietlyGet(viewer.bookRef, Property::SaveOnClose).value_or(0)) == SaveOnClose::No;
-}
+// A book says it to all who read it together: none is warned that changes can't be saved, none has to wait for another. In the
+// copy that one of them saves it would cost him what he writes there, so that is made without it.
+class WordsToAllReaders {
+public:
+    explicit WordsToAllReaders(const VIEWER& viewer)
+        : book_(viewer.bookRef), wasChanged_(fileStatusOf(viewer) & OBJ_DIRTY)
+    {
+        leaveOut(Property::SaveOnClose, ARG(SaveOnClose::No), ARG(SaveOnClose::System));
+        leaveOut(Property::OpenReadOnly, true, false);
+    }
+    ~WordsToAllReaders()
+    {
+        for (const auto& [property, value] : said_)
+            storeSet(book_, property, value);
+        if (!wasChanged_)
+            storeSet(book_, Property::ClearChanged, 0);
+    }
+    WordsToAllReaders(const WordsToAllReaders&) = delete;
+    WordsToAllReaders& operator=(const WordsToAllReaders&) = delete;
+
+private:
+    void leaveOut(Property property, ARG said, ARG usual)
+    {
+        if (quietlyGet(book_, property) == said && storeSet(book_, property, usual))
+            said_.emplace_back(property, said);
+    }
+
+    const VALUE book_;
+    const bool wasChanged_;
+    std::vector<std::pair<Property, ARG>> said_;
+};
 
 Status writeCopy(const std::string& path, const SaveAsOptions& options, const VIEWER& viewer)
 {
     const WaitCursor hourglass;
-    const bool isAskedInCopy = !options.fromScript && sparesWarning(viewer);
-    const auto setOnClose = [&](SaveOnClose how) {
-        if (isAskedInCopy)
-            storeSet(viewer.bookRef, Property::SaveOnClose, ARG(how));
-    };
-    setOnClose(SaveOnClose::System);
-    const AtExit giveBack([&] { setOnClose(SaveOnClose::No); });
+    std::optional<WordsToAllReaders> leftOut;
+    if (!options.fromScript && !canBeSaved(viewer))
+        leftOut.emplace(viewer);
     STATUS status = 0;
     CdbSendUndo(&status, viewer.instance, UndoCommand::Discard);
     SaveAsRequest request{.path = path.c_str(),
