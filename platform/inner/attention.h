@@ -12,6 +12,8 @@ bool isKeysGuardUp();
 // False: he meant what was there before.
 bool noteUserClicks(Native& window, const QMouseEvent& click);
 bool noteUserPresses(const Native& window, int key);
+// What comes up now answers a click of his, and he is typing nowhere.
+bool isAwaitedByClick();
 
 // ForgetInput, of what he has done in that window. 0: in all.
 int forgetInputOf(HWND window);

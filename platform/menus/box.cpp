@@ -6,6 +6,7 @@
 #include "platform/control.h"
 #include "platform/endrequest.h"
 #include "platform/inner/answer.h"
+#include "platform/inner/attention.h"
 #include "platform/inner/control.h"
 #include "platform/inner/dialog.h"
 #include "platform/inner/tree.h"
@@ -99,6 +100,7 @@ struct Box {
     uint32_t flags;
     const std::vector<Button>& buttons;
     AllDisabled& others;
+    bool isAwaited;  // by a click of his
 
     bool has(int id) const { return std::ranges::find(buttons, id, &Button::id) != buttons.end(); }
     uint32_t icon() const { return flags & 0xF0; }
@@ -213,19 +215,37 @@ void layOut(HWND dialog, const Box& box)
 
 WNDPROC buttonProcedure = nullptr;  // the one that all buttons have
 
+// Since when a stranger's question waits, and the user has typed nothing into it.
+uint32_t quietSince = 0;
+
+// Where he has clicked for it, and had the time to read it, a letter is his answer. A page could draw what looks like a field,
+// and ask when he clicks there.
+bool isTextMeant(HWND dialog)
+{
+    constexpr uint32_t timeToRead = 1500;
+    const auto& box = *reinterpret_cast<const Box*>(GetWindowLong(dialog, DWL_USER));
+    return box.isAwaited && GetTickCount() - quietSince >= timeToRead;
+}
+
 // Of a button in somebody else's question. Whoever types on, after a pause, too, answers nothing by that, nor by the Return that
 // ends his line. Tab and arrows may also be meant for his text: they count once he has stopped for a look.
 LRESULT unmovedByText(HWND button, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
-    if (message == WM_CHAR || (message == WM_KEYDOWN && wParam == VK_SPACE)) {
+    const HWND dialog = GetParent(button);
+    const bool isHeard = isTextMeant(dialog);
+    const auto* const key = message == WM_GETDLGCODE ? reinterpret_cast<const MSG*>(lParam) : nullptr;
+    const bool isUnheardSpace = message == WM_KEYDOWN && wParam == VK_SPACE && !isHeard;
+    if ((key && key->message == WM_CHAR) || isUnheardSpace)
+        quietSince = GetTickCount();
+    if (isUnheardSpace || (message == WM_CHAR && wParam != ' ')) {
         LetUserLook(0);
-        SetFocus(defaultButton(GetParent(button)));  // wherever his Tab has led
+        SetFocus(defaultButton(dialog));  // wherever his Tab has led
         return 0;
     }
     if (message == WM_SETFOCUS && GetKeyState(VK_LBUTTON) >= 0)
         LetUserLook(0);
     const LRESULT answer = CallWindowProc(buttonProcedure, button, message, wParam, lParam);
-    return message == WM_GETDLGCODE ? answer | DLGC_WANTCHARS : answer;
+    return message == WM_GETDLGCODE && !isHeard ? answer | DLGC_WANTCHARS : answer;
 }
 
 intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
@@ -290,6 +310,8 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
             {.title = TitleWithOrigin(title), .text = text, .flags = flags, .usual = usualOf(flags, buttons)}))
         return *given;
     LetUserLook(0);
+    quietSince = GetTickCount();
+    const bool isAwaited = isAwaitedByClick();
     const HWND active = GetActiveWindow();
     const AtExit activate([&] {
         // Windows that died meanwhile may have left nobody to take over.
@@ -297,7 +319,7 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
             SetActiveWindow(active);
     });
     AllDisabled others(flags);
-    const Box box{text, title, flags, buttons, others};
+    const Box box{text, title, flags, buttons, others, isAwaited};
     const uint32_t style = WS_POPUP | WS_CAPTION | DS_MODALFRAME | DS_SETFONT
         | (box.has(IDCANCEL) || buttons.size() == 1 ? WS_SYSMENU : 0);
     std::string lines =

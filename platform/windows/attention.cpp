@@ -35,6 +35,7 @@ bool (*isAnswer)() = [] { return true; };
 int intrusions = 0;
 QPoint actedAt;          // where the pointer was when the user last clicked or pressed a key
 bool isMainDue = false;  // the program has shown no window yet, or only dialogs
+bool hasClickedLast = false;
 
 using Moment = std::chrono::steady_clock::time_point;
 
@@ -232,6 +233,7 @@ bool noteUserClicks(Native& native, const QMouseEvent& click)
     }
     if (!lastPress.isMeant)
         return false;
+    hasClickedLast = true;
     intrusions = 0;
     heir = 0;
     actedAt = pointer;
@@ -244,6 +246,7 @@ bool noteUserPresses(const Native& native, int key)
     // The first half of Alt+F4 is no answer to what the program does.
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
         return true;
+    hasClickedLast = false;
     const bool isWithAlt = QGuiApplication::keyboardModifiers() & Qt::AltModifier;
     if (!isWithAlt && lastPress.isForOthers && lastPress.window == &native)
         return false;
@@ -257,6 +260,12 @@ bool noteUserPresses(const Native& native, int key)
     if (isKeysGuardUp())
         actedAt = QCursor::pos();
     return true;
+}
+
+bool isAwaitedByClick()
+{
+    const Caret& caret = queueOfThread().caret;
+    return hasClickedLast && isAwaited() && (!caret.window || caret.hidden);
 }
 
 // The desktop carries out what it was asked before the user went on elsewhere: who asks all the time would hold him.

@@ -15,6 +15,7 @@
 #include <QCloseEvent>
 #include <QCoreApplication>
 #include <QKeyEvent>
+#include <QMouseEvent>
 #include <QWindow>
 
 #include <chrono>
@@ -90,6 +91,7 @@ TEST_CASE("a stranger's question is answered by the keys that move about in a bo
         std::string reason;
         std::vector<Key> keys;
         int own, ofStranger;
+        bool isClickedFor = false;
     } cases[] = {
         {"a letter", {{0, Qt::Key_N, "n"}}, IDNO, IDCANCEL},
         {"after a pause", {{600, Qt::Key_N, "n"}}, IDNO, IDCANCEL},
@@ -101,6 +103,9 @@ TEST_CASE("a stranger's question is answered by the keys that move about in a bo
         {"the next line", {{600, Qt::Key_Down, ""}, {0, Qt::Key_Return, "\r"}}, IDNO, IDCANCEL},
         {"an arrow and Return", {{600, Qt::Key_Down, ""}, {600, Qt::Key_Return, "\r"}}, IDNO, IDNO},
         {"Alt and a letter", {{600, Qt::Key_N, "n", Qt::AltModifier}}, IDNO, IDNO},
+        {"a letter long after", {{1700, Qt::Key_N, "n"}}, IDNO, IDCANCEL},
+        {"long after his click", {{1700, Qt::Key_N, "n"}}, IDNO, IDNO, true},
+        {"a word after his click", {{1700, Qt::Key_A, "a"}, {0, Qt::Key_N, "n"}}, IDNO, IDCANCEL, true},
     };
     const RealUser user;
     const HWND owner = makeWindow();
@@ -111,6 +116,14 @@ TEST_CASE("a stranger's question is answered by the keys that move about in a bo
         title = isOfStranger ? "stranger - Title" : "Title";
         for (const auto& c : cases) {
             CAPTURE(c.reason);
+            if (c.isClickedFor) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(600));
+                for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+                    QMouseEvent click(type, {50, 50}, {60, 60}, Qt::LeftButton, Qt::LeftButton, {});
+                    click.setTimestamp(GetTickCount());
+                    QCoreApplication::sendEvent(NativeOf(owner), &click);
+                }
+            }
             left = c.keys;
             left.push_back(escape);
             const uintptr_t timer = SetTimer(0, 0, 10, [](HWND, uint32_t, uintptr_t, uint32_t) {
