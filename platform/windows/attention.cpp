@@ -225,11 +225,14 @@ bool noteUserClicks(Native& native, const QMouseEvent& click)
     const QPoint pointer = click.globalPosition().toPoint();
     if (click.type() == QEvent::MouseButtonPress) {
         const Press before = std::exchange(lastPress, {&native, pointer, momentOf(click)});
-        const bool triesAgain =
-            before.window == &native && before.isForOthers && lastPress.when - before.when >= shortestLook;
+        const bool triesAgain = before.window == &native && before.isForOthers && before.when > native.placedAt
+            && lastPress.when - before.when >= shortestLook;
         lastPress.isForOthers = !triesAgain && hasComeBetween(native, pointer);
         lastPress.isMeant =
             !lastPress.isForOthers && lastPress.when - newSince(native, pointer, before) >= shortestLook;
+        // He clicks again and again, as nothing happens.
+        if (!lastPress.isMeant && !before.isMeant && before.window == &native)
+            lastPress.when = before.when;
     }
     if (!lastPress.isMeant)
         return false;
@@ -248,7 +251,8 @@ bool noteUserPresses(const Native& native, int key)
         return true;
     hasClickedLast = false;
     const bool isWithAlt = QGuiApplication::keyboardModifiers() & Qt::AltModifier;
-    if (!isWithAlt && lastPress.isForOthers && lastPress.window == &native)
+    const bool isStrangers = !mayTakePress(native.top, 0);
+    if (!isWithAlt && lastPress.isForOthers && (isStrangers || lastPress.window == &native))
         return false;
     const Moment now = std::chrono::steady_clock::now();
     if (now - changeOf(GetFocus()) < shortestLook) {
