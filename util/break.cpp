@@ -12,6 +12,7 @@
 #include <condition_variable>
 #include <mutex>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -27,6 +28,25 @@ std::atomic<bool> rests;
 std::optional<std::chrono::steady_clock::time_point> busySince;  // once work is limited
 
 bool isHeld(int key) { return GetAsyncKeyState(key) & 0x8000; }
+
+// Whether something has been so for a while, look after look.
+class Lasting {
+public:
+    explicit Lasting(std::chrono::milliseconds least) : least_(least) {}
+
+    bool is(bool isSo)
+    {
+        const auto now = std::chrono::steady_clock::now();
+        if (!std::exchange(wasSo_, isSo))
+            since_ = now;
+        return isSo && now - since_ >= least_;
+    }
+
+private:
+    const std::chrono::milliseconds least_;
+    std::chrono::steady_clock::time_point since_;
+    bool wasSo_ = false;
+};
 
 std::chrono::milliseconds untilNextLook()
 {
@@ -47,9 +67,14 @@ bool worksTooLong()
 
 uint32_t watch(void*)
 {
+    // Who types capitals, here or in another program, holds both for a moment now and then.
+    Lasting keysHeld(std::chrono::milliseconds(100));
+    // A script that is saving what it has to may come to its end.
+    Lasting endAsked(std::chrono::seconds(2));
     std::unique_lock hold(lock);
     while (!ended.wait_for(hold, untilNextLook(), [] { return ends; })) {
-        const bool mustStop = (isHeld(VK_LSHIFT) && isHeld(VK_RSHIFT)) || IsEndAsked() || worksTooLong();
+        const bool mustStop =
+            keysHeld.is(isHeld(VK_LSHIFT) && isHeld(VK_RSHIFT)) || endAsked.is(IsEndAsked()) || worksTooLong();
         watched.flag->store(mustStop ? bothKeys : IsUiThreadIdle() ? 0 : BreakMayBeAsked, std::memory_order_relaxed);
     }
     return 0;

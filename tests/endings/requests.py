@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """requests.py PROGRAMS: real readers that are asked to end from outside, by the terminal that they were started in, by
 another program, or as their display goes. Each has a book that saves itself, and a change in it. In some a script runs
-without end, already or once it hears that the book is left. The last is a user who closes windows, of a book that always
-shows the next one."""
+without end, already or once it hears that the book is left; in one it is just saving something. The last is a user who
+closes windows, of a book that always shows the next one."""
 
 import contextlib
 import os
@@ -31,6 +31,17 @@ BOOK = """script of this book =
 |   while LEAVES
 |     increment n
 |   end
+| end
+"""
+
+SAVING = """script of this book =
+| to handle firstIdle
+|   saveOnClose of this book = "yes"
+|   createFile "ready"
+|   closeFile "ready"
+|   while fileExists("asked") <> 1
+|   end
+|   v of this book = "work" & "ed"
 | end
 """
 
@@ -145,6 +156,24 @@ def try_out(request, endless=""):
             sys.exit(f"the change is lost ({what})")
 
 
+def terminate_what_is_saving():
+    with tempfile.TemporaryDirectory() as folder, display():
+        home = pathlib.Path(folder)
+        book = make_book(home, SAVING)
+        reader = subprocess.Popen([programs / "vlshellr", book], cwd=home)
+        try:
+            wait_until("the book (saving)", (home / "ready").exists)
+            reader.terminate()
+            time.sleep(0.5)
+            (home / "asked").touch()
+            wait_until("the reader's end (saving)", lambda: reader.poll() is not None)
+        finally:
+            reader.kill()
+            reader.wait()
+        if b"worked" not in book.read_bytes():
+            sys.exit("a script that was saving has been cut off")
+
+
 def close_what_always_shows_the_next():
     with tempfile.TemporaryDirectory() as folder, display():
         reader = subprocess.Popen([programs / "vlshellr", "-SYS:S", make_book(pathlib.Path(folder), BREEDING)])
@@ -165,4 +194,5 @@ for each in close_terminal, press_control_c, terminate, end_display:
     try_out(each)
     try_out(each, "BUSY")
 try_out(terminate, "LEAVES")
+terminate_what_is_saving()
 close_what_always_shows_the_next()
