@@ -5,6 +5,7 @@
 #include "common/guards.h"
 #include "platform/test.h"
 #include "runtime/machine/errors.h"
+#include "runtime/shared/errorbox.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/storecalls.h"
@@ -73,6 +74,7 @@ TEST_CASE("a failed call of the store is repeated, shown or left to its caller")
     for (const auto& c : cases) {
         CAPTURE(&c - cases);
         size_t calls = 0, boxes = 0;
+        const uint32_t errors = errorBoxesShown;
         const TestAnswers before = TestAnswer([&](const TestQuestion&) {
             CHECK(RuntimeMessageBox(RuntimeText::MemoryLow, MB_OK) == IDNO);  // no second box
             return c.buttons.at(boxes++);
@@ -85,5 +87,6 @@ TEST_CASE("a failed call of the store is repeated, shown or left to its caller")
         CHECK(status == c.left);
         CHECK(calls == c.answers.size());
         CHECK(boxes == c.buttons.size());
+        CHECK((errorBoxesShown != errors) == (boxes && c.left != Ok));  // timers go on after what he has settled
     }
 }
