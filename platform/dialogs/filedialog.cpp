@@ -122,8 +122,10 @@ private:
     void filesSelected();
 
     void workOk();
+    bool asksForExtension() const { return request_.lpstrDefExt && *request_.lpstrDefExt; }
     std::string withExtension(std::string path) const;
     std::optional<std::string> checked(const std::string& name) const;
+    bool mayReplace(const std::string& path) const;
     void answer(const std::vector<std::string>& paths);
 
     void allowSizing();
@@ -312,7 +314,7 @@ std::string FileDialog::withExtension(std::string path) const
 {
     if (path.ends_with('.'))
         return path.substr(0, path.size() - 1);
-    if (!request_.lpstrDefExt || !*request_.lpstrDefExt || extensionOffset(path) != path.npos)
+    if (!asksForExtension() || extensionOffset(path) != path.npos)
         return path;
     const std::string ofType = has(OFN_EXPLORER) ? extensionOfPatterns(patterns_) : "";
     const std::string longer = path + (ofType.empty() ? std::string(".") + request_.lpstrDefExt : ofType);
@@ -332,25 +334,38 @@ std::optional<std::string> FileDialog::checked(const std::string& name) const
         return refuse("The file name is not valid.");
     if (has(OFN_PATHMUSTEXIST | OFN_FILEMUSTEXIST) && !isFolder(path.substr(0, nameOffset(path))))
         return refuse("Path does not exist.\nPlease verify that the correct path was given.");
-    if (!exists(path)) {
+    const bool isThere = exists(path);
+    if (!isThere) {
         const bool isHidden = GetLastError() == ERROR_ACCESS_DENIED;  // behind another user's link
         if (has(OFN_FILEMUSTEXIST))
             return refuse("File not found.\nPlease verify that the correct file name was given.");
         if (purpose_ == Purpose::Save && (isHidden || !takesFiles(path.substr(0, nameOffset(path)))))
             return refuse("You cannot save anything in this folder.\nPlease choose another one.");
-        return path;
-    }
-    if (has(OFN_NOREADONLYRETURN) && GetFileAttributes(path) & FILE_ATTRIBUTE_READONLY)
+    } else if (has(OFN_NOREADONLYRETURN) && GetFileAttributes(path) & FILE_ATTRIBUTE_READONLY) {
         return refuse("This file is read-only.\nPlease use a different file name.");
-    const std::string question = path + " already exists.\nDo you want to replace it?";
-    if (purpose_ == Purpose::Save && has(OFN_OVERWRITEPROMPT)
-        && MessageBox(window, question.c_str(), GetWindowText(window).c_str(),
-                      MB_YESNO | MB_DEFBUTTON2 | MB_ICONEXCLAMATION)
-            != IDYES) {
+    }
+    if (!mayReplace(path)) {
         focusByKeyboard(item(IDC_FILENAME));
         return std::nullopt;
     }
-    return GetLongPathName(path);
+    return isThere ? GetLongPathName(path) : path;
+}
+
+// Whoever asks for no extension may add that of the type on show by himself, and write over that file.
+bool FileDialog::mayReplace(const std::string& path) const
+{
+    if (purpose_ != Purpose::Save || !has(OFN_OVERWRITEPROMPT))
+        return true;
+    std::vector<std::string> written = {path};
+    if (const std::string ofType = extensionOfPatterns(patterns_); !asksForExtension() && !ofType.empty())
+        written.push_back(path + ofType);
+    return std::ranges::all_of(written, [&](const std::string& file) {
+        const std::string question = file + " already exists.\nDo you want to replace it?";
+        return !exists(file)
+            || MessageBox(window, question.c_str(), GetWindowText(window).c_str(),
+                          MB_YESNO | MB_DEFBUTTON2 | MB_ICONEXCLAMATION)
+            == IDYES;
+    });
 }
 
 // One path, or the folder of the first and the names, each with its NUL.
