@@ -58,6 +58,14 @@ size_t extensionOffset(std::string_view path)
     return dot != path.npos && dot >= nameOffset(path) ? dot : path.npos;
 }
 
+// "diary 29.12.2026", "diary v1.2" and "St. John" have none.
+bool hasExtension(std::string_view path)
+{
+    const size_t dot = extensionOffset(path);
+    const std::string_view end = dot == path.npos ? "" : path.substr(dot);
+    return end.find(' ') == end.npos && std::ranges::any_of(end, [](char c) { return std::isalpha(uint8_t(c)) != 0; });
+}
+
 // Parts without the blanks around them; empty ones are left out.
 std::vector<std::string> split(std::string_view text, char separator)
 {
@@ -314,7 +322,7 @@ std::string FileDialog::withExtension(std::string path) const
 {
     if (path.ends_with('.'))
         return path.substr(0, path.size() - 1);
-    if (!asksForExtension() || extensionOffset(path) != path.npos)
+    if (!asksForExtension() || hasExtension(path))
         return path;
     const std::string ofType = has(OFN_EXPLORER) ? extensionOfPatterns(patterns_) : "";
     const std::string longer = path + (ofType.empty() ? std::string(".") + request_.lpstrDefExt : ofType);

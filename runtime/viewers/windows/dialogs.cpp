@@ -136,6 +136,7 @@ std::optional<std::string> SaveBookAsDialog(BookFileKind kind, const VIEWER& vie
         : runtimeText(RuntimeText::SaveAsFilter, {runtimeText(RuntimeText::ProductName), bare, bare});
     OPENFILENAME request;
     request.lpstrTitle = title.c_str();
+    request.lpstrDefExt = bare.c_str();
     request.Flags = OFN_PATHMUSTEXIST;
     if (program) {
         request.Flags |= OFN_ENABLETEMPLATE;
