@@ -38,8 +38,8 @@ void SetExpectation(bool (*hasAsked)());
 bool MayIntrude();
 
 // Something else has come up in the window, or a box in front of all (0), where he clicks and types. What he did before wasn't
-// meant for it. Somebody whom he doesn't trust may have it come up to have him do so: then he is heard again there after a short
-// rest.
+// meant for it. Where it answers nothing of his, or somebody whom he doesn't trust may have it come up to have him do so, he is
+// heard again there after a short rest.
 void LetUserLook(HWND window);
 
 // Whoever has a dialog or a box come up now, for its title: it might pass for the program's own. "": nobody need be named.

@@ -3,9 +3,9 @@
 
 #include "platform/inner/dialog.h"
 
-#include "platform/attention.h"
 #include "platform/endrequest.h"
 #include "platform/font.h"
+#include "platform/inner/attention.h"
 #include "platform/inner/tree.h"
 #include "platform/module.h"
 #include "platform/monitor.h"
@@ -386,7 +386,10 @@ intptr_t DialogBoxIndirectParam(HMODULE module, const void* text, HWND owner, DL
         return -1;
     }
     const ComingUp comesUp;
-    return comesUp ? runDialogBox(comesUp, module, text, owner, procedure, parameter) : 0;
+    if (!comesUp)
+        return 0;
+    letUserLookUnlessAsked();
+    return runDialogBox(comesUp, module, text, owner, procedure, parameter);
 }
 
 intptr_t runDialogBox(const ComingUp&, HMODULE module, const void* text, HWND owner, DLGPROC procedure,

@@ -15,6 +15,9 @@ bool noteUserPresses(const Native& window, int key);
 // What comes up now answers a click of his, and he is typing nowhere.
 bool isAwaitedByClick();
 
+// For a dialog that answers nothing of his. Into others he may have typed ahead.
+void letUserLookUnlessAsked();
+
 // ForgetInput, of what he has done in that window. 0: in all.
 int forgetInputOf(HWND window);
 

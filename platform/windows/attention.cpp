@@ -5,9 +5,10 @@
 // (`knownPart`, `actedAt`). One that covers the screen for a moment adds nothing to that.
 //
 // Nor does a click or a key count that he meant for what was there before, until he has stopped for a look: where a script that he
-// doesn't trust has had something else come up (`lastChange`), and for clicks also where such a one has uncovered it
-// (`uncovered`), or his click before has brought it there (`lastPress`). A window that he hasn't asked for may cover what he is on his
-// way to. Beyond what he knows of the windows of whoever shows it, it hears nothing there until he has clicked into it twice.
+// doesn't trust has had something else come up, or any script a box that answers nothing of his (`lastChange`), and for clicks
+// also where a stranger's has uncovered it (`uncovered`), or his click before has brought it there (`lastPress`). A window that he
+// hasn't asked for may cover what he is on his way to. Beyond what he knows of the windows of whoever shows it, it hears nothing
+// there until he has clicked into it twice.
 //
 // Where he is the desktop knows before the program does: he may have clicked into a window that a dialog has disabled, or while a
 // script was busy (`wishedWindow`). No stranger's window covers that one; `Window::keptBehind` names it. A window that has the keys
@@ -49,9 +50,13 @@ struct Press {
 struct {
     HWND window = 0;  // 0: a box has come up in front of all
     Moment when;
+    bool isAmidText = false;  // in a book of his own
 } lastChange;
+Moment lastLetter;
 HWND heir = 0;  // has the keys only because a script has taken away the window where he was
 constexpr std::chrono::milliseconds shortestLook(500);
+// Who types slowly has his eyes on the keys.
+constexpr std::chrono::milliseconds pauseInText(1500);
 constexpr int steadyHand = 8;
 const Region wherever(QRect(QPoint(-0x8000, -0x8000), QPoint(0x7fff, 0x7fff)));
 
@@ -173,8 +178,16 @@ bool MayIntrude()
 void LetUserLook(HWND window)
 {
     forgetInputOf(window);
-    if (!originOfDialogs().empty())
-        lastChange = {window, std::chrono::steady_clock::now()};
+    const bool isOwn = originOfDialogs().empty();
+    const Moment now = std::chrono::steady_clock::now();
+    if (!isOwn || !isAnswer())
+        lastChange = {window, now, isOwn && now - lastLetter < pauseInText};
+}
+
+void letUserLookUnlessAsked()
+{
+    if (!isAnswer())
+        LetUserLook(0);
 }
 
 void noteGivingWay(const Window& w, std::optional<RECT> next)
@@ -255,10 +268,14 @@ bool noteUserPresses(const Native& native, int key)
     if (!isWithAlt && lastPress.isForOthers && (isStrangers || lastPress.window == &native))
         return false;
     const Moment now = std::chrono::steady_clock::now();
-    if (now - changeOf(GetFocus()) < shortestLook) {
+    const bool typesOn = lastChange.isAmidText && isDialog(native.top) && now - lastLetter < pauseInText;
+    if (key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown)
+        lastLetter = now;
+    if (typesOn || now - changeOf(GetFocus()) < shortestLook) {
         lastChange.when = now;
         return false;
     }
+    lastChange.isAmidText = false;
     intrusions = 0;
     heir = 0;
     if (isKeysGuardUp())

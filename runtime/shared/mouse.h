@@ -4,6 +4,7 @@
 // the page window's messages itself.
 #pragma once
 
+#include "common/guards.h"
 #include "common/types.h"
 #include "platform/window.h"
 
@@ -39,10 +40,13 @@ public:
     AnsweringUser& operator=(const AnsweringUser&) = delete;
 
     static bool isNow() { return isNow_; }
+    // Scripts run that answer nothing.
+    static bool runsByItself() { return runsByItself_; }
 
 private:
-    static inline bool isNow_ = false;
+    static inline bool isNow_ = false, runsByItself_ = false;
     const bool goesOn_;
+    const Replaced<bool> byItself_;
 };
 
 // The next message is a move, so that what lies under a resting pointer is found anew.

@@ -258,7 +258,8 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     SetWayOut(endUntrustedBooks);
     SetActivationGuard(mayScriptActivate);
     SetPressGuard(mayTakeInput);
-    SetExpectation(AnsweringUser::isNow);
+    // The program's own questions, as at the end, belong to no script, and he waits for them.
+    SetExpectation([] { return isForUntrustedScript() ? AnsweringUser::isNow() : !AnsweringUser::runsByItself(); });
     SetDialogsOrigin(originOfScript);
     SetDialogsGuard(mayDialogOpen);
     if (environment.secureMode)

@@ -165,7 +165,7 @@ void noteWishOfUser(const VIEWER& viewer)
 // A script that has shown a window, and waited for the answer there, goes on with that. Once the user has worked in a book of
 // his own, whatever still runs answered something before.
 AnsweringUser::AnsweringUser(const VIEWER& viewer, bool isHisAct)
-    : goesOn_(isNow_ && (!isHisAct || isOfUntrustedBook(viewer.bookRef)))
+    : goesOn_(isNow_ && (!isHisAct || isOfUntrustedBook(viewer.bookRef))), byItself_(runsByItself_, !isHisAct)
 {
     isNow_ = isHisAct;
 }
