@@ -10,6 +10,7 @@
 #include "platform/text.h"
 #include "runtime/language/subject.h"
 #include "runtime/language/values.h"
+#include "runtime/shared/patience.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 
@@ -126,6 +127,7 @@ uint32_t order(uint32_t number)
     if (!sort)
         return number;
     const auto isBefore = [&](uint16_t a, uint16_t b) {
+        endIfUserWants();
         return std::ranges::lexicographical_compare(sort->keys[a], sort->keys[b],
                                                     [](const Key& x, const Key& y) { return compare(x, y) < 0; });
     };
