@@ -79,14 +79,11 @@ SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
                                            : SaveAnswer::Cancel;
 }
 
-// The copy that he wants saved. What scripts change when they hear of the end belongs to it, too.
-std::string wantedCopy;
-
-// He has saved a book from afar, and may save it there again. Its saveOnClose has no say in that.
+// He has saved a book from afar, and may save it there again. Its saveOnClose has no say in that. What its scripts change after
+// his answer isn't saved: a page that clears itself when it is left would take what he has written.
 SaveAnswer settleCopy(const std::string& copy, bool mayCancel)
 {
     const SaveAnswer answer = askUser(copy, SaveKind::Writable, mayCancel);
-    wantedCopy = answer == SaveAnswer::Save ? copy : "";
     return answer == SaveAnswer::Save && !saveViewerBook(mainViewer()) ? SaveAnswer::Cancel : answer;
 }
 
@@ -160,8 +157,6 @@ std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer)
 
 bool isSavedUnasked(const VIEWER& viewer)
 {
-    if (const std::string copy = copyOfUser(viewer.bookRef); !copy.empty())
-        return copy == wantedCopy && fileStatusOf(viewer) & OBJ_DIRTY;
     return mayWriteBooks() && standingAnswer(viewer) == SaveAnswer::Save
         && (fileStatusOf(viewer) & (OBJ_DIRTY | OBJ_READ_ONLY)) == OBJ_DIRTY && !bookPathOf(viewer.bookRef).empty()
         && !givenUp.contains(bookPathOf(viewer.bookRef)) && !CdbIsBookRemote(viewer.bookRef);

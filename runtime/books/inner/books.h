@@ -60,8 +60,7 @@ bool needsSaving(const VIEWER& viewer);
 std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer);
 // Right after all changes were settled: what books still have of them the user has given up.
 void noteGivenUpChanges();
-// Its book has changes that he hasn't given up, a saveOnClose that says "yes" and a file that may be written. Or they
-// belong to a copy that he has just wanted saved.
+// Its book has changes that he hasn't given up, a saveOnClose that says "yes" and a file that may be written.
 bool isSavedUnasked(const VIEWER& viewer);
 // Asks about the viewer's book alone, and saves it. Cancel: also when the save failed that he wanted.
 SaveAnswer settleChanges(VIEWER& viewer);
