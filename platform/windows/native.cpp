@@ -843,9 +843,9 @@ void settleFocus(Queue& queue)
     }
     if (native && pressWaitsFor(native->top))
         return;
-    // It holds the keyboard while the user moves a window by its frame.
+    // It holds the keyboard while the user moves a window by its frame. A locked screen does so all night.
     if (!focus && nativeOf(desktopFocus())) {
-        queue.lookAgainIn(stableTime);
+        queue.lookAgainIn(quietTime);
         return;
     }
     r.adopted = focus;
