@@ -24,6 +24,7 @@ public:
     bool changed = false;  // place, size or state, by the desktop
     std::optional<std::chrono::steady_clock::time_point> closeAsked;
     uint64_t inputBeforeClose = 0;  // number of the last
+    bool isUnwanted = false;        // he has closed it since it came up
 
     bool commandPosted = false;   // about a state that the user chose
     uint32_t quietUntil = 0;      // what is reported till then may be out of date
@@ -59,7 +60,7 @@ bool isPopUp(const Window& w);
 bool closingHasWaited(std::chrono::seconds patience);
 // What he wants to close is counted here. Once he has done so in vain for long enough, all that he doesn't trust goes. True:
 // the program ends by it.
-void noteClosingAsked();
+void noteClosingAsked(Native& native);
 void noteWindowShown();
 bool settleWayOut();
 

@@ -397,11 +397,12 @@ bool Native::event(QEvent* event)
         break;
     case QEvent::Show:
         placedAt = std::chrono::steady_clock::now();
+        isUnwanted = false;
         noteWindowShown();
         break;
     case QEvent::Close:
         event->ignore();
-        noteClosingAsked();
+        noteClosingAsked(*this);
         if (!closeAsked) {
             closeAsked = std::chrono::steady_clock::now();
             inputBeforeClose = numberOfNewestInput();

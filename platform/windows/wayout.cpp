@@ -6,6 +6,7 @@
 #include "platform/inner/attention.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace platform {
 namespace {
@@ -16,7 +17,7 @@ bool (*endUntrusted)() = [] { return false; };
 
 struct {
     steady_clock::time_point began, last;
-    long fewestShown = 0;
+    long fewestShown = std::numeric_limits<long>::max();
     int inVain = 0;
 } closing;
 bool isDue = false;
@@ -29,13 +30,16 @@ void SetWayOut(bool (*end)()) { endUntrusted = end; }
 
 void ForgetClosingInVain() { closing = {}; }
 
-void noteClosingAsked()
+void noteClosingAsked(Native& native)
 {
     constexpr std::chrono::seconds longestPause(5), shortestTrial(3);
     constexpr int patience = 4;
     const auto now = steady_clock::now();
     const long shown = std::ranges::count_if(natives(), isShown);
-    if (now - std::exchange(closing.last, now) > longestPause || shown < closing.fewestShown)
+    const bool hasPaused = now - std::exchange(closing.last, now) > longestPause;
+    // Who reads one window after the other has each go. What stays is closed in vain however slowly he tries.
+    const bool hasStayed = std::exchange(native.isUnwanted, true);
+    if ((hasPaused && !hasStayed) || shown < closing.fewestShown)
         closing = {now, now, shown, 0};
     else if (++closing.inVain >= patience && now - closing.began >= shortestTrial)
         isDue = isKeysGuardUp();
