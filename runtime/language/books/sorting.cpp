@@ -21,7 +21,7 @@ namespace {
 
 enum class KeyKind : uint16_t { Text = 0, Number = 2, Name = 4, Date = 6 };
 constexpr uint16_t descendingBit = 1, kindBits = 0xE;
-constexpr size_t longestKey = 4055;
+constexpr size_t longestKey = 4055, mostKeyBytes = size_t{256} << 20;
 
 struct Key {
     KeyKind kind;
@@ -33,6 +33,7 @@ struct Key {
 
 struct Sort {
     uint16_t level;                     // of the handler that runs it
+    size_t keyBytes;                    // with those of the sorts that wait for it
     std::vector<uint16_t> positions{};  // of the pages, from 0
     std::vector<std::vector<Key>> keys{};
     std::vector<uint16_t> order{};
@@ -50,7 +51,7 @@ uint32_t create(uint16_t, uint16_t, uint16_t)
     // Those whose script has ended in an error.
     while (!sorts.empty() && sorts.back().level >= environment.frame)
         sorts.pop_back();
-    sorts.push_back({uint16_t(environment.frame)});
+    sorts.push_back({uint16_t(environment.frame), sorts.empty() ? 0 : sorts.back().keyBytes});
     return uint32_t(sorts.size());
 }
 
@@ -106,7 +107,10 @@ void addKey(uint16_t flags, std::string_view text, uint32_t number, uint16_t, ui
         sort->positions.push_back(position);
         sort->keys.emplace_back();
     }
-    sort->keys.back().push_back(keyOf(flags, text));
+    const Key& key = sort->keys.back().emplace_back(keyOf(flags, text));
+    sort->keyBytes += sizeof key + key.text.size();
+    if (sort->keyBytes > mostKeyBytes)
+        raiseError(SeverityNumber, ScriptError::NoMemory);
 }
 
 // A key that is empty or can't be read comes last in both directions.
