@@ -14,7 +14,8 @@ enum class MergeOption : uint16_t { Book, PagesWithBackground, Pages };
 
 // The format holds the delimiter, or the widths of the fields.
 bool ImportTextFile(std::string_view file, uint16_t recordType, std::string_view format, TextTransfer direction);
-bool MergeBookFile(VALUE book, MergeOption option, uint16_t firstPage, uint16_t lastPage);
+// Cancelled: by the user, while pages came in. None is left.
+Status MergeBookFile(VALUE book, MergeOption option, uint16_t firstPage, uint16_t lastPage);
 
 #pragma GCC visibility pop
 

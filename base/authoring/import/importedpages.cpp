@@ -11,6 +11,7 @@
 #include "base/store/core.h"
 #include "base/store/sources.h"
 #include "base/tables/notice.h"
+#include "platform/endrequest.h"
 #include "platform/text.h"
 #include "util/config.h"
 
@@ -113,8 +114,11 @@ public:
         for (const ListEntry& background : backgrounds)
             TRY(copyBackground(background.layer, number++));
         number = bookOf(book_).pages.nextNumber;
-        for (const ListEntry& page : pages)
+        for (const ListEntry& page : pages) {
+            if (IsBreakAsked())
+                return Status::Cancelled;
             TRY(copyPage(page, number++, onBackground));
+        }
         for (const LayerCreation& background : newBackgrounds_)
             TRY(enlist(background, LayerList::Backgrounds, bookOf(book_).backgrounds.count));
         for (const LayerCreation& page : newPages_)

@@ -6,6 +6,8 @@
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/messagebox.h"
+#include "runtime/shared/patience.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 
@@ -17,11 +19,17 @@ template<TextTransfer direction> void transferText(std::string_view format, uint
     ImportTextFile(file, recordType, format, direction);
 }
 
-void importBook(VALUE book) { MergeBookFile(book, MergeOption::Book, 0, 0); }
+void merge(VALUE book, MergeOption option, uint16_t first, uint16_t last)
+{
+    if (MergeBookFile(book, option, first, last) == Status::Cancelled)
+        endByUser(isScriptFromAfar());
+}
+
+void importBook(VALUE book) { merge(book, MergeOption::Book, 0, 0); }
 
 void importPages(uint16_t withBackground, VALUE book, uint16_t last, uint16_t first)
 {
-    MergeBookFile(book, withBackground ? MergeOption::PagesWithBackground : MergeOption::Pages, first, last);
+    merge(book, withBackground ? MergeOption::PagesWithBackground : MergeOption::Pages, first, last);
 }
 
 VALUE passwordTypes(const char* path)

@@ -10,6 +10,7 @@
 #include "base/value/stack.h"
 #include "common/guards.h"
 #include "platform/draw.h"
+#include "platform/endrequest.h"
 #include "platform/image.h"
 #include "platform/memory.h"
 
@@ -133,6 +134,10 @@ TEST_CASE("imported pages are what they were, on copies of the backgrounds that 
     CHECK(layerEntryOf(*last)->index == 4);
     mergeModel(into, from, 1, 2, 2);
     into.verify();
+    std::atomic<uint8_t> bothShiftKeys{1};
+    SetBreakFlag(&bothShiftKeys);
+    CHECK(merge(into, from, Pages::All, 2) == Status::Cancelled);
+    SetBreakFlag(nullptr);
     must(Result<void>(merge(into, from, Pages::All, 2)));
     mergeModel(into, from, 2, 0, from.pages.size());
     from.verify();
