@@ -267,8 +267,8 @@ bool noteUserPresses(const Native& native, int key)
     const bool isStrangers = !mayTakePress(native.top, 0);
     if (!isWithAlt && lastPress.isForOthers && (isStrangers || lastPress.window == &native))
         return false;
-    // Where he goes from his own window he goes knowingly.
-    lastPress.isForOthers &= isStrangers;
+    // Where he goes from his own window he goes knowingly, and so into a menu.
+    lastPress.isForOthers &= isStrangers && !isWithAlt;
     const Moment now = std::chrono::steady_clock::now();
     const bool typesOn = lastChange.isAmidText && isDialog(native.top) && now - lastLetter < pauseInText;
     if (key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown)
