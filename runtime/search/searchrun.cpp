@@ -130,6 +130,8 @@ private:
         const Reference page = findPage(viewer_.bookRef, PageBy::Index, at_.page);
         const std::optional<ARG> found =
             page ? storeSend(*page, StoreMessage::SearchPage, &context_, &which_) : std::nullopt;
+        if (!found && environment.code == uint16_t(Status::Cancelled))
+            return ResetScriptError(), SearchResult::Stopped;
         if (!found)
             return SearchResult::Failed;
         if (LOWORD(*found) == noMatchInObject

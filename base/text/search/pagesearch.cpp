@@ -8,6 +8,7 @@
 #include "base/model/handlers.h"
 #include "base/tables/storemessage.h"
 #include "base/text/search.h"
+#include "platform/endrequest.h"
 
 #include <algorithm>
 
@@ -179,6 +180,8 @@ Result<ARG> searchPage(OP page, StoreMessage toObjects, SEARCHCTX* context, Page
     // An object that isn't there is no place to start or to stop.
     const auto start = std::ranges::find(all, search.start, &Candidate::place);
     for (auto next = start == all.end() ? all.begin() : start; next != all.end(); ++next) {
+        if (IsBreakAsked())
+            return Status::Cancelled;
         if (isSearched(next->object, next->place.onBackground, true, search)) {
             TRY_SET(const ARG position,
                     sendMessage(next->object, toObjects, context, next == start ? search.startOffset : 0));

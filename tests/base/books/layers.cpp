@@ -3,6 +3,7 @@
 #include "tests/base/editing.h"
 
 #include "base/model/textrecords.h"
+#include "platform/endrequest.h"
 #include "platform/memory.h"
 
 namespace {
@@ -290,6 +291,11 @@ TEST_CASE("a search goes through the fields that it may, from its start to its s
     search.startOffset = 6;
     CHECK(run(search, 99) == -1);
     CHECK(searched == "12+ 13 ");
+
+    std::atomic<uint8_t> bothShiftKeys{1};
+    SetBreakFlag(&bothShiftKeys);
+    CHECK(sendMessage(book.layer(), StoreMessage::SearchPage, 99, &search).status() == Status::Cancelled);
+    SetBreakFlag(nullptr);
 }
 
 TEST_CASE("a page's objects count in the book that it is copied to, and no longer once it is deleted")
