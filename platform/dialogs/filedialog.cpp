@@ -17,6 +17,7 @@
 #include "common/guards.h"
 #include "platform/separators.h"
 
+#include <QMimeDatabase>
 #include <QStandardPaths>
 
 #include <ranges>
@@ -56,14 +57,6 @@ size_t extensionOffset(std::string_view path)
 {
     const size_t dot = path.rfind('.');
     return dot != path.npos && dot >= nameOffset(path) ? dot : path.npos;
-}
-
-// "diary 29.12.2026", "diary v1.2" and "St. John" have none.
-bool hasExtension(std::string_view path)
-{
-    const size_t dot = extensionOffset(path);
-    const std::string_view end = dot == path.npos ? "" : path.substr(dot);
-    return end.find(' ') == end.npos && std::ranges::any_of(end, [](char c) { return std::isalpha(uint8_t(c)) != 0; });
 }
 
 // Parts without the blanks around them; empty ones are left out.
@@ -131,6 +124,7 @@ private:
 
     void workOk();
     bool asksForExtension() const { return request_.lpstrDefExt && *request_.lpstrDefExt; }
+    bool hasExtension(std::string_view path) const;
     std::string withExtension(std::string path) const;
     std::optional<std::string> checked(const std::string& name) const;
     bool mayReplace(const std::string& path) const;
@@ -315,6 +309,20 @@ void FileDialog::workOk()
         paths.push_back(*path);
     }
     answer(paths);
+}
+
+// One that a type on offer or the desktop knows: "diary 29.12.2026", "diary v1.2b" and "St. John" have none.
+bool FileDialog::hasExtension(std::string_view path) const
+{
+    const size_t dot = extensionOffset(path);
+    if (dot == path.npos)
+        return false;
+    const std::string pattern = '*' + AsciiLower(path.substr(dot));
+    const auto holdsIt = [&](const std::string& type) {
+        return std::ranges::count(split(AsciiLower(type), ';'), pattern);
+    };
+    return pattern == "*." + AsciiLower(request_.lpstrDefExt) || std::ranges::any_of(patternsOfTypes_, holdsIt)
+        || !QMimeDatabase().suffixForFileName(QString::fromStdString(pattern)).isEmpty();
 }
 
 // That of the type on show, or the caller's. A dot at the end asks for none.
