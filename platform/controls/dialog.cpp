@@ -411,7 +411,9 @@ intptr_t runDialogBox(const ComingUp&, HMODULE module, const void* text, HWND ow
     AtExit end([&] {
         enableOwner(*d);
         destroyQuietly(window);
-        if (!originInFront->empty())
+        if (originInFront->empty())
+            noteAnswer();
+        else
             setClosedInARow(d->isClosed ? closedBefore + 1 : 0);
     });
     if (!d->ended)

@@ -17,6 +17,8 @@ bool isAwaitedByClick();
 
 // For a dialog that answers nothing of his. Into others he may have typed ahead.
 void letUserLookUnlessAsked();
+// He has closed one of his own books: he expects what it asks next, and what he has typed there was no text.
+void noteAnswer();
 
 // ForgetInput, of what he has done in that window. 0: in all.
 int forgetInputOf(HWND window);

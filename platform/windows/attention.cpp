@@ -52,7 +52,7 @@ struct {
     Moment when;
     bool isAmidText = false;  // in a book of his own
 } lastChange;
-Moment lastLetter;
+Moment lastLetter, lastAnswer;
 HWND heir = 0;  // has the keys only because a script has taken away the window where he was
 constexpr std::chrono::milliseconds shortestLook(500);
 // Who types slowly has his eyes on the keys.
@@ -122,6 +122,11 @@ Moment momentOf(const QMouseEvent& event)
     return now - (way - *least);
 }
 
+bool isExpected()
+{
+    return isAnswer() || (originOfDialogs().empty() && std::chrono::steady_clock::now() - lastAnswer < shortestLook);
+}
+
 Moment changeOf(HWND window)
 {
     return lastChange.window == 0 || lastChange.window == window ? lastChange.when : Moment();
@@ -180,14 +185,20 @@ void LetUserLook(HWND window)
     forgetInputOf(window);
     const bool isOwn = originOfDialogs().empty();
     const Moment now = std::chrono::steady_clock::now();
-    if (!isOwn || !isAnswer())
+    if (!isOwn || !isExpected())
         lastChange = {window, now, isOwn && now - lastLetter < pauseInText};
 }
 
 void letUserLookUnlessAsked()
 {
-    if (!isAnswer())
+    if (!isExpected())
         LetUserLook(0);
+}
+
+void noteAnswer()
+{
+    lastAnswer = std::chrono::steady_clock::now();
+    lastLetter = {};
 }
 
 void noteGivingWay(const Window& w, std::optional<RECT> next)

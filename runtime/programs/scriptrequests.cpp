@@ -128,7 +128,7 @@ TimerTurn runTimerRequest(const char* text)
         || (mark && !goToViewerOfServer(mark + std::strlen(markOfTextFromAfar))))
         return TimerTurn::Refused;
     const OnBehalf whose(isFromAfar ? OnBehalf::OfBookFromAfar : OnBehalf::OfBook);
-    const AnsweringUser byItself(currentViewer(), false);
+    const AnsweringUser byItself(currentViewer(), Cause::Time);
     const uint32_t boxes = errorBoxesShown;
     RunExecuteRequest(0, text);
     return errorBoxesShown == boxes ? TimerTurn::Done : TimerTurn::ShowedError;

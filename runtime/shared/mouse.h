@@ -31,10 +31,13 @@ uint16_t PageMouseDispatch(VIEWER& viewer, uint32_t code, WPARAM wParam = 0, LPA
 // He has clicked or pressed a key on its page, or chosen in its menu.
 void noteWishOfUser(const VIEWER& viewer);
 
-// Lives while scripts answer that; or, if it wasn't his act, while they run by themselves, though others wait that answer one.
+// What has scripts run. Program: it goes on with what it was doing, as when a click elsewhere has him leave a field.
+enum class Cause { User, Time, Program };
+
+// Lives while scripts answer that; or, if it wasn't his act, while they run though others wait that answer one.
 class AnsweringUser {
 public:
-    explicit AnsweringUser(const VIEWER& viewer, bool isHisAct = true);
+    explicit AnsweringUser(const VIEWER& viewer, Cause cause = Cause::User);
     ~AnsweringUser() { isNow_ = goesOn_; }
     AnsweringUser(const AnsweringUser&) = delete;
     AnsweringUser& operator=(const AnsweringUser&) = delete;

@@ -32,7 +32,7 @@ void tellListener(const CLIPNOTIFYREC& record, MediaCommand command, RequestStat
     const VALUE arguments[] = {valueOfClip(record.clip),
                                wordOf(TypeCode::MediaCommand, record.isStep ? MediaCommand::Step : command),
                                wordOf(TypeCode::MediaResult, state)};
-    const AnsweringUser byItself(currentViewer(), false);
+    const AnsweringUser byItself(currentViewer(), Cause::Time);
     SCRIPTCALLREC call;
     ScriptSendNested(*record.notify, arguments, std::size(arguments), MessageHandle, ScriptMessage::MmNotify,
                      ScriptCallRecInit(&call));

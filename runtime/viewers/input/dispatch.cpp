@@ -53,10 +53,11 @@ bool isUsersWish(const InputEvent& event)
         || (event.code == WM_KEYDOWN && !(event.lParam & wasDown) && !std::ranges::count(others, event.wParam));
 }
 
-// Anything with a button or a key.
-bool isActOfUser(uint32_t code)
+// The user's is anything with a button or a key.
+Cause causeOf(uint32_t code)
 {
-    return (code >= WM_KEYFIRST && code <= WM_KEYLAST) || (code > WM_MOUSEMOVE && code <= WM_MOUSELAST);
+    const bool isHisAct = (code >= WM_KEYFIRST && code <= WM_KEYLAST) || (code > WM_MOUSEMOVE && code <= WM_MOUSELAST);
+    return isHisAct ? Cause::User : code == WM_TIMER ? Cause::Time : Cause::Program;
 }
 
 bool handle(const InputEvent& event, VIEWER& viewer)
@@ -99,7 +100,7 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     const Replaced innermost(currentStatus, status);
     if (isUsersWish(event))
         noteWishOfUser(viewer);
-    const AnsweringUser answering(viewer, isActOfUser(event.code));
+    const AnsweringUser answering(viewer, causeOf(event.code));
     if (!releaseOf(event.code))
         return handleUpToLostRelease(event, viewer);
     pendingPress = event.code;
@@ -164,10 +165,11 @@ void noteWishOfUser(const VIEWER& viewer)
 
 // A script that has shown a window, and waited for the answer there, goes on with that. Once the user has worked in a book of
 // his own, whatever still runs answered something before.
-AnsweringUser::AnsweringUser(const VIEWER& viewer, bool isHisAct)
-    : goesOn_(isNow_ && (!isHisAct || isOfUntrustedBook(viewer.bookRef))), byItself_(runsByItself_, !isHisAct)
+AnsweringUser::AnsweringUser(const VIEWER& viewer, Cause cause)
+    : goesOn_(isNow_ && (cause != Cause::User || isOfUntrustedBook(viewer.bookRef))),
+      byItself_(runsByItself_, cause == Cause::Program ? runsByItself_ : cause == Cause::Time)
 {
-    isNow_ = isHisAct;
+    isNow_ = cause == Cause::User;
 }
 
 uint16_t PageMouseDispatch(VIEWER& viewer, uint32_t code, WPARAM wParam, LPARAM lParam)
