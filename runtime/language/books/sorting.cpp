@@ -109,8 +109,10 @@ void addKey(uint16_t flags, std::string_view text, uint32_t number, uint16_t, ui
     }
     const Key& key = sort->keys.back().emplace_back(keyOf(flags, text));
     sort->keyBytes += sizeof key + key.text.size();
-    if (sort->keyBytes > mostKeyBytes)
+    if (sort->keyBytes > mostKeyBytes) {
+        release(number);  // its script may go on, and with it the loop that brings the keys
         raiseError(SeverityNumber, ScriptError::NoMemory);
+    }
 }
 
 // A key that is empty or can't be read comes last in both directions.
