@@ -11,7 +11,6 @@
 #include "base/store/core.h"
 #include "base/store/sources.h"
 #include "base/tables/notice.h"
-#include "platform/endrequest.h"
 #include "platform/text.h"
 #include "util/config.h"
 
@@ -114,11 +113,8 @@ public:
         for (const ListEntry& background : backgrounds)
             TRY(copyBackground(background.layer, number++));
         number = bookOf(book_).pages.nextNumber;
-        for (const ListEntry& page : pages) {
-            if (IsBreakAsked())
-                return Status::Cancelled;
+        for (const ListEntry& page : pages)
             TRY(copyPage(page, number++, onBackground));
-        }
         for (const LayerCreation& background : newBackgrounds_)
             TRY(enlist(background, LayerList::Backgrounds, bookOf(book_).backgrounds.count));
         for (const LayerCreation& page : newPages_)

@@ -17,6 +17,7 @@
 #include "base/store/core.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
+#include "platform/endrequest.h"
 #include "platform/text.h"
 
 #include <map>
@@ -102,6 +103,8 @@ Import::~Import()
 
 Result<OH> Import::copyLayer(OH layer, OH background)
 {
+    if (IsBreakAsked())
+        return Status::Cancelled;
     const ObjectClass layerClass = background ? ObjectClass::Page : ObjectClass::Background;
     TRY_SET(const RecordLock originalLock, lockRecord(source.file, layer, layerClass));
     TRY_SET(const OH handle, ObjCopySeg(source.file, layer, target.file));
