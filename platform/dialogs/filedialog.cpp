@@ -311,7 +311,8 @@ void FileDialog::workOk()
     answer(paths);
 }
 
-// One that a type on offer or the desktop knows: "diary 29.12.2026", "diary v1.2b" and "St. John" have none.
+// One that a type on offer or the desktop knows: "diary 29.12.2026", "diary v1.2b" and "St. John" have none. The desktop also
+// knows programs by a single letter, but "class 7.c" is like "class 7.b".
 bool FileDialog::hasExtension(std::string_view path) const
 {
     const size_t dot = extensionOffset(path);
@@ -322,7 +323,7 @@ bool FileDialog::hasExtension(std::string_view path) const
         return std::ranges::count(split(AsciiLower(type), ';'), pattern);
     };
     return pattern == "*." + AsciiLower(request_.lpstrDefExt) || std::ranges::any_of(patternsOfTypes_, holdsIt)
-        || !QMimeDatabase().suffixForFileName(QString::fromStdString(pattern)).isEmpty();
+        || (pattern.size() > 3 && !QMimeDatabase().suffixForFileName(QString::fromStdString(pattern)).isEmpty());
 }
 
 // That of the type on show, or the caller's. A dot at the end asks for none.
