@@ -26,10 +26,14 @@ constexpr uint16_t bookHelp = 1100, programHelp = 1101;
 
 bool userWantsRetry() { return RuntimeMessageBox(RuntimeText::MemoryLow, MB_RETRYCANCEL) == IDRETRY; }
 
+// Only that of a book goes: a script may have saved "diary 29.12", and "diary 29.vlk" is another one.
 std::string withoutExtension(const std::string& path)
 {
-    const PathParts parts = SplitPath(path);
-    return parts.folder + parts.name.substr(0, parts.name.rfind('.'));
+    for (const auto each :
+         {RuntimeText::BookExtension, RuntimeText::SystemBookExtension, RuntimeText::ProgramExtension})
+        if (const std::string extension = runtimeText(each); AsciiLower(path).ends_with(extension))
+            return path.substr(0, path.size() - extension.size());
+    return path;
 }
 
 }
