@@ -12,10 +12,12 @@ enum class MergeOption : uint16_t { Book, PagesWithBackground, Pages };
 
 #pragma GCC visibility push(default)
 
+// An import that the user has ended fails with Status::Cancelled as the script error.
+
 // The format holds the delimiter, or the widths of the fields.
 bool ImportTextFile(std::string_view file, uint16_t recordType, std::string_view format, TextTransfer direction);
-// Cancelled: by the user, while pages came in. None is left.
-Status MergeBookFile(VALUE book, MergeOption option, uint16_t firstPage, uint16_t lastPage);
+// What fails leaves no page.
+bool MergeBookFile(VALUE book, MergeOption option, uint16_t firstPage, uint16_t lastPage);
 
 #pragma GCC visibility pop
 

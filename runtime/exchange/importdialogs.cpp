@@ -125,7 +125,7 @@ bool mergeBook(const std::string& path)
     const MergeOption option = choices.firstPage == 0 || choices.lastPage == 0 ? MergeOption::Book
         : choices.withBackground                                               ? MergeOption::PagesWithBackground
                                                                                : MergeOption::Pages;
-    return MergeBookFile(*Reference(book), option, choices.firstPage, choices.lastPage) == Status::Ok;
+    return MergeBookFile(*Reference(book), option, choices.firstPage, choices.lastPage);
 }
 
 bool transferText(const std::string& path, TextTransfer direction)

@@ -11,11 +11,11 @@
 
 namespace runtime {
 
-Status MergeBookFile(VALUE book, MergeOption option, uint16_t firstPage, uint16_t lastPage)
+bool MergeBookFile(VALUE book, MergeOption option, uint16_t firstPage, uint16_t lastPage)
 {
     const VALUE reference = storeReference(book);
     if (kindOf(reference) != KindCdbBook)
-        return raiseError(SeverityValue, ScriptError::NotABook, book), Status::NotABook;
+        return raiseError(SeverityValue, ScriptError::NotABook, book), false;
     const std::string path = bookPathOf(reference);
     const WaitCursor wait;
     const VIEWER& viewer = currentViewer();
@@ -25,7 +25,7 @@ Status MergeBookFile(VALUE book, MergeOption option, uint16_t firstPage, uint16_
     if (merged != Status::Ok)
         raiseError(SeverityValue, merged, book);
     ZaCdbClearBookRefs();
-    return merged;
+    return merged == Status::Ok;
 }
 
 }

@@ -12,6 +12,7 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/codepage.h"
+#include "platform/endrequest.h"
 #include "platform/file.h"
 #include "runtime/books/navigation.h"
 #include "runtime/exchange/inner/textrecords.h"
@@ -147,6 +148,8 @@ bool importRecords(VIEWER& viewer, const RecordLayout& layout, RecordReader& rea
         || !fillPage(*first, *ids, *record))
         return false;
     for (; (record = reader.next()); position++) {
+        if (IsBreakAsked())
+            return succeeded(Status::Cancelled);
         const Reference page = insertPage(viewer.bookRef, *background, position);
         if (!page || !fillPage(*page, *ids, *record))
             return false;

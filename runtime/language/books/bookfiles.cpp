@@ -14,22 +14,23 @@
 namespace runtime {
 namespace {
 
-template<TextTransfer direction> void transferText(std::string_view format, uint16_t recordType, std::string_view file)
+void endIfCancelled(bool isDone)
 {
-    ImportTextFile(file, recordType, format, direction);
-}
-
-void merge(VALUE book, MergeOption option, uint16_t first, uint16_t last)
-{
-    if (MergeBookFile(book, option, first, last) == Status::Cancelled)
+    if (!isDone && environment.code == uint16_t(Status::Cancelled))
         endByUser(isScriptFromAfar());
 }
 
-void importBook(VALUE book) { merge(book, MergeOption::Book, 0, 0); }
+template<TextTransfer direction> void transferText(std::string_view format, uint16_t recordType, std::string_view file)
+{
+    endIfCancelled(ImportTextFile(file, recordType, format, direction));
+}
+
+void importBook(VALUE book) { endIfCancelled(MergeBookFile(book, MergeOption::Book, 0, 0)); }
 
 void importPages(uint16_t withBackground, VALUE book, uint16_t last, uint16_t first)
 {
-    merge(book, withBackground ? MergeOption::PagesWithBackground : MergeOption::Pages, first, last);
+    const MergeOption option = withBackground ? MergeOption::PagesWithBackground : MergeOption::Pages;
+    endIfCancelled(MergeBookFile(book, option, first, last));
 }
 
 VALUE passwordTypes(const char* path)
