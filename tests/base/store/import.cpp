@@ -241,17 +241,21 @@ TEST_CASE("on another background, texts go to the record fields of the same name
 TEST_CASE("whichever allocation of an import fails, nothing of it stays")
 {
     ModelBook withScripts(5);
+    withScripts.addPages(2);
     withScripts.addAllClasses();
     withScripts.save();
     PictureBook withPictures;
-    for (const TestBook* const from : std::initializer_list<const TestBook*>{&withScripts, &withPictures}) {
+    const std::pair<const TestBook*, Pages> cases[] = {
+        {&withScripts, Pages::All}, {&withScripts, Pages::RangeWithoutBackground}, {&withPictures, Pages::All}};
+    for (const auto& [from, pages] : cases) {
+        CAPTURE(int(pages));
         int failures = 0;
         for (int failing = 1; failing < 40; failing++) {
             CAPTURE(failing);
             ModelBook into(1);
             const std::string before = holdings(into);
             TestFailAllocation(failing);
-            const Status status = merge(into, *from, Pages::All, 1);
+            const Status status = merge(into, *from, pages, 1, 1, 3);
             TestFailAllocation(0);
             // It refuses a segment that nobody refers to.
             REQUIRE(into.trySaveAs(pathInHome("nothing.vlk"), true) == Status::Ok);
