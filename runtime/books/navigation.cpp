@@ -168,8 +168,14 @@ bool ViewerGoToObject(VALUE object, VIEWER& viewer, const std::string& folder)
     };
     if (viewer.bookRef != noValue && CdbSameVALUEP(*target, viewer.bookRef, Same::Book))
         return showPage();
+    // The user may just have saved his copy of the old book over this one. There the page has the same id.
+    const auto showPageOfBook = [&] {
+        ObjectFacts page;
+        return ask(CdbQueryVALUE, *target, &page) ? showPage()
+                                                  : navigate(PageBy::Id, page.layerId, Made::Nothing, viewer);
+    };
     const Result<Reference> book = askReference(CdbBookOfVALUE, *target);
-    return succeeded(book.status()) && changeBook(bookPathOf(**book).c_str(), **book, viewer, showPage, folder);
+    return succeeded(book.status()) && changeBook(bookPathOf(**book).c_str(), **book, viewer, showPageOfBook, folder);
 }
 
 bool goBackInViewer(VIEWER& viewer, OnBehalf::Whose whose)

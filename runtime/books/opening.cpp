@@ -187,17 +187,12 @@ void tryNewBook(STATUS* status)
         (void)ask(ObjFileClose, file, 1);
 }
 
-// He may want to save what is on show there before he sees it.
-bool isCopyOfUser(VALUE newBook, const VIEWER& viewer)
-{
-    const std::string copy = copyOfUser(viewer.bookRef);
-    return !copy.empty() && SameFile(copy, bookPathOf(newBook));
-}
-
 CloseOutcome takeOldBookOut(VALUE newBook, VIEWER& viewer)
 {
-    // Unless it is the same: then it is to be read again, without the changes that the user drops.
-    const VALUE keptOpen = newBook == viewer.bookRef || isCopyOfUser(newBook, viewer) ? noValue : newBook;
+    // Unless it is the same: then it is to be read again, without the changes that the user drops. The same goes for
+    // his copy of a book from afar, over which he may save them first.
+    const bool isReadAgain = newBook == viewer.bookRef || SameFile(copyOfUser(viewer.bookRef), bookPathOf(newBook));
+    const VALUE keptOpen = isReadAgain ? noValue : newBook;
     CdbLockVALUE(keptOpen, 1);
     const AtExit unlock([&] { CdbLockVALUE(keptOpen, 0); });
     return ViewerCloseBook(viewer, TellWindow::No);
@@ -249,18 +244,11 @@ bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::functio
 {
     const bool hadBook = viewer.bookRef != noValue;
     const Former before = formerOf(viewer);
-    const bool wasCopy = isCopyOfUser(book, viewer);
     if (!putBookIntoViewer(path, book, viewer, folder))
         return false;
-    const auto isWithoutPage = [&] { return hadBook && viewer.noPageYet && !viewer.closed; };
-    const auto showFirstPage = [&] {
-        ResetScriptError();
-        return ViewerNavigate(PageBy::Index, 0, viewer);
-    };
-    // A library that has come with it may have gone on from there. The page that was meant may have gone with the copy that he
-    // has just replaced.
-    return !viewer.noPageYet || showPage() || (wasCopy && isWithoutPage() && showFirstPage())
-        || (isWithoutPage() && fallBackTo(before, viewer));
+    // A library that has come with it may have gone on from there.
+    return !viewer.noPageYet || showPage()
+        || (hadBook && viewer.noPageYet && !viewer.closed && fallBackTo(before, viewer));
 }
 
 void startOverInMainViewer()
