@@ -291,7 +291,8 @@ void prepareNative(Window& w)
 void restoreUnderUser(const Native& native)
 {
     const Window* const w = ownWindow(native.top);
-    if (w && w->has(WS_MINIMIZE) && int32_t(desktopTime() - native.quietUntil) > 0)
+    if (w && w->has(WS_MINIMIZE) && shownState(native) == Qt::WindowMinimized
+        && int32_t(desktopTime() - native.quietUntil) > 0)
         PostMessage(w->id, WM_SYSCOMMAND, SC_RESTORE, 0);
 }
 
@@ -622,6 +623,8 @@ void stateChanged(Window& w)
     // A wish to come back is lost on a window that hasn't gone yet.
     if (shownState(*w.native) == Qt::WindowMinimized)
         waitForDesktop([&] { return !w.native->isExposed(); });
+    else if (w.has(WS_MINIMIZE))
+        noteOnly();  // what the user has clicked before it goes doesn't bring it back
     // Qt tells the desktop only what changes, and takes a window that was hidden meanwhile for a normal one.
     w.native->setWindowStates(w.native->windowStates());
     w.native->setWindowStates(wantedState(w));
