@@ -981,9 +981,8 @@ void captureChanged(Queue& queue)
     if (!queue.ui || !desktopFrames() || isWayland())
         return;
     static HWND grabbing = 0;
-    const Window* w = ownWindow(queue.capture);
-    while (w && w->parent)
-        w = w->parent;
+    const Window* const holder = ownWindow(queue.capture);
+    const Window* const w = holder ? &topOf(*holder) : nullptr;
     // Nor may a program hold it that the user doesn't trust: no click would lead him away.
     const HWND wanted = w && w->native && !isKeysGuardUp() ? w->id : 0;
     if (wanted == grabbing)
@@ -1032,9 +1031,7 @@ bool LockWindowUpdate(HWND window)
         const Window* w = ownWindow(window);
         if (!w)
             return false;
-        while (w->parent)
-            w = w->parent;
-        locked = w->id;
+        locked = topOf(*w).id;
     }
     ShowDrawn();
     return true;
@@ -1042,9 +1039,7 @@ bool LockWindowUpdate(HWND window)
 
 QWindow* NativeOf(HWND window)
 {
-    const Window* w = ownWindow(window);
-    while (w && w->parent)
-        w = w->parent;
+    const Window* const w = ownWindow(GetTopLevelWindow(window));
     return w && w->native && w->has(WS_VISIBLE) ? w->native.get() : nullptr;
 }
 
