@@ -63,7 +63,7 @@ Result<void> LinkActiveXClass(const CLSID& clsid, SourceKind kind, ARG argument)
 Result<void> LinkPlaceholderClasses(const char* name, CLASSDESC* desc);
 // Whether the book has objects of such classes. Nobody knows what else of the book they hold.
 int hasPlaceholderObjects(const CLASSTABLE* table);
-// Beside the book, in the system's places, or beside the program. NotFound.
+// Beside the book, in the system's places, beside the program, or where it was when the user linked it. NotFound.
 Result<std::string> FindSourceFile(const char* name, ObjFile file);
 // As books know their sources: a name is never taken for a place.
 std::string SourceFileName(const std::string& path);

@@ -2,7 +2,7 @@
 //
 // Loading a library runs its code. So a name that comes from a book is never taken for a
 // path, the current folder is not searched, and neither a book from the net nor any in secure
-// mode gets a library.
+// mode gets a library. Where one lies that isn't found by its name, the user's own settings know.
 
 #include "base/store/sources.h"
 
@@ -14,12 +14,14 @@
 #include "base/tables/notice.h"
 #include "common/guards.h"
 #include "platform/choose.h"
+#include "platform/companionfile.h"
 #include "platform/control.h"
 #include "platform/file.h"
 #include "platform/module.h"
 #include "platform/separators.h"
 #include "platform/text.h"
 #include "platform/window.h"
+#include "util/config.h"
 #include "util/language.h"
 #include "util/late.h"
 #include "util/paths.h"
@@ -48,6 +50,39 @@ bool isRemote(ObjFile file)
 
 // Scripts may link none in secure mode either.
 bool mayHaveLibraries(ObjFile file) { return bookTrust.allowsLibraries() && !isRemote(file); }
+
+std::string findByName(const std::string& name, const std::string& book)
+{
+    // A book's folder can't bring its own copy of one of our libraries.
+    const std::string fileName = SourceNameOfPath(name.c_str());
+    const bool isOurs = fileName.starts_with("VL") && fileName.ends_with(".DLL");
+    const std::string beside = isOurs || book.empty() ? "" : findLibraryFile(name, book);
+    return beside.empty() ? findLibraryFile(isOurs ? fileName : name, GetModuleFileName(0)) : beside;
+}
+
+constexpr const char* placesSection = "Libraries";
+
+// Each book has its own: another may mean another file by the same name.
+std::string keyOfPlace(const std::string& name, const std::string& book) { return book + '\\' + name; }
+
+std::string findKeptPlace(const std::string& name, const std::string& book)
+{
+    char place[MAX_PATH];
+    GetVlkIniProfileString(placesSection, keyOfPlace(name, book).c_str(), "", place, sizeof place);
+    return *place && !IsLeftByStranger(place, book) ? SearchPath("", place) : "";
+}
+
+void keepPlace(const std::string& name, const std::string& book, const std::string& path)
+{
+    if (!book.empty() && findByName(name, book).empty())
+        WriteVlkIniProfileString(placesSection, keyOfPlace(name, book).c_str(), path.c_str());
+}
+
+std::string pathOf(ObjFile file)
+{
+    char path[MAX_PATH];
+    return ObjGetFileName(file, path, int(sizeof path)) ? path : "";
+}
 
 // Retry when nobody can be asked, or the user doesn't find it either.
 Result<std::string> askUserFor(const std::string& name, SourceKind kind)
@@ -127,17 +162,21 @@ Result<bool> linkLibrary(CLASSDESC desc, const std::string& path)
     return true;
 }
 
-Status linkFile(CLASSDESC& desc, const std::string& path, bool wasListed)
+// False: the book has nothing but placeholders of it.
+Result<bool> linkFile(CLASSDESC& desc, const std::string& path, bool wasListed)
 {
     TRY_SET(const bool isLibrary, mayHaveLibraries(desc.table->file) ? linkLibrary(desc, path) : Result(false));
     if (isLibrary)
-        return Status::Ok;
+        return true;
     const auto version = ask(ObjBookVersion, path.c_str());
     if (version && std::ranges::count(systemBookVersions, *version))
-        return LinkAddLoadedSource(&desc, path.c_str()) ? Status::Ok : Status::NoMemory;
+        return LinkAddLoadedSource(&desc, path.c_str()) ? Result(true) : Status::NoMemory;
     // What was a library once may be one for another system; the book opens without it.
     const bool isNoBook = !version && version.status() != Status::NoMemory;
-    return isNoBook && wasListed ? LinkPlaceholderClasses(desc.sourceName, &desc).status() : Status::ExtensionNotLoaded;
+    if (!isNoBook || !wasListed)
+        return Status::ExtensionNotLoaded;
+    TRY(LinkPlaceholderClasses(desc.sourceName, &desc));
+    return false;
 }
 
 bool hasClassesOf(const CLASSTABLE& table, const std::string& source)
@@ -183,8 +222,10 @@ Status linkSourceFile(CLASSTABLE& table, const std::string& given, SourceKind ki
     });
     TRY(addSourceName(&table, name.c_str()));
     CLASSDESC desc{.table = &table, .sourceName = name.c_str(), .iconEnabled = true, .sourceKind = kind};
-    TRY(linkFile(desc, *path, wasListed));
+    TRY_SET(const bool isLoaded, linkFile(desc, *path, wasListed));
     listAsBefore.cancel();
+    if (isLoaded && mayHaveLibraries(table.file))
+        keepPlace(SourceFileName(name), pathOf(table.file), *path);
     if (!wasListed)
         touchQuietly(table.record);
     return Status::Ok;
@@ -241,15 +282,10 @@ Result<void> LinkActiveXClass(const CLSID& clsid, SourceKind kind, ARG argument)
 
 Result<std::string> FindSourceFile(const char* name, ObjFile file)
 {
-    // A book's folder can't bring its own copy of one of our libraries.
-    const std::string fileName = SourceNameOfPath(name);
-    const bool isOurs = fileName.starts_with("VL") && fileName.ends_with(".DLL");
-    char book[MAX_PATH];
-    std::string found;
-    if (!isOurs && ObjGetFileName(file, book, int(sizeof book)))
-        found = findLibraryFile(name, book);
-    if (found.empty())
-        found = findLibraryFile(isOurs ? fileName : name, GetModuleFileName(0));
+    const std::string book = pathOf(file);
+    std::string found = findByName(name, book);
+    if (found.empty() && mayHaveLibraries(file))
+        found = findKeptPlace(name, book);
     return found.empty() ? Result<std::string>(Status::NotFound) : found;
 }
 
