@@ -65,6 +65,8 @@ Result<void> LinkPlaceholderClasses(const char* name, CLASSDESC* desc);
 int hasPlaceholderObjects(const CLASSTABLE* table);
 // Beside the book, in the system's places, beside the program, or where it was when the user linked it. NotFound.
 Result<std::string> FindSourceFile(const char* name, ObjFile file);
+// A copy of the book in another folder finds its files where this one has them.
+void keepPlacesForCopy(const CLASSTABLE& table, const std::string& copy);
 // As books know their sources: a name is never taken for a place.
 std::string SourceFileName(const std::string& path);
 // The same in capitals, to compare them.

@@ -289,6 +289,27 @@ Result<std::string> FindSourceFile(const char* name, ObjFile file)
     return found.empty() ? Result<std::string>(Status::NotFound) : found;
 }
 
+void keepPlacesForCopy(const CLASSTABLE& table, const std::string& copy)
+{
+    if (!mayHaveLibraries(table.file))
+        return;
+    // A new book has no folder yet: only what is loaded tells.
+    std::vector<std::string> loaded;
+    for (const CLASSTABLE::LoadedSource& source : table.loadedSources)
+        loaded.push_back(source.name);
+    for (const HMODULE module : table.modules)
+        loaded.push_back(GetModuleFileName(module));
+    for (const std::string& listed : sourcesOfTable(&table)) {
+        const std::string name = SourceFileName(listed);
+        std::string path = FindSourceFile(name.c_str(), table.file).valueOr({});
+        for (const std::string& file : loaded)
+            if (isSameName(SourceFileName(file).c_str(), name.c_str()))
+                path = file;
+        if (!path.empty())
+            keepPlace(name, copy, path);
+    }
+}
+
 std::string SourceFileName(const std::string& path) { return path.substr(FindLastSeparator(path) + 1); }
 
 std::string SourceNameOfPath(const char* path) { return CharUpper(SourceFileName(path)); }

@@ -14,7 +14,9 @@
 #include "base/store/books.h"
 #include "base/store/core.h"
 #include "base/store/references.h"
+#include "base/store/sources.h"
 #include "base/tables/storemessage.h"
+#include "platform/file.h"
 
 #include <map>
 
@@ -62,6 +64,7 @@ Result<void> followCopy(CDBID handle, const char* path)
     TRY_SET(BookEntry* const book, enterBook(handle));
     const HeldBook held = holdBook(book);
     const SavedContext saved;
+    keepPlacesForCopy(*book->classes, GetFullPathName(path));
     TRY_SET(const HeldBook copy, loadBook(*storeContext.instance, path));
     return copy.get() == book ? Result<void>() : follow(*book, *copy);
 }
