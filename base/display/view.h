@@ -89,6 +89,7 @@ struct View {
     DAMAGE evenDamage, oddDamage;   // of the levels that are drawn into the window
     DAMAGE* paperDamage = nullptr;  // stands for that of all levels while the view is printed
     bool refreshAll = false;        // the next paint request names the whole page
+    bool waitsForWindow = false;    // the user has ended a pass: it is painted again when its window asks
     RECT unpainted;                 // pixels that were filled with grey for lack of memory
 
     bool hasLevels() const { return lists != nullptr; }

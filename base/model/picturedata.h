@@ -42,14 +42,16 @@ std::span<std::byte> headerBlockOfPicture(OP picture);
 // With the bitmap or metafile that shows them. The header block stays.
 void PictureFreeData(OP picture);
 
-// Takes PrepareOptions.
+// Takes PrepareOptions. Only a metafile is loaded at once.
 Status PictureRebuildGDI(OP picture, uint16_t options);
+// What shows a bitmap, for drawing it.
+Status ensurePictureBitmaps(OP picture);
 void PictureReleaseGDI(OP picture);
 // All of them together keep to a limit. What has no room shows as its frame, or is drawn from its data each time.
 bool havePicturesRoomFor(SIZE pixels);
 // A new bitmap like the one that shows it, with the pixels of the chroma key.
 Result<HBITMAP> PictureBitmapCopy(OP picture);
-// One that is not prepared for display offers nothing.
+// A metafile that is not prepared for display offers nothing.
 Status offerPictureFormats(OP picture, const PictureFormatTaker& taker);
 
 #pragma GCC visibility pop

@@ -100,7 +100,7 @@ ObjectColours coloursOf(OP object)
 void GraphicDraw(DRAWPASS* pass, OP object, ARG argument)
 {
     const CLASSROW& row = ClassRowOfObject(object);
-    if (!isDrawable(*pass, object, row))
+    if (isDrawingEnded() || !isDrawable(*pass, object, row))
         return;
     if (!row.has(Behaviour::DrawsMembers))
         selectPenAndBrush(pass->ctx, object, row);

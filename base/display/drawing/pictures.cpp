@@ -50,8 +50,9 @@ Result<void> copyBitmap(HDC to, const RECT& pixels, HBITMAP bitmap, uint32_t ope
     return Status::Ok;
 }
 
-Result<void> showBitmap(const PictureRecord& picture, DRAWCTX* ctx)
+Result<void> showBitmap(PictureRecord& picture, DRAWCTX* ctx)
 {
+    TRY(ensurePictureBitmaps(&picture));
     const RECT pixels = toPixels(widened(picture.bounds));
     const HANDLE held = gdiRegistry.handleAt(picture.gdiIndex);
     if (!picture.useChromakey)

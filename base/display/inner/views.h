@@ -46,6 +46,7 @@ struct PaintRequest {
     CDBID view = 0;
     int image = 0;  // for IMBitBlt: what to copy, and which part unless the client says
     RECT rect = {};
+    bool isEnded = false;  // answered: the user has ended it
 };
 
 }

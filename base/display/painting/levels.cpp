@@ -9,8 +9,25 @@
 #include "base/display/overlap.h"
 #include "base/display/pens.h"
 #include "base/model/layer.h"
+#include "platform/endrequest.h"
 
 namespace base {
+
+std::optional<EndableDrawing>& endableDrawing()
+{
+    static std::optional<EndableDrawing> drawing;
+    return drawing;
+}
+
+bool isDrawingEnded()
+{
+    // What is drawn sooner is seen, also by who ends a script or types capitals.
+    constexpr std::chrono::seconds patience{1};
+    std::optional<EndableDrawing>& drawing = endableDrawing();
+    if (drawing && !drawing->isEnded && std::chrono::steady_clock::now() - drawing->begun > patience)
+        drawing->isEnded = IsBreakAsked();
+    return drawing && drawing->isEnded;
+}
 
 Result<void> DrawLevelObjects(DRAWPASS pass, const ShownLayers& layers, OP backdropOf)
 {
@@ -38,7 +55,7 @@ Result<void> DrawLevelObjects(DRAWPASS pass, const ShownLayers& layers, OP backd
         if (touchWithEdges(widened(graphicOf(object).bounds), nearDamage))
             GraphicDraw(&pass, object, 0);
     }
-    return Status::Ok;
+    return isDrawingEnded() ? Status::Cancelled : Status::Ok;
 }
 
 bool textsLieInBackground(OP background)

@@ -17,7 +17,7 @@
 namespace base {
 namespace {
 
-void ViewNotifyPaint(CDBINSTANCE& view, HDC hdc, PAINTPROC callback, PaintRequest request, const RECT& rect)
+Status ViewNotifyPaint(CDBINSTANCE& view, HDC hdc, PAINTPROC callback, PaintRequest request, const RECT& rect)
 {
     const DRAWLISTS& lists = *view.view->lists;
     PAINTREC record{.hdc = hdc,
@@ -27,6 +27,7 @@ void ViewNotifyPaint(CDBINSTANCE& view, HDC hdc, PAINTPROC callback, PaintReques
                     .upperLevels = lists.has(Level::BackgroundDirect) || lists.has(Level::PageDirect),
                     .printing = modeOfPrinting() != 0};
     InstNotifyClient(&view, Notice::Paint, &record);
+    return request.isEnded ? Status::Cancelled : Status::Ok;
 }
 
 // Of the window: all that the next pass will paint, in pixels.
@@ -38,10 +39,10 @@ RECT ViewDamageClientBox(const View& view)
 }
 
 // Asks the client to have the damage painted, if there is any. Without a device context it takes its window's.
-void ViewRepaint(CDBINSTANCE& view, HDC hdc)
+Status ViewRepaint(CDBINSTANCE& view, HDC hdc)
 {
-    if (const RECT box = ViewDamageClientBox(*view.view); !isEmpty(box))
-        ViewNotifyPaint(view, hdc, IMDrawLevels, {.view = view.handle}, box);
+    const RECT box = ViewDamageClientBox(*view.view);
+    return isEmpty(box) ? Status::Ok : ViewNotifyPaint(view, hdc, IMDrawLevels, {.view = view.handle}, box);
 }
 
 void copyImageToWindow(CDBINSTANCE& view, HDC hdc, int image, const RECT& pixels)
@@ -52,7 +53,8 @@ void copyImageToWindow(CDBINSTANCE& view, HDC hdc, int image, const RECT& pixels
 void syncViews(ObjFile file, OH background)
 {
     const auto paints = [&](const CDBINSTANCE* view) {
-        return showsSomething(view) && showsLayer(*view, file, background) && !view->view->paintingHeld;
+        return showsSomething(view) && showsLayer(*view, file, background) && !view->view->paintingHeld
+            && !view->view->waitsForWindow;
     };
     const auto isDue = [&](const CDBINSTANCE* view) {
         return paints(view) && !isEmpty(ViewDamageClientBox(*view->view));
@@ -77,12 +79,13 @@ bool copySuffices(const CDBINSTANCE& view)
         && std::ranges::none_of(allLevels, [&](Level level) { return lists.has(level); });
 }
 
-void paintWindow(CDBINSTANCE& instance, const RECT& twips, HDC hdc, HRGN region)
+Status paintWindow(CDBINSTANCE& instance, const RECT& twips, HDC hdc, HRGN region)
 {
     View& view = *instance.view;
+    view.waitsForWindow = false;
     if (copySuffices(instance)) {
         copyImageToWindow(instance, hdc, imageToShow(view) == view.images->composed.get() ? 0 : 1, toPixels(twips));
-        return;
+        return Status::Ok;
     }
     GdiRegion waiting;
     waiting.add(view.evenDamage.accumulated);
@@ -92,12 +95,13 @@ void paintWindow(CDBINSTANCE& instance, const RECT& twips, HDC hdc, HRGN region)
     else
         DamageAddRect(&instance, Level::BackgroundDirect, &twips);
     if (view.paintingHeld)
-        return;
+        return Status::Ok;
 
     const CDBID handle = instance.handle;
-    ViewRepaint(instance, hdc);
+    const Status painted = ViewRepaint(instance, hdc);
     // This device context may reach only the part of the window that was uncovered.
     DamageAddRgn(findInstance(handle), Level::BackgroundDirect, waiting);
+    return painted;
 }
 
 Result<void> paintClient(CDBID handle, const RECT& rect, HDC hdc, uint16_t printMode, HRGN region)
@@ -106,11 +110,8 @@ Result<void> paintClient(CDBID handle, const RECT& rect, HDC hdc, uint16_t print
     TRY_SET(CDBINSTANCE* const view, enterViewContext(handle));
     const Replaced mode(modeOfPrinting(), printMode ? PrinterProbe(printMode, hdc) : printMode);
     const RECT page = rectOfSize(view->view->lists->sizeTwips);
-    if (printMode)
-        ViewNotifyPaint(*view, hdc, IMPrintDrawLevels, {.view = handle}, toPixels(page));
-    else
-        paintWindow(*view, common(rect, page), hdc, region);
-    return Status::Ok;
+    return printMode ? ViewNotifyPaint(*view, hdc, IMPrintDrawLevels, {.view = handle}, toPixels(page))
+                     : paintWindow(*view, common(rect, page), hdc, region);
 }
 
 void fillCurrentImage(int index, uint32_t operation)

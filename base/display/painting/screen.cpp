@@ -151,6 +151,7 @@ private:
 Result<void> repair(CDBINSTANCE& view, HDC hdc, const RECT* wanted)
 {
     const Replaced running(passIsRunning, true);
+    const Replaced endable(endableDrawing(), std::optional(EndableDrawing()));
     TRY_SET(const ShownLayers layers, prepareLayers(view));
     return ScreenPass(view, layers, hdc).run(wanted);
 }
@@ -185,7 +186,8 @@ void undeferOtherViews(const CDBINSTANCE* drawing, const DRAWLISTS& lists)
 void IMDrawLevels(PAINTREC* record, const RECT* rect, uint32_t)
 {
     const SavedContext saved;
-    const Result<CDBINSTANCE*> entered = enterViewContext(static_cast<const PaintRequest*>(record->data)->view);
+    auto& request = *static_cast<PaintRequest*>(record->data);
+    const Result<CDBINSTANCE*> entered = enterViewContext(request.view);
     if (!entered || passIsRunning)
         return;
     CDBINSTANCE& view = **entered;
@@ -194,6 +196,10 @@ void IMDrawLevels(PAINTREC* record, const RECT* rect, uint32_t)
     answer(&status, [&] { return repair(view, record->hdc, rect); });
     if (status == Status::NoMemory || status == Status::TableFull) {
         showLackOfMemory(*view.view, *record);
+    } else if (status == Status::Cancelled) {
+        // He may stay.
+        request.isEnded = view.view->waitsForWindow = true;
+        InstNotifyClient(&view, Notice::AreaUnpainted, &record->rect);
     } else if (status == Status::Ok) {
         warnedOfMemory = false;
         if (RECT unpainted = std::exchange(view.view->unpainted, {}); !isEmpty(unpainted))

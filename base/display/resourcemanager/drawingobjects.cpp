@@ -3,8 +3,9 @@
 // Between calls:
 // - An entry lives while a slot names it.
 // - An entry whose resource has changed is stale: it stays with its holders, and nobody else gets it.
-// - All bitmaps together keep to a limit. The one that was drawn longest ago goes, and is made again when it is drawn next.
+// - A bitmap is made when it is drawn. All together keep to a limit: the one that was drawn longest ago goes until then.
 
+#include "base/display/inner/drawing.h"
 #include "base/display/inner/resources.h"
 
 #include "base/store/screen.h"
@@ -69,7 +70,7 @@ void keepToLimit()
     }
 }
 
-Status makeBitmaps(CacheEntry& picture, Bytes data)
+Result<BitmapData> measureBitmap(CacheEntry& picture, Bytes data)
 {
     TRY_SET(const BitmapData bitmap, readBitmapData(data));
     const int pixelX = storeScreen.onePixelX, pixelY = storeScreen.onePixelY;
@@ -78,11 +79,17 @@ Status makeBitmaps(CacheEntry& picture, Bytes data)
     picture.pixels = {holder.width > 0 ? std::max(1, MulDiv(holder.width, 1, pixelX)) : own.cx,
                       holder.height > 0 ? std::max(1, MulDiv(holder.height, 1, pixelY)) : own.cy};
     picture.sizeTwips = {picture.pixels.cx * pixelX, picture.pixels.cy * pixelY};
+    return bitmap;
+}
+
+Status makeBitmaps(CacheEntry& picture)
+{
+    TRY_SET(const HeldData data, holdData({picture.file, picture.resource.type, picture.resource.id}));
+    TRY_SET(const BitmapData bitmap, measureBitmap(picture, data.bytes));
     TRY_SET(const MaskedBitmap made,
-            makeMaskedBitmap(bitmap.dib, picture.pixels, holder.owner ? bitmap.keyColor() : std::nullopt));
+            makeMaskedBitmap(bitmap.dib, picture.pixels, picture.holder.owner ? bitmap.keyColor() : std::nullopt));
     picture.image = made.image;
     picture.mask = made.mask;
-    picture.lastDrawn = ++drawings;
     return Status::Ok;
 }
 
@@ -100,12 +107,11 @@ Result<uint32_t> ensureEntry(const Place& place, const ResourceHolder* holder)
         entry.holder = *holder;
     TRY_SET(const HeldData data, holdData(place));
     if (place.type == ResourceType::Bitmap) {
-        TRY(makeBitmaps(entry, data.bytes));
+        TRY(measureBitmap(entry, data.bytes));
     } else {
         TRY_SET(entry.image, makeObject(place.type, data.bytes));
     }
     cache[++lastNumber] = entry;
-    keepToLimit();
     return lastNumber;
 }
 
@@ -153,8 +159,7 @@ const LockedPicture* lockedPicture(const RESSLOT* slot)
         return nullptr;
     entry->lastDrawn = ++drawings;
     if (!entry->image) {
-        const Result<HeldData> data = holdData({entry->file, entry->resource.type, entry->resource.id});
-        if (!data || makeBitmaps(*entry, data->bytes) != Status::Ok)
+        if (isDrawingEnded() || makeBitmaps(*entry) != Status::Ok)
             return nullptr;
         keepToLimit();
     }

@@ -92,14 +92,12 @@ Status convertToBitmap(OP picture)
     TRY(givePictureDib(picture, dib));
 
     PictureRecord& record = pictureOf(picture);
-    const bool wasShown = record.gdiIndex != 0;
     PictureReleaseGDI(picture);
     record.transparent = record.useWindowsColors = record.useChromakey = false;
     record.solidColours = 0;
     record.source = RECT16{};
     record.mapMode = 0;
     TRY(becomePaintObject(picture));
-    TRY(PictureRebuildGDI(picture, wasShown ? PREPARE_DISPLAY : 0));
     ObjRedrawByFlags(picture, DAMAGE_OVERLAPS);
     return thread ? syncScreensOfSelection(thread) : Status::Ok;
 }
@@ -119,9 +117,9 @@ Result<HGLOBAL> makeBitmapData(OP picture)
 Status offerPictureFormats(OP picture, const PictureFormatTaker& taker)
 {
     const PictureRecord& record = pictureOf(picture);
-    if (!record.gdiIndex)
-        return Status::Ok;
     if (record.kind == PictureKind::Metafile) {
+        if (!record.gdiIndex)
+            return Status::Ok;
         TRY_SET(const HGLOBAL metafile, metafileForClipboard(picture));
         taker(CF_METAFILEPICT, metafile);
         // Other programs of this system take no metafiles.

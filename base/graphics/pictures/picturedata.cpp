@@ -77,33 +77,6 @@ Status enter(PictureRecord& record, HANDLE handle, GdiKind kind)
     return record.gdiIndex ? Status::Ok : Status::NoDrawingMemory;
 }
 
-Status makeBitmaps(OP picture)
-{
-    PictureRecord& record = pictureOf(picture);
-    if (!havePicturesRoomFor(imagePixels(record)))
-        forgetMetafileImages();
-    // It shows as its frame then.
-    if (!havePicturesRoomFor(imagePixels(record)))
-        return Status::Ok;
-    TRY_SET(const LoadedDib dib, loadDib(picture));
-    TRY_SET(const MaskedBitmap made,
-            makeMaskedBitmap(dib.view, imagePixels(record),
-                             record.useChromakey ? std::optional(record.fill()) : std::nullopt));
-    AtExit undo([&] { deleteBitmaps(made); });
-    if (made.mask) {
-        GlobalBlock both(GlobalAlloc(GHND, sizeof made));
-        if (!both)
-            return Status::NoMemory;
-        std::memcpy(both.bytes().data(), &made, sizeof made);
-        TRY(enter(record, both.handle(), GdiKind::GlobalBlock));
-        both.release();
-    } else {
-        TRY(enter(record, made.image, GdiKind::Bitmap));
-    }
-    undo.cancel();
-    return Status::Ok;
-}
-
 Status makeMetafile(OP picture)
 {
     PictureRecord& record = pictureOf(picture);
@@ -225,11 +198,40 @@ Status PictureRebuildGDI(OP picture, uint16_t options)
         record.gdiIndex = 0;
     if (options & PREPARE_FREE_PICTURES)
         PictureReleaseGDI(picture);
-    if (!(options & (PREPARE_FREE_PICTURES | PREPARE_DISPLAY)) || record.gdiIndex || record.kind == PictureKind::None)
+    if (!(options & (PREPARE_FREE_PICTURES | PREPARE_DISPLAY)) || record.gdiIndex
+        || record.kind != PictureKind::Metafile)
         return Status::Ok;
-    const Status made = record.kind == PictureKind::Bitmap ? makeBitmaps(picture) : makeMetafile(picture);
+    const Status made = makeMetafile(picture);
     // One with damaged data shows as its frame, and the rest of its page can still be read.
     return made == Status::WrongResourceType ? Status::Ok : made;
+}
+
+Status ensurePictureBitmaps(OP picture)
+{
+    PictureRecord& record = pictureOf(picture);
+    if (record.gdiIndex)
+        return Status::Ok;
+    if (!havePicturesRoomFor(imagePixels(record)))
+        forgetMetafileImages();
+    if (!havePicturesRoomFor(imagePixels(record)))
+        return Status::NoMemory;
+    TRY_SET(const LoadedDib dib, loadDib(picture));
+    TRY_SET(const MaskedBitmap made,
+            makeMaskedBitmap(dib.view, imagePixels(record),
+                             record.useChromakey ? std::optional(record.fill()) : std::nullopt));
+    AtExit undo([&] { deleteBitmaps(made); });
+    if (made.mask) {
+        GlobalBlock both(GlobalAlloc(GHND, sizeof made));
+        if (!both)
+            return Status::NoMemory;
+        std::memcpy(both.bytes().data(), &made, sizeof made);
+        TRY(enter(record, both.handle(), GdiKind::GlobalBlock));
+        both.release();
+    } else {
+        TRY(enter(record, made.image, GdiKind::Bitmap));
+    }
+    undo.cancel();
+    return Status::Ok;
 }
 
 void PictureReleaseGDI(OP picture)

@@ -5,6 +5,7 @@
 #include "base/display/inner/backdrop.h"
 #include "base/display/resourceclients.h"
 #include "base/display/resourcetransfer.h"
+#include "platform/endrequest.h"
 #include "platform/process.h"
 #include "tests/base/display/window.h"
 
@@ -59,6 +60,42 @@ TEST_CASE("holders share a bitmap until its resource changes, and keep theirs un
     CHECK(unlock(slots[1]) == Status::Ok);
     CHECK(GetObjectType(shared) == 0);
     CHECK(unlock(slots[2]) == Status::Ok);
+}
+
+TEST_CASE("who wants an end to a page that is slow to draw gets it, and sees all of it when he stays")
+{
+    // A few bytes that claim the largest picture.
+    const auto hugeBitmap = [](int width) {
+        DibHeader header;
+        header.width = width;
+        header.height = 8000;
+        header.bitCount = 8;
+        header.compression = BI_RLE8;
+        header.imageSize = 2;
+        header.colorsUsed = 1;
+        constexpr std::array<uint8_t, 4> color{};
+        constexpr std::array<uint8_t, 2> endOfPicture{0, 1};
+        ResourceBytes info(sizeof header + sizeof color);
+        std::memcpy(info.data(), &header, sizeof header);
+        return must(makeBitmapData(must(readDibApart(info, std::as_bytes(std::span(endOfPicture)))), {}));
+    };
+    ResourceBook book;
+    (void)book.addPage();
+    book.show(1);
+    for (int i = 0; i < 4; i++) {
+        const RESREF bitmap = must(book.add(Bitmap, hugeBitmap(8000 + i)));
+        const Reference button = book.newObject(ObjectClass::Button, {0, 300 * i, 900, 300 * i + 300});
+        book.set(*button, Property::NormalGraphic, 0, &bitmap);
+    }
+    (void)newBox(book, {1500, 0, 2400, 900}, green);
+    const PageWindow window(book, {160, 100}, ImageModel::TwoImages);
+    std::atomic<uint8_t> bothShiftKeys = 3;
+    SetBreakFlag(&bothShiftKeys);
+    window.show(1);
+    SetBreakFlag(nullptr);
+    CHECK(window.at(130, 30) != green);
+    window.uncover();
+    CHECK(window.at(130, 30) == green);
 }
 
 TEST_CASE("a bitmap comes into another book once, and stays there as it was")
