@@ -235,13 +235,15 @@ bool IsBreakAsked(uint8_t found, BreakBy by, std::chrono::seconds patience)
     // one that answers, and no longer offer to end it.
     static const bool isThreadBlind = QGuiApplication::platformName() != "xcb";
     const bool looks = isThreadBlind || by == BreakBy::KeysOrClosing;
-    const bool held = looks && GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
+    const bool seen = looks && GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
+    // Who types capitals holds both for a moment: that thread knows for how long.
+    const bool held = seen && isThreadBlind;
     const bool closes = !held && by == BreakBy::KeysOrClosing
         && (isUiThread() ? closingHasWaited(patience) : queueHere && queueHere->served && queueHere->served->isToEnd);
     // Until the thread that watches asks for another look. The next one looks itself where a window is to close: scripts of the
     // user's own may hear of that.
     if (std::atomic<uint8_t>* const flag = breakFlag)
-        *flag = closes ? BreakMayBeAsked : uint8_t{held};
+        flag->compare_exchange_strong(found, closes ? BreakMayBeAsked : uint8_t{held});
     return held || closes;
 }
 
