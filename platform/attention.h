@@ -29,9 +29,9 @@ void SetActivationGuard(bool (*mayActivate)(HWND before, HWND window));
 // does what it would do without it.
 void SetPressGuard(bool (*mayTake)(HWND holder, HWND pressed));
 
-// Whether what comes up now answers a click or a key of his. For some moments the first click into anything else, unless it is his
-// own, only says that he has seen it, where it covers what isn't the page's.
-void SetExpectation(bool (*hasAsked)());
+// Whether what comes up now answers a click or a key of his. For some moments the first click into anything else only says that
+// he has seen it, where it covers what isn't its own.
+void SetExpectation(bool (*isAnswer)());
 
 // Asked before something that keeps him from his windows, such as taking the keys or minimising one. While the guard is up
 // the program may do so a few times, until he clicks or presses a key.

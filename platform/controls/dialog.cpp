@@ -388,7 +388,9 @@ intptr_t DialogBoxIndirectParam(HMODULE module, const void* text, HWND owner, DL
     const ComingUp comesUp;
     if (!comesUp)
         return 0;
-    letUserLookUnlessAsked();
+    // Into others he may have typed ahead.
+    if (!hasAsked())
+        LetUserLook(0);
     return runDialogBox(comesUp, module, text, owner, procedure, parameter);
 }
 

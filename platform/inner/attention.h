@@ -9,15 +9,11 @@ namespace platform {
 
 bool isKeysGuardUp();
 
-// False: he meant what was there before.
-bool noteUserClicks(Native& window, const QMouseEvent& click);
-bool noteUserPresses(const Native& window, int key);
-// What comes up now answers a click of his, and he is typing nowhere.
-bool isAwaitedByClick();
-
-// For a dialog that answers nothing of his. Into others he may have typed ahead.
-void letUserLookUnlessAsked();
-// He has closed one of his own books: he expects what it asks next, and what he has typed there was no text.
+// Whether the user has asked for what comes up now.
+bool hasAsked();
+// By a click, and he is typing nowhere.
+bool hasAskedByClick();
+// He has closed a dialog of one of his own books: he expects what it asks next, and what he has typed there was no text.
 void noteAnswer();
 
 // ForgetInput, of what he has done in that window. 0: in all.
@@ -25,6 +21,10 @@ int forgetInputOf(HWND window);
 
 // Before it goes or lies there. The user may be about to click where it has been.
 void noteGivingWay(const Window& w, std::optional<RECT> next);
+
+// False: he meant what was there before.
+bool noteUserClicks(Native& window, const QMouseEvent& click);
+bool noteUserPresses(const Native& window, int key);
 
 // Into which he has clicked though the program is elsewhere still: it is busy, or a dialog of others keeps him from that window.
 HWND wishedWindow();

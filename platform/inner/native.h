@@ -19,6 +19,8 @@ public:
     explicit Native(HWND window);
     ~Native() override;
 
+    static inline const Region wherever{QRect(QPoint(-0x8000, -0x8000), QPoint(0x7fff, 0x7fff))};
+
     const HWND top;
     std::shared_ptr<Surface> surface;
     bool changed = false;  // place, size or state, by the desktop
@@ -36,11 +38,9 @@ public:
     bool waitsForUser = false;    // to be shown
     bool isAhead = false;         // shown before the program has come to it
     std::chrono::steady_clock::time_point placedAt;  // or shown, by the program
-    Region home;                                     // see attention.cpp
-    Region uncovered;                                // by a script that isn't this window's, at
-    std::chrono::steady_clock::time_point uncoveredAt;
-    QRect caret;        // as last shown
-    int wheelRest = 0;  // less than a line
+    Region known = wherever;                         // to the user, when it was placed
+    QRect caret;                                     // as last shown
+    int wheelRest = 0;                               // less than a line
 
     void showDirty();
 

@@ -311,7 +311,7 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
         return *given;
     LetUserLook(0);
     quietSince = GetTickCount();
-    const bool isAwaited = isAwaitedByClick();
+    const bool isAwaited = hasAskedByClick();
     const HWND active = GetActiveWindow();
     const AtExit activate([&] {
         // Windows that died meanwhile may have left nobody to take over.

@@ -1,18 +1,17 @@
-// Scripts move windows by timers, too, while the user is on his way to another program. One that followed his pointer would
-// take the next click there, and what he types then.
+// Windows and boxes come up by themselves, also at the wish of somebody whom the user doesn't trust. What he does just then was
+// meant for what showed before. So it is asked of each click, key and window: has he asked for this, and has he seen it?
 //
-// So none comes under the pointer, or stays there by moving, unless he is at home: in a window of this program where he knows it
-// (`knownPart`, `actedAt`). One that covers the screen for a moment adds nothing to that.
+// - He has asked for what answers the last thing that he did (`last`, `hasAsked`).
+// - He has seen a window where he has clicked into it, and all of it once it has stood for a while (`knownPart`). A box, another
+//   book in the same window (`arrival`) and what lay below a stranger's window (`uncovered`) he has seen after a short rest.
 //
-// Nor does a click or a key count that he meant for what was there before, until he has stopped for a look: where a script that he
-// doesn't trust has had something else come up, or any script a box that answers nothing of his (`lastChange`), and for clicks
-// also where a stranger's has uncovered it (`uncovered`), or his click before has brought it there (`lastPress`). A window that he
-// hasn't asked for may cover what he is on his way to. Beyond what he knows of the windows of whoever shows it, it hears nothing
-// there until he has clicked into it twice.
+// A click or key that comes too soon does nothing. A click into a stranger's window that has come between him and what he was
+// heading for only tells him that it is there. What he types then is for the others still (`isForOthers`): no window of strangers
+// hears it until he clicks again, types into a book of his own or opens a menu.
 //
-// Where he is the desktop knows before the program does: he may have clicked into a window that a dialog has disabled, or while a
-// script was busy (`wishedWindow`). No stranger's window covers that one; `Window::keptBehind` names it. A window that has the keys
-// only because another was taken away is not where he is (`heir`).
+// No window comes under his pointer, where it would take the next click, unless he is at home there, and none of a stranger's over
+// the one where he works. Which that is the desktop knows before the program does (`wishedWindow`): he may have clicked into one
+// that a dialog has disabled, or while a script was busy.
 
 #include "platform/inner/attention.h"
 
@@ -32,118 +31,109 @@ namespace {
 bool (*guard)() = [] { return false; };
 bool (*activationGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
 bool (*pressGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
-bool (*isAnswer)() = [] { return true; };
-int intrusions = 0;
-QPoint actedAt;          // where the pointer was when the user last clicked or pressed a key
-bool isMainDue = false;  // the program has shown no window yet, or only dialogs
-bool hasClickedLast = false;
+bool (*isExpected)() = [] { return true; };
 
 using Moment = std::chrono::steady_clock::time_point;
-
-struct Press {
-    const Native* window = nullptr;
-    QPoint at;
-    Moment when;
-    bool isMeant = true;       // and so its release
-    bool isForOthers = false;  // and so what he types next
-} lastPress;
-struct {
-    HWND window = 0;  // 0: a box has come up in front of all
-    Moment when;
-    bool isAmidText = false;  // in a book of his own
-} lastChange;
-Moment lastLetter, lastAnswer;
-HWND heir = 0;  // has the keys only because a script has taken away the window where he was
-constexpr std::chrono::milliseconds shortestLook(500);
+constexpr std::chrono::milliseconds shortRest(500);
 // Who types slowly has his eyes on the keys.
-constexpr std::chrono::milliseconds pauseInText(1500);
-constexpr int steadyHand = 8;
-const Region wherever(QRect(QPoint(-0x8000, -0x8000), QPoint(0x7fff, 0x7fff)));
+constexpr std::chrono::milliseconds restFromText(1500);
+
+// What the user did last.
+struct Act {
+    enum Kind { Click, UnheardClick, Letter, OtherKey, Answer };  // Answer: he has closed a dialog of his own books
+    Kind kind = Click;
+    HWND window = 0;
+    QPoint at;  // the pointer
+    Moment when;
+    bool isForOthers = false;  // what he types next
+    int intrusions = 0;        // since then
+    HWND heir = 0;             // has the keys only because a script has taken away the window where he was
+} last;
+
+// What has come up last, and he hasn't asked for.
+struct {
+    HWND window = 0;  // in that one; 0: a box in front of all
+    Moment when;
+    std::chrono::milliseconds rest;  // before keys count
+} arrival;
+
+// Where strangers' windows have been until then.
+struct {
+    Region place;
+    Moment when;
+} uncovered;
+
+bool isMainDue = true;  // the program has shown no window yet, or only dialogs
+
+Moment now() { return std::chrono::steady_clock::now(); }
 
 QRect placeOf(const Window& w) { return QRect(w.rect.left, w.rect.top, w.width(), w.height()); }
 
-bool isGuarded()
+bool isGuarded() { return isKeysGuardUp() && desktopFrames(); }
+
+bool isWhereHeActed(QPoint pointer)
 {
-    static bool wasGuarded = false;
-    const bool is = isKeysGuardUp() && desktopFrames();
-    if (!std::exchange(wasGuarded, is) && is) {
-        actedAt = QCursor::pos();
-        isMainDue = std::ranges::none_of(natives(), &QWindow::isVisible);
-        for (Native* each : natives())
-            each->home = wherever;
-    }
-    return is;
+    constexpr int steadyHand = 8;
+    return (pointer - last.at).manhattanLength() <= steadyHand;
 }
 
-// Where he has clicked into it, it has come at his wish, or has stood for long enough.
 Region knownPart(const Native& native)
 {
     constexpr std::chrono::milliseconds longEnough(1500);
-    const bool isNew = std::chrono::steady_clock::now() - native.placedAt < longEnough;
-    return !native.isVisible() ? Region()
-        : isNew                ? native.home & native.frameGeometry()
-                               : Region(native.frameGeometry());
+    const Region place = native.isVisible() ? native.frameGeometry() : QRect();
+    return now() - native.placedAt < longEnough ? native.known & place : place;
 }
 
-// His own book has it come, or it answers what he has just done. A script can wait with that until he is on his way elsewhere.
-bool isAwaited()
+// Of the screen: where nobody else's window lies over this one.
+Region uncoveredPart(const Window& w)
 {
-    const auto hasStayed = [] {
-        return (QCursor::pos() - actedAt).manhattanLength() <= steadyHand
-            || std::chrono::steady_clock::now() - lastPress.when < shortestLook;
-    };
-    return originOfDialogs().empty() || (isAnswer() && hasStayed());
-}
-
-bool isUnderPointer(const Native* native)
-{
-    return native->isVisible() && std::ranges::count(desktopWindowsUnderPointer(), uint32_t(native->winId()));
+    Region part = Native::wherever;
+    for (HWND above = GetWindow(w.id, GW_HWNDPREV); above; above = GetWindow(above, GW_HWNDPREV)) {
+        const Window* const other = ownWindow(above);
+        if (other && other->has(WS_VISIBLE) && !mayTakePress(w.id, above))
+            part -= placeOf(*other);
+    }
+    return part;
 }
 
 bool isAtHome(QPoint pointer)
 {
+    const auto isUnderPointer = [](const Native* n) {
+        return n->isVisible() && std::ranges::count(desktopWindowsUnderPointer(), uint32_t(n->winId()));
+    };
     const auto isHere = [&](const Native* n) {
         // Whose frame it is the desktop doesn't tell.
         const bool isOnFrame = !n->geometry().contains(pointer);
         // Another program's window may be in front of ours.
         return knownPart(*n).contains(pointer) && (isOnFrame || std::ranges::any_of(natives(), isUnderPointer));
     };
-    return !IsUserElsewhere() && (pointer == actedAt || std::ranges::any_of(natives(), isHere));
+    return !IsUserElsewhere() && (isWhereHeActed(pointer) || std::ranges::any_of(natives(), isHere));
 }
 
 // When he did it: the program may have been too busy to hear of it.
 Moment momentOf(const QMouseEvent& event)
 {
     static std::optional<Moment::duration> least;  // from the desktop's clock to ours
-    const Moment now = std::chrono::steady_clock::now();
-    const Moment::duration way = now.time_since_epoch() - std::chrono::milliseconds(event.timestamp());
+    const Moment::duration way = now().time_since_epoch() - std::chrono::milliseconds(event.timestamp());
     if (!least || way < *least || way - *least > std::chrono::minutes(1))  // that clock begins again now and then
         least = way;
-    return now - (way - *least);
+    return now() - (way - *least);
 }
 
-bool isExpected()
-{
-    return isAnswer() || (originOfDialogs().empty() && std::chrono::steady_clock::now() - lastAnswer < shortestLook);
-}
-
-Moment changeOf(HWND window)
-{
-    return lastChange.window == 0 || lastChange.window == window ? lastChange.when : Moment();
-}
+Moment arrivalIn(HWND window) { return arrival.window == 0 || arrival.window == window ? arrival.when : Moment(); }
 
 // Since when he can have seen what a click there presses.
-Moment newSince(const Native& native, QPoint pointer, const Press& before)
+Moment newSince(const Native& native, QPoint pointer, bool triesAgain)
 {
     // The second click of a double click could press what the first has brought there.
-    const bool isSecond = (pointer - before.at).manhattanLength() <= steadyHand && isGuarded();
-    const bool isTooSoon = before.window == &native ? !before.isMeant : isSecond;
-    return std::max({changeOf(WindowFromPoint({pointer.x(), pointer.y()})),
-                     native.uncovered.contains(pointer) ? native.uncoveredAt : Moment(),
-                     isTooSoon ? before.when : Moment()});
+    const bool isSecond = last.window != native.top && isWhereHeActed(pointer) && isGuarded();
+    // Who tries again means what he sees, though windows come and go there all the time.
+    const bool isUncovered = !triesAgain && uncovered.place.contains(pointer);
+    return std::max({arrivalIn(WindowFromPoint({pointer.x(), pointer.y()})),
+                     triesAgain || isSecond ? last.when : Moment(), isUncovered ? uncovered.when : Moment()});
 }
 
-// It has come there by itself, and the user was on his way to what he has seen there.
+// He was on his way to what he has seen there.
 bool hasComeBetween(const Native& native, QPoint pointer)
 {
     const auto isKnown = [&](const Native* n) {
@@ -152,18 +142,12 @@ bool hasComeBetween(const Native& native, QPoint pointer)
     return isGuarded() && !isWayland() && native.type() != Qt::ToolTip && std::ranges::none_of(natives(), isKnown);
 }
 
-// Another size leaves it where it is, unless it grows along with him.
-bool mayGrow(const Native& native, const QRect& place)
-{
-    return native.framePosition() == place.topLeft() && isUnderPointer(&native) && MayIntrude();
-}
-
 }
 
 void SetKeysGuard(bool (*isUp)()) { guard = isUp; }
 void SetActivationGuard(bool (*mayActivate)(HWND, HWND)) { activationGuard = mayActivate; }
 void SetPressGuard(bool (*mayTake)(HWND, HWND)) { pressGuard = mayTake; }
-void SetExpectation(bool (*hasAsked)()) { isAnswer = hasAsked; }
+void SetExpectation(bool (*isAnswer)()) { isExpected = isAnswer; }
 
 bool IsKeptForLater(HWND window)
 {
@@ -177,33 +161,42 @@ bool mayTakePress(HWND holder, HWND pressed) { return pressGuard(holder, pressed
 bool MayIntrude()
 {
     constexpr int most = 4;
-    return !isKeysGuardUp() || intrusions++ < most;
+    return !isKeysGuardUp() || last.intrusions++ < most;
+}
+
+bool hasAsked()
+{
+    const bool isAtOnce = now() - last.when < shortRest;
+    if (originOfDialogs().empty())
+        return isExpected() || (last.kind == Act::Answer && isAtOnce);
+    return isExpected() && (isAtOnce || isWhereHeActed(QCursor::pos()));
+}
+
+bool hasAskedByClick()
+{
+    const Caret& caret = queueOfThread().caret;
+    return last.kind == Act::Click && hasAsked() && (!caret.window || caret.hidden);
 }
 
 void LetUserLook(HWND window)
 {
     forgetInputOf(window);
     const bool isOwn = originOfDialogs().empty();
-    const Moment now = std::chrono::steady_clock::now();
-    if (!isOwn || !isExpected())
-        lastChange = {window, now, isOwn && now - lastLetter < pauseInText};
-}
-
-void letUserLookUnlessAsked()
-{
-    if (!isExpected())
-        LetUserLook(0);
+    const bool isTyping = last.kind == Act::Letter && now() - last.when < restFromText;
+    if (!isOwn || !hasAsked())
+        arrival = {window, now(), isOwn && isTyping ? restFromText : shortRest};
 }
 
 void noteAnswer()
 {
-    lastAnswer = std::chrono::steady_clock::now();
-    lastLetter = {};
+    last.kind = Act::Answer;
+    last.when = now();
+    arrival = {};
 }
 
 void noteGivingWay(const Window& w, std::optional<RECT> next)
 {
-    if (!w.has(WS_VISIBLE) || !w.queue->ui || !isGuarded())
+    if (!w.has(WS_VISIBLE) || !w.queue->ui || !isGuarded() || originOfDialogs().empty() || mayTakePress(w.id, 0))
         return;
     // One that waits until the user comes has covered nothing.
     const Window* const shown = ownWindow(GetTopLevelWindow(w.id));
@@ -212,60 +205,38 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     RECT place;
     GetWindowRect(w.id, &place);
     // Nor has one where it only wishes to be.
-    Region uncovered = w.parent ? rectangleOf(place) : shown->native->frameGeometry();
+    Region gone = uncoveredPart(*shown) & (w.parent ? rectangleOf(place) : shown->native->frameGeometry());
     if (next) {
         OffsetRect(&*next, place.left - w.rect.left, place.top - w.rect.top);
-        uncovered -= rectangleOf(*next);
+        gone -= rectangleOf(*next);
     }
-    if (uncovered.isEmpty())
+    if (gone.isEmpty())
         return;
-    std::vector<HWND> below;
-    if (w.parent) {
-        below = {w.parent->id};
-    } else {
-        std::lock_guard hold(treeLock);
-        for (auto each = topWindows().rbegin(); each != topWindows().rend() && *each != &w; ++each)
-            below.push_back((*each)->id);
-    }
-    const Moment now = std::chrono::steady_clock::now();
-    for (const HWND each : below) {
-        const Window* const top = ownWindow(GetTopLevelWindow(each));
-        const Region here = top ? uncovered & placeOf(*top) : Region();
-        // The user's own menu may close while a script of somebody else's runs.
-        if (here.isEmpty() || !top->native || activationGuard(w.id, each) || mayTakePress(w.id, each))
-            continue;
-        Native& native = *top->native;
-        // Who tries again means what he sees, though windows come and go there all the time.
-        if (!lastPress.isMeant && lastPress.window == &native)
-            continue;
-        if (now - std::exchange(native.uncoveredAt, now) >= shortestLook)
-            native.uncovered = {};
-        native.uncovered |= here;
-    }
+    if (now() - uncovered.when < shortRest)
+        gone |= uncovered.place;
+    uncovered = {gone, now()};
 }
 
 bool noteUserClicks(Native& native, const QMouseEvent& click)
 {
+    static bool isHeard = true;  // the last press, and so its release
     const QPoint pointer = click.globalPosition().toPoint();
+    const Moment when = momentOf(click);
     if (click.type() == QEvent::MouseButtonPress) {
-        const Press before = std::exchange(lastPress, {&native, pointer, momentOf(click)});
-        const bool triesAgain = before.window == &native && before.isForOthers && before.when > native.placedAt
-            && lastPress.when - before.when >= shortestLook;
-        lastPress.isForOthers = !triesAgain && hasComeBetween(native, pointer);
-        lastPress.isMeant =
-            !lastPress.isForOthers && lastPress.when - newSince(native, pointer, before) >= shortestLook;
-        // He clicks again and again, as nothing happens.
-        if (!lastPress.isMeant && !before.isMeant && before.window == &native)
-            lastPress.when = before.when;
+        const bool triesAgain = last.kind == Act::UnheardClick && last.window == native.top;
+        const bool isBetween = hasComeBetween(native, pointer);
+        isHeard = !isBetween && when - newSince(native, pointer, triesAgain) >= shortRest;
+        native.known = Native::wherever;
+        if (!isHeard)
+            last = {.kind = Act::UnheardClick,
+                    .window = native.top,
+                    .at = pointer,
+                    .when = triesAgain ? last.when : when,  // he clicks again and again, as nothing happens
+                    .isForOthers = isBetween || (triesAgain && last.isForOthers)};
     }
-    if (!lastPress.isMeant)
-        return false;
-    hasClickedLast = true;
-    intrusions = 0;
-    heir = 0;
-    actedAt = pointer;
-    native.home = wherever;
-    return true;
+    if (isHeard)
+        last = {.kind = Act::Click, .window = native.top, .at = pointer, .when = when};
+    return isHeard;
 }
 
 bool noteUserPresses(const Native& native, int key)
@@ -273,33 +244,23 @@ bool noteUserPresses(const Native& native, int key)
     // The first half of Alt+F4 is no answer to what the program does.
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
         return true;
-    hasClickedLast = false;
+    // He goes knowingly into a menu.
     const bool isWithAlt = QGuiApplication::keyboardModifiers() & Qt::AltModifier;
-    const bool isStrangers = !mayTakePress(native.top, 0);
-    if (!isWithAlt && lastPress.isForOthers && (isStrangers || lastPress.window == &native))
+    const bool isOfStranger = !mayTakePress(native.top, 0);
+    if (last.isForOthers && !isWithAlt && (isOfStranger || last.window == native.top))
         return false;
-    // Where he goes from his own window he goes knowingly, and so into a menu.
-    lastPress.isForOthers &= isStrangers && !isWithAlt;
-    const Moment now = std::chrono::steady_clock::now();
-    const bool typesOn = lastChange.isAmidText && isDialog(native.top) && now - lastLetter < pauseInText;
-    if (key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown)
-        lastLetter = now;
-    if (typesOn || now - changeOf(GetFocus()) < shortestLook) {
-        lastChange.when = now;
+    const bool isLetter = key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown;
+    if (now() - arrivalIn(GetFocus()) < arrival.rest) {
+        arrival.when = now();
+        arrival.rest = isLetter ? arrival.rest : shortRest;
         return false;
     }
-    lastChange.isAmidText = false;
-    intrusions = 0;
-    heir = 0;
-    if (isKeysGuardUp())
-        actedAt = QCursor::pos();
+    last = {.kind = isLetter ? Act::Letter : Act::OtherKey,
+            .window = native.top,
+            .at = QCursor::pos(),
+            .when = now(),
+            .isForOthers = last.isForOthers && isOfStranger && !isWithAlt};
     return true;
-}
-
-bool isAwaitedByClick()
-{
-    const Caret& caret = queueOfThread().caret;
-    return hasClickedLast && isAwaited() && (!caret.window || caret.hidden);
 }
 
 // The desktop carries out what it was asked before the user went on elsewhere: who asks all the time would hold him.
@@ -315,14 +276,14 @@ HWND windowOfUser()
     return window;
 }
 
-void noteHeir(HWND window) { heir = originOfDialogs().empty() ? 0 : window; }
+void noteHeir(HWND window) { last.heir = originOfDialogs().empty() ? 0 : window; }
 
 bool mayActivate(const Window& w)
 {
     const HWND active = GetActiveWindow(), focus = GetFocus();
     const bool hasFocus = IsChild(active, focus);
     // One that has just become active passes the keys on to a part of itself.
-    if (w.id == active || active == heir || (!hasFocus && GetTopLevelWindow(w.id) == active))
+    if (w.id == active || active == last.heir || (!hasFocus && GetTopLevelWindow(w.id) == active))
         return true;
     const HWND before = hasFocus && !isDialog(active) && !wishedWindow() ? focus : windowOfUser();
     return !before || activationGuard(before, w.id);
@@ -330,42 +291,36 @@ bool mayActivate(const Window& w)
 
 void noteComing(Native& native, const Region& place)
 {
-    native.home = isAwaited() ? wherever : knownPart(native) & place;
-    native.placedAt = std::chrono::steady_clock::now();  // the desktop reports it later
+    native.known = hasAsked() ? Native::wherever : knownPart(native) & place;
+    native.placedAt = now();  // the desktop reports it later
 }
 
 void noteRising(const Window& w)
 {
-    if (!w.native || !isGuarded())
-        return;
-    Region seen = wherever;
-    for (HWND above = GetWindow(w.id, GW_HWNDPREV); above; above = GetWindow(above, GW_HWNDPREV)) {
-        const Window* const other = ownWindow(above);
-        if (other && other->has(WS_VISIBLE) && !mayTakePress(w.id, above))
-            seen -= placeOf(*other);
-    }
-    noteComing(*w.native, seen);
+    if (w.native && isGuarded())
+        noteComing(*w.native, uncoveredPart(w));
 }
 
 bool mayMove(const Window& w)
 {
-    if (!isGuarded() || isPopUp(w) || isWayland())
+    if (isPopUp(w))
         return true;
-    const QRect place = placeOf(w);
-    // The user waits for the main window.
+    // He has started the program, and waits for its main window.
     if (isMainDue && !w.owner) {
         isMainDue = isDialog(w.id);
-        w.native->home = wherever;
+        last.at = QCursor::pos();
         return true;
     }
+    if (!isGuarded() || isWayland())
+        return true;
+    const QRect place = placeOf(w);
     // It would take the next click that he makes there, and what he types then.
     if (w.keptBehind && w.keptBehind == windowOfUser())
         for (const HWND each : {w.keptBehind, GetActiveWindow()})
             if (const Window* const his = ownWindow(each); his && placeOf(*his).intersects(place))
                 return false;
     const QPoint pointer = QCursor::pos();
-    const bool may =
-        !place.contains(pointer) || QGuiApplication::mouseButtons() || isAtHome(pointer) || mayGrow(*w.native, place);
+    const bool may = !place.contains(pointer) || QGuiApplication::mouseButtons() || isAtHome(pointer);
     if (may)
         noteComing(*w.native, place);
     return may;
@@ -375,7 +330,7 @@ bool mayComeToFront(const Window& w)
 {
     // A dialog before the main window has had the keys, and the desktop has given them to another program.
     const bool isAwaited = isMainDue && !w.owner && !isDialog(w.id);
-    return !isGuarded() || isPopUp(w) || ((isAwaited || !IsUserElsewhere()) && mayMove(w));
+    return isPopUp(w) || ((isAwaited || !isGuarded() || !IsUserElsewhere()) && mayMove(w));
 }
 
 }

@@ -733,9 +733,9 @@ void settleFrame(Native& reported)
     if (w->has(WS_MINIMIZE))
         return;
     if (std::exchange(native->placeAgain, false) && !w->has(WS_MAXIMIZE)) {
-        const Region known = native->home;
+        const Region known = native->known;
         presentTop(*w, false);
-        native->home = known;  // he has asked for nothing meanwhile
+        native->known = known;  // he has asked for nothing meanwhile
         native->changed = true;
         native->quietUntil = desktopTime() + quietTime;
         w->queue->lookAgainIn(quietTime);
@@ -964,7 +964,7 @@ void settleNatives(Queue& queue)
             continue;
         presentTop(*w, w->queue->active == w->id);
         if (nativeOf(each))
-            each->home = {};  // by now he looks elsewhere
+            each->known = {};  // by now he looks elsewhere
         if (nativeOf(each) && each->waitsForUser && std::ranges::none_of(allNatives(), isWayBack))
             ShowWindow(each->top, SW_SHOWMINNOACTIVE);
     }
