@@ -7,7 +7,7 @@
 //
 // A click or key that comes too soon does nothing. A click into a stranger's window that has come between him and what he was
 // heading for only tells him that it is there. What he types then is for the others still (`isForOthers`): no window of strangers
-// hears it until he clicks again, types into a book of his own or opens a menu.
+// hears it, but for the program's own menus and dialogs, until he clicks again or types into a book of his own.
 //
 // No window comes under his pointer, where it would take the next click, unless he is at home there, and none of a stranger's over
 // the one where he works. Which that is the desktop knows before the program does (`wishedWindow`): he may have clicked into one
@@ -16,6 +16,7 @@
 #include "platform/inner/attention.h"
 
 #include "platform/inner/dialog.h"
+#include "platform/inner/menu.h"
 #include "platform/inner/xserver.h"
 #include "platform/input.h"
 
@@ -142,6 +143,15 @@ bool hasComeBetween(const Native& native, QPoint pointer)
     return isGuarded() && !isWayland() && native.type() != Qt::ToolTip && std::ranges::none_of(natives(), isKnown);
 }
 
+// Of the program itself, though they belong to a stranger's window.
+bool isForMenuOrDialog(HWND window, int key)
+{
+    if (isDialog(window))
+        return originOfDialogs().empty();
+    const bool opensMenu = key == Qt::Key_F10 || QGuiApplication::keyboardModifiers() & Qt::AltModifier;
+    return opensMenu || selectedInBar(window) >= 0;
+}
+
 }
 
 void SetKeysGuard(bool (*isUp)()) { guard = isUp; }
@@ -244,10 +254,8 @@ bool noteUserPresses(const Native& native, int key)
     // The first half of Alt+F4 is no answer to what the program does.
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
         return true;
-    // He goes knowingly into a menu.
-    const bool isWithAlt = QGuiApplication::keyboardModifiers() & Qt::AltModifier;
     const bool isOfStranger = !mayTakePress(native.top, 0);
-    if (last.isForOthers && !isWithAlt && (isOfStranger || last.window == native.top))
+    if (last.isForOthers && (isOfStranger || last.window == native.top) && !isForMenuOrDialog(native.top, key))
         return false;
     const bool isLetter = key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown;
     if (now() - arrivalIn(GetFocus()) < arrival.rest) {
@@ -259,7 +267,7 @@ bool noteUserPresses(const Native& native, int key)
             .window = native.top,
             .at = QCursor::pos(),
             .when = now(),
-            .isForOthers = last.isForOthers && isOfStranger && !isWithAlt};
+            .isForOthers = last.isForOthers && isOfStranger};
     return true;
 }
 
