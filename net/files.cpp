@@ -56,6 +56,17 @@ bool isSlow(const ObjFileStream& stream)
     return stream.flags & STREAM_ON_CDROM || (stream.driveFlags & remoteAndFixed) == remoteAndFixed;
 }
 
+// Such a book isn't opened for writing, not even for a moment: whoever came then would find it in use.
+bool isOnlyToBeRead(const char* path)
+{
+    const HANDLE file = CreateFile(path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
+    if (file == INVALID_HANDLE_VALUE)
+        return false;
+    const AtExit close([&] { CloseHandle(file); });
+    const BookOpening opening = bookOpening(file);
+    return opening.readOnly || opening.parts.size != 0;
+}
+
 uint32_t serve(StreamRequest request, ObjFileStream* stream)
 {
     return request == NET_WRITE ? writeStream(*stream) : readStream(*stream);
@@ -178,17 +189,20 @@ bool openStream(ObjFileStream& stream)
         return DeleteFile(stream.path);
     }
 
+    // The store then asks again, to read only, and never begins a save that can't end.
+    if (stream.access & GENERIC_WRITE && stream.disposition == OPEN_EXISTING && isOnlyToBeRead(stream.path))
+        return false;
     stream.file = CreateFile(stream.path, stream.access, stream.share, stream.disposition);
+    if (stream.file == INVALID_HANDLE_VALUE && GetLastError() == ERROR_SHARING_VIOLATION)
+        stream.result = STATUS(Status::OpenFailed);
     if (stream.disposition == CREATE_ALWAYS)
         stream.disposition = OPEN_EXISTING;  // opened again, it keeps what was written
     if (stream.file == INVALID_HANDLE_VALUE)
         return false;
 
-    const BookOpening opening = bookOpening(stream.file);
-    const bool inParts = opening.parts.size != 0;
-    // The store then asks again, to read only, and never begins a save that can't end.
-    const bool refused = (opening.readOnly || inParts) && stream.access & GENERIC_WRITE;
-    if (refused || (inParts && !attachParts(stream, opening.parts))) {
+    const PartFormat parts = bookOpening(stream.file).parts;
+    const bool inParts = parts.size != 0;
+    if (inParts && !attachParts(stream, parts)) {
         closeStream(stream);
         return false;
     }

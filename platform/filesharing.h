@@ -9,8 +9,8 @@ namespace platform {
 
 #pragma GCC visibility push(default)
 
-// Lets a file be written that was opened to be read. Nobody can have changed it meanwhile. False, with the last error
-// set, while others are reading it, or when this user may not write it. Others may only read it from then on.
+// Lets a file be written that was opened to be read. False, with the last error set, while others let nobody write, or when
+// this user may not. Others may only read it from then on.
 bool TakeForWriting(HANDLE file);
 
 // Within a FileChange, and before anything is written: others who only read it keep it as it is, and `path` names a copy from then

@@ -158,8 +158,8 @@ Result<void> putBack(ObjFileRecord& file);
 // Whether the book is still there as we know it; TargetIsOpen: another file has its name. One whose disk was away
 // meanwhile is opened again.
 Result<void> findAgain(ObjFileRecord& file);
-// A book that others were reading when it was opened can be saved once they have gone.
-void takeWhenFree(ObjFileRecord& file);
+// A book that this user had no right to write when he opened it can be saved once he has it.
+void takeWhenAllowed(ObjFileRecord& file);
 Result<void> saveInPlace(ObjFileRecord& file);
 
 }

@@ -55,7 +55,7 @@ Result<uint16_t> ObjGetFileState(ObjFile file)
 Result<uint16_t> stateToSave(ObjFile file)
 {
     TRY_SET(ObjFileRecord* const open, fileOf(file));
-    takeWhenFree(*open);
+    takeWhenAllowed(*open);
     return ObjGetFileState(file);
 }
 

@@ -79,7 +79,7 @@ Result<bool> openWhole(ObjFileRecord& file)
         TRY_SET(const bool oldIsKnown, undoBrokenSave(book.path));
         if (!ObjNetOpen(&book, 0, 0))
             return Status::OpenFailed;
-        if (book.flags & STREAM_ONLY_READ)
+        if (!(book.flags & STREAM_WRITABLE))
             AwaitChange(book.file);  // else one that is being saved keeps others out
         TRY_SET(file.header, readHeader(book, file.onDisk));
         if (isSecondTry || !(file.header.number(HDR_FLAGS) & BOOK_SAVE_RUNS))
@@ -405,7 +405,7 @@ uint32_t ObjFileType(STATUS* status, const char* path)
         TRY(ObjStreamMarkNet(stream.get()));
         if (!ObjFileExists(stream.get()))
             return Status::BadArgument;
-        if (!ObjNetOpen(stream.get(), 0, 0))
+        if (!openStreamToRead(stream.get()))
             return Status::OpenFailed;
         const AtExit close([&] { ObjNetClose(stream.get()); });
         StreamReader reader(*stream);

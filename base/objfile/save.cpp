@@ -377,7 +377,7 @@ private:
 
 }
 
-void takeWhenFree(ObjFileRecord& file)
+void takeWhenAllowed(ObjFileRecord& file)
 {
     constexpr uint16_t unsavable = OBJ_DIRTY | OBJ_READ_ONLY;
     constexpr uint32_t onlyToBeRead = BOOK_OPEN_READ_ONLY | BOOK_SAVE_MARKS;
@@ -390,7 +390,7 @@ Result<void> saveInPlace(ObjFileRecord& file)
 {
     if (file.state & OBJ_NEW)
         return Status::NeverSaved;
-    takeWhenFree(file);
+    takeWhenAllowed(file);
     if (file.state & OBJ_READ_ONLY)
         return Status::ReadOnly;
     if (!(file.state & OBJ_DIRTY))

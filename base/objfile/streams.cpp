@@ -190,11 +190,12 @@ void setReadOnly(ObjFileStream* stream, bool on)
 
 bool openRouted(ObjFileStream* stream, uint32_t access, uint32_t disposition)
 {
-    const bool isOnlyRead = stream->flags & STREAM_ONLY_READ;
     stream->openRequest = STREAM_MAY_OPEN;
-    stream->access = isOnlyRead ? GENERIC_READ : access;
-    stream->share = isOnlyRead ? FILE_SHARE_READ | FILE_SHARE_WRITE : FILE_SHARE_READ;
+    stream->access = stream->flags & STREAM_ONLY_READ ? GENERIC_READ : access;
+    // Who only reads keeps nobody from writing.
+    stream->share = stream->access & GENERIC_WRITE ? FILE_SHARE_READ : FILE_SHARE_READ | FILE_SHARE_WRITE;
     stream->disposition = disposition;
+    stream->result = 0;
     ObjNetRequest(NET_OPEN, stream);
     const bool opened = stream->file != INVALID_HANDLE_VALUE;
     const bool writable = opened && stream->access & GENERIC_WRITE;
@@ -272,7 +273,9 @@ int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition)
     setReadOnly(stream, false);
     if (openRouted(stream, GENERIC_READ | GENERIC_WRITE, how))
         return 1;
-    return how == OPEN_EXISTING && !(stream->flags & STREAM_WANTS_WRITING) && openStreamToRead(stream);
+    // Who may write, and can't now, hears so before he has written anything.
+    return how == OPEN_EXISTING && !(stream->flags & STREAM_WANTS_WRITING) && stream->result != Status::OpenFailed
+        && openStreamToRead(stream);
 }
 
 int openStreamToRead(ObjFileStream* stream)

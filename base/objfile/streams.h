@@ -39,7 +39,7 @@ enum StreamFlags : uint16_t {
     STREAM_ROUTED = 4,         // served by the network window
     STREAM_ON_CDROM = 8,
     STREAM_BOOK = 16,       // the book itself: slow media may be read ahead
-    STREAM_ONLY_READ = 32,  // for good, and keeps nobody else from writing
+    STREAM_ONLY_READ = 32,  // for good
 };
 
 enum StreamDriveFlags : uint16_t { STREAM_ON_NETWORK_DRIVE = 1, STREAM_READ_ONLY = 2 };
@@ -64,7 +64,7 @@ struct ObjFileStream {
     void* buffer = nullptr;
     uint32_t count = 0;
     uint32_t done = 0;  // bytes transferred
-    STATUS result = 0;  // 10: disk full, 11: failed
+    STATUS result = 0;  // 10: disk full, 11: failed, 119: not opened, as others have it open
 
     HWND hostWindow = 0;  // the browser's, while a request runs
     DOWNLOADCONTEXT context = {};
@@ -101,11 +101,11 @@ Result<void> ObjStreamMarkNet(ObjFileStream* stream);
 int ObjStreamIsReadOnly(ObjFileStream* stream);
 
 // Opens a routed file, or deletes it. 1 when done. Without a disposition (0) the
-// file must exist, and one that can't be written is opened for reading.
+// file must exist, and one that this user may not write is opened for reading.
 int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition);
 // Only to be read, also when it was open for more.
 int openStreamToRead(ObjFileStream* stream);
-// A book that was opened to be read, since others were reading it: 1 when it can be written now.
+// A book that was opened to be read, since this user had no right to write it: 1 when he has it now.
 int takeStreamForWriting(ObjFileStream* stream);
 int ObjNetClose(ObjFileStream* stream);
 

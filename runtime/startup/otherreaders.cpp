@@ -17,14 +17,13 @@
 namespace runtime {
 namespace {
 
-// Of one that only others may write, nobody can tell.
-bool mayBeInUse(const std::string& path)
+// Those who only read it, too, are in the way of whoever shares nothing.
+bool isInUse(const std::string& path)
 {
-    const HANDLE file = CreateFile(path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
+    const HANDLE file = CreateFile(path, GENERIC_READ, 0, OPEN_EXISTING);
     if (file != INVALID_HANDLE_VALUE)
         CloseHandle(file);
-    return file == INVALID_HANDLE_VALUE
-        && (GetLastError() == ERROR_SHARING_VIOLATION || GetLastError() == ERROR_ACCESS_DENIED);
+    return file == INVALID_HANDLE_VALUE && GetLastError() == ERROR_SHARING_VIOLATION;
 }
 
 // What a reader is sent that is to come up with its book. One that trusts the book isn't what somebody wants who doesn't.
@@ -61,7 +60,7 @@ int HandleShowCopyData(const COPYDATASTRUCT& data)
 bool isShownByOtherReader(const std::string& book, bool secureMode)
 {
     const std::string path = GetFullPathName(book);
-    if (book.empty() || !mayBeInUse(path))
+    if (book.empty() || !isInUse(path))
         return false;
     std::string text = requestFor(path, secureMode);
     const COPYDATASTRUCT request{CopyDataShow, uint32_t(text.size()), text.data()};

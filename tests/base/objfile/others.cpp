@@ -147,23 +147,48 @@ TEST_CASE("a book whose file has gone is saved anew, and another one in its plac
     }
 }
 
-TEST_CASE("a book that others were reading when it was opened can be saved once they have gone")
+TEST_CASE("who may not write a book keeps nobody from it, and can save it once he may")
 {
     const Store store;
-    Book book("class.vlk");
+    Book book("club.vlk");
     const OH record = book.newSegment(5, "old");
     REQUIRE(book.save());
     book.close(1);
-    const HANDLE reader = CreateFile(book.path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING);
+    fs::permissions(home() / "club.vlk", fs::perms(0444));
     book.open();
+    fs::permissions(home() / "club.vlk", fs::perms(0644));
+    const HANDLE writer = CreateFile(book.path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
+    CHECK(writer != INVALID_HANDLE_VALUE);
     book.write(record, "new");
     CHECK(!book.save());
     CHECK(book.status == STATUS(Status::ReadOnly));
-    CloseHandle(reader);
+    CloseHandle(writer);
     CHECK(book.save());
     book.close(1);
     book.open();
     CHECK(book.isAsExpected());
+}
+
+TEST_CASE("who may write a book that is in use can't open it, unless it is only to be read")
+{
+    const Store store;
+    for (const uint32_t flag : {0u, uint32_t(BOOK_OPEN_READ_ONLY)}) {
+        CAPTURE(flag);
+        Book book("busy.vlk");
+        must(ObjSetHdrLong(book.file, HDR_FLAGS, flag));
+        REQUIRE(book.save());
+        book.close(1);
+        for (const uint32_t access : {GENERIC_READ, GENERIC_READ | GENERIC_WRITE}) {
+            CAPTURE(access);
+            const HANDLE other = CreateFile(book.path, access, FILE_SHARE_READ, OPEN_EXISTING);
+            const ObjFile file = ObjFileOpen(&book.status, currentBookType, book.path.c_str(), nullptr);
+            CHECK(book.status == (flag ? 0 : STATUS(Status::OpenFailed)));
+            CHECK(ObjFileType(&book.status, book.path.c_str()) == currentBookType);
+            if (file)
+                ObjFileClose(&book.status, file, 1);
+            CloseHandle(other);
+        }
+    }
 }
 
 TEST_CASE("copies of a book that is being saved are whole")
@@ -453,7 +478,7 @@ TEST_CASE("a file that is called like a rollback file stays, and the book is sav
     book.newSegment(5, "page");
     CHECK(book.save());
     book.close(1);
-    const HANDLE reader = CreateFile(book.path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING);
+    const HANDLE reader = CreateFile(book.path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
     book.open();  // beside others, as any book
     CHECK(book.isAsExpected());
     CloseHandle(reader);

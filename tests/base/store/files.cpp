@@ -263,27 +263,26 @@ TEST_CASE("a book that saves itself tells the user when its file is read-only")
     CHECK(book.get(*other, Property::PageCount) == 1);
 }
 
-TEST_CASE("a changed book keeps others out only when it is to be saved, and can be once they have gone")
+TEST_CASE("a changed book keeps others out only when it is to be saved, and can be once its reader may write it")
 {
     TestBook book;
     const std::string path = savedBook(1);
-    const auto openToRead = [&] { return CreateFile(path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING); };
-    const HANDLE reader = openToRead();
+    REQUIRE(SetFileAttributes(path, FILE_ATTRIBUTE_READONLY));
     const Reference other = changeUnseen(book, path);
     bookOf(CdbObjectOfVALUE(*other)).saveOnClose = SaveOnClose::Yes;
-    CloseHandle(reader);
+    REQUIRE(SetFileAttributes(path, FILE_ATTRIBUTE_NORMAL));
     CHECK(book.get(*other, Property::IsChanged));
-    HANDLE next = openToRead();
-    CHECK(next != INVALID_HANDLE_VALUE);
-    CloseHandle(next);
+    const HANDLE writer = CreateFile(path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
+    CHECK(writer != INVALID_HANDLE_VALUE);
+    CloseHandle(writer);
     must(ask(CdbClearBookRefs, askUser));
     CHECK(pagesInFile(path) == 2);
 
-    next = openToRead();
+    REQUIRE(SetFileAttributes(path, FILE_ATTRIBUTE_READONLY));
     TestBook shown(path);
     shown.addPage();
     CHECK((must(ask(CdbFileStatus, shown.instance)) & OBJ_READ_ONLY) != 0);
-    CloseHandle(next);
+    REQUIRE(SetFileAttributes(path, FILE_ATTRIBUTE_NORMAL));
     CHECK((must(ask(CdbFileStatus, shown.instance)) & OBJ_READ_ONLY) == 0);
 }
 
