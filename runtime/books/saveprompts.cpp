@@ -69,10 +69,9 @@ SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
         : kind == SaveKind::OldVersion                  ? RuntimeText::ConvertAndSaveChanges
         : kind == SaveKind::Remote                      ? RuntimeText::RemoteNotSaved
                                                         : RuntimeText::ReadOnlyNotSaved;
-    // Where a script ends it all, the Return at the end of a line that he types must not cost him his text.
-    const uint32_t usual = isForUntrustedScript() ? MB_DEFBUTTON2 : 0;
-    const uint32_t buttons =
-        writable ? (mayCancel ? MB_YESNOCANCEL : MB_YESNO) | MB_ICONQUESTION : MB_OKCANCEL | MB_ICONEXCLAMATION | usual;
+    // A Return without a thought must not cost him his text: he can still save it under another name.
+    const uint32_t buttons = writable ? (mayCancel ? MB_YESNOCANCEL : MB_YESNO) | MB_ICONQUESTION
+                                      : MB_OKCANCEL | MB_ICONEXCLAMATION | MB_DEFBUTTON2;
     const int button = RuntimeMessageBox(text, buttons, {nameForUser(path)});
     return button == IDYES                 ? SaveAnswer::Save
         : button == IDNO || button == IDOK ? SaveAnswer::Discard
