@@ -18,6 +18,11 @@ std::optional<uint32_t> desktopFocus();
 // Another program has the keys. Qt tells late that its own window has lost them.
 std::optional<bool> desktopIsElsewhere();
 
+// Its time. 0: there is no such desktop.
+uint32_t desktopNow();
+// Lets the window have the keys, and come to the front, for what the user did at that time, here or in another program.
+void askForKeys(uint32_t window, uint32_t time);
+
 // Windows that lie one inside the other where it is, the outermost first.
 std::vector<uint32_t> desktopWindowsUnderPointer();
 

@@ -25,6 +25,18 @@ xcb_connection_t* ownConnection()
     return server;
 }
 
+xcb_atom_t activeWindowAtom(xcb_connection_t* server)
+{
+    static const xcb_atom_t found = [&] {
+        constexpr std::string_view name = "_NET_ACTIVE_WINDOW";
+        const ReplyOf<xcb_intern_atom_reply_t> atom(
+            xcb_intern_atom_reply(server, xcb_intern_atom(server, false, name.size(), name.data()), nullptr),
+            std::free);
+        return atom ? atom->atom : xcb_atom_t(XCB_ATOM_NONE);
+    }();
+    return found;
+}
+
 }
 
 std::optional<bool> desktopHoldsKey(int key)
@@ -75,21 +87,54 @@ std::optional<bool> desktopIsElsewhere()
     const std::optional<uint32_t> focus = desktopFocus();
     if (!focus || !isOfOther(*focus))
         return false;
-    static const xcb_atom_t activeWindow = [&] {
-        constexpr std::string_view name = "_NET_ACTIVE_WINDOW";
-        const ReplyOf<xcb_intern_atom_reply_t> atom(
-            xcb_intern_atom_reply(server, xcb_intern_atom(server, false, name.size(), name.data()), nullptr),
-            std::free);
-        return atom ? atom->atom : xcb_atom_t(XCB_ATOM_NONE);
-    }();
     const xcb_window_t root = xcb_setup_roots_iterator(setup).data->root;
     const ReplyOf<xcb_get_property_reply_t> active(
-        xcb_get_property_reply(server, xcb_get_property(server, false, root, activeWindow, XCB_ATOM_WINDOW, 0, 1),
-                               nullptr),
+        xcb_get_property_reply(
+            server, xcb_get_property(server, false, root, activeWindowAtom(server), XCB_ATOM_WINDOW, 0, 1), nullptr),
         std::free);
     if (!active || xcb_get_property_value_length(active.get()) != sizeof(xcb_window_t))
         return {};
     return isOfOther(*static_cast<const xcb_window_t*>(xcb_get_property_value(active.get())));
+}
+
+uint32_t desktopNow()
+{
+    xcb_connection_t* const server = ownConnection();
+    if (!desktopFrames() || xcb_connection_has_error(server))
+        return 0;
+    // It tells the time with what happens to a window.
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(server)).data->root,
+                       window = xcb_generate_id(server);
+    constexpr uint32_t changes = XCB_EVENT_MASK_PROPERTY_CHANGE;
+    xcb_create_window(server, XCB_COPY_FROM_PARENT, window, root, 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
+                      XCB_COPY_FROM_PARENT, XCB_CW_EVENT_MASK, &changes);
+    xcb_change_property(server, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8, 0, nullptr);
+    xcb_destroy_window(server, window);
+    xcb_flush(server);
+    while (const ReplyOf<xcb_generic_event_t> event{xcb_wait_for_event(server), std::free})
+        if (event->response_type == XCB_PROPERTY_NOTIFY)
+            return reinterpret_cast<const xcb_property_notify_event_t*>(event.get())->time;
+    return 0;
+}
+
+void askForKeys(uint32_t window, uint32_t time)
+{
+    const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    if (!x11)
+        return;
+    constexpr uint32_t byProgram = 1;
+    xcb_connection_t* const server = x11->connection();
+    xcb_client_message_event_t wish{};
+    wish.response_type = XCB_CLIENT_MESSAGE;
+    wish.format = 32;
+    wish.window = window;
+    wish.type = activeWindowAtom(server);
+    wish.data.data32[0] = byProgram;
+    wish.data.data32[1] = time;
+    xcb_send_event(server, false, xcb_setup_roots_iterator(xcb_get_setup(server)).data->root,
+                   XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                   reinterpret_cast<const char*>(&wish));
+    xcb_flush(server);
 }
 
 std::vector<uint32_t> desktopWindowsUnderPointer()

@@ -7,6 +7,7 @@
 #include "platform/inner/handle.h"
 #include "platform/inner/path.h"
 #include "platform/inner/process.h"
+#include "platform/inner/startbyuser.h"
 #include "platform/inner/wait.h"
 #include "platform/inner/wide.h"
 #include "platform/process.h"
@@ -208,7 +209,11 @@ StartedProgram startProgram(const std::string& program, const std::vector<std::s
 
     // The program's layer hands the state to its entry.
     const std::string shown = "VELLUMIA_SHOW=" + std::to_string(show);
+    // Others might hand it on to what is started from them much later.
+    const std::string start = isOwnProgram(program) ? startForProgram() : "";
     std::vector<char*> variables{const_cast<char*>(shown.c_str())};
+    if (!start.empty())
+        variables.push_back(const_cast<char*>(start.c_str()));
     for (char** variable = environ; *variable; variable++)
         if (!std::string_view(*variable).starts_with("VELLUMIA_SHOW="))
             variables.push_back(*variable);

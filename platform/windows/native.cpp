@@ -13,6 +13,7 @@
 #include "platform/inner/image.h"
 #include "platform/inner/keyboard.h"
 #include "platform/inner/scroll.h"
+#include "platform/inner/startbyuser.h"
 #include "platform/inner/wide.h"
 #include "platform/inner/xserver.h"
 
@@ -381,8 +382,10 @@ bool Native::event(QEvent* event)
         return true;
     if (event->type() == QEvent::KeyPress && !noteUserPresses(*this, static_cast<QKeyEvent*>(event)->key()))
         return true;
-    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress)
+    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress) {
+        noteUserActs(static_cast<QInputEvent*>(event)->timestamp());
         restoreUnderUser(*this);
+    }
     switch (event->type()) {
     case QEvent::Expose:
         if (isExposed() && surface) {

@@ -4,6 +4,7 @@
 #include "platform/endrequest.h"
 #include "platform/inner/native.h"
 #include "platform/inner/scroll.h"
+#include "platform/inner/startbyuser.h"
 #include "platform/inner/wide.h"
 #include "platform/inner/xserver.h"
 #include "platform/monitor.h"
@@ -170,6 +171,7 @@ void StartQt(int& argc, char** argv)
     // By this name task lists find the icon in "vellumia.desktop", whatever link the program was started through.
     QGuiApplication::setApplicationName("vellumia");
     QGuiApplication::setDesktopFileName("vellumia");
+    noteStart();
     application = new QApplication(argc, argv);
     // Qt has taken the user's: letters, numbers and month names of the C library would follow it.
     std::setlocale(LC_ALL, "C.UTF-8");

@@ -4,9 +4,9 @@
 
 #include "base/model/arguments.h"
 #include "platform/file.h"
-#include "platform/input.h"
 #include "platform/place.h"
 #include "platform/process.h"
+#include "platform/startbyuser.h"
 #include "platform/window.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/references.h"
@@ -48,12 +48,12 @@ bool hasAgreed(HWND frame, const COPYDATASTRUCT& request)
 int HandleShowCopyData(const COPYDATASTRUCT& data)
 {
     const VIEWER& viewer = mainViewer();
-    const std::string_view request(static_cast<const char*>(data.lpData), data.cbData);
-    if (request != requestFor(bookPathOf(viewer.bookRef), environment.secureMode))
+    const std::string_view text(static_cast<const char*>(data.lpData), data.cbData);
+    const size_t startEnd = text.find('\n');
+    if (startEnd == text.npos
+        || text.substr(startEnd + 1) != requestFor(bookPathOf(viewer.bookRef), environment.secureMode))
         return 0;
-    if (IsIconic(viewer.hwndFrame))
-        ShowWindow(viewer.hwndFrame, SW_RESTORE);
-    SetActiveWindow(viewer.hwndFrame);
+    ComeForward(viewer.hwndFrame, std::string(text.substr(0, startEnd)));
     return 1;
 }
 
@@ -62,11 +62,14 @@ bool isShownByOtherReader(const std::string& book, bool secureMode)
     const std::string path = GetFullPathName(book);
     if (book.empty() || !isInUse(path))
         return false;
-    std::string text = requestFor(path, secureMode);
+    std::string text = StartByUser() + '\n' + requestFor(path, secureMode);
     const COPYDATASTRUCT request{CopyDataShow, uint32_t(text.size()), text.data()};
-    return !EnumWindows(
+    const bool isShown = !EnumWindows(
         [](HWND frame, LPARAM parameter) { return !hasAgreed(frame, *pointerIn<const COPYDATASTRUCT>(parameter)); },
         toArg(&request));
+    if (isShown)
+        LeaveStart();
+    return isShown;
 }
 
 }
