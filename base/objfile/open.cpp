@@ -399,7 +399,7 @@ ObjFile ObjFileClose(STATUS* status, ObjFile file, int discard)
 uint32_t ObjFileType(STATUS* status, const char* path)
 {
     return answer(status, [&]() -> Result<uint32_t> {
-        const auto stream = newStream(0);
+        const auto stream = newStream(STREAM_ONLY_READ);
         if (!path || !ObjStreamSetPath(stream.get(), path))
             return Status::BadArgument;
         TRY(ObjStreamMarkNet(stream.get()));
