@@ -63,7 +63,12 @@ std::string findByName(const std::string& name, const std::string& book)
 constexpr const char* placesSection = "Libraries";
 
 // Each book has its own: another may mean another file by the same name.
-std::string keyOfPlace(const std::string& name, const std::string& book) { return book + '\\' + name; }
+std::string keyOfPlace(const std::string& name, const std::string& book)
+{
+    std::string key = PathBehindLinks(book) + '\\' + name;
+    std::ranges::replace(key, '=', '/');  // it would end the key
+    return key;
+}
 
 std::string findKeptPlace(const std::string& name, const std::string& book)
 {
@@ -72,10 +77,19 @@ std::string findKeptPlace(const std::string& name, const std::string& book)
     return *place && !IsLeftByStranger(place, book) ? SearchPath("", place) : "";
 }
 
+// A script can save copies without end: the oldest place gives way.
 void keepPlace(const std::string& name, const std::string& book, const std::string& path)
 {
-    if (!book.empty() && findByName(name, book).empty())
-        WriteVlkIniProfileString(placesSection, keyOfPlace(name, book).c_str(), path.c_str());
+    constexpr size_t mostPlaces = 200;
+    if (book.empty() || !findByName(name, book).empty() || findKeptPlace(name, book) == path)
+        return;
+    std::string keys(mostPlaces * 2 * MAX_PATH, '\0');
+    STATUS status;
+    keys.resize(GetConfigString(&status, placesSection, nullptr, "", keys.data(), uint32_t(keys.size()),
+                                CONFIG_VERSION_FILE, CONFIG_LOCAL_FOLDER, nullptr, nullptr));
+    if (size_t(std::ranges::count(keys, '\0')) > mostPlaces)
+        WriteVlkIniProfileString(placesSection, keys.c_str(), nullptr);
+    WriteVlkIniProfileString(placesSection, keyOfPlace(name, book).c_str(), path.c_str());
 }
 
 std::string pathOf(ObjFile file)
