@@ -103,16 +103,20 @@ Result<std::string> askUserFor(const std::string& name, SourceKind kind)
 {
     static bool isAsking;
     constexpr uint16_t question = 276, caption = 278;
-    const auto window = HWND(InstNotifyClient(storeContext.instance, Notice::GetFrameWindow));
-    if (isAsking || !IsWindow(window))
+    if (isAsking)
         return Status::Retry;
+    // The first book of a start is opened before there is a window.
+    const auto frame = HWND(InstNotifyClient(storeContext.instance, Notice::GetFrameWindow));
+    const HWND window = IsWindow(frame) ? frame : 0;
     const Replaced asking(isAsking, true);
     const SavedContext saved;
     const std::string text = Format(localizedString(question).c_str(), name.c_str());
     if (MessageBox(window, text.c_str(), localizedString(caption).c_str(), MB_YESNO) != IDYES)
         return Status::Retry;
     // The texts of the dialog: its title, then the default extension, then the filter.
-    const int title = kind == SourceKind::Library ? 1152 : 1336;
+    // A book links all its sources as libraries again, but its list would hide a system book.
+    const bool isSystemBook = kind != SourceKind::Library || SourceNameOfPath(name.c_str()).ends_with(".SBK");
+    const int title = isSystemBook ? 1336 : 1152;
     char path[MAX_PATH] = "";
     if (!CommonOpenFileNameID(window, path, sizeof path, title, title + 2, title + 1))
         return Status::Retry;

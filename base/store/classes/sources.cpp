@@ -198,7 +198,8 @@ Result<void> linkAgain(CLASSTABLE& table)
         if (linked != Status::Retry) {
             TRY(linked);
         } else if (asks && !hasObjects(table, {name.c_str()})
-                   && showBox(Format(localizedString(WishToRemove).c_str(), name.c_str()), RemoveCaption, MB_YESNO)
+                   && showBox(Format(localizedString(WishToRemove).c_str(), name.c_str()), RemoveCaption,
+                              MB_YESNO | MB_DEFBUTTON2)
                        == IDYES) {
             unwanted.insert(unwanted.begin(), name);
         } else {

@@ -8,7 +8,9 @@
 #include "base/store/trust.h"
 #include "base/tables/notice.h"
 #include "base/value/simple.h"
+#include "platform/control.h"
 #include "platform/module.h"
+#include "platform/test.h"
 #include "platform/window.h"
 #include "tests/base/resources.h"
 #include "tests/base/scripts.h"
@@ -47,6 +49,7 @@ struct MeterBook : EditedBook {
         draw(ObjectClass(must(CdbClassNumberFromName(layer(), "meter"))));
         must(ask(ObjFreeNear, layer(), gap));
     }
+    ~MeterBook() { TestAnswer(std::move(answersBefore_)); }
 
     Result<Linked> link(const char* file) const { return ClassTblLinkSource(enter().book, SourceDescription{file}); }
     void goOnWithCompactCopy(const char* name)
@@ -55,6 +58,16 @@ struct MeterBook : EditedBook {
         must(ask(CdbFileSaveAs, instance, SaveAsRequest{.path = path.c_str(), .overwrite = true, .compact = true}));
         revert();
     }
+
+    int timesAskedForPlace = 0;
+
+private:
+    // The user doesn't know where a missing library lies, and presses Return at what comes next.
+    TestAnswers answersBefore_ = TestAnswer([this](const TestQuestion& question) {
+        const bool isForPlace = question.text.find("locate it") != question.text.npos;
+        timesAskedForPlace += isForPlace;
+        return isForPlace ? IDNO : question.usual;
+    });
 };
 
 // Empty for a placeholder.
@@ -130,6 +143,8 @@ TEST_CASE("a book can't name the place from which a library is loaded")
     touchQuietly(book.enter().classes->record);
     book.reopen();
     CHECK(book.enter().classes->modules.size() == 1);
+    CHECK(book.timesAskedForPlace == 1);
+    CHECK(sourcesOfTable(book.enter().classes).size() == 2);
 
     // Nor does one from the net get any.
     book.thread().book->isRemote = true;
