@@ -233,13 +233,12 @@ bool IsBreakAsked(uint8_t found, BreakBy by, std::chrono::seconds patience)
 {
     if (found != BreakMayBeAsked)
         return found != 0;
-    // The thread that watches knows the keys of an X server. A look takes events in: the desktop would take the program for
-    // one that answers, and no longer offer to end it.
+    // The thread that watches knows the keys of an X server, and for how long: who types capitals holds both for a moment.
     static const bool isThreadBlind = QGuiApplication::platformName() != "xcb";
-    const bool looks = isThreadBlind || by == BreakBy::KeysOrClosing;
-    const bool seen = looks && GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
-    // Who types capitals holds both for a moment: that thread knows for how long.
-    const bool held = seen && isThreadBlind;
+    const bool held = isThreadBlind && GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
+    // Only then: the desktop takes a program that takes events in for one that answers, and doesn't offer to end it.
+    if (by == BreakBy::KeysOrClosing && isUiThread())
+        noteOnly();
     const bool closes = !held && by == BreakBy::KeysOrClosing
         && (isUiThread() ? closingHasWaited(patience) : queueHere && queueHere->served && queueHere->served->isToEnd);
     // Until the thread that watches asks for another look. The next one looks itself where a window is to close: scripts of the
