@@ -61,6 +61,9 @@ std::string fitted(std::string_view text, int width)
     for (; missing > 0 && end < text.size(); missing--)
         end += IsDBCSLeadByte(uint8_t(text[end])) ? 2 : 1;
     std::string result(text.substr(0, end));
+    // A line end would end the record.
+    std::ranges::replace_if(
+        result, [](char c) { return c == '\r' || c == '\n'; }, ' ');
     return result.insert(width < 0 ? 0 : result.size(), missing, ' ');
 }
 
