@@ -17,8 +17,10 @@
 #include "runtime/books/navigation.h"
 #include "runtime/exchange/inner/textrecords.h"
 #include "runtime/exchange/textfiles.h"
+#include "runtime/machine/errors.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/messagebox.h"
 #include "runtime/shared/mouse.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
@@ -32,6 +34,9 @@ namespace runtime {
 namespace {
 
 using FieldIds = std::vector<uint32_t>;
+
+// An import fails with it when all has come in.
+constexpr ErrorCode lettersMissing{uint16_t(RuntimeText::LettersMissing)};
 
 std::optional<FieldIds> recordFieldsOf(VALUE background)
 {
@@ -221,12 +226,16 @@ bool TextFileImport(const std::string& file, const RecordLayout& layout)
     for (uint16_t byte; (byte = ReadFileByte(opened)) != noFileByte;)
         text += char(byte);
     const bool readFailed = fileResult != FileResult::Done;
-    RecordReader reader(layout, text);
+    const std::string inBook = InCodePage(text);
+    RecordReader reader(layout, inBook);
     if (!importRecords(currentViewer(), layout, reader))
         return false;
     if (readFailed)
-        raiseError(SeverityNumber, ScriptError::FileFailed);
-    return !readFailed;
+        return raiseError(SeverityNumber, ScriptError::FileFailed), false;
+    const bool lacksLetters = std::ranges::count(inBook, '?') > std::ranges::count(text, '?');
+    if (lacksLetters)
+        raiseError(SeverityNumber, lettersMissing);
+    return !lacksLetters;
 }
 
 bool TextFileExport(const std::string& file, const RecordLayout& layout)
@@ -261,6 +270,9 @@ bool ImportTextFile(std::string_view file, uint16_t recordType, std::string_view
     const auto layout = parseLayout(RecordForm(recordType), format, direction);
     if (layout && transferRecords(std::string(file), *layout, direction))
         return true;
+    // All has come in: the script goes on.
+    if (environment.severity && environment.code == lettersMissing.number)
+        return recordError(), true;
     if (environment.severity && environment.code == ScriptError::FileInUse) {
         CDBresetPLErr(&environment);
         reportOutcome(Outcome::FileAlreadyOpen);

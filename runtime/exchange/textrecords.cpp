@@ -3,7 +3,6 @@
 
 #include "runtime/exchange/inner/textrecords.h"
 
-#include "platform/codepage.h"
 #include "platform/text.h"
 #include "runtime/exchange/textfiles.h"
 #include "runtime/shared/environment.h"
@@ -75,7 +74,7 @@ std::optional<RecordLayout> parseLayout(RecordForm form, std::string_view text, 
 }
 
 RecordReader::RecordReader(const RecordLayout& layout, std::string_view text)
-    : layout_(layout), text_(InCodePage(text)), lineEnd_(text.find('\r') != text.npos ? '\r' : '\n')
+    : layout_(layout), text_(text), lineEnd_(text.find('\r') != text.npos ? '\r' : '\n')
 {
     advance();
 }

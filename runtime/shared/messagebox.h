@@ -186,6 +186,7 @@ enum class RuntimeText : uint16_t {
     SystemBookNotFound = 7030,
     UseCustomMargins = 7048,
     RemoteNotSaved = 7051,
+    LettersMissing = 7052,
 };
 
 // The number of any text of the system.

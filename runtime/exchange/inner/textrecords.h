@@ -27,7 +27,7 @@ std::optional<RecordLayout> parseLayout(RecordForm form, std::string_view text, 
 
 class RecordReader {
 public:
-    // The text is all of the file.
+    // The text is all of the file, in the code page. It is kept as long as the reader.
     RecordReader(const RecordLayout& layout, std::string_view text);
 
     // At least one field; nothing behind the last record.
@@ -42,7 +42,7 @@ private:
     TextRecord readFixed();
 
     const RecordLayout& layout_;
-    const std::string text_;
+    const std::string_view text_;
     const char lineEnd_;
     size_t next_ = 0;
     std::optional<char> byte_;
