@@ -383,6 +383,8 @@ void Preview::PaintPreview()
     EndPaint(client_, &paint);
     if (drawn == Status::Failed)
         close();
+    else if (drawn == Status::Cancelled)
+        InvalidateRect(client_, nullptr, false);  // the user has ended a slow page, and may stay
     else if (drawn == Status::NotFound && !std::exchange(toldOfNoMatch_, true))
         RuntimeMessageBox(RuntimeText::NoPagesMatch, MB_ICONEXCLAMATION);
 }
