@@ -36,13 +36,22 @@ Result<void> writeTo(ObjFileStream& stream, uint32_t position, const void* from,
     return ObjFileWriteLong(&stream, position, from, count);
 }
 
+bool isAsOpened(const ObjFileRecord& file)
+{
+    StoredHeader now;
+    return readFrom(*file.book, file.book->base, now.data(), headerBytes) && now == file.onDisk;
+}
+
 Result<void> readBook(ObjFileRecord& file, uint32_t position, void* to, uint32_t count)
 {
     if (!file.book)
         return Status::ReadFailed;
-    if (uint64_t{position} + count > file.cachedEnd)
-        return readFrom(*file.book, position, to, count);
-    return readFrom(file.cache ? *file.cache : *file.temporary, uint32_t(position + file.cacheShift), to, count);
+    if (uint64_t{position} + count <= file.cachedEnd)
+        return readFrom(file.cache ? *file.cache : *file.temporary, uint32_t(position + file.cacheShift), to, count);
+    TRY(readFrom(*file.book, position, to, count));
+    // A save changes the header first. What others have written since doesn't go with what this user has loaded.
+    const bool othersMaySave = file.book->serve && !(file.book->flags & STREAM_WRITABLE);
+    return othersMaySave && !isAsOpened(file) ? Status::OpenFailed : Status::Ok;
 }
 
 Result<void> HandleFile::read(uint32_t position, void* buffer, uint32_t count)

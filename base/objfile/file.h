@@ -65,6 +65,9 @@ void nameCodePage(ObjFileHeader& header);
 
 Result<ObjFileRecord*> fileOf(ObjFile file);  // NotAnOpenFile
 
+// Whether nobody else has saved the book where it lies.
+bool isAsOpened(const ObjFileRecord& file);
+
 // All the bytes, or the reason why not.
 Result<void> readFrom(ObjFileStream& stream, uint32_t position, void* to, uint32_t count);
 Result<void> writeTo(ObjFileStream& stream, uint32_t position, const void* from, uint32_t count);

@@ -382,7 +382,7 @@ void takeWhenAllowed(ObjFileRecord& file)
     constexpr uint16_t unsavable = OBJ_DIRTY | OBJ_READ_ONLY;
     constexpr uint32_t onlyToBeRead = BOOK_OPEN_READ_ONLY | BOOK_SAVE_MARKS;
     if ((file.state & unsavable) == unsavable && !(loadNumber<uint32_t>(&file.onDisk[8 + HDR_FLAGS]) & onlyToBeRead)
-        && takeStreamForWriting(file.book.get()))
+        && isAsOpened(file) && takeStreamForWriting(file.book.get()))
         file.state &= uint16_t(~OBJ_READ_ONLY);
 }
 

@@ -169,6 +169,35 @@ TEST_CASE("who may not write a book keeps nobody from it, and can save it once h
     CHECK(book.isAsExpected());
 }
 
+TEST_CASE("who only reads a book has nothing of what others save into the same file")
+{
+    const Store store;
+    Book book("club.vlk");
+    const OH shown = book.newSegment(5, "old"), other = book.newSegment(5, "old");
+    const uint16_t picture = book.newHuge("old");
+    REQUIRE(book.save());
+    const std::string old = contentsOf(book.path);
+    book.write(other, "new");
+    REQUIRE(book.save());
+    const std::string now = contentsOf(book.path);
+    book.close(1);
+    writeFile(book.path, old);
+    fs::permissions(home() / "club.vlk", fs::perms(0444));
+    book.open();
+    book.write(shown, "own");
+    fs::permissions(home() / "club.vlk", fs::perms(0644));
+    std::fstream(home() / "club.vlk", std::ios::in | std::ios::out | std::ios::binary) << now;
+
+    CHECK(!book.save());  // though he may write it now
+    CHECK(!ObjLock(&book.status, book.file, other));
+    CHECK(book.status == STATUS(Status::OpenFailed));
+    CHECK(HugeGetData(&book.status, book.file, picture, nullptr, 0) == 0);
+    ObjFileCOPY(&book.status, book.file, testPath("mixed.vlk").c_str(), 1, 0, currentBookType, 0);
+    CHECK(book.status == STATUS(Status::OpenFailed));
+    CHECK(!fs::exists(home() / "mixed.vlk"));
+    CHECK(contentsOf(book.path) == now);
+}
+
 TEST_CASE("who may write a book that is in use can't open it, unless it is only to be read")
 {
     const Store store;
