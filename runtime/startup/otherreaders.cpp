@@ -13,6 +13,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/needs.h"
+#include "runtime/viewers/viewerwindows.h"
 
 namespace runtime {
 namespace {
@@ -30,6 +31,18 @@ bool isInUse(const std::string& path)
 std::string requestFor(const std::string& book, bool secureMode)
 {
     return (secureMode ? 'S' : 'N') + RealPlaceOf(book);
+}
+
+// Some books hide their main window, and go on in another or in none.
+HWND windowOnShow()
+{
+    const HWND main = mainViewer().hwndFrame;
+    if (IsWindowVisible(main) || state.starting)
+        return main;
+    for (const VIEWER& viewer : Viewers(ViewersVisible))
+        return GetTopLevelWindow(viewer.hwndFrame);
+    ViewerShowActivate(mainViewer(), ShowFrame::Show);
+    return main;
 }
 
 // One that runs a script may not hear it in time.
@@ -53,7 +66,7 @@ int HandleShowCopyData(const COPYDATASTRUCT& data)
     if (startEnd == text.npos
         || text.substr(startEnd + 1) != requestFor(bookPathOf(viewer.bookRef), environment.secureMode))
         return 0;
-    ComeForward(viewer.hwndFrame, std::string(text.substr(0, startEnd)));
+    ComeForward(windowOnShow(), std::string(text.substr(0, startEnd)));
     return 1;
 }
 

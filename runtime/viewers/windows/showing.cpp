@@ -74,6 +74,9 @@ void HideViewersOnDeactivate(bool activated)
         }
         return;
     }
+    // It is by the main window that he comes back to them.
+    if (!IsWindowVisible(state.mainFrame))
+        return;
     for (VIEWER& viewer : Viewers(ViewersVisible | ViewersButMain)) {
         const std::optional<ARG> hides = storeGet(viewer.viewerRef, Property::HideOnDeactivate);
         if (!hides)
