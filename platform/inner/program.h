@@ -17,6 +17,8 @@ enum class For { OwnProgram, Others };
 std::vector<std::string> splitCommandLine(std::string_view line, For reader);
 // The line that a program of the system sees for its arguments (native).
 std::string joinCommandLine(int argc, char** argv);
+// Native, for a program of the system. A file has its own letters, which the code page of that program may lack.
+std::string argumentInAnyPage(const std::string& argument);
 
 // Native path of a program that can be started; "" with the last error set.
 std::string findProgram(std::string_view name, std::string_view folder);

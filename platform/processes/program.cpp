@@ -102,7 +102,7 @@ std::vector<std::string> argumentsFor(const std::string& program, std::string_vi
     const bool own = isOwnProgram(program);
     std::vector<std::string> arguments = splitCommandLine(line, own ? For::OwnProgram : For::Others);
     for (std::string& argument : arguments)
-        argument = own ? Utf8(argument) : forOthers(argument);
+        argument = own ? argumentInAnyPage(argument) : forOthers(argument);
     return arguments;
 }
 
