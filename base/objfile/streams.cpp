@@ -19,7 +19,6 @@
 
 #include <atomic>
 #include <cstring>
-#include <string>
 #include <vector>
 
 namespace base {
@@ -205,6 +204,8 @@ bool openRouted(ObjFileStream* stream, uint32_t access, uint32_t disposition)
 
 }
 
+std::string systemBookToLoad;
+
 Result<void> ObjFileRead(ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count)
 {
     return shortForm(NET_READ, stream, position, buffer, count);
@@ -274,8 +275,8 @@ int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition)
     if (openRouted(stream, GENERIC_READ | GENERIC_WRITE, how))
         return 1;
     // Who may write, and can't now, hears so before he has written anything.
-    return how == OPEN_EXISTING && !(stream->flags & STREAM_WANTS_WRITING) && stream->result != Status::OpenFailed
-        && openStreamToRead(stream);
+    const bool isRefused = stream->result == Status::OpenFailed && !SameFile(systemBookToLoad, stream->path);
+    return how == OPEN_EXISTING && !(stream->flags & STREAM_WANTS_WRITING) && !isRefused && openStreamToRead(stream);
 }
 
 int openStreamToRead(ObjFileStream* stream)

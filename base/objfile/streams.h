@@ -16,6 +16,7 @@
 
 #include <cstddef>
 #include <memory>
+#include <string>
 
 namespace base {
 
@@ -103,9 +104,11 @@ int ObjStreamIsReadOnly(ObjFileStream* stream);
 // Opens a routed file, or deletes it. 1 when done. Without a disposition (0) the
 // file must exist, and one that this user may not write is opened for reading.
 int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition);
+// The path of a system book while it is loaded: one that others are writing is opened for reading, too.
+extern std::string systemBookToLoad;
 // Only to be read, also when it was open for more.
 int openStreamToRead(ObjFileStream* stream);
-// A book that was opened to be read, since this user had no right to write it: 1 when he has it now.
+// A book that was opened to be read, since this user couldn't write it: 1 when he can now.
 int takeStreamForWriting(ObjFileStream* stream);
 int ObjNetClose(ObjFileStream* stream);
 

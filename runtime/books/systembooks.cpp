@@ -18,6 +18,7 @@
 
 #include "base/model/handlercache.h"
 #include "base/model/loaded.h"
+#include "base/objfile/streams.h"
 #include "base/store/sources.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
@@ -208,6 +209,7 @@ std::optional<Books> load(Whose list, List* next)
             whose.emplace(OnBehalf::OfUser, path);
         else if (std::ranges::count(lists[OfUser].active, name))
             whose.emplace(OnBehalf::OfUser);
+        const Replaced loading(systemBookToLoad, path);
         VALUE book;
         if (path.empty() || !ZaCdbCreateBookRef(&book, mainViewer().instance, path.c_str())) {
             ResetScriptError();
