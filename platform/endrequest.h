@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <optional>
 
 #pragma GCC visibility push(default)
 
@@ -17,11 +18,13 @@ bool IsEndAsked();
 void SetBreakFlag(std::atomic<uint8_t>* flag);
 // By both Shift keys, or also by a wish to close a window that has waited for as long as the patience says.
 enum class BreakBy { Keys, KeysOrClosing };
-// By closing only where that may end what runs now. What has been ended already, and waits, is told so until it returns.
+// By closing only where that may end what runs now, once it has waited for so long. What has been ended already, and waits, is
+// told so until it returns.
 bool IsBreakAsked();
-void SetClosingGuard(bool (*mayEnd)(), bool (*hasEnded)());
+void SetClosingGuard(std::optional<std::chrono::seconds> (*patience)(), bool (*hasEnded)());
+constexpr std::chrono::seconds patienceWithClosing{2};
 // Of who has found the flag so.
-bool IsBreakAsked(uint8_t flag, BreakBy by, std::chrono::seconds patience = std::chrono::seconds(2));
+bool IsBreakAsked(uint8_t flag, BreakBy by, std::chrono::seconds patience = patienceWithClosing);
 
 // In the flag: the busy thread must look itself. Nobody else hears that a window is to close, nor without an X server of keys.
 constexpr uint8_t BreakMayBeAsked = 2;

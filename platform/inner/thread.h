@@ -134,7 +134,7 @@ void noteOnly();  // the same, but no procedure runs
 bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);
 POINT lastPointer();
 bool pressWaitsFor(HWND top);
-// A click in a dialog, or a key that presses its button.
+// A click on a control of a dialog, or a key that presses its button.
 bool answerWaitsFor(HWND dialog, std::chrono::seconds patience);
 uint64_t numberOfNewestInput();
 // Keys, clicks or the wheel, up to that number.

@@ -365,12 +365,18 @@ bool pressWaitsFor(HWND top)
 bool answerWaitsFor(HWND dialog, std::chrono::seconds patience)
 {
     constexpr uint32_t answers[] = {VK_RETURN, VK_ESCAPE, VK_SPACE};
+    const auto isOnControl = [&](POINT screen) {
+        std::vector<HWND> under;
+        if (const Window* const w = ownWindow(dialog))
+            collectUnder(*w, screen, false, under);
+        return std::ranges::any_of(under,
+                                   [&](HWND each) { return each != dialog && ownWindow(each)->has(WS_TABSTOP); });
+    };
     const auto latest = std::chrono::steady_clock::now() - patience;
     return std::ranges::any_of(waiting, [&](const Raw& r) {
         const Input& in = r.input;
-        const bool isAnswer =
-            isPress(in.message) || (in.message == WM_KEYDOWN && std::ranges::count(answers, in.key) != 0);
-        return in.top == dialog && isAnswer && r.since <= latest;
+        const bool isKey = in.message == WM_KEYDOWN && std::ranges::count(answers, in.key) != 0;
+        return in.top == dialog && r.since <= latest && (isKey || (isPress(in.message) && isOnControl(in.screen)));
     });
 }
 

@@ -34,7 +34,7 @@ QApplication* application = nullptr;
 std::atomic<QAbstractEventDispatcher*> dispatcher = nullptr;
 uint32_t uiThread = 0;
 std::atomic<std::atomic<uint8_t>*> breakFlag = nullptr;
-bool (*mayClosingEnd)() = [] { return true; };
+std::optional<std::chrono::seconds> (*closingPatience)() = [] { return std::optional(patienceWithClosing); };
 bool (*hasRunEnded)() = [] { return false; };
 
 // Ends a wait in Qt: its own time limit doesn't wait.
@@ -214,9 +214,9 @@ bool IsUiThreadIdle()
 bool IsEndAsked() { return terminationAsked || desktopHasGone(); }
 
 void SetBreakFlag(std::atomic<uint8_t>* flag) { breakFlag = flag; }
-void SetClosingGuard(bool (*mayEnd)(), bool (*hasEnded)())
+void SetClosingGuard(std::optional<std::chrono::seconds> (*patience)(), bool (*hasEnded)())
 {
-    mayClosingEnd = mayEnd;
+    closingPatience = patience;
     hasRunEnded = hasEnded;
 }
 
@@ -226,7 +226,10 @@ bool IsBreakAsked()
         return true;
     const std::atomic<uint8_t>* const flag = breakFlag;
     const uint8_t found = flag ? flag->load(std::memory_order_relaxed) : uint8_t{0};
-    return found && IsBreakAsked(found, isUiThread() && mayClosingEnd() ? BreakBy::KeysOrClosing : BreakBy::Keys);
+    if (!found)
+        return false;
+    const std::optional<std::chrono::seconds> patience = isUiThread() ? closingPatience() : std::nullopt;
+    return patience ? IsBreakAsked(found, BreakBy::KeysOrClosing, *patience) : IsBreakAsked(found, BreakBy::Keys);
 }
 
 bool IsBreakAsked(uint8_t found, BreakBy by, std::chrono::seconds patience)

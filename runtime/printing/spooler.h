@@ -1,4 +1,4 @@
-// Print jobs that scripts open and fill: "start spooler ... print ... end spooler".
+// Print jobs that scripts open and fill: "start spooler ... print ... end spooler". And what others must know of any job.
 #pragma once
 
 #include "common/result.h"
@@ -17,6 +17,9 @@ void EndScriptSpooler();
 // From the current page on. NotInitialised without a printer, PrintingCancelled by the user.
 Result<void> PrintFromScript(uint16_t pages);
 Result<void> EjectScriptPage();
+
+// Of any job. Scripts run meanwhile too: conditions, and those of timers.
+bool jobIsAmidSheets();
 
 #pragma GCC visibility pop
 

@@ -30,6 +30,7 @@
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/compiling.h"
 #include "runtime/machine/errors.h"
+#include "runtime/printing/spooler.h"
 #include "runtime/programs/remotecontrol.h"
 #include "runtime/programs/translation.h"
 #include "runtime/shared/filenames.h"
@@ -205,6 +206,14 @@ void AbortStartup(bool tellUser)
     releaseScriptRuntime();
 }
 
+std::optional<std::chrono::seconds> untilClosingEnds()
+{
+    // Nobody else hears of a press on Cancel before the sheet is done.
+    if (jobIsAmidSheets())
+        return std::chrono::seconds(0);
+    return isScriptTrusted() ? std::nullopt : std::optional(patienceWithClosing);
+}
+
 // The user has tried to close them in vain. His own stay, and he is asked about them as ever.
 bool endUntrustedBooks()
 {
@@ -254,7 +263,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     if (switches->trusting)
         trustBooksFromAfar();
     SetKeysGuard(mayUntrustedScriptsRun);
-    SetClosingGuard([] { return !isScriptTrusted(); }, isRunningScriptLeft);
+    SetClosingGuard(untilClosingEnds, isRunningScriptLeft);
     SetWayOut(endUntrustedBooks);
     SetActivationGuard(mayScriptActivate);
     SetPressGuard(mayTakeInput);

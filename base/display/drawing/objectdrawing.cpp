@@ -4,6 +4,7 @@
 #include "base/display/draw.h"
 
 #include "base/display/damage.h"
+#include "base/display/endabledrawing.h"
 #include "base/display/inner/drawing.h"
 #include "base/display/inner/objects.h"
 #include "base/display/paint.h"
@@ -100,7 +101,7 @@ ObjectColours coloursOf(OP object)
 void GraphicDraw(DRAWPASS* pass, OP object, ARG argument)
 {
     const CLASSROW& row = ClassRowOfObject(object);
-    if (isDrawingEnded() || !isDrawable(*pass, object, row))
+    if (EndableDrawing::isEnded() || !isDrawable(*pass, object, row))
         return;
     if (!row.has(Behaviour::DrawsMembers))
         selectPenAndBrush(pass->ctx, object, row);

@@ -5,6 +5,7 @@
 #include "base/display/bitmaps.h"
 #include "base/display/damage.h"
 #include "base/display/draw.h"
+#include "base/display/endabledrawing.h"
 #include "base/display/geometry.h"
 #include "base/display/inner/metafileimages.h"
 #include "base/display/inner/rects.h"
@@ -145,8 +146,11 @@ void DrawMetafileObject(OP object, DRAWPASS* pass)
     }
     // One that he has stopped is its frame from now on, until its page is shown anew.
     if (const HMETAFILE metafile = gdiRegistry.handleAt(picture.gdiIndex);
-        metafile && !showMetafile(picture, metafile, *pass))
+        metafile && !showMetafile(picture, metafile, *pass)) {
         PictureReleaseGDI(object);
+        if (isPrinting())
+            EndableDrawing::end();
+    }
     drawFrame(picture, pass->ctx);
 }
 

@@ -4,23 +4,10 @@
 #include "base/display/draw.h"
 #include "base/display/inner/views.h"
 
-#include <chrono>
-#include <optional>
-
 namespace base {
 
-// A pass that the user may end when it keeps him waiting: pictures of a few bytes can claim hours of work.
-struct EndableDrawing {
-    std::chrono::steady_clock::time_point begun = std::chrono::steady_clock::now();
-    bool isEnded = false;
-};
-// None while nothing may be missing, as on paper.
-std::optional<EndableDrawing>& endableDrawing();
-// What is yet to be drawn, or to be made for it, is left out then, and the pass fails.
-bool isDrawingEnded();
-
 // The objects of the pass's column where its level is damaged. With a background,
-// its backdrop comes first. Cancelled when the drawing has been ended.
+// its backdrop comes first. Cancelled when the user has ended it.
 Result<void> DrawLevelObjects(DRAWPASS pass, const ShownLayers& layers, OP backdropOf);
 
 // The stored byte of a background.

@@ -46,7 +46,7 @@ struct PaintRequest {
     CDBID view = 0;
     int image = 0;  // for IMBitBlt: what to copy, and which part unless the client says
     RECT rect = {};
-    bool isEnded = false;  // answered: the user has ended it
+    Status outcome = Status::Ok;  // answered: Cancelled when the user has ended it
 };
 
 }

@@ -3,31 +3,15 @@
 #include "base/display/inner/drawing.h"
 
 #include "base/display/damage.h"
+#include "base/display/endabledrawing.h"
 #include "base/display/geometry.h"
 #include "base/display/inner/objects.h"
 #include "base/display/inner/rects.h"
 #include "base/display/overlap.h"
 #include "base/display/pens.h"
 #include "base/model/layer.h"
-#include "platform/endrequest.h"
 
 namespace base {
-
-std::optional<EndableDrawing>& endableDrawing()
-{
-    static std::optional<EndableDrawing> drawing;
-    return drawing;
-}
-
-bool isDrawingEnded()
-{
-    // What is drawn sooner is seen, also by who ends a script or types capitals.
-    constexpr std::chrono::seconds patience{1};
-    std::optional<EndableDrawing>& drawing = endableDrawing();
-    if (drawing && !drawing->isEnded && std::chrono::steady_clock::now() - drawing->begun > patience)
-        drawing->isEnded = IsBreakAsked();
-    return drawing && drawing->isEnded;
-}
 
 Result<void> DrawLevelObjects(DRAWPASS pass, const ShownLayers& layers, OP backdropOf)
 {
@@ -35,6 +19,7 @@ Result<void> DrawLevelObjects(DRAWPASS pass, const ShownLayers& layers, OP backd
     const std::shared_ptr<const DRAWLISTS> lists = pass.view->view->lists;
     if (!lists || (lists->of(pass.column).empty() && !backdropOf))
         return Status::Ok;
+    const EndableDrawing drawing;
     const PushedDrawCtx pushed(pass.ctx);
     if (!pushed)
         return Status::TableFull;
@@ -55,7 +40,7 @@ Result<void> DrawLevelObjects(DRAWPASS pass, const ShownLayers& layers, OP backd
         if (touchWithEdges(widened(graphicOf(object).bounds), nearDamage))
             GraphicDraw(&pass, object, 0);
     }
-    return isDrawingEnded() ? Status::Cancelled : Status::Ok;
+    return EndableDrawing::isEnded() ? Status::Cancelled : Status::Ok;
 }
 
 bool textsLieInBackground(OP background)

@@ -67,11 +67,13 @@ Result<void> print(CDBINSTANCE& instance, HDC printer)
 void IMPrintDrawLevels(PAINTREC* record, const RECT*, uint32_t)
 {
     const SavedContext saved;
-    STATUS unheard;
-    answer(&unheard, [&]() -> Result<void> {
-        TRY_SET(CDBINSTANCE* const view, enterViewContext(static_cast<const PaintRequest*>(record->data)->view));
+    auto& request = *static_cast<PaintRequest*>(record->data);
+    STATUS status;
+    answer(&status, [&]() -> Result<void> {
+        TRY_SET(CDBINSTANCE* const view, enterViewContext(request.view));
         return print(*view, record->hdc);
     });
+    request.outcome = statusOf(status);
 }
 
 uint16_t& modeOfPrinting() { return printMode; }

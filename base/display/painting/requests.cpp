@@ -27,7 +27,7 @@ Status ViewNotifyPaint(CDBINSTANCE& view, HDC hdc, PAINTPROC callback, PaintRequ
                     .upperLevels = lists.has(Level::BackgroundDirect) || lists.has(Level::PageDirect),
                     .printing = modeOfPrinting() != 0};
     InstNotifyClient(&view, Notice::Paint, &record);
-    return request.isEnded ? Status::Cancelled : Status::Ok;
+    return request.outcome;
 }
 
 // Of the window: all that the next pass will paint, in pixels.

@@ -151,7 +151,6 @@ private:
 Result<void> repair(CDBINSTANCE& view, HDC hdc, const RECT* wanted)
 {
     const Replaced running(passIsRunning, true);
-    const Replaced endable(endableDrawing(), std::optional(EndableDrawing()));
     TRY_SET(const ShownLayers layers, prepareLayers(view));
     return ScreenPass(view, layers, hdc).run(wanted);
 }
@@ -198,7 +197,8 @@ void IMDrawLevels(PAINTREC* record, const RECT* rect, uint32_t)
         showLackOfMemory(*view.view, *record);
     } else if (status == Status::Cancelled) {
         // He may stay.
-        request.isEnded = view.view->waitsForWindow = true;
+        request.outcome = statusOf(status);
+        view.view->waitsForWindow = true;
         InstNotifyClient(&view, Notice::AreaUnpainted, &record->rect);
     } else if (status == Status::Ok) {
         warnedOfMemory = false;

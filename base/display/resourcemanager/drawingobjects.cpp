@@ -5,7 +5,7 @@
 // - An entry whose resource has changed is stale: it stays with its holders, and nobody else gets it.
 // - A bitmap is made when it is drawn. All together keep to a limit: the one that was drawn longest ago goes until then.
 
-#include "base/display/inner/drawing.h"
+#include "base/display/endabledrawing.h"
 #include "base/display/inner/resources.h"
 
 #include "base/store/screen.h"
@@ -159,7 +159,7 @@ const LockedPicture* lockedPicture(const RESSLOT* slot)
         return nullptr;
     entry->lastDrawn = ++drawings;
     if (!entry->image) {
-        if (isDrawingEnded() || makeBitmaps(*entry) != Status::Ok)
+        if (EndableDrawing::isEnded() || makeBitmaps(*entry) != Status::Ok)
             return nullptr;
         keepToLimit();
     }

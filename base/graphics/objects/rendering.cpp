@@ -3,6 +3,7 @@
 #include "base/graphics/parts.h"
 
 #include "base/display/draw.h"
+#include "base/display/endabledrawing.h"
 #include "base/display/geometry.h"
 #include "base/display/pens.h"
 #include "base/model/containers.h"
@@ -108,9 +109,12 @@ Result<HBITMAP> renderObject(OP object, COLORREF ground, const std::vector<VALUE
     FillRect(ctx->hdc, &rect, brush);
     DeleteObject(brush);
 
+    const EndableDrawing drawing;
     DRAWPASS pass{.ctx = ctx.get()};
     for (const OP each : objects)
         draw(pass, each, {rect.left, rect.top}, 0);
+    if (EndableDrawing::isEnded())
+        return Status::Cancelled;
     dropBitmap.cancel();
     return bitmap;
 }

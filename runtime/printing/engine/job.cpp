@@ -158,6 +158,9 @@ Status PrintJobPages(const ClonedView& view, int mostPages)
         return Status::Failed;
     const Replaced amid(job.amidSheets, true);
     const Status status = printSheets(*view, mostPages);
+    // He has ended a drawing: by a press on Cancel that is still to be heard, or as he ends all that keeps him waiting.
+    if (status == Status::Cancelled && PrintAbortProc(job.printer->context(), 0))
+        cancel();
     if (job.aborted)
         return Status::PrintingCancelled;
     job.failed = status != Status::Ok && status != Status::NotFound;

@@ -19,8 +19,6 @@ Status ejectSheet();
 void PrintJobEnd();
 
 bool jobIsActive();
-// Scripts run meanwhile too: conditions, and those of timers.
-bool jobIsAmidSheets();
 // Between two cells or rows. On the printer's sheet it reads the program's messages, so scripts may run.
 bool userCancels(const Sheet& sheet);
 

@@ -62,7 +62,7 @@ TEST_CASE("holders share a bitmap until its resource changes, and keep theirs un
     CHECK(unlock(slots[2]) == Status::Ok);
 }
 
-TEST_CASE("who wants an end to a page that is slow to draw gets it, and sees all of it when he stays")
+TEST_CASE("who wants an end to a page that is slow to draw or print gets it, and sees all of it when he stays")
 {
     // A few bytes that claim the largest picture.
     const auto hugeBitmap = [](int width) {
@@ -92,6 +92,10 @@ TEST_CASE("who wants an end to a page that is slow to draw gets it, and sees all
     std::atomic<uint8_t> bothShiftKeys = 3;
     SetBreakFlag(&bothShiftKeys);
     window.show(1);
+    const HDC paper = CreateCompatibleDC(0);
+    const RECT page{0, 0, 2400, 1500};
+    CHECK(ask(CdbPaintClient, window.instance, &page, paper, PRINT_ON, 0).status() == Status::Cancelled);
+    DeleteDC(paper);
     SetBreakFlag(nullptr);
     CHECK(window.at(130, 30) != green);
     window.uncover();

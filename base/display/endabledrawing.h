@@ -1,0 +1,29 @@
+// Drawing that the user may end when it keeps him waiting: pictures of a few bytes can claim hours of work.
+#pragma once
+
+#include <chrono>
+
+namespace base {
+
+// Around objects that are drawn, wherever they go. Once it has ended, what is yet to be drawn, or to be made for it, is left out,
+// and whoever draws fails.
+class [[nodiscard]] EndableDrawing {
+public:
+    EndableDrawing();
+    ~EndableDrawing();
+    EndableDrawing(const EndableDrawing&) = delete;
+    EndableDrawing& operator=(const EndableDrawing&) = delete;
+
+    // The innermost one.
+    static bool isEnded();
+    static void end();
+
+private:
+    static EndableDrawing* innermost_;
+
+    EndableDrawing* const around_;
+    const std::chrono::steady_clock::time_point begun_ = std::chrono::steady_clock::now();
+    bool isEnded_ = false;
+};
+
+}
