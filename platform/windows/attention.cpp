@@ -72,6 +72,8 @@ QRect placeOf(const Window& w) { return QRect(w.rect.left, w.rect.top, w.width()
 
 bool isGuarded() { return isKeysGuardUp() && desktopFrames(); }
 
+bool isStrangers(HWND window) { return !mayTakePress(window, 0); }
+
 bool isWhereHeActed(QPoint pointer)
 {
     constexpr int steadyHand = 8;
@@ -128,8 +130,8 @@ Moment newSince(const Native& native, QPoint pointer, bool triesAgain)
 {
     // The second click of a double click could press what the first has brought there.
     const bool isSecond = last.window != native.top && isWhereHeActed(pointer) && isGuarded();
-    // Who tries again means what he sees, though windows come and go there all the time.
-    const bool isUncovered = !triesAgain && uncovered.place.contains(pointer);
+    // Who tries again means what he sees, though windows come and go there all the time. Among themselves strangers may do that.
+    const bool isUncovered = !triesAgain && !isStrangers(native.top) && uncovered.place.contains(pointer);
     return std::max({arrivalIn(WindowFromPoint({pointer.x(), pointer.y()})),
                      triesAgain || isSecond ? last.when : Moment(), isUncovered ? uncovered.when : Moment()});
 }
@@ -206,7 +208,7 @@ void noteAnswer()
 
 void noteGivingWay(const Window& w, std::optional<RECT> next)
 {
-    if (!w.has(WS_VISIBLE) || !w.queue->ui || !isGuarded() || originOfDialogs().empty() || mayTakePress(w.id, 0))
+    if (!w.has(WS_VISIBLE) || !w.queue->ui || !isGuarded() || originOfDialogs().empty() || !isStrangers(w.id))
         return;
     // One that waits until the user comes has covered nothing.
     const Window* const shown = ownWindow(GetTopLevelWindow(w.id));
@@ -254,7 +256,7 @@ bool noteUserPresses(const Native& native, int key)
     // The first half of Alt+F4 is no answer to what the program does.
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
         return true;
-    const bool isOfStranger = !mayTakePress(native.top, 0);
+    const bool isOfStranger = isStrangers(native.top);
     if (last.isForOthers && (isOfStranger || last.window == native.top) && !isForMenuOrDialog(native.top, key))
         return false;
     const bool isLetter = key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown;
@@ -299,7 +301,8 @@ bool mayActivate(const Window& w)
 
 void noteComing(Native& native, const Region& place)
 {
-    native.known = hasAsked() ? Native::wherever : knownPart(native) & place;
+    // What his own books show by themselves tricks him into nothing.
+    native.known = originOfDialogs().empty() || hasAsked() ? Native::wherever : knownPart(native) & place;
     native.placedAt = now();  // the desktop reports it later
 }
 
@@ -328,7 +331,9 @@ bool mayMove(const Window& w)
             if (const Window* const his = ownWindow(each); his && placeOf(*his).intersects(place))
                 return false;
     const QPoint pointer = QCursor::pos();
-    const bool may = !place.contains(pointer) || QGuiApplication::mouseButtons() || isAtHome(pointer);
+    // Where he knows it already it takes nothing new by another size, though he works elsewhere.
+    const bool may = !place.contains(pointer) || QGuiApplication::mouseButtons() || isAtHome(pointer)
+        || knownPart(*w.native).contains(pointer);
     if (may)
         noteComing(*w.native, place);
     return may;
