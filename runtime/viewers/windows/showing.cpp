@@ -11,6 +11,8 @@
 #include "runtime/viewers/viewerprops.h"
 #include "util/runtimewindow.h"
 
+#include <vector>
+
 namespace runtime {
 namespace {
 
@@ -74,17 +76,23 @@ void HideViewersOnDeactivate(bool activated)
         }
         return;
     }
-    // It is by the main window that he comes back to them.
-    if (!IsWindowVisible(state.mainFrame))
-        return;
+    // Children go with what they lie in.
+    std::vector<VIEWER*> hiding;
+    bool hasWayBack = IsWindowVisible(state.mainFrame);
     for (VIEWER& viewer : Viewers(ViewersVisible | ViewersButMain)) {
-        const std::optional<ARG> hides = storeGet(viewer.viewerRef, Property::HideOnDeactivate);
-        if (!hides)
-            return;
-        if (*hides && !viewer.shownModal && GetWindowLong(viewer.hwndFrame, GWL_STYLE) & WS_POPUP) {
-            viewer.hiddenByDeactivate = true;
-            ShowWindow(viewer.hwndFrame, SW_HIDE);
-        }
+        if (!(GetWindowLong(viewer.hwndFrame, GWL_STYLE) & WS_POPUP))
+            continue;
+        if (!viewer.shownModal && storeGet(viewer.viewerRef, Property::HideOnDeactivate).value_or(0))
+            hiding.push_back(&viewer);
+        else
+            hasWayBack = true;
+    }
+    // It is by a window that stays that the user comes back to the others.
+    if (!hasWayBack)
+        return;
+    for (VIEWER* const viewer : hiding) {
+        viewer->hiddenByDeactivate = true;
+        ShowWindow(viewer->hwndFrame, SW_HIDE);
     }
 }
 
