@@ -310,6 +310,21 @@ void UndoFlush(THREADREC* given)
     tellState(*thread);
 }
 
+void forgetTextStepsOfOthers(const THREADREC& thread, OP field, OP holder)
+{
+    for (THREADREC* const other : allThreads()) {
+        // Each page has a text of its own in a record field.
+        if (other == &thread || !other->layer()
+            || (other->page->record != holder && other->background->record != holder))
+            continue;
+        const auto isAboutText = [&](const UNDOENTRY& entry) {
+            return isTextStep(entry.type) && recordOf(*other, entry) == field;
+        };
+        if (std::erase_if(other->undo.entries, isAboutText))
+            tellState(*other);
+    }
+}
+
 bool mayUndoBringBack(OP background)
 {
     using enum UndoType;

@@ -11,4 +11,8 @@ constexpr bool isTextStep(UndoType type)
         || type == UndoType::RemoveHotword || type == UndoType::InsertGraphic;
 }
 
+// A step of this thread changes the text that the field has in that layer. What others have recorded about the
+// same text goes: it would bring back all of it as it was before.
+void forgetTextStepsOfOthers(const THREADREC& thread, OP field, OP holder);
+
 }

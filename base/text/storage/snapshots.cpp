@@ -6,6 +6,7 @@
 #include "base/model/context.h"
 #include "base/model/instance.h"
 #include "base/model/transfer.h"
+#include "base/store/textsteps.h"
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/formats.h"
@@ -49,6 +50,7 @@ Status recordStep(const StoredText& text, THREADREC& thread, UndoType type, Text
     static ARG lastMark = 0;
     const ARG mark = ++lastMark;
     const CDBTHREAD handle = thread.handle;
+    forgetTextStepsOfOthers(thread, &text.field(), text.holder());
     TRY(record(&thread, &text.field(), type, mark, 0));
     if (findThread(handle) && !thread.undo.entries.empty() && thread.undo.entries.back().first == mark) {
         auto step = std::make_unique<SnapshotStep>();
