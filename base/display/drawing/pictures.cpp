@@ -10,6 +10,7 @@
 #include "base/display/inner/metafileimages.h"
 #include "base/display/inner/rects.h"
 #include "base/display/paint.h"
+#include "base/model/instance.h"
 #include "base/model/picturedata.h"
 #include "base/store/screen.h"
 #include "common/guards.h"
@@ -144,11 +145,12 @@ void DrawMetafileObject(OP object, DRAWPASS* pass)
         DrawFocusRect(pass->ctx->hdc, &frame);
         return;
     }
-    // One that he has stopped is its frame from now on, until its page is shown anew.
     if (const HMETAFILE metafile = gdiRegistry.handleAt(picture.gdiIndex);
         metafile && !showMetafile(picture, metafile, *pass)) {
-        PictureReleaseGDI(object);
-        if (isPrinting())
+        // In a window it is its frame from now on, until its page is shown anew. Elsewhere nothing is of use without it.
+        if (pass->view && pass->view->window)
+            PictureReleaseGDI(object);
+        else
             EndableDrawing::end();
     }
     drawFrame(picture, pass->ctx);

@@ -185,6 +185,39 @@ TEST_CASE("a drawing that takes the user too long is a frame until its page is s
     CHECK(colourIn(PageWindow(book, windowSize, ImageModel::TwoImages)) == green);
 }
 
+TEST_CASE("who doesn't wait until a drawing is on paper keeps it in his window")
+{
+    TestBook book;
+    TestMetafile drawing;
+    drawing.brush(0, 0, 0x008000);
+    for (int i = 0; i < 40'000; i++)
+        drawing.add(MetaFunction::Rectangle, {100, 200, 0, 0});
+    (void)newPicture(book, drawing);
+    const PageWindow window(book, windowSize, ImageModel::TwoImages);
+    const CDBCLIENTPROC printer = [](Notice notice, ARG record, const NoticeBlock*) -> ARG {
+        if (auto* const paint = pointerIn<PAINTREC>(record); notice == Notice::Paint && paint->hdc)
+            paint->callback(paint, nullptr, SRCCOPY);
+        return 1;
+    };
+    const CDBID printing = must(ask(CdbCreateInstance, printer, true, uint8_t(ImageModel::TwoImages)));
+    must(ask(CdbFileClone, printing, book.instance));
+    must(ask(CdbViewPage, printing, PageBy::Index, 0));
+    std::atomic<uint8_t> bothShiftKeys = 3;
+    SetBreakFlag(&bothShiftKeys);
+    const HDC paper = GetDC(window.window);
+    const RECT page{0, 0, 2400, 1500};
+    CHECK(ask(CdbPaintClient, printing, &page, paper, PRINT_ON, 0).status() == Status::Cancelled);
+    ReleaseDC(window.window, paper);
+    SetBreakFlag(nullptr);
+    must(ask(CdbViewNone, printing));
+    must(ask(CdbFileClose, printing, 1));
+    must(ask(CdbDestroyInstance, printing));
+    // Drawn again.
+    must(ask(CdbSetImageMemoryModel, window.instance, uint16_t(ImageModel::OneImage)));
+    window.sync();
+    CHECK(window.at(50, 25) == green);
+}
+
 TEST_CASE("what a picture offers the clipboard makes the same picture again")
 {
     TestBook book;
