@@ -189,6 +189,7 @@ TEST_CASE("who only reads a book has nothing of what others save into the same f
     std::fstream(home() / "club.vlk", std::ios::in | std::ios::out | std::ios::binary) << now;
 
     CHECK(!book.save());  // though he may write it now
+    CHECK(book.status == STATUS(Status::ReadOnly));
     CHECK(!ObjLock(&book.status, book.file, other));
     CHECK(book.status == STATUS(Status::OpenFailed));
     CHECK(HugeGetData(&book.status, book.file, picture, nullptr, 0) == 0);
@@ -196,6 +197,23 @@ TEST_CASE("who only reads a book has nothing of what others save into the same f
     CHECK(book.status == STATUS(Status::OpenFailed));
     CHECK(!fs::exists(home() / "mixed.vlk"));
     CHECK(contentsOf(book.path) == now);
+}
+
+TEST_CASE("who only reads a book takes no old file for it that others have left him")
+{
+    const Store store;
+    Book book("club.vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    book.close(1);
+    fs::permissions(home() / "club.vlk", fs::perms(0444));
+    book.open();
+    book.write(record, "own");
+    fs::permissions(home() / "club.vlk", fs::perms(0644));
+    writeFile(testPath("theirs"), "saved by others");
+    fs::rename(home() / "theirs", home() / "club.vlk");
+    CHECK(!book.save());
+    CHECK(book.status == STATUS(Status::ReadOnly));
 }
 
 TEST_CASE("who may write a book that is in use can't open it, unless it is only to be read")
