@@ -9,6 +9,9 @@ namespace platform {
 
 #pragma GCC visibility push(default)
 
+// Whether anybody has the file open. Unlike an attempt to open it, this keeps nobody from it.
+bool IsInUse(std::string_view path);
+
 // Lets a file be written that was opened to be read. False, with the last error set, while others let nobody write, or when
 // this user may not. Others may only read it from then on.
 bool TakeForWriting(HANDLE file);

@@ -237,6 +237,8 @@ HANDLE CreateFile(std::string_view path, uint32_t access, uint32_t share, uint32
     return keepFile(opened);
 }
 
+bool IsInUse(std::string_view path) { return isInUse(NativePath(path)); }
+
 bool TakeForWriting(HANDLE file)
 {
     const auto opened = findFile(file);

@@ -4,6 +4,7 @@
 
 #include "base/model/arguments.h"
 #include "platform/file.h"
+#include "platform/filesharing.h"
 #include "platform/place.h"
 #include "platform/process.h"
 #include "platform/startbyuser.h"
@@ -17,15 +18,6 @@
 
 namespace runtime {
 namespace {
-
-// Those who only read it, too, are in the way of whoever shares nothing.
-bool isInUse(const std::string& path)
-{
-    const HANDLE file = CreateFile(path, GENERIC_READ, 0, OPEN_EXISTING);
-    if (file != INVALID_HANDLE_VALUE)
-        CloseHandle(file);
-    return file == INVALID_HANDLE_VALUE && GetLastError() == ERROR_SHARING_VIOLATION;
-}
 
 // What a reader is sent that is to come up with its book. One that trusts the book isn't what somebody wants who doesn't.
 std::string requestFor(const std::string& book, bool secureMode)
@@ -73,7 +65,7 @@ int HandleShowCopyData(const COPYDATASTRUCT& data)
 bool isShownByOtherReader(const std::string& book, bool secureMode)
 {
     const std::string path = GetFullPathName(book);
-    if (book.empty() || !isInUse(path))
+    if (book.empty() || !IsInUse(path))
         return false;
     std::string text = StartByUser() + '\n' + requestFor(path, secureMode);
     const COPYDATASTRUCT request{CopyDataShow, uint32_t(text.size()), text.data()};
