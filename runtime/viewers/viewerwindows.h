@@ -37,6 +37,8 @@ void CloseBookViewers(VALUE book, VIEWER& keep);
 
 void ViewerShowActivate(VIEWER& viewer, ShowFrame how);
 void HideViewersOnDeactivate(bool activated);
+// Shows them again when the last window has gone that had stayed: the user could come back to none.
+void KeepWayBack();
 // A note that a script has shown belongs to the page, and nobody may be there to click it away.
 void closeNoteOf(const VIEWER& viewer);
 

@@ -104,6 +104,7 @@ void tidyUp()
         while (taskWindowsAreDisabled())
             EnableTaskWindows(0, true);
         ReleaseClosedViewers();
+        KeepWayBack();
     }
     VIEWER& main = mainViewer();
     if (main.wasShown && main.state == ViewerState::Normal && !isScreenLocked(main)

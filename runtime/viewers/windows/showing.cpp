@@ -96,4 +96,10 @@ void HideViewersOnDeactivate(bool activated)
     }
 }
 
+void KeepWayBack()
+{
+    if (Viewers(ViewersHiddenByDeactivate).begin() != nullptr && Viewers(ViewersVisible).begin() == nullptr)
+        HideViewersOnDeactivate(true);
+}
+
 }
