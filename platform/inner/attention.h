@@ -24,7 +24,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next);
 
 // False: he meant what was there before.
 bool noteUserClicks(Native& window, const QMouseEvent& click);
-bool noteUserPresses(const Native& window, int key);
+// The time is the desktop's; 0: just now.
+bool noteUserPresses(const Native& window, int key, uint64_t timestamp = 0);
 
 // Into which he has clicked though the program is elsewhere still: it is busy, or a dialog of others keeps him from that window.
 HWND wishedWindow();

@@ -114,10 +114,12 @@ bool isAtHome(QPoint pointer)
 }
 
 // When he did it: the program may have been too busy to hear of it.
-Moment momentOf(const QMouseEvent& event)
+Moment momentOf(uint64_t timestamp)
 {
+    if (timestamp == 0)
+        return now();
     static std::optional<Moment::duration> least;  // from the desktop's clock to ours
-    const Moment::duration way = now().time_since_epoch() - std::chrono::milliseconds(event.timestamp());
+    const Moment::duration way = now().time_since_epoch() - std::chrono::milliseconds(timestamp);
     if (!least || way < *least || way - *least > std::chrono::minutes(1))  // that clock begins again now and then
         least = way;
     return now() - (way - *least);
@@ -233,7 +235,7 @@ bool noteUserClicks(Native& native, const QMouseEvent& click)
 {
     static bool isHeard = true;  // the last press, and so its release
     const QPoint pointer = click.globalPosition().toPoint();
-    const Moment when = momentOf(click);
+    const Moment when = momentOf(click.timestamp());
     if (click.type() == QEvent::MouseButtonPress) {
         const bool triesAgain = last.kind == Act::UnheardClick && last.window == native.top;
         const bool isBetween = hasComeBetween(native, pointer);
@@ -251,7 +253,7 @@ bool noteUserClicks(Native& native, const QMouseEvent& click)
     return isHeard;
 }
 
-bool noteUserPresses(const Native& native, int key)
+bool noteUserPresses(const Native& native, int key, uint64_t timestamp)
 {
     // The first half of Alt+F4 is no answer to what the program does.
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
@@ -260,15 +262,16 @@ bool noteUserPresses(const Native& native, int key)
     if (last.isForOthers && (isOfStranger || last.window == native.top) && !isForMenuOrDialog(native.top, key))
         return false;
     const bool isLetter = key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown;
-    if (now() - arrivalIn(GetFocus()) < arrival.rest) {
-        arrival.when = now();
+    const Moment when = momentOf(timestamp);
+    if (when - arrivalIn(GetFocus()) < arrival.rest) {
+        arrival.when = std::max(arrival.when, when);
         arrival.rest = isLetter ? arrival.rest : shortRest;
         return false;
     }
     last = {.kind = isLetter ? Act::Letter : Act::OtherKey,
             .window = native.top,
             .at = QCursor::pos(),
-            .when = now(),
+            .when = when,
             .isForOthers = last.isForOthers && isOfStranger};
     return true;
 }

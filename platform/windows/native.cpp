@@ -380,8 +380,11 @@ bool Native::event(QEvent* event)
     if ((event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease)
         && !noteUserClicks(*this, *static_cast<QMouseEvent*>(event)))
         return true;
-    if (event->type() == QEvent::KeyPress && !noteUserPresses(*this, static_cast<QKeyEvent*>(event)->key()))
-        return true;
+    if (event->type() == QEvent::KeyPress) {
+        const auto& key = *static_cast<QKeyEvent*>(event);
+        if (!noteUserPresses(*this, key.key(), key.timestamp()))
+            return true;
+    }
     if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress) {
         noteUserActs(static_cast<QInputEvent*>(event)->timestamp());
         restoreUnderUser(*this);
