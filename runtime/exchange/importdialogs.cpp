@@ -162,7 +162,7 @@ bool ImportExportTextCommand(HWND, TextTransfer direction)
     if (!path)
         return false;
     const bool done = choice.isBook ? mergeBook(*path) : transferText(*path, direction);
-    if (!done)
+    if (!done || environment.severity)
         showFailure(choice.isBook);
     return done;
 }

@@ -35,9 +35,6 @@ namespace {
 
 using FieldIds = std::vector<uint32_t>;
 
-// An import fails with it when all has come in.
-constexpr ErrorCode lettersMissing{uint16_t(RuntimeText::LettersMissing)};
-
 std::optional<FieldIds> recordFieldsOf(VALUE background)
 {
     const std::optional<ARG> count = storeSend(background, StoreMessage::CountRecordFields);
@@ -232,10 +229,9 @@ bool TextFileImport(const std::string& file, const RecordLayout& layout)
         return false;
     if (readFailed)
         return raiseError(SeverityNumber, ScriptError::FileFailed), false;
-    const bool lacksLetters = std::ranges::count(inBook, '?') > std::ranges::count(text, '?');
-    if (lacksLetters)
-        raiseError(SeverityNumber, lettersMissing);
-    return !lacksLetters;
+    if (std::ranges::count(inBook, '?') > std::ranges::count(text, '?'))
+        raiseError(SeverityNumber, ErrorCode{uint16_t(RuntimeText::LettersMissing)});
+    return true;
 }
 
 bool TextFileExport(const std::string& file, const RecordLayout& layout)
@@ -269,10 +265,7 @@ bool ImportTextFile(std::string_view file, uint16_t recordType, std::string_view
     reportOutcome(Outcome::Done);
     const auto layout = parseLayout(RecordForm(recordType), format, direction);
     if (layout && transferRecords(std::string(file), *layout, direction))
-        return true;
-    // All has come in: the script goes on.
-    if (environment.severity && environment.code == lettersMissing.number)
-        return recordError(), true;
+        return recordError(), true;  // lost letters stop no script
     if (environment.severity && environment.code == ScriptError::FileInUse) {
         CDBresetPLErr(&environment);
         reportOutcome(Outcome::FileAlreadyOpen);

@@ -53,6 +53,7 @@ std::string formatRecord(const RecordLayout& layout, std::span<const std::string
 
 // Between a file and the record fields of the current viewer's background. Failures are script errors,
 // but for those of the file, which fileResult tells.
+// An import that succeeds with a script error has lost letters that the book can't hold.
 bool TextFileImport(const std::string& file, const RecordLayout& layout);
 bool TextFileExport(const std::string& file, const RecordLayout& layout);
 // Either, with the file's failure reported too.
