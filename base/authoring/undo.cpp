@@ -320,8 +320,9 @@ void forgetTextStepsOfOthers(const THREADREC& thread, OP field, OP holder)
         const auto isAboutText = [&](const UNDOENTRY& entry) {
             return isTextStep(entry.type) && recordOf(*other, entry) == field;
         };
-        if (std::erase_if(other->undo.entries, isAboutText))
-            tellState(*other);
+        // All of that step: half a group is of no use.
+        if (std::ranges::any_of(other->undo.entries, isAboutText))
+            UndoFlush(other);
     }
 }
 
