@@ -323,9 +323,10 @@ std::string originOfDialogs() { return dialogsOrigin(); }
 // In front, where narrow title bars show it.
 std::string TitleWithOrigin(const std::string& title)
 {
-    const std::string origin = dialogsOrigin();
-    const bool isBlank = title.find_first_not_of(' ') == title.npos;
-    return origin.empty() ? title : isBlank ? origin : origin + " - " + title;
+    const std::string origin = dialogsOrigin(), start = origin + " - ";
+    if (origin.empty() || title.starts_with(start))  // a dialog hands its own title on to its questions
+        return title;
+    return title.find_first_not_of(' ') == title.npos ? origin : start + title;
 }
 
 void SetDialogsGuard(bool (*mayOpen)()) { dialogsGuard = mayOpen; }
