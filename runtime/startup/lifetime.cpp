@@ -62,8 +62,9 @@ namespace {
 // Held for a moment while a reader starts. Others that the user starts meanwhile wait for it.
 class StartLock {
 public:
-    StartLock(const std::string& name, uint32_t longestWait) : mutex_(CreateMutex(name))
+    explicit StartLock(const std::string& name) : mutex_(CreateMutex(name))
     {
+        constexpr uint32_t longestWait = 20'000;
         const uint32_t outcome = mutex_ ? WaitForSingleObject(mutex_, longestWait) : WAIT_FAILED;
         held_ = outcome == WAIT_OBJECT_0 || outcome == WAIT_ABANDONED;
     }
@@ -150,7 +151,7 @@ bool showFirstPage(const Switches& switches)
 
 bool startStore()
 {
-    const StartLock lock(productSection, 20'000);  // all wait for it: the user is asked nothing meanwhile
+    const StartLock lock(productSection);  // all wait for it: the user is asked nothing meanwhile
     if (!lock.isHeld() || !InitFirstInstance() || !ReadStartupSettings(SettingsToRead::AtStart)
         || !createMainInstance())
         return false;
@@ -232,13 +233,14 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     const std::optional<Switches> switches = ParseSystemSwitches(commandLine);
     if (messageText(int(RuntimeText::MissingText)).empty() || !switches)
         return false;
-    const std::string book = bookNameIn(switches->rest);
-    // Who clicks too often starts several at once: the others wait until the first one has a window to show. It may be asking
-    // the user something before.
-    const size_t place = std::hash<std::string>()(RealPlaceOf(GetFullPathName(book)));
-    std::optional<StartLock> lock(std::in_place, productSection + std::to_string(place), 2000);
-    if (!switches->launched && isShownByOtherReader(book, switches->secure))
-        return false;
+    // Who clicks too often starts several at once: the others wait until the first one has a window to show, and the password.
+    std::optional<StartLock> lock;
+    if (!switches->launched) {
+        const std::string book = bookNameIn(switches->rest);
+        lock.emplace(productSection + std::to_string(std::hash<std::string>()(GetFullPathName(book))));
+        if (isShownByOtherReader(book, switches->secure))
+            return false;
+    }
     std::strcpy(commandLine, switches->rest.c_str());
     state.module = module;
     state.commandLine = switches->rest;
