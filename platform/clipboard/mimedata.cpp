@@ -4,6 +4,7 @@
 
 #include "common/globalblock.h"
 #include "platform/clipboard.h"
+#include "platform/codepage.h"
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
 
@@ -139,7 +140,7 @@ HGLOBAL importFormat(const QMimeData& outside, uint32_t format)
         return importPicture(outside);
     if (format == CF_TEXT) {
         const std::u16string text = outside.text().replace("\r\n", "\n").replace("\n", "\r\n").toStdU16String();
-        return blockOf(Bytes(std::u16string_view(text)), 1);
+        return blockOf(InCodePage(std::u16string_view(text)), 1);
     }
     if (format == fileNameFormat()) {
         const QString file = outside.urls().value(0).toLocalFile();

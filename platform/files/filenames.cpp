@@ -6,6 +6,7 @@
 
 #include "platform/inner/filenames.h"
 
+#include "platform/codepage.h"
 #include "platform/file.h"
 #include "platform/inner/letters.h"
 #include "platform/inner/wide.h"
@@ -89,7 +90,7 @@ std::string shownPart(std::string_view name)
 std::string typedText(std::u16string_view text)
 {
     if (openFileDialogs == 0)
-        return Bytes(text);
+        return InCodePage(text);
     std::string typed;
     for (const QChar character : composed(QString::fromUtf16(text.data(), qsizetype(text.size())))) {
         const std::string bytes = Bytes(std::u16string(1, character.unicode()));

@@ -185,6 +185,29 @@ std::string narrow(const CodePage& page, std::u16string_view text)
     return bytes;
 }
 
+// "≤" as "<=", "ﬁ" as "fi". A letter that has no other form stays.
+std::u16string spelledOut(char16_t character)
+{
+    const QChar sign(character);
+    const QString plain = QString(sign).normalized(QString::NormalizationForm_KC);
+    if (!sign.isLetter() && !sign.isMark() && !sign.isSurrogate()) {
+        char spelled[16] = {};
+        char* from = reinterpret_cast<char*>(&character);
+        char* to = spelled;
+        size_t length = sizeof character, room = sizeof spelled - 1;
+        // Each language has spellings of its own.
+        static const locale_t noLanguage = newlocale(LC_ALL_MASK, "C", nullptr);
+        const locale_t before = uselocale(noLanguage);
+        static thread_local const iconv_t speller = iconv_open("ASCII//TRANSLIT", "UTF-16LE");
+        const bool isDone = iconv(speller, &from, &length, &to, &room) != size_t(-1);
+        uselocale(before);
+        if (isDone && std::string_view(spelled) != "?")
+            return std::u16string(spelled, to);
+    }
+    constexpr char16_t mu = 0x03BC, micro = 0x00B5;  // measures are written with either
+    return character == mu ? std::u16string(1, micro) : plain.toStdU16String();
+}
+
 std::string toUtf8(std::u16string_view text)
 {
     std::string bytes;
@@ -273,11 +296,20 @@ std::string FromUtf8(std::string_view text) { return Bytes(fromUtf8(text)); }
 
 static constexpr std::string_view utf8Mark = "\xEF\xBB\xBF";
 
+std::string InCodePage(std::u16string_view text)
+{
+    const CodePage& page = systemPage();
+    std::u16string spelled;
+    for (const char16_t character : text)
+        spelled += page.bytes[character] || character == 0 ? std::u16string(1, character) : spelledOut(character);
+    return Bytes(spelled);
+}
+
 std::string InCodePage(std::string_view textOfFile)
 {
     constexpr char16_t unreadable = 0xFFFD;
     const std::u16string text = fromUtf8(textOfFile.substr(textOfFile.starts_with(utf8Mark) ? utf8Mark.size() : 0));
-    return text.find(unreadable) == text.npos ? Bytes(text) : std::string(textOfFile);
+    return text.find(unreadable) == text.npos ? InCodePage(text) : std::string(textOfFile);
 }
 
 std::string ForTextFile(std::string_view text)

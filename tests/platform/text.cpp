@@ -1,4 +1,5 @@
 #include "platform/text.h"
+#include "platform/codepage.h"
 #include "platform/inner/wide.h"
 #include "tests/platform/locales.h"
 
@@ -179,6 +180,8 @@ TEST_CASE("every byte survives the way to Unicode and back")
     CHECK(Wide("\x80") == u"\u20AC");
     CHECK(Bytes(u"a\u0416\U0001F600b") == "a??b");
     CHECK(FromUtf8("a\xC3\xA4\xFF\xE2\x82") == "a\xE4??");
+    CHECK(InCodePage(u"1⅔ cup, −5 μl ≥ ﬁne H₂O € a\u0301 \u200BąЖ\U0001F600")
+          == "1 2/3  cup, -5 \xB5l >= fine H2O \x80 \xE1 ???");
 
     for (const uint32_t page : {1250u, 1251u, 932u}) {
         CAPTURE(page);

@@ -23,19 +23,7 @@ bool isLetter(int byte) { return (byte | 0x20) >= 'a' && (byte | 0x20) <= 'z'; }
 
 Token escapedCharacter(int byte) { return {.kind = Token::Character, .character = char(byte), .escaped = true}; }
 
-std::string inSystemCodePage(char16_t character)
-{
-    char bytes[4];
-    return {bytes, size_t(WideCharToMultiByte(CP_ACP, 0, &character, 1, bytes, sizeof bytes))};
-}
-
-bool isInSystemCodePage(char16_t character)
-{
-    const std::string bytes = inSystemCodePage(character);
-    char16_t back = 0;
-    MultiByteToWideChar(CP_ACP, 0, bytes.data(), int(bytes.size()), &back, 1);
-    return back == character;
-}
+std::string bytesOf(char16_t character) { return InCodePage(std::u16string_view(&character, 1)); }
 
 }
 
@@ -120,7 +108,7 @@ void Scanner::scan()
 
 void Scanner::takeUnicode(char16_t character)
 {
-    if (!isInSystemCodePage(character))
+    if (bytesOf(character) == "?")
         return;  // what stands behind it comes instead
     add(character);
     substitutesLeft_ = substituteLengths_.back();
@@ -142,7 +130,7 @@ void Scanner::takeOfOwnPage(char byte)
 
 void Scanner::add(char16_t character)
 {
-    for (const char byte : inSystemCodePage(character))
+    for (const char byte : bytesOf(character))
         ahead_.push_back(escapedCharacter(byte));
 }
 
