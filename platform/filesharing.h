@@ -12,8 +12,8 @@ namespace platform {
 // Whether anybody has the file open. Unlike an attempt to open it, this keeps nobody from it.
 bool IsInUse(std::string_view path);
 
-// Lets a file be written that was opened to be read. False, with the last error set, while others let nobody write, or when
-// this user may not. Others may only read it from then on.
+// Lets a file be written that was opened to be read, and that others may write. False, with the last error set, while one of
+// them does or lets nobody write, or when this user may not. Others may only read it from then on.
 bool TakeForWriting(HANDLE file);
 
 // Within a FileChange, and before anything is written: others who only read it keep it as it is, and `path` names a copy from then

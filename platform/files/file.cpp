@@ -244,9 +244,6 @@ bool TakeForWriting(HANDLE file)
     const auto opened = findFile(file);
     if (!opened || opened->access & GENERIC_WRITE)
         return opened != nullptr;
-    const auto isRefused = [&] { return isHeldByOthers(opened->descriptor, DeniesWriting, 1); };
-    if (isRefused())
-        return fail(ERROR_SHARING_VIOLATION);
     const std::string path = "/proc/self/fd/" + std::to_string(opened->descriptor);
     const int descriptor = open(path.c_str(), O_RDWR | O_CLOEXEC | O_NOCTTY | O_NONBLOCK);
     if (descriptor < 0)
@@ -255,16 +252,8 @@ bool TakeForWriting(HANDLE file)
     struct stat state;
     if (fstat(descriptor, &state) != 0 || !(state.st_mode & 0222))
         return fail(ERROR_ACCESS_DENIED);
-    const auto tell = [&](ShareByte what) {
-        struct flock lock = shareLock(F_RDLCK, what, 1);
-        fcntl(descriptor, F_OFD_SETLK, &lock);
-    };
-    // Told first, asked then, as when it is opened.
-    tell(Reads);
-    tell(Writes);
-    if (isRefused())
+    if (!takeShares(descriptor, again.access, FILE_SHARE_READ))
         return fail(ERROR_SHARING_VIOLATION);
-    tell(DeniesWriting);
     // Only now the old locks go.
     if (dup3(descriptor, opened->descriptor, O_CLOEXEC) < 0)
         return fail(ErrorOf(errno));

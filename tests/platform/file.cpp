@@ -338,7 +338,7 @@ TEST_CASE("a file that was opened to be read can be written once the others have
 {
     const TestFolder folder;
     makeFile(folder.path + "a");
-    File file(folder.path + "a", OPEN_EXISTING, GENERIC_READ, FILE_SHARE_READ);
+    File file(folder.path + "a", OPEN_EXISTING, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE);
     {
         const File other(folder.path + "a", OPEN_EXISTING, GENERIC_READ, FILE_SHARE_READ);
         CHECK(!TakeForWriting(file.handle));
@@ -349,6 +349,30 @@ TEST_CASE("a file that was opened to be read can be written once the others have
     CHECK(!File(folder.path + "a", OPEN_EXISTING, GENERIC_READ, FILE_SHARE_READ));  // who reads lets nobody write
     CHECK(!File(folder.path + "a", OPEN_EXISTING, GENERIC_READ | GENERIC_WRITE));
     CHECK(File(folder.path + "a", OPEN_EXISTING, GENERIC_READ));
+}
+
+TEST_CASE("of those who want to write a file that they read, one at most gets it")
+{
+    const TestFolder folder;
+    makeFile(folder.path + "a");
+    int taken = 0;
+    for (int round = 0; round < 500; round++) {
+        std::atomic<int> ready = 0, writers = 0;
+        const auto take = [&] {
+            const File file(folder.path + "a", OPEN_EXISTING, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE);
+            for (ready++; ready < 2;)
+                continue;
+            writers += TakeForWriting(file.handle);
+            for (ready++; ready < 4;)
+                continue;
+        };
+        std::thread other(take);
+        take();
+        other.join();
+        REQUIRE(writers <= 1);
+        taken += writers;
+    }
+    CHECK(taken > 0);
 }
 
 TEST_CASE("who reads a file and lets others write keeps it as it is while they change it")
