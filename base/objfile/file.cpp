@@ -50,7 +50,7 @@ Result<void> readBook(ObjFileRecord& file, uint32_t position, void* to, uint32_t
         return readFrom(file.cache ? *file.cache : *file.temporary, uint32_t(position + file.cacheShift), to, count);
     TRY(readFrom(*file.book, position, to, count));
     // A save changes the header first. What others have written since doesn't go with what this user has loaded.
-    const bool othersMaySave = file.book->serve && !(file.book->flags & STREAM_WRITABLE);
+    const bool othersMaySave = file.book->serve && file.state & OBJ_READ_ONLY;
     return othersMaySave && !isAsOpened(file) ? Status::OpenFailed : Status::Ok;
 }
 

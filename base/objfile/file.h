@@ -161,7 +161,7 @@ Result<void> putBack(ObjFileRecord& file);
 // Whether the book is still there as we know it; TargetIsOpen: another file has its name. One whose disk was away
 // meanwhile is opened again.
 Result<void> findAgain(ObjFileRecord& file);
-// A book that this user had no right to write when he opened it can be saved once he has it.
+// A book that was opened to be read can be saved once nothing is in the way.
 void takeWhenAllowed(ObjFileRecord& file);
 Result<void> saveInPlace(ObjFileRecord& file);
 

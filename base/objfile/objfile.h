@@ -48,8 +48,8 @@ struct ObjStoreHooks {
     // Whether compiled handlers in this memory are in use.
     bool (*isRead)(const void* segmentMemory) = nullptr;
     void (*memoryIsShort)() = nullptr;
-    // Whether a book that is about to be opened may ever be saved in its place.
-    bool (*mayBeSaved)(const char* path) = nullptr;
+    // Whether a book may be saved in its place now. One that is opened while it may not is only read until then.
+    bool (*mayBeSaved)(const char* path) = [](const char*) { return true; };
 };
 
 #pragma GCC visibility push(default)
@@ -83,8 +83,7 @@ uint32_t ObjFileType(STATUS* status, const char* path);
 uint32_t ObjBookVersion(STATUS* status, const char* path);
 
 Result<uint16_t> ObjGetFileState(ObjFile file);
-// The same for those who save, or ask whether they shall: a book that others were reading when it was opened isn't
-// read-only any more once they have gone.
+// The same for those who may save: a book that was opened to be read isn't read-only any more once nothing is in the way.
 Result<uint16_t> stateToSave(ObjFile file);
 Result<void> ObjClearFileDirty(ObjFile file);
 // Whoever opens the book from now on gets it as it is on the disk, while those who have it keep theirs.

@@ -191,7 +191,7 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     auto file = std::make_unique<ObjFileRecord>();
     AtExit close([&] { closeStreams(*file); });
     file->book = std::move(book);
-    if (hooks.mayBeSaved && !hooks.mayBeSaved(path))
+    if (!hooks.mayBeSaved(path))
         file->book->flags |= STREAM_ONLY_READ;
     TRY_SET(const bool oldIsKnown, openWhole(*file));
     const ObjFileHeader& header = file->header;

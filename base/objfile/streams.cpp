@@ -19,6 +19,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <string>
 #include <vector>
 
 namespace base {
@@ -204,8 +205,6 @@ bool openRouted(ObjFileStream* stream, uint32_t access, uint32_t disposition)
 
 }
 
-std::string systemBookToLoad;
-
 Result<void> ObjFileRead(ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count)
 {
     return shortForm(NET_READ, stream, position, buffer, count);
@@ -275,8 +274,8 @@ int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition)
     if (openRouted(stream, GENERIC_READ | GENERIC_WRITE, how))
         return 1;
     // Who may write, and can't now, hears so before he has written anything.
-    const bool isRefused = stream->result == Status::OpenFailed && !SameFile(systemBookToLoad, stream->path);
-    return how == OPEN_EXISTING && !(stream->flags & STREAM_WANTS_WRITING) && !isRefused && openStreamToRead(stream);
+    return how == OPEN_EXISTING && !(stream->flags & STREAM_WANTS_WRITING) && stream->result != Status::OpenFailed
+        && openStreamToRead(stream);
 }
 
 int openStreamToRead(ObjFileStream* stream)
@@ -293,7 +292,7 @@ int openStreamToRead(ObjFileStream* stream)
 int takeStreamForWriting(ObjFileStream* stream)
 {
     // One that is read in parts has nobody who serves it directly.
-    if (!stream->serve || stream->flags & STREAM_ONLY_READ || !TakeForWriting(stream->file))
+    if (!stream->serve || !TakeForWriting(stream->file))
         return 0;
     setReadOnly(stream, false);
     stream->flags |= STREAM_WRITABLE;

@@ -16,7 +16,6 @@
 
 #include <cstddef>
 #include <memory>
-#include <string>
 
 namespace base {
 
@@ -40,7 +39,7 @@ enum StreamFlags : uint16_t {
     STREAM_ROUTED = 4,         // served by the network window
     STREAM_ON_CDROM = 8,
     STREAM_BOOK = 16,       // the book itself: slow media may be read ahead
-    STREAM_ONLY_READ = 32,  // for good
+    STREAM_ONLY_READ = 32,  // opened for nothing else
 };
 
 enum StreamDriveFlags : uint16_t { STREAM_ON_NETWORK_DRIVE = 1, STREAM_READ_ONLY = 2 };
@@ -104,11 +103,9 @@ int ObjStreamIsReadOnly(ObjFileStream* stream);
 // Opens a routed file, or deletes it. 1 when done. Without a disposition (0) the
 // file must exist, and one that this user may not write is opened for reading.
 int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition);
-// The path of a system book while it is loaded: one that others are writing is opened for reading, too.
-extern std::string systemBookToLoad;
 // Only to be read, also when it was open for more.
 int openStreamToRead(ObjFileStream* stream);
-// A book that was opened to be read, since this user couldn't write it: 1 when he can now.
+// A book that was opened to be read: 1 when it can be written now.
 int takeStreamForWriting(ObjFileStream* stream);
 int ObjNetClose(ObjFileStream* stream);
 

@@ -31,7 +31,7 @@ struct BookTrust {
     bool (*trustsBooksFromAfar)() = [] { return true; };
     // A book of this machine is opened, for whatever reason.
     void (*noteOpened)(const std::string& path) = [](const std::string&) {};
-    // It may be saved in its place one day. Others can write into any that never is.
+    // It may be saved in its place now. Others can write into one that is opened while it may not, until it is saved.
     bool (*mayBeSaved)(const std::string& path) = [](const std::string&) { return true; };
     // The code of an object's script, made of its compressed text. 0: the text is damaged, or has a mistake.
     Result<HGLOBAL> (*compile)(VALUE object, const void* text) = [](VALUE, const void*) { return Result<HGLOBAL>(0); };

@@ -18,8 +18,8 @@
 
 #include "base/model/handlercache.h"
 #include "base/model/loaded.h"
-#include "base/objfile/streams.h"
 #include "base/store/sources.h"
+#include "base/store/trust.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
 #include "common/guards.h"
@@ -209,7 +209,9 @@ std::optional<Books> load(Whose list, List* next)
             whose.emplace(OnBehalf::OfUser, path);
         else if (std::ranges::count(lists[OfUser].active, name))
             whose.emplace(OnBehalf::OfUser);
-        const Replaced loading(systemBookToLoad, path);
+        // Whoever is helped by it keeps its author from changing it only once it has itself been saved here.
+        const Replaced onlyRead(
+            bookTrust.mayBeSaved, +[](const std::string&) { return false; });
         VALUE book;
         if (path.empty() || !ZaCdbCreateBookRef(&book, mainViewer().instance, path.c_str())) {
             ResetScriptError();

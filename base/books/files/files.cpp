@@ -120,6 +120,8 @@ uint16_t CdbFileOpen(STATUS* status, CDBID handle, const char* path)
     return answer(status, [&]() -> Result<uint16_t> {
         TRY_SET(const THREADREC* const thread, enterWithoutBook(handle));
         TRY_SET(const HeldBook book, loadBook(*thread->owner, path));
+        // As a system book it is open only to be read. Who changes it here isn't to find others doing so at the end.
+        (void)stateToSave(book->file);
         TRY(attachAndEnter(handle, *book, Attached::OpenedBook));
         return book->number;
     });

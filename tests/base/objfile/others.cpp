@@ -69,6 +69,14 @@ void checkStaysAsItIs(Book& book)
     REQUIRE(contentsOf(book.path) == left);
 }
 
+// Opens a book as one that may not be saved; from then on it may.
+void openToRead(Book& book)
+{
+    setStoreHooks({.mayBeSaved = [](const char*) { return false; }});
+    const AtExit reset([] { setStoreHooks({}); });
+    book.open();
+}
+
 // A closed book whose page is "old", and of which a save that had "new" there was cut short.
 struct HalfSaved : Book {
     const OH page = newSegment(5, "old");
@@ -147,16 +155,14 @@ TEST_CASE("a book whose file has gone is saved anew, and another one in its plac
     }
 }
 
-TEST_CASE("who may not write a book keeps nobody from it, and can save it once he may")
+TEST_CASE("who only reads a book keeps nobody from writing it, and can save it once it is free")
 {
     const Store store;
     Book book("club.vlk");
     const OH record = book.newSegment(5, "old");
     REQUIRE(book.save());
     book.close(1);
-    fs::permissions(home() / "club.vlk", fs::perms(0444));
-    book.open();
-    fs::permissions(home() / "club.vlk", fs::perms(0644));
+    openToRead(book);
     const HANDLE writer = CreateFile(book.path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
     CHECK(writer != INVALID_HANDLE_VALUE);
     book.write(record, "new");
@@ -182,10 +188,8 @@ TEST_CASE("who only reads a book has nothing of what others save into the same f
     const std::string now = contentsOf(book.path);
     book.close(1);
     writeFile(book.path, old);
-    fs::permissions(home() / "club.vlk", fs::perms(0444));
-    book.open();
+    openToRead(book);
     book.write(shown, "own");
-    fs::permissions(home() / "club.vlk", fs::perms(0644));
     std::fstream(home() / "club.vlk", std::ios::in | std::ios::out | std::ios::binary) << now;
 
     CHECK(!book.save());  // though he may write it now
@@ -206,10 +210,8 @@ TEST_CASE("who only reads a book takes no old file for it that others have left 
     const OH record = book.newSegment(5, "old");
     REQUIRE(book.save());
     book.close(1);
-    fs::permissions(home() / "club.vlk", fs::perms(0444));
-    book.open();
+    openToRead(book);
     book.write(record, "own");
-    fs::permissions(home() / "club.vlk", fs::perms(0644));
     writeFile(testPath("theirs"), "saved by others");
     fs::rename(home() / "theirs", home() / "club.vlk");
     CHECK(!book.save());
@@ -348,9 +350,7 @@ TEST_CASE("who waits for a save that is never ended has the book as it was befor
         usleep(100'000);
         CloseHandle(saver);
     });
-    setStoreHooks({.mayBeSaved = [](const char*) { return false; }});
-    const AtExit reset([] { setStoreHooks({}); });
-    book.open();
+    openToRead(book);
     death.join();
     CHECK(book.holds(book.old));
 }
