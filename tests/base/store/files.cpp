@@ -299,6 +299,25 @@ TEST_CASE("a book that is never to be saved lets others write into it, changed o
     CloseHandle(writer);
 }
 
+TEST_CASE("a system book lets others write into it until it is shown as a book")
+{
+    TestBook book;
+    const std::string path = savedBook(1);
+    const auto canBeWritten = [&] {
+        const HANDLE writer = CreateFile(path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
+        return writer != INVALID_HANDLE_VALUE && CloseHandle(writer);
+    };
+    Reference library;
+    {
+        const Replaced onlyRead(
+            bookTrust.mayBeSaved, +[](const std::string&) { return false; });
+        library = must(askReference(CdbCreateBookRef, book.instance, path.c_str()));
+    }
+    CHECK(canBeWritten());
+    const TestBook shown(path);
+    CHECK(!canBeWritten());
+}
+
 TEST_CASE("the books of another module's windows are neither asked about nor given up")
 {
     TestBook book(savedBook(1));
