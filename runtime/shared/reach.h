@@ -4,6 +4,7 @@
 #include "pcode/reach.h"
 #include "runtime/shared/environment.h"
 
+#include <optional>
 #include <span>
 #include <string>
 
@@ -58,6 +59,8 @@ public:
     OnBehalf(const OnBehalf&) = delete;
     OnBehalf& operator=(const OnBehalf&) = delete;
 
+    // Whose doing it is what happens now. Nothing: that of the script that runs.
+    static std::optional<Whose> ofNow();
     // For messages that a script leaves to the system, to be sent later.
     static Whose ofRunningScript() { return isScriptFromAfar() ? OfBookFromAfar : OfBook; }
     // Whether the user himself has asked for what happens now, by name or in a dialog.
@@ -76,9 +79,6 @@ private:
     const SCRIPTCALLREC* const call_;  // the innermost one when this began
     const Whose whose_;
     const std::string file_, server_;
-
-    friend bool isScriptFromAfar();
-    friend bool isTextFromAfar();
 };
 
 // Whether what the user does in that window is for a script: not in dialogs and other programs, if he doesn't trust it, nor

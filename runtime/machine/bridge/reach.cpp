@@ -102,9 +102,8 @@ bool isPassedOn(std::span<const VALUE> arguments)
 
 bool isScriptFromAfar()
 {
-    if (innermost && innermost->call_ == environment.record)
-        return innermost->whose_ == OnBehalf::OfBookFromAfar;
-    return isFromAfar(runningCode);
+    const std::optional<OnBehalf::Whose> whose = OnBehalf::ofNow();
+    return whose ? whose == OnBehalf::OfBookFromAfar : isFromAfar(runningCode);
 }
 
 bool isForScriptFromAfar()
@@ -120,8 +119,7 @@ bool isForUntrustedScript()
 
 bool isTextFromAfar()
 {
-    const bool isUsersOwn =
-        innermost && innermost->call_ == environment.record && innermost->whose_ == OnBehalf::OfBook;
+    const bool isUsersOwn = OnBehalf::ofNow() == OnBehalf::OfBook;
     return isScriptFromAfar() || (!isUsersOwn && !areBooksFromAfarTrusted && CdbIsBookRemote(environment.currentPage));
 }
 
@@ -187,10 +185,12 @@ OnBehalf::OnBehalf(Whose whose, std::string file, std::string server)
 }
 OnBehalf::~OnBehalf() { innermost = outer_; }
 
-bool OnBehalf::isUsersChoice()
+std::optional<OnBehalf::Whose> OnBehalf::ofNow()
 {
-    return innermost && innermost->call_ == environment.record && innermost->whose_ == OfUser;
+    return innermost && innermost->call_ == environment.record ? std::optional(innermost->whose_) : std::nullopt;
 }
+
+bool OnBehalf::isUsersChoice() { return ofNow() == OfUser; }
 
 std::string OnBehalf::fileOfUser() { return isUsersChoice() ? innermost->file_ : ""; }
 
