@@ -14,6 +14,7 @@
 #include "runtime/books/saving.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/unheard.h"

@@ -19,6 +19,7 @@
 #include "platform/text.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"

@@ -30,6 +30,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/visit.h"
+#include "runtime/shared/visitsettings.h"
 #include "runtime/viewers/leaving.h"
 #include "runtime/viewers/menubar.h"
 #include "runtime/viewers/menus.h"

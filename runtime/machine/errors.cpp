@@ -20,7 +20,7 @@
 #include "runtime/shared/patience.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
+#include "runtime/shared/visitsettings.h"
 #include "util/messages.h"
 
 namespace runtime {

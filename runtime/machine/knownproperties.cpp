@@ -7,8 +7,8 @@
 #include "pcode/propertyrows.h"
 #include "runtime/machine/collect.h"
 #include "runtime/machine/properties.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 
 using pcode::Routine;
 

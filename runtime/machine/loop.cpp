@@ -22,8 +22,8 @@
 #include "runtime/machine/inner/linked.h"
 #include "runtime/machine/inner/operands.h"
 #include "runtime/machine/monitor.h"
-#include "runtime/shared/patience.h"
-#include "runtime/shared/visit.h"
+#include "runtime/shared/endingscripts.h"
+#include "runtime/shared/visitsettings.h"
 
 #include <charconv>
 

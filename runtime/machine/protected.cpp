@@ -7,10 +7,10 @@
 #include "runtime/machine/dispatch.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
-#include "runtime/shared/patience.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
+#include "runtime/shared/visitsettings.h"
 
 using namespace pcode;
 

@@ -17,7 +17,7 @@
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
+#include "runtime/shared/visitsettings.h"
 #include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"

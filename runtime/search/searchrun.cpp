@@ -17,7 +17,7 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
+#include "runtime/shared/visitsettings.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
 

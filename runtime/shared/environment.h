@@ -70,7 +70,7 @@ enum SendOutcome : uint8_t {
 
 struct NamedValues;
 
-// What scripts may set for all others. Those of books from URLs have them to themselves (visit.h).
+// What scripts may set for all others. Those of books from URLs have them to themselves (visitsettings.h).
 struct ScriptSettings {
     uint32_t suspendMessages = 0;     // sysSuspendMessages: only the system answers messages
     uint32_t suspend = 1;             // sysSuspend: errors end the script

@@ -48,7 +48,7 @@ struct DisplayMetrics {
 // Who has moved the focus during the message in hand.
 enum class FocusSet : uint8_t { No = 0, ByBuiltin = 1, ByScript = 2 };
 
-// What scripts may set for the whole reader. Those of books from URLs have it to themselves (visit.h).
+// What scripts may set for the whole reader. Those of books from URLs have it to themselves (visitsettings.h).
 struct ReaderSettings {
     bool changesDb = true;  // sysChangesDB as it was set; see offersToSave
     bool historyRecord = true;

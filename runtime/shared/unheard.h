@@ -1,7 +1,8 @@
 // For what the user does in secure mode while scripts could make use of it.
 #pragma once
 
-#include "runtime/shared/visit.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/visitsettings.h"
 
 namespace runtime {
 

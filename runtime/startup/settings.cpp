@@ -14,7 +14,7 @@
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/state.h"
-#include "runtime/shared/visit.h"
+#include "runtime/shared/visitsettings.h"
 #include "runtime/startup/inner/start.h"
 #include "runtime/viewers/needs.h"
 #include "util/config.h"

@@ -14,6 +14,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/shared/visit.h"
+#include "runtime/shared/visitsettings.h"
 #include "util/config.h"
 #include "util/messages.h"
 #include "util/scriptliteral.h"

@@ -5,6 +5,7 @@
 
 #include "platform/text.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
 
 #include <memory>

@@ -11,6 +11,7 @@
 #include "platform/text.h"
 #include "runtime/books/inner/clips.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/servers.h"
 
 #include <charconv>
 #include <cstring>

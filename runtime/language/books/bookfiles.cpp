@@ -5,8 +5,8 @@
 #include "runtime/exchange/exchange.h"
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/messagebox.h"
-#include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
@@ -17,7 +17,7 @@ namespace {
 void endIfCancelled(bool isDone)
 {
     if (!isDone && environment.code == uint16_t(Status::Cancelled))
-        endByUser(isScriptFromAfar());
+        endByUser();
 }
 
 template<TextTransfer direction> void transferText(std::string_view format, uint16_t recordType, std::string_view file)

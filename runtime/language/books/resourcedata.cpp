@@ -16,7 +16,7 @@
 #include "runtime/language/inner/references.h"
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"
-#include "runtime/shared/patience.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "util/paths.h"

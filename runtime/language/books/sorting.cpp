@@ -10,7 +10,7 @@
 #include "platform/text.h"
 #include "runtime/language/subject.h"
 #include "runtime/language/values.h"
-#include "runtime/shared/patience.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 

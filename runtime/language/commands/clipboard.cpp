@@ -19,7 +19,6 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/needs.h"
 
 #include <algorithm>

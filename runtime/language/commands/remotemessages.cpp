@@ -13,9 +13,9 @@
 #include "runtime/machine/routines.h"
 #include "runtime/programs/dde.h"
 #include "runtime/programs/remotecontrol.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/patience.h"
 #include "util/messages.h"
 
 namespace runtime {

@@ -7,8 +7,8 @@
 #include "runtime/books/clipcommands.h"
 #include "runtime/books/clipproperties.h"
 #include "runtime/language/subject.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/patience.h"
 #include "runtime/shared/storecalls.h"
 
 namespace runtime {

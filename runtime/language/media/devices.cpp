@@ -7,6 +7,7 @@
 #include "runtime/language/subject.h"
 #include "runtime/machine/errors.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/visit.h"
 #include "util/late.h"
 #include "util/messages.h"

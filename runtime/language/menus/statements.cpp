@@ -7,8 +7,8 @@
 #include "platform/menu.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/menus.h"
 
 namespace runtime {

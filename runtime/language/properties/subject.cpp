@@ -6,8 +6,8 @@
 #include "pcode/property.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 
 #include <algorithm>
 

@@ -9,12 +9,13 @@
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"
 #include "runtime/search/searchmatch.h"
-#include "runtime/shared/patience.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
+#include "runtime/shared/visitsettings.h"
 
 namespace runtime {
 namespace {
@@ -132,7 +133,7 @@ std::optional<VALUE> runSearch(std::string_view text, VALUE fields, uint16_t opt
         return SearchRun(0, select);
     }();
     if (result == SearchResult::Stopped)
-        endByUser(isScriptFromAfar());
+        endByUser();
     if (result != SearchResult::Failed)
         reportOutcome(result == SearchResult::Found ? Outcome::Answered : Outcome::NotFound);
     if (select)

@@ -6,6 +6,7 @@
 #include "runtime/machine/systemvalues.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/visit.h"
+#include "runtime/shared/visitsettings.h"
 
 #include <map>
 

@@ -8,7 +8,7 @@
 #include "platform/com.h"
 #include "platform/file.h"
 #include "runtime/language/subject.h"
-#include "runtime/shared/patience.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/viewerwindows.h"

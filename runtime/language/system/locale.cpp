@@ -9,6 +9,7 @@
 #include "runtime/machine/errors.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/visit.h"
+#include "runtime/shared/visitsettings.h"
 
 namespace runtime {
 namespace {

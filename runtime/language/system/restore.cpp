@@ -18,6 +18,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/visit.h"
+#include "runtime/shared/visitsettings.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -99,6 +100,8 @@ void endWhatScriptsHaveStarted()
     RemoveAllTranslations(0);
     dropVariables();
     returnToFirstSettings();
+    endVisit();
+    forgetActsOnVisit();
     restoreSettings();
 }
 

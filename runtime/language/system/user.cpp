@@ -9,8 +9,8 @@
 #include "runtime/language/inner/random.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/routines.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
 

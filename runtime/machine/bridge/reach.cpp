@@ -8,9 +8,11 @@
 #include "platform/input.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/patience.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/shared/visit.h"
+#include "runtime/shared/visitsettings.h"
 
 #include <algorithm>
 

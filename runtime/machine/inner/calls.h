@@ -14,7 +14,7 @@
 
 namespace runtime {
 
-// Which scripts end as soon as they go on (visit.h).
+// Which scripts end as soon as they go on (endingscripts.h).
 enum class Ends : uint8_t { None, FromAfar, All };
 
 // A call that has not returned. The stack holds the same as addresses, for those

@@ -25,7 +25,6 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
 #include "util/names.h"
 
 #include <algorithm>

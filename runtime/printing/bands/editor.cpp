@@ -18,7 +18,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
+#include "runtime/shared/visitsettings.h"
 #include "runtime/viewers/menus.h"
 #include "runtime/viewers/preview.h"
 #include "runtime/viewers/windowprocs.h"

@@ -9,7 +9,7 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
+#include "runtime/shared/visitsettings.h"
 #include "runtime/viewers/modaldialogs.h"
 
 #include <algorithm>

@@ -4,7 +4,8 @@
 #include "base/model/store.h"
 #include "common/globalblock.h"
 #include "platform/window.h"
-#include "runtime/shared/visit.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/servers.h"
 
 #include <functional>
 #include <optional>

@@ -11,7 +11,7 @@
 #include "common/guards.h"
 #include "platform/endrequest.h"
 #include "platform/input.h"
-#include "runtime/shared/patience.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/visit.h"
 #include "runtime/viewers/inner/input.h"

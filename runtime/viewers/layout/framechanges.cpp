@@ -15,9 +15,9 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/layout.h"
 

@@ -6,9 +6,9 @@
 
 #include "pcode/property.h"
 #include "platform/monitor.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/framestyles.h"
 #include "runtime/viewers/inner/layout.h"
 #include "runtime/viewers/inplaceframe.h"

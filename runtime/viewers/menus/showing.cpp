@@ -4,8 +4,8 @@
 #include "runtime/viewers/menus.h"
 
 #include "platform/menu.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/inner/menus.h"
 #include "runtime/viewers/viewerwindows.h"
 

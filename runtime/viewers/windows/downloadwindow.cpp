@@ -5,8 +5,8 @@
 #include "base/store/files.h"
 #include "common/urls.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/inner/windows.h"
 #include "util/plugin.h"
 

@@ -7,7 +7,7 @@
 #include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
-#include "runtime/shared/visit.h"
+#include "runtime/shared/servers.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/leaving.h"
 

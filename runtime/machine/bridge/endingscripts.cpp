@@ -1,0 +1,91 @@
+// Each open call is marked with whom it is to end, for the loop asks no more than that before it goes on (endIfLeft). What the
+// user wants meanwhile stands in a flag that another thread writes (util/break.h).
+
+#include "runtime/shared/endingscripts.h"
+
+#include "platform/endrequest.h"
+#include "runtime/machine/errors.h"
+#include "runtime/machine/inner/calls.h"
+#include "runtime/shared/errorbox.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/visit.h"
+
+#include <algorithm>
+
+namespace runtime {
+namespace {
+
+void endRunning(Ends which)
+{
+    for (Call* call = topCall; call > calls; --call) {
+        call->ends = std::max(call->ends, which);
+        call->leads = false;
+    }
+}
+
+// Of what runs in the newest call.
+bool isEnded(const Code& code)
+{
+    return &code != &ownCode && topCall->ends >= (code.isFromAfar ? Ends::FromAfar : Ends::All);
+}
+
+uint8_t breakFlag() { return environment.breakByte->load(std::memory_order_relaxed); }
+
+}
+
+bool mayScriptsFromAfarBegin = true;
+
+void endScriptsFromAfar() { endRunning(Ends::FromAfar); }
+void endUntrustedScripts() { endRunning(environment.secureMode ? Ends::All : Ends::FromAfar); }
+void endRunningScripts() { endRunning(Ends::All); }
+
+void endUnwantedScripts()
+{
+    endUntrustedScripts();
+    sendNothingAgain();
+}
+
+bool isRunningScriptLeft()
+{
+    const Code* const code = runningCode == &ownCode ? topCall->code : runningCode;  // the system does it for a script
+    return topCall > calls && !topCall->leads && isEnded(*code);
+}
+
+void letRunningScriptFinish() { topCall->leads = true; }
+
+void endIfLeft(const Code& running)
+{
+    if (isEnded(running))
+        AbortToCurrentRecord();
+}
+
+void stopUntrustedScripts()
+{
+    endUnwantedScripts();
+    endAllWithNextMessage();
+}
+
+bool mustScriptEnd(bool isFromAfar)
+{
+    return IsBreakAsked(breakFlag(), isFromAfar || environment.secureMode ? BreakBy::KeysOrClosing : BreakBy::Keys);
+}
+
+void endByUser()
+{
+    // Who has only closed a window may read on: what else the book has started stays. Not looked at again: that would take the
+    // wish from all the others that wait for each other.
+    const bool isByKeys = breakFlag() != BreakMayBeAsked;
+    if (isByKeys && (isScriptFromAfar() || environment.secureMode))
+        stopUntrustedScripts();
+    ResetScriptError();
+    raiseError(SeverityAbort, ScriptError::None);
+    stopRun();
+}
+
+void endIfUserWants()
+{
+    if (mustScriptEnd(isScriptFromAfar()))
+        endByUser();
+}
+
+}

@@ -1,0 +1,127 @@
+// Two sets of settings, of which one is in force, and in secure mode a third: that of the start.
+
+#include "runtime/shared/visitsettings.h"
+
+#include "base/value/value.h"
+#include "runtime/machine/collect.h"
+#include "runtime/machine/errors.h"
+#include "runtime/machine/inner/calls.h"
+#include "runtime/shared/reach.h"
+
+#include <array>
+#include <optional>
+
+namespace runtime {
+namespace {
+
+IntlPacket& country()
+{
+    if (!environment.intl)
+        VALUELoadIntlPkt(&environment);
+    return const_cast<IntlPacket&>(*environment.intl);
+}
+
+// All settings, as they are when this is made.
+struct Settings {
+    ScriptSettings ofScripts = environment;
+    ReaderSettings ofReader = state;
+    IntlPacket ofCountry = country();
+    VALUE dateFormat = environment.dateFormat, timeFormat = environment.timeFormat;
+
+    void swapWithThoseInForce()
+    {
+        std::swap<ScriptSettings>(ofScripts, environment);
+        std::swap<ReaderSettings>(ofReader, state);
+        std::swap(ofCountry, country());
+        std::swap(dateFormat, environment.dateFormat);
+        std::swap(timeFormat, environment.timeFormat);
+    }
+
+    // These lie in the heap.
+    std::array<VALUE*, 3> formats() { return {&dateFormat, &timeFormat, &ofScripts.numberFormat}; }
+};
+
+// Those of the side whose turn it isn't. None: both have the same.
+std::optional<Settings> others;
+// Those that the reader has started with, in secure mode.
+std::optional<Settings> first;
+
+// A copy with formats of its own in the heap.
+Settings copyOf(const Settings& settings)
+{
+    Settings copy = settings;
+    for (VALUE* const format : copy.formats())
+        if (!VALUEcopy(&environment, format, globalFrame, *format))
+            *format = emptyValue;
+    return copy;
+}
+
+void forget(Settings& settings)
+{
+    for (VALUE* const format : settings.formats())
+        replaceKept(*format, emptyValue);
+}
+
+const Roots ofOthers([](const KeepValue& keep) {
+    for (std::optional<Settings>* const settings : {&others, &first})
+        if (*settings)
+            for (const VALUE* const format : (*settings)->formats())
+                keep(*format);
+});
+
+// The user's last one before the turn of the visit. Only compared: it may have gone.
+VALUE errorOfUser = emptyValue;
+
+}
+
+bool isTurnOfVisit = false, hasVisitBegun = false;
+unsigned visitsEnded = 0;
+
+void changeTurn()
+{
+    if (trustsBooksFromAfar())
+        return;
+    isTurnOfVisit = !isTurnOfVisit;
+    ownCode.isFromAfar = isTurnOfVisit;
+    hasVisitBegun |= isTurnOfVisit;
+    if (isTurnOfVisit)
+        errorOfUser = environment.sysError;
+    if (others)
+        others->swapWithThoseInForce();
+}
+
+void keepSettingsApart()
+{
+    if (others || !isTurnOfVisit)
+        return;
+    // The script gets the copy: a format that finds no memory is lost there, and not to the user.
+    copyOf(others.emplace()).swapWithThoseInForce();
+}
+
+const ReaderSettings& settingsOf(bool visit) { return others && visit != isTurnOfVisit ? others->ofReader : state; }
+
+void dropSettingsOfVisit()
+{
+    giveTurnTo(false);
+    hasVisitBegun = false;
+    visitsEnded++;
+    if (others)
+        forget(*others);
+    others.reset();
+}
+
+bool isErrorOfUser() { return isTurnOfVisit && environment.sysError == errorOfUser; }
+
+void keepFirstSettings() { first = copyOf(Settings()); }
+
+void returnToFirstSettings()
+{
+    if (!first)
+        return;
+    giveTurnTo(false);
+    Settings settings = copyOf(*first);
+    settings.swapWithThoseInForce();
+    forget(settings);
+}
+
+}

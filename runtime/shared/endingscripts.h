@@ -1,0 +1,43 @@
+// Scripts that are to end before they are done. The system may be at work for one just then: it finishes that, and the script
+// ends as soon as it wants something more or calls a handler.
+//
+//     who ends                      when
+//     those from afar               the user leaves their books (visit.h), or closes the main window
+//     those that he doesn't trust   he closes it on such a page, has closed three of their windows in a row (patience.h), holds
+//                                   both Shift keys, or cancels a print job
+//     all                           the desktop ends, and in secure mode he opens another book
+//
+// Both Shift keys also end the running script of a book that he trusts, and that one alone.
+#pragma once
+
+namespace runtime {
+
+#pragma GCC visibility push(default)
+
+// Those that run now.
+void endScriptsFromAfar();
+void endUntrustedScripts();
+void endRunningScripts();
+// The untrusted ones, and what the reader sends them again and again (errorbox.h) stops, too.
+void endUnwantedScripts();
+// Whether the running script is one of these, and still waits for something.
+bool isRunningScriptLeft();
+// What it has the system do now is finished first: a book comes on show.
+void letRunningScriptFinish();
+
+// By both Shift keys. What the untrusted ones have started ends, too.
+void stopUntrustedScripts();
+// Whether the user wants the running script to end: by both Shift keys, and one that he doesn't trust also by closing a window,
+// if it keeps him from that for some seconds. The keys take all along that such scripts have started.
+bool mustScriptEnd(bool isFromAfar);
+// Without a word, whatever it does with errors.
+[[noreturn]] void endByUser();
+// Asked by whatever takes long within one statement.
+void endIfUserWants();
+
+// False until the main loop is reached again, once he has found no other way to close the books of those from afar.
+extern bool mayScriptsFromAfarBegin;
+
+#pragma GCC visibility pop
+
+}
