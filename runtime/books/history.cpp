@@ -258,7 +258,7 @@ int PageHistoryFillList(HWND listBox)
         const bool here = entry.isOf(mainBook);
         const std::string name = nameNow(entry, here);
         // Its title may be that of the user's own.
-        const std::string server = entry.isFromAfar && !trustsBooksFromAfar() ? entry.server + " - " : "";
+        const std::string server = entry.server.empty() ? "" : entry.server + " - ";
         const std::string line =
             (here ? runtimeText(RuntimeText::ThisBook) : server + CharLower(SplitPath(entry.book).name)) + '\t'
             + (name.empty() ? std::to_string(entry.position + 1) : name);

@@ -135,9 +135,7 @@ bool navigate(PageBy by, Argument key, Made made, VIEWER& viewer)
 // button, for him to press unknowingly.
 bool isForeignIn(const VIEWER& viewer, VALUE page, bool isForScriptFromAfar)
 {
-    const std::string holder = isForScriptFromAfar ? serverOfScript()
-        : trustsBooksFromAfar()                    ? ""
-                                                   : serverOfBook(viewer.viewerRef);
+    const std::string holder = isForScriptFromAfar ? serverOfScript() : serverOfBook(viewer.viewerRef);
     return !holder.empty() && holder != serverOfBook(page);
 }
 

@@ -113,7 +113,7 @@ void applyBookDefaults(VALUE book)
 void noteServer(VIEWER& viewer)
 {
     const std::string before = std::exchange(viewer.server, serverOfBook(viewer.bookRef));
-    if (before.empty() || before == viewer.server || trustsBooksFromAfar())
+    if (before.empty() || before == viewer.server)
         return;
     const ReaderSettings& users = settingsOf(false);
     SetViewerCustomCursor(viewer, users.cursor);

@@ -322,7 +322,7 @@ bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)
     }
     if (overItself)
         return true;
-    if (CdbIsBookRemote(viewer.bookRef) && !trustsBooksFromAfar())
+    if (isOfBookFromAfar(viewer.bookRef))
         return stayWithOriginal(path, viewer);
     // A control that couldn't save itself has left an error, which must outlast the move.
     const uint16_t code = environment.severity ? environment.code : uint16_t{0};

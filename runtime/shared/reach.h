@@ -33,7 +33,9 @@ constexpr char markOfTextFromAfar[] = "-- from a URL at ";
 // The reader was started with "-SYS:NS": books from afar may do what others do.
 void trustBooksFromAfar();
 bool trustsBooksFromAfar();
-// Of a book from a URL, without that, and in secure mode of any.
+// Of a book from a URL, without that.
+bool isOfBookFromAfar(VALUE object);
+// In secure mode of any.
 bool isOfUntrustedBook(VALUE object);
 
 // Whoever it is, also the user. True: the script error says so.

@@ -122,15 +122,13 @@ bool isForUntrustedScript()
 bool isTextFromAfar()
 {
     const bool isUsersOwn = OnBehalf::ofNow() == OnBehalf::OfBook;
-    return isScriptFromAfar() || (!isUsersOwn && !areBooksFromAfarTrusted && CdbIsBookRemote(environment.currentPage));
+    return isScriptFromAfar() || (!isUsersOwn && isOfBookFromAfar(environment.currentPage));
 }
 
 void trustBooksFromAfar() { areBooksFromAfarTrusted = true; }
 bool trustsBooksFromAfar() { return areBooksFromAfarTrusted; }
-bool isOfUntrustedBook(VALUE object)
-{
-    return environment.secureMode || (!areBooksFromAfarTrusted && CdbIsBookRemote(object));
-}
+bool isOfBookFromAfar(VALUE object) { return !areBooksFromAfarTrusted && CdbIsBookRemote(object); }
+bool isOfUntrustedBook(VALUE object) { return environment.secureMode || isOfBookFromAfar(object); }
 
 bool isScriptUntrusted() { return isScriptFromAfar() || (environment.secureMode && isScriptOfBook()); }
 bool isScriptTrusted() { return isScriptOfBook() && !isScriptUntrusted(); }
@@ -211,8 +209,8 @@ OnBehalf::Whose OnBehalf::ofCommand(std::span<const VALUE> arguments)
     if (isCalledByScript() && !isPassedOn(arguments))
         return isSentFromAfar() ? OfBookFromAfar : OfBook;
     // What the user wanted of a page from afar he didn't want of his own, which a script there may have shown in between.
-    const bool isForPageThatWent = !areBooksFromAfarTrusted && CdbIsBookRemote(environment.message.target)
-        && !CdbIsBookRemote(environment.currentPage);
+    const bool isForPageThatWent =
+        isOfBookFromAfar(environment.message.target) && !isOfBookFromAfar(environment.currentPage);
     return isForPageThatWent ? OfBookFromAfar : ofMessage();
 }
 

@@ -64,10 +64,7 @@ bool isOwnBookOnShow()
     return false;
 }
 
-std::string serverForTitle(VALUE object)
-{
-    return trustsBooksFromAfar() || !CdbIsBookRemote(object) ? "" : forTitle(serverOfBook(object));
-}
+std::string serverForTitle(VALUE object) { return forTitle(serverOfBook(object)); }
 
 std::string originOfScript() { return isForUntrustedScript() ? forTitle(originOfRunningCode()) : ""; }
 

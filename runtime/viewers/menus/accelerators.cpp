@@ -3,11 +3,8 @@
 
 #include "runtime/viewers/menus.h"
 
-#include "base/model/store.h"
-#include "base/store/files.h"
 #include "generated/scriptmessage.h"
 #include "platform/input.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/inner/menus.h"
@@ -49,10 +46,9 @@ void sendAsCommand(uint16_t command)
 // A letter that the user types into his own book could stand for whatever a server likes.
 bool isForPageOfMain(HWND window)
 {
-    const VALUE main = mainViewer().bookRef;
+    const std::string& main = mainViewer().server;
     const VIEWER* const viewer = ViewerFromWindow(window);
-    return !viewer || trustsBooksFromAfar() || !CdbIsBookRemote(main)
-        || serverOfBook(viewer->bookRef) == serverOfBook(main);
+    return !viewer || main.empty() || viewer->server == main;
 }
 
 bool TranslateRuntimeAccelerator(MENUBAR& bar, const AccelTable& table, const MSG& key)

@@ -74,9 +74,8 @@ std::optional<ChosenItem> chosenIn(MENUBAR* bar, uint16_t id)
 
 VALUE receiverOf(ScriptMessage command, VALUE object)
 {
-    const bool isFromAfar = CdbIsBookRemote(object) && !trustsBooksFromAfar();
-    return isFromAfar && size_t(command) < behaviours.size() && behaviours[size_t(command)].isUsersAlone ? noValue
-                                                                                                         : object;
+    const bool isUsersAlone = size_t(command) < behaviours.size() && behaviours[size_t(command)].isUsersAlone;
+    return isUsersAlone && isOfBookFromAfar(object) ? noValue : object;
 }
 
 void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)

@@ -18,7 +18,7 @@ namespace {
 bool mayPageHear(const std::string& request)
 {
     const VALUE page = environment.currentPage;
-    if (trustsBooksFromAfar() || !CdbIsBookRemote(page))
+    if (!isOfBookFromAfar(page))
         return true;
     if (isForScriptFromAfar())
         return isOfItsServer(page);

@@ -100,8 +100,7 @@ VIEWER* makeFrame(VALUE viewerObject, const Settings& settings, const VIEWER& pa
     if (settings.defaultState == ViewerState::Minimized || settings.defaultState == ViewerState::LockMinimized)
         styles.style |= WS_MINIMIZE;
 
-    if (CdbIsBookRemote(viewerObject) && !trustsBooksFromAfar()
-        && allInstances().size() >= shareFromAfar(mostInstances)) {
+    if (isOfBookFromAfar(viewerObject) && allInstances().size() >= shareFromAfar(mostInstances)) {
         raiseError(SeverityNumber, Status::TooManyInstances);
         return nullptr;
     }

@@ -2,7 +2,6 @@
 
 #include "runtime/viewers/viewerwindows.h"
 
-#include "base/model/store.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
@@ -16,10 +15,7 @@ namespace {
 
 // Whether a page from a URL comes or goes as a script of the user's own wants it. What it may not do then, or does wrong,
 // ends neither that script nor what it wants.
-bool isGuest(VALUE object)
-{
-    return scriptRuns() && CdbIsBookRemote(object) && !trustsBooksFromAfar() && !isScriptFromAfar();
-}
+bool isGuest(VALUE object) { return scriptRuns() && isOfBookFromAfar(object) && !isScriptFromAfar(); }
 
 }
 
