@@ -9,14 +9,10 @@
 #include "base/display/view.h"
 #include "base/model/handlercache.h"
 #include "base/objfile/streams.h"
-#include "base/store/trust.h"
-#include "common/shares.h"
 #include "generated/scriptmessage.h"
 #include "net/service.h"
 #include "ole/automationserver.h"
-#include "platform/attention.h"
 #include "platform/com.h"
-#include "platform/endrequest.h"
 #include "platform/file.h"
 #include "platform/input.h"
 #include "platform/place.h"
@@ -28,20 +24,16 @@
 #include "runtime/books/passwords.h"
 #include "runtime/books/systembooks.h"
 #include "runtime/machine/bridge.h"
-#include "runtime/machine/compiling.h"
 #include "runtime/machine/errors.h"
-#include "runtime/printing/spooler.h"
 #include "runtime/programs/remotecontrol.h"
 #include "runtime/programs/translation.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
-#include "runtime/shared/mouse.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/visit.h"
@@ -176,14 +168,6 @@ bool openFirstBook(const Switches& switches)
     return showFirstPage(switches);
 }
 
-bool mayHaveFiles()
-{
-    if (!isForUntrustedScript())
-        return true;
-    const OpenFiles files = CountOpenFiles();
-    return files.count < shareFromAfar(files.most);
-}
-
 void releaseScriptRuntime()
 {
     RestoreAllWindowProcs();
@@ -206,29 +190,6 @@ void AbortStartup(bool tellUser)
     if (IsWindow(state.mainFrame))
         DestroyWindow(state.mainFrame);
     releaseScriptRuntime();
-}
-
-std::optional<std::chrono::seconds> untilClosingEnds()
-{
-    // Nobody else hears of a press on Cancel before the sheet is done.
-    if (jobIsAmidSheets())
-        return std::chrono::seconds(0);
-    return isScriptTrusted() ? std::nullopt : std::optional(patienceWithClosing);
-}
-
-// The user has tried to close them in vain. His own stay, and he is asked about them as ever.
-bool endUntrustedBooks()
-{
-    if (environment.secureMode) {
-        environment.noScripts = true;
-        return QueryExitRuntime(true, ExitReason::EndOfSession);
-    }
-    mayScriptsFromAfarBegin = false;
-    stopUntrustedScripts();
-    closeWindowsFromAfar();
-    noticeLeaving();
-    state.exitRequested |= CdbIsBookRemote(mainViewer().bookRef);
-    return false;
 }
 
 bool InitRuntime(HMODULE module, char* commandLine, int show)
@@ -258,29 +219,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     if (!registerWindowMessages() || !InitScriptRuntime() || !TesselInitialize() || !MediaStartup())
         return false;
     environment.secureMode = switches->secure;
-    bookTrust = {[] { return !environment.secureMode; },
-                 isScriptFromAfar,
-                 mayScriptAsk,
-                 mayBookBeNamed,
-                 mayFileBeRead,
-                 mayHaveFiles,
-                 trustsBooksFromAfar,
-                 noteBookOpened,
-                 mayBookBeSaved,
-                 compileScript};
-    if (switches->trusting)
-        trustBooksFromAfar();
-    SetKeysGuard(mayUntrustedScriptsRun);
-    SetClosingGuard(untilClosingEnds, isRunningScriptLeft);
-    SetWayOut(endUntrustedBooks);
-    SetActivationGuard(mayScriptActivate);
-    SetPressGuard(mayTakeInput);
-    // The program's own questions, as at the end, belong to no script, and he waits for them.
-    SetExpectation([] { return isForUntrustedScript() ? AnsweringUser::isNow() : !AnsweringUser::runsByItself(); });
-    SetDialogsOrigin(originOfScript);
-    SetDialogsGuard(mayDialogOpen);
-    if (environment.secureMode)
-        SetTitleEnding(" (Secure Mode)");
+    setGuards(*switches);
     CxtHelpInit();
     state.keyboardHook = SetWindowsHookEx(WH_KEYBOARD, KeyboardHookProc, 0, GetCurrentThreadId());
     if (!state.keyboardHook || !startStore() || !openFirstBook(*switches)) {

@@ -36,6 +36,9 @@ std::string startBook();
 // Another reader of the user has it on show, and has come to the front.
 bool isShownByOtherReader(const std::string& book, bool secureMode);
 
+// Before the first book opens.
+void setGuards(const Switches& switches);
+
 bool registerWindowMessages();
 // Display metrics, window classes, clipboard formats and the store.
 bool InitFirstInstance();
