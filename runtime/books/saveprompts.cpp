@@ -107,22 +107,13 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
     return answer == SaveAnswer::Save && !CheckPassword(book, PasswordCheck::Save) ? SaveAnswer::Cancel : *answer;
 }
 
-// A book that can't tell counts as changed: the user is asked, and hears why it can't be saved.
-uint16_t fileStatusOf(const VIEWER& viewer)
-{
-    const Result<uint16_t> bits = ask(CdbFileStatus, viewer.instance);
-    const bool hasBook = bits.status() != Status::WrongState && bits.status() != Status::WrongHandle;
-    return hasBook ? bits.valueOr(OBJ_DIRTY) : 0;
-}
-
 SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer)
 {
     if (const std::string copy = copyOfUser(viewer.bookRef); !copy.empty())
         return settleCopy(copy, isMainViewer(viewer));
-    // What is open of a remote book is a copy that nobody sees again.
     const SaveKind kind = CdbIsBookRemote(viewer.bookRef) ? SaveKind::Remote
-        : fileStatusOf(viewer) & OBJ_READ_ONLY            ? SaveKind::ReadOnly
-                                                          : SaveKind::Writable;
+        : canBeSaved(viewer)                              ? SaveKind::Writable
+                                                          : SaveKind::ReadOnly;
     if (answer && (answer != SaveAnswer::Save || (kind == SaveKind::Writable && saveViewerBook(viewer))))
         return *answer;
     // Whoever has no password for the scores has seen that they aren't kept.
@@ -135,6 +126,19 @@ SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer)
 // The paths of books that the user wants to leave as they are, whatever their scripts note when they hear of the end.
 std::set<std::string> givenUp;
 
+}
+
+// A book that can't tell counts as changed: the user is asked, and hears why it can't be saved.
+uint16_t fileStatusOf(const VIEWER& viewer)
+{
+    const Result<uint16_t> bits = ask(CdbFileStatus, viewer.instance);
+    const bool hasBook = bits.status() != Status::WrongState && bits.status() != Status::WrongHandle;
+    return hasBook ? bits.valueOr(OBJ_DIRTY) : 0;
+}
+
+bool canBeSaved(const VIEWER& viewer)
+{
+    return !(fileStatusOf(viewer) & OBJ_READ_ONLY) && !CdbIsBookRemote(viewer.bookRef);
 }
 
 bool needsSaving(const VIEWER& viewer)
@@ -156,9 +160,8 @@ std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer)
 
 bool isSavedUnasked(const VIEWER& viewer)
 {
-    return mayWriteBooks() && standingAnswer(viewer) == SaveAnswer::Save
-        && (fileStatusOf(viewer) & (OBJ_DIRTY | OBJ_READ_ONLY)) == OBJ_DIRTY && !bookPathOf(viewer.bookRef).empty()
-        && !givenUp.contains(bookPathOf(viewer.bookRef)) && !CdbIsBookRemote(viewer.bookRef);
+    return mayWriteBooks() && standingAnswer(viewer) == SaveAnswer::Save && fileStatusOf(viewer) & OBJ_DIRTY
+        && canBeSaved(viewer) && !bookPathOf(viewer.bookRef).empty() && !givenUp.contains(bookPathOf(viewer.bookRef));
 }
 
 void noteGivenUpChanges()

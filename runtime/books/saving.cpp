@@ -175,13 +175,6 @@ bool stayWithOriginal(const std::string& copy, const VIEWER& viewer)
     return storeSet(viewer.bookRef, Property::ClearChanged, 0).has_value();
 }
 
-uint16_t fileStatusOf(const VIEWER& viewer) { return ask(CdbFileStatus, viewer.instance).valueOr(OBJ_DIRTY); }
-
-bool canBeSaved(const VIEWER& viewer)
-{
-    return !(fileStatusOf(viewer) & OBJ_READ_ONLY) && !CdbIsBookRemote(viewer.bookRef);
-}
-
 // A book says it to all who read it together: none is warned that changes can't be saved, none has to wait for another. In the
 // copy that one of them saves it would cost him what he writes there, so that is made without it.
 class WordsToAllReaders {

@@ -55,6 +55,10 @@ void forgetCopyOfUser();
 
 enum class SaveAnswer { Unchanged, Save, Discard, Cancel };
 
+// As CdbFileStatus tells it; 0: the viewer has no book.
+uint16_t fileStatusOf(const VIEWER& viewer);
+// In its place. What is open of a book from a URL is a copy that nobody sees again.
+bool canBeSaved(const VIEWER& viewer);
 bool needsSaving(const VIEWER& viewer);
 // What the book's saveOnClose and the runtime's switches answer; nothing: the user must.
 std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer);
