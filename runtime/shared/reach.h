@@ -12,31 +12,32 @@ namespace runtime {
 
 #pragma GCC visibility push(default)
 
-// Whether a book that was opened from a URL has the script that runs. What the system does for a message is the user's
-// doing: it asks him, or its row in behaviours.def has stopped the script before.
+// Which scripts the user doesn't trust:
+//
+//                                      one runs             one runs, or has sent for what the system does now
+//     those of books from URLs         isScriptFromAfar     isForScriptFromAfar
+//     in secure mode all others, too   isScriptUntrusted    isForUntrustedScript
+//
+// Started with "-SYS:NS" the reader lets books from URLs do what others do: then none is from afar, nor is any book.
 bool isScriptFromAfar();
-
-// The same of a text that is run now. Unless a script of the user's own has left it, the page on show has it.
-bool isTextFromAfar();
-// Whether a script runs that the user doesn't trust: one from a URL, and any in secure mode.
-bool isScriptUntrusted();
-// Whether such a script runs, or what the system does now is what one has sent it a message for.
 bool isForScriptFromAfar();
+bool isScriptUntrusted();
 bool isForUntrustedScript();
 // Whether one runs that he trusts. It may be saving his work.
 bool isScriptTrusted();
+// isScriptFromAfar of a text that is run now. Unless a script of the user's own has left it, the page on show has it.
+bool isTextFromAfar();
+
+// The same of what belongs to a book.
+bool isOfBookFromAfar(VALUE object);
+bool isOfUntrustedBook(VALUE object);
+
+void trustBooksFromAfar();
+bool trustsBooksFromAfar();
 
 // A line for texts that a script from afar hands over to be run later, when a page of another book may be on show. Its
 // server follows.
 constexpr char markOfTextFromAfar[] = "-- from a URL at ";
-
-// The reader was started with "-SYS:NS": books from afar may do what others do.
-void trustBooksFromAfar();
-bool trustsBooksFromAfar();
-// Of a book from a URL, without that.
-bool isOfBookFromAfar(VALUE object);
-// In secure mode of any.
-bool isOfUntrustedBook(VALUE object);
 
 // Whoever it is, also the user. True: the script error says so.
 bool refusedInSecureMode();

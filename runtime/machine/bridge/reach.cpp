@@ -113,11 +113,15 @@ bool isForScriptFromAfar()
     return isScriptFromAfar() || (topCall > calls && !OnBehalf::isUsersChoice() && isSentFromAfar());
 }
 
+bool isScriptUntrusted() { return isScriptFromAfar() || (environment.secureMode && isScriptOfBook()); }
+
 bool isForUntrustedScript()
 {
     const bool isSent = topCall > calls && environment.secureMode && isCalledByScript();
     return isSent || isScriptUntrusted() || isForScriptFromAfar();
 }
+
+bool isScriptTrusted() { return isScriptOfBook() && !isScriptUntrusted(); }
 
 bool isTextFromAfar()
 {
@@ -125,13 +129,11 @@ bool isTextFromAfar()
     return isScriptFromAfar() || (!isUsersOwn && isOfBookFromAfar(environment.currentPage));
 }
 
-void trustBooksFromAfar() { areBooksFromAfarTrusted = true; }
-bool trustsBooksFromAfar() { return areBooksFromAfarTrusted; }
 bool isOfBookFromAfar(VALUE object) { return !areBooksFromAfarTrusted && CdbIsBookRemote(object); }
 bool isOfUntrustedBook(VALUE object) { return environment.secureMode || isOfBookFromAfar(object); }
 
-bool isScriptUntrusted() { return isScriptFromAfar() || (environment.secureMode && isScriptOfBook()); }
-bool isScriptTrusted() { return isScriptOfBook() && !isScriptUntrusted(); }
+void trustBooksFromAfar() { areBooksFromAfarTrusted = true; }
+bool trustsBooksFromAfar() { return areBooksFromAfarTrusted; }
 
 bool refusedInSecureMode()
 {
