@@ -18,6 +18,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <unordered_map>
 #include <vector>
 
 namespace platform {
@@ -185,11 +186,10 @@ std::string narrow(const CodePage& page, std::u16string_view text)
     return bytes;
 }
 
-// "≤" as "<=", "ﬁ" as "fi". A letter that has no other form stays.
+// "≤" as "<=", "ﬁ" as "fi". What has no other form stays.
 std::u16string spelledOut(char16_t character)
 {
     const QChar sign(character);
-    const QString plain = QString(sign).normalized(QString::NormalizationForm_KC);
     if (!sign.isLetter() && !sign.isMark() && !sign.isSurrogate()) {
         char spelled[16] = {};
         char* from = reinterpret_cast<char*>(&character);
@@ -204,8 +204,13 @@ std::u16string spelledOut(char16_t character)
         if (isDone && std::string_view(spelled) != "?")
             return std::u16string(spelled, to);
     }
-    constexpr char16_t mu = 0x03BC, micro = 0x00B5;  // measures are written with either
-    return character == mu ? std::u16string(1, micro) : plain.toStdU16String();
+    // Measures are written with either.
+    constexpr char16_t mu = 0x03BC, micro = 0x00B5, minutes = 0x2032;
+    return QString(sign)
+        .normalized(QString::NormalizationForm_KC)
+        .replace(mu, micro)
+        .replace(minutes, '\'')
+        .toStdU16String();
 }
 
 std::string toUtf8(std::u16string_view text)
@@ -298,19 +303,40 @@ static constexpr std::string_view utf8Mark = "\xEF\xBB\xBF";
 
 std::string InCodePage(std::u16string_view text)
 {
+    constexpr std::u16string_view raised = u"⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻", plain = u"0123456789+-";
     const CodePage& page = systemPage();
+    const auto isHeld = [&](char16_t c) { return page.bytes[c] || c == 0; };
+    std::unordered_map<char16_t, std::u16string> spellings;
     std::u16string spelled;
-    for (const char16_t character : text)
-        spelled += page.bytes[character] || character == 0 ? std::u16string(1, character) : spelledOut(character);
+    spelled.reserve(text.size());
+    for (size_t i = 0; i < text.size(); i++) {
+        const size_t end = text[i] < 0x80 ? i : text.find_first_not_of(raised, i);
+        const std::u16string_view power = text.substr(i, end - i);
+        if (!std::ranges::all_of(power, isHeld)) {
+            spelled += u'^';  // 10⁶ isn't 106
+            for (const char16_t c : power)
+                spelled += plain[raised.find(c)];
+            i += power.size() - 1;
+        } else if (isHeld(text[i])) {
+            spelled += text[i];
+        } else {
+            const auto [known, isNew] = spellings.try_emplace(text[i]);
+            if (isNew)
+                known->second = spelledOut(text[i]);
+            spelled += std::ranges::all_of(known->second, isHeld) ? known->second : std::u16string(1, text[i]);
+        }
+    }
     return Bytes(spelled);
 }
 
-std::string InCodePage(std::string_view textOfFile)
+std::u16string TextOfFile(std::string_view bytes)
 {
     constexpr char16_t unreadable = 0xFFFD;
-    const std::u16string text = fromUtf8(textOfFile.substr(textOfFile.starts_with(utf8Mark) ? utf8Mark.size() : 0));
-    return text.find(unreadable) == text.npos ? InCodePage(text) : std::string(textOfFile);
+    const std::u16string text = fromUtf8(bytes.substr(bytes.starts_with(utf8Mark) ? utf8Mark.size() : 0));
+    return text.find(unreadable) == text.npos ? text : Wide(bytes);
 }
+
+std::string InCodePage(std::string_view textOfFile) { return InCodePage(TextOfFile(textOfFile)); }
 
 std::string ForTextFile(std::string_view text)
 {

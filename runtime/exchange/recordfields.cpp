@@ -223,13 +223,13 @@ bool TextFileImport(const std::string& file, const RecordLayout& layout)
     for (uint16_t byte; (byte = ReadFileByte(opened)) != noFileByte;)
         text += char(byte);
     const bool readFailed = fileResult != FileResult::Done;
-    const std::string inBook = InCodePage(text);
-    RecordReader reader(layout, inBook);
+    const std::u16string wide = TextOfFile(text);
+    RecordReader reader(layout, wide);
     if (!importRecords(currentViewer(), layout, reader))
         return false;
     if (readFailed)
         return raiseError(SeverityNumber, ScriptError::FileFailed), false;
-    if (std::ranges::count(inBook, '?') > std::ranges::count(text, '?'))
+    if (std::ranges::count(InCodePage(wide), '?') > std::ranges::count(wide, u'?'))
         raiseError(SeverityNumber, ErrorCode{uint16_t(RuntimeText::LettersMissing)});
     return true;
 }

@@ -3,6 +3,7 @@
 
 #include "runtime/exchange/inner/textrecords.h"
 
+#include "platform/codepage.h"
 #include "platform/text.h"
 #include "runtime/exchange/textfiles.h"
 #include "runtime/shared/environment.h"
@@ -54,6 +55,9 @@ std::optional<RecordLayout> parseWidths(std::string_view text, TextTransfer dire
     return layout;
 }
 
+// The second half of a character, or an accent.
+bool belongsToLast(char16_t unit) { return (unit & 0xFC00) == 0xDC00 || (unit >= 0x0300 && unit < 0x0370); }
+
 std::string fitted(std::string_view text, int width)
 {
     size_t end = 0, missing = size_t(std::abs(width));
@@ -73,54 +77,61 @@ std::optional<RecordLayout> parseLayout(RecordForm form, std::string_view text, 
     return form == RecordForm::Fixed ? parseWidths(text, direction) : parseDelimiter(text);
 }
 
-RecordReader::RecordReader(const RecordLayout& layout, std::string_view text)
-    : layout_(layout), text_(text), lineEnd_(text.find('\r') != text.npos ? '\r' : '\n')
+RecordReader::RecordReader(const RecordLayout& layout, std::u16string_view text)
+    : layout_(layout),
+      delimiter_(TextOfFile(layout.delimiter)),
+      text_(text),
+      lineEnd_(text.find(u'\r') != text.npos ? u'\r' : u'\n')
 {
     advance();
 }
 
 std::optional<TextRecord> RecordReader::next()
 {
-    if (!byte_)
+    if (!unit_)
         return std::nullopt;
-    TextRecord record = layout_.isFixed() ? readFixed() : readDelimited();
-    if (byte_)
+    TextRecord record;
+    for (const std::u16string& field : layout_.isFixed() ? readFixed() : readDelimited())
+        record.push_back(InCodePage(field));
+    if (unit_)
         advance();
-    if (lineEnd_ == '\r' && byte_ == '\n')
+    if (lineEnd_ == '\r' && unit_ == '\n')
         advance();
     return record;
 }
 
-void RecordReader::takeCharacter(std::string& field)
+void RecordReader::takeCharacter(std::u16string& field)
 {
     // Within quotes. Fields part their lines with both.
-    if (byte_ == '\n' && lineEnd_ == '\n')
+    if (unit_ == '\n' && lineEnd_ == '\n')
         field += '\r';
-    for (int bytes = IsDBCSLeadByte(uint8_t(*byte_)) ? 2 : 1; bytes > 0 && byte_; bytes--, advance())
-        field += *byte_;
+    do {
+        field += *unit_;
+        advance();
+    } while (unit_ && belongsToLast(*unit_));
 }
 
-void RecordReader::takeQuoted(std::string& field)
+void RecordReader::takeQuoted(std::u16string& field)
 {
-    for (advance(); byte_; takeCharacter(field)) {
-        if (byte_ != quote)
+    for (advance(); unit_; takeCharacter(field)) {
+        if (unit_ != quote)
             continue;
         advance();
-        if (byte_ != quote)
+        if (unit_ != quote)
             return;
     }
 }
 
-TextRecord RecordReader::readDelimited()
+RecordReader::Fields RecordReader::readDelimited()
 {
-    TextRecord record(1);
-    const std::string_view restOfDelimiter = std::string_view(layout_.delimiter).substr(1);
+    Fields record(1);
+    const std::u16string_view restOfDelimiter = std::u16string_view(delimiter_).substr(1);
     while (!atLineEnd()) {
         // Elsewhere it is one, as an inch mark.
         const bool begins = record.back().empty() || record.back() == restOfDelimiter;
-        if (begins && byte_ == quote) {
+        if (begins && unit_ == quote) {
             takeQuoted(record.back());
-        } else if (byte_ == layout_.delimiter.front()) {
+        } else if (unit_ == delimiter_.front()) {
             record.emplace_back();
             advance();
         } else {
@@ -130,9 +141,9 @@ TextRecord RecordReader::readDelimited()
     return record;
 }
 
-TextRecord RecordReader::readFixed()
+RecordReader::Fields RecordReader::readFixed()
 {
-    TextRecord record;
+    Fields record;
     for (const int width : layout_.widths) {
         record.emplace_back();
         for (int count = 0; count < width && !atLineEnd(); count++)

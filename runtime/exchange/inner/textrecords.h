@@ -14,7 +14,7 @@ namespace runtime {
 enum class RecordForm : uint16_t { Fixed = 53, Delimited = 54 };
 
 struct RecordLayout {
-    std::string delimiter;        // a reader looks at its first byte only
+    std::string delimiter;        // a reader looks at its first character only
     std::vector<int16_t> widths;  // in characters; negative: padded on the left. None: delimited
 
     bool isFixed() const { return !widths.empty(); }
@@ -27,25 +27,28 @@ std::optional<RecordLayout> parseLayout(RecordForm form, std::string_view text, 
 
 class RecordReader {
 public:
-    // The text is all of the file, in the code page. It is kept as long as the reader.
-    RecordReader(const RecordLayout& layout, std::string_view text);
+    // The text is all of the file. It is kept as long as the reader.
+    RecordReader(const RecordLayout& layout, std::u16string_view text);
 
     // At least one field; nothing behind the last record.
     std::optional<TextRecord> next();
 
 private:
-    void advance() { byte_ = next_ < text_.size() ? std::optional(text_[next_++]) : std::nullopt; }
-    bool atLineEnd() const { return !byte_ || byte_ == lineEnd_; }
-    void takeCharacter(std::string& field);
-    void takeQuoted(std::string& field);
-    TextRecord readDelimited();
-    TextRecord readFixed();
+    using Fields = std::vector<std::u16string>;
+
+    void advance() { unit_ = next_ < text_.size() ? std::optional(text_[next_++]) : std::nullopt; }
+    bool atLineEnd() const { return !unit_ || unit_ == lineEnd_; }
+    void takeCharacter(std::u16string& field);
+    void takeQuoted(std::u16string& field);
+    Fields readDelimited();
+    Fields readFixed();
 
     const RecordLayout& layout_;
-    const std::string_view text_;
-    const char lineEnd_;
+    const std::u16string delimiter_;
+    const std::u16string_view text_;
+    const char16_t lineEnd_;
     size_t next_ = 0;
-    std::optional<char> byte_;
+    std::optional<char16_t> unit_;
 };
 
 // With its line end. Fields beyond the widths are left out.
