@@ -201,8 +201,9 @@ std::u16string spelledOut(char16_t character)
         static thread_local const iconv_t speller = iconv_open("ASCII//TRANSLIT", "UTF-16LE");
         const bool isDone = iconv(speller, &from, &length, &to, &room) != size_t(-1);
         uselocale(before);
-        if (isDone && std::string_view(spelled) != "?")
-            return std::u16string(spelled, to);
+        const QString form = QString::fromLatin1(spelled);
+        if (isDone && form != "?")
+            return (form.size() > 1 ? form.trimmed() : form).toStdU16String();  // " 2/3 "
     }
     // Measures are written with either.
     constexpr char16_t mu = 0x03BC, micro = 0x00B5, minutes = 0x2032;
@@ -306,6 +307,7 @@ std::string InCodePage(std::u16string_view text)
     constexpr std::u16string_view raised = u"⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻", plain = u"0123456789+-";
     const CodePage& page = systemPage();
     const auto isHeld = [&](char16_t c) { return page.bytes[c] || c == 0; };
+    const auto isDigit = [](char16_t c) { return c >= '0' && c <= '9'; };
     std::unordered_map<char16_t, std::u16string> spellings;
     std::u16string spelled;
     spelled.reserve(text.size());
@@ -323,7 +325,10 @@ std::string InCodePage(std::u16string_view text)
             const auto [known, isNew] = spellings.try_emplace(text[i]);
             if (isNew)
                 known->second = spelledOut(text[i]);
-            spelled += std::ranges::all_of(known->second, isHeld) ? known->second : std::u16string(1, text[i]);
+            const std::u16string& form = known->second;
+            if (form.size() > 1 && isDigit(form[0]) && !spelled.empty() && isDigit(spelled.back()))
+                spelled += u' ';  // 1⅔ isn't 12/3
+            spelled += std::ranges::all_of(form, isHeld) ? form : std::u16string(1, text[i]);
         }
     }
     return Bytes(spelled);

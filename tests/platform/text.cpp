@@ -181,7 +181,7 @@ TEST_CASE("every byte survives the way to Unicode and back")
     CHECK(Bytes(u"a\u0416\U0001F600b") == "a??b");
     CHECK(FromUtf8("a\xC3\xA4\xFF\xE2\x82") == "a\xE4??");
     CHECK(InCodePage(u"1⅔ cup, −5 μl ≥ ﬁne H₂O € a\u0301 \u200BąЖ\U0001F600")
-          == "1 2/3  cup, -5 \xB5l >= fine H2O \x80 \xE1 ???");
+          == "1 2/3 cup, -5 \xB5l >= fine H2O \x80 \xE1 ???");
     CHECK(InCodePage(u"10⁶ 10¹⁵ 10⁻⁹ 5 m² 31′ 12″") == "10^6 10^15 10^-9 5 m\xB2 31' 12''");
 
     for (const uint32_t page : {1250u, 1251u, 932u}) {

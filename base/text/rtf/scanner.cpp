@@ -23,7 +23,12 @@ bool isLetter(int byte) { return (byte | 0x20) >= 'a' && (byte | 0x20) <= 'z'; }
 
 Token escapedCharacter(int byte) { return {.kind = Token::Character, .character = char(byte), .escaped = true}; }
 
-std::string bytesOf(char16_t character) { return InCodePage(std::u16string_view(&character, 1)); }
+// It may stand behind a digit: 1⅔ isn't 12/3.
+std::string bytesOf(char16_t character)
+{
+    const char16_t both[] = {u'0', character};
+    return InCodePage(std::u16string_view(both, 2)).substr(1);
+}
 
 }
 
