@@ -23,7 +23,6 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
-#include <optional>
 #include <utility>
 
 namespace base {
@@ -251,6 +250,19 @@ Result<bool> undoWith(SummedFile& file, HANDLE book, uint32_t marks)
     return file.hasFailed() ? Result<bool>(Status::ReadFailed) : true;
 }
 
+// OpenFailed: it is somebody else's, who could make any book of this one. The book itself tells that its save was cut short.
+Result<bool> undoFrom(const Place& place, HANDLE book)
+{
+    SummedFile file(OpenCompanionFile(place.path, book));
+    if (!file)
+        return Status::OpenFailed;
+    const FileChange change(book);                                // until it is whole others wait
+    const int64_t stood = SetFilePointer(book, 0, FILE_CURRENT);  // as the file service knows it
+    const Result<bool> undone = undoWith(file, book, place.marks);
+    SetFilePointer(book, stood, FILE_BEGIN);
+    return undone;
+}
+
 // Sorted, joined where they touch, and nothing behind the end of the book.
 std::vector<Range> tidy(std::vector<Range> ranges, uint64_t bookBytes)
 {
@@ -342,39 +354,28 @@ void forgetOld(const ObjFileStream& book)
 
 Result<bool> undoBrokenSave(const std::string& book, ObjFileStream* open)
 {
-    std::optional<SummedFile> closed;
+    std::vector<Place> found;
+    for (const Place& place : placesFor(book))
+        if (GetFileAttributes(place.path) != INVALID_FILE_ATTRIBUTES)
+            found.push_back(place);
+    if (found.empty())
+        return true;
+    const SummedFile own(open ? INVALID_HANDLE_VALUE
+                              : CreateFile(book, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING));
+    // Others are reading or saving it, or this user may not write it. If its last save was cut short, he only reads it.
+    if (!open && !own)
+        return false;
+    const HANDLE handle = open ? open->file : own.handle();
     bool isKnown = true;
-    for (const auto& [path, marks] : placesFor(book)) {
-        if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES)
-            continue;
-        if (!open && !closed)
-            closed.emplace(CreateFile(book, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING));
-        // Others are reading or saving it, or this user may not write it. If its last save was cut short, he only
-        // reads it.
-        if (closed && !*closed)
-            return false;
-        bool isUseless = false;
-        {
-            const HANDLE handle = open ? open->file : closed->handle();
-            // Somebody else's could make any book of this one. The book itself tells that its save was cut short.
-            SummedFile file(OpenCompanionFile(path, handle));
-            if (!file) {
-                isKnown = false;
-                continue;
-            }
-            const FileChange change(handle);  // until it is whole others wait
-            // The file service knows where the handle stood.
-            const int64_t place = SetFilePointer(handle, 0, FILE_CURRENT);
-            const auto undone = undoWith(file, handle, marks);
-            SetFilePointer(handle, place, FILE_BEGIN);
-            // A disk that fails may be well again the next time.
-            if (!undone && (open || undone.status() != Status::ReadFailed))
-                return undone.status();
-            isKnown = isKnown && undone;
-            isUseless = undone.valueOr(false);
-        }
-        if (isUseless)
-            removeOld(path, open ? open->file : closed->handle());
+    for (const Place& place : found) {
+        const Result<bool> undone = undoFrom(place, handle);
+        // A disk that fails may be well again the next time.
+        const bool mayGoOn = undone.status() == Status::OpenFailed || (!open && undone.status() == Status::ReadFailed);
+        if (!undone && !mayGoOn)
+            return undone.status();
+        isKnown = isKnown && undone;
+        if (undone.valueOr(false))
+            removeOld(place.path, handle);
     }
     return isKnown;
 }
