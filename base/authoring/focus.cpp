@@ -106,6 +106,10 @@ FocusInfo describeFocus(const CDBINSTANCE& instance)
         info.selectionLength = uint16_t(std::abs(instance.text.caret - instance.text.anchor));
         info.selectsLines = !instance.view->authorMode && fieldOf(object).selectsLines;
     }
+    const auto [caret, size] = caretOf(instance);
+    info.place = isTextClass(info.objectClass) && size.cy != 0
+        ? RECT{caret.x, caret.y, caret.x + size.cx, caret.y + size.cy}
+        : widened(graphicOf(object).bounds);
     if (info.objectClass == ObjectClass::ComboBox)
         info.openList = gdiRegistry.handleAt(comboBoxOf(object).popup);
     return info;

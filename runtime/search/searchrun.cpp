@@ -18,6 +18,7 @@
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/shared/visitsettings.h"
+#include "runtime/viewers/geometry.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
 
@@ -175,6 +176,8 @@ bool showMatch(VIEWER& viewer)
               ARG{MAKELONG(lastMatch.start, reached.next.offset)}, ARG{0});
     if (moves || takesFocus)
         PageMouseDispatch(viewer, MouseRefreshFocus);
+    if (!viewer.closed)
+        ScrollToFocus(viewer);
     return true;
 }
 

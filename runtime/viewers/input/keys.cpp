@@ -12,6 +12,7 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
 #include "util/scriptdialogs.h"
@@ -156,9 +157,13 @@ void RouteKeyMessage(const InputEvent& event, VIEWER& viewer)
     const ScriptMessage message = event.code == WM_CHAR ? ScriptMessage::KeyChar
         : event.code == WM_KEYUP                        ? ScriptMessage::KeyUp
                                                         : ScriptMessage::KeyDown;
+    const VALUE page = viewer.pageRef;
+    const RECT before = focus.place;
     SendTrackedMessage(toPage ? noValue : ViewerFocusVALUE(viewer), message,
                        {makeValue(KindInteger, LOWORD(event.wParam)), keyIsDown(VK_SHIFT), keyIsDown(VK_CONTROL)},
                        viewer);
+    if (!viewer.closed && viewer.pageRef == page && focus.place != before)
+        ScrollToFocus(viewer);
 }
 
 }

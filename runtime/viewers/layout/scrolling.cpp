@@ -116,6 +116,21 @@ bool ScrollViewerTo(VIEWER& viewer, POINT origin)
     return true;
 }
 
+void ScrollToFocus(VIEWER& viewer)
+{
+    const SIZE visible = visiblePixels(viewer);
+    const RECT& place = viewer.focus.place;
+    // Its beginning, when there is no room for all of it.
+    const auto reach = [](int origin, int start, int end, int room, int most) {
+        return within(std::min(start, std::max(origin, end - room)), most);
+    };
+    const POINT origin{
+        reach(viewer.scrollX, PXTtoCXT(place.left), PXTtoCXT(place.right), visible.cx, viewer.scrollMaxX),
+        reach(viewer.scrollY, PYTtoCYT(place.top), PYTtoCYT(place.bottom), visible.cy, viewer.scrollMaxY)};
+    if (hasFocusObject(viewer) && origin != POINT{viewer.scrollX, viewer.scrollY})
+        scrollTo(viewer, origin);
+}
+
 POINT ViewerExtentToPage(const VIEWER& viewer) { return {CXTtoPXT(viewer.scrollX), CYTtoPYT(viewer.scrollY)}; }
 
 void SetViewerMagnification(VIEWER& viewer, uint16_t magnification, std::optional<POINT> centre)
