@@ -34,6 +34,9 @@ constexpr const char* olderSubfolder = "bris\\runtime";
 
 bool isGiven(const char* text) { return text && *text; }
 
+// An empty value removes its key: a script has no other way to say that.
+const char* valueOrNull(const char* value) { return isGiven(value) ? value : nullptr; }
+
 // The file of the settings that is written under this name.
 std::optional<int> settingsFileOf(std::string_view name)
 {
@@ -100,7 +103,7 @@ OSSTRING32 GetWininiVar(const char* section, const char* key)
 
 int SetWininiVar(const char* section, const char* key, const char* value)
 {
-    const bool written = isGiven(section) && isGiven(key) && WriteProfileString(section, key, value);
+    const bool written = isGiven(section) && isGiven(key) && WriteProfileString(section, key, valueOrNull(value));
     SendMessage(HWND_BROADCAST, WM_WININICHANGE, 0, reinterpret_cast<LPARAM>(section));
     return written;
 }
@@ -124,6 +127,7 @@ int SetIniVar(const char* section, const char* key, const char* value, const cha
 {
     if (!isGiven(section) || !isGiven(key) || !isGiven(file))
         return 0;
+    value = valueOrNull(value);
     if (const std::optional<int> settings = settingsFileOf(file)) {
         STATUS status = 0;
         return SetConfigString(&status, section, key, value, *settings, CONFIG_ALL, nullptr, nullptr) && !status;
