@@ -175,7 +175,7 @@ TEST_CASE("who only reads a book keeps nobody from writing it, and can save it o
     CHECK(book.isAsExpected());
 }
 
-TEST_CASE("who only reads a book has nothing of what others save into the same file")
+TEST_CASE("who only reads a book has nothing of what others save into the same file, even while he is about to save it")
 {
     const Store store;
     Book book("club.vlk");
@@ -185,22 +185,38 @@ TEST_CASE("who only reads a book has nothing of what others save into the same f
     const std::string old = contentsOf(book.path);
     book.write(other, "new");
     REQUIRE(book.save());
-    const std::string now = contentsOf(book.path);
-    book.close(1);
-    writeFile(book.path, old);
-    openToRead(book);
-    book.write(shown, "own");
-    std::fstream(home() / "club.vlk", std::ios::in | std::ios::out | std::ios::binary) << now;
+    static std::string now;
+    now = contentsOf(book.path);
+    constexpr auto saveAsOther = [](const char*) {
+        std::fstream(home() / "club.vlk", std::ios::in | std::ios::out | std::ios::binary) << now;
+        return true;
+    };
+    const AtExit reset([] { setStoreHooks({}); });
+    for (const bool isLate : {false, true}) {
+        CAPTURE(isLate);
+        book.close(1);
+        writeFile(book.path, old);
+        openToRead(book);
+        book.write(shown, "own");
+        if (isLate)
+            setStoreHooks({.mayBeSaved = saveAsOther});
+        else
+            saveAsOther(nullptr);
 
-    CHECK(!book.save());  // though he may write it now
-    CHECK(book.status == STATUS(Status::ReadOnly));
-    CHECK(!ObjLock(&book.status, book.file, other));
-    CHECK(book.status == STATUS(Status::OpenFailed));
-    CHECK(HugeGetData(&book.status, book.file, picture, nullptr, 0) == 0);
-    ObjFileCOPY(&book.status, book.file, testPath("mixed.vlk").c_str(), 1, 0, currentBookType, 0);
-    CHECK(book.status == STATUS(Status::OpenFailed));
-    CHECK(!fs::exists(home() / "mixed.vlk"));
-    CHECK(contentsOf(book.path) == now);
+        CHECK((must(stateToSave(book.file)) & OBJ_READ_ONLY) != 0);  // though he may write it now
+        CHECK(!ObjLock(&book.status, book.file, other));
+        CHECK(book.status == STATUS(Status::OpenFailed));
+        CHECK(HugeGetData(&book.status, book.file, picture, nullptr, 0) == 0);
+        ObjFileCOPY(&book.status, book.file, testPath("mixed.vlk").c_str(), 1, 0, currentBookType, 0);
+        CHECK(book.status == STATUS(Status::OpenFailed));
+        CHECK(!fs::exists(home() / "mixed.vlk"));
+        CHECK(!book.save());
+        CHECK(book.status == STATUS(Status::ReadOnly));
+        CHECK(contentsOf(book.path) == now);
+        // Since he can't save it any more, he keeps nobody else from that.
+        CHECK((isLate
+               || CloseHandle(CreateFile(book.path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING))));
+    }
 }
 
 TEST_CASE("who only reads a book takes no old file for it that others have left him")
