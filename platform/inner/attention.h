@@ -22,6 +22,8 @@ int forgetInputOf(HWND window);
 // Before it goes or lies there. The user may be about to click where it has been.
 void noteGivingWay(const Window& w, std::optional<RECT> next);
 
+// Of whatever the desktop tells about mouse and keys.
+void noteTimeOfInput(uint64_t timestamp);
 // False: he meant what was there before.
 bool noteUserClicks(Native& window, const QMouseEvent& click);
 // The time is the desktop's; 0: just now.

@@ -80,11 +80,11 @@ bool isWhereHeActed(QPoint pointer)
     return (pointer - last.at).manhattanLength() <= steadyHand;
 }
 
-Region knownPart(const Native& native)
+Region knownPart(const Native& native, Moment when = now())
 {
     constexpr std::chrono::milliseconds longEnough(1500);
     const Region place = native.isVisible() ? native.frameGeometry() : QRect();
-    return now() - native.placedAt < longEnough ? native.known & place : place;
+    return when - native.placedAt < longEnough ? native.known & place : place;
 }
 
 // Of the screen: where nobody else's window lies over this one.
@@ -113,16 +113,13 @@ bool isAtHome(QPoint pointer)
     return !IsUserElsewhere() && (isWhereHeActed(pointer) || std::ranges::any_of(natives(), isHere));
 }
 
+std::optional<Moment::duration> wayOfInput;  // from the desktop's clock to ours, when nothing is in the way
+
 // When he did it: the program may have been too busy to hear of it.
 Moment momentOf(uint64_t timestamp)
 {
-    if (timestamp == 0)
-        return now();
-    static std::optional<Moment::duration> least;  // from the desktop's clock to ours
     const Moment::duration way = now().time_since_epoch() - std::chrono::milliseconds(timestamp);
-    if (!least || way < *least || way - *least > std::chrono::minutes(1))  // that clock begins again now and then
-        least = way;
-    return now() - (way - *least);
+    return timestamp == 0 || !wayOfInput ? now() : now() - (way - *wayOfInput);
 }
 
 Moment arrivalIn(HWND window) { return arrival.window == 0 || arrival.window == window ? arrival.when : Moment(); }
@@ -139,10 +136,11 @@ Moment newSince(const Native& native, QPoint pointer, bool triesAgain)
 }
 
 // He was on his way to what he has seen there.
-bool hasComeBetween(const Native& native, QPoint pointer)
+bool hasComeBetween(const Native& native, QPoint pointer, Moment when)
 {
     const auto isKnown = [&](const Native* n) {
-        return knownPart(*n).contains(pointer) && mayTakePress(native.top, n->top);
+        return mayTakePress(native.top, n->top)
+            && (knownPart(*n, when) & uncoveredPart(*ownWindow(n->top))).contains(pointer);
     };
     return isGuarded() && !isWayland() && native.type() != Qt::ToolTip && std::ranges::none_of(natives(), isKnown);
 }
@@ -231,6 +229,14 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     uncovered = {gone, now()};
 }
 
+void noteTimeOfInput(uint64_t timestamp)
+{
+    const Moment::duration way = now().time_since_epoch() - std::chrono::milliseconds(timestamp);
+    // That clock begins again now and then.
+    if (timestamp != 0 && (!wayOfInput || way < *wayOfInput || way - *wayOfInput > std::chrono::minutes(1)))
+        wayOfInput = way;
+}
+
 bool noteUserClicks(Native& native, const QMouseEvent& click)
 {
     static bool isHeard = true;  // the last press, and so its release
@@ -238,7 +244,7 @@ bool noteUserClicks(Native& native, const QMouseEvent& click)
     const Moment when = momentOf(click.timestamp());
     if (click.type() == QEvent::MouseButtonPress) {
         const bool triesAgain = last.kind == Act::UnheardClick && last.window == native.top;
-        const bool isBetween = hasComeBetween(native, pointer);
+        const bool isBetween = hasComeBetween(native, pointer, when);
         isHeard = !isBetween && when - newSince(native, pointer, triesAgain) >= shortRest;
         native.known = Native::wherever;
         if (!isHeard)

@@ -377,6 +377,8 @@ void Native::showDirty()
 
 bool Native::event(QEvent* event)
 {
+    if (event->isInputEvent())
+        noteTimeOfInput(static_cast<QInputEvent*>(event)->timestamp());
     if ((event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease)
         && !noteUserClicks(*this, *static_cast<QMouseEvent*>(event)))
         return true;
