@@ -87,6 +87,19 @@ void reportMovedCaret(CDBINSTANCE& instance)
         reportedCaret = caretOf(instance);
 }
 
+// The text cursor, the line of a list that is at it, or the whole object.
+RECT placeToSee(const CDBINSTANCE& instance, OP object, bool selectsLines)
+{
+    const RECT bounds = widened(graphicOf(object).bounds);
+    const TEXTSELSTATE& text = instance.text;
+    const auto [caret, size] = caretOf(instance);
+    const RECT cursor = selectsLines
+        ? RECT{bounds.left, text.caretLineTop, bounds.right, text.caretLineTop + text.caretLineHeight}
+        : RECT{caret.x, caret.y, caret.x + size.cx, caret.y + size.cy};
+    RECT seen;
+    return isTextClass(classOf(object)) && IntersectRect(&seen, &cursor, &bounds) ? seen : bounds;
+}
+
 FocusInfo describeFocus(const CDBINSTANCE& instance)
 {
     FocusInfo info;
@@ -106,10 +119,7 @@ FocusInfo describeFocus(const CDBINSTANCE& instance)
         info.selectionLength = uint16_t(std::abs(instance.text.caret - instance.text.anchor));
         info.selectsLines = !instance.view->authorMode && fieldOf(object).selectsLines;
     }
-    const auto [caret, size] = caretOf(instance);
-    info.place = isTextClass(info.objectClass) && size.cy != 0
-        ? RECT{caret.x, caret.y, caret.x + size.cx, caret.y + size.cy}
-        : widened(graphicOf(object).bounds);
+    info.place = placeToSee(instance, object, info.selectsLines);
     if (info.objectClass == ObjectClass::ComboBox)
         info.openList = gdiRegistry.handleAt(comboBoxOf(object).popup);
     return info;

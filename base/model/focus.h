@@ -57,7 +57,7 @@ struct FocusInfo {
     uint16_t selectionLength = 0;
     bool selectsLines = false;  // a list for the reader: takes the focus on a background too
     HWND openList = 0;          // combo boxes
-    RECT place;                 // page units: the text cursor, or the object
+    RECT place;                 // page units: the text cursor, the line of a list, or the object
 };
 
 enum class FocusMode : uint16_t {

@@ -172,12 +172,15 @@ bool showMatch(VIEWER& viewer)
                   ARG{field.id}, uint16_t(FocusLevel::Shown));
     if (focusedField(viewer) != field)
         return true;
-    (void)ask(CdbSetFocusProp, viewer.instance, Property::CaretAndAnchor,
-              ARG{MAKELONG(lastMatch.start, reached.next.offset)}, ARG{0});
+    const auto select = [&](int start, int end) {
+        (void)ask(CdbSetFocusProp, viewer.instance, Property::CaretAndAnchor, ARG{MAKELONG(start, end)}, ARG{0});
+        return viewer.focus.place;  // of its end
+    };
+    const RECT start = select(lastMatch.start, lastMatch.start), end = select(lastMatch.start, reached.next.offset);
     if (moves || takesFocus)
         PageMouseDispatch(viewer, MouseRefreshFocus);
-    if (!viewer.closed)
-        ScrollToFocus(viewer);
+    if (RECT match; !viewer.closed && focusedField(viewer) == field && UnionRect(&match, &start, &end))
+        ScrollIntoView(viewer, match);
     return true;
 }
 

@@ -32,7 +32,9 @@ POINT ViewerExtentToPage(const VIEWER& viewer);
 // Around a point of the page, or around what is in the middle now.
 void SetViewerMagnification(VIEWER& viewer, uint16_t magnification, std::optional<POINT> centre);
 void CentreViewerOn(VIEWER& viewer, POINT centre);
-// Where the reader types, what he has found or come to by Tab.
+// No further than needed, and only where the reader can scroll himself.
+void ScrollIntoView(VIEWER& viewer, const RECT& place);
+// Where he types, or what he has come to by Tab.
 void ScrollToFocus(VIEWER& viewer);
 
 // The order counts from 1; 0: behind the others.

@@ -50,8 +50,9 @@ void deliver(FocusCommand request, const Key& key, VIEWER& viewer)
     const FocusInfo& focus = viewer.focus;
     const bool editable = focus.objectClass == ObjectClass::RecordField
         || (focus.objectClass == ObjectClass::Field && focus.layerClass == ObjectClass::Page);
-    if (focus.objectClass == ObjectClass::ComboBox || (editable ? !focus.textLocked : focus.selectsLines))
-        SendFocusInput(request, key.code, key.modifiers(), viewer);
+    if ((focus.objectClass == ObjectClass::ComboBox || (editable ? !focus.textLocked : focus.selectsLines))
+        && SendFocusInput(request, key.code, key.modifiers(), viewer))
+        ScrollToFocus(viewer);
 }
 
 void KeyboardClickButton(VIEWER& viewer)
@@ -89,10 +90,11 @@ void keyDown(const Key& key, VIEWER& viewer)
 {
     if (isDeliveredByKeyDown(key) && key.control)
         deliver(FocusCommand::Character, key, viewer);
-    else if (key.code == VK_TAB)
-        SetFocusState({true, key.shift ? FocusMove::Previous : FocusMove::Next, Activation::ByActiveWindow, true},
-                      viewer);
-    else if (key.code == VK_BACK || key.code == VK_DELETE || (key.code >= VK_PRIOR && key.code <= VK_DOWN))
+    else if (key.code == VK_TAB) {
+        if (SetFocusState({true, key.shift ? FocusMove::Previous : FocusMove::Next, Activation::ByActiveWindow, true},
+                          viewer))
+            ScrollToFocus(viewer);
+    } else if (key.code == VK_BACK || key.code == VK_DELETE || (key.code >= VK_PRIOR && key.code <= VK_DOWN))
         deliver(FocusCommand::KeyDown, key, viewer);
 }
 
@@ -157,13 +159,9 @@ void RouteKeyMessage(const InputEvent& event, VIEWER& viewer)
     const ScriptMessage message = event.code == WM_CHAR ? ScriptMessage::KeyChar
         : event.code == WM_KEYUP                        ? ScriptMessage::KeyUp
                                                         : ScriptMessage::KeyDown;
-    const VALUE page = viewer.pageRef;
-    const RECT before = focus.place;
     SendTrackedMessage(toPage ? noValue : ViewerFocusVALUE(viewer), message,
                        {makeValue(KindInteger, LOWORD(event.wParam)), keyIsDown(VK_SHIFT), keyIsDown(VK_CONTROL)},
                        viewer);
-    if (!viewer.closed && viewer.pageRef == page && focus.place != before)
-        ScrollToFocus(viewer);
 }
 
 }

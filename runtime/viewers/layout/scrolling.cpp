@@ -116,19 +116,31 @@ bool ScrollViewerTo(VIEWER& viewer, POINT origin)
     return true;
 }
 
-void ScrollToFocus(VIEWER& viewer)
+void ScrollIntoView(VIEWER& viewer, const RECT& place)
 {
     const SIZE visible = visiblePixels(viewer);
-    const RECT& place = viewer.focus.place;
-    // Its beginning, when there is no room for all of it.
-    const auto reach = [](int origin, int start, int end, int room, int most) {
+    const auto reach = [](HWND bar, int origin, int start, int end, int room, int most) {
+        // Without a scroll bar the reader would find no way back.
+        if (!IsWindowVisible(bar))
+            return origin;
+        // What is too large for the window has been reached where it fills the middle. Else its beginning shows.
+        const int middle = origin + room / 2;
+        if (end - start > room && start <= middle && middle < end)
+            return origin;
         return within(std::min(start, std::max(origin, end - room)), most);
     };
-    const POINT origin{
-        reach(viewer.scrollX, PXTtoCXT(place.left), PXTtoCXT(place.right), visible.cx, viewer.scrollMaxX),
-        reach(viewer.scrollY, PYTtoCYT(place.top), PYTtoCYT(place.bottom), visible.cy, viewer.scrollMaxY)};
-    if (hasFocusObject(viewer) && origin != POINT{viewer.scrollX, viewer.scrollY})
+    const POINT origin{reach(viewer.hScroll, viewer.scrollX, PXTtoCXT(place.left), PXTtoCXT(place.right), visible.cx,
+                             viewer.scrollMaxX),
+                       reach(viewer.vScroll, viewer.scrollY, PYTtoCYT(place.top), PYTtoCYT(place.bottom), visible.cy,
+                             viewer.scrollMaxY)};
+    if (origin != POINT{viewer.scrollX, viewer.scrollY})
         scrollTo(viewer, origin);
+}
+
+void ScrollToFocus(VIEWER& viewer)
+{
+    if (hasFocusObject(viewer))
+        ScrollIntoView(viewer, viewer.focus.place);
 }
 
 POINT ViewerExtentToPage(const VIEWER& viewer) { return {CXTtoPXT(viewer.scrollX), CYTtoPYT(viewer.scrollY)}; }

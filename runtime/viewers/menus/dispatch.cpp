@@ -5,6 +5,7 @@
 #include "base/model/store.h"
 #include "base/store/files.h"
 #include "base/store/inplace.h"
+#include "base/tables/classkinds.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "platform/menu.h"
@@ -14,9 +15,12 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
+#include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/menus.h"
 #include "runtime/viewers/viewerwindows.h"
 #include "util/names.h"
+
+#include <algorithm>
 
 namespace runtime {
 namespace {
@@ -97,6 +101,10 @@ void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
         ViewerSendToObject(ScriptMessage::MenuItemSelected, names, object, viewer);
     if (environment.severity)
         ResetScriptError();
+    using enum ScriptMessage;
+    constexpr ScriptMessage changeText[] = {Undo, Redo, Cut, Paste, PasteSpecial, Clear};
+    if (isTextClass(currentViewer().focus.objectClass) && std::ranges::count(changeText, ScriptMessage{chosen.symbol}))
+        ScrollToFocus(currentViewer());
 }
 
 int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source)
