@@ -34,7 +34,7 @@ void SetViewerMagnification(VIEWER& viewer, uint16_t magnification, std::optiona
 void CentreViewerOn(VIEWER& viewer, POINT centre);
 // No further than needed, and only where the reader can scroll himself.
 void ScrollIntoView(VIEWER& viewer, const RECT& place);
-// Where he types, or what he has come to by Tab.
+// Where he types, or what he has come to by a key.
 void ScrollToFocus(VIEWER& viewer);
 
 // The order counts from 1; 0: behind the others.

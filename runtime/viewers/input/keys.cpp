@@ -17,6 +17,8 @@
 #include "runtime/viewers/inner/windows.h"
 #include "util/scriptdialogs.h"
 
+#include <tuple>
+
 namespace runtime {
 namespace {
 
@@ -90,11 +92,10 @@ void keyDown(const Key& key, VIEWER& viewer)
 {
     if (isDeliveredByKeyDown(key) && key.control)
         deliver(FocusCommand::Character, key, viewer);
-    else if (key.code == VK_TAB) {
-        if (SetFocusState({true, key.shift ? FocusMove::Previous : FocusMove::Next, Activation::ByActiveWindow, true},
-                          viewer))
-            ScrollToFocus(viewer);
-    } else if (key.code == VK_BACK || key.code == VK_DELETE || (key.code >= VK_PRIOR && key.code <= VK_DOWN))
+    else if (key.code == VK_TAB)
+        SetFocusState({true, key.shift ? FocusMove::Previous : FocusMove::Next, Activation::ByActiveWindow, true},
+                      viewer);
+    else if (key.code == VK_BACK || key.code == VK_DELETE || (key.code >= VK_PRIOR && key.code <= VK_DOWN))
         deliver(FocusCommand::KeyDown, key, viewer);
 }
 
@@ -159,9 +160,16 @@ void RouteKeyMessage(const InputEvent& event, VIEWER& viewer)
     const ScriptMessage message = event.code == WM_CHAR ? ScriptMessage::KeyChar
         : event.code == WM_KEYUP                        ? ScriptMessage::KeyUp
                                                         : ScriptMessage::KeyDown;
+    const auto shown = [&] { return std::tuple(viewer.pageRef, viewer.scrollX, viewer.scrollY); };
+    const auto object = [&] { return std::pair(focus.layerClass, focus.id); };
+    const auto shownBefore = shown();
+    const auto objectBefore = object();
     SendTrackedMessage(toPage ? noValue : ViewerFocusVALUE(viewer), message,
                        {makeValue(KindInteger, LOWORD(event.wParam)), keyIsDown(VK_SHIFT), keyIsDown(VK_CONTROL)},
                        viewer);
+    // A script that has turned or scrolled the page has chosen what the reader sees.
+    if (!viewer.closed && object() != objectBefore && shown() == shownBefore)
+        ScrollToFocus(viewer);
 }
 
 }

@@ -7,6 +7,7 @@
 #include "platform/input.h"
 #include "platform/menu.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/input.h"
 
 namespace runtime {
@@ -57,7 +58,10 @@ bool moveFocusTo(const Found& found)
     SetFocus(viewer.hwndClient);
     STATUS status;
     ZaCdbSetFocus(&status, viewer.instance, found.match.where, found.match.id, FocusLevel::WithCaret);
-    return status == Status::Ok && SendEnterFocus(viewer);
+    if (status != Status::Ok || !SendEnterFocus(viewer))
+        return false;
+    ScrollToFocus(viewer);
+    return true;
 }
 
 }
