@@ -14,6 +14,7 @@
 #include "ole/automationserver.h"
 #include "platform/com.h"
 #include "platform/file.h"
+#include "platform/filesharing.h"
 #include "platform/input.h"
 #include "platform/place.h"
 #include "platform/process.h"
@@ -57,10 +58,11 @@ namespace {
 // Held for a moment while a reader starts. Others that the user starts meanwhile wait for it.
 class StartLock {
 public:
-    explicit StartLock(const std::string& name) : mutex_(CreateMutex(name))
+    static constexpr uint32_t longestWait = 20'000;
+
+    explicit StartLock(const std::string& name, uint32_t wait = longestWait) : mutex_(CreateMutex(name))
     {
-        constexpr uint32_t longestWait = 20'000;
-        const uint32_t outcome = mutex_ ? WaitForSingleObject(mutex_, longestWait) : WAIT_FAILED;
+        const uint32_t outcome = mutex_ ? WaitForSingleObject(mutex_, wait) : WAIT_FAILED;
         held_ = outcome == WAIT_OBJECT_0 || outcome == WAIT_ABANDONED;
     }
     ~StartLock()
@@ -192,21 +194,32 @@ void AbortStartup(bool tellUser)
     releaseScriptRuntime();
 }
 
+// Who clicks too often starts several at once: the first one has the lock until it has a window to show.
+bool isLeftToOtherReader(const std::string& book, const std::string& request, std::optional<StartLock>& lock)
+{
+    constexpr uint32_t wait = 200;
+    const uint32_t since = GetTickCount();
+    do {
+        lock.emplace(productSection + std::to_string(std::hash<std::string>()(request)), wait);
+        if ((!lock->isHeld() || IsInUse(book)) && isShownByOtherReader(request))
+            return true;
+    } while (!lock->isHeld() && GetTickCount() - since < StartLock::longestWait);  // it may hang
+    return false;
+}
+
 bool InitRuntime(HMODULE module, char* commandLine, int show)
 {
     const std::optional<Switches> switches = ParseSystemSwitches(commandLine);
     if (messageText(int(RuntimeText::MissingText)).empty() || !switches)
         return false;
-    // Who clicks too often starts several at once: the others wait until the first one has a window to show, and the password.
+    const std::string book = bookNameIn(switches->rest);
+    const std::string request = requestToShow(book, switches->secure);
     std::optional<StartLock> lock;
-    if (!switches->launched) {
-        const std::string book = bookNameIn(switches->rest);
-        lock.emplace(productSection + std::to_string(std::hash<std::string>()(GetFullPathName(book))));
-        if (isShownByOtherReader(book, switches->secure))
-            return false;
-    }
+    if (!switches->launched && !request.empty() && isLeftToOtherReader(book, request, lock))
+        return false;
     std::strcpy(commandLine, switches->rest.c_str());
     state.module = module;
+    const HWND listener = listenDuringStart(request);
     state.commandLine = switches->rest;
     state.pendingShow = show;
     state.launched = switches->launched;
@@ -228,6 +241,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
         return false;
     }
     lock.reset();
+    DestroyWindow(listener);
     if (!finishOpening()) {
         AbortStartup(true);
         return false;

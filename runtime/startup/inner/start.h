@@ -33,8 +33,13 @@ std::string startupSystemBooks();
 // The full path of the book that the settings name; "" when there is none.
 std::string startBook();
 
-// Another reader of the user has it on show, and has come to the front.
-bool isShownByOtherReader(const std::string& book, bool secureMode);
+// What readers send each other for a book that the user starts once more. One that trusts the book isn't what somebody wants who
+// doesn't. "": there is no such file.
+std::string requestToShow(const std::string& book, bool secureMode);
+// Hears it from others, as the main window does later.
+HWND listenDuringStart(const std::string& request);
+// Another one of the user has come to the front with the book, or with what it asks him before.
+bool isShownByOtherReader(const std::string& request);
 
 // Before the first book opens.
 void setGuards(const Switches& switches);
