@@ -5,6 +5,7 @@
 
 #include "base/tables/objectclass.h"
 #include "base/value/convert.h"
+#include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
 #include "platform/input.h"
@@ -47,14 +48,16 @@ bool wantsKeysFirst(VIEWER& viewer)
     return object != noValue && quietlyGet(object, Property::InputFlags).value_or(0) & takesKeys;
 }
 
+// The key that is on its way has come to a text.
+bool isTyped = false;
+
 void deliver(FocusCommand request, const Key& key, VIEWER& viewer)
 {
     const FocusInfo& focus = viewer.focus;
     const bool editable = focus.objectClass == ObjectClass::RecordField
         || (focus.objectClass == ObjectClass::Field && focus.layerClass == ObjectClass::Page);
-    if ((focus.objectClass == ObjectClass::ComboBox || (editable ? !focus.textLocked : focus.selectsLines))
-        && SendFocusInput(request, key.code, key.modifiers(), viewer))
-        ScrollToFocus(viewer);
+    if (focus.objectClass == ObjectClass::ComboBox || (editable ? !focus.textLocked : focus.selectsLines))
+        isTyped = SendFocusInput(request, key.code, key.modifiers(), viewer).has_value();
 }
 
 void KeyboardClickButton(VIEWER& viewer)
@@ -164,11 +167,12 @@ void RouteKeyMessage(const InputEvent& event, VIEWER& viewer)
     const auto object = [&] { return std::pair(focus.layerClass, focus.id); };
     const auto shownBefore = shown();
     const auto objectBefore = object();
+    const Replaced notYet(isTyped, false);
     SendTrackedMessage(toPage ? noValue : ViewerFocusVALUE(viewer), message,
                        {makeValue(KindInteger, LOWORD(event.wParam)), keyIsDown(VK_SHIFT), keyIsDown(VK_CONTROL)},
                        viewer);
     // A script that has turned or scrolled the page has chosen what the reader sees.
-    if (!viewer.closed && object() != objectBefore && shown() == shownBefore)
+    if (!viewer.closed && (isTyped || object() != objectBefore) && shown() == shownBefore)
         ScrollToFocus(viewer);
 }
 
