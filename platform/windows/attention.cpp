@@ -12,6 +12,14 @@
 // No window comes under his pointer, where it would take the next click, unless he is at home there, and none of a stranger's over
 // the one where he works. Which that is the desktop knows before the program does (`wishedWindow`): he may have clicked into one
 // that a dialog has disabled, or while a script was busy.
+//
+//   What happens                        Who asks            What decides
+//   he clicks                           noteUserClicks      hasComeBetween, newSince
+//   he presses a key                    noteUserPresses     isForOthers, arrival
+//   a box, or another book in a window  LetUserLook         hasAsked
+//   a window is shown, moved or sized   mayMove             isAtHome, knownPart, where he works
+//   a window wants to be in front       mayComeToFront      the same, and whether he is elsewhere
+//   a window wants the keys             mayActivate         the activation guard
 
 #include "platform/inner/attention.h"
 
@@ -64,7 +72,8 @@ struct {
     Moment when;
 } uncovered;
 
-bool isMainDue = true;  // the program has shown no window yet, or only dialogs
+// He has started the program, which has shown no window yet, or only dialogs. The one that he waits for may come up anywhere.
+bool isMainDue = true;
 
 Moment now() { return std::chrono::steady_clock::now(); }
 
@@ -325,7 +334,6 @@ bool mayMove(const Window& w)
 {
     if (isPopUp(w))
         return true;
-    // He has started the program, and waits for its main window.
     if (isMainDue && !w.owner) {
         isMainDue = isDialog(w.id);
         last.at = QCursor::pos();
