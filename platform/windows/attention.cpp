@@ -92,7 +92,8 @@ bool isWhereHeActed(QPoint pointer)
 Region knownPart(const Native& native, Moment when = now())
 {
     constexpr std::chrono::milliseconds longEnough(1500);
-    const Region place = native.isVisible() ? native.frameGeometry() : QRect();
+    const bool shows = native.isVisible() && !(native.windowStates() & Qt::WindowMinimized);
+    const Region place = shows ? native.frameGeometry() : QRect();
     return when - native.placedAt < longEnough ? native.known & place : place;
 }
 
@@ -319,8 +320,10 @@ bool mayActivate(const Window& w)
 
 void noteComing(Native& native, const Region& place)
 {
-    // What his own books show by themselves tricks him into nothing.
-    native.known = originOfDialogs().empty() || hasAsked() ? Native::wherever : knownPart(native) & place;
+    // What his own books or the desktop bring by themselves tricks him into nothing.
+    if (originOfDialogs().empty())
+        return;
+    native.known = hasAsked() ? Native::wherever : knownPart(native) & place;
     native.placedAt = now();  // the desktop reports it later
 }
 

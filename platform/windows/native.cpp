@@ -628,6 +628,7 @@ void stateChanged(Window& w)
     if (shownState(*w.native) == wantedState(w))
         return;
     destroyForNewState(w);
+    noteComing(*w.native, w.native->frameGeometry());
     // A wish to come back is lost on a window that hasn't gone yet.
     if (shownState(*w.native) == Qt::WindowMinimized)
         waitForDesktop([&] { return !w.native->isExposed(); });

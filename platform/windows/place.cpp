@@ -34,6 +34,7 @@ bool reorder(Window& w, HWND after)
 {
     if (after == w.id)
         return false;
+    noteRising(w);
     const uint32_t exStyle = w.exStyle;
     if (after == HWND_TOPMOST)
         w.exStyle |= WS_EX_TOPMOST;
@@ -295,8 +296,6 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
     const bool shows = flags & SWP_SHOWWINDOW && !w.has(WS_VISIBLE);
     const bool hides = flags & SWP_HIDEWINDOW && w.has(WS_VISIBLE);
     noteGivingWay(w, hides ? std::nullopt : std::optional(wanted));
-    if (!(flags & SWP_NOZORDER))
-        noteRising(w);
     const bool ordered = !(flags & SWP_NOZORDER) && reorder(w, after);
     if (ordered && !w.parent)
         raiseOwned(w);
