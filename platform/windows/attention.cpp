@@ -56,7 +56,8 @@ struct Act {
     Moment when;
     bool isForOthers = false;  // what he types next
     int intrusions = 0;        // since then
-    HWND heir = 0;             // has the keys only because a script has taken away the window where he was
+    HWND heir = 0;             // has the keys only because a script has taken away the window where he was, just then
+    Moment heirSince = {};
 } last;
 
 // What has come up last, and he hasn't asked for.
@@ -89,11 +90,13 @@ bool isWhereHeActed(QPoint pointer)
     return (pointer - last.at).manhattanLength() <= steadyHand;
 }
 
+// Qt calls a minimised one visible.
+bool shows(const Native& native) { return native.isVisible() && !(native.windowStates() & Qt::WindowMinimized); }
+
 Region knownPart(const Native& native, Moment when = now())
 {
     constexpr std::chrono::milliseconds longEnough(1500);
-    const bool shows = native.isVisible() && !(native.windowStates() & Qt::WindowMinimized);
-    const Region place = shows ? native.frameGeometry() : QRect();
+    const Region place = shows(native) ? native.frameGeometry() : QRect();
     return when - native.placedAt < longEnough ? native.known & place : place;
 }
 
@@ -218,11 +221,18 @@ void noteAnswer()
 
 void noteGivingWay(const Window& w, std::optional<RECT> next)
 {
-    if (!w.has(WS_VISIBLE) || !w.queue->ui || !isGuarded() || originOfDialogs().empty() || !isStrangers(w.id))
+    if (!w.queue->ui || !isGuarded() || originOfDialogs().empty() || !isStrangers(w.id))
         return;
-    // One that waits until the user comes has covered nothing.
     const Window* const shown = ownWindow(GetTopLevelWindow(w.id));
-    if (!shown || !shown->native || !shown->native->isVisible())
+    if (!shown || !shown->native)
+        return;
+    // One that he doesn't see has covered nothing. The program may bring it back there, when he comes.
+    if (!shows(*shown->native)) {
+        if (!hasAsked())
+            shown->native->known = {};
+        return;
+    }
+    if (!w.has(WS_VISIBLE))
         return;
     RECT place;
     GetWindowRect(w.id, &place);
@@ -305,14 +315,19 @@ HWND windowOfUser()
     return window;
 }
 
-void noteHeir(HWND window) { last.heir = originOfDialogs().empty() ? 0 : window; }
+void noteHeir(HWND window)
+{
+    last.heir = originOfDialogs().empty() ? 0 : window;
+    last.heirSince = now();
+}
 
 bool mayActivate(const Window& w)
 {
     const HWND active = GetActiveWindow(), focus = GetFocus();
     const bool hasFocus = IsChild(active, focus);
     // One that has just become active passes the keys on to a part of itself.
-    if (w.id == active || active == last.heir || (!hasFocus && GetTopLevelWindow(w.id) == active))
+    if (w.id == active || (active == last.heir && now() - last.heirSince < shortRest)
+        || (!hasFocus && GetTopLevelWindow(w.id) == active))
         return true;
     const HWND before = hasFocus && !isDialog(active) && !wishedWindow() ? focus : windowOfUser();
     return !before || activationGuard(before, w.id);
@@ -320,9 +335,12 @@ bool mayActivate(const Window& w)
 
 void noteComing(Native& native, const Region& place)
 {
-    // What his own books or the desktop bring by themselves tricks him into nothing.
-    if (originOfDialogs().empty())
+    // What his own books, the program or the desktop bring tricks him into nothing, but where a script has put it unseen.
+    if (originOfDialogs().empty()) {
+        if (!shows(native))
+            native.placedAt = now();
         return;
+    }
     native.known = hasAsked() ? Native::wherever : knownPart(native) & place;
     native.placedAt = now();  // the desktop reports it later
 }

@@ -742,9 +742,7 @@ void settleFrame(Native& reported)
     if (w->has(WS_MINIMIZE))
         return;
     if (std::exchange(native->placeAgain, false) && !w->has(WS_MAXIMIZE)) {
-        const Region known = native->known;
         presentTop(*w, false);
-        native->known = known;  // he has asked for nothing meanwhile
         native->changed = true;
         native->quietUntil = desktopTime() + quietTime;
         w->queue->lookAgainIn(quietTime);
