@@ -726,8 +726,11 @@ void settleFrame(Native& reported)
     if (goesWithOwner && native->transientParent()->windowStates() & Qt::WindowMinimized)
         return;
     if (shown != ours) {
-        if ((shown == Qt::WindowMaximized || ours == Qt::WindowMaximized) && shown != Qt::WindowMinimized
-            && !w->has(WS_MAXIMIZEBOX)) {
+        // Some desktops offer what the window doesn't. The owner of a minimised dialog would answer to nothing.
+        const bool isOffered = shown == Qt::WindowMinimized
+            ? !goesWithOwner || w->has(WS_MINIMIZEBOX)
+            : w->has(WS_MAXIMIZEBOX) || (shown != Qt::WindowMaximized && ours != Qt::WindowMaximized);
+        if (!isOffered) {
             stateChanged(*w);
         } else if (!native->commandPosted && !IsIconic(w->owner)) {
             native->commandPosted = true;
