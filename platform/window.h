@@ -213,6 +213,7 @@ intptr_t RemoveProp(HWND window, ATOM name);
 bool IsWindow(HWND window);
 bool IsChild(HWND parent, HWND window);
 bool IsWindowVisible(HWND window);
+bool IsGoneWithOwner(HWND window);  // hidden until the window that owns it is restored
 bool IsWindowEnabled(HWND window);
 bool IsIconic(HWND window);
 bool IsZoomed(HWND window);

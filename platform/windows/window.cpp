@@ -484,6 +484,11 @@ bool IsChild(HWND parent, HWND window)
     });
 }
 
+bool IsGoneWithOwner(HWND window)
+{
+    return look(window, [](const Window& w) { return w.goneWithOwner; });
+}
+
 bool IsWindowVisible(HWND window)
 {
     return look(window, [](const Window& w) {

@@ -60,7 +60,11 @@ void runWhileShown(VIEWER& viewer)
     const Replaced modal(viewer.shownModal, true);
     forgetPendingPress();
     const bool isUntrusted = isScriptUntrusted();
-    while (!viewer.closed && IsWindowVisible(viewer.hwndFrame) && (!isUntrusted || canBeSeen(viewer))) {
+    // Who minimises the book hasn't answered.
+    const auto isShown = [&] {
+        return IsWindowVisible(viewer.hwndFrame) || (!isUntrusted && IsGoneWithOwner(viewer.hwndFrame));
+    };
+    while (!viewer.closed && isShown() && (!isUntrusted || canBeSeen(viewer))) {
         // One after the other would keep the user for ever. No script runs meanwhile that both Shift keys could stop.
         if (isUntrusted && IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing)) {
             stopUntrustedScripts();
