@@ -304,7 +304,7 @@ static constexpr std::string_view utf8Mark = "\xEF\xBB\xBF";
 
 std::string InCodePage(std::u16string_view text)
 {
-    constexpr std::u16string_view raised = u"⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻", plain = u"0123456789+-";
+    constexpr std::u16string_view raised = u"⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻ⁿ", plain = u"0123456789+-n";
     const CodePage& page = systemPage();
     const auto isHeld = [&](char16_t c) { return page.bytes[c] || c == 0; };
     const auto isDigit = [](char16_t c) { return c >= '0' && c <= '9'; };
