@@ -119,7 +119,7 @@ bool ScrollViewerTo(VIEWER& viewer, POINT origin)
 void ScrollIntoView(VIEWER& viewer, const RECT& place)
 {
     const SIZE visible = visiblePixels(viewer);
-    const auto reach = [](HWND bar, int origin, int start, int end, int room, int most) {
+    const auto reach = [](HWND bar, int origin, int start, int end, int room, int most, int before = 0) {
         // Without a scroll bar the reader would find no way back.
         if (!IsWindowVisible(bar))
             return origin;
@@ -127,10 +127,12 @@ void ScrollIntoView(VIEWER& viewer, const RECT& place)
         const int middle = origin + room / 2;
         if (end - start > room && start <= middle && middle < end)
             return origin;
-        return within(std::min(start, std::max(origin, end - room)), most);
+        const int from = start < origin ? start - before : origin;
+        return within(std::min(start, std::max(from, end - room)), most);
     };
+    // To the left with half a window of what stands before it: a full line passes on the word that he is writing.
     const POINT origin{reach(viewer.hScroll, viewer.scrollX, PXTtoCXT(place.left), PXTtoCXT(place.right), visible.cx,
-                             viewer.scrollMaxX),
+                             viewer.scrollMaxX, visible.cx / 2),
                        reach(viewer.vScroll, viewer.scrollY, PYTtoCYT(place.top), PYTtoCYT(place.bottom), visible.cy,
                              viewer.scrollMaxY)};
     if (origin != POINT{viewer.scrollX, viewer.scrollY})
