@@ -56,8 +56,11 @@ void deliver(FocusCommand request, const Key& key, VIEWER& viewer)
     const FocusInfo& focus = viewer.focus;
     const bool editable = focus.objectClass == ObjectClass::RecordField
         || (focus.objectClass == ObjectClass::Field && focus.layerClass == ObjectClass::Page);
+    // Texts take no others, as of Escape or of Ctrl and a letter.
+    const bool isTaken = request != FocusCommand::Character || key.code >= ' ' || key.code == '\t' || key.code == '\n'
+        || key.code == '\r';
     if (focus.objectClass == ObjectClass::ComboBox || (editable ? !focus.textLocked : focus.selectsLines))
-        isTyped = SendFocusInput(request, key.code, key.modifiers(), viewer).has_value();
+        isTyped = SendFocusInput(request, key.code, key.modifiers(), viewer) && isTaken;
 }
 
 void KeyboardClickButton(VIEWER& viewer)
