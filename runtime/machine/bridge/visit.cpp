@@ -58,6 +58,9 @@ void noticeLeaving()
     const bool isElsewhere = std::exchange(serverOnMain, server).value_or(server) != server;
     if (isElsewhere)
         LetUserLook(mainViewer().hwndClient);
+    for (VIEWER& viewer : Viewers(ViewersVisible | ViewersButMain))
+        if (std::exchange(viewer.serverSeen, viewer.server) != viewer.server)
+            LetUserLook(viewer.hwndClient);
     const bool isUnwanted = std::exchange(areAllUnwanted, false);
     if (isUnwanted && environment.secureMode)
         endWhatScriptsHaveStarted();
