@@ -44,6 +44,8 @@ bool mayTakePress(HWND holder, HWND pressed);
 bool mayMove(const Window& w);
 // There, by a script or the program.
 void noteComing(Native& native, const Region& place);
+// He will know it when the program brings it back.
+void noteGoing(Native& native);
 // Before it comes in front of those that lie over it: what they cover of it he may still take for theirs.
 void noteRising(const Window& w);
 // There in front of others, with or without the keys.

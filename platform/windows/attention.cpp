@@ -93,11 +93,16 @@ bool isWhereHeActed(QPoint pointer)
 // Qt calls a minimised one visible.
 bool shows(const Native& native) { return native.isVisible() && !(native.windowStates() & Qt::WindowMinimized); }
 
-Region knownPart(const Native& native, Moment when = now())
+bool hasStoodForLong(const Native& native, Moment when = now())
 {
     constexpr std::chrono::milliseconds longEnough(1500);
+    return when - native.placedAt >= longEnough;
+}
+
+Region knownPart(const Native& native, Moment when = now())
+{
     const Region place = shows(native) ? native.frameGeometry() : QRect();
-    return when - native.placedAt < longEnough ? native.known & place : place;
+    return hasStoodForLong(native, when) ? place : native.known & place;
 }
 
 // Of the screen: where nobody else's window lies over this one.
@@ -228,8 +233,10 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
         return;
     // One that he doesn't see has covered nothing. The program may bring it back there, when he comes.
     if (!shows(*shown->native)) {
-        if (!hasAsked())
+        if (!hasAsked()) {
             shown->native->known = {};
+            shown->native->placedAt = now();
+        }
         return;
     }
     if (!w.has(WS_VISIBLE))
@@ -343,6 +350,12 @@ void noteComing(Native& native, const Region& place)
     }
     native.known = hasAsked() ? Native::wherever : knownPart(native) & place;
     native.placedAt = now();  // the desktop reports it later
+}
+
+void noteGoing(Native& native)
+{
+    if (hasStoodForLong(native))
+        native.known = Native::wherever;
 }
 
 void noteRising(const Window& w)

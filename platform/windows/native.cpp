@@ -409,6 +409,9 @@ bool Native::event(QEvent* event)
         isUnwanted = false;
         noteWindowShown();
         break;
+    case QEvent::Hide:
+        noteGoing(*this);
+        break;
     case QEvent::Close:
         event->ignore();
         noteClosingAsked(*this);
