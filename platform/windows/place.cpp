@@ -101,6 +101,9 @@ void showOwned(Window& w, bool show)
         if (Window* o = ownWindow(*each)) {
             o->goneWithOwner = !show;
             send(*o, WM_SHOWWINDOW, show, show ? SW_PARENTOPENING : SW_PARENTCLOSING);
+            // The desktop minimises these, too, but doesn't bring them back.
+            if (ownWindow(*each) && !o->has(WS_MINIMIZE))
+                showOwned(*o, show);
         }
 }
 
