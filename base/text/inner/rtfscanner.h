@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/text/rtf.h"
+#include "platform/text.h"
 
 #include <deque>
 
@@ -43,8 +44,8 @@ private:
     Token scanControl();
     int scanParameter();
     void takeUnicode(char16_t character);
-    void takeOfOwnPage(char byte);
-    void add(char16_t character);
+    void takeOfPage(char byte);
+    void spellLetters();
 
     std::function<int()> getChar_;
     std::optional<int> byte_;
@@ -53,8 +54,11 @@ private:
     // For each open group: how many characters stand behind \u for readers that don't know it.
     std::vector<int> substituteLengths_{1};
     int substitutesLeft_ = 0;
-    uint32_t ownPage_ = 0;   // 0: the system's
+    uint32_t page_ = platform::CP_ACP;
     std::string firstHalf_;  // of a character of two bytes in that page
+    // Those beyond ASCII that come next, behind the last other character: what they are spelled like depends on what
+    // stands beside them, as in 10⁻⁶ and 1⅔.
+    std::u16string letters_ = u" ";
     bool stopped_ = false;
 };
 

@@ -23,13 +23,6 @@ bool isLetter(int byte) { return (byte | 0x20) >= 'a' && (byte | 0x20) <= 'z'; }
 
 Token escapedCharacter(int byte) { return {.kind = Token::Character, .character = char(byte), .escaped = true}; }
 
-// It may stand behind a digit: 1⅔ isn't 12/3.
-std::string bytesOf(char16_t character)
-{
-    const char16_t both[] = {u'0', character};
-    return InCodePage(std::u16string_view(both, 2)).substr(1);
-}
-
 }
 
 int hexDigit(int byte)
@@ -91,10 +84,19 @@ void Scanner::scan()
         return;
     }
     substitutesLeft_ = 0;
-    if (token.kind == Token::Character && ownPage_ && (uint8_t(token.character) >= 0x80 || !firstHalf_.empty()))
-        return takeOfOwnPage(token.character);
+    if (token.kind == Token::Character && (uint8_t(token.character) >= 0x80 || !firstHalf_.empty()))
+        return takeOfPage(token.character);
     firstHalf_.clear();
-    if (token.kind == Token::Open)
+    if (token.is("u"))
+        return takeUnicode(char16_t(token.parameter));
+    if (const Word<char16_t>* const mark = findWord(marks, token.word)) {
+        letters_ += mark->value;
+        return;
+    }
+    spellLetters();
+    if (token.kind == Token::Character)
+        letters_ = char16_t(token.character);
+    else if (token.kind == Token::Open)
         substituteLengths_.push_back(substituteLengths_.back());
     else if (token.kind == Token::Close && substituteLengths_.size() > 1)
         substituteLengths_.pop_back();
@@ -102,41 +104,39 @@ void Scanner::scan()
         for (int left = token.parameter; left > 0 && takeByte() != RTFCTX::endOfInput; left--) {}
     else if (token.is("uc"))
         substituteLengths_.back() = token.parameter;
-    else if (token.is("ansicpg") && !ownPage_ && uint32_t(token.parameter) != GetACP())
-        ownPage_ = uint32_t(token.parameter);  // another that is named later changes nothing
-    else if (token.is("u"))
-        return takeUnicode(char16_t(token.parameter));
-    else if (const Word<char16_t>* const mark = findWord(marks, token.word))
-        return add(mark->value);
+    else if (token.is("ansicpg") && page_ == CP_ACP && uint32_t(token.parameter) != GetACP())
+        page_ = uint32_t(token.parameter);  // another that is named later changes nothing
     ahead_.push_back(std::move(token));
 }
 
 void Scanner::takeUnicode(char16_t character)
 {
-    if (bytesOf(character) == "?")
+    if (InCodePage(std::u16string_view(&character, 1)) == "?")
         return;  // what stands behind it comes instead
-    add(character);
+    letters_ += character;
     substitutesLeft_ = substituteLengths_.back();
 }
 
-void Scanner::takeOfOwnPage(char byte)
+void Scanner::takeOfPage(char byte)
 {
     const std::string bytes = firstHalf_ + byte;
     char16_t wide[2] = {};
     // With any other behind it, the first byte of two makes one character.
-    if (firstHalf_.empty() && MultiByteToWideChar(ownPage_, 0, (bytes + '@').data(), 2, wide, 2) == 1) {
+    if (firstHalf_.empty() && MultiByteToWideChar(page_, 0, (bytes + '@').data(), 2, wide, 2) == 1) {
         firstHalf_ = bytes;
         return;
     }
     firstHalf_.clear();
-    MultiByteToWideChar(ownPage_, 0, bytes.data(), int(bytes.size()), wide, 2);
-    add(wide[0]);
+    MultiByteToWideChar(page_, 0, bytes.data(), int(bytes.size()), wide, 2);
+    letters_ += wide[0];
 }
 
-void Scanner::add(char16_t character)
+void Scanner::spellLetters()
 {
-    for (const char byte : bytesOf(character))
-        ahead_.push_back(escapedCharacter(byte));
+    if (letters_.size() > 1)
+        for (const char byte : InCodePage(letters_).substr(1))
+            ahead_.push_back(escapedCharacter(byte));
+    letters_.resize(1);
 }
 
 Token Scanner::scanToken()
