@@ -16,18 +16,16 @@ bool IsEndAsked();
 
 // Not 0 while all that keeps the program busy must stop. Null: nobody looks.
 void SetBreakFlag(std::atomic<uint8_t>* flag);
-// By both Shift keys, or also by a wish to close a window that has waited for as long as the patience says.
-enum class BreakBy { Keys, KeysOrClosing };
-// By closing only where that may end what runs now, once it has waited for so long. What has been ended already, and waits, is
-// told so until it returns.
-bool IsBreakAsked();
-void SetClosingGuard(std::optional<std::chrono::seconds> (*patience)(), bool (*hasEnded)());
-constexpr std::chrono::seconds patienceWithClosing{2};
-// Of who has found the flag so.
-bool IsBreakAsked(uint8_t flag, BreakBy by, std::chrono::seconds patience = patienceWithClosing);
-
 // In the flag: the busy thread must look itself. Nobody else hears that a window is to close, nor without an X server of keys.
 constexpr uint8_t BreakMayBeAsked = 2;
+// That look: he holds both Shift keys, or has wanted for so long to close a window. Without a patience only the keys count.
+constexpr std::chrono::seconds patienceWithClosing{2};
+bool UserWantsBreak(std::optional<std::chrono::seconds> patience = patienceWithClosing);
+
+// Asked by long work, which must stop then. A wish to close a window counts only where the guard has a patience for what runs now.
+// What has been ended already, and waits, is told so until it returns.
+bool IsBreakAsked();
+void SetClosingGuard(std::optional<std::chrono::seconds> (*patience)(), bool (*hasEnded)());
 
 // How many windows of somebody whom he doesn't trust the user has closed in a row, each soon after the one before: dialogs
 // without an answer, and others that are counted here.

@@ -229,7 +229,7 @@ int ModalPopText(const char* title, const char* text, const char* position)
 {
     const HWND window = showNote(makeNote(title, text, position));
     // One after the other would keep the user for ever: no script runs meanwhile that both Shift keys could stop.
-    const auto isOpen = [&] { return IsWindow(window) && !IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing); };
+    const auto isOpen = [&] { return IsWindow(window) && !UserWantsBreak(); };
     ext::serveMessagesWhile(isOpen);
     if (IsWindow(window))
         DestroyWindow(window);

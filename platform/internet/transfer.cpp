@@ -334,8 +334,7 @@ bool Transfer::awaitThat(InternetOption timeout, const std::function<bool()>& re
             break;
         if (limit.count() != 0 && (waited_ - atTraffic >= limit || waited_ - atPiece >= 2 * limit))
             end(ERROR_INTERNET_TIMEOUT);
-        else if (IsBreakAsked()
-                 || (!sends_ && IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing, patience) && waited_ >= patience))
+        else if (IsBreakAsked() || (!sends_ && UserWantsBreak(patience) && waited_ >= patience))
             end(ERROR_INTERNET_OPERATION_CANCELLED);
         if (ended_)
             break;

@@ -138,7 +138,7 @@ bool sendAcross(Queue& target, const std::shared_ptr<Request>& request, uint32_t
             hold.unlock();
             runSent(here);
             if (looks)
-                request->isToEnd = IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing);
+                request->isToEnd = UserWantsBreak();
             hold.lock();
         }
     }

@@ -226,26 +226,22 @@ bool IsBreakAsked()
         return true;
     const std::atomic<uint8_t>* const flag = breakFlag;
     const uint8_t found = flag ? flag->load(std::memory_order_relaxed) : uint8_t{0};
-    if (!found)
-        return false;
-    const std::optional<std::chrono::seconds> patience = isUiThread() ? closingPatience() : std::nullopt;
-    return patience ? IsBreakAsked(found, BreakBy::KeysOrClosing, *patience) : IsBreakAsked(found, BreakBy::Keys);
+    return found && (found != BreakMayBeAsked || UserWantsBreak(isUiThread() ? closingPatience() : std::nullopt));
 }
 
-bool IsBreakAsked(uint8_t found, BreakBy by, std::chrono::seconds patience)
+bool UserWantsBreak(std::optional<std::chrono::seconds> patience)
 {
-    if (found != BreakMayBeAsked)
-        return found != 0;
     // The thread that watches knows the keys of an X server, and for how long: who types capitals holds both for a moment.
     static const bool isThreadBlind = QGuiApplication::platformName() != "xcb";
     const bool held = isThreadBlind && GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
     // Only then: the desktop takes a program that takes events in for one that answers, and doesn't offer to end it.
-    if (by == BreakBy::KeysOrClosing && isUiThread())
+    if (patience && isUiThread())
         noteOnly();
-    const bool closes = !held && by == BreakBy::KeysOrClosing
-        && (isUiThread() ? closingHasWaited(patience) : queueHere && queueHere->served && queueHere->served->isToEnd);
+    const bool closes = !held && patience
+        && (isUiThread() ? closingHasWaited(*patience) : queueHere && queueHere->served && queueHere->served->isToEnd);
     // Until the thread that watches asks for another look. The next one looks itself where a window is to close: scripts of the
     // user's own may hear of that.
+    uint8_t found = BreakMayBeAsked;
     if (std::atomic<uint8_t>* const flag = breakFlag)
         flag->compare_exchange_strong(found, closes ? BreakMayBeAsked : uint8_t{held});
     return held || closes;

@@ -51,7 +51,7 @@ struct Answerer {
             return 1;
         case WM_WORK:
             for (int i = 0; i < 500; i++) {
-                if (IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing))
+                if (UserWantsBreak())
                     return 1;
                 std::this_thread::sleep_for(std::chrono::milliseconds(20));
             }

@@ -67,7 +67,10 @@ void stopUntrustedScripts()
 
 bool mustScriptEnd(bool isFromAfar)
 {
-    return IsBreakAsked(breakFlag(), isFromAfar || environment.secureMode ? BreakBy::KeysOrClosing : BreakBy::Keys);
+    const uint8_t flag = breakFlag();
+    const bool endsByClosing = isFromAfar || environment.secureMode;
+    const auto patience = endsByClosing ? std::optional(patienceWithClosing) : std::nullopt;
+    return flag && (flag != BreakMayBeAsked || UserWantsBreak(patience));
 }
 
 void endByUser()

@@ -118,7 +118,7 @@ bool wantsEnd(const VIEWER& viewer)
         return true;
     if (isDragLeft())
         return true;
-    if (!isOfUntrustedBook(viewer.pageRef) || !IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing))
+    if (!isOfUntrustedBook(viewer.pageRef) || !UserWantsBreak())
         return false;
     stopUntrustedScripts();
     return true;

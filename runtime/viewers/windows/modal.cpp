@@ -66,7 +66,7 @@ void runWhileShown(VIEWER& viewer)
     };
     while (!viewer.closed && isShown() && (!isUntrusted || canBeSeen(viewer))) {
         // One after the other would keep the user for ever. No script runs meanwhile that both Shift keys could stop.
-        if (isUntrusted && IsBreakAsked(BreakMayBeAsked, BreakBy::KeysOrClosing)) {
+        if (isUntrusted && UserWantsBreak()) {
             stopUntrustedScripts();
             ViewerShowActivate(viewer, ShowFrame::Hide);
             break;
