@@ -203,6 +203,13 @@ struct Book {
     bool isAsExpected() { return holds(model); }
 };
 
+// One whose page was saved as "old".
+struct SavedBook : Book {
+    const OH page = newSegment(5, "old");
+
+    explicit SavedBook(const std::string& name) : Book(name) { REQUIRE(save()); }
+};
+
 inline std::string randomText(std::mt19937& random, size_t length)
 {
     std::string text(length, 0);

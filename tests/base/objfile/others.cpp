@@ -77,15 +77,12 @@ void openToRead(Book& book)
     book.open();
 }
 
-// A closed book whose page is "old", and of which a save that had "new" there was cut short.
-struct HalfSaved : Book {
-    const OH page = newSegment(5, "old");
-    Model old;
+// A closed book of which a save that had "new" on its page was cut short.
+struct HalfSaved : SavedBook {
+    const Model old = model;
 
-    explicit HalfSaved(const std::string& name) : Book(name)
+    explicit HalfSaved(const std::string& name) : SavedBook(name)
     {
-        REQUIRE(save());
-        old = model;
         write(page, "new");
         saveHalf(*this, "new");
     }
@@ -158,14 +155,12 @@ TEST_CASE("a book whose file has gone is saved anew, and another one in its plac
 TEST_CASE("who only reads a book keeps nobody from writing it, and can save it once it is free")
 {
     const Store store;
-    Book book("club.vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
+    SavedBook book("club.vlk");
     book.close(1);
     openToRead(book);
     const HANDLE writer = CreateFile(book.path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
     CHECK(writer != INVALID_HANDLE_VALUE);
-    book.write(record, "new");
+    book.write(book.page, "new");
     CHECK(!book.save());
     CHECK(book.status == STATUS(Status::ReadOnly));
     CloseHandle(writer);
@@ -222,12 +217,10 @@ TEST_CASE("who only reads a book has nothing of what others save into the same f
 TEST_CASE("who only reads a book takes no old file for it that others have left him")
 {
     const Store store;
-    Book book("club.vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
+    SavedBook book("club.vlk");
     book.close(1);
     openToRead(book);
-    book.write(record, "own");
+    book.write(book.page, "own");
     writeFile(testPath("theirs"), "saved by others");
     fs::rename(home() / "theirs", home() / "club.vlk");
     CHECK(!book.save());
@@ -259,9 +252,7 @@ TEST_CASE("who may write a book that is in use can't open it, unless it is only 
 TEST_CASE("copies of a book that is being saved are whole")
 {
     const Store store;
-    Book book("busy.vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
+    SavedBook book("busy.vlk");
     std::atomic<bool> isDone = false;
     int whole = 0, halfSaved = 0;
     std::thread copier([&, from = book.path, to = testPath("copy")] {
@@ -274,7 +265,7 @@ TEST_CASE("copies of a book that is being saved are whole")
             }
     });
     for (int i = 0; i < 300; i++) {
-        book.write(record, i % 2 ? "old" : "new");
+        book.write(book.page, i % 2 ? "old" : "new");
         CHECK(book.save());
     }
     isDone = true;
@@ -433,9 +424,7 @@ TEST_CASE("a book that was half saved before an update of the reader comes back,
 TEST_CASE("a half-saved book is mended in whatever code page its name is read")
 {
     const Store store;
-    Book book("plain.vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
+    SavedBook book("plain.vlk");
     const Model old = book.model;
     book.close(1);
     fs::rename(home() / "plain.vlk", home() / "ksi\u0105\u017Cka.vlk");
@@ -450,7 +439,7 @@ TEST_CASE("a half-saved book is mended in whatever code page its name is read")
     fs::path undo;
     const auto breakAndMend = [&] {
         openIn(1252);
-        book.write(record, "new");
+        book.write(book.page, "new");
         saveHalf(book, "new");
         for (const auto& entry : fs::directory_iterator(home()))
             if (entry.path().extension() == ".undo")
@@ -570,9 +559,7 @@ TEST_CASE("a book that somebody else has half saved is mended by all who may wri
     REQUIRE(nobody);
     const uid_t user = nobody->pw_uid;
     const gid_t pupils = nobody->pw_gid;
-    Book book("words.vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
+    SavedBook book("words.vlk");
     book.close(1);
     const Model old = book.model;
     REQUIRE(chown((home() / "words.vlk").c_str(), 0, pupils) == 0);
@@ -587,14 +574,14 @@ TEST_CASE("a book that somebody else has half saved is mended by all who may wri
     const auto breakSave = [&] {
         const Account account(user, 4001, pupils);
         book.open();
-        book.write(record, "new");
+        book.write(book.page, "new");
         saveHalf(book, "new");
     };
     const auto mend = [&] {
         const Account account(4002, 4002, pupils);
         book.open();
         CHECK(book.holds(old));
-        book.write(record, "old");
+        book.write(book.page, "old");
         CHECK(book.save());
         book.close(1);
     };
@@ -622,7 +609,7 @@ TEST_CASE("a book that somebody else has half saved is mended by all who may wri
         const Account account(4002, 4002, pupils);
         book.open();
         CHECK(boxes.told("whoever saved this book last"));
-        must(ObjSetHdrLong(book.file, HDR_BOOK, record));
+        must(ObjSetHdrLong(book.file, HDR_BOOK, book.page));
         CHECK(!book.save());
         CHECK(book.status == STATUS(Status::ReadOnly));
         book.close(1);
@@ -633,7 +620,7 @@ TEST_CASE("a book that somebody else has half saved is mended by all who may wri
     // One that stays there holds up nobody who has room beside the book.
     std::ofstream(kept) << "left";
     book.open();
-    book.write(record, "new");
+    book.write(book.page, "new");
     CHECK(book.save());
     book.close(1);
     fs::remove(kept);
@@ -643,9 +630,7 @@ TEST_CASE("a book that somebody else has half saved is mended by all who may wri
 TEST_CASE("a book that was half saved through a link is mended by its own name")
 {
     const Store store;
-    Book book("real.vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
+    SavedBook book("real.vlk");
     const Model old = book.model;
     book.close(1);
     fs::permissions(home() / "real.vlk", fs::perms(0600));
@@ -653,7 +638,7 @@ TEST_CASE("a book that was half saved through a link is mended by its own name")
     fs::create_symlink(home() / "real.vlk", home() / "desk/link.vlk");
     const std::string path = std::exchange(book.path, testPath("desk\\link.vlk"));
     book.open();
-    book.write(record, "new");
+    book.write(book.page, "new");
     saveHalf(book, "new");
     CHECK(fs::status(undoBeside("real.vlk")).permissions() == fs::perms(0600));
     book.path = path;
@@ -762,20 +747,18 @@ TEST_CASE("what nobody can need, or no save has written, isn't read through in p
 TEST_CASE("a rollback file of another version of the book changes nothing")
 {
     const Store store;
-    Book book("versions.vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
+    SavedBook book("versions.vlk");
     const std::string backup = contentsOf(book.path);
-    book.write(record, "new");
+    book.write(book.page, "new");
     REQUIRE(book.save());
-    book.write(record, "bad");
+    book.write(book.page, "bad");
     saveHalf(book, "bad");
     REQUIRE(fs::exists(undoBeside("versions.vlk")));
     writeFile(book.path, backup);
     book.open();
     CHECK(contentsOf(book.path) == backup);
     CHECK(fs::exists(undoBeside("versions.vlk")));  // who puts the half-saved book back needs it
-    book.write(record, "yes");
+    book.write(book.page, "yes");
     REQUIRE(book.save());
     CHECK(!fs::exists(undoBeside("versions.vlk")));
 }

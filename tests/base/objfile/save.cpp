@@ -171,19 +171,15 @@ TEST_CASE("what a save overwrites is kept elsewhere when the book's folder can't
 {
     const Store store;
     // One more letter, and the path is too long.
-    Book book(std::string(254 - testPath("").size(), 'n') + ".vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
-    CHECK(saveOnDyingDisk(book, [&] { book.write(record, "new"); }) > 1);
+    SavedBook book(std::string(254 - testPath("").size(), 'n') + ".vlk");
+    CHECK(saveOnDyingDisk(book, [&] { book.write(book.page, "new"); }) > 1);
 }
 
 TEST_CASE("a book that fits its disk is saved, though what is overwritten finds no room beside it")
 {
     const Store store;
-    Book book("tight.vlk");
-    const OH record = book.newSegment(5, "old");
-    REQUIRE(book.save());
-    book.write(record, "new");
+    SavedBook book("tight.vlk");
+    book.write(book.page, "new");
     Disk::fullFor = "tight.vlk.undo";
     CHECK(book.save());
     Disk::fullFor = "";
