@@ -15,7 +15,6 @@ namespace runtime {
 
 // Asked before a window holds him up.
 bool mayHoldUp();
-extern bool sessionEnds;  // the user has agreed, and may not be there any more
 void noteClosedByUser();
 // Whether a window may be minimised, maximised or brought back now. Some script that he doesn't trust may have asked for it
 // before.

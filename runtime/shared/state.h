@@ -80,8 +80,15 @@ struct State : ReaderSettings {
     std::optional<int> pendingShow;  // how the main window is to come up, until it has
     bool starting = true;            // the first page doesn't show yet: scripts hear of nothing
     bool openOnStart = false;        // no book was named, so the user is asked for one
-    bool exitRequested = false;      // the main loop will ask the books whether it may end
-    bool quitting = false;           // they have agreed
+
+    // The reader's end, in this order. Others tell of a part of it, or of what ends while he goes on:
+    //     readerLeavesSince         the books are hearing that the user goes (viewers/leaving.h)
+    //     Farewell                  a window goes, whatever its scripts do when they hear of it (there)
+    //     environment.noScripts     none hears of what goes now: it has had its say
+    //     mayScriptsFromAfarBegin   false: he has found no other way to be rid of them (endingscripts.h)
+    bool exitRequested = false;  // the main loop will ask the books whether it may end
+    bool sessionEnds = false;    // the user has agreed, and may not be there any more: nobody is asked
+    bool quitting = false;       // the books go, and nothing brings them back
 
     // Started by another program, in whose window the main frame lies. Secure mode is
     // environment.secureMode.

@@ -32,7 +32,6 @@
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
@@ -309,22 +308,18 @@ int WinMainProxy(HMODULE module, HMODULE, char* commandLine, int show, HWND* spl
 bool QueryExitRuntime(bool ask, ExitReason reason)
 {
     // The desktop has stayed after all.
-    if (reason == ExitReason::EndOfSession && !ask) {
-        state.quitting = false;
+    if (reason == ExitReason::EndOfSession && !ask)
         return true;
-    }
     if (reason == ExitReason::EndOfSession) {
-        sessionEnds = true;
+        state.sessionEnds = true;
         closeBooksForced();
         state.exitRequested = true;
         // Ends dialogs too, in which scripts wait for an answer.
         PostQuitMessage(0);
         endRunningScripts();
     } else if (!closeBooksAtExit()) {
-        state.quitting = false;
         return false;
     }
-    state.quitting = true;
     if (reason == ExitReason::Close) {
         ResetViewerResources(mainViewer());
         DestroyWindow(state.mainFrame);

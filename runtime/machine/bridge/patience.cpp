@@ -7,6 +7,7 @@
 #include "platform/endrequest.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/state.h"
 #include "runtime/shared/visit.h"
 
 namespace runtime {
@@ -20,11 +21,9 @@ bool hasClosedSeveral()
 
 }
 
-bool sessionEnds = false;
-
 bool mayHoldUp()
 {
-    if (!(hasClosedSeveral() || sessionEnds) || !isForUntrustedScript())
+    if (!(hasClosedSeveral() || state.sessionEnds) || !isForUntrustedScript())
         return true;
     CountClosedWindow();  // as long as it goes on trying
     endUnwantedScripts();
