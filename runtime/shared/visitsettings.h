@@ -4,6 +4,7 @@
 #pragma once
 
 #include "runtime/shared/state.h"
+#include "runtime/shared/visit.h"
 
 #include <utility>
 
@@ -13,7 +14,6 @@ namespace runtime {
 
 extern bool isTurnOfVisit;
 extern bool hasVisitBegun;  // it has had a turn
-extern unsigned visitsEnded;
 
 void changeTurn();
 inline void giveTurnTo(bool visit)
@@ -45,8 +45,10 @@ public:
     ~SetForNow()
     {
         giveTurnTo(turn_);
-        if (!turn_ || visit_ == visitsEnded)
-            setting_ = before_;
+        if (turn_ && visit_ != visitsLeft)
+            return;
+        keepSettingsApart();  // a script may have given them up meanwhile
+        setting_ = before_;
     }
     SetForNow(const SetForNow&) = delete;
     SetForNow& operator=(const SetForNow&) = delete;
@@ -55,7 +57,7 @@ private:
     T& setting_;
     T before_;
     const bool turn_ = isTurnOfVisit;
-    const unsigned visit_ = visitsEnded;
+    const unsigned visit_ = visitsLeft;
 };
 
 #pragma GCC visibility pop

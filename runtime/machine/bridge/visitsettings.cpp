@@ -75,7 +75,6 @@ VALUE errorOfUser = emptyValue;
 }
 
 bool isTurnOfVisit = false, hasVisitBegun = false;
-unsigned visitsEnded = 0;
 
 void changeTurn()
 {
@@ -104,7 +103,6 @@ void dropSettingsOfVisit()
 {
     giveTurnTo(false);
     hasVisitBegun = false;
-    visitsEnded++;
     if (others)
         forget(*others);
     others.reset();
