@@ -14,10 +14,8 @@ namespace base {
 
 BookTrust bookTrust;
 
-bool isTrusted(const BookEntry* book)
-{
-    return bookTrust.allowsLibraries() && (!book || !book->isRemote || bookTrust.trustsBooksFromAfar());
-}
+bool isStranger(const BookEntry& book) { return book.isRemote && !bookTrust.trustsBooksFromAfar(); }
+bool isTrusted(const BookEntry* book) { return bookTrust.allowsLibraries() && (!book || !isStranger(*book)); }
 
 namespace {
 
@@ -39,9 +37,6 @@ uint32_t formatOf(const BookEntry* book, uint32_t format)
 uint32_t formatOnClipboard(uint32_t format, VALUE book) { return formatOf(bookEntryOf(book), format); }
 uint32_t formatOnClipboard(uint32_t format) { return formatOf(BookFindByNumber(storeContext.file), format); }
 
-bool mustLeaveScripts(const BookEntry& from, const BookEntry& to)
-{
-    return from.isRemote && !to.isRemote && !bookTrust.trustsBooksFromAfar();
-}
+bool mustLeaveScripts(const BookEntry& from, const BookEntry& to) { return isStranger(from) && !to.isRemote; }
 
 }

@@ -38,6 +38,8 @@ struct BookTrust {
 };
 extern BookTrust bookTrust;
 
+// Whether the book was opened from a URL, and the user trusts none of these.
+bool isStranger(const BookEntry& book);
 // Whether the book may do all that its reader may.
 bool isTrusted(const BookEntry* book);
 

@@ -130,8 +130,7 @@ VALUE listOf(const Names& names)
 bool addBooksOf(Whose whose, VALUE book, Names* names)
 {
     const BookEntry* const entry = bookEntryOf(book);
-    const bool isStranger = entry && entry->isRemote && !trustsBooksFromAfar();
-    if (!entry || isStranger != (whose == FromAfar))
+    if (!entry || isStranger(*entry) != (whose == FromAfar))
         return true;
     const HeapSection kept(environment.heap);
     VALUE list = listOf(*names);

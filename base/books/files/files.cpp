@@ -191,8 +191,7 @@ int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table)
     const auto add = [&](const CLASSTABLE* from) { return !from || addLoadedSources(packet, list, from); };
     // Not those of a book that is open only because a call or a reference has opened it, or as a system book.
     const auto addOf = [&](const BookEntry* book) {
-        const bool isStranger = book->isRemote && !bookTrust.trustsBooksFromAfar();
-        return book->users == book->namedUsers || isStranger || add(book->classes);
+        return book->users == book->namedUsers || isStranger(*book) || add(book->classes);
     };
     return add(table) && std::ranges::all_of(loadedBooks(), addOf);
 }

@@ -195,7 +195,7 @@ std::string urlOfBookCopy(std::string_view path)
 std::string serverOfBook(VALUE reference)
 {
     const BookEntry* const book = bookEntryOf(reference);
-    return book && !bookTrust.trustsBooksFromAfar() ? serverOf(*book) : "";
+    return book && isStranger(*book) ? serverOf(*book) : "";
 }
 
 void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)
