@@ -15,6 +15,7 @@
 #include "common/urls.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
+#include "platform/attention.h"
 #include "platform/file.h"
 #include "platform/place.h"
 #include "runtime/books/history.h"
@@ -24,6 +25,7 @@
 #include "runtime/books/saving.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
+#include "runtime/shared/mouse.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
@@ -108,12 +110,28 @@ void applyBookDefaults(VALUE book)
     storeSend(book, StoreMessage::GetDefaultFillColor, &defaults.fillColor);
 }
 
+// A page of another server comes into the window, or one of the user's own again. What he does there until he has seen it wasn't
+// meant for it.
+void letUserLookAt(const VIEWER& viewer)
+{
+    if (!IsWindowVisible(viewer.hwndClient))
+        return;
+    // Though he has asked for a page from a URL, he may write on in his own book until it comes.
+    const AnsweringUser cause(viewer, viewer.server.empty() ? Cause::Program : Cause::Time);
+    LetUserLook(viewer.hwndClient);
+}
+
 // When the viewer goes on to another server's book or one of the user's own, nothing stays that pages of the server before
 // have set or laid there.
 void noteServer(VIEWER& viewer)
 {
     const std::string before = std::exchange(viewer.server, serverOfBook(viewer.bookRef));
-    if (before.empty() || before == viewer.server)
+    if (before == viewer.server)
+        return;
+    if (isMainViewer(viewer) && !state.starting)
+        noteGoingOn();
+    letUserLookAt(viewer);
+    if (before.empty())
         return;
     const ReaderSettings& users = settingsOf(false);
     SetViewerCustomCursor(viewer, users.cursor);
@@ -243,6 +261,10 @@ bool adoptBook(VIEWER& viewer)
 bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::function<bool()>& showPage,
                 const std::string& folder)
 {
+    const AtExit look([&, server = viewer.server] {
+        if (viewer.server != server)
+            letUserLookAt(viewer);
+    });
     const bool hadBook = viewer.bookRef != noValue;
     const Former before = formerOf(viewer);
     if (!putBookIntoViewer(path, book, viewer, folder))

@@ -117,7 +117,6 @@ struct VIEWER {
     // What it shows. The references are counted.
     VALUE viewerRef = noValue, bookRef = noValue, pageRef = noValue, bkgndRef = noValue;
     std::string server;                         // from which that book came; "": it is the user's own
-    std::string serverSeen;                     // the last of which the user has been told
     uint16_t pageIndex = 0;                     // from 0
     uint32_t pageQuery = 0, bkgndQuery = 0;     // their ids
     int32_t pageWidthPx = 0, pageHeightPx = 0;  // at magnification 1

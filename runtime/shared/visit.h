@@ -27,6 +27,8 @@ struct EndOfVisit {
     explicit EndOfVisit(void (*end)());
 };
 
+// The main window has gone on to a book of another server, or of the user's own.
+void noteGoingOn();
 // The visit ends here if the user has left since somebody asked last.
 void noticeLeaving();
 // The same while a book comes on show. What that takes is done for the user and the book, not for the script that wanted it.

@@ -3,15 +3,12 @@
 #include "runtime/shared/visit.h"
 
 #include "base/model/store.h"
-#include "base/store/files.h"
-#include "platform/attention.h"
 #include "runtime/machine/variables.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/shared/visitsettings.h"
 
-#include <optional>
 #include <set>
 #include <vector>
 
@@ -28,9 +25,8 @@ bool isUsed = false;  // by the user
 std::set<std::string> booksUsedEver;
 // The user has stopped the scripts, and what they have started is to end, too.
 bool areAllUnwanted = false;
-// Whose book the main window showed when somebody last looked; "": the user's own. Nothing: nobody has looked yet, and a first
-// book from a URL has run.
-std::optional<std::string> serverOnMain;
+// As noteGoingOn says, and nobody has noticed since.
+bool isElsewhere = false;
 
 bool isAnyOnShow()
 {
@@ -48,25 +44,20 @@ unsigned visitsLeft = 0;
 
 EndOfVisit::EndOfVisit(void (*end)()) { allEnds().push_back(end); }
 
+void noteGoingOn() { isElsewhere = true; }
+
 void noticeLeaving()
 {
-    const VALUE main = mainViewer().bookRef;
     // While books change it has none.
-    if (main == noValue)
+    if (mainViewer().bookRef == noValue)
         return;
-    const std::string server = serverOfBook(main);
-    const bool isElsewhere = std::exchange(serverOnMain, server).value_or(server) != server;
-    if (isElsewhere)
-        LetUserLook(mainViewer().hwndClient);
-    for (VIEWER& viewer : Viewers(ViewersVisible | ViewersButMain))
-        if (std::exchange(viewer.serverSeen, viewer.server) != viewer.server)
-            LetUserLook(viewer.hwndClient);
     const bool isUnwanted = std::exchange(areAllUnwanted, false);
     if (isUnwanted && environment.secureMode)
         endWhatScriptsHaveStarted();
-    const bool isOver = isElsewhere || isUnwanted || !isAnyOnShow();
+    const bool hasLeft = std::exchange(isElsewhere, false) || isUnwanted;
+    const bool isOver = hasLeft || (hasVisitBegun && !isAnyOnShow());
     // In secure mode he trusts no book, and what he has used stays so until he opens another.
-    if (isElsewhere || isUnwanted || (isOver && !environment.secureMode))
+    if (hasLeft || (isOver && !environment.secureMode))
         isUsed = false;
     if (!hasVisitBegun || !isOver)
         return;
