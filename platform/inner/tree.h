@@ -85,6 +85,8 @@ struct Window {
 
 extern std::recursive_mutex treeLock;
 std::vector<Window*>& topWindows();
+// From the top down.
+std::vector<HWND> ownedBy(HWND owner);
 
 // The calling thread's own window; null for those of others. Needs no lock.
 Window* ownWindow(HWND window);

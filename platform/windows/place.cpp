@@ -4,6 +4,8 @@
 
 #include "common/guards.h"
 
+#include <ranges>
+
 namespace platform {
 namespace {
 
@@ -53,15 +55,8 @@ bool reorder(Window& w, HWND after)
 // Owned windows lie above their owner.
 void raiseOwned(Window& w)
 {
-    std::vector<HWND> owned;
-    {
-        std::lock_guard hold(treeLock);
-        for (const Window* o : topWindows())
-            if (o->owner == w.id && o->queue == w.queue)
-                owned.push_back(o->id);
-    }
-    for (auto each = owned.rbegin(); each != owned.rend(); ++each)
-        if (Window* o = ownWindow(*each)) {
+    for (const HWND each : std::views::reverse(ownedBy(w.id)))
+        if (Window* o = ownWindow(each)) {
             reorder(*o, HWND_TOP);
             raiseOwned(*o);
         }
@@ -89,22 +84,17 @@ RECT minimisedChild(const Window& w)
 
 void showOwned(Window& w, bool show)
 {
-    std::vector<HWND> owned;
-    {
-        std::lock_guard hold(treeLock);
-        for (const Window* o : topWindows())
-            if (o->owner == w.id && o->queue == w.queue && (show ? o->goneWithOwner : o->has(WS_VISIBLE)))
-                owned.push_back(o->id);
-    }
     // From the last to the first: what comes back lies above what came before it.
-    for (auto each = owned.rbegin(); each != owned.rend(); ++each)
-        if (Window* o = ownWindow(*each)) {
+    for (const HWND each : std::views::reverse(ownedBy(w.id))) {
+        Window* const o = ownWindow(each);
+        if (o && (show ? o->goneWithOwner : o->has(WS_VISIBLE))) {
             o->goneWithOwner = !show;
             send(*o, WM_SHOWWINDOW, show, show ? SW_PARENTOPENING : SW_PARENTCLOSING);
-            // The desktop minimises these, too, but doesn't bring them back.
-            if (ownWindow(*each) && !o->has(WS_MINIMIZE))
-                showOwned(*o, show);
         }
+        // The desktop minimises these, too, but doesn't bring them back. Scripts may have hidden their owner since.
+        if (ownWindow(each) && !o->has(WS_MINIMIZE))
+            showOwned(*o, show);
+    }
 }
 
 bool show(Window& w, int how)

@@ -112,16 +112,6 @@ std::vector<HWND> idsOf(const std::vector<Window*>& windows)
     return result;
 }
 
-std::vector<HWND> ownedBy(HWND owner)
-{
-    std::lock_guard hold(treeLock);
-    std::vector<HWND> result;
-    for (const Window* w : topWindows())
-        if (w->owner == owner)
-            result.push_back(w->id);
-    return result;
-}
-
 void tellParents(const Window& w, uint32_t event)
 {
     const WPARAM what = MAKELONG(event, w.number);
@@ -212,6 +202,16 @@ std::vector<Window*>& topWindows()
 {
     static std::vector<Window*> all;
     return all;
+}
+
+std::vector<HWND> ownedBy(HWND owner)
+{
+    std::lock_guard hold(treeLock);
+    std::vector<HWND> result;
+    for (const Window* w : topWindows())
+        if (w->owner == owner)
+            result.push_back(w->id);
+    return result;
 }
 
 Window* ownWindow(HWND window)
