@@ -88,7 +88,7 @@ void showOwned(Window& w, bool show)
     for (const HWND each : std::views::reverse(ownedBy(w.id))) {
         Window* const o = ownWindow(each);
         if (o && (show ? o->goneWithOwner : o->has(WS_VISIBLE))) {
-            o->goneWithOwner = !show;
+            o->goneWithOwner = true;  // until it shows
             send(*o, WM_SHOWWINDOW, show, show ? SW_PARENTOPENING : SW_PARENTCLOSING);
         }
         // The desktop minimises these, too, but doesn't bring them back. Scripts may have hidden their owner since.
@@ -309,8 +309,10 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
     }
     if (!w.alive())
         return;
-    if (shows)
+    if (shows) {
         w.style |= WS_VISIBLE;
+        w.goneWithOwner = false;
+    }
     if (hides) {
         forgetUpdate(w);
         w.style &= ~WS_VISIBLE;

@@ -28,12 +28,14 @@ bool areAllUnwanted = false;
 // As noteGoingOn says, and nobody has noticed since.
 bool isElsewhere = false;
 
+// What is hidden only while the user works elsewhere, or has minimised the book, he hasn't left.
 bool isAnyOnShow()
 {
     if (CdbIsBookRemote(mainViewer().bookRef))
         return true;
-    for (const VIEWER& viewer : Viewers(ViewersVisible))
-        if (CdbIsBookRemote(viewer.bookRef))
+    for (const VIEWER& viewer : Viewers())
+        if (CdbIsBookRemote(viewer.bookRef)
+            && (IsWindowVisible(viewer.hwndFrame) || viewer.hiddenByDeactivate || IsGoneWithOwner(viewer.hwndFrame)))
             return true;
     return false;
 }

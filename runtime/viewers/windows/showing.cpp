@@ -70,9 +70,9 @@ void HideViewersOnDeactivate(bool activated)
     const Replaced guard(underWay, true);
     if (activated) {
         for (VIEWER& viewer : Viewers(ViewersHiddenByDeactivate)) {
-            viewer.hiddenByDeactivate = false;
             ShowWindow(viewer.hwndFrame,
                        IsIconic(viewer.hwndFrame) || IsZoomed(viewer.hwndFrame) ? SW_SHOWNA : SW_SHOWNOACTIVATE);
+            viewer.hiddenByDeactivate = false;
         }
         return;
     }
