@@ -15,7 +15,6 @@
 #include "common/urls.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
-#include "platform/attention.h"
 #include "platform/file.h"
 #include "platform/place.h"
 #include "runtime/books/history.h"
@@ -25,7 +24,6 @@
 #include "runtime/books/saving.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
-#include "runtime/shared/mouse.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
@@ -108,17 +106,6 @@ void applyBookDefaults(VALUE book)
         defaults.font = startFont();
     storeSend(book, StoreMessage::GetDefaultStrokeColor, &defaults.strokeColor);
     storeSend(book, StoreMessage::GetDefaultFillColor, &defaults.fillColor);
-}
-
-// A page of another server comes into the window, or one of the user's own again. What he does there until he has seen it wasn't
-// meant for it.
-void letUserLookAt(const VIEWER& viewer)
-{
-    if (!IsWindowVisible(viewer.hwndClient))
-        return;
-    // Though he has asked for a page from a URL, he may write on in his own book until it comes.
-    const AnsweringUser cause(viewer, viewer.server.empty() ? Cause::Program : Cause::Time);
-    LetUserLook(viewer.hwndClient);
 }
 
 // When the viewer goes on to another server's book or one of the user's own, nothing stays that pages of the server before

@@ -4,7 +4,10 @@
 
 #include "common/guards.h"
 #include "pcode/property.h"
+#include "platform/attention.h"
 #include "platform/input.h"
+#include "runtime/shared/mouse.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inner/windows.h"
@@ -35,8 +38,18 @@ void showInState(HWND frame, ViewerState wanted, bool activate)
 
 }
 
+void letUserLookAt(const VIEWER& viewer)
+{
+    if (!IsWindowVisible(viewer.hwndClient))
+        return;
+    // Though he has asked for a page from a URL, he may write on in his own book until it comes.
+    const AnsweringUser cause(viewer, viewer.server.empty() ? Cause::Program : Cause::Time);
+    LetUserLook(viewer.hwndClient);
+}
+
 void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
 {
+    const bool wasVisible = IsWindowVisible(viewer.hwndFrame);
     const HWND frame = viewer.hwndFrame;
     const bool activate = how == ShowFrame::ShowAndActivate;
     viewer.pending.visibility.reset();
@@ -53,6 +66,9 @@ void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
     }
     if (state.launched && state.hostWindow && GetParent(frame) == state.hostWindow)
         InvalidateRect(state.hostWindow, nullptr, true);
+    // It takes the keys from his own book, which has opened it.
+    if (!wasVisible && !viewer.server.empty() && !isForUntrustedScript())
+        letUserLookAt(viewer);
 }
 
 void closeNoteOf(const VIEWER& viewer)
