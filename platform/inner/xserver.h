@@ -30,6 +30,8 @@ std::vector<uint32_t> desktopWindowsUnderPointer();
 // answer that they owe, and Qt goes on with the wish.
 void reportDesktopPlace(uint32_t window);
 
+// Which window has the keys.
+void letFocusDecide();
 // Else a key that is held down would seem to be let go again and again.
 void askForSingleReleases();
 

@@ -5,6 +5,7 @@
 #include "platform/inner/tree.h"
 #include "platform/input.h"
 
+#include <QAbstractNativeEventFilter>
 #include <QGuiApplication>
 
 #include <cstdlib>
@@ -36,6 +37,16 @@ xcb_atom_t activeWindowAtom(xcb_connection_t* server)
     }();
     return found;
 }
+
+// Qt hears its own wish for the keys, and takes the window for the one that has them. The desktop may refuse, or have given them
+// to another meanwhile: what the user types there would go to this one.
+class UnheardWishes : public QAbstractNativeEventFilter {
+    bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
+    {
+        const auto& event = *static_cast<const xcb_client_message_event_t*>(message);
+        return (event.response_type & 0x7F) == XCB_CLIENT_MESSAGE && event.type == activeWindowAtom(ownConnection());
+    }
+};
 
 }
 
@@ -180,6 +191,13 @@ void reportDesktopPlace(uint32_t window)
     event.report.height = size->height;
     xcb_send_event(server, false, window, XCB_EVENT_MASK_NO_EVENT, event.bytes);
     xcb_flush(server);
+}
+
+void letFocusDecide()
+{
+    static UnheardWishes filter;
+    if (qGuiApp->nativeInterface<QNativeInterface::QX11Application>())
+        qGuiApp->installNativeEventFilter(&filter);
 }
 
 void askForSingleReleases()

@@ -188,6 +188,7 @@ void StartQt(int& argc, char** argv)
     if (desktopFrames()) {
         QObject::connect(application, &QGuiApplication::focusWindowChanged, [] { queueOfThread().arrived(); });
         askForSingleReleases();
+        letFocusDecide();
         hearTermination();
     }
     dispatcher = QAbstractEventDispatcher::instance();
