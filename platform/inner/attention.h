@@ -29,6 +29,15 @@ bool noteUserClicks(Native& window, const QMouseEvent& click);
 // The time is the desktop's; 0: just now.
 bool noteUserPresses(const Native& window, int key, uint64_t timestamp = 0);
 
+// It comes, goes or rises.
+void noteChange(const Native& window);
+// Whatever the desktop has done until now.
+void noteChangesHeard();
+// The desktop has given it the keys.
+void noteUserComes(const Native& window);
+// The program gives the keys to the next window.
+void noteHandingOn(HWND before, HWND window);
+
 // Into which he has clicked though the program is elsewhere still: it is busy, or a dialog of others keeps him from that window.
 HWND wishedWindow();
 // That one, or the active one, or the one that its dialogs have come up for.

@@ -181,7 +181,7 @@ void titleChanged(Window& w);
 extern std::string titleEnding;  // of all windows
 void shapeChanged(Window& w);
 void settleState(HWND window);  // after a command that the desktop caused
-void tellDesktop(Window& active);
+void tellDesktop(Window& active, HWND before);
 void captureChanged(Queue& queue);
 
 // paint.cpp

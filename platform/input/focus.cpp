@@ -113,7 +113,7 @@ bool activateWindow(HWND window, int how)
     if (w->alive() && queue.active == window) {
         if (!contains(*w, queue.focus))
             giveFocus(queue, w->has(WS_MINIMIZE) ? 0 : window);
-        tellDesktop(*w);
+        tellDesktop(*w, before);
     }
     return queue.active == window;
 }

@@ -6,8 +6,10 @@
 //   book in the same window (`arrival`) and what lay below a stranger's window (`uncovered`) he has seen after a short rest.
 //
 // A click or key that comes too soon does nothing. A click into a stranger's window that has come between him and what he was
-// heading for only tells him that it is there. What he types then is for the others still (`isForOthers`): no window of strangers
-// hears it, but for the program's own menus and dialogs, until he clicks again or types into a book of his own.
+// heading for only tells him that it is there.
+//
+// A stranger's window hears what he types only where he has gone himself (`goal`): by a click there, by the desktop's own means, or
+// because the window where he was has led him there. The program's own menus and dialogs hear him all the same.
 //
 // No window comes under his pointer, where it would take the next click, unless he is at home there, and none of a stranger's over
 // the one where he works. Which that is the desktop knows before the program does (`wishedWindow`): he may have clicked into one
@@ -15,7 +17,8 @@
 //
 //   What happens                        Who asks            What decides
 //   he clicks                           noteUserClicks      hasComeBetween, newSince
-//   he presses a key                    noteUserPresses     isForOthers, arrival
+//   he presses a key                    noteUserPresses     goal, arrival
+//   a window has the keys               noteUserComes       whether strangers' windows have come or gone just before
 //   a box, or another book in a window  LetUserLook         hasAsked
 //   a window is shown, moved or sized   mayMove             isAtHome, knownPart, where he works
 //   a window wants to be in front       mayComeToFront      the same, and whether he is elsewhere
@@ -54,11 +57,19 @@ struct Act {
     HWND window = 0;
     QPoint at;  // the pointer
     Moment when;
-    bool isForOthers = false;  // what he types next
-    int intrusions = 0;        // since then
-    HWND heir = 0;             // has the keys only because a script has taken away the window where he was, just then
+    int intrusions = 0;  // since then
+    HWND heir = 0;       // has the keys only because a script has taken away the window where he was, just then
     Moment heirSince = {};
 } last;
+
+// The window where he has gone. 0: he has met another on his way there. Nothing: he has just started the program.
+std::optional<HWND> goal;
+
+// The desktop may give the keys to another window by it, a little later.
+struct {
+    bool isNew = false;  // nobody has heard of the desktop since
+    Moment when;
+} changeOfStrangers;
 
 // What has come up last, and he hasn't asked for.
 struct {
@@ -163,6 +174,29 @@ bool hasComeBetween(const Native& native, QPoint pointer, Moment when)
     return isGuarded() && !isWayland() && native.type() != Qt::ToolTip && std::ranges::none_of(natives(), isKnown);
 }
 
+// An open menu takes the clicks beside it, too.
+Native& clickedThrough(Native& taker, QPoint pointer)
+{
+    const Window* const below = taker.type() == Qt::ToolTip && !taker.geometry().contains(pointer)
+        ? ownWindow(GetTopLevelWindow(WindowFromPoint({pointer.x(), pointer.y()})))
+        : nullptr;
+    return below && below->native ? *below->native : taker;
+}
+
+// By what he types.
+bool isHeadedFor(HWND window)
+{
+    const bool isInHisWay = last.kind == Act::UnheardClick && goal == HWND(0) && window == last.window;
+    return !isGuarded() || !goal || window == *goal || (mayTakePress(window, *goal) && !isInHisWay);
+}
+
+// Menus, lists and dialogs come and go, and he stays where he is.
+void noteGoal(const Native& native)
+{
+    if (native.type() != Qt::ToolTip && !isDialog(native.top))
+        goal = native.top;
+}
+
 // Of the program itself, though they belong to a stranger's window.
 bool isForMenuOrDialog(HWND window, int key)
 {
@@ -264,22 +298,26 @@ void noteTimeOfInput(uint64_t timestamp)
         wayOfInput = way;
 }
 
-bool noteUserClicks(Native& native, const QMouseEvent& click)
+bool noteUserClicks(Native& taker, const QMouseEvent& click)
 {
     static bool isHeard = true;  // the last press, and so its release
     const QPoint pointer = click.globalPosition().toPoint();
+    Native& native = clickedThrough(taker, pointer);
     const Moment when = momentOf(click.timestamp());
     if (click.type() == QEvent::MouseButtonPress) {
         const bool triesAgain = last.kind == Act::UnheardClick && last.window == native.top;
         const bool isBetween = hasComeBetween(native, pointer, when);
         isHeard = !isBetween && when - newSince(native, pointer, triesAgain) >= shortRest;
         native.known = Native::wherever;
+        if (isHeard)
+            noteGoal(native);
+        else if (isBetween)
+            goal = 0;
         if (!isHeard)
             last = {.kind = Act::UnheardClick,
                     .window = native.top,
                     .at = pointer,
-                    .when = triesAgain ? last.when : when,  // he clicks again and again, as nothing happens
-                    .isForOthers = isBetween || (triesAgain && last.isForOthers)};
+                    .when = triesAgain ? last.when : when};  // he clicks again and again, as nothing happens
     }
     if (isHeard)
         last = {.kind = Act::Click, .window = native.top, .at = pointer, .when = when};
@@ -291,8 +329,8 @@ bool noteUserPresses(const Native& native, int key, uint64_t timestamp)
     // The first half of Alt+F4 is no answer to what the program does.
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
         return true;
-    const bool isOfStranger = isStrangers(native.top);
-    if (last.isForOthers && (isOfStranger || last.window == native.top) && !isForMenuOrDialog(native.top, key))
+    const bool isForWindow = isHeadedFor(native.top);
+    if (!isForWindow && !isForMenuOrDialog(native.top, key))
         return false;
     const bool isLetter = key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown;
     const Moment when = momentOf(timestamp);
@@ -301,12 +339,39 @@ bool noteUserPresses(const Native& native, int key, uint64_t timestamp)
         arrival.rest = isLetter ? arrival.rest : shortRest;
         return false;
     }
-    last = {.kind = isLetter ? Act::Letter : Act::OtherKey,
-            .window = native.top,
-            .at = QCursor::pos(),
-            .when = when,
-            .isForOthers = last.isForOthers && isOfStranger};
+    if (isForWindow)
+        noteGoal(native);
+    last = {.kind = isLetter ? Act::Letter : Act::OtherKey, .window = native.top, .at = QCursor::pos(), .when = when};
     return true;
+}
+
+void noteChange(const Native& native)
+{
+    if (isGuarded() && isStrangers(native.top) && !isDialog(native.top))
+        changeOfStrangers.isNew = true;
+}
+
+void noteChangesHeard()
+{
+    if (std::exchange(changeOfStrangers.isNew, false))
+        changeOfStrangers.when = now();
+}
+
+void noteUserComes(const Native& native)
+{
+    constexpr std::chrono::milliseconds patienceWithDesktop(1500);
+    const bool isByChange = changeOfStrangers.isNew || now() - changeOfStrangers.when < patienceWithDesktop;
+    // His own window may have the keys only because a stranger's, where he was, makes way for the next.
+    const Window* const before = goal ? ownWindow(*goal) : nullptr;
+    const bool isLeft = !isStrangers(native.top) && before && before->native && shows(*before->native);
+    if (!goal || !isByChange || isLeft)
+        noteGoal(native);
+}
+
+void noteHandingOn(HWND before, HWND window)
+{
+    if (isHeadedFor(before) && (originOfDialogs().empty() || mayTakePress(window, before)))
+        goal = window;
 }
 
 // The desktop carries out what it was asked before the user went on elsewhere: who asks all the time would hold him.

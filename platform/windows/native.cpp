@@ -408,9 +408,14 @@ bool Native::event(QEvent* event)
         placedAt = std::chrono::steady_clock::now();
         isUnwanted = false;
         noteWindowShown();
+        noteChange(*this);
         break;
     case QEvent::Hide:
         noteGoing(*this);
+        noteChange(*this);
+        break;
+    case QEvent::FocusIn:
+        noteUserComes(*this);
         break;
     case QEvent::Close:
         event->ignore();
@@ -604,6 +609,7 @@ RECT maximiseTop(Window& w)
     if (shownState(*native) == wantedState(w) && native->isVisible())
         return placeOnDesktop(w);
     noteComing(*native, native->frameGeometry());
+    noteChange(*native);
     const auto grows = [&] {
         const QSize before = native->size();
         native->setWindowStates(wantedState(w));
@@ -632,6 +638,7 @@ void stateChanged(Window& w)
         return;
     destroyForNewState(w);
     noteComing(*w.native, w.native->frameGeometry());
+    noteChange(*w.native);
     // A wish to come back is lost on a window that hasn't gone yet.
     if (shownState(*w.native) == Qt::WindowMinimized)
         waitForDesktop([&] { return !w.native->isExposed(); });
@@ -656,8 +663,12 @@ void settleState(HWND window)
 
 void raiseTop(Window& w)
 {
-    if (w.native && desktopFrames() && w.native->isVisible() && mayComeToFront(w))
-        w.native->raise();
+    if (!w.native || !desktopFrames() || !w.native->isVisible() || !mayComeToFront(w))
+        return;
+    // With the window that has the keys the program brings all that belong to it.
+    if (!originOfDialogs().empty())
+        noteChange(*w.native);
+    w.native->raise();
 }
 
 void shapeChanged(Window& w)
@@ -938,19 +949,21 @@ HWND wishedWindow()
     return top == GetTopLevelWindow(GetActiveWindow()) ? 0 : top;
 }
 
-void tellDesktop(Window& w)
+void tellDesktop(Window& w, HWND before)
 {
     // A minimised one would come back by it.
     if (!w.native || !desktopFrames() || isPopUp(w) || !w.native->isVisible() || w.has(WS_MINIMIZE))
         return;
     if (QGuiApplication::focusWindow() == w.native.get() && !focusReports.asked) {
         // No news later, when a list that this press has dropped is active.
-        focusReports.adopted = w.native.get();
+        if (std::exchange(focusReports.adopted, w.native.get()) != w.native.get())
+            noteHandingOn(before, w.id);
         return;
     }
     // He would type on into a window that he hasn't seen yet.
     if ((isKeysGuardUp() || !w.native->minimisedByUs) && !(mayTakeKeys() && mayComeToFront(w)))
         return w.native->alert(0);
+    noteHandingOn(before, w.id);
     giveKeysTo(*w.native);
 }
 
@@ -969,6 +982,7 @@ bool desktopIsAdopted()
 
 void settleNatives(Queue& queue)
 {
+    noteChangesHeard();
     ensureWayBack();
     const std::vector<Native*> all = allNatives();
     for (Native* each : all) {

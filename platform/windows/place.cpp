@@ -170,7 +170,7 @@ bool show(Window& w, int how)
     if (w.alive() && activates && before == WS_MINIMIZE && queueHere->active == w.id) {
         if (!queueHere->focus)
             SetFocus(w.id);
-        tellDesktop(w);
+        tellDesktop(w, w.id);
     }
     return wasVisible;
 }
