@@ -95,6 +95,7 @@ void Screen::hide(WithEffect effect)
         return;
     if (effect == WithEffect::Yes)
         playEffect(parameters_.postEffect);
+    const GoesByItself going;
     if (window_ == GetActiveWindow())
         dropWindow();
     else
@@ -129,6 +130,9 @@ LRESULT Screen::procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM l
         return HTTRANSPARENT;
     if (screen && message == WM_DESTROY)
         screen->window_ = 0;
+    if (message != WM_CLOSE)
+        return DefWindowProc(window, message, wParam, lParam);
+    const GoesByItself going;  // see dropWindow
     return DefWindowProc(window, message, wParam, lParam);
 }
 

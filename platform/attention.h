@@ -42,6 +42,15 @@ bool MayIntrude();
 // heard again there after a short rest.
 void LetUserLook(HWND window);
 
+// Lives while a window may go though neither a script nor the user has asked for that just then, as a film does that is over.
+class GoesByItself {
+public:
+    GoesByItself();
+    ~GoesByItself();
+    GoesByItself(const GoesByItself&) = delete;
+    GoesByItself& operator=(const GoesByItself&) = delete;
+};
+
 // Whoever has a dialog or a box come up now, for its title: it might pass for the program's own. "": nobody need be named.
 void SetDialogsOrigin(std::string (*origin)());
 // The title of any window that comes up now, with that in front.

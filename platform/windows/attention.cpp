@@ -17,7 +17,7 @@
 //
 //   What happens                        Who asks            What decides
 //   he clicks                           noteUserClicks      hasComeBetween, newSince
-//   he presses a key                    noteUserPresses     goal, arrival
+//   he presses a key                    noteUserPresses     goal, arrival, typesForGoneUntil
 //   a window has the keys               noteUserComes       whether strangers' windows have come or gone just before
 //   a box, or another book in a window  LetUserLook         hasAsked
 //   a window is shown, moved or sized   mayMove             isAtHome, knownPart, where he works
@@ -78,11 +78,16 @@ struct {
     std::chrono::milliseconds rest;  // before keys count
 } arrival;
 
+// What he types until then was for a stranger's window, which has gone, and left the keys to one of his own.
+Moment typesForGoneUntil;
+
 // Where strangers' windows have been until then.
 struct {
     Region place;
     Moment when;
 } uncovered;
+
+bool goesByItself = false;  // a window
 
 // He has started the program, which has shown no window yet, or only dialogs. The one that he waits for may come up anywhere.
 bool isMainDue = true;
@@ -208,6 +213,9 @@ bool isForMenuOrDialog(HWND window, int key)
 
 }
 
+GoesByItself::GoesByItself() { goesByItself = true; }
+GoesByItself::~GoesByItself() { goesByItself = false; }
+
 void SetKeysGuard(bool (*isUp)()) { guard = isUp; }
 void SetActivationGuard(bool (*mayActivate)(HWND, HWND)) { activationGuard = mayActivate; }
 void SetPressGuard(bool (*mayTake)(HWND, HWND)) { pressGuard = mayTake; }
@@ -260,10 +268,13 @@ void noteAnswer()
 
 void noteGivingWay(const Window& w, std::optional<RECT> next)
 {
-    if (!w.queue->ui || !isGuarded() || originOfDialogs().empty() || !isStrangers(w.id))
+    if (!w.queue->ui || !isGuarded() || !isStrangers(w.id))
         return;
     const Window* const shown = ownWindow(GetTopLevelWindow(w.id));
     if (!shown || !shown->native)
+        return;
+    // By the user, or his own books.
+    if (originOfDialogs().empty() && (!goesByItself || shown->native->isUnwanted))
         return;
     // One that he doesn't see has covered nothing. The program may bring it back there, when he comes.
     if (!shows(*shown->native)) {
@@ -275,6 +286,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     }
     if (!w.has(WS_VISIBLE))
         return;
+    if (!next && goal == w.id)
+        typesForGoneUntil = now() + shortRest;
     RECT place;
     GetWindowRect(w.id, &place);
     // Nor has one where it only wishes to be.
@@ -319,8 +332,10 @@ bool noteUserClicks(Native& taker, const QMouseEvent& click)
                     .at = pointer,
                     .when = triesAgain ? last.when : when};  // he clicks again and again, as nothing happens
     }
-    if (isHeard)
+    if (isHeard) {
+        typesForGoneUntil = {};
         last = {.kind = Act::Click, .window = native.top, .at = pointer, .when = when};
+    }
     return isHeard;
 }
 
@@ -334,6 +349,10 @@ bool noteUserPresses(const Native& native, int key, uint64_t timestamp)
         return false;
     const bool isLetter = key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown;
     const Moment when = momentOf(timestamp);
+    if (when < typesForGoneUntil && !isStrangers(native.top)) {
+        typesForGoneUntil = when + shortRest;
+        return false;
+    }
     if (when - arrivalIn(GetFocus()) < arrival.rest) {
         arrival.when = std::max(arrival.when, when);
         arrival.rest = isLetter ? arrival.rest : shortRest;

@@ -150,6 +150,8 @@ bool show(Window& w, int how)
             w.restored = w.rect;
         w.wasMaximised = after == WS_MINIMIZE && before == WS_MAXIMIZE;
         w.style = (w.style & ~states) | after;
+        if (after == WS_MINIMIZE)
+            noteGivingWay(w, std::nullopt);
         if (!w.parent && after != WS_MAXIMIZE)
             stateChanged(w);
         wanted = after == WS_MAXIMIZE && desktopFrames() && !w.parent ? maximiseTop(w)
