@@ -209,8 +209,12 @@ void movePointer(const VIEWER& viewer, POINT page)
     POINT point = clientPointOf(viewer, page);
     ClientToScreen(viewer.hwndClient, &point);
     // His next click is to land where he sees it coming.
-    if (isPointerForScript(now) && isPointerForScript(point))
-        SetCursorPos(point.x, point.y);
+    if (!isPointerForScript(now) || !isPointerForScript(point))
+        return;
+    SetCursorPos(point.x, point.y);
+    // Only there the desktop tells whether another program's window lies in front.
+    if (!isPointerForScript(point))
+        SetCursorPos(now.x, now.y);
 }
 
 void setLockScreen(VIEWER& viewer, bool lock)
