@@ -112,6 +112,18 @@ std::vector<HWND> idsOf(const std::vector<Window*>& windows)
     return result;
 }
 
+// What was hidden with its owner waits no longer where the new one isn't minimised.
+HWND changeOwner(Window& w, HWND owner)
+{
+    const HWND before = std::exchange(w.owner, owner);
+    const Window* above = ownWindow(owner);
+    while (above && !above->has(WS_MINIMIZE))
+        above = ownWindow(above->owner);
+    if (w.goneWithOwner && !above)
+        send(w, WM_SHOWWINDOW, 1, SW_PARENTOPENING);
+    return before;
+}
+
 void tellParents(const Window& w, uint32_t event)
 {
     const WPARAM what = MAKELONG(event, w.number);
@@ -401,6 +413,9 @@ intptr_t GetWindowLong(HWND window, int index)
 
 intptr_t SetWindowLong(HWND window, int index, intptr_t value)
 {
+    if (index == GWL_HWNDPARENT)
+        return change(
+            window, [&](Window& w) { return w.parent ? SetParent(window, HWND(value)) : changeOwner(w, HWND(value)); });
     return look(window, [&](Window& w) -> intptr_t {
         if (index >= 0 && size_t(index) / 4 < w.extra.size())
             return std::exchange(w.extra[size_t(index) / 4], value);
@@ -409,8 +424,6 @@ intptr_t SetWindowLong(HWND window, int index, intptr_t value)
             return reinterpret_cast<intptr_t>(std::exchange(w.procedure, reinterpret_cast<WNDPROC>(value)));
         case GWL_HINSTANCE:
             return std::exchange(w.module, HMODULE(value));
-        case GWL_HWNDPARENT:
-            return w.parent ? SetParent(window, HWND(value)) : std::exchange(w.owner, HWND(value));
         case GWL_ID:
             return std::exchange(w.number, uint32_t(value));
         case GWL_STYLE:
