@@ -29,13 +29,21 @@ bool areAllUnwanted = false;
 bool isElsewhere = false;
 
 // What is hidden only while the user works elsewhere, or has minimised the book, he hasn't left.
+bool isOnShow(const VIEWER& viewer)
+{
+    const HWND frame = viewer.hwndFrame;
+    const auto style = GetWindowLong(frame, GWL_STYLE);
+    const VIEWER* const around = style & WS_CHILD ? ViewerFromWindow(GetParent(frame)) : nullptr;
+    return (style & WS_VISIBLE || viewer.hiddenByDeactivate || IsGoneWithOwner(frame))
+        && (!around || isOnShow(*around));
+}
+
 bool isAnyOnShow()
 {
     if (CdbIsBookRemote(mainViewer().bookRef))
         return true;
     for (const VIEWER& viewer : Viewers())
-        if (CdbIsBookRemote(viewer.bookRef)
-            && (IsWindowVisible(viewer.hwndFrame) || viewer.hiddenByDeactivate || IsGoneWithOwner(viewer.hwndFrame)))
+        if (CdbIsBookRemote(viewer.bookRef) && isOnShow(viewer))
             return true;
     return false;
 }
