@@ -41,6 +41,9 @@ void gainFocus(VIEWER& viewer, HWND from)
         SetWindowPos(viewer.hwndFrame, HWND_TOP, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
     if (state.quitting || from == client || viewer.closing)
         return;
+    // His own book has given it the keys.
+    if (!viewer.server.empty() && scriptRuns() && isScriptTrusted())
+        letUserLookAt(viewer);
     PageMouseDispatch(viewer, MouseActivate);
 
     if (VIEWER* const before = lastActiveViewer(); before != &viewer && !viewer.closed) {

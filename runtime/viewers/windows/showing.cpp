@@ -7,7 +7,6 @@
 #include "platform/attention.h"
 #include "platform/input.h"
 #include "runtime/shared/mouse.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inner/windows.h"
@@ -49,7 +48,6 @@ void letUserLookAt(const VIEWER& viewer)
 
 void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
 {
-    const bool wasVisible = IsWindowVisible(viewer.hwndFrame);
     const HWND frame = viewer.hwndFrame;
     const bool activate = how == ShowFrame::ShowAndActivate;
     viewer.pending.visibility.reset();
@@ -66,9 +64,6 @@ void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
     }
     if (state.launched && state.hostWindow && GetParent(frame) == state.hostWindow)
         InvalidateRect(state.hostWindow, nullptr, true);
-    // It takes the keys from his own book, which has opened it.
-    if (!wasVisible && !viewer.server.empty() && !isForUntrustedScript())
-        letUserLookAt(viewer);
 }
 
 void closeNoteOf(const VIEWER& viewer)
