@@ -35,6 +35,10 @@ void noteChange(const Native& window);
 void noteChangesHeard();
 // The desktop has given it the keys.
 void noteUserComes(const Native& window);
+// Then he goes back to where he has been before.
+void noteUserCloses(const Native& window);
+// The window where he has gone. 0: any.
+HWND goalOfUser();
 // The program gives the keys to the next window.
 void noteHandingOn(HWND before, HWND window);
 

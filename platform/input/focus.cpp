@@ -46,7 +46,7 @@ bool takesFocus(const Window& w)
 
 bool contains(const Window& w, HWND window) { return window && (w.id == window || IsChild(w.id, window)); }
 
-// The one that takes its place: its owner, else the next below it.
+// The one that takes its place: where the user has been working, its owner, else the next below it.
 HWND heirOf(const Window& w)
 {
     std::lock_guard hold(treeLock);
@@ -54,8 +54,9 @@ HWND heirOf(const Window& w)
         return o && o != &w && o->queue == w.queue && o->has(WS_VISIBLE)
             && !(o->style & (WS_DISABLED | WS_MINIMIZE | WS_CHILD)) && !(o->exStyle & WS_EX_TOOLWINDOW);
     };
-    if (fits(anyWindow(w.owner)))
-        return w.owner;
+    for (const HWND next : {goalOfUser(), w.owner})
+        if (fits(anyWindow(next)))
+            return next;
     for (const Window* o : topWindows())
         if (fits(o))
             return o->id;

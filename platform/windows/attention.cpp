@@ -64,6 +64,7 @@ struct Act {
 
 // The window where he has gone. 0: he has met another on his way there. Nothing: he has just started the program.
 std::optional<HWND> goal;
+std::vector<HWND> goalsBefore;  // the last one last
 
 // The desktop may give the keys to another window by it, a little later.
 struct {
@@ -198,8 +199,12 @@ bool isHeadedFor(HWND window)
 // Menus, lists and dialogs come and go, and he stays where he is.
 void noteGoal(const Native& native)
 {
-    if (native.type() != Qt::ToolTip && !isDialog(native.top))
-        goal = native.top;
+    if (native.type() == Qt::ToolTip || isDialog(native.top) || goal == native.top)
+        return;
+    std::erase(goalsBefore, native.top);
+    if (goal)
+        goalsBefore.push_back(*goal);
+    goal = native.top;
 }
 
 // Of the program itself, though they belong to a stranger's window.
@@ -353,7 +358,9 @@ bool noteUserPresses(const Native& native, int key, uint64_t timestamp)
         typesForGoneUntil = when + shortRest;
         return false;
     }
-    if (when - arrivalIn(GetFocus()) < arrival.rest) {
+    // A stranger's page may show others of its windows as it comes.
+    const bool isOfPage = isStrangers(arrival.window) && mayTakePress(arrival.window, native.top);
+    if (when - (isOfPage ? arrival.when : arrivalIn(GetFocus())) < arrival.rest) {
         arrival.when = std::max(arrival.when, when);
         arrival.rest = isLetter ? arrival.rest : shortRest;
         return false;
@@ -386,6 +393,24 @@ void noteUserComes(const Native& native)
     if (!goal || !isByChange || isLeft)
         noteGoal(native);
 }
+
+void noteUserCloses(const Native& native)
+{
+    const auto hasGone = [&](HWND each) {
+        const Window* const w = ownWindow(each);
+        return each == native.top || !w || !w->native || !shows(*w->native);
+    };
+    std::erase_if(goalsBefore, hasGone);
+    if (goal != native.top)
+        return;
+    goal.reset();
+    if (!goalsBefore.empty()) {
+        goal = goalsBefore.back();
+        goalsBefore.pop_back();
+    }
+}
+
+HWND goalOfUser() { return isGuarded() ? goal.value_or(0) : 0; }
 
 void noteHandingOn(HWND before, HWND window)
 {

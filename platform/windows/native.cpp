@@ -420,6 +420,7 @@ bool Native::event(QEvent* event)
     case QEvent::Close:
         event->ignore();
         noteClosingAsked(*this);
+        noteUserCloses(*this);
         if (!closeAsked) {
             closeAsked = std::chrono::steady_clock::now();
             inputBeforeClose = numberOfNewestInput();
