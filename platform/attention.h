@@ -42,7 +42,8 @@ bool MayIntrude();
 // heard again there after a short rest.
 void LetUserLook(HWND window);
 
-// Lives while a window may go though neither a script nor the user has asked for that just then, as a film does that is over.
+// Lives while a window may come or go though neither a script nor the user has asked for that just then, as a film does that is
+// over.
 class GoesByItself {
 public:
     GoesByItself();

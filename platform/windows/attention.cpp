@@ -373,7 +373,9 @@ bool noteUserPresses(const Native& native, int key, uint64_t timestamp)
 
 void noteChange(const Native& native)
 {
-    if (isGuarded() && isStrangers(native.top) && !isDialog(native.top))
+    // What he has brought back himself comes with those that belong to it. By a menu that closes he has gone nowhere.
+    const bool isByHim = originOfDialogs().empty() && !goesByItself && native.type() != Qt::ToolTip;
+    if (isGuarded() && isStrangers(native.top) && !isDialog(native.top) && !isByHim)
         changeOfStrangers.isNew = true;
 }
 

@@ -666,9 +666,7 @@ void raiseTop(Window& w)
 {
     if (!w.native || !desktopFrames() || !w.native->isVisible() || !mayComeToFront(w))
         return;
-    // With the window that has the keys the program brings all that belong to it.
-    if (!originOfDialogs().empty())
-        noteChange(*w.native);
+    noteChange(*w.native);
     w.native->raise();
 }
 
@@ -990,7 +988,10 @@ void settleNatives(Queue& queue)
         Window* const w = nativeOf(each) && each->waitsForUser ? ownWindow(each->top) : nullptr;
         if (!w)
             continue;
-        presentTop(*w, w->queue->active == w->id);
+        {
+            const GoesByItself coming;
+            presentTop(*w, w->queue->active == w->id);
+        }
         if (nativeOf(each))
             each->known = {};  // by now he looks elsewhere
         if (nativeOf(each) && each->waitsForUser && std::ranges::none_of(allNatives(), isWayBack))
