@@ -37,8 +37,8 @@ void noteChangesHeard();
 void noteUserComes(const Native& window);
 // Then he goes back to where he has been before.
 void noteUserCloses(const Native& window);
-// The window where he has gone. 0: any.
-HWND goalOfUser();
+// Where he is once that window has gone. 0: anywhere.
+HWND goalWithout(HWND going);
 // The program gives the keys to the next window.
 void noteHandingOn(HWND before, HWND window);
 

@@ -54,7 +54,7 @@ HWND heirOf(const Window& w)
         return o && o != &w && o->queue == w.queue && o->has(WS_VISIBLE)
             && !(o->style & (WS_DISABLED | WS_MINIMIZE | WS_CHILD)) && !(o->exStyle & WS_EX_TOOLWINDOW);
     };
-    for (const HWND next : {goalOfUser(), w.owner})
+    for (const HWND next : {goalWithout(w.id), w.owner})
         if (fits(anyWindow(next)))
             return next;
     for (const Window* o : topWindows())

@@ -196,15 +196,32 @@ bool isHeadedFor(HWND window)
     return !isGuarded() || !goal || window == *goal || (mayTakePress(window, *goal) && !isInHisWay);
 }
 
+void setGoal(HWND window)
+{
+    if (goal == window)
+        return;
+    std::erase(goalsBefore, window);
+    if (goal)
+        goalsBefore.push_back(*goal);
+    goal = window;
+}
+
 // Menus, lists and dialogs come and go, and he stays where he is.
 void noteGoal(const Native& native)
 {
-    if (native.type() == Qt::ToolTip || isDialog(native.top) || goal == native.top)
-        return;
-    std::erase(goalsBefore, native.top);
-    if (goal)
-        goalsBefore.push_back(*goal);
-    goal = native.top;
+    if (native.type() != Qt::ToolTip && !isDialog(native.top))
+        setGoal(native.top);
+}
+
+// Once that window has gone. 0: nowhere that is left.
+HWND goalBefore(HWND going)
+{
+    const auto isThere = [&](HWND each) {
+        const Window* const w = ownWindow(each);
+        return each != going && w && w->native && shows(*w->native);
+    };
+    const auto found = std::find_if(goalsBefore.rbegin(), goalsBefore.rend(), isThere);
+    return found == goalsBefore.rend() ? 0 : *found;
 }
 
 // Of the program itself, though they belong to a stranger's window.
@@ -398,26 +415,27 @@ void noteUserComes(const Native& native)
 
 void noteUserCloses(const Native& native)
 {
-    const auto hasGone = [&](HWND each) {
-        const Window* const w = ownWindow(each);
-        return each == native.top || !w || !w->native || !shows(*w->native);
-    };
-    std::erase_if(goalsBefore, hasGone);
     if (goal != native.top)
         return;
-    goal.reset();
-    if (!goalsBefore.empty()) {
-        goal = goalsBefore.back();
-        goalsBefore.pop_back();
-    }
+    if (const HWND before = goalBefore(native.top))
+        setGoal(before);
+    else
+        goal.reset();
 }
 
-HWND goalOfUser() { return isGuarded() ? goal.value_or(0) : 0; }
+HWND goalWithout(HWND going)
+{
+    if (!isGuarded())
+        return 0;
+    return goal == going ? goalBefore(going) : goal.value_or(0);
+}
 
 void noteHandingOn(HWND before, HWND window)
 {
-    if (isHeadedFor(before) && (originOfDialogs().empty() || mayTakePress(window, before)))
-        goal = window;
+    // A page that takes its window away goes on in another.
+    const bool isOfPage = isStrangers(window) && mayTakePress(window, before);
+    if (isHeadedFor(before) && (originOfDialogs().empty() || isOfPage))
+        setGoal(window);
 }
 
 // The desktop carries out what it was asked before the user went on elsewhere: who asks all the time would hold him.
