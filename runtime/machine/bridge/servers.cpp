@@ -10,6 +10,7 @@
 #include "runtime/shared/viewer.h"
 
 #include <algorithm>
+#include <span>
 
 namespace runtime {
 namespace {
@@ -42,7 +43,9 @@ std::string forTitle(const std::string& origin)
 std::string serverOfScript()
 {
     const std::string own = originOfRunningCode(), &onMain = mainViewer().server;
-    const bool isBrought = std::ranges::count(environment.systemBooks, own, serverOfBook) != 0;
+    // One that the reader's own list names may come from anywhere.
+    const std::span brought = std::span(environment.systemBooks).first(environment.systemBooksFromAfar);
+    const bool isBrought = std::ranges::count(brought, own, serverOfBook) != 0;
     return isBrought && !onMain.empty() ? onMain : own;
 }
 
