@@ -23,6 +23,7 @@
 #include "runtime/machine/properties.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 #include "util/names.h"
@@ -308,7 +309,7 @@ bool SelectExtPropertyStub(MSGPACKET& packet)
 bool MsgLookupHandler(MSGPACKET& packet)
 {
     std::span<const VALUE> books = environment.systemBooks;
-    if (environment.systemBooksFromAfar && !CdbIsBookRemote(packet.target))
+    if (environment.systemBooksFromAfar && (!CdbIsBookRemote(packet.target) || isOfOtherServer(packet.target)))
         books = books.subspan(environment.systemBooksFromAfar);
     const auto elsewhere = books.last(environment.systemBooksElsewhere);
     if (std::ranges::any_of(elsewhere, [&](VALUE book) { return CdbSameVALUEP(book, packet.target, Same::Book); }))
