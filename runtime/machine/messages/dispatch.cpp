@@ -267,6 +267,15 @@ void notifyFirst(MSGPACKET& packet, bool found)
     packet.codeValid = true;
 }
 
+// A handler that hands on what it was sent names nobody by that.
+VALUE referenceToReceiver(VALUE target)
+{
+    VALUE reference = target;
+    return HeapValueToCdbValue(environment.heap, target, &reference) && reference == environment.target
+        ? reference
+        : referenceToName(target);
+}
+
 bool MsgDispatch(MSGPACKET& packet)
 {
     const bool toResource = kindOf(packet.searchFrom) == KindResource;
@@ -281,7 +290,7 @@ bool MsgDispatch(MSGPACKET& packet)
     packet.searchFrom = referenceToName(packet.searchFrom);
     if (hasRemovedItself(packet.searchFrom))
         packet.searchFrom = referenceToName(parentOfObject(packet.searchFrom));
-    packet.target = referenceToName(packet.target);
+    packet.target = referenceToReceiver(packet.target);
 
     const bool found = findAnswer(packet);
     if (!packet.event)
