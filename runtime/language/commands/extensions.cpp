@@ -13,6 +13,7 @@
 #include "runtime/books/systembooks.h"
 #include "runtime/language/inner/arguments.h"
 #include "runtime/shared/messagebox.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -99,6 +100,9 @@ SourceKind kindOfFile(const std::string& path)
 
 bool ExtensionsDialogRun()
 {
+    // Registering a file runs it.
+    if (refusedInSecureMode())
+        return false;
     const VIEWER& main = mainViewer();
     SourceList sources;
     if (!storeSend(main.bookRef, StoreMessage::DiscardUndoLogs)
