@@ -4,6 +4,7 @@
 
 #include "platform/commondialogs.h"
 #include "platform/input.h"
+#include "runtime/books/books.h"
 #include "runtime/dialogs/procedures.h"
 #include "runtime/exchange/exchange.h"
 #include "runtime/exchange/inner/textrecords.h"
@@ -118,6 +119,7 @@ std::optional<std::string> askForFile(FileChoice& choice)
 
 bool mergeBook(const std::string& path)
 {
+    noteBookOpened(path);  // the book that gets its pages has scripts that go on
     const OnBehalf whose(OnBehalf::OfUser, path);
     VALUE book;
     if (!ZaCdbCreateBookRef(&book, currentViewer().instance, path.c_str()))
