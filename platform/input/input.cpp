@@ -6,6 +6,7 @@
 
 #include "platform/inner/tree.h"
 
+#include "platform/attention.h"
 #include "platform/inner/attention.h"
 #include "platform/inner/hook.h"
 #include "platform/inner/keyboard.h"
@@ -89,7 +90,7 @@ Window* topUnder(POINT screen)
 {
     std::lock_guard hold(treeLock);
     for (Window* w : topWindows())
-        if (w->queue.get() == queueHere && w->has(WS_VISIBLE) && !w->has(WS_MINIMIZE)
+        if (w->queue.get() == queueHere && w->has(WS_VISIBLE) && !w->has(WS_MINIMIZE) && !IsKeptForLater(w->id)
             && contains(shownPlace(*w), screen))
             return w;
     return nullptr;

@@ -159,8 +159,7 @@ bool mayReachByMessage(Reach reach, std::span<const VALUE> arguments)
     const bool isFromAfar = whose == OnBehalf::OfBookFromAfar;
     if (isFromAfar)
         keepSettingsApart();
-    // No command names the book that it works on.
-    return mayGo(std::max(reach, Reach::OnShow), [&] { return isFromAfar; });
+    return mayGo(reach, [&] { return isFromAfar; });
 }
 
 void noteCarriedOut()
