@@ -139,6 +139,7 @@ void publish(const Window& w);
 
 // place.cpp: gives a window another place, order or visibility, and tells it.
 void place(Window& w, HWND after, RECT wanted, uint32_t flags);
+void followOwner(Window& w, bool show);  // which is minimised or comes back
 void linkWindow(Window& w, Window* parent, HWND after);
 void unlinkWindow(Window& w);
 void askClientArea(Window& w, bool creating);
@@ -176,6 +177,7 @@ void presentTop(Window& w, bool activates);  // after any change of place or vis
 bool desktopFrames();                        // if not, the layer does it all
 RECT maximiseTop(Window& w);                 // the desktop tells the place
 void stateChanged(Window& w);                // minimised or restored by the program
+void ownerChanged(Window& w);
 void raiseTop(Window& w);
 void titleChanged(Window& w);
 extern std::string titleEnding;  // of all windows

@@ -251,6 +251,12 @@ QWindow* windowBehind(const Native& dialog)
     return found;
 }
 
+// Else a book that changes it all the time would have no keys in the end, by which the user could be rid of it.
+bool mayComeAnew(const Window& w)
+{
+    return w.has(WS_MINIMIZE) || shownState(*w.native) == Qt::WindowMinimized || !isKeysGuardUp();
+}
+
 // What the desktop asks only when a window comes: whether it is a dialog, and on Wayland all of its frame. A title bar
 // that comes later Qt would draw there itself, below that of the desktop.
 void destroyForNewFrame(Window& w)
@@ -258,9 +264,7 @@ void destroyForNewFrame(Window& w)
     if (!w.native || !w.native->isVisible())
         return;
     const Qt::WindowFlags before = w.native->flags(), now = flagsOf(w);
-    // Else a book that changes it all the time would have no keys in the end, by which the user could be rid of it.
-    const bool mayGo = w.has(WS_MINIMIZE) || shownState(*w.native) == Qt::WindowMinimized || !isKeysGuardUp();
-    if (isWayland() ? before != now : mayGo && (before ^ now) & Qt::WindowType_Mask)
+    if (isWayland() ? before != now : mayComeAnew(w) && (before ^ now) & Qt::WindowType_Mask)
         w.native->destroy();
 }
 
@@ -284,6 +288,8 @@ void prepareNative(Window& w)
         native.setTransientParent(owner->native.get());
     else if (w.exStyle & WS_EX_DLGMODALFRAME && !w.owner && desktopFrames() && !native.handle())
         native.setTransientParent(windowBehind(native));
+    else if (!(w.exStyle & WS_EX_DLGMODALFRAME))
+        native.setTransientParent(nullptr);
     titleChanged(w);
     shapeChanged(w);
 }
@@ -598,6 +604,14 @@ void presentTop(Window& w, bool activates)
     waitForDesktop([&] { return native.isExposed(); });
     native.quietUntil = desktopTime() + quietTime;
     noteShift(w);
+}
+
+void ownerChanged(Window& w)
+{
+    if (!w.native || !w.native->isVisible() || !desktopFrames() || !mayComeAnew(w))
+        return;
+    w.native->destroy();  // the desktop asks for the owner only when a window comes
+    presentTop(w, queueHere->active == w.id);
 }
 
 RECT maximiseTop(Window& w)

@@ -85,16 +85,9 @@ RECT minimisedChild(const Window& w)
 void showOwned(Window& w, bool show)
 {
     // From the last to the first: what comes back lies above what came before it.
-    for (const HWND each : std::views::reverse(ownedBy(w.id))) {
-        Window* const o = ownWindow(each);
-        if (o && (show ? o->goneWithOwner : o->has(WS_VISIBLE))) {
-            o->goneWithOwner = true;  // until it shows
-            send(*o, WM_SHOWWINDOW, show, show ? SW_PARENTOPENING : SW_PARENTCLOSING);
-        }
-        // The desktop minimises these, too, but doesn't bring them back. Scripts may have hidden their owner since.
-        if (ownWindow(each) && !o->has(WS_MINIMIZE))
-            showOwned(*o, show);
-    }
+    for (const HWND each : std::views::reverse(ownedBy(w.id)))
+        if (Window* const o = ownWindow(each))
+            followOwner(*o, show);
 }
 
 bool show(Window& w, int how)
@@ -346,6 +339,17 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
     }
     if (w.alive() && !w.parent && w.has(WS_VISIBLE) && !(flags & (SWP_NOACTIVATE | SWP_HIDEWINDOW)))
         activateWindow(w.id, WA_ACTIVE);
+}
+
+void followOwner(Window& w, bool show)
+{
+    if (show ? w.goneWithOwner : w.has(WS_VISIBLE)) {
+        w.goneWithOwner = true;  // until it shows
+        send(w, WM_SHOWWINDOW, show, show ? SW_PARENTOPENING : SW_PARENTCLOSING);
+    }
+    // The desktop minimises these, too, but doesn't bring them back. Scripts may have hidden their owner since.
+    if (w.alive() && !w.has(WS_MINIMIZE))
+        showOwned(w, show);
 }
 
 void hideWindow(Window& w)

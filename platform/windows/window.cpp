@@ -116,11 +116,13 @@ std::vector<HWND> idsOf(const std::vector<Window*>& windows)
 HWND changeOwner(Window& w, HWND owner)
 {
     const HWND before = std::exchange(w.owner, owner);
+    if (before != owner)
+        ownerChanged(w);
     const Window* above = ownWindow(owner);
     while (above && !above->has(WS_MINIMIZE))
         above = ownWindow(above->owner);
-    if (w.goneWithOwner && !above)
-        send(w, WM_SHOWWINDOW, 1, SW_PARENTOPENING);
+    if (w.alive() && !above)
+        followOwner(w, true);
     return before;
 }
 
