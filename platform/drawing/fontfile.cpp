@@ -101,6 +101,48 @@ bool tellsWidths(const QRawFont& font)
         && qFromBigEndian<quint16>(header.constData() + countAt) > 0;
 }
 
+// A letter may be made of others, and these of others again. FreeType draws all of them before anybody can look at the clock.
+bool isOfFewParts(const QByteArray& places, const QByteArray& outlines, bool longPlaces, uint32_t glyph)
+{
+    constexpr size_t most = 1000;
+    constexpr qsizetype partsAt = 10;
+    enum : uint16_t { WordArguments = 1, Scaled = 8, Follows = 0x20, ScaledTwice = 0x40, Turned = 0x80 };
+    const auto numberAt = [](const QByteArray& table, qsizetype at) {
+        return at + 2 <= table.size() ? qFromBigEndian<quint16>(table.constData() + at) : quint16(0);
+    };
+    const auto placeOf = [&](uint32_t g) {
+        return longPlaces ? qsizetype{numberAt(places, 4 * g)} << 16 | numberAt(places, 4 * g + 2)
+                          : 2 * qsizetype{numberAt(places, 2 * g)};
+    };
+    std::vector<uint32_t> waiting{glyph};
+    for (size_t seen = 0; !waiting.empty(); seen++) {
+        if (seen + waiting.size() > most)
+            return false;
+        const qsizetype start = placeOf(waiting.back()), end = std::min(placeOf(waiting.back() + 1), outlines.size());
+        waiting.pop_back();
+        const bool hasParts = start < end && int16_t(numberAt(outlines, start)) < 0;
+        for (qsizetype at = hasParts ? start + partsAt : end; at < end && waiting.size() <= most;) {
+            const uint16_t flags = numberAt(outlines, at);
+            waiting.push_back(numberAt(outlines, at + 2));
+            at += 4 + (flags & WordArguments ? 4 : 2);
+            at += flags & Scaled ? 2 : flags & ScaledTwice ? 4 : flags & Turned ? 8 : 0;
+            if (!(flags & Follows))
+                break;
+        }
+    }
+    return true;
+}
+
+bool isOfFewParts(const QRawFont& font)
+{
+    const QByteArray places = font.fontTable("loca"), outlines = font.fontTable("glyf"), head = font.fontTable("head");
+    const bool longPlaces = head.size() > 51 && head[51] != 0;
+    for (qsizetype glyph = 0; glyph < places.size() / (longPlaces ? 4 : 2); glyph++)
+        if (!isOfFewParts(places, outlines, longPlaces, uint32_t(glyph)))
+            return false;
+    return true;
+}
+
 bool isQuick(const QByteArray& file)
 {
     // FreeType has no room for the pixels of much larger ones, and Qt crashes then.
@@ -137,7 +179,8 @@ std::vector<std::byte> GetQuickFont(std::span<const std::byte> fontFile)
 {
     const QByteArray given(reinterpret_cast<const char*>(fontFile.data()), qsizetype(fontFile.size()));
     const QRawFont font(given, 1, QFont::PreferNoHinting);
-    const QByteArray file = font.isValid() && tellsWidths(font) ? fileOf(font, Programs::Drop) : QByteArray();
+    const QByteArray file =
+        font.isValid() && tellsWidths(font) && isOfFewParts(font) ? fileOf(font, Programs::Drop) : QByteArray();
     return !file.isEmpty() && isQuick(file) ? bytesOf(file) : std::vector<std::byte>();
 }
 

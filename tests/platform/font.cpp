@@ -298,6 +298,18 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
     CHECK(quick(with("head", 18, {1, 0})).empty());  // eight times as large
     CHECK(quick(with("hhea", 34, {0, 0})).empty());  // without widths
 
+    // Each letter is twice the next one.
+    std::string outlines, places;
+    for (size_t next = 1; next <= 100; next++) {
+        places += bigEndian(outlines.size() / 2, 2);
+        outlines += bigEndian(0xFFFF, 2) + std::string(8, '\0') + std::string("\0\x22", 2) + bigEndian(next, 2)
+            + std::string("\0\0\0\2", 4) + bigEndian(next, 2) + std::string(2, '\0');
+    }
+    places += bigEndian(outlines.size() / 2, 2) + bigEndian(outlines.size() / 2, 2);
+    std::string nested = with("loca", 0, places);
+    replaceInTable(nested, "glyf", 0, outlines);
+    CHECK(quick(nested).empty());
+
     // Each letter is a call of a routine that calls another 100 times, which does the same: 20 million steps.
     const auto index = [&](const std::vector<std::string>& items) {
         std::string ends = bigEndian(1, 4), all;
