@@ -24,9 +24,9 @@ void noteGivingWay(const Window& w, std::optional<RECT> next);
 
 // Of whatever the desktop tells about mouse and keys.
 void noteTimeOfInput(uint64_t timestamp);
-// False: he meant what was there before.
-bool noteUserClicks(Native& window, const QMouseEvent& click);
-// The time is the desktop's; 0: just now.
+// Into which window, though an open menu has taken the click. 0: he meant what was there before.
+HWND noteUserClicks(Native& taker, const QMouseEvent& click);
+// False: he meant what was there before. The time is the desktop's; 0: just now.
 bool noteUserPresses(const Native& window, int key, uint64_t timestamp = 0);
 
 // It comes, goes or rises.
@@ -47,8 +47,6 @@ HWND wishedWindow();
 // That one, or the active one, or the one that its dialogs have come up for.
 HWND windowOfUser();
 bool mayTakeKeys();
-// The active window goes, and leaves the keys to that one.
-void noteHeir(HWND window);
 // Or a part of it have the keys, by the program itself.
 bool mayActivate(const Window& w);
 // Though the press is on another window.

@@ -127,7 +127,6 @@ void leaveActive(Window& w)
         const HWND heir = heirOf(w);
         if (!heir || !activateWindow(heir, WA_ACTIVE))
             activateWindow(0, WA_ACTIVE);
-        noteHeir(queue.active);
     }
     const Window* const above = w.parent;
     leaveFocus(w, above && takesFocus(*above) ? above->id : 0);

@@ -58,8 +58,6 @@ struct Act {
     QPoint at;  // the pointer
     Moment when;
     int intrusions = 0;  // since then
-    HWND heir = 0;       // has the keys only because a script has taken away the window where he was, just then
-    Moment heirSince = {};
 } last;
 
 // The window where he has gone. 0: he has met another on his way there. Nothing: he has just started the program.
@@ -79,7 +77,7 @@ struct {
     std::chrono::milliseconds rest;  // before keys count
 } arrival;
 
-// What he types until then was for a stranger's window, which has gone, and left the keys to one of his own.
+// What he types until then is for a stranger's window (`goal`), which has gone, and left the keys to one of his own.
 Moment typesForGoneUntil;
 
 // Where strangers' windows have been until then.
@@ -333,16 +331,16 @@ void noteTimeOfInput(uint64_t timestamp)
         wayOfInput = way;
 }
 
-bool noteUserClicks(Native& taker, const QMouseEvent& click)
+HWND noteUserClicks(Native& taker, const QMouseEvent& click)
 {
-    static bool isHeard = true;  // the last press, and so its release
+    static HWND clicked = 0;  // by the last press, and so by its release
     const QPoint pointer = click.globalPosition().toPoint();
-    Native& native = clickedThrough(taker, pointer);
     const Moment when = momentOf(click.timestamp());
     if (click.type() == QEvent::MouseButtonPress) {
+        Native& native = clickedThrough(taker, pointer);
         const bool triesAgain = last.kind == Act::UnheardClick && last.window == native.top;
         const bool isBetween = hasComeBetween(native, pointer, when);
-        isHeard = !isBetween && when - newSince(native, pointer, triesAgain) >= shortRest;
+        const bool isHeard = !isBetween && when - newSince(native, pointer, triesAgain) >= shortRest;
         native.known = Native::wherever;
         if (isHeard)
             noteGoal(native);
@@ -353,12 +351,13 @@ bool noteUserClicks(Native& taker, const QMouseEvent& click)
                     .window = native.top,
                     .at = pointer,
                     .when = triesAgain ? last.when : when};  // he clicks again and again, as nothing happens
+        clicked = isHeard ? native.top : 0;
     }
-    if (isHeard) {
+    if (clicked) {
         typesForGoneUntil = {};
-        last = {.kind = Act::Click, .window = native.top, .at = pointer, .when = when};
+        last = {.kind = Act::Click, .window = clicked, .at = pointer, .when = when};
     }
-    return isHeard;
+    return clicked;
 }
 
 bool noteUserPresses(const Native& native, int key, uint64_t timestamp)
@@ -451,21 +450,17 @@ HWND windowOfUser()
     return window;
 }
 
-void noteHeir(HWND window)
-{
-    last.heir = originOfDialogs().empty() ? 0 : window;
-    last.heirSince = now();
-}
-
 bool mayActivate(const Window& w)
 {
     const HWND active = GetActiveWindow(), focus = GetFocus();
     const bool hasFocus = IsChild(active, focus);
     // One that has just become active passes the keys on to a part of itself.
-    if (w.id == active || (active == last.heir && now() - last.heirSince < shortRest)
-        || (!hasFocus && GetTopLevelWindow(w.id) == active))
+    if (w.id == active || (!hasFocus && GetTopLevelWindow(w.id) == active))
         return true;
-    const HWND before = hasFocus && !isDialog(active) && !wishedWindow() ? focus : windowOfUser();
+    // A page that takes its window away goes on in another, whichever has the keys meanwhile.
+    const HWND before = goal && now() < typesForGoneUntil  ? *goal
+        : hasFocus && !isDialog(active) && !wishedWindow() ? focus
+                                                           : windowOfUser();
     return !before || activationGuard(before, w.id);
 }
 

@@ -385,8 +385,10 @@ bool Native::event(QEvent* event)
 {
     if (event->isInputEvent())
         noteTimeOfInput(static_cast<QInputEvent*>(event)->timestamp());
-    if ((event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease)
-        && !noteUserClicks(*this, *static_cast<QMouseEvent*>(event)))
+    HWND meant = top;
+    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease)
+        meant = noteUserClicks(*this, *static_cast<QMouseEvent*>(event));
+    if (!meant)
         return true;
     if (event->type() == QEvent::KeyPress) {
         const auto& key = *static_cast<QKeyEvent*>(event);
@@ -455,7 +457,7 @@ bool Native::event(QEvent* event)
                                                        : WM_MBUTTONDOWN)
                 + (event->type() == QEvent::MouseButtonRelease);
         }
-        PostInput({.top = top,
+        PostInput({.top = meant,
                    .message = message,
                    .key = heldIn(*mouse),
                    .characters = {},
