@@ -99,6 +99,9 @@ bool isGuarded() { return isKeysGuardUp() && desktopFrames(); }
 
 bool isStrangers(HWND window) { return !mayTakePress(window, 0); }
 
+// It comes or goes because he, or one of his own books, wants it so.
+bool isByUser(const Native& native) { return originOfDialogs().empty() && (!goesByItself || native.isUnwanted); }
+
 bool isWhereHeActed(QPoint pointer)
 {
     constexpr int steadyHand = 8;
@@ -293,8 +296,7 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     const Window* const shown = ownWindow(GetTopLevelWindow(w.id));
     if (!shown || !shown->native)
         return;
-    // By the user, or his own books.
-    if (originOfDialogs().empty() && (!goesByItself || shown->native->isUnwanted))
+    if (isByUser(*shown->native))
         return;
     // One that he doesn't see has covered nothing. The program may bring it back there, when he comes.
     if (!shows(*shown->native)) {
@@ -389,9 +391,9 @@ bool noteUserPresses(const Native& native, int key, uint64_t timestamp)
 
 void noteChange(const Native& native)
 {
-    // What he has brought back himself comes with those that belong to it. By a menu that closes he has gone nowhere.
-    const bool isByHim = originOfDialogs().empty() && !goesByItself && native.type() != Qt::ToolTip;
-    if (isGuarded() && isStrangers(native.top) && !isDialog(native.top) && !isByHim)
+    // By a menu that closes he has gone nowhere.
+    const bool isHisWay = isByUser(native) && native.type() != Qt::ToolTip;
+    if (isGuarded() && isStrangers(native.top) && !isDialog(native.top) && !isHisWay)
         changeOfStrangers.isNew = true;
 }
 
