@@ -29,8 +29,12 @@ HWND noteUserClicks(Native& taker, const QMouseEvent& click);
 // False: he meant what was there before. The time is the desktop's; 0: just now.
 bool noteUserPresses(const Native& window, int key, uint64_t timestamp = 0);
 
-// It comes, goes or rises.
+// It comes or rises.
 void noteChange(const Native& window);
+// It goes, and he will know it when the program brings it back.
+void noteGoing(Native& window);
+// Before a script or the program minimises or maximises it, or brings it back.
+void noteNewState(Native& window);
 // Whatever the desktop has done until now.
 void noteChangesHeard();
 // The desktop has given it the keys.
@@ -53,10 +57,6 @@ bool mayActivate(const Window& w);
 bool mayTakePress(HWND holder, HWND pressed);
 // To the place that it wants, on the screen.
 bool mayMove(const Window& w);
-// There, by a script or the program.
-void noteComing(Native& native, const Region& place);
-// He will know it when the program brings it back.
-void noteGoing(Native& native);
 // Before it comes in front of those that lie over it: what they cover of it he may still take for theirs.
 void noteRising(const Window& w);
 // There in front of others, with or without the keys.

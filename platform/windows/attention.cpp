@@ -225,6 +225,19 @@ HWND goalBefore(HWND going)
     return found == goalsBefore.rend() ? 0 : *found;
 }
 
+// There, by a script or the program.
+void noteComing(Native& native, const Region& place)
+{
+    // What his own books, the program or the desktop bring tricks him into nothing, but where a script has put it unseen.
+    if (originOfDialogs().empty()) {
+        if (!shows(native))
+            native.placedAt = now();
+        return;
+    }
+    native.known = hasAsked() ? Native::wherever : knownPart(native) & place;
+    native.placedAt = now();  // the desktop reports it later
+}
+
 // Of the program itself, though they belong to a stranger's window.
 bool isForMenuOrDialog(HWND window, int key)
 {
@@ -397,6 +410,19 @@ void noteChange(const Native& native)
         changeOfStrangers.isNew = true;
 }
 
+void noteGoing(Native& native)
+{
+    if (hasStoodForLong(native))
+        native.known = Native::wherever;
+    noteChange(native);
+}
+
+void noteNewState(Native& native)
+{
+    noteComing(native, native.frameGeometry());
+    noteChange(native);
+}
+
 void noteChangesHeard()
 {
     if (std::exchange(changeOfStrangers.isNew, false))
@@ -464,24 +490,6 @@ bool mayActivate(const Window& w)
         : hasFocus && !isDialog(active) && !wishedWindow() ? focus
                                                            : windowOfUser();
     return !before || activationGuard(before, w.id);
-}
-
-void noteComing(Native& native, const Region& place)
-{
-    // What his own books, the program or the desktop bring tricks him into nothing, but where a script has put it unseen.
-    if (originOfDialogs().empty()) {
-        if (!shows(native))
-            native.placedAt = now();
-        return;
-    }
-    native.known = hasAsked() ? Native::wherever : knownPart(native) & place;
-    native.placedAt = now();  // the desktop reports it later
-}
-
-void noteGoing(Native& native)
-{
-    if (hasStoodForLong(native))
-        native.known = Native::wherever;
 }
 
 void noteRising(const Window& w)

@@ -420,7 +420,6 @@ bool Native::event(QEvent* event)
         break;
     case QEvent::Hide:
         noteGoing(*this);
-        noteChange(*this);
         break;
     case QEvent::FocusIn:
         noteUserComes(*this);
@@ -625,8 +624,7 @@ RECT maximiseTop(Window& w)
     setLimits(w);
     if (shownState(*native) == wantedState(w) && native->isVisible())
         return placeOnDesktop(w);
-    noteComing(*native, native->frameGeometry());
-    noteChange(*native);
+    noteNewState(*native);
     const auto grows = [&] {
         const QSize before = native->size();
         native->setWindowStates(wantedState(w));
@@ -654,8 +652,7 @@ void stateChanged(Window& w)
     if (shownState(*w.native) == wantedState(w))
         return;
     destroyForNewState(w);
-    noteComing(*w.native, w.native->frameGeometry());
-    noteChange(*w.native);
+    noteNewState(*w.native);
     // A wish to come back is lost on a window that hasn't gone yet.
     if (shownState(*w.native) == Qt::WindowMinimized)
         waitForDesktop([&] { return !w.native->isExposed(); });
