@@ -11,6 +11,10 @@
 // A stranger's window hears what he types only where he has gone himself (`goal`): by a click there, by the desktop's own means, or
 // because the window where he was has led him there. The program's own menus and dialogs hear him all the same.
 //
+// So the window with the keys may not be the one where he is. The desktop gives the keys to what comes up by itself. The program
+// gives them to another window, too (`tellDesktop`), and he goes along only where that is for him, his own books or the same page.
+// When the window where he is goes, the next is the one where he has been before it (`goalsBefore`).
+//
 // No window comes under his pointer, where it would take the next click, unless he is at home there, and none of a stranger's over
 // the one where he works. Which that is the desktop knows before the program does (`wishedWindow`): he may have clicked into one
 // that a dialog has disabled, or while a script was busy.
@@ -18,11 +22,13 @@
 //   What happens                        Who asks            What decides
 //   he clicks                           noteUserClicks      hasComeBetween, newSince
 //   he presses a key                    noteUserPresses     goal, arrival, typesForGoneUntil
-//   a window has the keys               noteUserComes       whether strangers' windows have come or gone just before
+//   the desktop gives keys to a window  noteUserComes       whether strangers' windows have come or gone just before
+//   the program does                    noteHandingOn       whose script runs, and whose window had them
+//   the window with the keys goes       goalWithout         goalsBefore
 //   a box, or another book in a window  LetUserLook         hasAsked
 //   a window is shown, moved or sized   mayMove             isAtHome, knownPart, where he works
 //   a window wants to be in front       mayComeToFront      the same, and whether he is elsewhere
-//   a window wants the keys             mayActivate         the activation guard
+//   a window wants the keys             mayActivate         typesForGoneUntil, the activation guard
 
 #include "platform/inner/attention.h"
 
