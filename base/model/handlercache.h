@@ -24,9 +24,13 @@ extern uint32_t handlerGeneration;
 
 // Whether the handler that begins there belongs to a book that was opened from a URL.
 bool isCodeFromAfar(Addr32 code);
-// Where it comes from: the server, or in secure mode the path of a book of this machine. "": the user trusts it.
-std::string originOfCode(Addr32 code);
-std::string originOfBook(VALUE book);
+// Where a script or book comes from. What comes from the same place has the same object, which stays.
+struct Origin {
+    std::string server;      // or in secure mode the path of a book of this machine. "": the user trusts it
+    bool isBrought = false;  // as a system book, by a page from a URL: it works for that page's server, too
+};
+const Origin& originOfCode(Addr32 code);
+const Origin& originOfBook(VALUE book);
 
 // Forgets all answers, and gives back the references that they hold.
 void HCachePurge();

@@ -377,6 +377,11 @@ void dropSystemBooksOfScripts()
     ResetScriptError();
 }
 
+bool isBroughtFromAfar(const BookEntry& book)
+{
+    return std::ranges::count(std::views::values(lists[FromAfar].files), book.path) != 0;
+}
+
 VALUE listOfSystemBooks()
 {
     const HeapSection kept(environment.heap);

@@ -7,6 +7,10 @@
 #include <string>
 #include <vector>
 
+namespace base {
+struct BookEntry;
+}
+
 namespace runtime {
 
 #pragma GCC visibility push(default)
@@ -16,6 +20,9 @@ namespace runtime {
 bool SetSystemBooks(VALUE list);
 // Those that the user has given himself stay.
 void dropSystemBooksOfScripts();
+
+// Whether the page from a URL in the main window has brought this one, and the user's own books perhaps as well.
+bool isBroughtFromAfar(const base::BookEntry& book);
 
 // sysBooks: the paths as a new list, or emptyValue.
 VALUE listOfSystemBooks();

@@ -372,7 +372,7 @@ std::unique_ptr<Code> translateAll(Addr32 address)
         return nullptr;
     auto code = build(address, bytes.first(lengthWithNames(bytes, *checked)), *checked, Form::Joined);
     code->isFromAfar = isCodeFromAfar(address) && !trustsBooksFromAfar();
-    code->origin = originOfCode(address);
+    code->origin = &originOfCode(address);
     return code;
 }
 
@@ -503,7 +503,7 @@ bool enterText(Addr32 address)
         return false;
     }
     const bool isFromAfar = isScriptFromAfar();
-    const std::string origin = running ? running->origin : "";
+    const Origin* const origin = running ? running->origin : nullptr;
     pushOut(address, 1);
     Code* const code = translate(address);
     if (!code) {

@@ -18,6 +18,8 @@ bool isOfItsServer(VALUE object);
 // messages.
 bool mayScriptAsk(VALUE object);
 
+// Whether the book's scripts work for a page from a URL in the main window.
+bool isForPageOnMain(VALUE object);
 // Of a book from a URL, while the main window shows one of the user's own or of another server.
 bool isOfOtherServer(VALUE object);
 bool isOwnBookOnShow();

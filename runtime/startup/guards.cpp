@@ -10,6 +10,7 @@
 #include "platform/endrequest.h"
 #include "platform/file.h"
 #include "runtime/books/books.h"
+#include "runtime/books/systembooks.h"
 #include "runtime/machine/compiling.h"
 #include "runtime/printing/spooler.h"
 #include "runtime/shared/endingscripts.h"
@@ -68,6 +69,7 @@ void setGuards(const Switches& switches)
                  .mayBeNamed = mayBookBeNamed,
                  .mayBeRead = mayFileBeRead,
                  .mayHaveFiles = mayHaveFiles,
+                 .isBrought = isBroughtFromAfar,
                  .trustsBooksFromAfar = trustsBooksFromAfar,
                  .noteOpened = noteBookOpened,
                  .mayBeSaved = mayBookBeSaved,

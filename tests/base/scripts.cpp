@@ -126,10 +126,10 @@ TEST_CASE("of a book that isn't trusted the text of a script runs, whatever code
     const auto search = [&] { return Search(*button, "other", SearchWithoutCache); };
     const uint16_t offsets[] = {2};
     ENVPACKET packet;
-    const std::string origin = originOfCode(search().code);
-    CHECK(origin != "");
+    const Origin& origin = originOfCode(search().code);
+    CHECK(origin.server != "");
     REQUIRE(CDBsetHandlerBreaks(*button, search().sourceOffset, 1, offsets, &packet));
-    CHECK(originOfCode(search().code) == origin);
+    CHECK(&originOfCode(search().code) == &origin);
     book.send(*button, StoreMessage::DropScriptSource);
     CHECK((!answers("mouseEnter") && !answers("other")));
 }

@@ -24,9 +24,10 @@ namespace {
 // Of copies that were made since the idle ones were freed last.
 constexpr size_t roomBytes = 4 << 20;
 
-// Books whose handlers share copies: all that the user trusts, those of a server, and in secure mode each by itself.
+// Books whose handlers share copies: all that the user trusts, those of a server, of these the system books that a page has
+// brought, and in secure mode each by itself.
 struct Side {
-    std::string origin;
+    Origin origin;
     bool isFromAfar = false;
     std::unordered_map<std::string_view, GlobalBlock> copies = {};
     std::unordered_map<std::string, GlobalBlock> compiled = {};  // scripts, by their texts
@@ -39,16 +40,21 @@ std::list<Side>& allSides()
     return all;
 }
 
-std::string originOf(const BookEntry* book)
+Origin originOf(const BookEntry* book)
 {
-    return !book ? "" : book->isRemote ? serverOf(*book) : bookTrust.allowsLibraries() ? "" : book->path;
+    if (!book || (!book->isRemote && bookTrust.allowsLibraries()))
+        return {};
+    return {book->isRemote ? serverOf(*book) : book->path, bookTrust.isBrought(*book)};
 }
 
 Side& sideOf(const BookEntry* book)
 {
     const bool isFromAfar = book && book->isRemote;
-    const std::string origin = originOf(book);
-    const auto isMeant = [&](const Side& side) { return side.isFromAfar == isFromAfar && side.origin == origin; };
+    const Origin origin = originOf(book);
+    const auto isMeant = [&](const Side& side) {
+        return side.isFromAfar == isFromAfar && side.origin.server == origin.server
+            && side.origin.isBrought == origin.isBrought;
+    };
     const auto known = std::ranges::find_if(allSides(), isMeant);
     return known != allSides().end() ? *known : allSides().emplace_back(origin, isFromAfar);
 }
@@ -133,12 +139,12 @@ bool isCodeFromAfar(Addr32 code)
     return side != sides.end() && side->second->isFromAfar;
 }
 
-std::string originOfCode(Addr32 code)
+const Origin& originOfCode(Addr32 code)
 {
     const auto side = sides.find(code);
-    return side == sides.end() ? "" : side->second->origin;
+    return side == sides.end() ? originOfBook(noValue) : side->second->origin;
 }
 
-std::string originOfBook(VALUE book) { return originOf(bookEntryOf(book)); }
+const Origin& originOfBook(VALUE book) { return sideOf(bookEntryOf(book)).origin; }
 
 }

@@ -9,22 +9,28 @@
 #include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
 
-#include <algorithm>
-#include <span>
-
 namespace runtime {
 namespace {
 
 // Of the script that runs, or has the system do what it does now; else of the one that has put that off, or of the page on
 // show.
-std::string originOfRunningCode()
+Origin originOfRunningCode()
 {
-    std::string origin = runningCode ? runningCode->origin : "";
-    for (const Call* call = topCall; origin.empty() && call > calls; --call)
-        origin = call->code->origin;
-    if (origin.empty())
-        origin = OnBehalf::server();
-    return origin.empty() ? originOfBook(environment.currentPage) : origin;
+    const auto isKnown = [](const Code* code) { return code && code->origin && !code->origin->server.empty(); };
+    const Code* code = runningCode;
+    for (const Call* call = topCall; !isKnown(code) && call > calls; --call)
+        code = call->code;
+    if (isKnown(code))
+        return *code->origin;
+    const std::string server = OnBehalf::server();
+    return server.empty() ? originOfBook(environment.currentPage) : Origin{server};
+}
+
+// For whose pages the scripts of a book work.
+const std::string& serverHelpedBy(const Origin& origin)
+{
+    const std::string& onMain = mainViewer().server;
+    return origin.isBrought && !onMain.empty() ? onMain : origin.server;
 }
 
 // A server or the file of a book.
@@ -40,22 +46,26 @@ std::string forTitle(const std::string& origin)
 
 }
 
-std::string serverOfScript()
-{
-    const std::string own = originOfRunningCode(), &onMain = mainViewer().server;
-    // One that the reader's own list names may come from anywhere.
-    const std::span brought = std::span(environment.systemBooks).first(environment.systemBooksFromAfar);
-    const bool isBrought = std::ranges::count(brought, own, serverOfBook) != 0;
-    return isBrought && !onMain.empty() ? onMain : own;
-}
+std::string serverOfScript() { return serverHelpedBy(originOfRunningCode()); }
 
 bool isOfItsServer(VALUE object)
 {
-    const std::string server = serverOfBook(object);
-    return !server.empty() && (server == originOfRunningCode() || server == serverOfScript());
+    if (!isOfBookFromAfar(object))
+        return false;
+    const Origin script = originOfRunningCode(), &book = originOfBook(object);
+    const auto isIts = [&](const std::string& server) {
+        return server == script.server || server == serverHelpedBy(script);
+    };
+    // Whoever changes a system book has it do what he may not.
+    return isIts(book.server) && isIts(serverHelpedBy(book));
 }
 
 bool mayScriptAsk(VALUE object) { return !isScriptFromAfar() || isOfItsServer(object); }
+
+bool isForPageOnMain(VALUE object)
+{
+    return isOfBookFromAfar(object) && serverHelpedBy(originOfBook(object)) == mainViewer().server;
+}
 
 bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOfBook(object) != mainViewer().server; }
 
@@ -69,6 +79,6 @@ bool isOwnBookOnShow()
 
 std::string serverForTitle(VALUE object) { return forTitle(serverOfBook(object)); }
 
-std::string originOfScript() { return isForUntrustedScript() ? forTitle(originOfRunningCode()) : ""; }
+std::string originOfScript() { return isForUntrustedScript() ? forTitle(originOfRunningCode().server) : ""; }
 
 }

@@ -34,7 +34,7 @@ VALUE runOnPage(Addr32 address, SpecialRun run)
     Environment& env = environment;
     if (Code* const code = codeAt(address)) {
         code->isFromAfar = isTextFromAfar();
-        code->origin = originOfBook(env.currentPage);
+        code->origin = &originOfBook(env.currentPage);
     }
     const Reference page(CdbRefVALUE(env.currentPage));
     const Replaced self(env.self, *page), target(env.target, *page);

@@ -9,6 +9,7 @@
 // inside of code that runs leads to that code and to no other.
 #pragma once
 
+#include "base/model/handlercache.h"
 #include "common/poison.h"
 #include "common/types.h"
 #include "pcode/block.h"
@@ -32,9 +33,10 @@ struct Instruction {
 static_assert(sizeof(Instruction) == 8);
 
 struct Code {
+    // As originOfBook says; null: of no book.
+    const Origin* origin = nullptr;
     Addr32 address = 0;          // of the original's first byte
     bool isFromAfar = false;     // of a book from a URL. What belongs to no book is what the script is that calls it
-    std::string origin = {};     // as originOfBook says
     std::vector<uint8_t> bytes;  // the original, without literals
     std::vector<uint8_t> named;  // ... and on to the end of the last name that it uses
     pcode::CheckedCode checked;

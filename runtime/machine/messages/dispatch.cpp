@@ -318,7 +318,7 @@ bool SelectExtPropertyStub(MSGPACKET& packet)
 bool MsgLookupHandler(MSGPACKET& packet)
 {
     std::span<const VALUE> books = environment.systemBooks;
-    if (environment.systemBooksFromAfar && (!CdbIsBookRemote(packet.target) || isOfOtherServer(packet.target)))
+    if (environment.systemBooksFromAfar && !isForPageOnMain(packet.target))
         books = books.subspan(environment.systemBooksFromAfar);
     const auto elsewhere = books.last(environment.systemBooksElsewhere);
     if (std::ranges::any_of(elsewhere, [&](VALUE book) { return CdbSameVALUEP(book, packet.target, Same::Book); }))
