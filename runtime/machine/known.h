@@ -6,7 +6,8 @@
 // - A property has the same value while bookChanges.all stays.
 // - When the lasting values are given up, as at the end of that handler, both counts of changes go up.
 //
-// Only answers are kept that came without an error, of classes that keep all in their records.
+// Only answers are kept that came without an error, of classes that keep all in their records. A script from afar recalls no
+// property that only others have been told.
 #pragma once
 
 #include "base/model/handlercache.h"
@@ -127,6 +128,7 @@ struct KnownProperty {
     Property property{};
     uint64_t changes = 0;
     uint32_t word = 0;
+    const Origin* reader = nullptr;  // as readerOf says
 };
 extern KnownProperty knownProperties[8192];
 
@@ -135,12 +137,13 @@ inline KnownProperty& propertyPlaceOf(VALUE reference, Property property)
     return knownProperties[placeFor(reference, uint16_t(property)) % std::size(knownProperties)];
 }
 
-inline const KnownProperty* recallProperty(const VALUEHEAP* heap, VALUE object, Property property)
+inline const KnownProperty* recallProperty(const VALUEHEAP* heap, VALUE object, Property property, const Origin* reader)
 {
     const VALUE reference = heldBy(heap, object);
     const KnownProperty& known = propertyPlaceOf(reference, property);
-    return known.object == reference && known.property == property && known.changes == bookChanges.all ? &known
-                                                                                                       : nullptr;
+    const bool isIt = known.object == reference && known.property == property && known.reader == reader
+        && known.changes == bookChanges.all;
+    return isIt ? &known : nullptr;
 }
 // The count is that from before the store was asked.
 void learnProperty(VALUE object, Property property, pcode::Routine getter, uint32_t word, uint64_t changes);

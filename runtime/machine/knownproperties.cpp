@@ -6,6 +6,7 @@
 #include "common/guards.h"
 #include "pcode/propertyrows.h"
 #include "runtime/machine/collect.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/machine/properties.h"
 #include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
@@ -37,6 +38,8 @@ bool standsInRecords(Property property, VALUE reference)
         return property == Property::PageCount || property == Property::BackgroundCount;
     return pcode::rowOf(property).has(pcode::InRecord);
 }
+
+const Origin* readerNow() { return runningCode ? readerOf(*runningCode) : nullptr; }
 
 // {}: there is no room, or it is of a kind that isn't kept.
 VALUE makeLasting(VALUE value)
@@ -71,35 +74,35 @@ void learnProperty(VALUE object, Property property, Routine getter, uint32_t wor
     if (!isSimpleObject(heldBy(environment.heap, object)))
         return;
     const VALUE reference = referenceToName(object);
-    // Whoever asks next may have to be refused.
-    if (environment.severity || isOfOtherServer(reference) || changes != bookChanges.all
-        || !standsInRecords(property, reference) || recallProperty(environment.heap, reference, property)
-        || ensureLasting(reference) == VALUE())
+    const Origin* const reader = readerNow();
+    if (environment.severity || changes != bookChanges.all || !standsInRecords(property, reference)
+        || recallProperty(environment.heap, reference, property, reader) || ensureLasting(reference) == VALUE())
         return;
     if (pcode::getCfun(getter).result > 0) {
         word = makeLasting({word}).word;
         if (word == 0)
             return;
     }
-    propertyPlaceOf(reference, property) = {reference, property, changes, word};
+    propertyPlaceOf(reference, property) = {reference, property, changes, word, reader};
 }
 
 std::string_view knownTextOf(VALUE field)
 {
-    const KnownProperty* known = recallProperty(environment.heap, field, Property::Text);
+    const Origin* const reader = readerNow();
+    const KnownProperty* known = recallProperty(environment.heap, field, Property::Text, reader);
     const VALUE reference = heldBy(environment.heap, field);
     if (classOfReference(reference) != ObjectClass::Field && classOfReference(reference) != ObjectClass::RecordField)
         return {};
     // A script that changes the field between its looks at it would copy all of the text each time.
     static uint64_t lastAsked = 0;
     if (const uint64_t changes = bookChanges.all; !known && std::exchange(lastAsked, changes) == changes
-        && (kept.changes != changes || kept.bytes <= mostKeptBytes) && isSlot(field)
+        && (kept.changes != changes || kept.bytes <= mostKeptBytes) && isSlot(field) && mayScriptAsk(reference)
         && ensureLasting(referenceToName(field)) != VALUE()) {
         const HeapSection section(environment.heap);
         const ErrorsOff quietly;
         if (const auto text = getProperty(environment.instance, reference, Property::Text, &environment); text && *text)
             learnProperty(field, Property::Text, Routine::PropGetString, valueIn(*text).word, changes);
-        known = recallProperty(environment.heap, field, Property::Text);
+        known = recallProperty(environment.heap, field, Property::Text, reader);
     }
     const auto* const text = known && kindOf({known->word}) == KindString
         ? static_cast<const char*>(HeapFindObject(environment.heap, {known->word}))

@@ -1062,13 +1062,14 @@ L_OP_EXIT:
 #include "runtime/machine/loop-formulas.inc"
 
 L_OP_PROPERTY:
-    if (const KnownProperty* const known = recallProperty(env.heap, load<VALUE>(fp + ip->b()), Property(ip->c()))) {
+    if (const KnownProperty* const known =
+            recallProperty(env.heap, load<VALUE>(fp + ip->b()), Property(ip->c()), readerOf(*code))) {
         store(fp + ip->a, known->word);
         NEXT;
     }
     goto plainly;
 L_OP_PROPERTY_OF_TOP:
-    if (const KnownProperty* const known = recallProperty(env.heap, {*sp}, Property(ip->value))) {
+    if (const KnownProperty* const known = recallProperty(env.heap, {*sp}, Property(ip->value), readerOf(*code))) {
         *sp = known->word;
         NEXT;
     }
