@@ -102,8 +102,8 @@ constexpr bool isShortOfRoom(Status status)
     return status == Status::NoMemory || status == Status::TableFull || status == Status::TooManyNetworkBooks;
 }
 // Whoever opens a book from now on, or has it open, gets it as its file has it. Calls that are at work in a changed one stay
-// with what they have, and so does an instance.
-void CdbRevertBooks(STATUS* status);
+// with what they have, and so does an instance. noValue: all books.
+void CdbRevertBooks(STATUS* status, VALUE which);
 // The counts of the media engine.
 void TesselRefBook(uint16_t entry);
 void TesselDerefBook(uint16_t entry);

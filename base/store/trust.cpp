@@ -37,6 +37,9 @@ uint32_t formatOf(const BookEntry* book, uint32_t format)
 uint32_t formatOnClipboard(uint32_t format, VALUE book) { return formatOf(bookEntryOf(book), format); }
 uint32_t formatOnClipboard(uint32_t format) { return formatOf(BookFindByNumber(storeContext.file), format); }
 
-bool mustLeaveScripts(const BookEntry& from, const BookEntry& to) { return isStranger(from) && !to.isRemote; }
+bool mustLeaveScripts(const BookEntry& from, const BookEntry& to)
+{
+    return isStranger(from) && (!to.isRemote || !bookTrust.mayGetScripts(to));
+}
 
 }

@@ -27,6 +27,8 @@ struct BookTrust {
     bool (*mayBeRead)(const std::string& path) = [](const std::string&) { return true; };
     // Files may be opened for whoever wants them now (common/shares.h).
     bool (*mayHaveFiles)() = [] { return true; };
+    // The running script may give scripts to whatever lies in this book.
+    bool (*mayGetScripts)(const BookEntry& book) = [](const BookEntry&) { return true; };
     // A page from a URL has brought it as a system book.
     bool (*isBrought)(const BookEntry& book) = [](const BookEntry&) { return false; };
     // The user has said that books from URLs may do what others do.

@@ -69,9 +69,9 @@ bool mayHoldBook(const std::string& path)
 bool readBooksAnew(VIEWER& viewer, const std::string& path)
 {
     if (path.empty())
-        return bool(ask(CdbRevertBooks));
+        return bool(ask(CdbRevertBooks, noValue));
     CdbDerefVALUE(std::exchange(viewer.bookRef, noValue));
-    return ask(ZaCdbFileClose, viewer.instance, 1) && ask(CdbRevertBooks)
+    return ask(ZaCdbFileClose, viewer.instance, 1) && ask(CdbRevertBooks, noValue)
         && ask(ZaCdbFileOpen, viewer.instance, path.c_str())
         && ZaCdbCreateBookRef(&viewer.bookRef, viewer.instance, nullptr);
 }

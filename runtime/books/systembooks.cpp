@@ -191,6 +191,24 @@ bool isHidden(const std::string& name)
 
 bool isAmong(const std::vector<VALUE>& books, VALUE book) { return std::ranges::find(books, book) != books.end(); }
 
+bool isActive(Whose whose, const std::string& file)
+{
+    return std::ranges::count(std::views::values(lists[whose].files), file) != 0;
+}
+
+// One from another server than whoever wants its help joins as that server has it: a page could have changed it before, and
+// would have it do what it may not do itself.
+bool open(Whose whose, const std::string& path, VALUE* book)
+{
+    if (!ZaCdbCreateBookRef(book, mainViewer().instance, path.c_str()))
+        return false;
+    const std::string file = bookPathOf(*book), server = whose == OfUser ? "" : mainViewer().server;
+    if (serverOfBook(*book) == server || isActive(OfUser, file) || isActive(whose, file))
+        return true;
+    const Reference asItWas(*book);
+    return ask(CdbRevertBooks, *book) && ZaCdbCreateBookRef(book, mainViewer().instance, path.c_str());
+}
+
 // From the last to the first: the names get those that the books bring themselves.
 std::optional<Books> load(Whose list, List* next)
 {
@@ -212,7 +230,7 @@ std::optional<Books> load(Whose list, List* next)
         const Replaced onlyRead(
             bookTrust.mayBeSaved, +[](const std::string&) { return false; });
         VALUE book;
-        if (path.empty() || !ZaCdbCreateBookRef(&book, mainViewer().instance, path.c_str())) {
+        if (path.empty() || !open(list, path, &book)) {
             ResetScriptError();
             const bool isOfStart = state.starting && list == OfUser;
             raiseError(SeverityText, isOfStart ? ScriptError::NoStartupSystemBook : ScriptError::NoSystemBook,
@@ -377,10 +395,9 @@ void dropSystemBooksOfScripts()
     ResetScriptError();
 }
 
-bool isBroughtFromAfar(const BookEntry& book)
-{
-    return std::ranges::count(std::views::values(lists[FromAfar].files), book.path) != 0;
-}
+bool mayGetScripts(const BookEntry& book) { return !isScriptFromAfar() || !isActive(OfUser, book.path); }
+
+bool isBroughtFromAfar(const BookEntry& book) { return isActive(FromAfar, book.path); }
 
 VALUE listOfSystemBooks()
 {

@@ -21,6 +21,8 @@ bool SetSystemBooks(VALUE list);
 // Those that the user has given himself stay.
 void dropSystemBooksOfScripts();
 
+// A page from a URL changes no script of a book that helps the user's own: it would hear what he types there.
+bool mayGetScripts(const base::BookEntry& book);
 // Whether the page from a URL in the main window has brought this one, and the user's own books perhaps as well.
 bool isBroughtFromAfar(const base::BookEntry& book);
 

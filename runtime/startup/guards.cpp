@@ -69,6 +69,7 @@ void setGuards(const Switches& switches)
                  .mayBeNamed = mayBookBeNamed,
                  .mayBeRead = mayFileBeRead,
                  .mayHaveFiles = mayHaveFiles,
+                 .mayGetScripts = mayGetScripts,
                  .isBrought = isBroughtFromAfar,
                  .trustsBooksFromAfar = trustsBooksFromAfar,
                  .noteOpened = noteBookOpened,

@@ -181,12 +181,13 @@ int CdbClearBookRefs(STATUS* status, SaveBookCallback query)
     });
 }
 
-void CdbRevertBooks(STATUS* status)
+void CdbRevertBooks(STATUS* status, VALUE which)
 {
     *status = 0;
     const SavedContext saved;
     for (const HeldBook& book : holdAllBooks()) {
-        if (book->path.empty() || (!isChanged(*book) && !book->changesDropped))
+        const bool isMeant = which == noValue || bookEntryOf(which) == &*book;
+        if (!isMeant || book->path.empty() || (!isChanged(*book) && !book->changesDropped))
             continue;
         if (book->locks == book->users) {
             closeBook(*book);

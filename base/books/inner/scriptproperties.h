@@ -4,10 +4,12 @@
 
 #include "base/books/sharedscript.h"
 #include "base/model/answer.h"
+#include "base/model/loaded.h"
 #include "base/model/root.h"
 #include "base/model/scripthandlers.h"
 #include "base/model/scripts.h"
 #include "base/model/userproperties.h"
+#include "base/store/trust.h"
 #include "pcode/property.h"
 
 namespace base {
@@ -34,6 +36,10 @@ template<class Record> Answer getOfScripts(Record& record, Property property, AR
 
 template<class Record> Answer setOfScripts(Record& record, Property property, ARG first, ARG second)
 {
+    const BookEntry* const book = BookFindByNumber(fileOfRecord(&record));
+    const bool isScript = property == Property::Script || property == Property::SharedScript;
+    if (isScript && book && !bookTrust.mayGetScripts(*book))
+        return Status::Protected;
     switch (property) {
     case Property::Script: {
         TRY_SET(const ScriptPlace place,
