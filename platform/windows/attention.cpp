@@ -339,6 +339,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     }
     if (gone.isEmpty())
         return;
+    if (isWayland())
+        gone = Native::wherever;  // it tells no window where it is
     if (now() - uncovered.when < shortRest)
         gone |= uncovered.place;
     uncovered = {gone, now()};
