@@ -20,6 +20,7 @@ namespace {
 // Qt's number for each added file, and how often it was added.
 struct Added {
     int number = -1, count = 0;
+    QStringList families = {};  // Qt forgets them for a while when another file goes
 };
 
 std::map<std::string, Added>& addedFonts()
@@ -90,9 +91,8 @@ bool describe(HDC context, const std::string& name, const QString& family, const
 bool isAddedFamily(const QString& family)
 {
     const std::lock_guard hold(addedFontsLock);
-    return std::ranges::any_of(addedFonts(), [&](const auto& file) {
-        return QFontDatabase::applicationFontFamilies(file.second.number).contains(family, Qt::CaseInsensitive);
-    });
+    return std::ranges::any_of(
+        addedFonts(), [&](const auto& file) { return file.second.families.contains(family, Qt::CaseInsensitive); });
 }
 
 int EnumFontFamilies(HDC context, const char* face, FONTENUMPROC call, LPARAM parameter)
@@ -133,9 +133,10 @@ int AddFontResource(const char* path)
         addedFonts().erase(file);
         return 0;
     }
-    added.count++;
+    if (added.count++ == 0)
+        added.families = QFontDatabase::applicationFontFamilies(added.number);
     fontsChanged();
-    return std::max(1, int(QFontDatabase::applicationFontFamilies(added.number).size()));
+    return std::max(1, int(added.families.size()));
 }
 
 bool RemoveFontResource(const char* path)

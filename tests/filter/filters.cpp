@@ -259,6 +259,20 @@ TEST_CASE("a book's own font is used in place of the one that would stand in for
     CHECK(!hasFixedPitch());
     must(ask(ResMgrInstall, &resource, FontRequest::InstallOne));
     CHECK(hasFixedPitch());
+
+    // Also in the first text that is drawn when another font has gone.
+    const char* const another = "C:/usr/share/fonts/truetype/liberation/LiberationSans-Regular.ttf";
+    CHECK(AddFontResource(another));
+    CHECK(RemoveFontResource(another));
+    const HDC dc = CreateCompatibleDC(0);
+    const HFONT drawn = CreateFont(-16, 0, 0, 0, FW_NORMAL, 0, 0, 0, 0, 0, 0, 0, 0, other.c_str());
+    const HGDIOBJ before = SelectObject(dc, drawn);
+    TEXTMETRIC metrics;
+    GetTextMetrics(dc, &metrics);
+    CHECK(!(metrics.tmPitchAndFamily & TMPF_FIXED_PITCH));  // set where widths vary
+    SelectObject(dc, before);
+    DeleteObject(drawn);
+    DeleteDC(dc);
     must(RemoveBookFonts(book.number()));
     CHECK(!hasFixedPitch());
 }
