@@ -4,7 +4,6 @@
 #include "platform/font.h"
 
 #include <span>
-#include <string>
 #include <vector>
 
 namespace platform {
@@ -14,11 +13,11 @@ namespace platform {
 // A whole font file with the outlines that this face is drawn with in this style. Empty for an unknown face,
 // and for one that is neither TrueType nor OpenType.
 std::vector<std::byte> GetFontData(const LOGFONT& font);
-// The font of a file, so that its letters are drawn without delay. Some kilobytes can describe each so that it takes seconds:
-// then empty.
-std::vector<std::byte> GetQuickFont(std::span<const std::byte> fontFile);
-// The families of all faces in a font file, in each language that names them.
-std::vector<std::string> GetFontFamilies(const char* fontFile);
+// The font of a file that a stranger has made. The names of its families begin with the mark: it draws only what asks for
+// that. With one of these marks it is in no list, either. It draws without delay; some kilobytes can describe each letter so
+// that it takes seconds: then empty.
+constexpr char firstFamilyMark = '\x0E', lastFamilyMark = '\x1F';
+std::vector<std::byte> GetHarmlessFont(std::span<const std::byte> fontFile, char familyMark);
 
 #pragma GCC visibility pop
 

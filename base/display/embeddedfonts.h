@@ -1,6 +1,7 @@
 // Fonts that books carry as resources. They are written out as files and added to
 // the fonts of the process while a book that has them is open. A private font goes
-// again with the last such book; a public one stays among the user's fonts.
+// again with the last such book; a public one stays among the user's fonts. One of a stranger's book is private, and
+// has a name of its own there: no other text finds it.
 //
 // A `book` is the handle of a loaded book.
 #pragma once
@@ -9,6 +10,7 @@
 #include "base/model/resources.h"
 #include "common/result.h"
 
+#include <string>
 #include <vector>
 
 namespace base {
@@ -60,6 +62,10 @@ Result<void> EmbeddedFontRequestFor(const RESREF* font, FontRequest request);
 Result<void> InstallFontResource(const RESREF* font, std::span<const std::byte> data, FontRequest request);
 // The font's file as it was imported.
 Result<std::vector<std::byte>> fontFileInResource(std::span<const std::byte> data);
+
+// The face to ask the platform for when a text of that book is written in `face`. The letters that a stranger's book
+// brings draw only books from there.
+std::string faceToDraw(const BookEntry* book, std::string_view face);
 
 // The clip precision to make a font with: 0x80 for one that a book has installed privately, else 0.
 uint8_t FontIsEmbedded(const FDESC* description);

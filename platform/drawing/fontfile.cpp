@@ -4,7 +4,6 @@
 #include "platform/fontfile.h"
 
 #include "platform/inner/font.h"
-#include "platform/inner/path.h"
 #include "platform/inner/wide.h"
 #include "platform/inner/worklimit.h"
 
@@ -14,11 +13,8 @@
 #include <QRawFont>
 #include <QtEndian>
 
-#include <fontconfig/fontconfig.h>
-
 #include <bit>
 #include <cstring>
-#include <memory>
 #include <string_view>
 
 namespace platform {
@@ -62,21 +58,50 @@ QByteArray joined(const std::vector<Table>& tables)
     return directory + contents;
 }
 
-enum class Programs : bool { Keep, Drop };
+// Names in old encodings are left out: fonts have them in Unicode as well.
+QByteArray withMarkedFamilies(const QByteArray& names, char mark)
+{
+    constexpr quint16 headBytes = 6, recordBytes = 12, unicode = 0, singleByte = 1, windows = 3;  // platforms
+    QDataStream in(names);
+    quint16 format = 0, count = 0, textsAt = 0;
+    in >> format >> count >> textsAt;
+    QByteArray records, texts;
+    QDataStream out(&records, QIODevice::WriteOnly);
+    for (; count > 0 && !in.atEnd(); count--) {
+        quint16 platform = 0, encoding = 0, language = 0, number = 0, length = 0, offset = 0;
+        in >> platform >> encoding >> language >> number >> length >> offset;
+        const bool isWide = platform == unicode || (platform == windows && (encoding <= 1 || encoding == 10));
+        if (!isWide && platform != singleByte)
+            continue;
+        QByteArray text = names.mid(textsAt + offset, length);
+        if (number == 1 || number == 16 || number == 21)  // the same family, of four styles and of more
+            text.prepend(mark).prepend(isWide, '\0');
+        if (texts.size() + text.size() > 0xFFFF)
+            break;
+        out << platform << encoding << language << number << quint16(text.size()) << quint16(texts.size());
+        texts += text;
+    }
+    QByteArray head;
+    QDataStream(&head, QIODevice::WriteOnly)
+        << quint16(0) << quint16(records.size() / recordBytes) << quint16(headBytes + records.size());
+    return head + records + texts;
+}
 
-// Each letter may bring a program that moves its points onto pixels, and runs for as long as it likes. Where a font has none,
-// FreeType moves them itself.
-QByteArray fileOf(const QRawFont& font, Programs programs)
+// With a mark, for a stranger's. Each letter of it may bring a program that moves its points onto pixels, and runs for as long
+// as it likes. Where a font has none, FreeType moves them itself.
+QByteArray fileOf(const QRawFont& font, char familyMark = 0)
 {
     constexpr qsizetype longestProgramAt = 26;  // in "maxp", whose short form is for fonts without any
     std::vector<Table> tables;
     for (const char* const tag : tags) {
         QByteArray bytes = font.fontTable(tag);
-        if (programs == Programs::Drop) {
+        if (familyMark) {
             if (tag == std::string_view("fpgm") || tag == std::string_view("prep"))
                 continue;
             if (tag == std::string_view("maxp") && bytes.size() > longestProgramAt)
                 bytes.replace(longestProgramAt, 2, "\0\0", 2);
+            if (tag == std::string_view("name"))
+                bytes = withMarkedFamilies(bytes, familyMark);
         }
         if (!bytes.isEmpty())
             tables.push_back({tag, std::move(bytes)});
@@ -172,31 +197,16 @@ std::vector<std::byte> GetFontData(const LOGFONT& font)
     QFont wanted(family);
     wanted.setBold(font.lfWeight >= FW_BOLD);
     wanted.setItalic(font.lfItalic != 0);
-    return bytesOf(fileOf(QRawFont::fromFont(wanted), Programs::Keep));
+    return bytesOf(fileOf(QRawFont::fromFont(wanted)));
 }
 
-std::vector<std::byte> GetQuickFont(std::span<const std::byte> fontFile)
+std::vector<std::byte> GetHarmlessFont(std::span<const std::byte> fontFile, char familyMark)
 {
     const QByteArray given(reinterpret_cast<const char*>(fontFile.data()), qsizetype(fontFile.size()));
     const QRawFont font(given, 1, QFont::PreferNoHinting);
     const QByteArray file =
-        font.isValid() && tellsWidths(font) && isOfFewParts(font) ? fileOf(font, Programs::Drop) : QByteArray();
+        font.isValid() && tellsWidths(font) && isOfFewParts(font) ? fileOf(font, familyMark) : QByteArray();
     return !file.isEmpty() && isQuick(file) ? bytesOf(file) : std::vector<std::byte>();
-}
-
-std::vector<std::string> GetFontFamilies(const char* fontFile)
-{
-    const std::string native = NativePath(fontFile);
-    const std::unique_ptr<FcFontSet, decltype(&FcFontSetDestroy)> faces(FcFontSetCreate(), FcFontSetDestroy);
-    int count = 0;
-    FcFreeTypeQueryAll(reinterpret_cast<const FcChar8*>(native.c_str()), unsigned(-1), nullptr, &count, faces.get());
-    std::vector<std::string> families;
-    for (const FcPattern* const face : std::span(faces->fonts, size_t(faces->nfont))) {
-        FcChar8* name = nullptr;
-        for (int n = 0; FcPatternGetString(face, FC_FAMILY, n, &name) == FcResultMatch; n++)
-            families.push_back(Bytes(QString::fromUtf8(reinterpret_cast<const char*>(name)).toStdU16String()));
-    }
-    return families;
 }
 
 }

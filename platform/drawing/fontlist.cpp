@@ -3,6 +3,7 @@
 #include "platform/inner/font.h"
 
 #include "platform/file.h"
+#include "platform/fontfile.h"
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
 #include "platform/separators.h"
@@ -29,13 +30,14 @@ std::map<std::string, Added>& addedFonts()
     return fonts;
 }
 
-// Each once, without the maker that Qt adds where there are several.
+// Those to be listed, each once, without the maker that Qt adds where there are several.
 QStringList allFamilies()
 {
     QStringList families = QFontDatabase::families();
     for (QString& family : families)
         family = family.left(family.indexOf(" ["));
     families.removeDuplicates();
+    families.removeIf([](const QString& family) { return family < QLatin1String(" "); });
     return families;
 }
 

@@ -283,7 +283,7 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
     std::ifstream file("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf", std::ios::binary);
     const std::string good(std::istreambuf_iterator<char>(file), {});
     const auto quick = [](const std::string& font) {
-        const std::vector<std::byte> bytes = GetQuickFont(std::as_bytes(std::span(font)));
+        const std::vector<std::byte> bytes = GetHarmlessFont(std::as_bytes(std::span(font)), firstFamilyMark);
         return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     };
     CHECK(good.find("fpgm") != good.npos);

@@ -2,8 +2,11 @@
 
 #include "base/books/installedfaces.h"
 
+#include "base/display/embeddedfonts.h"
 #include "base/model/arguments.h"
+#include "base/model/context.h"
 #include "base/model/fonts.h"
+#include "base/model/loaded.h"
 #include "platform/window.h"
 
 namespace base {
@@ -25,8 +28,9 @@ int wwFontFaceLookup(STATUS* status, FDESC* description, const char* face, HWND 
         if (!screen)
             return Status::NoDrawingMemory;
         // Without a name all fonts would be listed.
-        const bool found = !description->face().empty()
-            && EnumFontFamilies(screen, description->faceName, EnumFontFaceFunc, toArg(description)) == 0;
+        const std::string drawn = faceToDraw(BookFindByNumber(storeContext.file), description->face());
+        const bool found =
+            !drawn.empty() && EnumFontFamilies(screen, drawn.c_str(), EnumFontFaceFunc, toArg(description)) == 0;
         ReleaseDC(window, screen);
         return found;
     });

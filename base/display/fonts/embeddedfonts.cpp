@@ -9,6 +9,7 @@
 #include "base/display/view.h"
 #include "base/model/arguments.h"
 #include "base/model/loaded.h"
+#include "base/store/books.h"
 #include "base/store/trust.h"
 #include "common/guards.h"
 #include "platform/file.h"
@@ -38,16 +39,28 @@ struct FontName {
     }
 };
 
+// Who has brought a font, and whose books it draws: the user, a server, or in secure mode whoever has made the books of this
+// machine.
+struct Owner {
+    bool isStranger = false;
+    std::string server = {};
+
+    bool operator==(const Owner&) const = default;
+};
+
 struct FontResource {
     FontName name;
     bool isPrivate = false, installOnOpen = false, scrambled = false;
-    bool isOfStranger = false;
+    Owner owner = {};
+    char familyMark = 0;  // a stranger's
     std::span<const std::byte> font;
 };
 
 struct BookFont {
     FontName name;
-    bool isPrivate = false, isOfStranger = false;
+    bool isPrivate = false;
+    Owner owner = {};
+    char familyMark = 0;
     std::string fontFile = {}, resourceFile = {};  // none when the machine has such a font already
     std::vector<RESREF> users = {};
 
@@ -130,15 +143,31 @@ Result<bool> machineHas(const FontName& name)
     return found;
 }
 
-// Whatever the resource claims: a face that the machine answers to would be drawn with these letters everywhere.
-bool standsInForOthers(const std::string& fontFile)
+bool isThere(const std::string& face)
 {
     const HDC screen = GetDC(0);
     const AtExit release([&] { ReleaseDC(0, screen); });
-    const auto isThere = [](const ENUMLOGFONT*, const TEXTMETRIC*, uint32_t, LPARAM) { return 0; };
-    return std::ranges::any_of(GetFontFamilies(fontFile.c_str()), [&](const std::string& face) {
-        return EnumFontFamilies(screen, face.c_str(), isThere, 0) == 0;
-    });
+    const auto found = [](const ENUMLOGFONT*, const TEXTMETRIC*, uint32_t, LPARAM) { return 0; };
+    return EnumFontFamilies(screen, face.c_str(), found, 0) == 0;
+}
+
+Owner ownerOf(const BookEntry* book) { return isTrusted(book) ? Owner() : Owner{true, book ? serverOf(*book) : ""}; }
+
+char familyMarkOf(const Owner& owner)
+{
+    const auto font = std::ranges::find(fonts, owner, &BookFont::owner);
+    return font == fonts.end() ? 0 : font->familyMark;
+}
+
+Result<char> familyMarkFor(const Owner& owner)
+{
+    char mark = familyMarkOf(owner);
+    if (!owner.isStranger || mark)
+        return mark;
+    for (mark = firstFamilyMark; std::ranges::count(fonts, mark, &BookFont::familyMark) > 0; mark++)
+        if (mark == lastFamilyMark)
+            return Status::TableFull;
+    return mark;
 }
 
 // Without an extension.
@@ -169,7 +198,7 @@ std::vector<std::byte> fileOf(const FontResource& resource)
         for (std::byte& byte : bytes)
             byte ^= key;
     }
-    return resource.isOfStranger ? GetQuickFont(bytes) : bytes;
+    return resource.familyMark ? GetHarmlessFont(bytes, resource.familyMark) : bytes;
 }
 
 bool writeFont(const std::string& path, std::span<const std::byte> bytes)
@@ -182,7 +211,8 @@ bool writeFont(const std::string& path, std::span<const std::byte> bytes)
 
 Status WriteFontFiles(BookFont& font, const FontResource& resource)
 {
-    TRY_SET(const bool present, machineHas(resource.name));
+    // A stranger's styles of a face that the machine has in part would stay apart from the others.
+    TRY_SET(const bool present, resource.familyMark ? false : machineHas(resource.name));
     if (present)
         return Status::Ok;
 
@@ -195,17 +225,17 @@ Status WriteFontFiles(BookFont& font, const FontResource& resource)
     });
     DeleteFile(resourceFile);
     const std::vector<std::byte> file = fileOf(resource);
-    if (!writeFont(fontFile, file))
-        return Status::DiskFull;
-    if (resource.isOfStranger && (file.empty() || standsInForOthers(fontFile)))
+    if (resource.familyMark && file.empty())
         return Status::Ok;
-    if (!CreateScalableFontResource(resource.isPrivate, resourceFile.c_str(), fontFile.c_str(), nullptr))
+    if (!writeFont(fontFile, file)
+        || !CreateScalableFontResource(resource.isPrivate, resourceFile.c_str(), fontFile.c_str(), nullptr))
         return Status::DiskFull;
     if (!AddFontResource(resourceFile.c_str()))
         return Status::BadResource;
     takeBack.cancel();
 
-    font = {resource.name, resource.isPrivate, resource.isOfStranger, fontFile, resourceFile, std::move(font.users)};
+    font = {resource.name, resource.isPrivate, resource.owner,       resource.familyMark,
+            fontFile,      resourceFile,       std::move(font.users)};
     if (!resource.isPrivate) {
         const std::string key = Format("%s %s (TrueType)", resource.name.face, resource.name.style);
         WriteProfileString("Fonts", key.c_str(), resourceFile.c_str());
@@ -213,9 +243,10 @@ Status WriteFontFiles(BookFont& font, const FontResource& resource)
     return Status::Ok;
 }
 
-BookFont* findFont(const FontName& name)
+BookFont* findFont(const FontResource& resource)
 {
-    const auto found = std::ranges::find_if(fonts, [&](const BookFont& font) { return font.name.isSameAs(name); });
+    const auto found = std::ranges::find_if(
+        fonts, [&](const BookFont& font) { return font.owner == resource.owner && font.name.isSameAs(resource.name); });
     return found == fonts.end() ? nullptr : &*found;
 }
 
@@ -237,46 +268,18 @@ public:
     bool any = false, forOthers = false;
 };
 
-// Private ones go from the machine, too.
-Status dropFontsWithoutUsers(FontChanges& changes)
-{
-    bool allDeleted = true;
-    for (const BookFont& font : fonts) {
-        if (!font.users.empty() || !font.isPrivate || !font.isInstalled())
-            continue;
-        changes.forOthers |= changes.any |= RemoveFontResource(font.resourceFile.c_str());
-        allDeleted &= DeleteFile(font.resourceFile);
-        allDeleted &= DeleteFile(font.fontFile);
-    }
-    std::erase_if(fonts, [](const BookFont& font) { return font.users.empty(); });
-    dropEmptyPrivateFolder();
-    return allDeleted ? Status::Ok : Status::BadPath;
-}
-
-// What a book of the user's own brings under that name would be taken for one that is there already.
-void takeFaceFromStrangers(const std::string& face, FontChanges& changes)
-{
-    const auto isFace = [&](const std::string& family) { return lstrcmpi(family, face) == 0; };
-    for (BookFont& font : fonts)
-        if (font.isOfStranger
-            && (isFace(font.name.face) || std::ranges::any_of(GetFontFamilies(font.fontFile.c_str()), isFace)))
-            font.users.clear();
-    (void)dropFontsWithoutUsers(changes);
-}
-
 Status install(const RESREF& user, std::span<const std::byte> data, FontRequest request, FontChanges& changes)
 {
     TRY_SET(FontResource resource, readResource(data));
     // What a stranger's book brings goes with it, whatever the book says.
-    resource.isOfStranger = !isTrusted(BookFindByNumber(user.book));
-    resource.isPrivate |= resource.isOfStranger;
+    resource.owner = ownerOf(findBook(user.book));
+    resource.isPrivate |= resource.owner.isStranger;
     if (request == FontRequest::InstallAll && !resource.installOnOpen)
         return Status::Ok;
 
-    if (!resource.isOfStranger)
-        takeFaceFromStrangers(resource.name.face, changes);
-    BookFont added{.name = resource.name, .isPrivate = resource.isPrivate, .isOfStranger = resource.isOfStranger};
-    BookFont* const known = findFont(resource.name);
+    TRY_SET(resource.familyMark, familyMarkFor(resource.owner));
+    BookFont added{resource.name, resource.isPrivate, resource.owner, resource.familyMark};
+    BookFont* const known = findFont(resource);
     BookFont& font = known ? *known : added;
     if (!known || (!font.isInstalled() && request == FontRequest::InstallReferenced)) {
         TRY(WriteFontFiles(font, resource));
@@ -332,15 +335,25 @@ std::vector<RESREF> fontsNotInstalled()
 
 Status removeFontsOf(uint16_t book, FontChanges& changes)
 {
-    for (BookFont& font : fonts)
+    bool allDeleted = true;
+    for (BookFont& font : fonts) {
         std::erase_if(font.users, [&](const RESREF& user) { return book == 0 || user.book == book; });
-    return dropFontsWithoutUsers(changes);
+        if (!font.users.empty() || !font.isPrivate || !font.isInstalled())
+            continue;
+        changes.forOthers |= changes.any |= RemoveFontResource(font.resourceFile.c_str());
+        allDeleted &= DeleteFile(font.resourceFile);
+        allDeleted &= DeleteFile(font.fontFile);
+    }
+    std::erase_if(fonts, [](const BookFont& font) { return font.users.empty(); });
+    dropEmptyPrivateFolder();
+    return allDeleted ? Status::Ok : Status::BadPath;
 }
 
-Result<EmbeddedFontList::Entry> listEntry(std::span<const std::byte> data)
+Result<EmbeddedFontList::Entry> listEntry(const RESREF& font, std::span<const std::byte> data)
 {
-    TRY_SET(const FontResource resource, readResource(data));
-    const BookFont* const known = findFont(resource.name);
+    TRY_SET(FontResource resource, readResource(data));
+    resource.owner = ownerOf(findBook(font.book));
+    const BookFont* const known = findFont(resource);
     EmbeddedFontList::Entry entry{};
     entry.isPrivate = resource.isPrivate;
     entry.installed = known && known->isInstalled();
@@ -394,6 +407,13 @@ Result<std::vector<std::byte>> fontFileInResource(std::span<const std::byte> dat
     return fileOf(resource);
 }
 
+std::string faceToDraw(const BookEntry* book, std::string_view face)
+{
+    const std::string own(face.substr(!face.empty() && uint8_t(face.front()) <= lastFamilyMark));
+    const char mark = familyMarkOf(ownerOf(book));
+    return mark && isThere(mark + own) ? mark + own : own;
+}
+
 uint8_t FontIsEmbedded(const FDESC* description)
 {
     const bool found = std::ranges::any_of(fonts, [&](const BookFont& font) {
@@ -410,8 +430,8 @@ Result<void> BookFontResourceList(HGLOBAL* list, uint16_t book)
     *list = 0;
     TRY_SET(const std::vector<RESREF> all, fontResourcesOf(book));
     std::vector<EmbeddedFontList::Entry> entries;
-    TRY(withDataOfAll(all, [&](const RESREF&, std::span<const std::byte> data) {
-        TRY_SET(entries.emplace_back(), listEntry(data));
+    TRY(withDataOfAll(all, [&](const RESREF& font, std::span<const std::byte> data) {
+        TRY_SET(entries.emplace_back(), listEntry(font, data));
         return Status::Ok;
     }));
     if (entries.empty())

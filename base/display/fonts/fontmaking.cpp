@@ -7,6 +7,7 @@
 
 #include "base/display/embeddedfonts.h"
 #include "base/model/book.h"
+#include "base/model/loaded.h"
 #include "base/model/stored.h"
 #include "common/guards.h"
 #include "platform/font.h"
@@ -156,6 +157,13 @@ void takeMetrics(FONTENTRY& entry, const TEXTMETRIC& metrics, int size, int reso
     entry.baselineShift = int16_t(shift);
 }
 
+FDESC fontToDraw(const FONTENTRY& entry)
+{
+    FDESC font = entry.description;
+    font.setFace(faceToDraw(BookFindByNumber(fileOfRecord(entry.owner)), font.face()));
+    return font;
+}
+
 // In pixels per inch. Settings that can't be page units to the pixel are put right on the way.
 int pageResolution(OP book, int screenResolution)
 {
@@ -238,7 +246,7 @@ bool isDialogFace(std::string_view face)
 
 bool makeFonts(FONTENTRY& entry, HDC device, PageFont pageFont)
 {
-    FDESC font = entry.description;
+    FDESC font = fontToDraw(entry);
     if (pageFont == PageFont::No)
         return makeFontsAs(entry, font, device, pageFont);
 
@@ -256,7 +264,7 @@ bool makeFonts(FONTENTRY& entry, HDC device, PageFont pageFont)
 void measureAtPageResolution(FONTENTRY& entry)
 {
     const ScreenDC screen;
-    measurePageWidths(entry, entry.description, screen, pageResolution(entry.owner, screen.resolution), nullptr);
+    measurePageWidths(entry, fontToDraw(entry), screen, pageResolution(entry.owner, screen.resolution), nullptr);
 }
 
 bool matchPageFont(FONTENTRY& entry, HDC printer)

@@ -6,6 +6,7 @@
 #include "base/store/trust.h"
 #include "common/guards.h"
 #include "platform/font.h"
+#include "platform/fontfile.h"
 #include "platform/settings.h"
 #include "platform/window.h"
 #include "tests/base/book.h"
@@ -37,21 +38,27 @@ struct CachedFont {
     uint16_t index = 0;
 };
 
-enum class Inside : bool { NewName, NameOfOther };
-
-// A font that no machine has: one of fixed pitch under another name.
-std::vector<std::byte> fontResource(uint16_t kind, bool installOnOpen = true, Inside inside = Inside::NewName)
+// One of fixed pitch under another name, which is as long. No machine has the usual ones.
+std::vector<std::byte> fontResource(uint16_t kind, bool installOnOpen = true, std::string face = "")
 {
+    if (face.empty())
+        face = kind == FontResourceHead::privateKind ? "Xiberation Mono" : "Yiberation Mono";
     std::ifstream file("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf", std::ios::binary);
     std::string font(std::istreambuf_iterator<char>(file), {});
-    const char renamed = kind == FontResourceHead::privateKind ? 'X' : 'Y';
-    for (const std::string_view name : {std::string_view("Liberation"), std::string_view("L\0i\0b\0e\0r\0a\0t", 13)})
-        for (size_t at = 0; inside == Inside::NewName && (at = font.find(name, at)) != font.npos;)
-            font[at] = renamed;
+    const auto wide = [](std::string_view text) {
+        std::string both;
+        for (const char c : text)
+            both += {'\0', c};
+        return both;
+    };
+    const std::string before = "Liberation Mono";
+    for (const auto& [from, to] : {std::pair(before, face), std::pair(wide(before), wide(face))})
+        for (size_t at = 0; (at = font.find(from, at)) != font.npos;)
+            font.replace(at, from.size(), to);
     for (char& byte : font)
         byte ^= 0x3C;
 
-    const std::string body = renamed + std::string("iberation Mono\0Regular\0", 23) + font;
+    const std::string body = face + std::string("\0Regular\0", 9) + font;
     FontResourceHead head{};
     head.installOnOpen = installOnOpen;
     head.kind = kind;
@@ -209,37 +216,49 @@ TEST_CASE("a private font is there from the first book that has it to the last")
     CHECK(fontFilesInHome() == filesBefore);
 }
 
-TEST_CASE("a stranger's font takes no name that the machine answers to, whatever its resource says")
+TEST_CASE("letters that a stranger's book brings draw only books from there, whatever they are called")
 {
-    const TestStore store;
-    const Replaced trust(
-        bookTrust.allowsLibraries, +[] { return false; });
-    const int filesBefore = fontFilesInHome();
-    CHECK(install(1, fontResource(FontResourceHead::privateKind, true, Inside::NameOfOther)) == Status::Ok);
-    CHECK(fontFilesInHome() == filesBefore);
-    CHECK(install(1, fontResource(0)) == Status::Ok);
-    CHECK(isInstalled("Yiberation Mono"));
-    must(RemoveBookFonts(1));
-    CHECK(!isInstalled("Yiberation Mono"));
-}
-
-TEST_CASE("a stranger's font makes way for one of the same name in a book of the user's own")
-{
-    const TestStore store;
-    // Also when that one was refused.
-    for (const Inside inside : {Inside::NewName, Inside::NameOfOther}) {
-        {
-            const Replaced trust(
-                bookTrust.allowsLibraries, +[] { return false; });
-            CHECK(install(1, fontResource(0, true, inside)) == Status::Ok);
-        }
-        CHECK(install(2, fontResource(0)) == Status::Ok);
-        must(RemoveBookFonts(1));
-        const std::string file = GetProfileString("Fonts", "Yiberation Mono Regular (TrueType)", "");
-        CHECK(RemoveFontResource(file.c_str()));
-        must(RemoveBookFonts(2));
-        CHECK(!isInstalled("Yiberation Mono"));
+    TestBook own, page, other;
+    own.save();  // from now on its file has another number than its entry
+    const auto entryOf = [](const TestBook& book) { return BookFindByNumber(book.file()); };
+    for (const auto& [book, address] :
+         {std::pair(&page, "http://a.com/a.vlk"), std::pair(&other, "http://b.com/b.vlk")}) {
+        entryOf(*book)->isRemote = true;
+        entryOf(*book)->address = address;
     }
+    const Replaced trust(
+        bookTrust.trustsBooksFromAfar, +[] { return false; });
+    // Which of them have the letters, also where a script or rich text asks what there is.
+    const auto drawn = [&](const std::string& face) {
+        std::string all;
+        for (const auto& [book, name] :
+             {std::pair(&own, "own "), std::pair(&page, "page "), std::pair(&other, "other ")}) {
+            const bool isFixed = CachedFont(*book, face, -240)->widths[0].fixed != 0;
+            book->enter();
+            FDESC found;
+            (void)ask(wwFontFaceLookup, &found, face.c_str(), 0);
+            CHECK(isFixed == ((found.pitchAndFamily & 3) == FIXED_PITCH));
+            all += isFixed ? name : "";
+        }
+        return all;
+    };
+    const auto fonts = [&](const TestBook& book) { return entryOf(book)->number; };
+    const int filesBefore = fontFilesInHome();
+    for (const std::string face : {"Yiberation Mono", "Times New Roman"}) {
+        CAPTURE(face);
+        CHECK(install(fonts(page), fontResource(0, true, face)) == Status::Ok);
+        CHECK(drawn(face) == "page ");
+        CHECK(drawn(firstFamilyMark + face) == "page ");
+        CHECK(install(fonts(other), fontResource(0, true, face)) == Status::Ok);
+        must(RemoveBookFonts(fonts(page)));
+        CHECK(drawn(face) == "other ");
+        CHECK(install(fonts(own), fontResource(FontResourceHead::privateKind, true, face)) == Status::Ok);
+        must(RemoveBookFonts(fonts(other)));
+        CHECK(drawn(face) == "own page other ");
+        must(RemoveBookFonts(fonts(own)));
+        CHECK(drawn(face) == "");
+    }
+    CHECK(fontFilesInHome() == filesBefore);
 }
 
 TEST_CASE("a public font stays among the user's fonts")
