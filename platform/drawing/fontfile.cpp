@@ -143,10 +143,12 @@ bool isOfFewParts(const QByteArray& places, const QByteArray& outlines, bool lon
     for (size_t seen = 0; !waiting.empty(); seen++) {
         if (seen + waiting.size() > most)
             return false;
-        const qsizetype start = placeOf(waiting.back()), end = std::min(placeOf(waiting.back() + 1), outlines.size());
+        const uint32_t part = waiting.back();
         waiting.pop_back();
-        const bool hasParts = start < end && int16_t(numberAt(outlines, start)) < 0;
-        for (qsizetype at = hasParts ? start + partsAt : end; at < end && waiting.size() <= most;) {
+        // Those of a damaged font may lie in any order, and FreeType reads on behind the next one.
+        const qsizetype start = placeOf(part);
+        const bool hasParts = start != placeOf(part + 1) && int16_t(numberAt(outlines, start)) < 0;
+        for (qsizetype at = start + partsAt; hasParts && at < outlines.size() && waiting.size() <= most;) {
             const uint16_t flags = numberAt(outlines, at);
             waiting.push_back(numberAt(outlines, at + 2));
             at += 4 + (flags & WordArguments ? 4 : 2);
@@ -161,7 +163,7 @@ bool isOfFewParts(const QByteArray& places, const QByteArray& outlines, bool lon
 bool isOfFewParts(const QRawFont& font)
 {
     const QByteArray places = font.fontTable("loca"), outlines = font.fontTable("glyf"), head = font.fontTable("head");
-    const bool longPlaces = head.size() > 51 && head[51] != 0;
+    const bool longPlaces = head.size() > 51 && (head[50] != 0 || head[51] != 0);
     for (qsizetype glyph = 0; glyph < places.size() / (longPlaces ? 4 : 2); glyph++)
         if (!isOfFewParts(places, outlines, longPlaces, uint32_t(glyph)))
             return false;

@@ -298,17 +298,28 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
     CHECK(quick(with("head", 18, {1, 0})).empty());  // eight times as large
     CHECK(quick(with("hhea", 34, {0, 0})).empty());  // without widths
 
-    // Each letter is twice the next one.
-    std::string outlines, places;
-    for (size_t next = 1; next <= 100; next++) {
-        places += bigEndian(outlines.size() / 2, 2);
-        outlines += bigEndian(0xFFFF, 2) + std::string(8, '\0') + std::string("\0\x22", 2) + bigEndian(next, 2)
-            + std::string("\0\0\0\2", 4) + bigEndian(next, 2) + std::string(2, '\0');
+    // Each letter is twice the next one. FreeType takes them in any order, and places of four bytes for any format but 0.
+    const struct {
+        size_t format;
+        bool isBackwards;
+    } nestings[] = {{0, false}, {0, true}, {0x100, false}};
+    for (const auto& [format, isBackwards] : nestings) {
+        CAPTURE(format);
+        CAPTURE(isBackwards);
+        constexpr size_t count = 100, first = 0x10000;
+        std::string outlines, places;
+        for (size_t next = 1; next <= count; next++) {
+            const std::string outline = bigEndian(0xFFFF, 2) + std::string(8, '\0') + std::string("\0\x22", 2)
+                + bigEndian(next, 2) + std::string("\0\0\0\2", 4) + bigEndian(next, 2) + std::string(2, '\0');
+            const size_t place = first + (isBackwards ? count - next : next - 1) * outline.size();
+            places += format == 0 ? bigEndian(place / 2, 2) : bigEndian(place, 4);
+            outlines = isBackwards ? outline + outlines : outlines + outline;
+        }
+        std::string nested = with("head", 50, bigEndian(format, 2));
+        replaceInTable(nested, "loca", 0, places + std::string(8, '\0'));
+        replaceInTable(nested, "glyf", 0, std::string(first, '\0') + outlines);
+        CHECK(quick(nested).empty());
     }
-    places += bigEndian(outlines.size() / 2, 2) + bigEndian(outlines.size() / 2, 2);
-    std::string nested = with("loca", 0, places);
-    replaceInTable(nested, "glyf", 0, outlines);
-    CHECK(quick(nested).empty());
 
     // Each letter is a call of a routine that calls another 100 times, which does the same: 20 million steps.
     const auto index = [&](const std::vector<std::string>& items) {
