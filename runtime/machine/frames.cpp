@@ -67,6 +67,21 @@ uint16_t statementOfText(Addr32 position, Addr32 handlerCode)
     return 0;
 }
 
+Result<HandlerHeader> headerOf(Addr32 code)
+{
+    const Addr32 start = code - handlerHeaderBytes;
+    return InRegion(start, handlerHeaderBytes)
+        ? readRecord<HandlerHeader>({static_cast<std::byte*>(PtrOf(start)), handlerHeaderBytes})
+        : Result<HandlerHeader>(Status::Damaged);
+}
+
+}
+
+const char* nameOfHandler(Addr32 code)
+{
+    const auto header = headerOf(code);
+    const auto name = header ? TextAt(code - handlerHeaderBytes + header->nameOffset, slotBytes) : std::nullopt;
+    return name ? name->data() : "";
 }
 
 bool ScriptFrameInfo(uint16_t level, ScriptFrame* out)
@@ -75,12 +90,9 @@ bool ScriptFrameInfo(uint16_t level, ScriptFrame* out)
         return false;
     const Addr32 code = HeapGetHandler(environment.heap, level);
     const Standing standing = findStanding(level);
-    if (!standing.position || !InRegion(code - handlerHeaderBytes, handlerHeaderBytes))
-        return false;
-    const auto header =
-        readRecord<HandlerHeader>({static_cast<std::byte*>(PtrOf(code - handlerHeaderBytes)), handlerHeaderBytes});
+    const auto header = headerOf(code);
     const Code* const known = codeAt(code);
-    if (!header || !known)
+    if (!standing.position || !header || !known)
         return false;
 
     ScriptFrame frame;
@@ -91,8 +103,7 @@ bool ScriptFrameInfo(uint16_t level, ScriptFrame* out)
     frame.position = code + frame.offset;
     frame.sourceStart = header->sourceStart;
     frame.sourceLength = header->sourceLength;
-    if (const auto name = TextAt(frame.handler + header->nameOffset, slotBytes))
-        frame.name = name->data();
+    frame.name = nameOfHandler(code);
     // The entry sequence fills the slots of the frame.
     const auto slot = [&](uint16_t offset) { return standing.frame + uint32_t(int16_t(offset)); };
     const bool entered = frame.offset >= header->bodyOffset;

@@ -16,6 +16,8 @@
 #include "generated/scriptmessage.h"
 #include "platform/text.h"
 #include "runtime/machine/compiling.h"
+#include "runtime/machine/frames.h"
+#include "runtime/machine/inner/calls.h"
 #include "runtime/machine/inner/code.h"
 #include "runtime/machine/inner/linked.h"
 #include "runtime/machine/inner/requests.h"
@@ -23,6 +25,7 @@
 #include "runtime/machine/properties.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
@@ -268,12 +271,13 @@ void notifyFirst(MSGPACKET& packet, bool found)
 }
 
 // A handler that hands on what it was sent names nobody by that.
-VALUE referenceToReceiver(VALUE target)
+VALUE referenceToReceiver(const MSGPACKET& packet)
 {
-    VALUE reference = target;
-    return HeapValueToCdbValue(environment.heap, target, &reference) && reference == environment.target
-        ? reference
-        : referenceToName(target);
+    VALUE receiver = noValue;
+    const bool isHandedOn = isScriptFromAfar() && runningCode
+        && HeapValueToCdbValue(environment.heap, packet.target, &receiver) && receiver == environment.target
+        && AsciiCompare(nameOfHandler(runningCode->address), packet.name) == 0;
+    return isHandedOn ? receiver : referenceToName(packet.target);
 }
 
 bool MsgDispatch(MSGPACKET& packet)
@@ -290,7 +294,7 @@ bool MsgDispatch(MSGPACKET& packet)
     packet.searchFrom = referenceToName(packet.searchFrom);
     if (hasRemovedItself(packet.searchFrom))
         packet.searchFrom = referenceToName(parentOfObject(packet.searchFrom));
-    packet.target = referenceToReceiver(packet.target);
+    packet.target = referenceToReceiver(packet);
 
     const bool found = findAnswer(packet);
     if (!packet.event)
