@@ -102,7 +102,7 @@ constexpr bool isShortOfRoom(Status status)
     return status == Status::NoMemory || status == Status::TableFull || status == Status::TooManyNetworkBooks;
 }
 // Whoever opens a book from now on, or has it open, gets it as its file has it. Calls that are at work in a changed one stay
-// with what they have, and so does an instance. noValue: all books.
+// with what they have, and so does an instance. noValue: all books. A single one that somebody shows stays as it is: status 77.
 void CdbRevertBooks(STATUS* status, VALUE which);
 // The counts of the media engine.
 void TesselRefBook(uint16_t entry);

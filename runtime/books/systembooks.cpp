@@ -197,7 +197,7 @@ bool isActive(Whose whose, const std::string& file)
 }
 
 // One from another server than whoever wants its help joins as that server has it: a page could have changed it before, and
-// would have it do what it may not do itself.
+// would have it do what it may not do itself. If it shows in a window it doesn't join, for what he has typed there would go.
 bool open(Whose whose, const std::string& path, VALUE* book)
 {
     if (!ZaCdbCreateBookRef(book, mainViewer().instance, path.c_str()))

@@ -189,6 +189,10 @@ void CdbRevertBooks(STATUS* status, VALUE which)
         const bool isMeant = which == noValue || bookEntryOf(which) == &*book;
         if (!isMeant || book->path.empty() || (!isChanged(*book) && !book->changesDropped))
             continue;
+        if (which != noValue && book->users != 0) {
+            *status = STATUS(Status::TargetIsOpen);
+            return;
+        }
         if (book->locks == book->users) {
             closeBook(*book);
         } else {
