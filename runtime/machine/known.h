@@ -6,8 +6,8 @@
 // - A property has the same value while bookChanges.all stays.
 // - When the lasting values are given up, as at the end of that handler, both counts of changes go up.
 //
-// Only answers are kept that came without an error, of classes that keep all in their records. A script from afar recalls no
-// property that only others have been told.
+// Only answers are kept that came without an error, of classes that keep all in their records. A script recalls no property
+// that only those from elsewhere have been told.
 #pragma once
 
 #include "base/model/handlercache.h"
@@ -128,7 +128,7 @@ struct KnownProperty {
     Property property{};
     uint64_t changes = 0;
     uint32_t word = 0;
-    const Origin* reader = nullptr;  // as readerOf says
+    const Origin* reader = nullptr;  // where the script comes from that has read it
 };
 extern KnownProperty knownProperties[8192];
 

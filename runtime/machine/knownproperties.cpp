@@ -39,7 +39,7 @@ bool standsInRecords(Property property, VALUE reference)
     return pcode::rowOf(property).has(pcode::InRecord);
 }
 
-const Origin* readerNow() { return runningCode ? readerOf(*runningCode) : nullptr; }
+const Origin* readerNow() { return runningCode ? runningCode->origin : nullptr; }
 
 // {}: there is no room, or it is of a kind that isn't kept.
 VALUE makeLasting(VALUE value)

@@ -1063,13 +1063,13 @@ L_OP_EXIT:
 
 L_OP_PROPERTY:
     if (const KnownProperty* const known =
-            recallProperty(env.heap, load<VALUE>(fp + ip->b()), Property(ip->c()), readerOf(*code))) {
+            recallProperty(env.heap, load<VALUE>(fp + ip->b()), Property(ip->c()), code->origin)) {
         store(fp + ip->a, known->word);
         NEXT;
     }
     goto plainly;
 L_OP_PROPERTY_OF_TOP:
-    if (const KnownProperty* const known = recallProperty(env.heap, {*sp}, Property(ip->value), readerOf(*code))) {
+    if (const KnownProperty* const known = recallProperty(env.heap, {*sp}, Property(ip->value), code->origin)) {
         *sp = known->word;
         NEXT;
     }

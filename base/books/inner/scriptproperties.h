@@ -36,10 +36,9 @@ template<class Record> Answer getOfScripts(Record& record, Property property, AR
 
 template<class Record> Answer setOfScripts(Record& record, Property property, ARG first, ARG second)
 {
-    const BookEntry* const book = BookFindByNumber(fileOfRecord(&record));
-    const bool isScript = property == Property::Script || property == Property::SharedScript;
-    if (isScript && book && !bookTrust.mayGetScripts(*book))
-        return Status::Protected;
+    if (property == Property::Script || property == Property::SharedScript)
+        if (const BookEntry* book = BookFindByNumber(fileOfRecord(&record)); book && !bookTrust.mayGetScripts(*book))
+            return Status::Protected;
     switch (property) {
     case Property::Script: {
         TRY_SET(const ScriptPlace place,

@@ -62,9 +62,6 @@ struct Code {
     bool contains(Addr32 where) const { return where - address < bytes.size(); }
 };
 
-// Who may know the same as this code: null for all that the user trusts.
-inline const Origin* readerOf(const Code& code) { return code.isFromAfar ? code.origin : nullptr; }
-
 struct Place {
     Code* code = nullptr;
     const Instruction* next = nullptr;
