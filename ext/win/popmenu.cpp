@@ -79,30 +79,24 @@ bool fill(HMENU menu, std::string_view text)
 }
 
 // The choice comes as a command, which must not reach the book's window.
-HWND makeOwner(HWND parent, POINT place)
+HWND makeOwner(HWND parent)
 {
     [[maybe_unused]] static const ATOM registered = [] {
-        const WNDCLASS description{.style = CS_DBLCLKS,
-                                   .lpfnWndProc = DefWindowProc,
-                                   .hbrBackground = GetStockObject(NULL_BRUSH),
-                                   .lpszClassName = ownerClass};
+        const WNDCLASS description{.style = CS_DBLCLKS, .lpfnWndProc = DefWindowProc, .lpszClassName = ownerClass};
         return RegisterClass(&description);
     }();
-    return CreateWindowEx(0, ownerClass, "", WS_POPUP | WS_VISIBLE, place.x, place.y, CW_USEDEFAULT, CW_USEDEFAULT,
-                          parent, 0, 0, nullptr);
+    return CreateWindowEx(0, ownerClass, "", WS_CHILD, 0, 0, 0, 0, parent, 0, 0, nullptr);
 }
 
 int choose(HWND parent, POINT place, std::string_view items, const RECT* keptFree)
 {
-    const HWND active = GetActiveWindow();
-    const HWND owner = makeOwner(parent, place);
+    const HWND owner = makeOwner(parent);
     if (!owner)
         return NoWindow;
     const HMENU menu = CreatePopupMenu();
     const AtExit tidy([&] {
         DestroyWindow(owner);
         DestroyMenu(menu);
-        SetActiveWindow(active);
     });
     if (!menu || !fill(menu, items))
         return NoMenu;
