@@ -85,6 +85,7 @@ struct {
 
 // What he types until then is for a stranger's window (`goal`), which has gone, and left the keys to one of his own.
 Moment typesForGoneUntil;
+std::string goneBy;  // whose script has taken it away
 
 // Where strangers' windows have been until then.
 struct {
@@ -327,8 +328,10 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     }
     if (!w.has(WS_VISIBLE))
         return;
-    if (!next && goal == w.id)
+    if (!next && goal == w.id) {
         typesForGoneUntil = now() + shortRest;
+        goneBy = originOfDialogs();
+    }
     RECT place;
     GetWindowRect(w.id, &place);
     // Nor has one where it only wishes to be.
@@ -468,7 +471,8 @@ HWND goalWithout(HWND going)
 void noteHandingOn(HWND before, HWND window)
 {
     // A page that takes its window away goes on in another.
-    const bool isOfPage = isStrangers(window) && mayTakePress(window, before);
+    const bool isNext = now() < typesForGoneUntil && originOfDialogs() == goneBy;
+    const bool isOfPage = isStrangers(window) && (isNext || mayTakePress(window, before));
     if (isHeadedFor(before) && (originOfDialogs().empty() || isOfPage))
         setGoal(window);
 }
