@@ -125,12 +125,17 @@ std::string FontFileHashName(const FontName& name)
     return fileName;
 }
 
+// One that only stands in for the face has a full name of its own.
+bool isItself(const ENUMLOGFONT& font)
+{
+    const std::string_view face = font.elfLogFont.lfFaceName;
+    return lstrcmpi(std::string_view(font.elfFullName).substr(0, face.size()), face) == 0;
+}
+
 int differsFrom(const ENUMLOGFONT* font, const TEXTMETRIC*, uint32_t type, LPARAM parameter)
 {
     const FontName listed{font->elfLogFont.lfFaceName, font->elfStyle};
-    // One that only stands in for the face has a full name of its own.
-    const bool isItself = lstrcmpi(std::string_view(font->elfFullName).substr(0, listed.face.size()), listed.face) == 0;
-    return !(type & TRUETYPE_FONTTYPE && isItself && listed.isSameAs(*pointerIn<const FontName>(parameter)));
+    return !(type & TRUETYPE_FONTTYPE && isItself(*font) && listed.isSameAs(*pointerIn<const FontName>(parameter)));
 }
 
 Result<bool> machineHas(const FontName& name)
@@ -143,12 +148,21 @@ Result<bool> machineHas(const FontName& name)
     return found;
 }
 
-bool isThere(const std::string& face)
+// Bold, italic, both or neither: those that the face has letters of its own for.
+std::vector<uint8_t> stylesOf(const std::string& face)
 {
     const HDC screen = GetDC(0);
     const AtExit release([&] { ReleaseDC(0, screen); });
-    const auto found = [](const ENUMLOGFONT*, const TEXTMETRIC*, uint32_t, LPARAM) { return 0; };
-    return EnumFontFamilies(screen, face.c_str(), found, 0) == 0;
+    std::vector<uint8_t> styles;
+    const auto note = [](const ENUMLOGFONT* font, const TEXTMETRIC*, uint32_t, LPARAM list) {
+        const LOGFONT& listed = font->elfLogFont;
+        if (isItself(*font))
+            pointerIn<std::vector<uint8_t>>(list)->push_back(
+                uint8_t((listed.lfWeight >= FW_BOLD ? FDESC::Bold : 0) | (listed.lfItalic ? FDESC::Italic : 0)));
+        return 1;
+    };
+    EnumFontFamilies(screen, face.c_str(), note, toArg(&styles));
+    return styles;
 }
 
 Owner ownerOf(const BookEntry* book) { return isTrusted(book) ? Owner() : Owner{true, book ? serverOf(*book) : ""}; }
@@ -407,11 +421,16 @@ Result<std::vector<std::byte>> fontFileInResource(std::span<const std::byte> dat
     return fileOf(resource);
 }
 
-std::string faceToDraw(const BookEntry* book, std::string_view face)
+std::string faceToDraw(const BookEntry* book, std::string_view face, uint8_t style)
 {
     const std::string own(face.substr(!face.empty() && uint8_t(face.front()) <= lastFamilyMark));
     const char mark = familyMarkOf(ownerOf(book));
-    return mark && isThere(mark + own) ? mark + own : own;
+    const std::vector<uint8_t> brought = mark ? stylesOf(mark + own) : std::vector<uint8_t>();
+    // Real bold letters of the machine go before those that would be made of the brought ones.
+    const auto isAmong = [&](const std::vector<uint8_t>& styles) {
+        return std::ranges::count(styles, style & (FDESC::Bold | FDESC::Italic)) > 0;
+    };
+    return brought.empty() || (!isAmong(brought) && isAmong(stylesOf(own))) ? own : mark + own;
 }
 
 uint8_t FontIsEmbedded(const FDESC* description)

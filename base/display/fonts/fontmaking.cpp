@@ -160,7 +160,7 @@ void takeMetrics(FONTENTRY& entry, const TEXTMETRIC& metrics, int size, int reso
 FDESC fontToDraw(const FONTENTRY& entry)
 {
     FDESC font = entry.description;
-    font.setFace(faceToDraw(BookFindByNumber(fileOfRecord(entry.owner)), font.face()));
+    font.setFace(faceToDraw(BookFindByNumber(fileOfRecord(entry.owner)), font.face(), font.style));
     return font;
 }
 
