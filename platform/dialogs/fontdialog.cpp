@@ -74,7 +74,7 @@ public:
 
 private:
     void fill() override;
-    void ready() override { showSample(); }
+    void ready() override;
     void command(int id, int code, LPARAM lParam) override;
     intptr_t handle(uint32_t message, WPARAM wParam, LPARAM lParam) override;
 
@@ -120,7 +120,6 @@ void FontDialog::fill()
 
     if (has(CF_INITTOLOGFONTSTRUCT))
         first_ = *request_.lpLogFont;
-    select(IDC_FONTFACE, first_.lfFaceName);
     select(IDC_FONTSTYLE, styles[(first_.lfItalic != 0) + 2 * (first_.lfWeight >= FW_BOLD)]);
     constexpr int usualPoints = 10;
     const int points = MulDiv(std::abs(first_.lfHeight), tenthsPerInch / 10, pixelsPerInch);
@@ -134,6 +133,12 @@ void FontDialog::fill()
         if (!has(flag))
             hide(id);
     EnableWindow(item(IDC_FONTCOLOR), has(CF_EFFECTS));
+}
+
+void FontDialog::ready()
+{
+    select(IDC_FONTFACE, first_.lfFaceName);  // the hook may have added it
+    showSample();
 }
 
 // 0: no size, or one beyond the limits.

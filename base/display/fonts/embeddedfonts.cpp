@@ -433,6 +433,17 @@ std::string faceToDraw(const BookEntry* book, std::string_view face, uint8_t sty
     return brought.empty() || (!isAmong(brought) && isAmong(stylesOf(own))) ? own : mark + own;
 }
 
+std::vector<std::string> facesOnlyFor(VALUE book)
+{
+    const Owner owner = ownerOf(bookEntryOf(book));
+    std::vector<std::string> faces;
+    for (const BookFont& font : fonts)
+        if (const std::string face = font.familyMark + font.name.face; font.familyMark && font.owner == owner
+            && font.isInstalled() && !std::ranges::count(faces, face) && stylesOf(font.name.face).empty())
+            faces.push_back(face);
+    return faces;
+}
+
 uint8_t FontIsEmbedded(const FDESC* description)
 {
     const bool found = std::ranges::any_of(fonts, [&](const BookFont& font) {

@@ -2,12 +2,14 @@
 // Each is a row that names the routine and the function; their types come from routines.def and the library's header,
 // and must fit. A library is loaded when a script first needs it, and stays.
 
+#include "base/display/embeddedfonts.h"
 #include "ext/cbt/cbt.h"
 #include "ext/dlg/dlg.h"
 #include "ext/reg/reg.h"
 #include "ext/win/win.h"
 #include "pcode/routinecalls.h"
 #include "platform/module.h"
+#include "platform/text.h"
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
@@ -118,6 +120,20 @@ int16_t textToPrinter(int16_t showsAbortDialog, uint32_t owner, const char* setu
     return mayPrint() ? Plain::call(showsAbortDialog, owner, setup, text) : notCalled;
 }
 
+VALUE displayFonts(const char* family)
+{
+    using Plain = Forwarder<Routine::DisplayFonts, win, "DisplayFonts", decltype(::DisplayFonts)>;
+    std::string lines = textOfValue(Plain::call(family));
+    for (const std::string& face : base::facesOnlyFor(environment.currentBook)) {
+        const std::string line = textOfValue(Plain::call(face.c_str())).substr(1);
+        if (!family || !*family)
+            lines += "\r\n" + line;
+        else if (lstrcmpi(face.substr(1), family) == 0)
+            lines = line;
+    }
+    return textValue(lines);
+}
+
 template<Routine routine, ExportName name> int16_t showNote(const char* position, const char* text, const char* title)
 {
     using Plain = Forwarder<routine, cbt, name, decltype(::PopText)>;
@@ -178,7 +194,6 @@ FORWARD(DisplayAspectXY, win, DisplayAspectXY)
 FORWARD(DisplayAspectY, win, DisplayAspectY)
 FORWARD(DisplayBitsPerPixel, win, DisplayBitsPerPixel)
 FORWARD(DisplayColorPlanes, win, DisplayColorPlanes)
-FORWARD(DisplayFonts, win, DisplayFonts)
 FORWARD(DisplayLogPixelsX, win, DisplayLogPixelsX)
 FORWARD(DisplayLogPixelsY, win, DisplayLogPixelsY)
 FORWARD(GetIniFilePathname, win, GetIniFilePathname)
@@ -211,6 +226,7 @@ FORWARD(RegistryRemoveValue, reg, RegistryRemoveValue)
 FORWARD(RegistrySetBinaryKey32, reg, RegistrySetBinaryKey)
 FORWARD(RegistrySetKey, reg, RegistrySetKey)
 FORWARD(RegistryValueList, reg, RegistryValueList)
+BUILTIN(DisplayFonts, displayFonts)
 BUILTIN(RegistryGetBinaryKey32, getBinaryKey)
 BUILTIN(TextToPrinter, textToPrinter)
 
