@@ -10,6 +10,7 @@
 #include <QDataStream>
 #include <QFont>
 #include <QIODevice>
+#include <QPainterPath>
 #include <QRawFont>
 #include <QtEndian>
 
@@ -174,6 +175,7 @@ bool isQuick(const QByteArray& file)
 {
     // FreeType has no room for the pixels of much larger ones, and Qt crashes then.
     constexpr int pixels = 40, largest = 5 * pixels;
+    constexpr int mostCorners = 10'000;  // those of a large letter are filled anew each time
     // Those without hints first: to place the points of one letter, FreeType looks at many.
     for (const auto hinting : {QFont::PreferNoHinting, QFont::PreferFullHinting}) {
         const QRawFont font(file, pixels, hinting);
@@ -182,7 +184,8 @@ bool isQuick(const QByteArray& file)
             for (const uint32_t glyph :
                  font.glyphIndexesForString(QString::fromStdU16String(Wide(std::string(1, char(letter)))))) {
                 const QSizeF size = font.boundingRect(glyph).size();
-                if (std::max(size.width(), size.height()) > largest || limit.isOver())
+                if (std::max(size.width(), size.height()) > largest || limit.isOver()
+                    || font.pathForGlyph(glyph).elementCount() > mostCorners)
                     return false;
             }
     }

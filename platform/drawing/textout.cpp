@@ -2,7 +2,9 @@
 
 #include "platform/inner/font.h"
 
+#include "platform/endrequest.h"
 #include "platform/inner/draw.h"
+#include "platform/inner/worklimit.h"
 #include "platform/text.h"
 
 #include <QGlyphRun>
@@ -68,14 +70,19 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     const QColor colour = QColor::fromRgb(context.pixel(context.text));
     painter.setPen(colour);
     const double scale = painter.transform().m22(), feet = baseline - (scale > 1 ? face.rise(scale) : 0);
+    // A book's own font may have letters that take long, and a line of them for ever. Who closes meanwhile sees the rest no more.
+    const double enlarged = std::sqrt(std::abs(painter.transform().determinant()));
+    const size_t atOnce = face.height() * enlarged < 64 ? 64 : 1;  // Qt fills large ones as a single shape
+    const WorkLimit limit(std::chrono::seconds(1));
     const auto draw = [&](const QRawFont& raw, const std::vector<quint32>& which, const std::vector<QPointF>& where) {
         QGlyphRun run;
         run.setRawFont(raw);
-        run.setRawData(which.data(), where.data(), int(which.size()));
-        if (!which.empty())
+        for (size_t i = 0; i < which.size() && !(i > 0 && limit.isOver() && IsBreakAsked()); i += atOnce) {
+            run.setRawData(&which[i], &where[i], int(std::min(atOnce, which.size() - i)));
             painter.drawGlyphRun(QPointF(x, feet), run);
-        if (!which.empty() && face.design.isThickened)
-            painter.drawGlyphRun(QPointF(x + std::max(1, face.size / 24), feet), run);
+            if (face.design.isThickened)
+                painter.drawGlyphRun(QPointF(x + std::max(1, face.size / 24), feet), run);
+        }
     };
     draw(face.font(look), glyphs, places);
     if (!plainGlyphs.empty())

@@ -110,6 +110,7 @@ struct State : ReaderSettings {
     bool lockScreen = false;  // sysLockScreen
 
     bool previewing = false;  // the print preview has the main window
+    bool drawingUntrusted = false;  // a page, also while one of the user's own scripts waits for it
     bool printing = false;
 
     bool mouseButtonsSwapped = false;

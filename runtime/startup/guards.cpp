@@ -39,7 +39,7 @@ std::optional<std::chrono::seconds> untilClosingEnds()
     // Nobody else hears of a press on Cancel before the sheet is done.
     if (jobIsAmidSheets())
         return std::chrono::seconds(0);
-    return isScriptTrusted() ? std::nullopt : std::optional(patienceWithClosing);
+    return isScriptTrusted() && !state.drawingUntrusted ? std::nullopt : std::optional(patienceWithClosing);
 }
 
 // The user has tried to close them in vain. His own stay, and he is asked about them as ever.

@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include "platform/endrequest.h"
 #include "platform/font.h"
 #include "platform/fontfile.h"
 #include "platform/inner/path.h"
@@ -11,6 +12,8 @@
 
 #include <QtEndian>
 
+#include <atomic>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -242,6 +245,18 @@ TEST_CASE("a font from a file changes texts at once, and its removal brings them
         CHECK_FALSE(RemoveFontResource(path.c_str()));
     }
     CHECK(AddFontResource("C:\\missing.ttf") == 0);
+}
+
+TEST_CASE("who wants it to end doesn't wait for the last letter of a long line")
+{
+    Page page(60, 60);
+    page.select(-200, "Liberation Sans");
+    std::atomic<uint8_t> bothShiftKeys = 3;
+    SetBreakFlag(&bothShiftKeys);
+    const std::clock_t before = std::clock();
+    page.write(0, 0, std::string(1'000'000, 'W'));
+    CHECK(double(std::clock() - before) / CLOCKS_PER_SEC < 10);
+    SetBreakFlag(nullptr);
 }
 
 TEST_CASE("a letter of many strokes is drawn, sharp text or not")

@@ -12,6 +12,7 @@
 #include "platform/image.h"
 #include "platform/input.h"
 #include "runtime/shared/messagebox.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/offscreen.h"
@@ -83,6 +84,7 @@ bool drawComposed(const VIEWER& viewer, PAINTREC record, const RECT& area, const
 
 void drawArea(const VIEWER& viewer, PAINTREC& record, const RECT& area, const PageEffect& effect)
 {
+    const Replaced drawing(state.drawingUntrusted, isOfUntrustedBook(viewer.pageRef));
     const bool magnified = viewer.magnification != 1, isDrawnAnew = magnified || effect;
     if (isDrawnAnew) {
         if (drawComposed(viewer, record, area, effect)) {
