@@ -23,7 +23,7 @@
 namespace base {
 namespace {
 
-int groupsEntered = 0;
+int groupsEntered = 0, groupsSeen = 0;  // seen: since the outermost was entered
 
 // The least that code for all classes reads of such a record; 0: it doesn't belong on a layer.
 size_t leastSize(ObjectClass objectClass)
@@ -386,14 +386,17 @@ void removeContentsOfObject(OP object)
     }
 }
 
-GroupNesting::GroupNesting() { groupsEntered++; }
+GroupNesting::GroupNesting() { groupsSeen = groupsEntered++ == 0 ? 1 : groupsSeen + 1; }
 
 GroupNesting::~GroupNesting() { groupsEntered--; }
 
 Status GroupNesting::status() const
 {
     // Work on a member asks the groups round it, and a group may ask itself: sound nesting counts several times.
-    return groupsEntered <= 4 * (deepestGroup + 1) ? Status::Ok : Status::Damaged;
+    const bool isDeep = groupsEntered > 4 * (deepestGroup + 1);
+    // Groups that list each other many times over could be walked for years. A page has room for a thousand.
+    constexpr int mostSeen = 1'000'000;
+    return isDeep || groupsSeen > mostSeen ? Status::Damaged : Status::Ok;
 }
 
 Result<bool> enumerateObjects(OP container, const ObjectEnumeration& how, void* context)

@@ -92,6 +92,25 @@ TEST_CASE("a group that contains itself ends every request with a status")
     std::ranges::copy(sound, members.begin());
 }
 
+TEST_CASE("groups that list each other many times over are refused before all are seen")
+{
+    EditedBook book;
+    book.drawBoxes(40);
+    std::vector<uint32_t> groups{39};
+    for (uint32_t next = 0; next < 39; next += 3)
+        groups.push_back(book.group({groups.back(), next, next + 1, next + 2}));
+    std::vector<std::pair<std::span<GroupMember>, std::vector<GroupMember>>> sound;
+    for (size_t i = 1; i < groups.size(); i++) {
+        const auto members = membersOfGroup(book.at(groups[i]));
+        sound.push_back({members, {members.begin(), members.end()}});
+        for (GroupMember& member : members)
+            member.object = nearOffsetOf(book.at(groups[i - 1]));
+    }
+    CHECK(depthOfGroup(book.at(groups.back())).status() == Status::Damaged);
+    for (const auto& [members, before] : sound)
+        std::ranges::copy(before, members.begin());
+}
+
 TEST_CASE("members are scaled from where they stood, so that rounding doesn't add up")
 {
     EditedBook book;
