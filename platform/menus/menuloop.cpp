@@ -337,10 +337,12 @@ void MenuLoop::run()
             WaitMessage();
             continue;
         }
-        // Both are for whoever runs outside: the end, and a press beside the menu.
+        // These are for whoever runs outside: the end, a press beside the menu, and keys in a window where the user has gone.
         const bool isPress = m.message == WM_LBUTTONDOWN || m.message == WM_RBUTTONDOWN || m.message == WM_MBUTTONDOWN
             || m.message == WM_LBUTTONDBLCLK || m.message == WM_RBUTTONDBLCLK;
-        if (m.message == WM_QUIT || (isPress && (GetCapture() != owner || (isOurs(m) && levelAt(m.pt) < 0))))
+        const bool isKey = m.message >= WM_KEYFIRST && m.message <= WM_KEYLAST;
+        if (m.message == WM_QUIT || (isKey && GetActiveWindow() != activeBefore_)
+            || (isPress && (GetCapture() != owner || (isOurs(m) && levelAt(m.pt) < 0))))
             break;
         if (!PeekMessage(&m, 0, m.message, m.message, PM_REMOVE))
             continue;
