@@ -112,7 +112,8 @@ std::shared_ptr<Surface> oldBitmap(const Play& p, size_t bitmapAt, size_t headWo
 
 void keepPatternBrush(const Play& p, const std::shared_ptr<Surface>& pixels)
 {
-    const HBITMAP bitmap = pixels ? addBitmap(pixels) : 0;
+    p.stage.patternPixelsLeft -= pixels ? int64_t{pixels->width} * pixels->height : 0;
+    const HBITMAP bitmap = pixels && p.stage.patternPixelsLeft >= 0 ? addBitmap(pixels) : 0;
     keep(p, bitmap ? CreatePatternBrush(bitmap) : 0);
     if (bitmap)
         DeleteObject(bitmap);

@@ -24,6 +24,8 @@ struct MetafileStage {
     std::vector<State> saved = {};
 
     const WorkLimit limit = {};
+    // For all of its pattern brushes. One that it deletes may stay selected in a saved state.
+    int64_t patternPixelsLeft = 64 << 20;
 
     // Whether the user wants what keeps the program busy to end, and this does. Who ends a script keeps his drawings.
     bool mustEnd() const { return IsBreakAsked() && limit.isOver(); }

@@ -117,6 +117,30 @@ TEST_CASE("a metafile gets beyond neither the clip nor the saved states of its c
     CHECK(SaveDC(canvas.context) == 2);
 }
 
+TEST_CASE("pattern brushes that a few bytes claim keep to a limit together")
+{
+    BITMAPINFOHEADER header;
+    header.biWidth = header.biHeight = 4096;
+    header.biBitCount = 8;
+    header.biCompression = BI_RLE8;
+    header.biSizeImage = 2;
+    header.biClrUsed = 1;
+    std::vector<std::byte> dib(sizeof header + 6);
+    std::memcpy(dib.data(), &header, sizeof header);
+    dib.back() = std::byte(1);  // the end of the picture
+    TestMetafile file;
+    for (int i = 0; i < 5; i++)
+        file.add(F::CreateDibBrush, {5, 0}, dib);
+    const auto filledBy = [&](int brush) {
+        const Canvas canvas(9, 9);
+        canvas.play(TestMetafile(file).add(F::SelectObject, {brush}).add(F::Rectangle, {9, 9, 0, 0}).make(), {},
+                    {1, 1});
+        return canvas.image().pixel(4, 4);
+    };
+    CHECK(filledBy(3) == 0xFF000000);
+    CHECK(filledBy(4) == 0xFFFFFFFF);
+}
+
 TEST_CASE("a metafile with any byte changed is refused or played")
 {
     const std::vector<std::byte> good[] = {TestMetafile::drawing().bytes(), TestMetafile::areas().bytes()};
