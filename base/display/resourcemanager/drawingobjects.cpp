@@ -3,7 +3,7 @@
 // Between calls:
 // - An entry lives while a slot names it.
 // - An entry whose resource has changed is stale: it stays with its holders, and nobody else gets it.
-// - A bitmap is made when it is drawn. All together keep to a limit: the one that was drawn longest ago goes until then.
+// - An image is made when it is drawn. All together keep to a limit: the one that was drawn longest ago goes until then.
 
 #include "base/display/endabledrawing.h"
 #include "base/display/inner/resources.h"
@@ -18,6 +18,8 @@ namespace {
 
 // A few bytes can claim the largest bitmap, and a page has room for hundreds.
 constexpr int64_t mostPixels = 256 << 20;
+// Of the largest one, with its mask.
+constexpr int64_t pixelsOfIcon = 2 * 256 * 256;
 
 struct CacheEntry : LockedPicture {
     ObjFile file = 0;
@@ -28,7 +30,8 @@ struct CacheEntry : LockedPicture {
 
     int64_t heldPixels() const
     {
-        return resource.type == ResourceType::Bitmap && image ? int64_t{pixels.cx} * pixels.cy * (mask ? 2 : 1) : 0;
+        const bool isBitmap = resource.type == ResourceType::Bitmap;
+        return !image ? 0 : isBitmap ? int64_t{pixels.cx} * pixels.cy * (mask ? 2 : 1) : pixelsOfIcon;
     }
 };
 
@@ -82,9 +85,13 @@ Result<BitmapData> measureBitmap(CacheEntry& picture, Bytes data)
     return bitmap;
 }
 
-Status makeBitmaps(CacheEntry& picture)
+Status makeImage(CacheEntry& picture)
 {
     TRY_SET(const HeldData data, holdData({picture.file, picture.resource.type, picture.resource.id}));
+    if (picture.resource.type != ResourceType::Bitmap) {
+        TRY_SET(picture.image, makeObject(picture.resource.type, data.bytes));
+        return Status::Ok;
+    }
     TRY_SET(const BitmapData bitmap, measureBitmap(picture, data.bytes));
     TRY_SET(const MaskedBitmap made,
             makeMaskedBitmap(bitmap.dib, picture.pixels, picture.holder.owner ? bitmap.keyColor() : std::nullopt));
@@ -106,11 +113,8 @@ Result<uint32_t> ensureEntry(const Place& place, const ResourceHolder* holder)
     if (holder)
         entry.holder = *holder;
     TRY_SET(const HeldData data, holdData(place));
-    if (place.type == ResourceType::Bitmap) {
+    if (place.type == ResourceType::Bitmap)
         TRY(measureBitmap(entry, data.bytes));
-    } else {
-        TRY_SET(entry.image, makeObject(place.type, data.bytes));
-    }
     cache[++lastNumber] = entry;
     return lastNumber;
 }
@@ -159,7 +163,7 @@ const LockedPicture* lockedPicture(const RESSLOT* slot)
         return nullptr;
     entry->lastDrawn = ++drawings;
     if (!entry->image) {
-        if (EndableDrawing::isEnded() || makeBitmaps(*entry) != Status::Ok)
+        if (EndableDrawing::isEnded() || makeImage(*entry) != Status::Ok)
             return nullptr;
         keepToLimit();
     }
