@@ -2,11 +2,12 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 
 namespace base {
 
-// Around objects that are drawn, wherever they go. Once it has ended, what is yet to be drawn, or to be made for it, is left out,
-// and whoever draws fails.
+// Around objects that are drawn or prepared for it, wherever they go. Once it has ended, what is yet to be drawn, or to be
+// made for it, is left out, and whoever draws fails.
 class [[nodiscard]] EndableDrawing {
 public:
     EndableDrawing();
@@ -17,12 +18,15 @@ public:
     // The innermost one.
     static bool isEnded();
     static void end();
+    // It ends when that was much: damaged data are never kept, and hundreds of objects may name the same.
+    static void countUnpacked(int64_t bytes);
 
 private:
     static EndableDrawing* innermost_;
 
     EndableDrawing* const around_;
     const std::chrono::steady_clock::time_point begun_ = std::chrono::steady_clock::now();
+    int64_t unpackedBytes_ = 0;
     bool isEnded_ = false;
 };
 

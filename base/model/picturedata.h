@@ -48,7 +48,8 @@ Status PictureRebuildGDI(OP picture, uint16_t options);
 Status ensurePictureBitmaps(OP picture);
 void PictureReleaseGDI(OP picture);
 // All of them together keep to a limit. What has no room shows as its frame, or is drawn from its data each time.
-bool havePicturesRoomFor(SIZE pixels);
+bool havePicturesRoomFor(int64_t bytes);
+int64_t bytesOfImage(SIZE pixels);
 // A new bitmap like the one that shows it, with the pixels of the chroma key.
 Result<HBITMAP> PictureBitmapCopy(OP picture);
 // A metafile that is not prepared for display offers nothing.

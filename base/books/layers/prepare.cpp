@@ -7,6 +7,7 @@
 #include "base/model/prepare.h"
 
 #include "base/display/damage.h"
+#include "base/display/endabledrawing.h"
 #include "base/display/paint.h"
 #include "base/display/pens.h"
 #include "base/model/classes.h"
@@ -233,6 +234,7 @@ Result<void> prepareLayer(OP record, LAYERENTRY* layer, uint16_t options)
 {
     TRY_SET(const RecordLock stays, lockNear(record, nearOffsetOf(record)));
     const KeepUnchanged unchanged(fileOfRecord(record));
+    const EndableDrawing preparing;
     TRY(LayerSetVersion514(record));
     Objects objects;
     TRY(collectAll(record, objects));

@@ -61,7 +61,7 @@ int playAndLook(HDC hdc, HANDLETABLE* objects, METARECORD* record, int objectCou
 HBITMAP makeImage(const PictureRecord& picture, HMETAFILE metafile, const RECT& pixels)
 {
     const SIZE size = sizeOf(pixels);
-    if (!plainBitmapSizeOfMetafile(metafile) || !havePicturesRoomFor(size))
+    if (!plainBitmapSizeOfMetafile(metafile) || !havePicturesRoomFor(bytesOfImage(size)))
         return 0;
     const HBITMAP image = CreateBitmap(size.cx, size.cy, 1, 32, nullptr);
     AtExit undo([&] { DeleteObject(image); });

@@ -7,6 +7,7 @@
 
 #include "base/display/bytepacking.h"
 #include "base/display/dibforms.h"
+#include "base/display/endabledrawing.h"
 #include "base/display/pictures.h"
 #include "base/graphics/pictures.h"
 #include "base/model/blocks.h"
@@ -23,8 +24,9 @@ namespace {
 using Bytes = std::span<const std::byte>;
 
 constexpr size_t longestNearData = 1024;
-// A few packed bytes can claim the largest bitmap, and a page has room for hundreds of pictures.
-constexpr int64_t mostPixelsOfAllPictures = 256 << 20;
+// A few packed bytes can claim the largest bitmap or a long metafile, and a page has room for hundreds of pictures, which
+// may all name the same data.
+constexpr int64_t mostBytesOfAllPictures = 1 << 30;
 
 void freeStoredBytes(OP picture)
 {
@@ -77,10 +79,32 @@ Status enter(PictureRecord& record, HANDLE handle, GdiKind kind)
     return record.gdiIndex ? Status::Ok : Status::NoDrawingMemory;
 }
 
+int64_t bytesHeldBy(const GdiRegistry::Entry& entry)
+{
+    if (entry.kind == GdiKind::MetaFile)
+        return GetMetaFileBitsEx(entry.handle, 0, nullptr);
+    const MaskedBitmap held = bitmapsIn(entry);
+    BITMAP image;
+    return held.image && GetObject(held.image, sizeof image, &image)
+        ? bytesOfImage({image.bmWidth, image.bmHeight}) * (held.mask ? 2 : 1)
+        : 0;
+}
+
+// Images of metafiles can be done without.
+Status makeRoomFor(int64_t bytes)
+{
+    if (!havePicturesRoomFor(bytes))
+        forgetMetafileImages();
+    return havePicturesRoomFor(bytes) ? Status::Ok : Status::NoMemory;
+}
+
 Status makeMetafile(OP picture)
 {
     PictureRecord& record = pictureOf(picture);
     record.showsContents = true;
+    if (EndableDrawing::isEnded())
+        return Status::Cancelled;
+    TRY(makeRoomFor(record.dataSize));
     TRY_SET(const HMETAFILE metafile, loadMetafile(picture));
     const Status entered = enter(record, metafile, GdiKind::MetaFile);
     if (entered != Status::Ok)
@@ -136,6 +160,9 @@ Status PictureStoreData(OP picture, Bytes data, PackData pack)
 Result<std::vector<std::byte>> loadPictureData(OP picture)
 {
     const PictureRecord& record = pictureOf(picture);
+    if (record.dataSize > mostBytesOfAllPictures)
+        return Status::NoMemory;
+    EndableDrawing::countUnpacked(record.dataSize);
     TRY_SET(std::vector<std::byte> stored, loadStoredPictureData(picture));
     if (!record.packed)
         return stored;
@@ -202,8 +229,10 @@ Status PictureRebuildGDI(OP picture, uint16_t options)
         || record.kind != PictureKind::Metafile)
         return Status::Ok;
     const Status made = makeMetafile(picture);
-    // One with damaged data shows as its frame, and the rest of its page can still be read.
-    return made == Status::WrongResourceType ? Status::Ok : made;
+    // One with damaged data or without room shows as its frame, and the rest of its page can still be read.
+    const bool hasFrameOnly =
+        made == Status::WrongResourceType || made == Status::NoMemory || made == Status::Cancelled;
+    return hasFrameOnly ? Status::Ok : made;
 }
 
 Status ensurePictureBitmaps(OP picture)
@@ -211,10 +240,7 @@ Status ensurePictureBitmaps(OP picture)
     PictureRecord& record = pictureOf(picture);
     if (record.gdiIndex)
         return Status::Ok;
-    if (!havePicturesRoomFor(imagePixels(record)))
-        forgetMetafileImages();
-    if (!havePicturesRoomFor(imagePixels(record)))
-        return Status::NoMemory;
+    TRY(makeRoomFor(std::max(bytesOfImage(imagePixels(record)), int64_t{record.dataSize})));
     TRY_SET(const LoadedDib dib, loadDib(picture));
     TRY_SET(const MaskedBitmap made,
             makeMaskedBitmap(dib.view, imagePixels(record),
@@ -255,15 +281,13 @@ void PictureReleaseGDI(OP picture)
     }
 }
 
-bool havePicturesRoomFor(SIZE pixels)
+int64_t bytesOfImage(SIZE pixels) { return int64_t{4} * pixels.cx * pixels.cy; }
+
+bool havePicturesRoomFor(int64_t bytes)
 {
-    int64_t all = int64_t{pixels.cx} * pixels.cy;
-    for (const GdiRegistry::Entry& entry : gdiRegistry.entries) {
-        const MaskedBitmap held = bitmapsIn(entry);
-        if (BITMAP image; held.image && GetObject(held.image, sizeof image, &image))
-            all += int64_t{image.bmWidth} * image.bmHeight * (held.mask ? 2 : 1);
-    }
-    return all <= mostPixelsOfAllPictures;
+    for (const GdiRegistry::Entry& entry : gdiRegistry.entries)
+        bytes += bytesHeldBy(entry);
+    return bytes <= mostBytesOfAllPictures;
 }
 
 Result<HBITMAP> PictureBitmapCopy(OP picture)

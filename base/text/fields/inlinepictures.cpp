@@ -9,6 +9,7 @@
 
 #include "base/display/bitmaps.h"
 #include "base/display/draw.h"
+#include "base/display/endabledrawing.h"
 #include "base/model/blocks.h"
 #include "base/model/stored.h"
 #include "base/text/inner/blocks.h"
@@ -131,7 +132,8 @@ int wwLoadInlineGraphics(OP block, ObjFile file, int load)
         return 1;
     }
     for (RESSLOT* const graphic : graphicsOfBlock(block)) {
-        if (wwMeasureInlineGraphic(*graphic, file) != Status::Ok || !wwLoadInlinePicture(*graphic)) {
+        if (EndableDrawing::isEnded() || wwMeasureInlineGraphic(*graphic, file) != Status::Ok
+            || !wwLoadInlinePicture(*graphic)) {
             wwFreeInlineGraphics(block);
             return 0;
         }

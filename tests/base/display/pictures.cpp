@@ -107,6 +107,24 @@ TEST_CASE("what is no picture is refused, and damaged data leave their page read
     CHECK(PageWindow(book, windowSize, ImageModel::OneImage).at(130, 30) == green);
 }
 
+TEST_CASE("a metafile that would take all pictures beyond their limit shows as its frame until there is room")
+{
+    TestBook book;
+    const Reference picture =
+        newPicture(book, TestMetafile().brush(0, 0, 0x008000).add(MetaFunction::Rectangle, {100, 200, 0, 0}));
+    const HMETAFILE large = TestMetafile().add(MetaFunction::Escape, {}, std::vector<std::byte>(16 << 20)).make();
+    uint16_t held[64];
+    for (uint16_t& index : held)
+        index = GdiRegAdd(gdiRegistry, large, GdiKind::MetaFile);
+    book.reopen();
+    CHECK(PageWindow(book, windowSize, ImageModel::OneImage).at(50, 25) != green);
+    for (const uint16_t index : held)
+        GdiRegClear(gdiRegistry, index);
+    DeleteMetaFile(large);
+    book.reopen();
+    CHECK(PageWindow(book, windowSize, ImageModel::OneImage).at(50, 25) == green);
+}
+
 TEST_CASE("a metafile picture becomes a paint object that looks the same and keeps id, name and place")
 {
     TestBook book;
