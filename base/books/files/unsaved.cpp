@@ -189,7 +189,7 @@ void CdbRevertBooks(STATUS* status, VALUE which)
         const bool isMeant = which == noValue || bookEntryOf(which) == &*book;
         if (!isMeant || book->path.empty() || (!isChanged(*book) && !book->changesDropped))
             continue;
-        if (which != noValue && book->users != 0) {
+        if (which != noValue && book->users != book->namedUsers) {
             *status = STATUS(Status::TargetIsOpen);
             return;
         }
