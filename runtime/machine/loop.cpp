@@ -161,9 +161,6 @@ IN_THE_LOOP void leaveLevel(Environment& env)
     env.frame--;
 }
 
-// The room of a call's arguments, by its count word: the bytes that were passed, and those that the handler declares.
-IN_THE_LOOP uint32_t argumentWords(uint32_t count) { return std::max(uint8_t(count), uint8_t(count >> 8)) / 4u; }
-
 // The indexes of an element, whose number lies here and they under it. 0: there are more than two.
 inline uint32_t indexesAt(const uint32_t* count)
 {

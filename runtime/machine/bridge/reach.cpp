@@ -74,13 +74,24 @@ bool mayGo(Reach reach, const auto& isFromAfar)
 // The machine's own code runs, and who has called it is on top: a script, or the system with a message that none takes.
 bool isCalledByScript() { return topCall->code != &ownCode; }
 
-// Whether the message comes from a script from afar, whoever has forwarded it since.
+// The call that has sent the message, whoever has forwarded it since.
+Call& callOfSender()
+{
+    Call* call = topCall;
+    while (call->code != &ownCode && call->next[-1].op == pcode::OP_CALL_LOCAL_WITH_ARGS)
+        --call;
+    return *call;
+}
+
+// Whether the message comes from a script from afar, whoever has forwarded it since. What the user's own scripts have sent one
+// from afar only hands on: once, without arguments that it could have changed, and for a page of his own.
 bool isSentFromAfar()
 {
-    const Call* call = topCall;
-    while (!isFromAfar(call->code) && call->code != &ownCode && call->next[-1].op == pcode::OP_CALL_LOCAL_WITH_ARGS)
-        --call;
-    return isFromAfar(call->code);
+    const Call& sender = callOfSender();
+    const bool isHandedOn = sender.code != &ownCode && !sender.carriedOut
+        && argumentWords(loadNumber<uint32_t>(topCall->frame + 8)) == 0 && !isOfBookFromAfar(environment.currentPage);
+    return isFromAfar(sender.code)
+        || (!isHandedOn && std::ranges::any_of(&sender + 1, topCall + 1, isFromAfar, &Call::code));
 }
 
 bool isScriptOfBook() { return runningCode && runningCode != &ownCode && !OnBehalf::isUsersChoice(); }
@@ -164,8 +175,10 @@ bool mayReachByMessage(Reach reach, std::span<const VALUE> arguments)
 
 void noteCarriedOut()
 {
-    if (isCalledByScript())
-        environment.record->message = {};
+    if (!isCalledByScript())
+        return;
+    environment.record->message = {};
+    callOfSender().carriedOut = true;
 }
 
 bool mayCallLinkedFunction()

@@ -27,7 +27,11 @@ struct Call {
     bool entered = false;     // the callee has a frame in the heap
     Ends ends = Ends::None;   // the callee, if it is one of these
     bool leads = false;       // to the book that is coming on show: the system finishes that first
+    bool carriedOut = false;  // the system has done what this sends for
 };
+
+// The room of a call's arguments, by its count word: the bytes that were passed, and those that the handler declares.
+constexpr uint32_t argumentWords(uint32_t count) { return std::max(uint8_t(count), uint8_t(count >> 8)) / 4u; }
 
 // Handlers end at 1024 levels, so only damaged code comes this far.
 constexpr size_t callLimit = 8192;
