@@ -11,6 +11,7 @@
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/shared/visitsettings.h"
+#include "util/names.h"
 
 using namespace pcode;
 
@@ -304,7 +305,11 @@ VALUE ScriptSendProtectedEx(VALUE searchFrom, VALUE target, const VALUE* argumen
                             const char* name, SCRIPTCALLREC* record)
 {
     return sendProtected(arguments, count, record, [&](MSGPACKET* packet) {
-        return SendMsgByNameReported(name, category, packet, {searchFrom, target}) != 0;
+        const bool found = SendMsgByNameReported(name, category, packet, {searchFrom, target});
+        // A handler may forward it to the system.
+        if (category == MessageHandle)
+            packet->symbol = ScriptMessage(SymLookupNumber(SYM_MESSAGES, name));
+        return found;
     });
 }
 

@@ -128,6 +128,8 @@ uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)
     }
     case OP_NOTIFY: {
         NotificationRecord* const record = std::exchange(environment.message.event, nullptr);
+        // It is still for whoever has sent it, though the system sends it on.
+        const OnBehalf sender(OnBehalf::ofCommand({arguments, count}));
         while (record && !environment.severity && NotifyStep(arguments, uint16_t(4 * count), record)) {}
         return 0;
     }
