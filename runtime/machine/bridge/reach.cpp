@@ -88,9 +88,10 @@ Call& callOfSender()
 bool isSentFromAfar()
 {
     const Call& sender = callOfSender();
-    const bool isHandedOn = sender.code != &ownCode && !sender.carriedOut
+    const bool isBySystem = sender.code == &ownCode;
+    const bool isHandedOn = !isBySystem && !sender.carriedOut
         && argumentWords(loadNumber<uint32_t>(topCall->frame + 8)) == 0 && !isOfBookFromAfar(environment.currentPage);
-    return isFromAfar(sender.code)
+    return (isBySystem ? OnBehalf::ofMessage() == OnBehalf::OfBookFromAfar : isFromAfar(sender.code))
         || (!isHandedOn && std::ranges::any_of(&sender + 1, topCall + 1, isFromAfar, &Call::code));
 }
 
