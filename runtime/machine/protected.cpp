@@ -3,6 +3,7 @@
 #include "runtime/machine/protected.h"
 
 #include "common/guards.h"
+#include "generated/scriptmessage.h"
 #include "runtime/machine/collect.h"
 #include "runtime/machine/dispatch.h"
 #include "runtime/machine/errors.h"
@@ -195,7 +196,10 @@ template<class Send> VALUE sendMessage(const VALUE* arguments, uint16_t count, S
             const HeapSection section(env.heap);
             found = send(&env.message);
         }
-        record->message = env.message.symbol;
+        // One that was sent by its name, too: a handler may forward it to the system.
+        record->message = env.message.symbol == ScriptMessage::None && env.message.category == MessageHandle
+            ? ScriptMessage(SymLookupNumber(SYM_MESSAGES, env.message.name))
+            : env.message.symbol;
         if (!found) {
             call.restore();
             if (env.severity)
@@ -305,11 +309,7 @@ VALUE ScriptSendProtectedEx(VALUE searchFrom, VALUE target, const VALUE* argumen
                             const char* name, SCRIPTCALLREC* record)
 {
     return sendProtected(arguments, count, record, [&](MSGPACKET* packet) {
-        const bool found = SendMsgByNameReported(name, category, packet, {searchFrom, target});
-        // A handler may forward it to the system.
-        if (category == MessageHandle)
-            packet->symbol = ScriptMessage(SymLookupNumber(SYM_MESSAGES, name));
-        return found;
+        return SendMsgByNameReported(name, category, packet, {searchFrom, target}) != 0;
     });
 }
 
