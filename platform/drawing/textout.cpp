@@ -73,7 +73,8 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     // A book's own font may have letters that take long, and a line of them for ever. Who closes meanwhile sees the rest no more.
     const double enlarged = std::sqrt(std::abs(painter.transform().determinant()));
     const size_t atOnce = face.height() * enlarged < 64 ? 64 : 1;  // Qt fills large ones as a single shape
-    const WorkLimit limit(std::chrono::seconds(1));
+    // To ask for the time takes a quarter as long as a short line.
+    const WorkLimit limit = text.size() > atOnce ? WorkLimit(std::chrono::seconds(1)) : WorkLimit();
     const auto draw = [&](const QRawFont& raw, const std::vector<quint32>& which, const std::vector<QPointF>& where) {
         QGlyphRun run;
         run.setRawFont(raw);
