@@ -48,6 +48,12 @@ private:
     {
         return m.hwnd == owner && m.message >= WM_MOUSEFIRST && m.message <= WM_MOUSELAST;
     }
+    // The user, in another window than that of the menu or the one from which it came up.
+    bool isElsewhere() const
+    {
+        const HWND active = GetActiveWindow();
+        return active != activeBefore_ && active != owner && !IsChild(active, owner);
+    }
     void work(size_t level, int position);
     void workByKey(size_t level, int position);
 
@@ -341,7 +347,7 @@ void MenuLoop::run()
         const bool isPress = m.message == WM_LBUTTONDOWN || m.message == WM_RBUTTONDOWN || m.message == WM_MBUTTONDOWN
             || m.message == WM_LBUTTONDBLCLK || m.message == WM_RBUTTONDBLCLK;
         const bool isKey = m.message >= WM_KEYFIRST && m.message <= WM_KEYLAST;
-        if (m.message == WM_QUIT || (isKey && GetActiveWindow() != activeBefore_)
+        if (m.message == WM_QUIT || (isKey && isElsewhere())
             || (isPress && (GetCapture() != owner || (isOurs(m) && levelAt(m.pt) < 0))))
             break;
         if (!PeekMessage(&m, 0, m.message, m.message, PM_REMOVE))
