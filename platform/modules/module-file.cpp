@@ -119,8 +119,8 @@ std::optional<bool> FileExportsFunction(const char* file, const char* function)
         std::memcpy(&symbol, symbols->data() + at, sizeof symbol);
         if (symbol.st_shndx == SHN_UNDEF || symbol.st_name >= names->size())
             continue;
-        const std::string_view name = names->c_str() + symbol.st_name;
-        if (name == function || name.starts_with(decorated))
+        const char* const name = names->c_str() + symbol.st_name;
+        if (std::strcmp(name, function) == 0 || std::strncmp(name, decorated.c_str(), decorated.size()) == 0)
             return true;
     }
     return false;

@@ -227,10 +227,13 @@ Status walkGroup(const Walk& plain)
     }
     for (const GroupMember& member : membersOfGroup(walk.op())) {
         const OP object = objectAt(group, member.object);
-        if (!object || findObjectOfLayer(principalOf(group), scriptedOf(object).id) != object)
+        if (!object || findObjectOfLayer(principalOf(group), scriptedOf(object).id) != object
+            || graphicOf(object).owner != nearOffsetOf(walk.op()))
             return walk.fail(WalkFinding::Unreadable);
     }
-    TRY(walk.require(depthOfGroup(walk.op()).status() == Status::Ok));
+    auto members = offsetsOfContainer(walk.op());
+    std::ranges::sort(members);
+    TRY(walk.require(std::ranges::adjacent_find(members) == members.end() && groupsAround(walk.op()) <= deepestGroup));
     return walk.require(group->frame->left <= group->frame->right && group->frame->top <= group->frame->bottom);
 }
 
