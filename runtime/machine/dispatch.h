@@ -19,6 +19,9 @@ struct MessageObjects {
 // does by itself is no answer.
 bool MsgLookupHandler(MSGPACKET& packet);
 
+// Which one of the system's own it is, also where a handler was found by its name. None: the system has no such message.
+ScriptMessage systemMessageOf(const MSGPACKET& packet);
+
 // "forward" goes on with the shared script of this object when that is where the message is sent to next.
 inline VALUE lastForwarder = noValue;
 

@@ -3,7 +3,6 @@
 #include "runtime/machine/protected.h"
 
 #include "common/guards.h"
-#include "generated/scriptmessage.h"
 #include "runtime/machine/collect.h"
 #include "runtime/machine/dispatch.h"
 #include "runtime/machine/errors.h"
@@ -12,7 +11,6 @@
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/shared/visitsettings.h"
-#include "util/names.h"
 
 using namespace pcode;
 
@@ -196,10 +194,8 @@ template<class Send> VALUE sendMessage(const VALUE* arguments, uint16_t count, S
             const HeapSection section(env.heap);
             found = send(&env.message);
         }
-        // One that was sent by its name, too: a handler may forward it to the system.
-        record->message = env.message.symbol == ScriptMessage::None && env.message.category == MessageHandle
-            ? ScriptMessage(SymLookupNumber(SYM_MESSAGES, env.message.name))
-            : env.message.symbol;
+        // A handler may forward it to the system.
+        record->message = systemMessageOf(env.message);
         if (!found) {
             call.restore();
             if (env.severity)

@@ -10,6 +10,8 @@
 
 namespace runtime {
 
+struct Call;
+
 #pragma GCC visibility push(default)
 
 // Which scripts the user doesn't trust:
@@ -46,8 +48,6 @@ bool mayPrint();
 
 // Asks for a command, as OnBehalf::ofCommand.
 bool mayReachByMessage(pcode::Reach reach, std::span<const VALUE> arguments);
-// What the user wants is done once: a handler that forwards it again, some time later, wants it for itself.
-void noteCarriedOut();
 bool mayCallLinkedFunction();
 
 // What happens while this lives is not the doing of the script that runs now. Others that it leads to still are what
@@ -82,6 +82,22 @@ private:
     const SCRIPTCALLREC* const call_;  // the innermost one when this began
     const Whose whose_;
     const std::string file_, server_;
+};
+
+// Lives while the system does what a message with these arguments asks for. What the user wants is done once: a handler that
+// forwards it again, some time later, wants it for itself.
+class CarryingOut {
+public:
+    explicit CarryingOut(std::span<const VALUE> arguments);
+    ~CarryingOut();
+    CarryingOut(const CarryingOut&) = delete;
+    CarryingOut& operator=(const CarryingOut&) = delete;
+
+    const OnBehalf::Whose whose;  // as OnBehalf::ofCommand
+
+private:
+    Call& sender_;
+    SCRIPTCALLREC* const wish_;  // null: it was none of the user's
 };
 
 // Whether what the user does in that window is for a script: not in dialogs and other programs, if he doesn't trust it, nor

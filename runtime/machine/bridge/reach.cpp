@@ -4,6 +4,7 @@
 #include "runtime/shared/reach.h"
 
 #include "base/model/store.h"
+#include "generated/scriptmessage.h"
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "runtime/machine/inner/calls.h"
@@ -108,7 +109,7 @@ const VIEWER* viewerAround(HWND window)
 bool isPassedOn(std::span<const VALUE> arguments)
 {
     const SCRIPTCALLREC& sent = *environment.record;
-    return environment.message.symbol == sent.message
+    return sent.message != ScriptMessage::None && systemMessageOf(environment.message) == sent.message
         && std::ranges::equal(arguments, std::span(sent.arguments, sent.argumentCount));
 }
 
@@ -174,12 +175,17 @@ bool mayReachByMessage(Reach reach, std::span<const VALUE> arguments)
     return mayGo(reach, [&] { return isFromAfar; });
 }
 
-void noteCarriedOut()
+CarryingOut::CarryingOut(std::span<const VALUE> arguments)
+    : whose(OnBehalf::ofCommand(arguments)),
+      sender_(callOfSender()),
+      wish_(isCalledByScript() && isPassedOn(arguments) ? environment.record : nullptr)
+{}
+
+CarryingOut::~CarryingOut()
 {
-    if (!isCalledByScript())
-        return;
-    environment.record->message = {};
-    callOfSender().carriedOut = true;
+    sender_.carriedOut = true;
+    if (wish_)
+        wish_->message = {};
 }
 
 bool mayCallLinkedFunction()

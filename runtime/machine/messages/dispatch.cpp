@@ -319,6 +319,14 @@ bool SelectExtPropertyStub(MSGPACKET& packet)
 
 }
 
+ScriptMessage systemMessageOf(const MSGPACKET& packet)
+{
+    if (packet.symbol != ScriptMessage::None || packet.category != MessageHandle)
+        return packet.symbol;
+    const uint32_t found = SymLookupNumber(SYM_MESSAGES, packet.name);
+    return found == SYM_MISSING ? ScriptMessage::None : ScriptMessage(found);
+}
+
 bool MsgLookupHandler(MSGPACKET& packet)
 {
     std::span<const VALUE> books = environment.systemBooks;

@@ -118,18 +118,18 @@ uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)
         const CommandCall call{.arguments = {arguments, count}};
         if (!mayReachByMessage(behaviour.reach, call.arguments))
             return 0;
+        const CarryingOut now(call.arguments);
         // What a script from afar has sent for is done as it may do it itself.
         std::optional<OnBehalf> sender;
-        if (!behaviour.isUsersAlone && OnBehalf::ofCommand(call.arguments) == OnBehalf::OfBookFromAfar)
+        if (!behaviour.isUsersAlone && now.whose == OnBehalf::OfBookFromAfar)
             sender.emplace(OnBehalf::OfBookFromAfar);
-        const uint32_t result = behaviour.command(call);
-        noteCarriedOut();
-        return result;
+        return behaviour.command(call);
     }
     case OP_NOTIFY: {
         NotificationRecord* const record = std::exchange(environment.message.event, nullptr);
         // It is still for whoever has sent it, though the system sends it on.
-        const OnBehalf sender(OnBehalf::ofCommand({arguments, count}));
+        const CarryingOut now({arguments, count});
+        const OnBehalf sender(now.whose);
         while (record && !environment.severity && NotifyStep(arguments, uint16_t(4 * count), record)) {}
         return 0;
     }
