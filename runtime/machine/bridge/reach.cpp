@@ -123,7 +123,8 @@ bool isScriptFromAfar()
 
 bool isForScriptFromAfar()
 {
-    return isScriptFromAfar() || (topCall > calls && !OnBehalf::isUsersChoice() && isSentFromAfar());
+    return isScriptFromAfar()
+        || (topCall > calls && !topCall->isForOwnPage && !OnBehalf::isUsersChoice() && isSentFromAfar());
 }
 
 bool isScriptUntrusted() { return isScriptFromAfar() || (environment.secureMode && isScriptOfBook()); }
@@ -179,7 +180,9 @@ CarryingOut::CarryingOut(std::span<const VALUE> arguments)
     : whose(OnBehalf::ofCommand(arguments)),
       sender_(callOfSender()),
       wish_(isCalledByScript() && isPassedOn(arguments) ? environment.record : nullptr)
-{}
+{
+    topCall->isForOwnPage = whose != OnBehalf::OfBookFromAfar && !isOfBookFromAfar(environment.currentPage);
+}
 
 CarryingOut::~CarryingOut()
 {

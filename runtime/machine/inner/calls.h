@@ -23,11 +23,12 @@ struct Call {
     const Instruction* next = nullptr;
     Code* code = nullptr;
     uint8_t* frame = nullptr;
-    bool wantsValue = false;  // the caller pops a value, whoever answers
-    bool entered = false;     // the callee has a frame in the heap
-    Ends ends = Ends::None;   // the callee, if it is one of these
-    bool leads = false;       // to the book that is coming on show: the system finishes that first
-    bool carriedOut = false;  // the system has done what this sends for
+    bool wantsValue = false;    // the caller pops a value, whoever answers
+    bool entered = false;       // the callee has a frame in the heap
+    Ends ends = Ends::None;     // the callee, if it is one of these
+    bool leads = false;         // to the book that is coming on show: the system finishes that first
+    bool carriedOut = false;    // the system has done what this sends for
+    bool isForOwnPage = false;  // the system does it now, for no script from afar
 };
 
 // The room of a call's arguments, by its count word: the bytes that were passed, and those that the handler declares.
