@@ -27,7 +27,7 @@ void noteTimeOfInput(uint64_t timestamp);
 // Into which window, though an open menu has taken the click. 0: he meant what was there before.
 HWND noteUserClicks(Native& taker, const QMouseEvent& click);
 // False: he meant what was there before. The time is the desktop's; 0: just now.
-bool noteUserPresses(const Native& window, int key, uint64_t timestamp = 0);
+bool noteUserPresses(const Native& window, int key, uint64_t timestamp = 0, bool isHeldDown = false);
 
 // It comes or rises.
 void noteChange(const Native& window);

@@ -21,14 +21,14 @@
 //
 //   What happens                        Who asks            What decides
 //   he clicks                           noteUserClicks      hasComeBetween, newSince
-//   he presses a key                    noteUserPresses     goal, arrival, typesForGoneUntil
+//   he presses a key                    noteUserPresses     goal, arrival, gone
 //   the desktop gives keys to a window  noteUserComes       whether strangers' windows have come or gone just before
 //   the program does                    noteHandingOn       whose script runs, and whose window had them
 //   the window with the keys goes       goalWithout         goalsBefore
 //   a box, or another book in a window  LetUserLook         hasAsked
 //   a window is shown, moved or sized   mayMove             isAtHome, knownPart, where he works
 //   a window wants to be in front       mayComeToFront      the same, and whether he is elsewhere
-//   a window wants the keys             mayActivate         typesForGoneUntil, the activation guard
+//   a window wants the keys             mayActivate         gone, the activation guard
 
 #include "platform/inner/attention.h"
 
@@ -83,9 +83,12 @@ struct {
     std::chrono::milliseconds rest;  // before keys count
 } arrival;
 
-// What he types until then is for a stranger's window (`goal`), which has gone, and left the keys to one of his own.
-Moment typesForGoneUntil;
-std::string goneBy;  // whose script has taken it away
+// A stranger's window, where he was (`goal`), which has left the keys to one of his own.
+struct {
+    Moment when;
+    Moment typesUntil;  // for that window still
+    std::string by;     // whose script has taken it away
+} gone;
 
 // Where strangers' windows have been until then.
 struct {
@@ -203,6 +206,9 @@ bool isHeadedFor(HWND window)
     const bool isInHisWay = last.kind == Act::UnheardClick && goal == HWND(0) && window == last.window;
     return !isGuarded() || !goal || window == *goal || (mayTakePress(window, *goal) && !isInHisWay);
 }
+
+// A page that takes its window away may go on in another, whichever has the keys meanwhile.
+bool goesOnInNext() { return now() - gone.when < shortRest; }
 
 void setGoal(HWND window)
 {
@@ -328,10 +334,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     }
     if (!w.has(WS_VISIBLE))
         return;
-    if (!next && goal == w.id) {
-        typesForGoneUntil = now() + shortRest;
-        goneBy = originOfDialogs();
-    }
+    if (!next && goal == w.id)
+        gone = {now(), now() + shortRest, originOfDialogs()};
     RECT place;
     GetWindowRect(w.id, &place);
     // Nor has one where it only wishes to be.
@@ -380,14 +384,15 @@ HWND noteUserClicks(Native& taker, const QMouseEvent& click)
         clicked = isHeard ? native.top : 0;
     }
     if (clicked) {
-        typesForGoneUntil = {};
+        gone = {};
         last = {.kind = Act::Click, .window = clicked, .at = pointer, .when = when};
     }
     return clicked;
 }
 
-bool noteUserPresses(const Native& native, int key, uint64_t timestamp)
+bool noteUserPresses(const Native& native, int key, uint64_t timestamp, bool isHeldDown)
 {
+    constexpr std::chrono::milliseconds longestForGone(1000);
     // The first half of Alt+F4 is no answer to what the program does.
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
         return true;
@@ -396,8 +401,9 @@ bool noteUserPresses(const Native& native, int key, uint64_t timestamp)
         return false;
     const bool isLetter = key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown;
     const Moment when = momentOf(timestamp);
-    if (when < typesForGoneUntil && !isStrangers(native.top)) {
-        typesForGoneUntil = when + shortRest;
+    const bool isHeldSince = isHeldDown && last.when < gone.when;
+    if ((when < gone.typesUntil || isHeldSince) && !isStrangers(native.top)) {
+        gone.typesUntil = std::min(when + shortRest, gone.when + longestForGone);
         return false;
     }
     // A stranger's page may show others of its windows as it comes.
@@ -470,8 +476,7 @@ HWND goalWithout(HWND going)
 
 void noteHandingOn(HWND before, HWND window)
 {
-    // A page that takes its window away goes on in another.
-    const bool isNext = now() < typesForGoneUntil && originOfDialogs() == goneBy;
+    const bool isNext = goesOnInNext() && originOfDialogs() == gone.by;
     const bool isOfPage = isStrangers(window) && (isNext || mayTakePress(window, before));
     if (isHeadedFor(before) && (originOfDialogs().empty() || isOfPage))
         setGoal(window);
@@ -497,8 +502,7 @@ bool mayActivate(const Window& w)
     // One that has just become active passes the keys on to a part of itself.
     if (w.id == active || (!hasFocus && GetTopLevelWindow(w.id) == active))
         return true;
-    // A page that takes its window away goes on in another, whichever has the keys meanwhile.
-    const HWND before = goal && now() < typesForGoneUntil  ? *goal
+    const HWND before = goal && goesOnInNext()             ? *goal
         : hasFocus && !isDialog(active) && !wishedWindow() ? focus
                                                            : windowOfUser();
     return !before || activationGuard(before, w.id);

@@ -58,6 +58,7 @@ void show(Native& native, bool activates)
 }
 
 HWND locked = 0, mainWindow = 0;
+std::optional<uint32_t> heldKey;  // the desktop repeats it without letting it go
 Native* pointerIn = nullptr;
 
 QString titleFor(const Window& w)
@@ -392,7 +393,8 @@ bool Native::event(QEvent* event)
         return true;
     if (event->type() == QEvent::KeyPress) {
         const auto& key = *static_cast<QKeyEvent*>(event);
-        if (!noteUserPresses(*this, key.key(), key.timestamp()))
+        const bool isHeldDown = std::exchange(heldKey, key.nativeScanCode()) == key.nativeScanCode();
+        if (!noteUserPresses(*this, key.key(), key.timestamp(), isHeldDown || key.isAutoRepeat()))
             return true;
     }
     if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress) {
@@ -480,8 +482,11 @@ bool Native::event(QEvent* event)
     case QEvent::MouseButtonDblClick:
         // Comes beside the second press; ours are made when the press is taken.
         return true;
-    case QEvent::KeyPress:
     case QEvent::KeyRelease:
+        if (heldKey == static_cast<QKeyEvent*>(event)->nativeScanCode())
+            heldKey.reset();
+        [[fallthrough]];
+    case QEvent::KeyPress:
         postKey(top, *static_cast<QKeyEvent*>(event));
         return true;
     case QEvent::InputMethodQuery: {
