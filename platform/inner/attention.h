@@ -13,6 +13,8 @@ bool isKeysGuardUp();
 bool hasAsked();
 // By a click, and he is typing nowhere.
 bool hasAskedByClick();
+// Whether what he types is for that window.
+bool isHeadedFor(HWND window);
 // He has closed a dialog of one of his own books: he expects what it asks next, and what he has typed there was no text.
 void noteAnswer();
 

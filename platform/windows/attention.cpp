@@ -200,13 +200,6 @@ Native& clickedThrough(Native& taker, QPoint pointer)
     return below && below->native ? *below->native : taker;
 }
 
-// By what he types.
-bool isHeadedFor(HWND window)
-{
-    const bool isInHisWay = last.kind == Act::UnheardClick && goal == HWND(0) && window == last.window;
-    return !isGuarded() || !goal || window == *goal || (mayTakePress(window, *goal) && !isInHisWay);
-}
-
 // A page that takes its window away may go on in another, whichever has the keys meanwhile.
 bool goesOnInNext() { return now() - gone.when < shortRest; }
 
@@ -293,6 +286,12 @@ bool hasAsked()
     return isExpected() && (isAtOnce || isWhereHeActed(QCursor::pos()));
 }
 
+bool isHeadedFor(HWND window)
+{
+    const bool isInHisWay = last.kind == Act::UnheardClick && goal == HWND(0) && window == last.window;
+    return !isGuarded() || !goal || window == *goal || (mayTakePress(window, *goal) && !isInHisWay);
+}
+
 bool hasAskedByClick()
 {
     const Caret& caret = queueOfThread().caret;
@@ -334,7 +333,7 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     }
     if (!w.has(WS_VISIBLE))
         return;
-    if (!next && goal == w.id)
+    if (!next && goal == w.id && isStrangers(GetFocusOfUser()))
         gone = {now(), now() + shortRest, originOfDialogs()};
     RECT place;
     GetWindowRect(w.id, &place);
@@ -451,9 +450,8 @@ void noteUserComes(const Native& native)
     constexpr std::chrono::milliseconds patienceWithDesktop(1500);
     const bool isByChange = changeOfStrangers.isNew || now() - changeOfStrangers.when < patienceWithDesktop;
     // His own window may have the keys only because a stranger's, where he was, makes way for the next.
-    const Window* const before = goal ? ownWindow(*goal) : nullptr;
-    const bool isLeft = !isStrangers(native.top) && before && before->native && shows(*before->native);
-    if (!goal || !isByChange || isLeft)
+    const bool isInOwn = !isStrangers(native.top) && !goesOnInNext();
+    if (!goal || !isByChange || isInOwn)
         noteGoal(native);
 }
 

@@ -1006,9 +1006,16 @@ void settleNatives(Queue& queue)
         Window* const w = nativeOf(each) && each->waitsForUser ? ownWindow(each->top) : nullptr;
         if (!w)
             continue;
+        // He is back in one of them, and Qt doesn't know yet.
+        const QWindow* const focus = QGuiApplication::focusWindow();
+        if (const Native* const his = nativeOf(desktopFocus()); his && his != focus) {
+            w->queue->lookAgainIn(quietTime);
+            break;
+        }
         {
             const GoesByItself coming;
-            presentTop(*w, w->queue->active == w->id);
+            // A script may have made it the active one while he was elsewhere. He may be on his way to another.
+            presentTop(*w, w->queue->active == w->id && focus && isHeadedFor(w->id));
         }
         if (nativeOf(each))
             each->known = {};  // by now he looks elsewhere
