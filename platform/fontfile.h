@@ -15,7 +15,7 @@ namespace platform {
 std::vector<std::byte> GetFontData(const LOGFONT& font);
 // The font of a file that a stranger has made. The names of its families begin with the mark: it draws only what asks for
 // that. With one of these marks it is in no list, either. It draws without delay; some kilobytes can describe each letter so
-// that it takes seconds: then empty.
+// that it takes hours: then empty, and for a while after too many of them.
 constexpr char firstFamilyMark = '\x0E', lastFamilyMark = '\x1F';
 std::vector<std::byte> GetHarmlessFont(std::span<const std::byte> fontFile, char familyMark);
 

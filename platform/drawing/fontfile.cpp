@@ -4,18 +4,17 @@
 #include "platform/fontfile.h"
 
 #include "platform/inner/font.h"
-#include "platform/inner/wide.h"
-#include "platform/inner/worklimit.h"
+#include "platform/inner/fonttrial.h"
 
 #include <QDataStream>
 #include <QFont>
 #include <QIODevice>
-#include <QPainterPath>
 #include <QRawFont>
 #include <QtEndian>
 
 #include <bit>
 #include <cstring>
+#include <functional>
 #include <string_view>
 
 namespace platform {
@@ -88,14 +87,42 @@ QByteArray withMarkedFamilies(const QByteArray& names, char mark)
     return head + records + texts;
 }
 
+// FreeType isn't asked about a stranger's file before it is tried. Tables that lie upon each other could fill the memory.
+class GivenTables {
+public:
+    explicit GivenTables(const QByteArray& file) : file_(file), left_(file.size()) {}
+
+    QByteArray take(const char* tag)
+    {
+        constexpr quint32 firstOfCollectionAt = 12;
+        const quint64 directory = file_.startsWith("ttcf") ? numberAt(firstOfCollectionAt) : 0;
+        const quint64 end = directory + headBytes + (numberAt(directory + 4) >> 16) * entryBytes;
+        for (quint64 entry = directory + headBytes; entry < end; entry += entryBytes)
+            if (numberAt(entry) == qFromBigEndian<quint32>(tag)) {
+                const QByteArray bytes = file_.mid(numberAt(entry + 8), numberAt(entry + 12));
+                return (left_ -= bytes.size()) < 0 ? QByteArray() : bytes;
+            }
+        return {};
+    }
+
+private:
+    quint32 numberAt(quint64 at) const
+    {
+        return at + 4 <= quint64(file_.size()) ? qFromBigEndian<quint32>(file_.constData() + at) : 0;
+    }
+
+    const QByteArray file_;
+    qsizetype left_;
+};
+
 // With a mark, for a stranger's. Each letter of it may bring a program that moves its points onto pixels, and runs for as long
 // as it likes. Where a font has none, FreeType moves them itself.
-QByteArray fileOf(const QRawFont& font, char familyMark = 0)
+QByteArray fileOf(const std::function<QByteArray(const char* tag)>& tableOf, char familyMark = 0)
 {
     constexpr qsizetype longestProgramAt = 26;  // in "maxp", whose short form is for fonts without any
     std::vector<Table> tables;
     for (const char* const tag : tags) {
-        QByteArray bytes = font.fontTable(tag);
+        QByteArray bytes = tableOf(tag);
         if (familyMark) {
             if (tag == std::string_view("fpgm") || tag == std::string_view("prep"))
                 continue;
@@ -108,7 +135,9 @@ QByteArray fileOf(const QRawFont& font, char familyMark = 0)
             tables.push_back({tag, std::move(bytes)});
     }
     // A font of coloured pictures has the other tables too, and would draw nothing.
-    const bool hasOutlines = !font.fontTable("glyf").isEmpty() || !font.fontTable("CFF ").isEmpty();
+    const bool hasOutlines = std::ranges::any_of(tables, [](const Table& table) {
+        return table.tag == std::string_view("glyf") || table.tag == std::string_view("CFF ");
+    });
     return hasOutlines ? joined(tables) : QByteArray();
 }
 
@@ -116,80 +145,6 @@ std::vector<std::byte> bytesOf(const QByteArray& file)
 {
     const auto bytes = std::as_bytes(std::span(file.constData(), size_t(file.size())));
     return {bytes.begin(), bytes.end()};
-}
-
-// Else whoever lists it draws each of its letters.
-bool tellsWidths(const QRawFont& font)
-{
-    constexpr qsizetype countAt = 34;
-    const QByteArray header = font.fontTable("hhea");
-    return !font.fontTable("head").isEmpty() && header.size() >= countAt + 2
-        && qFromBigEndian<quint16>(header.constData() + countAt) > 0;
-}
-
-// A letter may be made of others, and these of others again. FreeType draws all of them before anybody can look at the clock.
-bool isOfFewParts(const QByteArray& places, const QByteArray& outlines, bool longPlaces, uint32_t glyph)
-{
-    constexpr size_t most = 1000;
-    constexpr qsizetype partsAt = 10;
-    enum : uint16_t { WordArguments = 1, Scaled = 8, Follows = 0x20, ScaledTwice = 0x40, Turned = 0x80 };
-    const auto numberAt = [](const QByteArray& table, qsizetype at) {
-        return at + 2 <= table.size() ? qFromBigEndian<quint16>(table.constData() + at) : quint16(0);
-    };
-    const auto placeOf = [&](uint32_t g) {
-        return longPlaces ? qsizetype{numberAt(places, 4 * g)} << 16 | numberAt(places, 4 * g + 2)
-                          : 2 * qsizetype{numberAt(places, 2 * g)};
-    };
-    std::vector<uint32_t> waiting{glyph};
-    for (size_t seen = 0; !waiting.empty(); seen++) {
-        if (seen + waiting.size() > most)
-            return false;
-        const uint32_t part = waiting.back();
-        waiting.pop_back();
-        // Those of a damaged font may lie in any order, and FreeType reads on behind the next one.
-        const qsizetype start = placeOf(part);
-        const bool hasParts = start != placeOf(part + 1) && int16_t(numberAt(outlines, start)) < 0;
-        for (qsizetype at = start + partsAt; hasParts && at < outlines.size() && waiting.size() <= most;) {
-            const uint16_t flags = numberAt(outlines, at);
-            waiting.push_back(numberAt(outlines, at + 2));
-            at += 4 + (flags & WordArguments ? 4 : 2);
-            at += flags & Scaled ? 2 : flags & ScaledTwice ? 4 : flags & Turned ? 8 : 0;
-            if (!(flags & Follows))
-                break;
-        }
-    }
-    return true;
-}
-
-bool isOfFewParts(const QRawFont& font)
-{
-    const QByteArray places = font.fontTable("loca"), outlines = font.fontTable("glyf"), head = font.fontTable("head");
-    const bool longPlaces = head.size() > 51 && (head[50] != 0 || head[51] != 0);
-    for (qsizetype glyph = 0; glyph < places.size() / (longPlaces ? 4 : 2); glyph++)
-        if (!isOfFewParts(places, outlines, longPlaces, uint32_t(glyph)))
-            return false;
-    return true;
-}
-
-bool isQuick(const QByteArray& file)
-{
-    // FreeType has no room for the pixels of much larger ones, and Qt crashes then.
-    constexpr int pixels = 40, largest = 5 * pixels;
-    constexpr int mostCorners = 10'000;  // those of a large letter are filled anew each time
-    // Those without hints first: to place the points of one letter, FreeType looks at many.
-    for (const auto hinting : {QFont::PreferNoHinting, QFont::PreferFullHinting}) {
-        const QRawFont font(file, pixels, hinting);
-        const WorkLimit limit(std::chrono::milliseconds(500));  // some with Chinese letters take as long to open
-        for (int letter = ' '; letter <= 0xFF; letter++)
-            for (const uint32_t glyph :
-                 font.glyphIndexesForString(QString::fromStdU16String(Wide(std::string(1, char(letter)))))) {
-                const QSizeF size = font.boundingRect(glyph).size();
-                if (std::max(size.width(), size.height()) > largest || limit.isOver()
-                    || font.pathForGlyph(glyph).elementCount() > mostCorners)
-                    return false;
-            }
-    }
-    return true;
 }
 
 }
@@ -202,16 +157,15 @@ std::vector<std::byte> GetFontData(const LOGFONT& font)
     QFont wanted(family);
     wanted.setBold(font.lfWeight >= FW_BOLD);
     wanted.setItalic(font.lfItalic != 0);
-    return bytesOf(fileOf(QRawFont::fromFont(wanted)));
+    const QRawFont raw = QRawFont::fromFont(wanted);
+    return bytesOf(fileOf([&](const char* tag) { return raw.fontTable(tag); }));
 }
 
 std::vector<std::byte> GetHarmlessFont(std::span<const std::byte> fontFile, char familyMark)
 {
-    const QByteArray given(reinterpret_cast<const char*>(fontFile.data()), qsizetype(fontFile.size()));
-    const QRawFont font(given, 1, QFont::PreferNoHinting);
-    const QByteArray file =
-        font.isValid() && tellsWidths(font) && isOfFewParts(font) ? fileOf(font, familyMark) : QByteArray();
-    return !file.isEmpty() && isQuick(file) ? bytesOf(file) : std::vector<std::byte>();
+    GivenTables given(QByteArray(reinterpret_cast<const char*>(fontFile.data()), qsizetype(fontFile.size())));
+    const std::vector<std::byte> file = bytesOf(fileOf([&](const char* tag) { return given.take(tag); }, familyMark));
+    return drawsQuickly(file) ? file : std::vector<std::byte>();
 }
 
 }

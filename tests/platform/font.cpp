@@ -7,6 +7,7 @@
 #include "platform/fontfile.h"
 #include "platform/inner/path.h"
 #include "platform/inner/surface.h"
+#include "platform/test.h"
 
 #include "tests/platform/picture.h"
 
@@ -297,10 +298,15 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
 {
     std::ifstream file("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf", std::ios::binary);
     const std::string good(std::istreambuf_iterator<char>(file), {});
-    const auto quick = [](const std::string& font) {
+    const auto quickJustNow = [](const std::string& font) {
         const std::vector<std::byte> bytes = GetHarmlessFont(std::as_bytes(std::span(font)), firstFamilyMark);
         return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     };
+    const auto quick = [&](const std::string& font) {
+        TestClock(60'000);  // those before it are forgotten
+        return quickJustNow(font);
+    };
+    const std::clock_t before = std::clock();
     CHECK(good.find("fpgm") != good.npos);
     CHECK(!quick(good).empty());
     CHECK(quick(good).find("fpgm") == good.npos);
@@ -336,7 +342,7 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
         CHECK(quick(nested).empty());
     }
 
-    // Each letter is a call of a routine that calls another 100 times, which does the same: 20 million steps.
+    // Each letter is a call of a routine that calls another 100 times, which does the same: 20 million steps, quick or slow ones.
     const auto index = [&](const std::vector<std::string>& items) {
         std::string ends = bigEndian(1, 4), all;
         for (const std::string& item : items)
@@ -347,19 +353,38 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
         std::string all;
         for (int i = 0; i < count; i++)
             all += code;
-        return all + '\x0B';
+        return all;
     };
-    const size_t letters = 674;
-    const std::string routines =
-        index({times(100, "!\x1D"), times(100, "\"\x1D"), times(2000, "\x1C\x7F\xFF\x0C\x1A\x0C\x12")});
-    const auto headWith = [&](size_t places) {
-        return std::string("\1\0\4\4", 4) + index({"Slow"})
-            + index({'\x1D' + bigEndian(places, 4) + "\x0F\x1D" + bigEndian(places + 5, 4) + '\x11'}) + index({})
-            + routines;
-    };
-    std::string slow = with("glyf", 0,
-                            headWith(headWith(0).size()) + '\2' + bigEndian(1, 2) + bigEndian(letters - 2, 2)
-                                + index(std::vector<std::string>(letters, " \x1D\x0E")));
-    slow.replace(0, 4, "OTTO").replace(slow.find("glyf"), 4, "CFF ");
-    CHECK(quick(slow).empty());
+    const std::string hints = times(48, "\x9F") + '\x12', hintsInUse = "\x14\xFF\xFF\xFF";
+    const struct {
+        std::string start, step;
+    } programs[] = {{"", "\x1C\x7F\xFF\x0C\x1A\x0C\x12"}, {hints, hintsInUse}};
+    for (const auto& [start, step] : programs) {
+        CAPTURE(step.size());
+        const size_t letters = 674;
+        const std::string end(1, '\x0B'),
+            routines = index({times(100, "!\x1D") + end, times(100, "\"\x1D") + end, times(2000, step) + end});
+        const auto headWith = [&](size_t places) {
+            return std::string("\1\0\4\4", 4) + index({"Slow"})
+                + index({'\x1D' + bigEndian(places, 4) + "\x0F\x1D" + bigEndian(places + 5, 4) + '\x11'}) + index({})
+                + routines;
+        };
+        std::string slow = with("glyf", 0,
+                                headWith(headWith(0).size()) + '\2' + bigEndian(1, 2) + bigEndian(letters - 2, 2)
+                                    + index(std::vector<std::string>(letters, start + " \x1D\x0E")));
+        slow.replace(0, 4, "OTTO").replace(slow.find("glyf"), 4, "CFF ");
+        CHECK(quick(slow).empty());
+    }
+    CHECK(double(std::clock() - before) / CLOCKS_PER_SEC < 1);  // another process has had the work
+
+    // However quick each of them is, a page of hundreds would take too long.
+    constexpr int many = 2000;
+    int taken = 0;
+    TestClock(60'000);
+    while (taken < many && !quickJustNow(good).empty())
+        taken++;
+    CHECK(taken > 10);
+    CHECK(taken < many);
+    CHECK(!quick(good).empty());
+    TestClock(-1);
 }
