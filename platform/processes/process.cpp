@@ -12,6 +12,7 @@
 
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 
@@ -37,6 +38,7 @@ int PlatformRun(int argc, char** argv, int (*entry)(HMODULE instance, const char
     commandLine = joinCommandLine(argc, argv);
     uiThread = GetCurrentThreadId();
     const int show = takeShowState();
+    std::signal(SIGCHLD, SIG_DFL);  // if whoever has started us ignores it, the kernel tells nobody how programs end
     StartQt(argc, argv);
     AttachModules();
     if (FolderPath(Folder::RunTime).empty())

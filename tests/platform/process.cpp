@@ -170,6 +170,14 @@ TEST_CASE("another's process is watched by its number")
     CHECK(OpenProcess(number) == 0);
 }
 
+TEST_CASE("how a program ends is known, also where whoever has started us doesn't want to know it")
+{
+    const auto before = std::signal(SIGCHLD, SIG_IGN);
+    Partner other;
+    std::signal(SIGCHLD, before);
+    CHECK(other.ask("run false") == "1");
+}
+
 TEST_CASE("a document is opened by the application that the user has chosen")
 {
     const std::string applications = FolderPath(Folder::Local) + "/applications";

@@ -83,6 +83,12 @@ int serve(HMODULE, const char* commandLine, int show)
             const bool isTaken =
                 SendFar(HWND(std::stoul(text)), RegisterWindowMessage(message.c_str()), 0, 0, 10'000).has_value();
             std::cout << (isTaken ? "taken" : "refused") << std::endl;
+        } else if (command == "run") {
+            const HANDLE process = CreateProcess(text, {}, 1);
+            uint32_t code = 0;
+            WaitForSingleObject(process, 10'000);
+            GetExitCodeProcess(process, &code);
+            std::cout << code << std::endl;
         } else if (command == "take") {
             mutex = CreateMutex(text);
             std::cout << WaitForSingleObject(mutex, 0) << std::endl;
