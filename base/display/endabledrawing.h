@@ -1,7 +1,8 @@
 // Drawing that the user may end when it keeps him waiting: pictures of a few bytes can claim hours of work.
 #pragma once
 
-#include <chrono>
+#include "platform/worklimit.h"
+
 #include <cstdint>
 
 namespace base {
@@ -25,7 +26,8 @@ private:
     static EndableDrawing* innermost_;
 
     EndableDrawing* const around_;
-    const std::chrono::steady_clock::time_point begun_ = std::chrono::steady_clock::now();
+    // What is drawn sooner is seen, also by who ends a script or types capitals.
+    const platform::WorkLimit patience_{std::chrono::seconds(1)};
     int64_t unpackedBytes_ = 0;
     bool isEnded_ = false;
 };

@@ -5,7 +5,7 @@
 
 #include "platform/inner/clock.h"
 #include "platform/inner/wide.h"
-#include "platform/inner/worklimit.h"
+#include "platform/worklimit.h"
 
 #include <ft2build.h>
 #include FT_FREETYPE_H

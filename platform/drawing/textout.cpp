@@ -4,8 +4,8 @@
 
 #include "platform/endrequest.h"
 #include "platform/inner/draw.h"
-#include "platform/inner/worklimit.h"
 #include "platform/text.h"
+#include "platform/worklimit.h"
 
 #include <QGlyphRun>
 #include <QPainter>

@@ -4,8 +4,8 @@
 #include "platform/endrequest.h"
 #include "platform/inner/polygon.h"
 #include "platform/inner/surface.h"
-#include "platform/inner/worklimit.h"
 #include "platform/metafile.h"
+#include "platform/worklimit.h"
 
 namespace platform {
 

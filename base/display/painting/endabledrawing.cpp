@@ -15,9 +15,7 @@ EndableDrawing::~EndableDrawing() { innermost_ = around_; }
 
 bool EndableDrawing::isEnded()
 {
-    // What is drawn sooner is seen, also by who ends a script or types capitals.
-    constexpr std::chrono::seconds patience{1};
-    if (innermost_ && !innermost_->isEnded_ && std::chrono::steady_clock::now() - innermost_->begun_ > patience)
+    if (innermost_ && !innermost_->isEnded_ && innermost_->patience_.isOver())
         innermost_->isEnded_ = IsBreakAsked();
     return innermost_ && innermost_->isEnded_;
 }

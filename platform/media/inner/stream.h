@@ -3,8 +3,8 @@
 // Damage is passed over, and where no more data come the stream ends.
 #pragma once
 
-#include "platform/inner/worklimit.h"
 #include "platform/media/player.h"
+#include "platform/worklimit.h"
 
 #include <memory>
 #include <optional>
