@@ -11,9 +11,11 @@
 #include "base/display/pictures.h"
 #include "base/graphics/pictures.h"
 #include "base/model/blocks.h"
+#include "base/model/loaded.h"
 #include "base/model/prepare.h"
 #include "base/model/stored.h"
 #include "base/store/screen.h"
+#include "base/store/trust.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
 #include "platform/image.h"
@@ -90,12 +92,15 @@ int64_t bytesHeldBy(const GdiRegistry::Entry& entry)
         : 0;
 }
 
+bool isOfStranger(OP picture) { return !isTrusted(BookFindByNumber(fileOfRecord(picture))); }
+
 // Images of metafiles can be done without.
-Status makeRoomFor(int64_t bytes)
+Status makeRoomFor(OP picture, int64_t bytes)
 {
-    if (!havePicturesRoomFor(bytes))
+    const Held held = isOfStranger(picture) ? Held::BitmapsAndMetafiles : Held::Bitmaps;
+    if (!havePicturesRoomFor(bytes, held))
         forgetMetafileImages();
-    return havePicturesRoomFor(bytes) ? Status::Ok : Status::NoMemory;
+    return havePicturesRoomFor(bytes, held) ? Status::Ok : Status::NoMemory;
 }
 
 Status makeMetafile(OP picture)
@@ -104,7 +109,9 @@ Status makeMetafile(OP picture)
     record.showsContents = true;
     if (EndableDrawing::isEnded())
         return Status::Cancelled;
-    TRY(makeRoomFor(record.dataSize));
+    // The photos of a user's own page take what they need.
+    if (isOfStranger(picture))
+        TRY(makeRoomFor(picture, record.dataSize));
     TRY_SET(const HMETAFILE metafile, loadMetafile(picture));
     const Status entered = enter(record, metafile, GdiKind::MetaFile);
     if (entered != Status::Ok)
@@ -162,7 +169,8 @@ Result<std::vector<std::byte>> loadPictureData(OP picture)
     const PictureRecord& record = pictureOf(picture);
     if (record.dataSize > mostBytesOfAllPictures)
         return Status::NoMemory;
-    EndableDrawing::countUnpacked(record.dataSize);
+    if (isOfStranger(picture))
+        EndableDrawing::countUnpacked(record.dataSize);
     TRY_SET(std::vector<std::byte> stored, loadStoredPictureData(picture));
     if (!record.packed)
         return stored;
@@ -240,7 +248,7 @@ Status ensurePictureBitmaps(OP picture)
     PictureRecord& record = pictureOf(picture);
     if (record.gdiIndex)
         return Status::Ok;
-    TRY(makeRoomFor(std::max(bytesOfImage(imagePixels(record)), int64_t{record.dataSize})));
+    TRY(makeRoomFor(picture, std::max(bytesOfImage(imagePixels(record)), int64_t{record.dataSize})));
     TRY_SET(const LoadedDib dib, loadDib(picture));
     TRY_SET(const MaskedBitmap made,
             makeMaskedBitmap(dib.view, imagePixels(record),
@@ -283,10 +291,11 @@ void PictureReleaseGDI(OP picture)
 
 int64_t bytesOfImage(SIZE pixels) { return int64_t{4} * pixels.cx * pixels.cy; }
 
-bool havePicturesRoomFor(int64_t bytes)
+bool havePicturesRoomFor(int64_t bytes, Held held)
 {
     for (const GdiRegistry::Entry& entry : gdiRegistry.entries)
-        bytes += bytesHeldBy(entry);
+        if (held == Held::BitmapsAndMetafiles || entry.kind != GdiKind::MetaFile)
+            bytes += bytesHeldBy(entry);
     return bytes <= mostBytesOfAllPictures;
 }
 

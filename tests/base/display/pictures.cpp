@@ -8,6 +8,8 @@
 #include "base/model/requests.h"
 #include "base/model/stage.h"
 #include "base/store/screen.h"
+#include "base/store/trust.h"
+#include "common/guards.h"
 #include "media/media.h"
 #include "platform/clipboard.h"
 #include "platform/endrequest.h"
@@ -107,7 +109,8 @@ TEST_CASE("what is no picture is refused, and damaged data leave their page read
     CHECK(PageWindow(book, windowSize, ImageModel::OneImage).at(130, 30) == green);
 }
 
-TEST_CASE("a metafile that would take all pictures beyond their limit shows as its frame until there is room")
+TEST_CASE(
+    "a stranger's metafile that would take all pictures beyond their limit shows as its frame until there is room")
 {
     TestBook book;
     const Reference picture =
@@ -117,7 +120,13 @@ TEST_CASE("a metafile that would take all pictures beyond their limit shows as i
     for (uint16_t& index : held)
         index = GdiRegAdd(gdiRegistry, large, GdiKind::MetaFile);
     book.reopen();
-    CHECK(PageWindow(book, windowSize, ImageModel::OneImage).at(50, 25) != green);
+    CHECK(PageWindow(book, windowSize, ImageModel::OneImage).at(50, 25) == green);
+    {
+        const Replaced stranger(
+            bookTrust.allowsLibraries, +[] { return false; });
+        book.reopen();
+        CHECK(PageWindow(book, windowSize, ImageModel::OneImage).at(50, 25) != green);
+    }
     for (const uint16_t index : held)
         GdiRegClear(gdiRegistry, index);
     DeleteMetaFile(large);
