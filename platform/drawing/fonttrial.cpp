@@ -11,6 +11,8 @@
 #include FT_FREETYPE_H
 #include FT_TRUETYPE_TABLES_H
 
+#include <QCryptographicHash>
+
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -135,6 +137,14 @@ void limitThisProcess(std::chrono::nanoseconds work)
 
 bool drawsQuickly(std::span<const std::byte> fontFile)
 {
+    // Who goes from page to page meets the same ones again and again.
+    static std::set<QByteArray> known;
+    const QByteArray hash = QCryptographicHash::hash(
+        QByteArray::fromRawData(reinterpret_cast<const char*>(fontFile.data()), qsizetype(fontFile.size())),
+        QCryptographicHash::Blake2b_256);
+    if (known.contains(hash))
+        return true;
+
     static Allowance allowance;
     const std::chrono::nanoseconds left = allowance.left();
     if (fontFile.empty() || left <= 0s)
@@ -154,6 +164,8 @@ bool drawsQuickly(std::span<const std::byte> fontFile)
     while (child > 0 && wait4(child, &state, 0, &used) < 0 && errno == EINTR) {}
     allowance.take(used.ru_utime);
     allowance.take(used.ru_stime);
+    if (state == 0)
+        known.insert(hash);
     return state == 0;
 }
 

@@ -381,10 +381,11 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
     constexpr int many = 2000;
     int taken = 0;
     TestClock(60'000);
-    while (taken < many && !quickJustNow(good).empty())
+    while (taken < many && !quickJustNow(with("head", 4, bigEndian(size_t(taken + 1), 4))).empty())
         taken++;
     CHECK(taken > 10);
     CHECK(taken < many);
-    CHECK(!quick(good).empty());
+    CHECK(!quickJustNow(good).empty());  // known from before
+    CHECK(!quick(with("head", 4, bigEndian(many + 1, 4))).empty());
     TestClock(-1);
 }
