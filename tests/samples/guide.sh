@@ -32,7 +32,8 @@ awk -v book="$work/hello.txt" '
 ' "$here"/../../docs/{books,recipes,reference/internet}.md > "$work/language.txt"
 
 cp "$here/../../docs/sample.jpg" "$work"
-"$programs/makebook" "$work/hello.vlk" "$work/hello.txt"
+# A service may start it that doesn't want to know how programs end.
+env --ignore-signal=CHLD "$programs/makebook" "$work/hello.vlk" "$work/hello.txt"
 sed "s|@book@|$work/hello.vlk|" "$here/guide.txt" > "$work/book.txt"
 "$programs/scenarios" --jobs 1 "$work/book.txt" "$work/language.txt"
 

@@ -13,6 +13,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -112,6 +113,7 @@ void whenWorkWaits(std::function<void()> function) { whileWaiting = std::move(fu
 
 bool runInNewBook(char** argv, const std::function<void()>& work, const char* keepAs, uint32_t codePage)
 {
+    std::signal(SIGCHLD, SIG_DFL);  // as PlatformRun has it
     std::string home = fs::temp_directory_path() / "vellumia-new-XXXXXX";
     if (!mkdtemp(home.data()))
         return false;
