@@ -29,7 +29,7 @@ constexpr int abortTemplate = 701;
 
 struct PrintJobState {
     std::unique_ptr<PrinterDevice> printer;  // for as long as a job lasts
-    HWND abortDialog = 0;
+    HWND abortDialog = 0, focus = 0;         // where the keys were before
     bool aborted = false, failed = false, amidSheets = false;
 } job;
 
@@ -136,9 +136,10 @@ bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner)
     const DOCINFO document{.lpszDocName = name.c_str(), .folderToPropose = folder.c_str()};
     const int started = [&] {
         const ModalScope modal(owner);
-        return StartDoc(context, &document);
+        return modal ? StartDoc(context, &document) : SP_USERABORT;
     }();
     ReportSpoolerError(started);
+    const HWND focus = GetFocus();
     if (started < 0 || jobIsActive() || !EnableTaskWindows(0, false))
         return false;
     const HWND dialog = CreateDialogParam(GetRuntimeLocalizedDLL(), abortTemplate, owner, AbortDialogProc, 0);
@@ -146,7 +147,7 @@ bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner)
         EnableTaskWindows(0, true);
         return false;
     }
-    job = {std::move(printer), dialog};
+    job = {std::move(printer), dialog, focus};
     state.printing = true;
     UpdateWindow(dialog);
     SetAbortProc(context, PrintAbortProc);
@@ -189,9 +190,8 @@ void PrintJobEnd()
         const Replaced busy(state.busy, true);
         EnableTaskWindows(0, true);
         DestroyWindow(ending.abortDialog);
-        // A viewer that is only open has no keys to get back.
-        if (IsWindowVisible(currentViewer().hwndClient))
-            SetFocus(currentViewer().hwndClient);
+        if (IsWindowVisible(ending.focus))
+            SetFocus(ending.focus);
     }
     ReportSpoolerError(ended);
 }
