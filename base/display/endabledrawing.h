@@ -19,8 +19,8 @@ public:
     // The innermost one.
     static bool isEnded();
     static void end();
-    // It ends when that was much: damaged data are never kept, and hundreds of objects may name the same.
-    static void countUnpacked(int64_t bytes);
+    // It ends beyond that many: damaged data are never kept, and hundreds of objects may name the same.
+    static void countUnpacked(int64_t bytes, int64_t most);
 
 private:
     static EndableDrawing* innermost_;

@@ -47,9 +47,6 @@ Status PictureRebuildGDI(OP picture, uint16_t options);
 // What shows a bitmap, for drawing it.
 Status ensurePictureBitmaps(OP picture);
 void PictureReleaseGDI(OP picture);
-// All of them together keep to a limit. What has no room shows as its frame, or is drawn from its data each time.
-enum class Held { Bitmaps, BitmapsAndMetafiles };
-bool havePicturesRoomFor(int64_t bytes, Held held = Held::Bitmaps);
 int64_t bytesOfImage(SIZE pixels);
 // A new bitmap like the one that shows it, with the pixels of the chroma key.
 Result<HBITMAP> PictureBitmapCopy(OP picture);

@@ -51,18 +51,18 @@ uint16_t GdiRegFindFree(GdiRegistry& registry)
     return 0;
 }
 
-uint16_t GdiRegAdd(GdiRegistry& registry, HANDLE handle, GdiKind kind)
+uint16_t GdiRegAdd(GdiRegistry& registry, HANDLE handle, GdiKind kind, PictureRoom room)
 {
     const uint16_t index = GdiRegFindFree(registry);
-    GdiRegSet(registry, index, handle, kind);
+    GdiRegSet(registry, index, handle, kind, std::move(room));
     return index;
 }
 
-int GdiRegSet(GdiRegistry& registry, uint16_t index, HANDLE handle, GdiKind kind)
+int GdiRegSet(GdiRegistry& registry, uint16_t index, HANDLE handle, GdiKind kind, PictureRoom room)
 {
     if (index == 0 || index > registry.entries.size())
         return 0;
-    registry.entries[index - 1] = {kind, handle};
+    registry.entries[index - 1] = {kind, handle, std::move(room)};
     return 1;
 }
 

@@ -2,6 +2,7 @@
 // objects that records name by a 16-bit index.
 #pragma once
 
+#include "base/model/pictureroom.h"
 #include "common/types.h"
 
 #include <array>
@@ -43,6 +44,7 @@ struct GdiRegistry {
     struct Entry {
         GdiKind kind = GdiKind::Free;
         HANDLE handle = 0;
+        PictureRoom room;
     };
 
     std::vector<Entry> entries;
@@ -61,8 +63,8 @@ extern GdiRegistry gdiRegistry;
 int GdiRegInit(GdiRegistry& registry, uint16_t count);
 // 0: it is full, and the handle stays the caller's.
 uint16_t GdiRegFindFree(GdiRegistry& registry);
-uint16_t GdiRegAdd(GdiRegistry& registry, HANDLE handle, GdiKind kind);
-int GdiRegSet(GdiRegistry& registry, uint16_t index, HANDLE handle, GdiKind kind);
+uint16_t GdiRegAdd(GdiRegistry& registry, HANDLE handle, GdiKind kind, PictureRoom room = {});
+int GdiRegSet(GdiRegistry& registry, uint16_t index, HANDLE handle, GdiKind kind, PictureRoom room = {});
 int GdiRegClear(GdiRegistry& registry, uint16_t index);
 // These delete the thing and free its entry. Stock pens and brushes keep theirs.
 int GdiRegDeleteObject(GdiRegistry& registry, uint16_t index);

@@ -1,8 +1,7 @@
 // Images of metafiles that do nothing but stretch a bitmap, as photos on a page do. Playing one unpacks all of its
 // pixels, however little of it is to be painted; the image is copied from.
 //
-// Each is as large as its picture shows, lies in the registry beside the bitmaps of paint objects, and goes with its
-// metafile.
+// Each is as large as its picture shows, and goes with its metafile.
 
 #include "base/display/inner/metafileimages.h"
 
@@ -10,7 +9,7 @@
 #include "base/display/metafiles.h"
 #include "base/display/pictures.h"
 #include "base/model/picturedata.h"
-#include "base/store/screen.h"
+#include "base/model/pictureroom.h"
 #include "common/guards.h"
 #include "common/records.h"
 #include "platform/metafile.h"
@@ -22,7 +21,8 @@ namespace {
 
 struct Image {
     SIZE size;
-    uint16_t index = 0;  // in the registry; 0: the metafile must be played
+    HBITMAP bitmap = 0;  // 0: the metafile must be played
+    PictureRoom room{};
 };
 std::map<HMETAFILE, Image> images;
 
@@ -57,47 +57,42 @@ int playAndLook(HDC hdc, HANDLETABLE* objects, METARECORD* record, int objectCou
     return DrawPictureCallback(hdc, objects, record, objectCount, toArg(&playing.playback));
 }
 
-// 0: there is more to it than a bitmap that fills the whole of it.
-HBITMAP makeImage(const PictureRecord& picture, HMETAFILE metafile, const RECT& pixels)
+// Without a bitmap when there is more to it than one that fills the whole of it, or no room.
+Image makeImage(const PictureRecord& picture, HMETAFILE metafile, const RECT& pixels)
 {
     const SIZE size = sizeOf(pixels);
-    if (!plainBitmapSizeOfMetafile(metafile) || !havePicturesRoomFor(bytesOfImage(size)))
-        return 0;
+    PictureRoom room = plainBitmapSizeOfMetafile(metafile) ? takePictureRoom(&picture, bytesOfImage(size)) : nullptr;
+    if (!room)
+        return {size};
     const HBITMAP image = CreateBitmap(size.cx, size.cy, 1, 32, nullptr);
     AtExit undo([&] { DeleteObject(image); });
     const HDC hdc = CreateCompatibleDC(0);
     const AtExit release([&] { DeleteDC(hdc); });
     if (!image || !SelectObject(hdc, image))
-        return 0;
+        return {size};
     SetViewportOrgEx(hdc, -pixels.left, -pixels.top, nullptr);
     mapToBounds(picture, hdc);
     Playing playing{size};
     if (!EnumMetaFile(hdc, metafile, playAndLook, toArg(&playing)) || !playing.fillsAll || playing.isClipped)
-        return 0;
+        return {size};
     undo.cancel();
-    return image;
+    return {size, image, std::move(room)};
 }
 
 }
 
 HBITMAP imageOfMetafile(const PictureRecord& picture, HMETAFILE metafile, const RECT& pixels)
 {
-    const SIZE size = sizeOf(pixels);
-    if (const auto found = images.find(metafile); found != images.end() && found->second.size == size)
-        return gdiRegistry.handleAt(found->second.index);
+    if (const auto found = images.find(metafile); found != images.end() && found->second.size == sizeOf(pixels))
+        return found->second.bitmap;
     forgetMetafileImage(metafile);
-    const HBITMAP made = makeImage(picture, metafile, pixels);
-    const uint16_t index = made ? GdiRegAdd(gdiRegistry, made, GdiKind::Bitmap) : uint16_t{0};
-    if (made && index == 0)
-        DeleteObject(made);
-    images[metafile] = {size, index};
-    return gdiRegistry.handleAt(index);
+    return (images[metafile] = makeImage(picture, metafile, pixels)).bitmap;
 }
 
 void forgetMetafileImage(HMETAFILE metafile)
 {
-    if (const auto image = images.extract(metafile); image && image.mapped().index != 0)
-        GdiRegDeleteObject(gdiRegistry, image.mapped().index);
+    if (const auto image = images.extract(metafile); image && image.mapped().bitmap)
+        DeleteObject(image.mapped().bitmap);
 }
 
 void forgetMetafileImages()

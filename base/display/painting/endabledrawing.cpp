@@ -26,10 +26,8 @@ void EndableDrawing::end()
         innermost_->isEnded_ = true;
 }
 
-void EndableDrawing::countUnpacked(int64_t bytes)
+void EndableDrawing::countUnpacked(int64_t bytes, int64_t most)
 {
-    // Twice what all pictures together may hold.
-    constexpr int64_t most = int64_t{2} << 30;
     if (innermost_ && (innermost_->unpackedBytes_ += bytes) > most)
         end();
 }

@@ -11,11 +11,9 @@
 #include "base/display/pictures.h"
 #include "base/graphics/pictures.h"
 #include "base/model/blocks.h"
-#include "base/model/loaded.h"
 #include "base/model/prepare.h"
 #include "base/model/stored.h"
 #include "base/store/screen.h"
-#include "base/store/trust.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
 #include "platform/image.h"
@@ -26,9 +24,6 @@ namespace {
 using Bytes = std::span<const std::byte>;
 
 constexpr size_t longestNearData = 1024;
-// A few packed bytes can claim the largest bitmap or a long metafile, and a page has room for hundreds of pictures, which
-// may all name the same data.
-constexpr int64_t mostBytesOfAllPictures = 1 << 30;
 
 void freeStoredBytes(OP picture)
 {
@@ -75,32 +70,23 @@ MaskedBitmap bitmapsIn(const GdiRegistry::Entry& entry)
                                                       : *reinterpret_cast<const MaskedBitmap*>(both.bytes().data());
 }
 
-Status enter(PictureRecord& record, HANDLE handle, GdiKind kind)
+Status enter(PictureRecord& record, HANDLE handle, GdiKind kind, PictureRoom room)
 {
-    record.gdiIndex = GdiRegAdd(gdiRegistry, handle, kind);
+    record.gdiIndex = GdiRegAdd(gdiRegistry, handle, kind, std::move(room));
     return record.gdiIndex ? Status::Ok : Status::NoDrawingMemory;
 }
 
-int64_t bytesHeldBy(const GdiRegistry::Entry& entry)
-{
-    if (entry.kind == GdiKind::MetaFile)
-        return GetMetaFileBitsEx(entry.handle, 0, nullptr);
-    const MaskedBitmap held = bitmapsIn(entry);
-    BITMAP image;
-    return held.image && GetObject(held.image, sizeof image, &image)
-        ? bytesOfImage({image.bmWidth, image.bmHeight}) * (held.mask ? 2 : 1)
-        : 0;
-}
-
-bool isOfStranger(OP picture) { return !isTrusted(BookFindByNumber(fileOfRecord(picture))); }
-
 // Images of metafiles can be done without.
-Status makeRoomFor(OP picture, int64_t bytes)
+Result<PictureRoom> makeRoomFor(OP picture, int64_t bytes)
 {
-    const Held held = isOfStranger(picture) ? Held::BitmapsAndMetafiles : Held::Bitmaps;
-    if (!havePicturesRoomFor(bytes, held))
+    PictureRoom room = takePictureRoom(picture, bytes);
+    if (!room) {
         forgetMetafileImages();
-    return havePicturesRoomFor(bytes, held) ? Status::Ok : Status::NoMemory;
+        room = takePictureRoom(picture, bytes);
+    }
+    if (!room)
+        return Status::NoMemory;
+    return room;
 }
 
 Status makeMetafile(OP picture)
@@ -109,11 +95,9 @@ Status makeMetafile(OP picture)
     record.showsContents = true;
     if (EndableDrawing::isEnded())
         return Status::Cancelled;
-    // The photos of a user's own page take what they need.
-    if (isOfStranger(picture))
-        TRY(makeRoomFor(picture, record.dataSize));
+    TRY_SET(PictureRoom room, makeRoomFor(picture, record.dataSize));
     TRY_SET(const HMETAFILE metafile, loadMetafile(picture));
-    const Status entered = enter(record, metafile, GdiKind::MetaFile);
+    const Status entered = enter(record, metafile, GdiKind::MetaFile, std::move(room));
     if (entered != Status::Ok)
         DeleteMetaFile(metafile);
     return entered;
@@ -167,10 +151,10 @@ Status PictureStoreData(OP picture, Bytes data, PackData pack)
 Result<std::vector<std::byte>> loadPictureData(OP picture)
 {
     const PictureRecord& record = pictureOf(picture);
-    if (record.dataSize > mostBytesOfAllPictures)
+    const int64_t most = accountOfPicture(picture).most;
+    if (record.dataSize > most)
         return Status::NoMemory;
-    if (isOfStranger(picture))
-        EndableDrawing::countUnpacked(record.dataSize);
+    EndableDrawing::countUnpacked(record.dataSize, 2 * most);
     TRY_SET(std::vector<std::byte> stored, loadStoredPictureData(picture));
     if (!record.packed)
         return stored;
@@ -248,7 +232,8 @@ Status ensurePictureBitmaps(OP picture)
     PictureRecord& record = pictureOf(picture);
     if (record.gdiIndex)
         return Status::Ok;
-    TRY(makeRoomFor(picture, std::max(bytesOfImage(imagePixels(record)), int64_t{record.dataSize})));
+    const int64_t bytes = bytesOfImage(imagePixels(record)) * (record.useChromakey ? 2 : 1);
+    TRY_SET(PictureRoom room, makeRoomFor(picture, std::max(bytes, int64_t{record.dataSize})));
     TRY_SET(const LoadedDib dib, loadDib(picture));
     TRY_SET(const MaskedBitmap made,
             makeMaskedBitmap(dib.view, imagePixels(record),
@@ -259,10 +244,10 @@ Status ensurePictureBitmaps(OP picture)
         if (!both)
             return Status::NoMemory;
         std::memcpy(both.bytes().data(), &made, sizeof made);
-        TRY(enter(record, both.handle(), GdiKind::GlobalBlock));
+        TRY(enter(record, both.handle(), GdiKind::GlobalBlock, std::move(room)));
         both.release();
     } else {
-        TRY(enter(record, made.image, GdiKind::Bitmap));
+        TRY(enter(record, made.image, GdiKind::Bitmap, std::move(room)));
     }
     undo.cancel();
     return Status::Ok;
@@ -290,14 +275,6 @@ void PictureReleaseGDI(OP picture)
 }
 
 int64_t bytesOfImage(SIZE pixels) { return int64_t{4} * pixels.cx * pixels.cy; }
-
-bool havePicturesRoomFor(int64_t bytes, Held held)
-{
-    for (const GdiRegistry::Entry& entry : gdiRegistry.entries)
-        if (held == Held::BitmapsAndMetafiles || entry.kind != GdiKind::MetaFile)
-            bytes += bytesHeldBy(entry);
-    return bytes <= mostBytesOfAllPictures;
-}
 
 Result<HBITMAP> PictureBitmapCopy(OP picture)
 {

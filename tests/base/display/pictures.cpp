@@ -5,6 +5,7 @@
 #include "base/display/storedimages.h"
 #include "base/model/layer.h"
 #include "base/model/picturedata.h"
+#include "base/model/pictureroom.h"
 #include "base/model/requests.h"
 #include "base/model/stage.h"
 #include "base/store/screen.h"
@@ -109,29 +110,35 @@ TEST_CASE("what is no picture is refused, and damaged data leave their page read
     CHECK(PageWindow(book, windowSize, ImageModel::OneImage).at(130, 30) == green);
 }
 
-TEST_CASE(
-    "a stranger's metafile that would take all pictures beyond their limit shows as its frame until there is room")
+TEST_CASE("a stranger's picture shows as its frame while those of strangers leave no room, and gives back its own")
 {
-    TestBook book;
-    const Reference picture =
-        newPicture(book, TestMetafile().brush(0, 0, 0x008000).add(MetaFunction::Rectangle, {100, 200, 0, 0}));
-    const HMETAFILE large = TestMetafile().add(MetaFunction::Escape, {}, std::vector<std::byte>(16 << 20)).make();
-    uint16_t held[64];
-    for (uint16_t& index : held)
-        index = GdiRegAdd(gdiRegistry, large, GdiKind::MetaFile);
-    book.reopen();
-    CHECK(PageWindow(book, windowSize, ImageModel::OneImage).at(50, 25) == green);
+    PictureAccount* strangers = nullptr;
     {
-        const Replaced stranger(
+        TestBook book;
+        const Reference picture =
+            newPicture(book,
+                       TestMetafile().add(MetaFunction::StretchPicture, {0x20, 0xCC, 0, 48, 48, 0, 0, 100, 200, 0, 0},
+                                          testDib(1, 48)));
+        const auto isShown = [&] {
+            book.reopen();
+            return PageWindow(book, windowSize, ImageModel::OneImage).at(50, 25) == testInk;
+        };
+        PictureRoom others;
+        {
+            const Replaced isTrusted(
+                bookTrust.allowsLibraries, +[] { return false; });
+            strangers = &accountOfPicture(&recordOf(picture));
+            others = takePictureRoom(&recordOf(picture), strangers->most - strangers->taken);
+            CHECK(!isShown());
+        }
+        CHECK(isShown());
+        const Replaced isTrusted(
             bookTrust.allowsLibraries, +[] { return false; });
-        book.reopen();
-        CHECK(PageWindow(book, windowSize, ImageModel::OneImage).at(50, 25) != green);
+        others.reset();
+        CHECK(isShown());
+        CHECK(strangers->taken > 0);
     }
-    for (const uint16_t index : held)
-        GdiRegClear(gdiRegistry, index);
-    DeleteMetaFile(large);
-    book.reopen();
-    CHECK(PageWindow(book, windowSize, ImageModel::OneImage).at(50, 25) == green);
+    CHECK(strangers->taken == 0);
 }
 
 TEST_CASE("a metafile picture becomes a paint object that looks the same and keeps id, name and place")
