@@ -32,6 +32,9 @@ void tellListener(const CLIPNOTIFYREC& record, MediaCommand command, RequestStat
     const VALUE arguments[] = {valueOfClip(record.clip),
                                wordOf(TypeCode::MediaCommand, record.isStep ? MediaCommand::Step : command),
                                wordOf(TypeCode::MediaResult, state)};
+    const CurrentViewerKept before;
+    if (VIEWER* const viewer = ViewerFromWindow(record.window))
+        SetCurrentViewer(viewer);
     const AnsweringUser byItself(currentViewer(), Cause::Time);
     SCRIPTCALLREC call;
     ScriptSendNested(*record.notify, arguments, std::size(arguments), MessageHandle, ScriptMessage::MmNotify,

@@ -8,6 +8,7 @@
 #include "base/model/store.h"
 #include "base/store/objectvalues.h"
 #include "runtime/books/clipcommands.h"
+#include "runtime/shared/viewer.h"
 #include "runtime/shared/visit.h"
 
 #include <span>
@@ -32,6 +33,7 @@ struct CLIPNOTIFYREC {
     uint32_t autoClose = 0;
     Reference book{CdbRefVALUE(bookOfResource(clip))};  // its number must outlast the clip's row
     BegunByScript request{};
+    HWND window = currentViewer().hwndClient;  // the listener looks for its objects there, wherever the user is by then
 };
 
 // table.cpp
