@@ -1,8 +1,9 @@
 // Some kilobytes can describe letters that take hours, and FreeType looks at no clock. So a stranger's font is tried in a
-// process of its own first, which the kernel ends. Nothing of Qt works there: other threads may have held its locks.
+// process of its own first, which the kernel ends.
 
 #include "platform/inner/fonttrial.h"
 
+#include "platform/inner/apart.h"
 #include "platform/inner/clock.h"
 #include "platform/inner/wide.h"
 #include "platform/worklimit.h"
@@ -20,7 +21,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
-#include <csignal>
 #include <fstream>
 #include <set>
 #include <string>
@@ -119,18 +119,14 @@ bool passes(std::span<const std::byte> file, const std::u16string& letters)
 void limitThisProcess(std::chrono::nanoseconds work)
 {
     constexpr rlim_t mostMemory = 256 << 20;
-    constexpr unsigned longestWait = 30;  // however busy the machine is
     rlim_t pages = 0;
     std::ifstream("/proc/self/statm") >> pages;
     const auto limit = [](auto what, rlim_t most) {
         const rlimit both{most, most};
         setrlimit(what, &both);
     };
-    limit(RLIMIT_CORE, 0);
     limit(RLIMIT_AS, pages * rlim_t(sysconf(_SC_PAGESIZE)) + mostMemory);
     limit(RLIMIT_CPU, rlim_t(std::ceil(std::chrono::duration<double>(work).count())));
-    std::signal(SIGALRM, SIG_DFL);
-    alarm(longestWait);
 }
 
 }
@@ -154,11 +150,10 @@ bool drawsQuickly(std::span<const std::byte> fontFile)
         bytes += char(letter);
     const std::u16string letters = Wide(bytes);
 
-    const pid_t child = fork();
-    if (child == 0) {
+    const pid_t child = startApart([&] {
         limitThisProcess(left);
-        _exit(passes(fontFile, letters) ? 0 : 1);
-    }
+        return passes(fontFile, letters);
+    });
     int state = 1;
     rusage used{};
     while (child > 0 && wait4(child, &state, 0, &used) < 0 && errno == EINTR) {}
