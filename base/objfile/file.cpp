@@ -169,6 +169,7 @@ void markChanged(ObjFileRecord& file)
 {
     file.state |= OBJ_DIRTY;
     countChange();
+    file.lastChange = bookChanges.all;
 }
 
 }

@@ -39,6 +39,7 @@ struct ObjFileRecord {
     uint64_t unsavedBytes = 0;  // at most that much more space will the next save take
     bool isLarge = false;       // so that they must be counted; known once there are any
     bool isBackedUp = false;    // as it is now
+    uint64_t lastChange = 0;    // bookChanges.all after it
 
     // What lies before cachedEnd is read from another file, cacheShift further on.
     std::unique_ptr<ObjFileStream> cache;  // null: the temporary file

@@ -170,7 +170,7 @@ bool renameToFree(const std::string& from, const std::string& to)
 
 }
 
-NewFile::NewFile(std::string nativePath) : path_(std::move(nativePath))
+NewFile::NewFile(std::string nativePath, std::optional<FileRights> rights) : path_(std::move(nativePath))
 {
     // A link stays, and what it leads to is replaced.
     if (char* real = realpath(path_.c_str(), nullptr)) {
@@ -179,7 +179,9 @@ NewFile::NewFile(std::string nativePath) : path_(std::move(nativePath))
     }
     const std::optional<FileRights> old = FileRights::of(path_);
     replaces_ = old.has_value();
-    const unsigned mode = old ? 0600 : 0666;
+    if (!rights)
+        rights = old;
+    const unsigned mode = rights ? 0600 : 0666;
     // Without a name until it is complete, where the disk can do that: a program that is killed leaves nothing.
     if (access("/proc/self/fd", X_OK) == 0)
         descriptor_ = open(parentOf(path_).c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode);
@@ -190,8 +192,8 @@ NewFile::NewFile(std::string nativePath) : path_(std::move(nativePath))
         failSystem();
         return;
     }
-    if (old)
-        old->passOnTo(descriptor_);
+    if (rights)
+        rights->passOnTo(descriptor_);
 }
 
 // Rights don't tell all of it: the disk may be a read-only one, or none at all.

@@ -1,6 +1,7 @@
 // Open files, and new ones that take their place only when they are complete.
 #pragma once
 
+#include "platform/filerights.h"
 #include "platform/types.h"
 
 #include <sys/stat.h>
@@ -53,7 +54,8 @@ bool lockChanges(int descriptor, int type);
 // A file that is written beside another and takes its place, or goes again.
 class NewFile {
 public:
-    explicit NewFile(std::string nativePath);
+    // With the rights of the old one, unless others are given.
+    explicit NewFile(std::string nativePath, std::optional<FileRights> rights = {});
     ~NewFile();
     NewFile(const NewFile&) = delete;
     NewFile& operator=(const NewFile&) = delete;

@@ -10,6 +10,7 @@
 #include "platform/endrequest.h"
 #include "platform/file.h"
 #include "runtime/books/books.h"
+#include "runtime/books/saving.h"
 #include "runtime/books/systembooks.h"
 #include "runtime/machine/compiling.h"
 #include "runtime/printing/spooler.h"
@@ -74,6 +75,7 @@ void setGuards(const Switches& switches)
                  .trustsBooksFromAfar = trustsBooksFromAfar,
                  .noteOpened = noteBookOpened,
                  .mayBeSaved = mayBookBeSaved,
+                 .mayKeepUnsaved = mayWriteBooks,
                  .compile = compileScript};
     SetKeysGuard(mayUntrustedScriptsRun);
     SetClosingGuard(untilClosingEnds, isRunningScriptLeft);

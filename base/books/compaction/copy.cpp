@@ -162,9 +162,14 @@ Result<void> saveAs(ObjFileRecord& file, const CopyRequest& request, bool compac
     if (isItself)
         return saveOverItself(file, request.type);
     return replaceTarget(request.path, request.overwrite,
-                         [&](HANDLE handle) { return CopyWriter(file, handle).run(request); });
+                         [&](HANDLE handle) { return writePlainCopy(file, handle, request); });
 }
 
+}
+
+Result<void> writePlainCopy(ObjFileRecord& file, HANDLE target, const CopyRequest& request)
+{
+    return CopyWriter(file, target).run(request);
 }
 
 Result<void> ObjFileSaveAs(ObjFile file, const char* path, int overwrite, int compact, uint32_t type, HWND progress,

@@ -7,6 +7,7 @@
 
 #include "base/store/books.h"
 
+#include "base/books/inner/saving.h"
 #include "base/display/embeddedfonts.h"
 #include "base/display/view.h"
 #include "base/model/book.h"
@@ -82,6 +83,7 @@ void releaseFile(BookEntry& book)
 
 void closeFile(BookEntry& book)
 {
+    dropUnsavedCopy(book.file);
     releaseFile(book);
     forgetFieldViews(book);
     STATUS ignored;  // nothing is written
@@ -162,6 +164,8 @@ Result<void> open(BookEntry& book)
     const Replaced opening(book.opening, true);
     if (!bookTrust.mayHaveFiles())
         return Status::TooManyNetworkBooks;
+    if (isStranger(book))
+        keepUnsavedBooks();
     TRY(openFile(book));
     AtExit close([&] { closeFile(book); });
     TRY(checkPlace(book));

@@ -58,6 +58,7 @@ Result<void> prepareSave(BookEntry& book, SaveOptions options, bool toOtherFile)
 void noteSaved(BookEntry& book)
 {
     book.fileType = currentBookType;
+    dropUnsavedCopy(book.file);
     takeStamps(book);
     setContextBook(book);
     InstNotifyCurBookViewers(Notice::ViewChanged);

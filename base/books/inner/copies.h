@@ -87,6 +87,8 @@ private:
     RecordLock lock_;
 };
 
+// All segments as they are (compaction/copy.cpp). Without the store's hooks no class hears of it.
+Result<void> writePlainCopy(ObjFileRecord& file, HANDLE target, const CopyRequest& request);
 // compaction/dense.cpp
 Result<void> ObjFileSaveCompact(ObjFileRecord& file, const CopyRequest& request, Progress& progress);
 

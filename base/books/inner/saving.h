@@ -11,4 +11,9 @@ Result<BookEntry*> enterBook(WhichBook which);
 // In place. After a failure the book is open and still changed.
 Result<void> saveBook(BookEntry& book, HWND progress, SaveOptions options);
 
+// Before a book from a URL is opened: what isn't saved is kept until none is open any more (unsavedcopies.cpp).
+void keepUnsavedBooks();
+// It is saved, or given up.
+void dropUnsavedCopy(ObjFile file);
+
 }

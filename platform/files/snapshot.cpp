@@ -1,0 +1,74 @@
+// Whoever finds this process held up may open the file and go on working there. So each has a time that we know, and is ours only
+// for as long as it keeps that.
+
+#include "platform/snapshot.h"
+
+#include "platform/file.h"
+#include "platform/inner/apart.h"
+#include "platform/inner/file.h"
+#include "platform/inner/path.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <ctime>
+
+namespace platform {
+namespace {
+
+bool isThere(const NewFile* file, time_t written)
+{
+    struct stat own, found;
+    return file && fstat(file->descriptor(), &own) == 0 && lstat(file->path().c_str(), &found) == 0
+        && own.st_dev == found.st_dev && own.st_ino == found.st_ino && own.st_mtim.tv_sec == written
+        && own.st_mtim.tv_nsec == 0 && !isInUse(file->path());
+}
+
+}
+
+Snapshot::Snapshot(std::string_view path) : path_(NativePath(path)) {}
+
+Snapshot::~Snapshot()
+{
+    if (writer_ > 0)
+        kill(writer_, SIGKILL);
+    hasEnded(true);
+    if (number() != 0)
+        unlink(file_->path().c_str());
+}
+
+void Snapshot::take(uint64_t number, HANDLE other, const std::function<bool(HANDLE file)>& write)
+{
+    const auto opened = findFile(other);
+    next_ = std::make_unique<NewFile>(path_, opened ? FileRights::of(opened->descriptor) : std::nullopt);
+    nextNumber_ = number;
+    nextTime_ = std::time(nullptr) & ~1;  // some disks know no odd seconds
+    const int descriptor = next_->descriptor();
+    const auto work = [&] {
+        const auto file = std::make_shared<OpenedFile>(descriptor, uint32_t(GENERIC_READ | GENERIC_WRITE));
+        const timespec times[] = {{nextTime_, 0}, {nextTime_, 0}};
+        return write(keepFile(file)) && futimens(descriptor, times) == 0
+            && (this->number() != 0 ? next_->replaceOld() : next_->takeFreeName());
+    };
+    if (descriptor >= 0)
+        writer_ = startApart(work, descriptor);
+}
+
+uint64_t Snapshot::number() const { return isThere(file_.get(), time_) ? number_ : 0; }
+
+bool Snapshot::hasEnded(bool waits)
+{
+    if (writer_ > 0 && waitpid(writer_, nullptr, waits ? 0 : WNOHANG) == 0)
+        return false;
+    writer_ = 0;
+    if (isThere(next_.get(), nextTime_)) {
+        file_ = std::move(next_);
+        number_ = nextNumber_;
+        time_ = nextTime_;
+    }
+    next_.reset();
+    return true;
+}
+
+}
