@@ -313,6 +313,11 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
         w.style &= ~WS_VISIBLE;
     }
     layoutChanged();
+    // While the desktop shows it still: else that gives the keys to a window of its own choice, and ours comes too late.
+    if (hides)
+        leaveActive(w);
+    if (!w.alive())
+        return;
     if (!w.parent) {
         presentTop(w, !(flags & SWP_NOACTIVATE) || queueHere->active == w.id);
         if (!w.alive())
@@ -360,8 +365,6 @@ void hideWindow(Window& w)
     if (!w.alive())
         return;
     place(w, HWND_TOP, w.rect, SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_HIDEWINDOW);
-    if (w.alive())
-        leaveActive(w);
 }
 
 void defaultPosChanged(Window& w, const WINDOWPOS& told)
