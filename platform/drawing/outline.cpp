@@ -6,9 +6,46 @@
 #include <limits>
 
 namespace platform {
+namespace {
+
+constexpr size_t manyRuns = 1 << 20;
+
+}
+
+// A line of some KB may pass each pixel hundreds of times.
+void Pixels::makeRoom()
+{
+    if (runs_.size() < manyRuns)
+        return;
+    tidy();
+    if (runs_.size() > runs_.capacity() / 2)
+        runs_.reserve(2 * runs_.capacity());
+}
+
+void Pixels::countPixels(const QRect& box)
+{
+    const auto width = size_t(box.width());
+    std::vector<uint8_t> covered(width * size_t(box.height()));
+    for (const Run& run : runs_)
+        std::fill_n(&covered[size_t(run.y - box.top()) * width + size_t(run.left - box.left())], run.right - run.left,
+                    1);
+    runs_.clear();
+    for (int y = 0; y < box.height(); y++) {
+        const auto row = covered.begin() + ptrdiff_t(size_t(y) * width), end = row + ptrdiff_t(width);
+        for (auto left = std::find(row, end, 1); left != end;) {
+            const auto right = std::find(left, end, 0);
+            runs_.push_back({box.top() + y, box.left() + int(left - row), box.left() + int(right - row)});
+            left = std::find(right, end, 1);
+        }
+    }
+}
 
 void Pixels::tidy()
 {
+    // Sorting so many takes longer.
+    if (runs_.size() >= manyRuns)
+        if (const QRect all = box(); int64_t{all.width()} * all.height() <= 16 * int64_t(runs_.size()))
+            return countPixels(all);
     const auto before = [](const Run& a, const Run& b) { return a.y != b.y ? a.y < b.y : a.left < b.left; };
     if (!std::is_sorted(runs_.begin(), runs_.end(), before))
         std::sort(runs_.begin(), runs_.end(), before);

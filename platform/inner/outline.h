@@ -20,10 +20,13 @@ public:
     {
         if (left >= right)
             return;
-        if (!runs_.empty() && runs_.back().y == y && runs_.back().right == left)
+        if (!runs_.empty() && runs_.back().y == y && runs_.back().right == left) {
             runs_.back().right = right;
-        else
-            runs_.push_back({y, left, right});
+            return;
+        }
+        if (runs_.size() == runs_.capacity())
+            makeRoom();
+        runs_.push_back({y, left, right});
     }
     // Afterwards each pixel is there once, from the top down and from the left.
     void tidy();
@@ -35,6 +38,9 @@ public:
     Region region();
 
 private:
+    void makeRoom();
+    void countPixels(const QRect& box);
+
     std::vector<Run> runs_;
 };
 
