@@ -232,9 +232,16 @@ std::shared_ptr<Surface> stretched(const Surface& source, const Shares& columns,
 std::shared_ptr<Surface> blended(const QImage& source, QSize size, const QRect& wanted)
 {
     const std::shared_ptr<Surface> result = MakeSurface(wanted.width(), wanted.height(), false);
-    if (result)
-        QPainter(&result->image)
-            .drawImage(-wanted.topLeft(), source.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+    if (!result)
+        return nullptr;
+    QPainter painter(&result->image);
+    if (size.width() <= source.width() && size.height() <= source.height()) {
+        painter.drawImage(-wanted.topLeft(), source.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+    } else {
+        // All of it might be larger than the memory.
+        painter.setRenderHint(QPainter::SmoothPixmapTransform);
+        painter.drawImage(QRect(-wanted.topLeft(), size), source);
+    }
     return result;
 }
 
