@@ -112,8 +112,9 @@ std::shared_ptr<Surface> oldBitmap(const Play& p, size_t bitmapAt, size_t headWo
 
 void keepPatternBrush(const Play& p, const std::shared_ptr<Surface>& pixels)
 {
-    p.stage.patternPixelsLeft -= pixels ? int64_t{pixels->width} * pixels->height : 0;
-    const HBITMAP bitmap = pixels && p.stage.patternPixelsLeft >= 0 ? addBitmap(pixels) : 0;
+    const int64_t count = pixels ? int64_t{pixels->width} * pixels->height : 0;
+    const HBITMAP bitmap = pixels && count <= p.stage.pixelsLeft ? addBitmap(pixels) : 0;
+    p.stage.pixelsLeft -= bitmap ? count : 0;
     keep(p, bitmap ? CreatePatternBrush(bitmap) : 0);
     if (bitmap)
         DeleteObject(bitmap);
@@ -270,8 +271,14 @@ void drawTextWithOptions(const Play& p)
 
 void saveState(const Play& p)
 {
-    if (SaveDC(p.to))
-        p.stage.saved.push_back(p.stage.own);
+    // The context has each rectangle of the clip twice.
+    const int64_t bytes = int64_t{sizeof(ContextState)}
+        + (p.stage.own.clip ? 3 * int64_t{sizeof(QRect)} * p.stage.own.clip->rectCount() : 0);
+    p.stage.own.pixels = bytes / int64_t{sizeof(uint32_t)};
+    if (p.stage.own.pixels > p.stage.pixelsLeft || !SaveDC(p.to))
+        return;
+    p.stage.pixelsLeft -= p.stage.own.pixels;
+    p.stage.saved.push_back(p.stage.own);
 }
 
 // Levels are counted among those that the metafile has saved.
@@ -281,7 +288,8 @@ void restoreState(const Play& p)
     if (level < 1 || level > count || !RestoreDC(p.to, p.stage.saveLevel + level))
         return;
     p.stage.own = p.stage.saved[size_t(level - 1)];
-    p.stage.saved.resize(size_t(level - 1));
+    for (; int(p.stage.saved.size()) >= level; p.stage.saved.pop_back())
+        p.stage.pixelsLeft += p.stage.saved.back().pixels;
 }
 
 void setFillRule(const Play& p)

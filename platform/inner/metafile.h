@@ -19,13 +19,14 @@ struct MetafileStage {
     struct State {
         FillRule fillRule = FillRule::OddEven;
         std::optional<Region> clip;  // on the surface
+        int64_t pixels = 0;          // as many would take the memory that this level does
     };
     State own = {};
     std::vector<State> saved = {};
 
     const WorkLimit limit = {};
-    // For all of its pattern brushes. One that it deletes may stay selected in a saved state.
-    int64_t patternPixelsLeft = 64 << 20;
+    // For all of its pattern brushes and saved levels. A brush that it deletes may stay selected in one of these.
+    int64_t pixelsLeft = 64 << 20;
 
     // Whether the user wants what keeps the program busy to end, and this does. Who ends a script keeps his drawings.
     bool mustEnd() const { return IsBreakAsked() && limit.isOver(); }

@@ -3,7 +3,9 @@
 #include <doctest/doctest.h>
 
 #include "platform/font.h"
+#include "platform/inner/outline.h"
 #include "platform/inner/surface.h"
+#include "platform/smoothing.h"
 #include "platform/test.h"
 #include "platform/window.h"
 
@@ -444,6 +446,28 @@ TEST_CASE("a polygon of a thousand long sides is whole")
     for (int y = 0; y < height; y++)
         whole += rowOf(*c.surface, y) == " ...  ";
     CHECK(whole == height);
+}
+
+TEST_CASE("pixels that lines pass many times are kept once")
+{
+    constexpr int side = 512, times = 12;
+    Pixels pixels;
+    for (int i = 0; i < times * side; i++)
+        for (int x = 0; x < side; x += 2)
+            pixels.add(i * 7 % side, x, x + 1);
+    CHECK(pixels.runs().size() < times * side * side / 4);
+    pixels.tidy();
+    CHECK(pixels.runs().size() == side * side / 2);
+}
+
+TEST_CASE("a picture that is blended to a size beyond all memory shows where it can be seen")
+{
+    const Canvas dot(2, 2), canvas(4, 4);
+    PatBlt(dot.context, 0, 0, 2, 2, BLACKNESS);
+    SetStretchBltMode(canvas.context, HALFTONE);
+    constexpr int large = 1 << 20;
+    CHECK(StretchBlt(canvas.context, -large / 2, -large / 2, large, large, dot.context, 0, 0, 2, 2, SRCCOPY));
+    CHECK(rowOf(*canvas.surface, 3) == "....");
 }
 
 TEST_CASE("no place or size is too large for a shape")

@@ -117,7 +117,7 @@ TEST_CASE("a metafile gets beyond neither the clip nor the saved states of its c
     CHECK(SaveDC(canvas.context) == 2);
 }
 
-TEST_CASE("pattern brushes that a few bytes claim keep to a limit together")
+TEST_CASE("pattern brushes and saved clips that a few bytes claim keep to a limit together")
 {
     BITMAPINFOHEADER header;
     header.biWidth = header.biHeight = 4096;
@@ -139,6 +139,10 @@ TEST_CASE("pattern brushes that a few bytes claim keep to a limit together")
     };
     CHECK(filledBy(3) == 0xFF000000);
     CHECK(filledBy(4) == 0xFFFFFFFF);
+
+    // Nor is there any room for a saved clip then.
+    file.add(F::SaveState, {}).add(F::IntersectClip, {0, 0, 0, 0}).add(F::RestoreState, {-1});
+    CHECK(filledBy(3) == 0xFFFFFFFF);
 }
 
 TEST_CASE("a metafile with any byte changed is refused or played")
