@@ -173,7 +173,7 @@ Status CurrentText::layoutInWidth(int textWidth)
     LINETABLE& table = ensureLineTable();
     std::vector<TextLine> lines;
     LineSource source(*this, firstVisible(), textWidth);
-    while (source.hasMore() && lines.size() < mostLines)
+    while (source.hasMore() && mayHaveMoreLines(*record_, lines.size()))
         lines.push_back(source.take());
 
     for (size_t i = 0; i < std::min(lines.size(), table.lines.size()); i++)

@@ -15,6 +15,7 @@
 #include "base/tables/classkinds.h"
 #include "platform/text.h"
 
+#include <bit>
 #include <map>
 #include <unordered_map>
 
@@ -114,6 +115,20 @@ FieldView takeView(const FieldRecord& field, uint32_t pageId)
     return view ? view.mapped() : FieldView();
 }
 
+}
+
+bool mayHaveMoreLines(const FieldRecord& field, size_t lines)
+{
+    // Counted seldom: it takes as long as to make some lines for each table.
+    if (lines < tables.size() || !std::has_single_bit(lines))
+        return lines < mostLines;
+    constexpr size_t mostOfLayer = 0x10000;
+    constexpr int idBits = 32;
+    const uint64_t own = keyOf(field);
+    size_t all = lines;
+    for (const auto& [key, table] : tables)
+        all += key != own && key >> idBits == own >> idBits ? table.lines.size() : 0;
+    return all <= mostOfLayer;
 }
 
 bool isList(const FieldRecord& field) { return field.selectsLines && !field.dropDown; }

@@ -108,3 +108,19 @@ TEST_CASE("the longest text has 32001 lines, and takes no more")
     CHECK(text.textLength() == longestText);
     CHECK_FALSE(text.hasRuns());
 }
+
+TEST_CASE("damaged fields that all have the same long text have no more lines than their page has bytes")
+{
+    const FieldBook book(std::string(longestText, '\n'));
+    int lines = book.current().lineCount();
+    std::vector<Reference> others;
+    for (int i = 0; i < 9; i++) {
+        others.push_back(book.newObject(ObjectClass::Field, {0, 0, 1500, 1500}));
+        FieldRecord& other = fieldOf(CdbObjectOfVALUE(*others.back()));
+        other.text = fieldOf(book.record()).text;
+        other.layoutStale = true;
+        lines += CurrentText(&other, WithLayout::Yes).lineCount();
+        other.text = 0;
+    }
+    CHECK(lines < 0x11000);
+}
