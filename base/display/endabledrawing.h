@@ -1,6 +1,7 @@
 // Drawing that the user may end when it keeps him waiting: pictures of a few bytes can claim hours of work.
 #pragma once
 
+#include "base/store/trust.h"
 #include "platform/worklimit.h"
 
 #include <cstdint>
@@ -11,7 +12,7 @@ namespace base {
 // made for it, is left out, and whoever draws fails.
 class [[nodiscard]] EndableDrawing {
 public:
-    EndableDrawing();
+    explicit EndableDrawing(OP anyOfBook);
     ~EndableDrawing();
     EndableDrawing(const EndableDrawing&) = delete;
     EndableDrawing& operator=(const EndableDrawing&) = delete;
@@ -26,6 +27,7 @@ private:
     static EndableDrawing* innermost_;
 
     EndableDrawing* const around_;
+    const WorkFor work_;
     // What is drawn sooner is seen, also by who ends a script or types capitals.
     const platform::WorkLimit patience_{std::chrono::seconds(1)};
     int64_t unpackedBytes_ = 0;

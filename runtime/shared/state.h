@@ -109,8 +109,7 @@ struct State : ReaderSettings {
     bool makingRoom = false;  // windows are being disabled for a dialog that is on its way
     bool lockScreen = false;  // sysLockScreen
 
-    bool previewing = false;        // the print preview has the main window
-    bool drawingUntrusted = false;  // a page, also while one of the user's own scripts waits for it
+    bool previewing = false;  // the print preview has the main window
     bool printing = false;
 
     bool mouseButtonsSwapped = false;

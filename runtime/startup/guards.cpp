@@ -40,7 +40,7 @@ std::optional<std::chrono::seconds> untilClosingEnds()
     // Nobody else hears of a press on Cancel before the sheet is done.
     if (jobIsAmidSheets())
         return std::chrono::seconds(0);
-    return isScriptTrusted() && !state.drawingUntrusted ? std::nullopt : std::optional(patienceWithClosing);
+    return isScriptTrusted() && !WorkFor::isForStranger() ? std::nullopt : std::optional(patienceWithClosing);
 }
 
 // The user has tried to close them in vain. His own stay, and he is asked about them as ever.

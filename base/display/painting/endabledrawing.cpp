@@ -1,6 +1,7 @@
 #include "base/display/endabledrawing.h"
 
-#include "common/types.h"
+#include "base/model/loaded.h"
+#include "base/model/stored.h"
 #include "platform/endrequest.h"
 
 #include <utility>
@@ -9,7 +10,10 @@ namespace base {
 
 EndableDrawing* EndableDrawing::innermost_ = nullptr;
 
-EndableDrawing::EndableDrawing() : around_(std::exchange(innermost_, this)) {}
+EndableDrawing::EndableDrawing(OP anyOfBook)
+    : around_(std::exchange(innermost_, this)), work_(BookFindByNumber(fileOfRecord(anyOfBook)))
+{
+}
 
 EndableDrawing::~EndableDrawing() { innermost_ = around_; }
 

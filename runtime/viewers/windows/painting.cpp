@@ -84,7 +84,6 @@ bool drawComposed(const VIEWER& viewer, PAINTREC record, const RECT& area, const
 
 void drawArea(const VIEWER& viewer, PAINTREC& record, const RECT& area, const PageEffect& effect)
 {
-    const Replaced drawing(state.drawingUntrusted, isOfUntrustedBook(viewer.pageRef));
     const bool magnified = viewer.magnification != 1, isDrawnAnew = magnified || effect;
     if (isDrawnAnew) {
         if (drawComposed(viewer, record, area, effect)) {

@@ -6,6 +6,7 @@
 #include "base/model/layer.h"
 #include "base/model/picturedata.h"
 #include "base/model/pictureroom.h"
+#include "base/model/prepare.h"
 #include "base/model/requests.h"
 #include "base/model/stage.h"
 #include "base/store/screen.h"
@@ -14,6 +15,7 @@
 #include "media/media.h"
 #include "platform/clipboard.h"
 #include "platform/endrequest.h"
+#include "platform/worklimit.h"
 #include "tests/base/pictures.h"
 #include "tests/base/walker.h"
 
@@ -217,6 +219,32 @@ TEST_CASE("a drawing that takes the user too long is a frame until its page is s
     }
     book.reopen();
     CHECK(colourIn(PageWindow(book, windowSize, ImageModel::TwoImages)) == green);
+}
+
+TEST_CASE("closing counts while a stranger's page is prepared, whoever has asked for it")
+{
+    TestBook book;
+    for (int i = 0; i < 2; i++)
+        (void)newPicture(book, TestMetafile().brush(0, 0, 0x008000));
+    static bool counts;
+    counts = false;
+    SetClosingGuard(
+        +[] { return counts |= WorkFor::isForStranger(), std::optional<std::chrono::seconds>(); },
+        +[] { return false; });
+    std::atomic<uint8_t> mayClose = BreakMayBeAsked;
+    SetBreakFlag(&mayClose);
+    book.thread().book->isRemote = true;
+    const Replaced slow(
+        bookTrust.trustsBooksFromAfar, +[] {
+            const platform::WorkLimit work(std::chrono::seconds(1));
+            while (WorkFor::isForStranger() && !counts && !work.isOver()) {}
+            return false;
+        });
+    ViewRefreshAll(book.thread().book);
+    CHECK(counts);
+    SetBreakFlag(nullptr);
+    SetClosingGuard(
+        +[] { return std::optional(patienceWithClosing); }, +[] { return false; });
 }
 
 TEST_CASE("who doesn't wait until a drawing is on paper keeps it in his window")
