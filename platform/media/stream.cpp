@@ -12,7 +12,9 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
+#include <atomic>
 #include <utility>
+#include <vector>
 
 using namespace std::chrono_literals;
 
@@ -36,6 +38,8 @@ public:
     {
         return innermost && innermost->quick_.isOver() && (innermost->isOver() || IsBreakAsked());
     }
+    // To decode takes long, too.
+    static bool isUnwanted() { return innermost && innermost->quick_.isOver() && IsBreakAsked(); }
 
 private:
     bool isOver() const { return whole_.isOver() || (outer_ && outer_->isOver()); }
@@ -45,6 +49,27 @@ private:
     const Reading* const outer_;
 };
 constexpr std::chrono::seconds longestLook = 3s, longestStep = 1s;  // the index of a film of ten hours takes one or two
+
+// Some KB may claim the largest frames, sixteen of which a decoder keeps, and a page plays many films.
+constexpr int64_t mostBytesOfFrames = 1 << 30;
+std::atomic<int64_t> bytesOfFrames = 0;
+
+int makeFrame(AVCodecContext* codec, AVFrame* frame, int flags)
+{
+    if (const int failed = avcodec_default_get_buffer2(codec, frame, flags); failed < 0)
+        return failed;
+    size_t bytes = 0;
+    for (const AVBufferRef* const part : frame->buf)
+        bytes += part ? part->size : 0;
+    // Goes with the last who holds the frame.
+    const auto forget = [](void* counted, uint8_t*) { bytesOfFrames -= int64_t(reinterpret_cast<uintptr_t>(counted)); };
+    static uint8_t nothing;
+    frame->opaque_ref = av_buffer_create(&nothing, 0, forget, reinterpret_cast<void*>(bytes), 0);
+    if (frame->opaque_ref && (bytesOfFrames += int64_t(bytes)) <= mostBytesOfFrames)
+        return 0;
+    av_frame_unref(frame);
+    return AVERROR(ENOMEM);
+}
 
 MediaTime timeOf(int64_t stamp, AVRational unit)
 {
@@ -64,7 +89,16 @@ DecoderPart<AVFormatContext> openFile(const std::string& path)
     avformat_open_input(&opened, ("file:" + path).c_str(), nullptr, &options);
     av_dict_free(&options);
     DecoderPart<AVFormatContext> file(opened);
-    return file && avformat_find_stream_info(file.get(), nullptr) >= 0 ? std::move(file) : nullptr;
+    if (!file)
+        return nullptr;
+    // It decodes some frames.
+    std::vector<AVDictionary*> ofStreams(file->nb_streams);
+    for (AVDictionary*& ofStream : ofStreams)
+        av_dict_set_int(&ofStream, "max_pixels", mostPixels, 0);
+    const int found = avformat_find_stream_info(file.get(), ofStreams.data());
+    for (AVDictionary*& ofStream : ofStreams)
+        av_dict_free(&ofStream);
+    return found >= 0 ? std::move(file) : nullptr;
 }
 
 // Below 0: none. The cover of a sound file is no video.
@@ -83,6 +117,7 @@ DecoderPart<AVCodecContext> openDecoder(const AVStream& stream)
         return nullptr;
     codec->pkt_timebase = stream.time_base;
     codec->max_pixels = mostPixels;
+    codec->get_buffer2 = makeFrame;
     return avcodec_open2(codec.get(), decoder, nullptr) >= 0 ? std::move(codec) : nullptr;
 }
 
@@ -192,7 +227,7 @@ Frame Stream::next()
 {
     constexpr int mostFailures = 10'000;
     Frame frame{DecoderPart<AVFrame>(av_frame_alloc())};
-    if (!codec_ || !frame)
+    if (!codec_ || !frame || Reading::isUnwanted())
         return {};
     const WorkLimit limit(3s);
     for (int failures = 0, outcome; (outcome = avcodec_receive_frame(codec_.get(), frame.data.get())) < 0;) {

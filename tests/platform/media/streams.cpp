@@ -89,6 +89,13 @@ TEST_CASE("a small film with a minute of work for the processor keeps nobody wai
     std::this_thread::sleep_for(1s);
     player->takeFrame();
     CHECK(!limit.isOver());
+
+    // Nor do many of them fill the memory.
+    std::vector<std::unique_ptr<Player>> others;
+    do
+        others.emplace_back(OpenPlayer(path.c_str()));
+    while (others.back() && others.size() < 9);
+    CHECK(!others.back());
 }
 
 TEST_CASE("a small film of which no frame can be decoded keeps nobody waiting")
