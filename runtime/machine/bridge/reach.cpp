@@ -158,7 +158,7 @@ bool refusedInSecureMode()
 
 bool mayPrint()
 {
-    const bool isWanted = !isForUntrustedScript() || isVisitUsed();
+    const bool isWanted = !isForUntrustedScript() || (isVisitUsed() && !isUserWithOthers());
     if (!isWanted)
         raiseError(SeverityNumber,
                    environment.secureMode ? ScriptError::NotInSecureMode : ScriptError::NotForRemoteBook);
