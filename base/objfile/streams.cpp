@@ -101,10 +101,10 @@ std::string rootOf(std::string_view path)
         return std::string(path.substr(0, 2)) + '\\';
     if (path.size() < 3 || !isSeparator(path[0]) || !isSeparator(path[1]))
         return "";
-    const size_t share = path.find_first_of("\\/", 2);
+    const size_t share = FindSeparator(path, 2);
     if (share == std::string_view::npos || share + 1 >= path.size())
         return "";
-    return std::string(path.substr(0, path.find_first_of("\\/", share + 1))) + '\\';
+    return std::string(path.substr(0, FindSeparator(path, share + 1))) + '\\';
 }
 
 void closeLocal(ObjFileStream* stream)

@@ -47,7 +47,7 @@ constexpr uint32_t fileListStyle = WS_VSCROLL | WS_TABSTOP | LBS_NOTIFY | LBS_NO
 enum class Purpose { Open, Save };
 
 bool hasWildcards(std::string_view name) { return name.find_first_of("*?") != name.npos; }
-bool hasBadCharacters(std::string_view path) { return path.find_first_of("<>|\"") != path.npos; }
+bool hasBadCharacters(std::string_view path) { return FindSeparator(path, 0, "<>|\"") != path.npos; }
 bool exists(std::string_view path) { return GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES; }
 bool takesFiles(std::string_view folder) { return takesNewFiles(NativePath(folder)); }
 size_t nameOffset(std::string_view path) { return FindLastSeparator(path) + 1; }

@@ -7,6 +7,7 @@
 
 #include "platform/file.h"
 #include "platform/filesharing.h"
+#include "platform/separators.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
@@ -193,7 +194,7 @@ std::string existingPath(std::string_view name)
 
 FileResult whyNotThere(std::string_view name)
 {
-    const bool isName = name.find_first_of("*?\"<>|") == name.npos && !GetFullPathName(name).empty();
+    const bool isName = FindSeparator(name, 0, "*?\"<>|") == name.npos && !GetFullPathName(name).empty();
     return isName ? FileResult::NoSuchFile : FileResult::BadName;
 }
 

@@ -42,9 +42,7 @@ int FileInWinPath(const char* name, const char* basePath, char* buffer)
     if (isUrl(name))
         return 0;
     std::string found;
-    const size_t separator = FindLastSeparator(name) == std::string_view::npos
-        ? std::string_view::npos
-        : std::string_view(name).find_first_of("\\/:");
+    const size_t separator = FindSeparator(name, 0, "\\/:");
     if (separator == std::string_view::npos) {
         std::string place = basePath ? basePath : "";
         if (const size_t end = FindLastSeparator(place); end != place.npos && end > 0)

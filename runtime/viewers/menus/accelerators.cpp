@@ -86,7 +86,8 @@ std::optional<ScriptMessage> editCommandOfKey(const MSG& key)
     if (const std::optional<uint16_t> command = FindAccelEntry(editKeys, key))
         return ScriptMessage{*command};
     const MENUBAR* const bar = mainViewer().menuRec;
-    const std::optional<uint16_t> id = bar ? FindAccelEntry(mainViewer().server.empty() ? bar->keys : knownKeys, key) : std::nullopt;
+    const std::optional<uint16_t> id =
+        bar ? FindAccelEntry(mainViewer().server.empty() ? bar->keys : knownKeys, key) : std::nullopt;
     if (!id)
         return std::nullopt;
     const ScriptMessage command{isMenuItemId(*id) ? bar->items.at(*id).symbol : *id};
