@@ -24,8 +24,10 @@
 namespace base {
 namespace {
 
+// No object lies beyond 16 bits. A page that claims more would have images of 76 MB in each window.
 void setSize(DRAWLISTS& lists, SIZE twips)
 {
+    twips = {std::min<LONG>(twips.cx, INT16_MAX), std::min<LONG>(twips.cy, INT16_MAX)};
     lists.sizeTwips = twips;
     lists.sizePixels = {PXTtoCXT(twips.cx), PYTtoCYT(twips.cy)};
 }

@@ -345,6 +345,14 @@ TEST_CASE("a page that has grown is drawn to its new edges, and the client is to
     CHECK(window.at(150, 30) == green);
 }
 
+TEST_CASE("a page that claims to be larger than any has images no larger than those of the largest")
+{
+    TestBook book;
+    book.set(*book.book(), Property::Size, -1, 300);
+    book.reopen();
+    CHECK(findInstance(book.instance)->view->lists->sizeTwips == SIZE{INT16_MAX, 300});
+}
+
 TEST_CASE("a printer gets all levels in their order, and the window what it was owed")
 {
     TestBook book;
