@@ -13,6 +13,8 @@ namespace base {
 // The numbers that a table can give out; the first two are those of its own records.
 constexpr uint16_t firstLinkedClass = 58, lastLinkedClass = 189;
 constexpr char placeholderBaseName[] = "*VlxBase*";
+// Libraries, controls and system books of one book. Each is looked for on the disk when the book is opened.
+constexpr uint16_t mostSources = 1000;
 
 // Near offsets are 0 for none.
 struct ClassTableRecord {

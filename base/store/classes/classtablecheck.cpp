@@ -6,6 +6,7 @@
 #include "base/model/walk.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
+#include "platform/file.h"
 
 #include <bitset>
 
@@ -18,7 +19,12 @@ bool hasBlock(OP table, uint16_t offset, size_t bytes)
     return block && classOf(block->op()) == ObjectClass::MemoryBlock && storedBytesFrom(block->op()) >= bytes;
 }
 
-bool hasText(OP table, uint16_t offset) { return hasBlock(table, offset, 1) && storedText(ObjNearToOP(table, offset)); }
+// All are names of files and classes. Thousands of entries may have one in common.
+bool hasText(OP table, uint16_t offset)
+{
+    const auto text = hasBlock(table, offset, 1) ? storedText(ObjNearToOP(table, offset)) : Status::Damaged;
+    return text && text->size() < MAX_PATH;
+}
 
 // Some writers left two bytes of padding in front of the last field.
 void closeGap(CLASSENTRY& entry)
@@ -44,7 +50,7 @@ bool hasItsSources(OP table, const ClassTableRecord& stored)
 {
     if (stored.sourceCount == 0)
         return true;
-    if (!hasBlock(table, stored.sources, stored.sourceCount * sizeof(uint16_t)))
+    if (stored.sourceCount > mostSources || !hasBlock(table, stored.sources, stored.sourceCount * sizeof(uint16_t)))
         return false;
     const std::span names(static_cast<Stored<uint16_t>*>(ObjNearToOP(table, stored.sources)), stored.sourceCount);
     return std::ranges::all_of(names, [&](uint16_t name) { return hasText(table, name); });

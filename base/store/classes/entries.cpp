@@ -238,6 +238,8 @@ Result<void> addSourceName(CLASSTABLE* table, const char* name)
     if (findSourceName(*table, name))
         return Status::Ok;
     ClassTableRecord& stored = storedTable(*table);
+    if (stored.sourceCount == mostSources)
+        return Status::TableFull;
     const auto size = uint32_t((stored.sourceCount + 1) * sizeof(uint16_t));
     TRY_SET(stored.sources,
             stored.sources ? resizeNearBlock(table->record, stored.sources, size) : newNearBlock(table->record, size));
