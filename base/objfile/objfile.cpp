@@ -46,6 +46,13 @@ int ObjInit(STATUS* status, uint16_t count, const uint16_t* preferredClasses)
 
 void setStoreHooks(const ObjStoreHooks& storeHooks) { hooks = storeHooks; }
 
+Result<uint64_t> bytesOfBook(ObjFile file)
+{
+    TRY_SET(const ObjFileRecord* const open, fileOf(file));
+    const int64_t saved = open->book ? GetFileSize(open->book->file) : 0;
+    return uint64_t(std::max<int64_t>(saved, 0)) + open->temporarySpace.end();
+}
+
 Result<uint16_t> ObjGetFileState(ObjFile file)
 {
     TRY_SET(ObjFileRecord* const open, fileOf(file));

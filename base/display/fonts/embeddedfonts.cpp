@@ -327,7 +327,8 @@ Status withDataOfAll(std::span<const RESREF> resources, const ResourceWork& work
     return Status::Ok;
 }
 
-Result<std::vector<RESREF>> fontResourcesOf(uint16_t book)
+// In a damaged book thousands may name the same data.
+Status withFontsOf(uint16_t book, const ResourceWork& work)
 {
     std::vector<RESREF> all;
     const auto note = [](const RESREF* font, void* list, VALUE) {
@@ -335,7 +336,14 @@ Result<std::vector<RESREF>> fontResourcesOf(uint16_t book)
         return 1;
     };
     TRY(ask(ResMgrEnum, ResourceType::Font, book, note, &all, 0));
-    return all;
+    TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, book));
+    TRY_SET(uint64_t left, bytesOfBook(file));
+    return withDataOfAll(all, [&](const RESREF& font, std::span<const std::byte> data) {
+        if (data.size() > left)
+            return Status::Damaged;
+        left -= data.size();
+        return work(font, data);
+    });
 }
 
 std::vector<RESREF> fontsNotInstalled()
@@ -395,10 +403,8 @@ Result<void> EmbeddedFontRequestFor(const RESREF* font, FontRequest request)
     FontChanges changes;
     const auto installOne = [&](const RESREF& user, auto data) { return install(user, data, request, changes); };
     switch (request) {
-    case FontRequest::InstallAll: {
-        TRY_SET(const std::vector<RESREF> all, fontResourcesOf(font->book));
-        return withDataOfAll(all, installOne);
-    }
+    case FontRequest::InstallAll:
+        return withFontsOf(font->book, installOne);
     case FontRequest::InstallOne:
         return withData(*font, installOne);
     case FontRequest::InstallReferenced:
@@ -458,9 +464,8 @@ uint8_t FontIsEmbedded(const FDESC* description)
 Result<void> BookFontResourceList(HGLOBAL* list, uint16_t book)
 {
     *list = 0;
-    TRY_SET(const std::vector<RESREF> all, fontResourcesOf(book));
     std::vector<EmbeddedFontList::Entry> entries;
-    TRY(withDataOfAll(all, [&](const RESREF& font, std::span<const std::byte> data) {
+    TRY(withFontsOf(book, [&](const RESREF& font, std::span<const std::byte> data) {
         TRY_SET(entries.emplace_back(), listEntry(font, data));
         return Status::Ok;
     }));
