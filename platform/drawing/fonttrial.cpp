@@ -41,10 +41,7 @@ public:
         const auto now = std::chrono::milliseconds(ClockTime());
         return left_ = std::min(most, left_ + (now - std::exchange(asked_, now)) / 10);
     }
-    void take(const timeval& used)
-    {
-        left_ -= std::chrono::seconds(used.tv_sec) + std::chrono::microseconds(used.tv_usec);
-    }
+    void take(std::chrono::nanoseconds used) { left_ -= used; }
 
 private:
     static constexpr std::chrono::nanoseconds most = 2s;
@@ -129,6 +126,11 @@ void limitThisProcess(std::chrono::nanoseconds work)
     limit(RLIMIT_CPU, rlim_t(std::ceil(std::chrono::duration<double>(work).count())));
 }
 
+std::chrono::nanoseconds durationOf(const timeval& time)
+{
+    return std::chrono::seconds(time.tv_sec) + std::chrono::microseconds(time.tv_usec);
+}
+
 }
 
 bool drawsQuickly(std::span<const std::byte> fontFile)
@@ -150,6 +152,7 @@ bool drawsQuickly(std::span<const std::byte> fontFile)
         bytes += char(letter);
     const std::u16string letters = Wide(bytes);
 
+    const WorkLimit own(left);  // to start a process is work, too
     const pid_t child = startApart([&] {
         limitThisProcess(left);
         return passes(fontFile, letters);
@@ -157,8 +160,7 @@ bool drawsQuickly(std::span<const std::byte> fontFile)
     int state = 1;
     rusage used{};
     while (child > 0 && wait4(child, &state, 0, &used) < 0 && errno == EINTR) {}
-    allowance.take(used.ru_utime);
-    allowance.take(used.ru_stime);
+    allowance.take(left - own.left() + durationOf(used.ru_utime) + durationOf(used.ru_stime));
     if (state == 0)
         known.insert(hash);
     return state == 0;
