@@ -40,6 +40,7 @@ struct ObjFileRecord {
     bool isLarge = false;       // so that they must be counted; known once there are any
     bool isBackedUp = false;    // as it is now
     uint64_t lastChange = 0;    // bookChanges.all after it
+    uint64_t bytesRead = 0;     // of the segments whose length had to be found out
 
     // What lies before cachedEnd is read from another file, cacheShift further on.
     std::unique_ptr<ObjFileStream> cache;  // null: the temporary file

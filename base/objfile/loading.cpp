@@ -11,6 +11,7 @@
 #include "base/objfile/file.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
+#include "platform/file.h"
 
 #include <algorithm>
 
@@ -96,6 +97,17 @@ void enter(SegmentSlot& slot, std::unique_ptr<ObjSegment> segment)
 
 enum class Copy { Newest, Saved };
 
+// Those with tables tell their length themselves. In a damaged book each might hold the rest of the file, and all of them more
+// than memory does.
+Result<void> countRead(ObjFileRecord& file, uint32_t bytes)
+{
+    const bool isInParts = file.header.number<uint16_t>(HDR_PARTS) != 0;  // the file is only the first of them
+    if (!isInParts && std::cmp_greater(file.bytesRead + bytes, GetFileSize(file.book->file)))
+        return Status::Damaged;
+    file.bytesRead += bytes;
+    return {};
+}
+
 Result<void> readImage(ObjFileRecord& file, SegmentSlot& slot, ObjSegment& segment, Copy copy)
 {
     StreamReader temporary(*file.temporary);
@@ -112,7 +124,10 @@ Result<void> readImage(ObjFileRecord& file, SegmentSlot& slot, ObjSegment& segme
     TRY(segment.open(size.imageBytes));
     if (size.withTables)
         TRY(segment.readTables(run));
-    size.bytes = run.position() - position;
+    const uint32_t bytes = run.position() - position;
+    if (!isTemporary && size.bytes == 0)
+        TRY(countRead(file, bytes));
+    size.bytes = bytes;
     return {};
 }
 

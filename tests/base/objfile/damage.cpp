@@ -167,3 +167,36 @@ TEST_CASE("what the directory calls unreadable is not read, also after a save")
         CHECK(book.status == Status::ReadFailed);
     }
 }
+
+TEST_CASE("segments that lie over each other don't fill the memory")
+{
+    const Store store;
+    Book book("nested.vlk");
+    std::vector<OH> pages;
+    const std::string marks[] = {"first of them", "second of them", "third of them"};
+    for (const std::string& mark : marks) {
+        pages.push_back(book.newSegment(5, "page"));
+        const OP op = ObjLock(&book.status, book.file, pages.back());
+        const uint16_t handle = must(ObjNewNearHandle(op, 0, 100'000));
+        mark.copy(static_cast<char*>(ObjNearHandleToOP(op, handle)), mark.size());
+        ObjUnlock(&book.status, op);
+    }
+    REQUIRE(book.save());
+    book.close(1);
+
+    // Each is to reach to the end of the last one.
+    std::string bytes = contentsOf(book.path);
+    constexpr size_t headBytes = 6, lengthBefore = 8;
+    std::vector<size_t> banks;
+    for (const std::string& mark : marks)
+        banks.push_back(bytes.find(mark) - headBytes);
+    std::ranges::sort(banks);
+    const size_t end = banks.back() + loadNumber<uint32_t>(&bytes[banks.back() - lengthBefore]);
+    for (const size_t bank : banks)
+        storeNumber<uint32_t>(&bytes[bank - lengthBefore], uint32_t(end - bank));
+    writeFile(book.path, bytes);
+
+    book.open();
+    const auto isLoaded = [&](OH page) { return ObjLock(&book.status, book.file, page) != nullptr; };
+    CHECK(!std::ranges::all_of(pages, isLoaded));
+}
