@@ -78,6 +78,8 @@ struct WALKCTX {
     virtual bool hasRecord(OH record) = 0;
     virtual bool hasResource(ResourceType type, uint16_t storedId) = 0;
     virtual bool hasHugeData(uint16_t id, uint32_t size) = 0;
+    // False: parts of a damaged record lie over each other, or it would have less to look at.
+    virtual bool mayLookAt(size_t) { return true; }
     // Fails only when the finding can't be written down.
     virtual Status report(OP record, uint32_t mode) = 0;
 };

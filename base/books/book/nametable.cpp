@@ -220,6 +220,8 @@ Status walkName(const Walk& walk, const NameEntry& entry)
     const auto layers = arrayAt<Stored<OH>>(record, record->layers, record->count);
     if (!layers)
         return walk.fail(WalkFinding::Unreadable);
+    if (!layers->empty())
+        TRY(walk.block(layers->data(), layers->size_bytes()));
     for (Stored<OH>& layer : *layers)
         TRY(walk.link(layer));
     if (!walk.checks())

@@ -16,6 +16,9 @@ namespace {
 // In a damaged book each record may lead to yet another.
 constexpr int deepestWalk = 64;
 
+// Nothing in a sound one is looked at as often.
+constexpr int mostLooks = 16;
+
 // Answers how many segments lie below the block.
 Result<uint32_t> scanBlock(Directory& directory, int level, uint16_t index, Contents& found, Progress& progress)
 {
@@ -110,6 +113,10 @@ Result<ARG> SaveWalker::send(OH record, StoreMessage message, ARG first, ARG sec
     const auto lock = lockRecord(file, record);
     if (!lock)
         return lock.status() == Status::SegmentMissing ? Status::Damaged : lock.status();
+    if (const uint16_t segment = HIWORD(record); !met_[segment]) {
+        met_.set(segment);
+        room_ += uint64_t{mostLooks} * sizeOf(*segmentOf(lock->op())).bytes;
+    }
     return sendMessage(lock->op(), message, first, second);
 }
 
@@ -129,6 +136,12 @@ bool SaveWalker::hasHugeData(uint16_t id, uint32_t size)
 {
     const auto stored = ask(HugeGetData, file, id, nullptr, 0);
     return stored ? *stored >= size : isThere(stored.status());
+}
+
+bool SaveWalker::mayLookAt(size_t bytes)
+{
+    room_ -= std::min<uint64_t>(bytes, room_);
+    return room_ != 0;
 }
 
 Status SaveWalker::walk(OH record, WalkMode mode, uint32_t flags)

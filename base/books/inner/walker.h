@@ -67,6 +67,7 @@ public:
     bool hasRecord(OH record) override;
     bool hasResource(ResourceType type, uint16_t storedId) override;
     bool hasHugeData(uint16_t id, uint32_t size) override;
+    bool mayLookAt(size_t bytes) override;
     Status report(OP, uint32_t) override { return Status::Ok; }
 
     // One record, and all that it leads to.
@@ -76,6 +77,8 @@ private:
     bool isThere(Status lookedFor);
 
     int depth_ = 0;
+    std::bitset<65536> met_;  // segments
+    uint64_t room_ = 0;       // bytes that it may still look at
     Status trouble_ = Status::Ok;
 };
 

@@ -152,12 +152,13 @@ Status Walk::visitNear(uint16_t nearOffset) const
 
 Status Walk::block(const void* from, size_t bytes) const
 {
-    return from && storedBytesFrom(from) >= bytes ? Status::Ok : fail(WalkFinding::Unreadable);
+    const bool isThere = from && storedBytesFrom(from) >= bytes && context_->mayLookAt(bytes);
+    return isThere ? Status::Ok : fail(WalkFinding::Unreadable);
 }
 
 Result<std::string_view> Walk::text(const void* from) const
 {
-    if (const auto found = storedText(from); from && found)
+    if (const auto found = storedText(from); from && found && context_->mayLookAt(found->size()))
         return found;
     return fail(WalkFinding::Unreadable);
 }

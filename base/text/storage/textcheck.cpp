@@ -14,7 +14,10 @@ Status collectGraphics(const Walk& walk, uint16_t offset)
 {
     const auto block = storedNear<TEXTBLOCK>(walk.op(), offset);
     const auto runs = runsOf(block ? *block : nullptr);
-    for (const TextRun& run : runs ? *runs : std::span<TextRun>())
+    if (!runs || runs->empty())
+        return Status::Ok;
+    TRY(walk.block(runs->data(), runs->size_bytes()));
+    for (const TextRun& run : *runs)
         if (const auto graphic = storedNear<RESSLOT>(walk.op(), formatOf(run).graphic))
             TRY(walk.resource((*graphic)->type, (*graphic)->storedId));
     return Status::Ok;

@@ -1,14 +1,20 @@
 // Books that are damaged, and memory that runs out.
 
+#include "base/books/check.h"
+#include "base/books/inner/resources.h"
 #include "base/books/inner/userproplist.h"
+#include "base/display/embeddedfonts.h"
 #include "base/display/inner/objects.h"
+#include "base/model/blocks.h"
 #include "base/model/graphic.h"
 #include "base/model/layer.h"
 #include "base/model/shapes.h"
 #include "base/model/textrecords.h"
+#include "base/store/classtableparts.h"
 #include "base/tables/objectclass.h"
 #include "common/guards.h"
 #include "platform/test.h"
+#include "platform/worklimit.h"
 #include "tests/base/book.h"
 #include "tests/base/walker.h"
 #include "tools/longloops.h"
@@ -45,6 +51,58 @@ struct SmallBook : TestBook {
         save();
     }
 };
+
+// A near block of so many equal elements.
+template<class E> uint16_t repeated(OP anyOfSegment, E element, size_t count)
+{
+    const uint16_t block = must(newNearBlock(anyOfSegment, count * sizeof element));
+    std::fill_n(static_cast<E*>(ObjNearToOP(anyOfSegment, block)), count, element);
+    return block;
+}
+
+void shareSourceName(const TestBook& book)
+{
+    ClassTableRecord& table = storedTable(*book.thread().book->classes);
+    const uint16_t name = repeated(&table, 'a', 30'000);
+    static_cast<char*>(ObjNearToOP(&table, name))[29'999] = 0;
+    table.sourceCount = 15'000;
+    table.sources = repeated(&table, Stored<uint16_t>(name), table.sourceCount);
+    touchQuietly(&table);
+}
+
+void shareFontData(const TestBook& book)
+{
+    constexpr uint16_t count = 8000;
+    const std::vector<std::byte> font(4'000'000);
+    must(IconResNew(book.file(), ResourceType::Font, nullptr, uint32_t(font.size()), font.data()));
+    const RecordLock lock = must(lockRecord(book.file(), must(ResMgrGetTypeDir(book.file(), ResourceType::Font))));
+    auto* const table = must(lock.as<ResourceTableRecord>());
+    must(ObjReallocNearHandle(table, table->entryList, count * sizeof(ResourceEntry)));
+    must(ObjReallocNearHandle(table, table->nameList, count * sizeof(ResourceNameEntry)));
+    table->capacity = table->count = count;
+    const Table parts = must(tableAt(table));
+    for (uint16_t i = 1; i < count; i++) {
+        parts.entries[i] = parts.entries[0];
+        parts.entries[i].id = uint16_t(parts.entries[0].id + i);
+    }
+    touchQuietly(table);
+}
+
+void sharePropertyName(const TestBook& book)
+{
+    constexpr uint16_t count = 8000;
+    const OP page = book.enter().page;
+    const std::string name(500'000, 'a');
+    uint16_t list = noNearHandle;
+    must(storeUserProp(page, list, name.c_str(), uint16_t(nameHash(name)), std::as_bytes(std::span("value"))));
+    must(ObjReallocNearHandle(page, list, userPropListBytes(count)));
+    auto* const head = static_cast<UserPropHead*>(ObjNearHandleToOP(page, list));
+    head->capacity = head->count = count;
+    const auto entries = must(userPropEntries(page, list));
+    std::ranges::fill(entries, UserPropEntry(entries[0]));
+    layerOf(page).userProperties = list;
+    touchQuietly(page);
+}
 
 }
 
@@ -162,5 +220,30 @@ TEST_CASE("a small part of a page that says it is a page isn't worked on as one"
     for (const ObjectClass layer : {ObjectClass::Page, ObjectClass::Background}) {
         const uint16_t part = must(ObjNewNearHandle(page, uint16_t(layer), 8u));
         CHECK(ObjFreeNearHandle(page, part).status() == Status::Damaged);
+    }
+}
+
+TEST_CASE("what a small book names thousands of times keeps nobody waiting")
+{
+    const struct {
+        const char* what;
+        void (*share)(const TestBook& book);
+    } cases[] = {
+        {"the name of a library", shareSourceName},
+        {"a font", shareFontData},
+        {"the name of a property", sharePropertyName},
+    };
+    for (const auto& [what, share] : cases) {
+        CAPTURE(what);
+        SmallBook book;
+        share(book);
+        book.save();
+        book.close();
+        const WorkLimit limit(std::chrono::seconds(4));
+        if (ask(CdbFileOpen, book.instance, book.path.c_str())) {
+            std::string lines;
+            (void)findProblems(book.file(), &lines);
+        }
+        CHECK(!limit.isOver());
     }
 }
