@@ -19,6 +19,7 @@
 #include "platform/settings.h"
 #include "platform/text.h"
 #include "platform/window.h"
+#include "platform/worklimit.h"
 
 #include <functional>
 
@@ -215,12 +216,18 @@ std::vector<std::byte> fileOf(const FontResource& resource)
     return resource.familyMark ? GetHarmlessFont(bytes, resource.familyMark) : bytes;
 }
 
-bool writeFont(const std::string& path, std::span<const std::byte> bytes)
+// A private one needn't outlast the machine, and waits for no disk.
+bool writeFont(const std::string& path, std::span<const std::byte> bytes, bool isPrivate)
 {
-    return ReplaceFile(path, [&](HANDLE file) {
+    const auto write = [&](HANDLE file) {
         uint32_t done;
         return WriteFile(file, bytes.data(), uint32_t(bytes.size()), &done);
-    });
+    };
+    if (!isPrivate)
+        return ReplaceFile(path, write);
+    const HANDLE file = CreateFile(path, GENERIC_WRITE, 0, CREATE_ALWAYS);
+    const AtExit close([&] { CloseHandle(file); });
+    return file != INVALID_HANDLE_VALUE && write(file);
 }
 
 Status WriteFontFiles(BookFont& font, const FontResource& resource)
@@ -241,7 +248,7 @@ Status WriteFontFiles(BookFont& font, const FontResource& resource)
     const std::vector<std::byte> file = fileOf(resource);
     if (resource.familyMark && file.empty())
         return Status::Ok;
-    if (!writeFont(fontFile, file)
+    if (!writeFont(fontFile, file, resource.isPrivate)
         || !CreateScalableFontResource(resource.isPrivate, resourceFile.c_str(), fontFile.c_str(), nullptr))
         return Status::DiskFull;
     if (!AddFontResource(resourceFile.c_str()))
@@ -280,6 +287,8 @@ public:
     FontChanges& operator=(const FontChanges&) = delete;
 
     bool any = false, forOthers = false;
+    // For all that a stranger's book brings: it may be thousands.
+    const WorkLimit patience{std::chrono::seconds(2)};
 };
 
 Status install(const RESREF& user, std::span<const std::byte> data, FontRequest request, FontChanges& changes)
@@ -288,6 +297,8 @@ Status install(const RESREF& user, std::span<const std::byte> data, FontRequest 
     // What a stranger's book brings goes with it, whatever the book says.
     resource.owner = ownerOf(findBook(user.book));
     resource.isPrivate |= resource.owner.isStranger;
+    if (resource.owner.isStranger && changes.patience.isOver())
+        return Status::Ok;
     if (request == FontRequest::InstallAll && !resource.installOnOpen)
         return Status::Ok;
 
@@ -339,9 +350,11 @@ Status withFontsOf(uint16_t book, const ResourceWork& work)
     TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, book));
     TRY_SET(uint64_t left, bytesOfBook(file));
     return withDataOfAll(all, [&](const RESREF& font, std::span<const std::byte> data) {
-        if (data.size() > left)
+        // Small ones may be in memory only, and take no time.
+        const uint64_t counted = data.size() > UINT16_MAX ? data.size() : 0;
+        if (counted > left)
             return Status::Damaged;
-        left -= data.size();
+        left -= counted;
         return work(font, data);
     });
 }
