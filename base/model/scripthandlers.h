@@ -61,7 +61,7 @@ VALUE CdbGetScriptHandlerList(ENVPACKET* packet, std::span<const std::byte> bloc
 
 // All handlers of the object's own script. 1: the visitor has stopped the walk.
 Result<int> CdbEnumObjHandlers(OP object, const HandlerVisitor* visitor);
-// The notify handlers of an object on a layer: its own, then the others of its shared script.
+// The notify handlers of an object on a layer: its own, then those of its shared script.
 Result<int> CdbScanObjHandlers(OP object, const HandlerVisitor* visitor);
 // Its own or a shared one.
 int CdbObjHasScript(STATUS* status, OP object);

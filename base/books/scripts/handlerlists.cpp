@@ -167,9 +167,7 @@ Result<int> CdbScanObjHandlers(OP object, const HandlerVisitor* visitor)
         return 0;
     TRY_SET(HandlerNames names, namesOf(object, ownScriptOf(object)));
     TRY_SET(const HandlerNames shared, namesOf(object, sharedScriptPlace));
-    for (const HandlerName& each : shared)
-        if (!std::ranges::count(names, each))
-            names.push_back(each);
+    names.insert(names.end(), shared.begin(), shared.end());
     return visitAll(object, notifying(std::move(names)), *visitor);
 }
 

@@ -26,6 +26,7 @@
 #include "platform/letters.h"
 
 #include <algorithm>
+#include <set>
 
 namespace base {
 namespace {
@@ -316,9 +317,10 @@ Result<void> CdbRebuildWidgetLists(OP layer)
     auto& lists = layerOf(layer).widgetLists;
     uint16_t unwanted[] = {std::exchange(lists[0], 0), std::exchange(lists[1], 0)};
     Status added = Status::Ok;
+    std::set<OP> known;  // a damaged layer may list one thousands of times
     const auto enumerated = forEachObject(layer, {}, [&](OP object) {
         // The hotwords of a background's record fields lie with a page.
-        if (principalOf(object) == layer)
+        if (principalOf(object) == layer && known.insert(object).second)
             added = addObject(layer, object);
         return added != Status::Ok;
     });
