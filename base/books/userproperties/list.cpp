@@ -73,15 +73,20 @@ Result<UserPropEntry> makeValue(OP owner, std::span<const std::byte> value)
     return makeHugeValue(owner, value);
 }
 
+// Looks at no more of it than the name is long: thousands may share one of some megabytes.
+bool isNamed(OP owner, const UserPropEntry& entry, std::string_view name)
+{
+    const std::span<std::byte> stored = recordOfNearHandle(owner, entry.name);
+    return stored.size() > name.size() && stored[name.size()] == std::byte{}
+    && lstrcmpi({reinterpret_cast<const char*>(stored.data()), name.size()}, name) == 0;
+}
+
 // Null: there is none.
 Result<UserPropEntry*> findEntry(OP owner, uint16_t list, std::string_view name, uint16_t hash)
 {
     TRY_SET(const auto entries, userPropEntries(owner, list));
     for (UserPropEntry& entry : entries) {
-        if (entry.hash != hash && HashTellsName(name))
-            continue;
-        TRY_SET(const std::string_view stored, userPropName(owner, entry));
-        if (lstrcmpi(stored, name) == 0)
+        if ((entry.hash == hash || !HashTellsName(name)) && isNamed(owner, entry, name))
             return &entry;
     }
     return nullptr;
