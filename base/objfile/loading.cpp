@@ -11,7 +11,6 @@
 #include "base/objfile/file.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
-#include "platform/file.h"
 
 #include <algorithm>
 
@@ -101,8 +100,8 @@ enum class Copy { Newest, Saved };
 // than memory does.
 Result<void> countRead(ObjFileRecord& file, uint32_t bytes)
 {
-    const bool isInParts = file.header.number<uint16_t>(HDR_PARTS) != 0;  // the file is only the first of them
-    if (!isInParts && std::cmp_greater(file.bytesRead + bytes, GetFileSize(file.book->file)))
+    TRY_SET(const uint64_t there, bytesOfBook(file.number));
+    if (file.bytesRead + bytes > there)
         return Status::Damaged;
     file.bytesRead += bytes;
     return {};

@@ -49,6 +49,8 @@ void setStoreHooks(const ObjStoreHooks& storeHooks) { hooks = storeHooks; }
 Result<uint64_t> bytesOfBook(ObjFile file)
 {
     TRY_SET(const ObjFileRecord* const open, fileOf(file));
+    if (open->header.number<uint16_t>(HDR_PARTS) != 0)
+        return UINT64_MAX;  // the file is only the first of its parts
     const int64_t saved = open->book ? GetFileSize(open->book->file) : 0;
     return uint64_t(std::max<int64_t>(saved, 0)) + open->temporarySpace.end();
 }

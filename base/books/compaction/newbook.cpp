@@ -85,6 +85,9 @@ Result<SegmentEntry> NewBook::addSegment(const ObjSegment& segment)
 Result<uint32_t> NewBook::addHugeData(const HugeDataEntry& entry)
 {
     const uint32_t bytes = entry.bytes();
+    TRY_SET(const uint64_t there, bytesOfBook(source_.number));
+    if ((hugeBytes_ += bytes) > there)
+        return Status::Damaged;  // they lie over each other, and would fill the disk
     TRY_SET(const uint32_t position, take(bytes));
     BookReader book(source_);
     StreamReader temporary(*source_.temporary);

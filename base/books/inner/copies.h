@@ -57,6 +57,7 @@ public:
 
 private:
     ObjFileRecord& source_;
+    uint64_t hugeBytes_ = 0;
 };
 
 // Whether a new file may take the place of what is there.

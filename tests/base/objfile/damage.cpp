@@ -200,3 +200,25 @@ TEST_CASE("segments that lie over each other don't fill the memory")
     const auto isLoaded = [&](OH page) { return ObjLock(&book.status, book.file, page) != nullptr; };
     CHECK(!std::ranges::all_of(pages, isLoaded));
 }
+
+TEST_CASE("a copy of a book whose huge data lie over each other doesn't fill the disk")
+{
+    const Store store;
+    Book book("overlaid.vlk");
+    for (const size_t length : {100'000, 10, 10})
+        book.newHuge(std::string(length, 'x'));
+    REQUIRE(book.save());
+    book.close(1);
+    std::string bytes = contentsOf(book.path);
+    const std::string_view stored = std::string_view(bytes).substr(bytes.find("\x03JBO"));
+    const ObjFileHeader header = must(readRecord<ObjFileHeader>(std::as_bytes(std::span(stored))));
+    constexpr size_t entryBytes = storedSize<HugeDataEntry>();
+    const size_t first = header.hugePos + storedSize<HugePageHeader>();
+    for (const size_t other : {first + entryBytes, first + 2 * entryBytes})
+        bytes.replace(other, entryBytes, bytes.substr(first, entryBytes));
+    writeFile(book.path, bytes);
+
+    book.open();
+    ObjFileCOPY(&book.status, book.file, testPath("copy.vlk").c_str(), 1, 0, currentBookType, 0);
+    CHECK(book.status == Status::Damaged);
+}
