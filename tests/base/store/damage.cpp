@@ -8,6 +8,7 @@
 #include "base/model/blocks.h"
 #include "base/model/graphic.h"
 #include "base/model/layer.h"
+#include "base/model/resourcedata.h"
 #include "base/model/shapes.h"
 #include "base/model/textrecords.h"
 #include "base/store/classtableparts.h"
@@ -15,7 +16,7 @@
 #include "common/guards.h"
 #include "platform/test.h"
 #include "platform/worklimit.h"
-#include "tests/base/book.h"
+#include "tests/base/scripts.h"
 #include "tests/base/walker.h"
 #include "tools/longloops.h"
 
@@ -94,7 +95,8 @@ void sharePropertyName(const TestBook& book)
     const OP page = book.enter().page;
     const std::string name(500'000, 'a');
     uint16_t list = noNearHandle;
-    must(storeUserProp(page, list, name.c_str(), uint16_t(nameHash(name)), std::as_bytes(std::span("value"))));
+    REQUIRE(storeUserProp(page, list, name.c_str(), uint16_t(nameHash(name)), std::as_bytes(std::span("value")))
+            == Status::Ok);
     must(ObjReallocNearHandle(page, list, userPropListBytes(count)));
     auto* const head = static_cast<UserPropHead*>(ObjNearHandleToOP(page, list));
     head->capacity = head->count = count;
@@ -102,6 +104,36 @@ void sharePropertyName(const TestBook& book)
     std::ranges::fill(entries, UserPropEntry(entries[0]));
     layerOf(page).userProperties = list;
     touchQuietly(page);
+}
+
+// One object is listed thousands of times. Its own script and its shared one have as many handlers.
+void listObjectAgain(const TestBook& book)
+{
+    constexpr uint16_t count = 8000;
+    const Reference object = book.newObject(ObjectClass::Button, {0, 0, 300, 300});
+    const auto handlers = [](const char* prefix) {
+        std::string text;
+        for (int i = 0; i < 1000; i++)
+            text += Format("to handle %s%d\r\nend\r\n", prefix, i);
+        return text;
+    };
+    setScript(book, *object, handlers("a"));
+    const Script script(*object, handlers("b"));
+    SharedScriptHead head{};
+    head.compiledSize = script.compiledSize;
+    const GlobalBlock data =
+        must(joinInBlock({std::as_bytes(std::span(&head, 1)), LockedGlobal(script.compiled).bytes()}));
+    const uint16_t id = must(IconResNew(book.file(), ResourceType::SharedScript, nullptr, uint32_t(data.bytes().size()),
+                                        data.bytes().data()));
+    const RESREF shared{ResourceType::SharedScript, id, book.thread().book->number};
+    book.set(*object, Property::SharedScript, 0, &shared);
+
+    const OP page = book.enter().page;
+    OBJTABLE& table = *objectTableOfLayer(page);
+    must(ObjReallocNearHandle(page, table.members, count * sizeof(uint16_t)));
+    table.capacity = table.count = count;
+    std::ranges::fill(membersOfLayer(page), Stored<uint16_t>(nearOffsetOf(CdbObjectOfVALUE(*object))));
+    book.set(*book.book(), Property::WidgetStamp, 1);  // the lists of all pages are to be made anew
 }
 
 }
@@ -232,6 +264,7 @@ TEST_CASE("what a small book names thousands of times keeps nobody waiting")
         {"the name of a library", shareSourceName},
         {"a font", shareFontData},
         {"the name of a property", sharePropertyName},
+        {"an object with handlers", listObjectAgain},
     };
     for (const auto& [what, share] : cases) {
         CAPTURE(what);
@@ -241,6 +274,7 @@ TEST_CASE("what a small book names thousands of times keeps nobody waiting")
         book.close();
         const WorkLimit limit(std::chrono::seconds(4));
         if (ask(CdbFileOpen, book.instance, book.path.c_str())) {
+            (void)ask(CdbViewPage, book.instance, PageBy::Index, 0);
             std::string lines;
             (void)findProblems(book.file(), &lines);
         }
