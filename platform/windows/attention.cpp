@@ -508,7 +508,7 @@ bool mayActivate(const Window& w)
 
 void noteRising(const Window& w)
 {
-    if (w.native && isGuarded())
+    if (w.native && shows(*w.native) && isGuarded())
         noteComing(*w.native, uncoveredPart(w));
 }
 
