@@ -2,11 +2,14 @@
 // underlined twice, followed by hidden text with its properties; a picture names the resource that it shows.
 #pragma once
 
+#include "base/model/loaded.h"
 #include "base/model/resources.h"
 #include "base/model/store.h"
 #include "base/text/inner/ranges.h"
 #include "base/text/rtf.h"
 
+#include <map>
+#include <memory>
 #include <string>
 
 namespace base {
@@ -35,7 +38,9 @@ struct FetchedPicture {
     RESREF resource;  // of the current book
     bool isNew = false;
 };
+// Those that the pictures of a text name, opened once for all of them. Null: it can't be had.
+using OtherBooks = std::map<std::string, std::unique_ptr<const BookLock>>;
 // Another book is opened through the instance that shows the field; 0: none does.
-Result<FetchedPicture> fetchPicture(const RtfPicture& picture, CDBID view);
+Result<FetchedPicture> fetchPicture(const RtfPicture& picture, CDBID view, OtherBooks& others);
 
 }

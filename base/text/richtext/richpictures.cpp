@@ -69,8 +69,11 @@ Result<RESREF> lookUp(const RtfResource& reference, uint16_t book)
 }
 
 // None of its scripts runs, nor any library that it lists.
-Result<FetchedPicture> copyFromBook(const RtfResource& reference, uint16_t ownBook, CDBID view)
+Result<FetchedPicture> copyFromBook(const RtfResource& reference, uint16_t ownBook, CDBID view, OtherBooks& others)
 {
+    const auto [opened, isFirst] = others.try_emplace(reference.bookName);
+    if (!isFirst && !opened->second)
+        return Status::NotFound;
     const SavedContext saved;
     const AtExit close([] { (void)ask(CdbClearBookRefs, nullptr); });
     // Any program can put a text on the clipboard that names a book: its libraries aren't loaded for a picture.
@@ -79,7 +82,10 @@ Result<FetchedPicture> copyFromBook(const RtfResource& reference, uint16_t ownBo
     TRY_SET(const Reference other, askReference(CdbCreateBookRef, view, reference.bookName.c_str()));
     if (!bookTrust.mayScriptAsk(*other))
         return Status::NotFound;
-    TRY_SET(const RESREF original, lookUp(reference, bookEntryOf(*other)->number));
+    BookEntry* const book = bookEntryOf(*other);
+    if (isFirst)
+        opened->second = std::make_unique<const BookLock>(book);
+    TRY_SET(const RESREF original, lookUp(reference, book->number));
     if (const Result<uint16_t> storedId = ResMgrFindCopy(ownBook, &original))
         return FetchedPicture{{original.type, uint16_t(*storedId - 1), ownBook}};
     FetchedPicture copy{{}, true};
@@ -88,7 +94,7 @@ Result<FetchedPicture> copyFromBook(const RtfResource& reference, uint16_t ownBo
     return copy;
 }
 
-Result<FetchedPicture> resolve(const RtfResource& reference, CDBID view)
+Result<FetchedPicture> resolve(const RtfResource& reference, CDBID view, OtherBooks& others)
 {
     BookEntry* const book = BookFindByNumber(storeContext.file);
     if ((reference.given & completeReference) != completeReference || reference.id <= 0 || reference.id > UINT16_MAX
@@ -101,7 +107,7 @@ Result<FetchedPicture> resolve(const RtfResource& reference, CDBID view)
     if (reference.bookName.empty() || !view)
         return Status::NotFound;
     const BookLock staysOpen(book);
-    return copyFromBook(reference, book->number, view);
+    return copyFromBook(reference, book->number, view, others);
 }
 
 Result<RESREF> importMetafile(const RtfPicture& picture)
@@ -134,9 +140,9 @@ std::optional<RtfPicture> describePicture(const RESSLOT& graphic, PictureData da
     return picture;
 }
 
-Result<FetchedPicture> fetchPicture(const RtfPicture& picture, CDBID view)
+Result<FetchedPicture> fetchPicture(const RtfPicture& picture, CDBID view, OtherBooks& others)
 {
-    if (const Result<FetchedPicture> named = resolve(picture.resource, view))
+    if (const Result<FetchedPicture> named = resolve(picture.resource, view, others))
         return named;
     TRY_SET(const RESREF made, importMetafile(picture));
     return FetchedPicture{made, true};

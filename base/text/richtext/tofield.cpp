@@ -26,9 +26,10 @@ Pictures fetchPictures(const StoredText& text, const RichDocument& document)
     Pictures pictures;
     const CDBINSTANCE* const shown = ViewFindByLayerRef(fileOfRecord(text.holder()), text.holder());
     const CDBID view = shown ? shown->handle : 0;
+    OtherBooks others;
     for (size_t i = 0; i < document.pieces.size(); i++)
         if (const std::optional<RtfPicture>& picture = document.pieces[i].picture)
-            if (const Result<FetchedPicture> fetched = fetchPicture(*picture, view))
+            if (const Result<FetchedPicture> fetched = fetchPicture(*picture, view, others))
                 pictures[i] = *fetched;
     return pictures;
 }
