@@ -15,6 +15,7 @@
 #include "platform/inner/thread.h"
 #include "platform/inner/wide.h"
 #include "platform/input.h"
+#include "platform/separators.h"
 #include "platform/settings.h"
 #include "platform/text.h"
 
@@ -112,7 +113,8 @@ std::string askForFile(std::string_view title, const char* folder)
     if (isAnsweredByTest())
         return "C:" + GetEnvironmentVariable("VELLUMIA_HOME") + "/print.pdf";
     std::string proposed(title.substr(0, title.rfind('.')));
-    std::erase_if(proposed, [](char c) { return std::string_view("\\/:*?\"<>|").find(c) != std::string_view::npos; });
+    for (size_t at = 0; (at = FindSeparator(proposed, at, "\\/:*?\"<>|")) != proposed.npos;)
+        proposed.erase(at, 1);
     char path[MAX_PATH];
     CopyText(path, sizeof path, CharLower(std::string_view(proposed.empty() ? "print" : proposed)) + ".pdf");
     OPENFILENAME request{.hwndOwner = GetActiveWindow(),

@@ -119,7 +119,7 @@ std::string relativeTo(std::string_view base, std::string_view name)
     if (!isUrl(base) || isAbsolute || isUrl(name))
         return std::string(name);
     base = base.substr(0, base.find_first_of("?#"));
-    std::string folder(base.substr(0, base.find_last_of("\\/") + 1));
+    std::string folder(base.substr(0, FindLastSeparator(base, "\\/") + 1));
     if (folder.ends_with("//"))  // "http://museum" lies in the first one of its server
         folder.append(base, folder.size()) += '/';
     return folder.append(name);

@@ -5,6 +5,7 @@
 #include "base/model/handlercache.h"
 #include "base/model/store.h"
 #include "base/store/files.h"
+#include "platform/separators.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
@@ -36,7 +37,7 @@ const std::string& serverHelpedBy(const Origin& origin)
 // A server or the file of a book.
 std::string forTitle(const std::string& origin)
 {
-    const std::string name = origin.substr(origin.rfind('\\') + 1);
+    const std::string name = origin.substr(FindLastSeparator(origin, "\\") + 1);
     // The end of a long name tells whose it is, and "https://" that nobody on the way has answered for it. The title bar of a
     // small box shows so much.
     constexpr size_t longest = 28;
