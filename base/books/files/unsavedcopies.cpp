@@ -7,8 +7,10 @@
 #include "base/model/book.h"
 #include "base/objfile/format.h"
 #include "base/store/trust.h"
+#include "platform/download.h"
 #include "platform/file.h"
 #include "platform/input.h"
+#include "platform/separators.h"
 #include "platform/snapshot.h"
 
 #include <algorithm>
@@ -17,7 +19,7 @@
 namespace base {
 namespace {
 
-constexpr uint32_t millisecondsBetween = 10'000;
+constexpr uint64_t millisecondsBetween = 10'000, mostBytesPerMillisecond = 1000;
 
 // They outlive the end of the process, which may be one from outside.
 auto& copies = *new std::map<ObjFile, std::unique_ptr<Snapshot>>;
@@ -48,19 +50,33 @@ std::string freeNameFor(const std::string& book)
     return name;
 }
 
-void keep(const BookEntry& book)
+uint64_t sizeOf(const ObjFileStream* stream)
+{
+    return stream ? uint64_t(std::max<int64_t>(GetFileSize(stream->file), 0)) : 0;
+}
+
+// Answers how many bytes that may write.
+uint64_t keep(const BookEntry& book)
 {
     ObjFileRecord& file = *fileOfNumber[book.file];
     std::unique_ptr<Snapshot>& copy = copies[book.file];
     if (copy && copy->isBeingTaken())
-        return;
-    if (!copy || copy->number() == 0)
+        return 0;
+    const uint64_t kept = copy ? copy->number() : 0;
+    if (kept == file.lastChange)
+        return 0;
+    // As much again must be left, or the copy would keep the user from saving the book itself.
+    const uint64_t bytes = sizeOf(file.book.get()) + sizeOf(file.temporary.get());
+    const std::string folder = book.path.substr(0, FindLastSeparator(book.path) + 1);
+    if (!LeavesRoomForOthers(folder, kept == 0 ? 2 * bytes : bytes))
+        return 0;
+    if (kept == 0)
         copy = std::make_unique<Snapshot>(freeNameFor(book.path));
-    if (copy->number() != file.lastChange)
-        copy->take(file.lastChange, file.book ? file.book->file : 0, [&](HANDLE target) {
-            hooks = {};  // no class, and so no script, hears of it
-            return bool(writePlainCopy(file, target, {.path = {}, .type = currentBookType, .icon = {}}));
-        });
+    copy->take(file.lastChange, file.book ? file.book->file : 0, [&](HANDLE target) {
+        hooks = {};  // no class, and so no script, hears of it
+        return bool(writePlainCopy(file, target, {.path = {}, .type = currentBookType, .icon = {}}));
+    });
+    return bytes;
 }
 
 }
@@ -68,15 +84,16 @@ void keep(const BookEntry& book)
 void keepUnsavedBooks()
 {
     const bool isNeeded = bookTrust.mayKeepUnsaved() && isAnyStrangerOpen();
+    uint64_t written = 0;
     for (const BookEntry* const book : loadedBooks())
         if (isNeeded && wouldBeMissed(*book))
-            keep(*book);
+            written += keep(*book);
         else
             copies.erase(book->file);
-    if (!isNeeded)
-        KillTimer(0, std::exchange(timer, 0));
-    else if (timer == 0)
-        timer = SetTimer(0, 0, millisecondsBetween, [](HWND, uint32_t, uintptr_t, uint32_t) { keepUnsavedBooks(); });
+    KillTimer(0, std::exchange(timer, 0));
+    if (isNeeded)
+        timer = SetTimer(0, 0, uint32_t(std::max(millisecondsBetween, written / mostBytesPerMillisecond)),
+                         [](HWND, uint32_t, uintptr_t, uint32_t) { keepUnsavedBooks(); });
 }
 
 void dropUnsavedCopy(ObjFile file) { copies.erase(file); }

@@ -4,9 +4,18 @@
 #include "tests/base/editing.h"
 #include "tests/base/resources.h"
 
+#include "base/books/inner/saving.h"
 #include "base/model/requests.h"
 #include "base/model/textrecords.h"
 #include "base/model/userproperties.h"
+#include "base/store/trust.h"
+#include "common/guards.h"
+#include "platform/test.h"
+
+#include <sys/wait.h>
+
+#include <filesystem>
+#include <fstream>
 
 namespace {
 
@@ -145,4 +154,36 @@ TEST_CASE("a page without any room is still shown after the book's shared script
     must(BookBumpCounter(book.enter().book));
     book.reopen();
     book.show(1);
+}
+
+TEST_CASE("a copy of what isn't saved leaves room to save it, and a large one is seldom written")
+{
+    const Replaced isTrusted(
+        bookTrust.trustsBooksFromAfar, +[] { return false; });
+    const Replaced isKept(
+        bookTrust.mayKeepUnsaved, +[] { return true; });
+    TestBook own, page;
+    own.save();
+    page.thread().book->isRemote = true;
+    const std::string name = own.path.substr(own.path.rfind('\\') + 1);
+    const std::string file = std::getenv("VELLUMIA_HOME") + ("/" + name);
+    const auto keptAfter = [&](int seconds) -> std::string {
+        TestClock(seconds * 1000);
+        TestPump(1);
+        siginfo_t ended;
+        waitid(P_ALL, 0, &ended, WEXITED | WNOWAIT);
+        std::ifstream copy(file.substr(0, file.size() - 4) + " (not saved).vlk");
+        const std::string bytes(std::istreambuf_iterator<char>(copy), {});
+        return bytes.find("second") != bytes.npos ? "second" : bytes.find("first") != bytes.npos ? "first" : "";
+    };
+    own.set(*own.page(0), Property::Name, "first");
+    std::filesystem::resize_file(file, uint64_t{8} << 40);
+    keepUnsavedBooks();
+    CHECK(keptAfter(0) == "");
+    std::filesystem::resize_file(file, 40 << 20);
+    CHECK(keptAfter(11) == "first");
+    own.set(*own.page(0), Property::Name, "second");
+    CHECK(keptAfter(11) == "first");
+    CHECK(keptAfter(40) == "second");
+    TestClock(-1);
 }
