@@ -190,8 +190,10 @@ void PrintJobEnd()
         const Replaced busy(state.busy, true);
         EnableTaskWindows(0, true);
         DestroyWindow(ending.abortDialog);
-        if (IsWindowVisible(ending.focus))
-            SetFocus(ending.focus);
+        // A script may have closed that window meanwhile.
+        const HWND focus = ending.focus && !IsWindowVisible(ending.focus) ? currentViewer().hwndClient : ending.focus;
+        if (IsWindowVisible(focus))
+            SetFocus(focus);
     }
     ReportSpoolerError(ended);
 }
