@@ -567,6 +567,14 @@ TEST_CASE("a snapshot replaces and removes its own file, and none that is anothe
     }
     CHECK(GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES);
     {
+        auto snapshot = std::make_unique<Snapshot>(path);
+        CHECK(take(*snapshot, 1, "first") == 1);
+        const File somebody(path, OPEN_EXISTING, GENERIC_READ);
+        snapshot.reset();
+    }
+    CHECK(contents(path) == "first");
+    DeleteFile(path);
+    {
         Snapshot snapshot(path);
         CHECK(take(snapshot, 1, "first") == 1);
         File(path).write("gone on");
