@@ -30,12 +30,18 @@ public:
     uint64_t number() const;
 
 private:
+    struct Copy {
+        std::unique_ptr<NewFile> file;  // open, so that we know it again
+        uint64_t number = 0;
+        time_t time = 0;
+
+        bool isThere() const;
+    };
+
     bool hasEnded(bool waits);
 
     const std::string path_;
-    std::unique_ptr<NewFile> file_, next_;  // open, so that we know them again
-    uint64_t number_ = 0, nextNumber_ = 0;
-    time_t time_ = 0, nextTime_ = 0;
+    Copy newest_, next_;
     int writer_ = 0;  // the process
 };
 

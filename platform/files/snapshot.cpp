@@ -15,16 +15,13 @@
 #include <ctime>
 
 namespace platform {
-namespace {
 
-bool isThere(const NewFile* file, time_t written)
+bool Snapshot::Copy::isThere() const
 {
     struct stat own, found;
     return file && fstat(file->descriptor(), &own) == 0 && lstat(file->path().c_str(), &found) == 0
-        && own.st_dev == found.st_dev && own.st_ino == found.st_ino && own.st_mtim.tv_sec == written
+        && own.st_dev == found.st_dev && own.st_ino == found.st_ino && own.st_mtim.tv_sec == time
         && own.st_mtim.tv_nsec == 0 && !isInUse(file->path());
-}
-
 }
 
 Snapshot::Snapshot(std::string_view path) : path_(NativePath(path)) {}
@@ -35,39 +32,35 @@ Snapshot::~Snapshot()
         kill(writer_, SIGKILL);
     hasEnded(true);
     if (number() != 0)
-        unlink(file_->path().c_str());
+        unlink(newest_.file->path().c_str());
 }
 
 void Snapshot::take(uint64_t number, HANDLE other, const std::function<bool(HANDLE file)>& write)
 {
     const auto opened = findFile(other);
-    next_ = std::make_unique<NewFile>(path_, opened ? FileRights::of(opened->descriptor) : std::nullopt);
-    nextNumber_ = number;
-    nextTime_ = std::time(nullptr) & ~1;  // some disks know no odd seconds
-    const int descriptor = next_->descriptor();
+    next_ = {std::make_unique<NewFile>(path_, opened ? FileRights::of(opened->descriptor) : std::nullopt), number,
+             std::time(nullptr) & ~1};  // some disks know no odd seconds
+    const int descriptor = next_.file->descriptor();
     const auto work = [&] {
         const auto file = std::make_shared<OpenedFile>(descriptor, uint32_t(GENERIC_READ | GENERIC_WRITE));
-        const timespec times[] = {{nextTime_, 0}, {nextTime_, 0}};
+        const timespec times[] = {{next_.time, 0}, {next_.time, 0}};
         return write(keepFile(file)) && futimens(descriptor, times) == 0
-            && (this->number() != 0 ? next_->replaceOld() : next_->takeFreeName());
+            && (this->number() != 0 ? next_.file->replaceOld() : next_.file->takeFreeName());
     };
     if (descriptor >= 0)
         writer_ = startApart(work, descriptor);
 }
 
-uint64_t Snapshot::number() const { return isThere(file_.get(), time_) ? number_ : 0; }
+uint64_t Snapshot::number() const { return newest_.isThere() ? newest_.number : 0; }
 
 bool Snapshot::hasEnded(bool waits)
 {
     if (writer_ > 0 && waitpid(writer_, nullptr, waits ? 0 : WNOHANG) == 0)
         return false;
     writer_ = 0;
-    if (isThere(next_.get(), nextTime_)) {
-        file_ = std::move(next_);
-        number_ = nextNumber_;
-        time_ = nextTime_;
-    }
-    next_.reset();
+    if (next_.isThere())
+        newest_ = std::move(next_);
+    next_ = {};
     return true;
 }
 
