@@ -234,14 +234,11 @@ std::shared_ptr<Surface> blended(const QImage& source, QSize size, const QRect& 
     const std::shared_ptr<Surface> result = MakeSurface(wanted.width(), wanted.height(), false);
     if (!result)
         return nullptr;
+    // First what becomes smaller: the painter would pass over pixels. All of a larger one might be more than the memory.
     QPainter painter(&result->image);
-    if (size.width() <= source.width() && size.height() <= source.height()) {
-        painter.drawImage(-wanted.topLeft(), source.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
-    } else {
-        // All of it might be larger than the memory.
-        painter.setRenderHint(QPainter::SmoothPixmapTransform);
-        painter.drawImage(QRect(-wanted.topLeft(), size), source);
-    }
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawImage(QRect(-wanted.topLeft(), size),
+                      source.scaled(size.boundedTo(source.size()), Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
     return result;
 }
 

@@ -470,6 +470,17 @@ TEST_CASE("a picture that is blended to a size beyond all memory shows where it 
     CHECK(rowOf(*canvas.surface, 3) == "....");
 }
 
+TEST_CASE("a picture that is blended to a narrower and higher one passes over none of its pixels")
+{
+    const Canvas columns(16, 2), canvas(4, 8);
+    PatBlt(columns.context, 0, 0, 16, 2, WHITENESS);
+    for (int x = 0; x < 16; x += 4)
+        PatBlt(columns.context, x, 0, 1, 2, BLACKNESS);
+    SetStretchBltMode(canvas.context, HALFTONE);
+    CHECK(StretchBlt(canvas.context, 0, 0, 4, 8, columns.context, 0, 0, 16, 2, SRCCOPY));
+    CHECK(GetPixel(canvas.context, 1, 4) == RGB(191, 191, 191));
+}
+
 TEST_CASE("no place or size is too large for a shape")
 {
     Canvas canvas(8, 8);
