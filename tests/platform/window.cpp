@@ -198,7 +198,7 @@ TEST_CASE("each change of a window sends its messages in their order, and no cha
          "f:open? f:limits f:calcsize f:changed f:move34,52 f:size0,492x324 f:app1 f:ncactivate1 f:activate1 f:focus "
          "f:ncpaint f:paint f:erase b:ncpaint b:paint b:erase a:paint a:erase"},
         {"destroy", [&] { DestroyWindow(frame); },
-         "f:show0,0 f:changed f:ncactivate0 f:activate0 f:app0 f:unfocus "
+         "f:show0,0 f:ncactivate0 f:activate0 f:app0 f:unfocus f:changed "
          "f:destroy a:destroy b:destroy a:ncdestroy b:ncdestroy f:ncdestroy"},
     };
     for (const auto& s : steps) {
