@@ -329,7 +329,13 @@ TEST_CASE("the check writes what it finds into a log beside the book")
     CHECK(bytesOfFile("my.books/checked.log").starts_with("Corruption Detection Log\r\nBook: " + book.path));
     CHECK(findings() == "");
 
+    const auto saveAs = [&](bool compact) {
+        const std::string path = pathInHome("refused.vlk");
+        const SaveAsRequest request{.path = path.c_str(), .compact = compact, .checkLevel = CHECK_AND_REPAIR};
+        return ask(CdbFileSaveAs, book.instance, request).status();
+    };
     graphicOf(book.at(1)).bounds = RECT16{10, 10, 0, 0};
+    CHECK(saveAs(true) == Status::Damaged);
     const Reference second = book.page(1);
     pageOf(layerEntryOf(*second)->record).book = 0x12340014;
     const std::string first = "Bad property in Rectangle (1/0x1) \r\n\r\n",
@@ -337,10 +343,7 @@ TEST_CASE("the check writes what it finds into a log beside the book")
     CHECK(check(CHECK_ALL) == Status::Damaged);
     CHECK(findings() == other + first);
     CHECK(book.enter().file != 0);
-    CHECK(ask(CdbFileSaveAs, book.instance,
-              SaveAsRequest{.path = pathInHome("refused.vlk").c_str(), .checkLevel = CHECK_AND_REPAIR})
-              .status()
-          == Status::Damaged);
+    CHECK(saveAs(false) == Status::Damaged);
     CHECK(findings() == other);
     CHECK(!exists("refused.vlk"));
 
