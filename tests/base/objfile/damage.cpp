@@ -170,7 +170,7 @@ TEST_CASE("what the directory calls unreadable is not read, also after a save")
 
 TEST_CASE("segments that lie over each other don't fill the memory")
 {
-    const Store store;
+    const Store store(Store::Little);
     Book book("nested.vlk");
     std::vector<OH> pages;
     const std::string marks[] = {"first of them", "second of them", "third of them"};
@@ -182,6 +182,17 @@ TEST_CASE("segments that lie over each other don't fill the memory")
         ObjUnlock(&book.status, op);
     }
     REQUIRE(book.save());
+    const auto isLoaded = [&](OH page) {
+        const OP op = ObjLock(&book.status, book.file, page);
+        if (op)
+            ObjUnlock(&book.status, op);
+        return op != nullptr;
+    };
+    // Sound ones are read as often as memory has let them go.
+    book.close(1);
+    book.open();
+    for (int round = 0; round < 3; round++)
+        CHECK(std::ranges::all_of(pages, isLoaded));
     book.close(1);
 
     // Each is to reach to the end of the last one.
@@ -197,7 +208,6 @@ TEST_CASE("segments that lie over each other don't fill the memory")
     writeFile(book.path, bytes);
 
     book.open();
-    const auto isLoaded = [&](OH page) { return ObjLock(&book.status, book.file, page) != nullptr; };
     CHECK(!std::ranges::all_of(pages, isLoaded));
 }
 
