@@ -190,10 +190,13 @@ void PrintJobEnd()
         const Replaced busy(state.busy, true);
         EnableTaskWindows(0, true);
         DestroyWindow(ending.abortDialog);
-        // A script may have closed that window meanwhile.
-        const HWND focus = ending.focus && !IsWindowVisible(ending.focus) ? currentViewer().hwndClient : ending.focus;
+        // A script may have closed that window meanwhile. Who was in another program has the frame where he has come back.
+        const HWND focus = IsWindowVisible(ending.focus) ? ending.focus
+            : ending.focus                               ? currentViewer().hwndClient
+                                                         : GetFocus();
+        const VIEWER* const viewer = ViewerFromWindow(focus);
         if (IsWindowVisible(focus))
-            SetFocus(focus);
+            SetFocus(viewer ? viewer->hwndClient : focus);
     }
     ReportSpoolerError(ended);
 }
