@@ -25,6 +25,17 @@ VALUE wordOf(TypeCode type, auto number)
     return text;
 }
 
+// Where the clip was played. When that window has gone, another one that shows its book.
+VIEWER* viewerOf(const CLIPNOTIFYREC& record)
+{
+    if (VIEWER* const viewer = ViewerFromWindow(record.window))
+        return viewer;
+    for (VIEWER& viewer : Viewers())
+        if (viewer.bookRef == *record.book)
+            return &viewer;
+    return nullptr;
+}
+
 // An error ends the listener's script, and not the one that waits for the request.
 void tellListener(const CLIPNOTIFYREC& record, MediaCommand command, RequestState state)
 {
@@ -32,10 +43,12 @@ void tellListener(const CLIPNOTIFYREC& record, MediaCommand command, RequestStat
     const VALUE arguments[] = {valueOfClip(record.clip),
                                wordOf(TypeCode::MediaCommand, record.isStep ? MediaCommand::Step : command),
                                wordOf(TypeCode::MediaResult, state)};
+    VIEWER* const viewer = viewerOf(record);
+    if (!viewer)
+        return;
     const CurrentViewerKept before;
-    if (VIEWER* const viewer = ViewerFromWindow(record.window))
-        SetCurrentViewer(viewer);
-    const AnsweringUser byItself(currentViewer(), Cause::Time);
+    SetCurrentViewer(viewer);
+    const AnsweringUser byItself(*viewer, Cause::Time);
     SCRIPTCALLREC call;
     ScriptSendNested(*record.notify, arguments, std::size(arguments), MessageHandle, ScriptMessage::MmNotify,
                      ScriptCallRecInit(&call));
