@@ -79,9 +79,7 @@ uint64_t keep(const BookEntry& book)
     return bytes;
 }
 
-}
-
-void keepUnsavedBooks()
+void lookAtUnsavedBooks()
 {
     const bool isNeeded = bookTrust.mayKeepUnsaved() && isAnyStrangerOpen();
     uint64_t written = 0;
@@ -93,7 +91,16 @@ void keepUnsavedBooks()
     KillTimer(0, std::exchange(timer, 0));
     if (isNeeded)
         timer = SetTimer(0, 0, uint32_t(std::max(millisecondsBetween, written / mostBytesPerMillisecond)),
-                         [](HWND, uint32_t, uintptr_t, uint32_t) { keepUnsavedBooks(); });
+                         [](HWND, uint32_t, uintptr_t, uint32_t) { lookAtUnsavedBooks(); });
+}
+
+}
+
+void keepUnsavedBooks()
+{
+    // A page may open one book after the other.
+    if (timer == 0)
+        lookAtUnsavedBooks();
 }
 
 void dropUnsavedCopy(ObjFile file) { copies.erase(file); }
