@@ -13,7 +13,9 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/viewer.h"
 
+#include <algorithm>
 #include <memory>
+#include <span>
 
 namespace runtime {
 namespace {
@@ -25,15 +27,20 @@ VALUE wordOf(TypeCode type, auto number)
     return text;
 }
 
-// Where the clip was played. When that window has gone, another one that shows its book.
+// Where the clip was played. When that window has gone, another one that shows the listener's book. The user's own system
+// books listen everywhere.
 VIEWER* viewerOf(const CLIPNOTIFYREC& record)
 {
     if (VIEWER* const viewer = ViewerFromWindow(record.window))
         return viewer;
+    const Result<Reference> book = askReference(CdbBookOfVALUE, *record.notify);
+    if (!book)
+        return nullptr;
     for (VIEWER& viewer : Viewers())
-        if (viewer.bookRef == *record.book)
+        if (viewer.bookRef == **book)
             return &viewer;
-    return nullptr;
+    const auto own = std::span(environment.systemBooks).subspan(environment.systemBooksFromAfar);
+    return std::ranges::find(own, **book) != own.end() ? &currentViewer() : nullptr;
 }
 
 // An error ends the listener's script, and not the one that waits for the request.
