@@ -75,16 +75,18 @@ Result<FetchedPicture> copyFromBook(const RtfResource& reference, uint16_t ownBo
     if (!isFirst && !opened->second)
         return Status::NotFound;
     const SavedContext saved;
-    const AtExit close([] { (void)ask(CdbClearBookRefs, nullptr); });
     // Any program can put a text on the clipboard that names a book: its libraries aren't loaded for a picture.
     const Replaced noLibraries(
         bookTrust.allowsLibraries, +[] { return false; });
     TRY_SET(const Reference other, askReference(CdbCreateBookRef, view, reference.bookName.c_str()));
+    BookEntry* const book = bookEntryOf(*other);
+    if (isFirst) {
+        // Scripts that come later need its libraries.
+        book->closesAfterCall |= book->locks == 0;
+        opened->second = std::make_unique<const BookLock>(book);
+    }
     if (!bookTrust.mayScriptAsk(*other))
         return Status::NotFound;
-    BookEntry* const book = bookEntryOf(*other);
-    if (isFirst)
-        opened->second = std::make_unique<const BookLock>(book);
     TRY_SET(const RESREF original, lookUp(reference, book->number));
     if (const Result<uint16_t> storedId = ResMgrFindCopy(ownBook, &original))
         return FetchedPicture{{original.type, uint16_t(*storedId - 1), ownBook}};
