@@ -56,7 +56,7 @@ struct Lines {
         key = value = {};
         inside = inside || header;
         if (header)
-            section = trimmed(line.substr(1, std::min(line.find(']'), line.size()) - 1));
+            section = trimmed(line.substr(1, std::min(FindSeparator(line, 0, "]"), line.size()) - 1));
         const size_t equals = line.find('=');
         if (!header && !line.starts_with(';') && equals != line.npos) {
             key = trimmed(line.substr(0, equals));

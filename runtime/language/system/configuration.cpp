@@ -38,7 +38,7 @@ bool isPlainName(std::string_view name)
 // "folder\name", or a name alone.
 bool readOwnFile(Place& place, int file, std::string_view path)
 {
-    const size_t separator = path.find('\\');
+    const size_t separator = FindSeparator(path, 0, "\\");
     place.file = file;
     place.name = path.substr(separator + 1);
     if (separator != path.npos)
