@@ -14,6 +14,8 @@
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/filenames.h"
+#include "runtime/shared/patience.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
@@ -61,6 +63,8 @@ Status checked(int spoolerAnswer)
 void cancel()
 {
     job.aborted = true;
+    if (isForUntrustedScript())
+        noteClosedByUser();  // its timer could print for ever
     endUntrustedScripts();
     // Who is between two sheets of its own job may never come to the next one.
     if (!job.amidSheets)
