@@ -139,7 +139,10 @@ bool EnableTaskWindows(HWND except, bool enable)
 bool EachTaskWindow(HWND window, LPARAM level)
 {
     auto& collected = *reinterpret_cast<DisabledLevel*>(level);
-    if (window != collected.except && IsWindowEnabled(window) && IsWindowVisible(window) && !IsHtmlHelpWindow(window))
+    const VIEWER* const viewer = ViewerFromWindow(window);
+    // Also one that comes back with the user from another program.
+    const bool isThere = IsWindowVisible(window) || (viewer && viewer->hiddenByDeactivate);
+    if (window != collected.except && IsWindowEnabled(window) && isThere && !IsHtmlHelpWindow(window))
         collected.windows.push_back(window);
     return true;
 }
