@@ -10,6 +10,7 @@
 #include "platform/download.h"
 #include "platform/file.h"
 #include "platform/input.h"
+#include "platform/process.h"
 #include "platform/separators.h"
 #include "platform/snapshot.h"
 
@@ -19,10 +20,17 @@
 namespace base {
 namespace {
 
-constexpr uint64_t millisecondsBetween = 10'000, mostBytesPerMillisecond = 1000;
+constexpr uint32_t millisecondsBetween = 10'000;
+constexpr uint64_t mostBytesPerMillisecond = 1000;
+
+struct UnsavedCopy {
+    std::unique_ptr<Snapshot> file;
+    uint32_t begun = 0;  // in ticks
+    uint64_t rest = 0;   // for how long the next one waits
+};
 
 // They outlive the end of the process, which may be one from outside.
-auto& copies = *new std::map<ObjFile, std::unique_ptr<Snapshot>>;
+auto& copies = *new std::map<ObjFile, UnsavedCopy>;
 uintptr_t timer;
 
 bool isAnyStrangerOpen()
@@ -55,43 +63,41 @@ uint64_t sizeOf(const ObjFileStream* stream)
     return stream ? uint64_t(std::max<int64_t>(GetFileSize(stream->file), 0)) : 0;
 }
 
-// Answers how many bytes that may write.
-uint64_t keep(const BookEntry& book)
+void keep(const BookEntry& book)
 {
     ObjFileRecord& file = *fileOfNumber[book.file];
-    std::unique_ptr<Snapshot>& copy = copies[book.file];
-    if (copy && copy->isBeingTaken())
-        return 0;
-    const uint64_t kept = copy ? copy->number() : 0;
+    UnsavedCopy& copy = copies[book.file];
+    if (copy.file && (copy.file->isBeingTaken() || GetTickCount() - copy.begun < copy.rest))
+        return;
+    const uint64_t kept = copy.file ? copy.file->number() : 0;
     if (kept == file.lastChange)
-        return 0;
+        return;
     // As much again must be left, or the copy would keep the user from saving the book itself.
     const uint64_t bytes = sizeOf(file.book.get()) + sizeOf(file.temporary.get());
     const std::string folder = book.path.substr(0, FindLastSeparator(book.path) + 1);
     if (!LeavesRoomForOthers(folder, kept == 0 ? 2 * bytes : bytes))
-        return 0;
+        return;
     if (kept == 0)
-        copy = std::make_unique<Snapshot>(freeNameFor(book.path));
-    copy->take(file.lastChange, file.book ? file.book->file : 0, [&](HANDLE target) {
+        copy.file = std::make_unique<Snapshot>(freeNameFor(book.path));
+    copy.begun = GetTickCount();
+    copy.rest = bytes / mostBytesPerMillisecond;
+    copy.file->take(file.lastChange, file.book ? file.book->file : 0, [&](HANDLE target) {
         hooks = {};  // no class, and so no script, hears of it
         return bool(writePlainCopy(file, target, {.path = {}, .type = currentBookType, .icon = {}}));
     });
-    return bytes;
 }
 
 void lookAtUnsavedBooks()
 {
     const bool isNeeded = bookTrust.mayKeepUnsaved() && isAnyStrangerOpen();
-    uint64_t written = 0;
     for (const BookEntry* const book : loadedBooks())
         if (isNeeded && wouldBeMissed(*book))
-            written += keep(*book);
+            keep(*book);
         else
             copies.erase(book->file);
     KillTimer(0, std::exchange(timer, 0));
     if (isNeeded)
-        timer = SetTimer(0, 0, uint32_t(std::max(millisecondsBetween, written / mostBytesPerMillisecond)),
-                         [](HWND, uint32_t, uintptr_t, uint32_t) { lookAtUnsavedBooks(); });
+        timer = SetTimer(0, 0, millisecondsBetween, [](HWND, uint32_t, uintptr_t, uint32_t) { lookAtUnsavedBooks(); });
 }
 
 }

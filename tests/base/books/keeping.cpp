@@ -162,19 +162,25 @@ TEST_CASE("a copy of what isn't saved leaves room to save it, and a large one is
         bookTrust.trustsBooksFromAfar, +[] { return false; });
     const Replaced isKept(
         bookTrust.mayKeepUnsaved, +[] { return true; });
-    TestBook own, page;
+    TestBook own, small, page;
     own.save();
+    small.save();
     page.thread().book->isRemote = true;
-    const std::string name = own.path.substr(own.path.rfind('\\') + 1);
-    const std::string file = std::getenv("VELLUMIA_HOME") + ("/" + name);
-    const auto keptAfter = [&](int seconds) -> std::string {
+    const auto fileOf = [](const TestBook& book) {
+        return std::getenv("VELLUMIA_HOME") + ("/" + book.path.substr(book.path.rfind('\\') + 1));
+    };
+    const std::string file = fileOf(own);
+    const auto keptOf = [&](const TestBook& book) -> std::string {
+        std::ifstream copy(fileOf(book).substr(0, fileOf(book).size() - 4) + " (not saved).vlk");
+        const std::string bytes(std::istreambuf_iterator<char>(copy), {});
+        return bytes.find("second") != bytes.npos ? "second" : bytes.find("first") != bytes.npos ? "first" : "";
+    };
+    const auto keptAfter = [&](int seconds) {
         TestClock(seconds * 1000);
         TestPump(1);
         siginfo_t ended;
         waitid(P_ALL, 0, &ended, WEXITED | WNOWAIT);
-        std::ifstream copy(file.substr(0, file.size() - 4) + " (not saved).vlk");
-        const std::string bytes(std::istreambuf_iterator<char>(copy), {});
-        return bytes.find("second") != bytes.npos ? "second" : bytes.find("first") != bytes.npos ? "first" : "";
+        return keptOf(own);
     };
     own.set(*own.page(0), Property::Name, "first");
     std::filesystem::resize_file(file, uint64_t{8} << 40);
@@ -183,7 +189,9 @@ TEST_CASE("a copy of what isn't saved leaves room to save it, and a large one is
     std::filesystem::resize_file(file, 40 << 20);
     CHECK(keptAfter(11) == "first");
     own.set(*own.page(0), Property::Name, "second");
+    small.set(*small.page(0), Property::Name, "second");
     CHECK(keptAfter(11) == "first");
+    CHECK(keptOf(small) == "second");  // it doesn't wait for the large one
     CHECK(keptAfter(40) == "second");
     TestClock(-1);
 }
