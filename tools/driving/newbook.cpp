@@ -115,8 +115,12 @@ bool runInNewBook(char** argv, const std::function<void()>& work, const char* ke
 {
     std::signal(SIGCHLD, SIG_DFL);  // as PlatformRun has it
     std::string home = fs::temp_directory_path() / "vellumia-new-XXXXXX";
-    if (!mkdtemp(home.data()))
+    const auto refuse = [&home] {
+        std::cerr << home << ": No book can be written there. Is the disk full?\n";
         return false;
+    };
+    if (!mkdtemp(home.data()))
+        return refuse();
     fs::create_directories(home + "/config/Vellumia");
     std::ofstream(home + "/config/Vellumia/platform.ini") << "[Text]\nCodePage=" << codePage << '\n';
     newBook = "C:" + home + "/new.vlk";
@@ -127,7 +131,7 @@ bool runInNewBook(char** argv, const std::function<void()>& work, const char* ke
                                       {"QT_ENABLE_HIGHDPI_SCALING", "0"},
                                       {"QT_FONT_DPI", "96"}})
         setenv(name, value, 1);
-    const bool isDone = inOwnProcess(writeEmptyBook, argv) && inOwnProcess(runReader, argv)
+    const bool isDone = (inOwnProcess(writeEmptyBook, argv) || refuse()) && inOwnProcess(runReader, argv)
         && (!keepAs || keep(home + "/new.vlk", keepAs, argv));
     std::error_code ignored;
     fs::remove_all(home, ignored);
