@@ -166,14 +166,17 @@ TEST_CASE("a copy of what isn't saved leaves room to save it, and a large one is
     own.save();
     small.save();
     page.thread().book->isRemote = true;
-    const auto fileOf = [](const TestBook& book) {
-        return std::getenv("VELLUMIA_HOME") + ("/" + book.path.substr(book.path.rfind('\\') + 1));
+    const auto fileOf = [](const TestBook& book, const std::string& end) {
+        const std::string name = book.path.substr(book.path.rfind('\\') + 1);
+        return std::getenv("VELLUMIA_HOME") + ("/" + name.substr(0, name.rfind('.'))) + end;
     };
-    const std::string file = fileOf(own);
-    const auto keptOf = [&](const TestBook& book) -> std::string {
-        std::ifstream copy(fileOf(book).substr(0, fileOf(book).size() - 4) + " (not saved).vlk");
+    const auto keptOf = [&](const TestBook& book, const std::string& end = " (not saved).vlk") -> std::string {
+        std::ifstream copy(fileOf(book, end));
         const std::string bytes(std::istreambuf_iterator<char>(copy), {});
-        return bytes.find("second") != bytes.npos ? "second" : bytes.find("first") != bytes.npos ? "first" : "";
+        for (const char* name : {"third", "second", "first"})
+            if (bytes.find(name) != bytes.npos)
+                return name;
+        return "";
     };
     const auto keptAfter = [&](int seconds) {
         TestClock(seconds * 1000);
@@ -183,15 +186,20 @@ TEST_CASE("a copy of what isn't saved leaves room to save it, and a large one is
         return keptOf(own);
     };
     own.set(*own.page(0), Property::Name, "first");
-    std::filesystem::resize_file(file, uint64_t{8} << 40);
+    std::filesystem::resize_file(fileOf(own, ".vlk"), uint64_t{8} << 40);
     keepUnsavedBooks();
     CHECK(keptAfter(0) == "");
-    std::filesystem::resize_file(file, 40 << 20);
+    std::filesystem::resize_file(fileOf(own, ".vlk"), 40 << 20);
     CHECK(keptAfter(11) == "first");
     own.set(*own.page(0), Property::Name, "second");
     small.set(*small.page(0), Property::Name, "second");
     CHECK(keptAfter(11) == "first");
     CHECK(keptOf(small) == "second");  // it doesn't wait for the large one
     CHECK(keptAfter(40) == "second");
+
+    std::ofstream(fileOf(own, " (not saved).vlk"), std::ios::app) << "somebody has opened it and goes on there";
+    own.set(*own.page(0), Property::Name, "third");
+    CHECK(keptAfter(50) == "second");
+    CHECK(keptOf(own, " (not saved 2).vlk") == "third");
     TestClock(-1);
 }
