@@ -10,11 +10,14 @@ namespace platform {
 class WorkLimit {
 public:
     WorkLimit() = default;  // none
-    explicit WorkLimit(std::chrono::nanoseconds most) : end_(now() + most) {}
+    explicit WorkLimit(std::chrono::nanoseconds most) : end_(now() + most), soonest_(Clock::now() + most) {}
     std::chrono::nanoseconds left() const { return end_ - now(); }
-    bool isOver() const { return now() >= end_; }
+    // To ask for the processor's time costs much more than to ask how late it is, and drawing asks for each object.
+    bool isOver() const { return Clock::now() >= soonest_ && now() >= end_; }
 
 private:
+    using Clock = std::chrono::steady_clock;
+
     static std::chrono::nanoseconds now()
     {
         timespec time{};
@@ -23,6 +26,7 @@ private:
     }
 
     const std::chrono::nanoseconds end_ = std::chrono::nanoseconds::max();
+    const Clock::time_point soonest_ = Clock::time_point::max();
 };
 
 }
