@@ -7,6 +7,10 @@ namespace platform {
 
 #pragma GCC visibility push(default)
 
+// Which signs the name of a file can't have, a path, and a pattern for names.
+inline constexpr std::string_view notInNames = "\\/:*?\"<>|", notInPaths = notInNames.substr(3),
+                                  notInPatterns = notInPaths.substr(2);
+
 // Both answer npos when there is none.
 size_t FindSeparator(std::string_view path, size_t from = 0, std::string_view separators = "\\/");
 size_t FindLastSeparator(std::string_view path, std::string_view separators = "\\/:");

@@ -47,7 +47,6 @@ constexpr uint32_t fileListStyle = WS_VSCROLL | WS_TABSTOP | LBS_NOTIFY | LBS_NO
 enum class Purpose { Open, Save };
 
 bool hasWildcards(std::string_view name) { return name.find_first_of("*?") != name.npos; }
-bool hasBadCharacters(std::string_view path) { return FindSeparator(path, 0, "<>|\"") != path.npos; }
 bool exists(std::string_view path) { return GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES; }
 bool takesFiles(std::string_view folder) { return takesNewFiles(NativePath(folder)); }
 size_t nameOffset(std::string_view path) { return FindLastSeparator(path) + 1; }
@@ -346,7 +345,7 @@ std::optional<std::string> FileDialog::checked(const std::string& name) const
         return std::nullopt;
     };
     const std::string path = GetFullPathName(withExtension(name));
-    if (path.empty() || hasBadCharacters(name) || hasWildcards(name) || name.find(':', 2) != name.npos
+    if (path.empty() || FindSeparator(name, 0, notInPaths) != name.npos || name.find(':', 2) != name.npos
         || isFolder(path))
         return refuse("The file name is not valid.");
     if (has(OFN_PATHMUSTEXIST | OFN_FILEMUSTEXIST) && !isFolder(path.substr(0, nameOffset(path))))
@@ -473,7 +472,7 @@ bool chooseFile(OPENFILENAME& request, Purpose purpose)
 {
     if (!request.lpstrFile || request.nMaxFile == 0)
         return refuseDialog(FNERR_BUFFERTOOSMALL);
-    if (hasBadCharacters(request.lpstrFile))
+    if (FindSeparator(request.lpstrFile, 0, notInPatterns) != std::string_view::npos)
         return refuseDialog(FNERR_INVALIDFILENAME);
     const std::string own =
         Format(layout, fileListStyle | (request.Flags & OFN_ALLOWMULTISELECT ? LBS_EXTENDEDSEL : 0));

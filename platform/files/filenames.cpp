@@ -10,6 +10,7 @@
 #include "platform/file.h"
 #include "platform/inner/letters.h"
 #include "platform/inner/wide.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 
 #include <QString>
@@ -111,10 +112,7 @@ std::string pastedText(const QString& text)
                                                                                      : typedText(text.toStdU16String());
 }
 
-bool isInNames(char character)
-{
-    return uint8_t(character) >= 32 && std::string_view("<>:\"|?*\\/").find(character) == std::string_view::npos;
-}
+bool isInNames(char character) { return uint8_t(character) >= 32 && notInNames.find(character) == notInNames.npos; }
 
 std::string FileNameFromUtf8(std::string_view nativePath)
 {

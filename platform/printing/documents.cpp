@@ -113,7 +113,7 @@ std::string askForFile(std::string_view title, const char* folder)
     if (isAnsweredByTest())
         return "C:" + GetEnvironmentVariable("VELLUMIA_HOME") + "/print.pdf";
     std::string proposed(title.substr(0, title.rfind('.')));
-    for (size_t at = 0; (at = FindSeparator(proposed, at, "\\/:*?\"<>|")) != proposed.npos;)
+    for (size_t at = 0; (at = FindSeparator(proposed, at, notInNames)) != proposed.npos;)
         proposed.erase(at, 1);
     char path[MAX_PATH];
     CopyText(path, sizeof path, CharLower(std::string_view(proposed.empty() ? "print" : proposed)) + ".pdf");

@@ -194,7 +194,7 @@ std::string existingPath(std::string_view name)
 
 FileResult whyNotThere(std::string_view name)
 {
-    const bool isName = FindSeparator(name, 0, "*?\"<>|") == name.npos && !GetFullPathName(name).empty();
+    const bool isName = FindSeparator(name, 0, notInPaths) == name.npos && !GetFullPathName(name).empty();
     return isName ? FileResult::NoSuchFile : FileResult::BadName;
 }
 

@@ -141,7 +141,7 @@ bool hasValidCharacters(std::string_view name)
     name = name.substr(first, name.find_last_not_of(' ') - first + 1);
     if (name.size() > 1 && name.front() == '"' && name.back() == '"')
         name = name.substr(1, name.size() - 2);
-    return FindSeparator(name, 0, "\"*<>?|") == name.npos;
+    return FindSeparator(name, 0, notInPaths) == name.npos;
 }
 
 int checkDosName(std::string_view name)
