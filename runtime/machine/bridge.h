@@ -85,8 +85,6 @@ int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE ta
 size_t deferredCalls(DeferredQueue queue);
 // Sends the oldest. 0: an error ended it, which has been reset.
 int runOneDeferred(DeferredQueue queue);
-// The viewer is about to go.
-void ForgetDeferredViewer(const VIEWER* viewer);
 void FreeDeferredCalls();
 
 // Libraries that scripts have linked.

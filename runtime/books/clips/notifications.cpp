@@ -27,20 +27,13 @@ VALUE wordOf(TypeCode type, auto number)
     return text;
 }
 
-// Where the clip was played. When that window has gone, another one that shows the listener's book. The user's own system
-// books listen everywhere.
+// A book that has gone with its window hears nothing more. The user's own system books listen everywhere.
 VIEWER* viewerOf(const CLIPNOTIFYREC& record)
 {
-    if (VIEWER* const viewer = ViewerFromWindow(record.window))
-        return viewer;
-    const Result<Reference> book = askReference(CdbBookOfVALUE, *record.notify);
-    if (!book)
-        return nullptr;
-    for (VIEWER& viewer : Viewers())
-        if (viewer.bookRef == **book)
-            return &viewer;
+    VIEWER* const viewer = ViewerForLater(record.window, *record.notify);
     const auto own = std::span(environment.systemBooks).subspan(environment.systemBooksFromAfar);
-    return std::ranges::find(own, **book) != own.end() ? &currentViewer() : nullptr;
+    const auto isIts = [&](VALUE book) { return CdbSameVALUEP(book, *record.notify, Same::Book); };
+    return viewer || std::ranges::none_of(own, isIts) ? viewer : &currentViewer();
 }
 
 // An error ends the listener's script, and not the one that waits for the request.

@@ -27,7 +27,7 @@ namespace {
 struct Deferred {
     std::string name;
     VALUE target = noValue;
-    VIEWER* viewer = nullptr;  // current when it was put off; null when that has gone
+    HWND window = 0;  // current when it was put off
     std::vector<VALUE> arguments = {};
     bool isToSelf = false;
     OnBehalf::Whose whose = OnBehalf::ofRunningScript();
@@ -95,7 +95,8 @@ int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE ta
     // By then no script runs any more that could be refused it.
     if (referenceToName(target); environment.severity)
         return 0;
-    Deferred call{name ? name : "", noValue, &currentViewer(), std::vector<VALUE>(argumentBytes / sizeof(VALUE))};
+    Deferred call{name ? name : "", noValue, currentViewer().hwndClient,
+                  std::vector<VALUE>(argumentBytes / sizeof(VALUE))};
     if (!copyToKeep(&call.target, target))
         return 0;
     call.isToSelf = isRunningScriptOf(target);
@@ -121,8 +122,9 @@ int runOneDeferred(DeferredQueue queue)
     {
         const OnBehalf whose(call.whose, {}, call.server);
         const CurrentViewerKept before;
-        SetCurrentViewer(call.viewer && !call.viewer->closed ? call.viewer : nullptr);
-        sendScriptMessageByName(receiverOf(call), call.name.c_str(), call.arguments);
+        const VALUE receiver = receiverOf(call);
+        SetCurrentViewer(ViewerForLater(call.window, referenceToName(receiver)));
+        sendScriptMessageByName(receiver, call.name.c_str(), call.arguments);
     }
     if (errorBoxesShown != boxes)
         forgetRepetitions(call, lastBefore);
@@ -130,14 +132,6 @@ int runOneDeferred(DeferredQueue queue)
         return 1;
     ResetScriptError();
     return 0;
-}
-
-void ForgetDeferredViewer(const VIEWER* viewer)
-{
-    for (auto& queue : queues)
-        for (Deferred& call : queue)
-            if (call.viewer == viewer)
-                call.viewer = nullptr;
 }
 
 void FreeDeferredCalls()

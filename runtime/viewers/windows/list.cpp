@@ -42,7 +42,6 @@ bool passes(const VIEWER& viewer, uint16_t filter)
 
 void release(VIEWER* viewer)
 {
-    ForgetDeferredViewer(viewer);
     RemoveViewer(*viewer);
     if (current == viewer)
         SetCurrentViewer(nullptr);
@@ -132,6 +131,16 @@ VIEWER* ViewerFromWindow(HWND window)
         return IsWindow(window) ? &mainRecord : nullptr;
     const auto found = std::ranges::find_if(slots, owns);
     return found == slots.end() ? nullptr : *found;
+}
+
+VIEWER* ViewerForLater(HWND window, VALUE listener)
+{
+    if (VIEWER* const viewer = ViewerFromWindow(window))
+        return viewer;
+    for (VIEWER& viewer : Viewers())
+        if (CdbSameVALUEP(viewer.bookRef, listener, Same::Book))
+            return &viewer;
+    return nullptr;
 }
 
 VIEWER* ViewerFromVALUE(VALUE viewer)
