@@ -2,6 +2,7 @@
 
 #include "ext/shared/registrypaths.h"
 
+#include "platform/separators.h"
 #include "platform/settings.h"
 #include "platform/text.h"
 
@@ -21,7 +22,7 @@ constexpr std::pair<std::string_view, HKEY> roots[] = {
 bool isGoodBelowRoot(std::string_view path)
 {
     const size_t last = path.find_last_not_of(" \t\r\n\v\f");
-    return last != path.npos && path[0] != '\\' && path[last] != '\\';
+    return last != path.npos && path[0] != '\\' && FindLastSeparator(path, "\\") != last;
 }
 
 }

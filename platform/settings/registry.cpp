@@ -10,6 +10,7 @@
 #include "platform/inner/path.h"
 #include "platform/inner/profile.h"
 #include "platform/inner/wide.h"
+#include "platform/separators.h"
 #include "platform/settings.h"
 #include "platform/text.h"
 
@@ -190,7 +191,7 @@ std::vector<std::string> partsOf(std::string_view path)
     if (path.starts_with('\\'))
         throw DatabaseError{badKey};
     while (!path.empty()) {
-        const size_t end = std::min(path.find('\\'), path.size());
+        const size_t end = std::min(FindSeparator(path, 0, "\\"), path.size());
         if (end > longestName)
             throw DatabaseError{ERROR_INVALID_PARAMETER};
         if (end != 0)
@@ -501,18 +502,24 @@ uint32_t RegQueryInfoKey(HKEY handle, uint32_t* subkeys, uint32_t* longestSubkey
             if (to)
                 *to = uint32_t(number);
         };
-        Query keys(database, "SELECT count(*), coalesce(max(length(name)), 0) FROM keys WHERE parent = ?", key);
-        keys.next();
-        give(subkeys, keys.number(0));
-        give(longestSubkey, keys.number(1));
-        Query data(
-            database,
-            "SELECT count(*), coalesce(max(length(name)), 0), coalesce(max(length(value)), 0) FROM data WHERE key = ?",
-            key);
-        data.next();
-        give(values, data.number(0));
-        give(longestValue, data.number(1));
-        give(largestData, data.number(2));
+        struct Sizes {
+            int64_t count = 0, longestName = 0, largest = 0;
+        };
+        const auto sizesOf = [&](const char* sql) {
+            Sizes all;
+            for (Query query(database, sql, key); query.next(); all.count++) {
+                all.longestName = std::max(all.longestName, int64_t(FromUtf8(query.bytes(0)).size()));
+                all.largest = std::max(all.largest, query.number(1));
+            }
+            return all;
+        };
+        const Sizes keys = sizesOf("SELECT name, 0 FROM keys WHERE parent = ?");
+        give(subkeys, keys.count);
+        give(longestSubkey, keys.longestName);
+        const Sizes data = sizesOf("SELECT name, length(value) FROM data WHERE key = ?");
+        give(values, data.count);
+        give(longestValue, data.longestName);
+        give(largestData, data.largest);
         return 0;
     });
 }
