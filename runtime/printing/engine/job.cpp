@@ -71,6 +71,11 @@ void cancel()
         EndScriptSpooler();
 }
 
+HWND makeAbortDialog(HWND owner)
+{
+    return CreateDialogParam(GetRuntimeLocalizedDLL(), abortTemplate, owner, AbortDialogProc, 0);
+}
+
 void ShowPrintedSheetStatus(int number)
 {
     SetStatusText(mainViewer(), runtimeText(RuntimeText::PrintedSheet, {number}).c_str());
@@ -144,9 +149,10 @@ bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner)
     }();
     ReportSpoolerError(started);
     const HWND focus = GetFocus();
+    // No ModalScope for the whole job: that would take its script to another viewer when it is cancelled.
     if (started < 0 || jobIsActive() || !EnableTaskWindows(0, false))
         return false;
-    const HWND dialog = CreateDialogParam(GetRuntimeLocalizedDLL(), abortTemplate, owner, AbortDialogProc, 0);
+    const HWND dialog = makeAbortDialog(owner);
     if (!dialog) {
         EnableTaskWindows(0, true);
         return false;
@@ -190,18 +196,10 @@ void PrintJobEnd()
     }();
     const PrintJobState ending = std::exchange(job, {});
     state.printing = false;
-    {
-        const Replaced busy(state.busy, true);
-        EnableTaskWindows(0, true);
-        DestroyWindow(ending.abortDialog);
-        // A script may have closed that window meanwhile. Who was in another program has the frame where he has come back.
-        const HWND focus = IsWindowVisible(ending.focus) ? ending.focus
-            : ending.focus                               ? currentViewer().hwndClient
-                                                         : GetFocus();
-        const VIEWER* const viewer = ViewerFromWindow(focus);
-        if (IsWindowVisible(focus))
-            SetFocus(viewer ? viewer->hwndClient : focus);
-    }
+    EnableTaskWindows(0, true);
+    DestroyWindow(ending.abortDialog);
+    if (IsWindowVisible(ending.focus))
+        SetFocus(ending.focus);
     ReportSpoolerError(ended);
 }
 
@@ -217,6 +215,8 @@ intptr_t AbortDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
         SetFocus(dialog);
     else if (message == WM_COMMAND && LOWORD(wParam) == IDCANCEL)
         cancel();
+    else if (message == WM_DESTROY && jobIsActive())
+        job.abortDialog = makeAbortDialog(0);  // a script has closed the box's owner
     else
         return 0;
     return 1;
