@@ -63,14 +63,6 @@ Started start(const std::string& command)
     return started;
 }
 
-void end(pid_t process)
-{
-    if (process <= 0)
-        return;
-    kill(process, SIGTERM);
-    waitpid(process, nullptr, 0);
-}
-
 }
 
 bool onDesktop()
@@ -87,6 +79,7 @@ int pixelsOfDesktop()
 
 Desktop::Desktop(const std::filesystem::path& folder)
 {
+    setpgid(0, 0);  // with all that the case starts
     const std::string size =
         std::to_string(1280 * pixelsOfDesktop()) + 'x' + std::to_string(1024 * pixelsOfDesktop()) + "x24";
     const Started server = start("Xvfb -displayfd 3 -screen 0 " + size + " -nolisten tcp");
@@ -102,8 +95,12 @@ Desktop::Desktop(const std::filesystem::path& folder)
 
 Desktop::~Desktop()
 {
-    end(manager_);
-    end(server_);
+    // A loop that its case has left would click on the next desktop with the same number.
+    signal(SIGTERM, SIG_IGN);
+    kill(0, SIGTERM);
+    for (const pid_t process : {manager_, server_})
+        if (process > 0)
+            waitpid(process, nullptr, 0);
 }
 
 }
