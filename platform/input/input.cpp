@@ -166,7 +166,9 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
         ReleaseCapture();
     }
     Window* const holder = ownWindow(queue.capture);
-    const Spot spot = holder ? Spot{holder, HTCLIENT} : spotUnder(in.top, in.screen);
+    // Who presses a button on what has gone since doesn't mean what has come to light there.
+    const bool isMeant = !in.top || !buttonOf(in.message) || IsWindowVisible(in.top);
+    const Spot spot = holder ? Spot{holder, HTCLIENT} : isMeant ? spotUnder(in.top, in.screen) : Spot{};
     // Also when no window gets the message: else a button would seem to stay down.
     const auto takeButton = [&] {
         if (const int button = buttonOf(in.message))
