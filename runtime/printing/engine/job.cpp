@@ -32,6 +32,7 @@ constexpr int abortTemplate = 701;
 struct PrintJobState {
     std::unique_ptr<PrinterDevice> printer;  // for as long as a job lasts
     HWND abortDialog = 0, focus = 0;         // where the keys were before
+    bool isForUntrusted = false;             // whose script may have been ended when the user's press is heard
     bool aborted = false, failed = false, amidSheets = false;
 } job;
 
@@ -63,7 +64,7 @@ Status checked(int spoolerAnswer)
 void cancel()
 {
     job.aborted = true;
-    if (isForUntrustedScript())
+    if (job.isForUntrusted)
         noteClosedByUser();  // its timer could print for ever
     endUntrustedScripts();
     // Who is between two sheets of its own job may never come to the next one.
@@ -157,7 +158,7 @@ bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner)
         EnableTaskWindows(0, true);
         return false;
     }
-    job = {std::move(printer), dialog, focus};
+    job = {std::move(printer), dialog, focus, isForUntrustedScript()};
     state.printing = true;
     UpdateWindow(dialog);
     SetAbortProc(context, PrintAbortProc);
