@@ -57,6 +57,8 @@ bool mayTakeKeys();
 bool mayActivate(const Window& w);
 // Though the press is on another window.
 bool mayTakePress(HWND holder, HWND pressed);
+// Of somebody whom he doesn't trust.
+bool isStrangers(HWND window);
 // To the place that it wants, on the screen.
 bool mayMove(const Window& w);
 // Before it comes in front of those that lie over it: what they cover of it he may still take for theirs.

@@ -107,8 +107,6 @@ QRect placeOf(const Window& w) { return QRect(w.rect.left, w.rect.top, w.width()
 
 bool isGuarded() { return isKeysGuardUp() && desktopFrames(); }
 
-bool isStrangers(HWND window) { return !mayTakePress(window, 0); }
-
 // It comes or goes because he, or one of his own books, wants it so.
 bool isByUser(const Native& native) { return originOfDialogs().empty() && (!goesByItself || native.isUnwanted); }
 
@@ -271,6 +269,7 @@ bool IsKeptForLater(HWND window)
 
 bool isKeysGuardUp() { return guard(); }
 bool mayTakePress(HWND holder, HWND pressed) { return pressGuard(holder, pressed); }
+bool isStrangers(HWND window) { return !mayTakePress(window, 0); }
 
 bool MayIntrude()
 {

@@ -907,7 +907,7 @@ void settleFocus(Queue& queue)
             if (Window* const instead = ownWindow(queue.active);
                 instead && instead->native && instead->native->isVisible()) {
                 // A stranger's page would get what he types when its dialog has gone. Nor does it get that when his own has gone.
-                const bool isOwn = isKeysGuardUp() && mayTakePress(native->top, 0);
+                const bool isOwn = isKeysGuardUp() && !isStrangers(native->top);
                 r.wished = isOwn && instead->owner != native->top ? native->top : 0;
                 // Until he clicks into that dialog he means his own window, though nothing comes of it.
                 if (mayTakePress(instead->id, native->top))
