@@ -229,7 +229,9 @@ Outcome takeKey(Queue& queue, const Raw& raw, MSG* message, const Filter& filter
     const Input& in = raw.input;
     // The user didn't mean the window that has come instead, or waits in front of his own, if it is a stranger's.
     const bool isMeant = !in.top || (ownWindow(in.top) ? mayTakePress(queue.active, in.top) : !isKeysGuardUp());
-    if (!isMeant && in.message != WM_KEYUP)
+    // Nor did he mean his own if it was a stranger's that has gone.
+    const bool isForGone = in.isForStranger && !IsWindowVisible(in.top) && !isStrangers(queue.active);
+    if ((!isMeant || isForGone) && in.message != WM_KEYUP)
         return Outcome::Dropped;
     Window* w = ownWindow(queue.focus);
     const bool system = in.message != WM_CHAR && (in.alt || !w || in.key == VK_F10);
@@ -312,6 +314,7 @@ void PostInput(Input input)
 {
     if (input.time == 0)
         input.time = milliseconds();
+    input.isForStranger = isStrangers(input.top);
     noteState(input);
     if (!isMouse(input.message))
         input.screen = pointer;
