@@ -6,7 +6,8 @@
 //   book in the same window (`arrival`) and what lay below a stranger's window (`uncovered`) he has seen after a short rest.
 //
 // A click or key that comes too soon does nothing. A click into a stranger's window that has come between him and what he was
-// heading for only tells him that it is there.
+// heading for only tells him that it is there. A busy program takes up clicks and keys late: input.cpp drops those whose window has
+// gone meanwhile.
 //
 // A stranger's window hears what he types only where he has gone himself (`goal`): by a click there, by the desktop's own means, or
 // because the window where he was has led him there. The program's own menus and dialogs hear him all the same.
@@ -337,18 +338,18 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     RECT place;
     GetWindowRect(w.id, &place);
     // Nor has one where it only wishes to be.
-    Region gone = uncoveredPart(*shown) & (w.parent ? rectangleOf(place) : shown->native->frameGeometry());
+    Region cleared = uncoveredPart(*shown) & (w.parent ? rectangleOf(place) : shown->native->frameGeometry());
     if (next) {
         OffsetRect(&*next, place.left - w.rect.left, place.top - w.rect.top);
-        gone -= rectangleOf(*next);
+        cleared -= rectangleOf(*next);
     }
-    if (gone.isEmpty())
+    if (cleared.isEmpty())
         return;
     if (isWayland())
-        gone = Native::wherever;  // it tells no window where it is
+        cleared = Native::wherever;  // it tells no window where it is
     if (now() - uncovered.when < shortRest)
-        gone |= uncovered.place;
-    uncovered = {gone, now()};
+        cleared |= uncovered.place;
+    uncovered = {cleared, now()};
 }
 
 void noteTimeOfInput(uint64_t timestamp)
