@@ -35,7 +35,8 @@ struct TEXTSELSTATE {
     bool hotwordCached = false;
     bool scrollBarHeld = false;
     bool fontParked = false;
-    FDESC parkedFont;  // stands for a pending font that the book needn't have
+    char heldLeadByte = 0;  // the first half of a double-byte character, until the second comes
+    FDESC parkedFont;       // stands for a pending font that the book needn't have
     std::optional<COLORREF> pendingColor;
 
     int caretLine = 0;

@@ -14,9 +14,6 @@ namespace {
 
 constexpr char noBreakSpace = '\xA0';
 
-// The first half of a double-byte character, until the second comes; else 0.
-char heldLeadByte = 0;
-
 bool isBlank(const StoredText& text, int position)
 {
     return std::string_view(" \r\n\t").find(char(text.textCharAt(position))) != std::string_view::npos;
@@ -118,6 +115,7 @@ Status moveByKey(CurrentText& text, int key, Modifiers modifiers)
 
 Status takeCharacter(CurrentText& text, char byte, Modifiers modifiers)
 {
+    char& heldLeadByte = text.selection().heldLeadByte;
     if (const char lead = std::exchange(heldLeadByte, 0))
         return typeChar(text, std::string{lead, byte});
     if (IsDBCSLeadByte(uint8_t(byte))) {
@@ -137,7 +135,7 @@ Status editKey(CurrentText& text, StoreMessage message, uint8_t code, Modifiers 
 {
     if (message == StoreMessage::Character)
         return takeCharacter(text, char(code), modifiers);
-    heldLeadByte = 0;
+    text.selection().heldLeadByte = 0;
     if (text.textLength() == 0)
         return Status::Ok;
     return code == VK_BACK  ? deleteBack(text)
