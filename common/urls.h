@@ -1,9 +1,9 @@
 // URLs as users and scripts may see them.
 #pragma once
 
+#include "platform/separators.h"
 #include "platform/text.h"
 
-#include <algorithm>
 #include <string>
 
 // Without "name:password@".
@@ -21,8 +21,7 @@ inline std::string withoutLogin(std::string url)
 inline std::string serverIn(std::string url)
 {
     // As a download takes it, else the name of another server could stand behind it like one behind a login.
-    std::ranges::replace(url, '\\', '/');
-    url = platform::AsciiLower(withoutLogin(url));
+    url = platform::AsciiLower(withoutLogin(platform::WithSlashes(std::move(url))));
     const size_t slashes = url.find("//"), start = slashes == url.npos ? 0 : slashes + 2;
     std::string server = url.substr(0, url.find_first_of("/?#", start));
     for (const auto& [scheme, port] : {std::pair("http://", ":80"), {"https://", ":443"}})

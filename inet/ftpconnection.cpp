@@ -3,17 +3,12 @@
 #include "inet/inner/connections.h"
 
 #include "inet/inner/files.h"
+#include "platform/separators.h"
 
 namespace inet {
 namespace {
 
 constexpr uint32_t attributesOfFiles = FILE_ATTRIBUTE_READONLY | FILE_ATTRIBUTE_ARCHIVE | FILE_ATTRIBUTE_NORMAL;
-
-std::string withSlashes(std::string path)
-{
-    std::ranges::replace(path, '\\', '/');
-    return path;
-}
 
 }
 
@@ -54,7 +49,7 @@ std::string CINetFtpConnection::currentDirectory()
     const std::optional<std::string> name = Open() ? FtpGetCurrentDirectory(GetHandle()) : std::nullopt;
     if (!name)
         status.recordLastError(Reply::Wanted);
-    return withSlashes(name.value_or(""));
+    return WithSlashes(name.value_or(""));
 }
 
 void CINetFtpConnection::setCurrentDirectory(const std::string& name)
@@ -139,7 +134,7 @@ std::vector<PropertyTable> CINetFtpConnection::propertyTables()
             closeForSetting();
     };
     const auto setCurrentFile = [this](const std::string& name) {
-        if (std::exchange(currentFile_, withSlashes(name)) != name)
+        if (std::exchange(currentFile_, WithSlashes(name)) != name)
             currentFileInfo_.reset();
     };
     std::vector<PropertyTable> tables = CINetConnection::propertyTables();

@@ -241,6 +241,13 @@ size_t FindLastSeparator(std::string_view path, std::string_view separators)
     return last;
 }
 
+std::string WithSlashes(std::string path)
+{
+    for (size_t at = 0; (at = FindSeparator(path, at, "\\")) != path.npos;)
+        path[at] = '/';
+    return path;
+}
+
 std::string shownName(const std::string& folder, const std::string& entry)
 {
     if (folder != FolderPath(Folder::Program) || entry != lowerAscii(entry))

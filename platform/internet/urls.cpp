@@ -4,6 +4,7 @@
 
 #include "platform/inner/wide.h"
 #include "platform/internet/inner/handles.h"
+#include "platform/separators.h"
 
 #include <charconv>
 
@@ -35,8 +36,7 @@ struct Pieces {
     {
         const size_t extra = std::min(url.find_first_of("?#"), url.size());
         extraInfo = url.substr(extra);
-        path = url.substr(0, extra);
-        std::ranges::replace(path, '\\', '/');
+        path = WithSlashes(std::string(url.substr(0, extra)));
         const size_t colon = AsciiLower(path).find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789+-.");
         if (colon != 0 && colon != path.npos && path[colon] == ':')
             scheme = AsciiLower(takeFront(colon + 1));

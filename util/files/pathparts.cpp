@@ -125,14 +125,6 @@ std::string relativeTo(std::string_view base, std::string_view name)
     return folder.append(name);
 }
 
-std::string withUrlSeparators(std::string text)
-{
-    for (char& c : text)
-        if (c == '\\')
-            c = '/';
-    return text;
-}
-
 bool hasValidCharacters(std::string_view name)
 {
     const size_t first = name.find_first_not_of(' ');

@@ -105,7 +105,7 @@ int GetUrlFromContext(const char* path, const DOWNLOADCONTEXT* context, char* bu
     CopyText(buffer, size, "");
     const std::string whole = relativeTo(context->url, path);
     const auto url = isUrl(whole) ? normalised(whole) : std::nullopt;
-    return url && handOut(withUrlSeparators(*url), buffer, size, 1);
+    return url && handOut(WithSlashes(*url), buffer, size, 1);
 }
 
 int FileRequiresPluginAPIEx(STATUS* status, const char* name, char* buffer, uint32_t size, int preferLocal)

@@ -22,7 +22,6 @@ std::optional<std::string> normalised(std::string_view path);
 
 // The name as seen from a URL; other names stay as they are.
 std::string relativeTo(std::string_view base, std::string_view name);
-std::string withUrlSeparators(std::string text);
 
 // Free of characters that no file name has, apart from blanks and quotes around
 // it.
