@@ -278,6 +278,7 @@ TEST_CASE("a book's script downloads and uploads in the reader")
     const std::string served = servers().folder / "served/";
     cutIntoParts(bookOfPages(300), served + "atlas", 12 | packedParts);
     servers().write("served/beside.vlk", bookOfPages(2));
+    servers().write("served/表.vlk", bookOfPages(2));
     std::filesystem::copy_file(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../samples/years.wav",
                                served + "years.wav");
     servers().write("reader.txt", servers().withPorts(servers().contents(TEST_FOLDER "/reader.txt")));
