@@ -5,7 +5,7 @@ namespace base {
 
 // From a press in a text until the button goes up.
 bool isDragging();
-// When the focus moves, nobody will hear of that.
+// When the focus of the instance moves, nobody will hear of that.
 void forgetGestures();
 void forgetBarGesture();
 

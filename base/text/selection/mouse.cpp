@@ -3,6 +3,8 @@
 #include "base/text/inner/caret.h"
 
 #include "base/display/geometry.h"
+#include "base/model/context.h"
+#include "base/model/instance.h"
 #include "base/tables/storemessage.h"
 #include "base/text/inner/formats.h"
 #include "base/text/inner/gestures.h"
@@ -18,6 +20,7 @@ struct Span {
 };
 
 struct Drag {
+    CDBID instance = 0;
     bool going = false;
     bool beepsAtLimit = false;
     POINT point;
@@ -108,7 +111,11 @@ bool press(CurrentText& text, StoreMessage message, POINT point, unsigned keys)
     // The button may have gone up without our hearing of it.
     if (std::exchange(text.selection().scrollBarHeld, false))
         text.damageScrollBar();
-    drag = {.going = true, .beepsAtLimit = !text.field().dropDown, .point = point, .firstWord = {}};
+    drag = {.instance = storeContext.instance->handle,
+            .going = true,
+            .beepsAtLimit = !text.field().dropDown,
+            .point = point,
+            .firstWord = {}};
     if (scrollBarPress(text, point.x, point.y))
         return true;
     if (message == StoreMessage::MouseDown)
@@ -195,6 +202,8 @@ bool isDragging() { return drag.going; }
 
 void forgetGestures()
 {
+    if (drag.instance != storeContext.instance->handle)
+        return;
     drag = {};
     forgetBarGesture();
 }

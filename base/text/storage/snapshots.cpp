@@ -27,7 +27,8 @@ struct SnapshotStep : UndoData {
     TextSnapshot snapshot;
 };
 
-bool typingGroupOpen = false;
+// Where the user writes on: what is typed next belongs to its last step. 0: nowhere.
+CDBTHREAD typingGroup = 0;
 
 // Null while nothing is recorded.
 THREADREC* undoThread()
@@ -37,10 +38,11 @@ THREADREC* undoThread()
     return suspended ? nullptr : storeContext.thread ? storeContext.thread : storeContext.undoThread;
 }
 
-bool joinsLastStep(const StoredText& text, const UNDOLOG& log, TextStep step)
+bool joinsLastStep(const StoredText& text, const THREADREC& thread, TextStep step)
 {
-    return typingGroupOpen && !log.groupIsNew && !log.entries.empty() && log.entries.back().type == UndoType(step)
-        && log.entries.back().id == text.field().id;
+    const UNDOLOG& log = thread.undo;
+    return typingGroup == thread.handle && !log.groupIsNew && !log.entries.empty()
+        && log.entries.back().type == UndoType(step) && log.entries.back().id == text.field().id;
 }
 
 // The client hears of the entry before it has its snapshot, and may do away with it.
@@ -117,15 +119,15 @@ Status undoSnapshot(const StoredText& text, TextStep step)
     touch(&text.field());
     touch(text.holder());
     THREADREC* const thread = undoThread();
-    if (!thread || joinsLastStep(text, thread->undo, step))
+    if (!thread || joinsLastStep(text, *thread, step))
         return Status::Ok;
     TRY_SET(TextSnapshot snapshot, writeSnapshot(text));
     TRY(recordStep(text, *thread, UndoType(step), std::move(snapshot), UndoRecordChange));
-    typingGroupOpen = step == TextStep::Typing;
+    typingGroup = step == TextStep::Typing ? thread->handle : 0;
     return Status::Ok;
 }
 
-bool wwUndoEndGroup() { return std::exchange(typingGroupOpen, false); }
+bool wwUndoEndGroup() { return std::exchange(typingGroup, CDBTHREAD{}) != 0; }
 
 Status undoRestore(CurrentText& text, UNDOENTRY& entry)
 {
