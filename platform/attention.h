@@ -13,6 +13,8 @@ namespace platform {
 bool IsUserElsewhere();
 // It comes up as soon as he is done elsewhere.
 bool IsKeptForLater(HWND window);
+// Whether the desktop gives the keys to each window that comes up, also to one that is to leave them where they are.
+bool ComesUpWithKeys();
 
 // While this says yes, somebody whom he doesn't trust may be at work here. A program that he has left, also because its last
 // window has gone, then has the keys back only by his own click, and none of its windows comes under his pointer there.

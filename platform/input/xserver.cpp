@@ -2,12 +2,14 @@
 
 #include "platform/inner/xserver.h"
 
-#include "platform/inner/tree.h"
+#include "platform/attention.h"
+#include "platform/inner/native.h"
 #include "platform/input.h"
 
 #include <QAbstractNativeEventFilter>
 #include <QGuiApplication>
 
+#include <algorithm>
 #include <cstdlib>
 #include <memory>
 #include <string_view>
@@ -26,16 +28,32 @@ xcb_connection_t* ownConnection()
     return server;
 }
 
+xcb_atom_t atomOf(xcb_connection_t* server, std::string_view name)
+{
+    const ReplyOf<xcb_intern_atom_reply_t> atom(
+        xcb_intern_atom_reply(server, xcb_intern_atom(server, false, uint16_t(name.size()), name.data()), nullptr),
+        std::free);
+    return atom ? atom->atom : xcb_atom_t(XCB_ATOM_NONE);
+}
+
 xcb_atom_t activeWindowAtom(xcb_connection_t* server)
 {
-    static const xcb_atom_t found = [&] {
-        constexpr std::string_view name = "_NET_ACTIVE_WINDOW";
-        const ReplyOf<xcb_intern_atom_reply_t> atom(
-            xcb_intern_atom_reply(server, xcb_intern_atom(server, false, name.size(), name.data()), nullptr),
-            std::free);
-        return atom ? atom->atom : xcb_atom_t(XCB_ATOM_NONE);
-    }();
+    static const xcb_atom_t found = atomOf(server, "_NET_ACTIVE_WINDOW");
     return found;
+}
+
+// What the desktop tells all programs. Empty: nothing.
+std::vector<uint32_t> toldByDesktop(xcb_connection_t* server, xcb_atom_t property, xcb_atom_t type)
+{
+    constexpr uint32_t most = 1024;
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(server)).data->root;
+    const ReplyOf<xcb_get_property_reply_t> told(
+        xcb_get_property_reply(server, xcb_get_property(server, false, root, property, type, 0, most), nullptr),
+        std::free);
+    if (!told)
+        return {};
+    const auto* const first = static_cast<const uint32_t*>(xcb_get_property_value(told.get()));
+    return {first, first + size_t(xcb_get_property_value_length(told.get())) / sizeof *first};
 }
 
 // Qt hears its own wish for the keys, and takes the window for the one that has them. The desktop may refuse, or have given them
@@ -98,14 +116,18 @@ std::optional<bool> desktopIsElsewhere()
     const std::optional<uint32_t> focus = desktopFocus();
     if (!focus || !isOfOther(*focus))
         return false;
-    const xcb_window_t root = xcb_setup_roots_iterator(setup).data->root;
-    const ReplyOf<xcb_get_property_reply_t> active(
-        xcb_get_property_reply(
-            server, xcb_get_property(server, false, root, activeWindowAtom(server), XCB_ATOM_WINDOW, 0, 1), nullptr),
-        std::free);
-    if (!active || xcb_get_property_value_length(active.get()) != sizeof(xcb_window_t))
-        return {};
-    return isOfOther(*static_cast<const xcb_window_t*>(xcb_get_property_value(active.get())));
+    const std::vector<uint32_t> active = toldByDesktop(server, activeWindowAtom(server), XCB_ATOM_WINDOW);
+    return active.empty() ? std::nullopt : std::optional(isOfOther(active.front()));
+}
+
+bool ComesUpWithKeys()
+{
+    if (!desktopFrames() || isWayland())
+        return isWayland();
+    // By _NET_WM_USER_TIME a window can ask to come up without them.
+    xcb_connection_t* const server = qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->connection();
+    const std::vector<uint32_t> heeded = toldByDesktop(server, atomOf(server, "_NET_SUPPORTED"), XCB_ATOM_ATOM);
+    return !heeded.empty() && std::ranges::count(heeded, atomOf(server, "_NET_WM_USER_TIME")) == 0;
 }
 
 uint32_t desktopNow()

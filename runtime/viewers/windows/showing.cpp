@@ -87,6 +87,9 @@ void HideViewersOnDeactivate(bool activated)
         }
         return;
     }
+    // When he comes back to a field they would take what he types there.
+    if (ComesUpWithKeys())
+        return;
     // Children go with what they lie in.
     std::vector<VIEWER*> hiding;
     bool hasWayBack = IsWindowVisible(state.mainFrame);
