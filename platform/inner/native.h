@@ -30,6 +30,8 @@ public:
 
     bool commandPosted = false;   // about a state that the user chose
     uint32_t quietUntil = 0;      // what is reported till then may be out of date
+    uint32_t besideUntil = 0;     // the desktop may give it the keys only because it comes up
+    bool hasOthersKeys = false;   // it does, and they go on to the active window
     bool placeAgain = false;      // the frame had another size when it was placed
     bool minimisedByUs = false;   // and not by the user, who may have gone on elsewhere
     bool placeWished = false;     // and maybe ignored

@@ -54,6 +54,7 @@ constexpr uint32_t stableTime = 30;
 void show(Native& native, bool activates)
 {
     native.setProperty("_q_showWithoutActivating", !activates || !mayTakeKeys());
+    native.besideUntil = desktopTime() + (!activates && ComesUpWithKeys() ? quietTime : 0);
     native.setVisible(true);
 }
 
@@ -424,6 +425,7 @@ bool Native::event(QEvent* event)
         noteGoing(*this);
         break;
     case QEvent::FocusIn:
+        hasOthersKeys = int32_t(besideUntil - desktopTime()) > 0;
         noteUserComes(*this);
         break;
     case QEvent::Close:
@@ -894,6 +896,8 @@ void settleFocus(Queue& queue)
         return;
     }
     r.adopted = focus;
+    if (native && native->hasOthersKeys && queue.active)
+        return;
     r.wished = 0;
     // No window has it, too, when the program has hidden its last.
     r.elsewhere = !focus && std::ranges::any_of(allNatives(), &QWindow::isVisible);
