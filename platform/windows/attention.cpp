@@ -335,6 +335,13 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
         return;
     if (!next && goal == w.id && isStrangers(GetFocusOfUser()))
         gone = {now(), now() + shortRest, originOfDialogs()};
+    // What lies below a part of its own window is that window.
+    if (w.parent && isStrangers(shown->id))
+        return;
+    // Wayland tells no window where it is, and moves none for its program.
+    const bool isAnywhere = isWayland() && !w.parent;
+    if (isAnywhere && next && next->right - next->left >= w.width() && next->bottom - next->top >= w.height())
+        return;
     RECT place;
     GetWindowRect(w.id, &place);
     // Nor has one where it only wishes to be.
@@ -345,8 +352,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     }
     if (cleared.isEmpty())
         return;
-    if (isWayland())
-        cleared = Native::wherever;  // it tells no window where it is
+    if (isAnywhere)
+        cleared = Native::wherever;
     if (now() - uncovered.when < shortRest)
         cleared |= uncovered.place;
     uncovered = {cleared, now()};
