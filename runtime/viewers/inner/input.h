@@ -45,7 +45,7 @@ bool runState(const InputEvent& event, VIEWER& viewer);
 bool failTracking();
 void releaseTrackingCapture();
 // Events are held back while a press is handled. A handler that waits for the user can't have that.
-void forgetPendingPress();
+void forgetPendingPresses();
 
 // The page window whose object got the last MouseEnter.
 extern HWND pointerOwner;

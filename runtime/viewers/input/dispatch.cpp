@@ -2,8 +2,8 @@
 //
 // Scripts run inside a dispatch and may read messages themselves, so dispatches nest. Only
 // the outermost one loops. While a press is being handled, what belongs to it waits and is
-// replayed afterwards, and other events are dropped: a handler of ButtonDown always ends
-// before ButtonUp begins.
+// replayed afterwards, and other events of its viewer are dropped: a handler of ButtonDown
+// always ends before ButtonUp begins. The user works on in other viewers meanwhile.
 
 #include "runtime/shared/mouse.h"
 
@@ -27,9 +27,33 @@ constexpr size_t mostHeldBack = 4;
 int nesting = 0;
 bool captureHeld = false;
 STATUS* currentStatus = nullptr;
-uint32_t pendingPress = 0;
-std::vector<InputEvent> heldBack;
 ViewerMode globalMode = ViewerMode::Reader;
+
+// While its handler runs.
+struct PendingPress {
+    const VIEWER& viewer;
+    uint32_t code;  // 0: forgotten
+    std::vector<InputEvent> heldBack = {};
+    PendingPress* const outer = innermost;
+
+    static PendingPress* innermost;
+
+    void forget()
+    {
+        code = 0;
+        heldBack.clear();
+    }
+};
+
+PendingPress* PendingPress::innermost = nullptr;
+
+PendingPress* pendingPressIn(const VIEWER& viewer)
+{
+    PendingPress* press = PendingPress::innermost;
+    while (press && (!press->code || &press->viewer != &viewer))
+        press = press->outer;
+    return press;
+}
 
 bool resetsPress(uint32_t code)
 {
@@ -76,11 +100,12 @@ bool handle(const InputEvent& event, VIEWER& viewer)
 // A dialog that a handler shows gets the release, without which the press would never end.
 bool handleUpToLostRelease(const InputEvent& event, VIEWER& viewer)
 {
-    const bool right = releaseOf(pendingPress ? pendingPress : viewer.mouse.press) == WM_RBUTTONUP;
+    const PendingPress* const pending = pendingPressIn(viewer);
+    const bool right = releaseOf(pending ? pending->code : viewer.mouse.press) == WM_RBUTTONUP;
     const auto isDown = [&] { return GetKeyState(right ? VK_RBUTTON : VK_LBUTTON) < 0; };
     const bool wasDown = isDown();
     const bool held = handle(event, viewer);
-    if (!held || !wasDown || isDown() || !heldBack.empty() || viewer.closed)
+    if (!held || !wasDown || isDown() || (pending && !pending->heldBack.empty()) || viewer.closed)
         return held;
     return handle({right ? WM_RBUTTONUP : WM_LBUTTONUP, 0, packed(pointerOnPage(viewer))}, viewer);
 }
@@ -90,12 +115,14 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     if (event.code == WM_MOUSEMOVE && viewer.statusBar.window && viewer.statusBar.showPosition)
         ShowPointerPosition(viewer, event.point());
     *status = 0;
-    if (pendingPress && !resetsPress(event.code)) {
-        if (heldBack.size() < mostHeldBack && belongsTo(pendingPress, event.code))
-            heldBack.push_back(event);
-        return true;
+    if (PendingPress* const pending = pendingPressIn(viewer)) {
+        if (!resetsPress(event.code)) {
+            if (pending->heldBack.size() < mostHeldBack && belongsTo(pending->code, event.code))
+                pending->heldBack.push_back(event);
+            return true;
+        }
+        pending->forget();
     }
-    forgetPendingPress();
 
     const Replaced innermost(currentStatus, status);
     if (isUsersWish(event))
@@ -103,11 +130,11 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     const AnsweringUser answering(viewer, causeOf(event.code));
     if (!releaseOf(event.code))
         return handleUpToLostRelease(event, viewer);
-    pendingPress = event.code;
-    const AtExit done(forgetPendingPress);
+    PendingPress press{viewer, event.code};
+    const Replaced pending(PendingPress::innermost, &press);
     bool held = handleUpToLostRelease(event, viewer);
-    for (size_t next = 0; next < heldBack.size() && !*status && !viewer.closed; next++)
-        held = handle(InputEvent(heldBack[next]), viewer);
+    for (size_t next = 0; next < press.heldBack.size() && !*status && !viewer.closed; next++)
+        held = handle(InputEvent(press.heldBack[next]), viewer);
     return held;
 }
 
@@ -184,7 +211,7 @@ uint16_t PageMouseDispatch(VIEWER& viewer, uint32_t code, WPARAM wParam, LPARAM 
         if (!tracks || !MouseStateDispatch(&status, *event, viewer) || status || viewer.closed)
             break;
         // An event that was only held back says nothing about who should have the mouse.
-        if (nesting > 1 && pendingPress)
+        if (nesting > 1 && pendingPressIn(viewer))
             return 1;
         captureHeld = true;
         if (GetCapture() != viewer.hwndClient)
@@ -250,10 +277,10 @@ void releaseTrackingCapture()
         ReleaseCapture();
 }
 
-void forgetPendingPress()
+void forgetPendingPresses()
 {
-    pendingPress = 0;
-    heldBack.clear();
+    for (PendingPress* press = PendingPress::innermost; press; press = press->outer)
+        press->forget();
 }
 
 }

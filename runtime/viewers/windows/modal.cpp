@@ -58,7 +58,7 @@ void runWhileShown(VIEWER& viewer)
 {
     const Replaced waitsHere(environment.idleLevel, environment.frame);
     const Replaced modal(viewer.shownModal, true);
-    forgetPendingPress();
+    forgetPendingPresses();
     const bool isUntrusted = isScriptUntrusted();
     // Who minimises the book hasn't answered.
     const auto isShown = [&] {

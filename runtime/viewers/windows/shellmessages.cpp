@@ -92,8 +92,12 @@ std::optional<LRESULT> answerScriptRequest(const FrameMessage& message)
         return RunEvaluateRequest(uint32_t(wParam), pointerIn<const EVALREQUEST>(lParam));
     if (static const uint32_t timer = RegisterWindowMessage(timerMessage); number == timer)
         return LRESULT(runTimerRequest(pointerIn<const char>(lParam)));
-    if (static const uint32_t key = RegisterWindowMessage(readerKeyMessage); number == key)
+    // The script that has taken the key goes on in its own viewer.
+    if (static const uint32_t key = RegisterWindowMessage(readerKeyMessage); number == key) {
+        const CurrentViewerKept ofScript;
+        SetCurrentViewer(lastActiveViewer());
         return takeReaderKey(*pointerIn<const MSG>(lParam));
+    }
     if (number == state.messages.monitor)
         return MessageMonitorControl(uint32_t(wParam), uint32_t(lParam));
     return {};
