@@ -64,6 +64,7 @@ bool closingHasWaited(std::chrono::seconds patience);
 // the program ends by it.
 void noteClosingAsked(Native& native);
 void noteWindowShown();
+bool isWayOutDue();
 bool settleWayOut();
 
 void postKey(HWND top, const QKeyEvent& event);

@@ -942,7 +942,8 @@ bool closingHasWaited(std::chrono::seconds patience)
         const Window* const w = isWanted ? ownWindow(n->top) : nullptr;
         return w && n->isVisible() && mayBeClosed(*w);
     };
-    return std::ranges::any_of(allNatives(), waits);
+    // He may see nothing of the window that keeps the others from closing.
+    return isWayOutDue() || std::ranges::any_of(allNatives(), waits);
 }
 
 void SetTitleEnding(const std::string& ending) { titleEnding = ending; }

@@ -54,6 +54,8 @@ void noteWindowShown()
         ForgetClosingInVain();
 }
 
+bool isWayOutDue() { return isDue; }
+
 bool settleWayOut()
 {
     if (!std::exchange(isDue, false))
