@@ -7,6 +7,7 @@
 #include "platform/attention.h"
 #include "platform/input.h"
 #include "runtime/shared/mouse.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inner/windows.h"
@@ -79,6 +80,7 @@ void HideViewersOnDeactivate(bool activated)
     if (underWay)
         return;
     const Replaced guard(underWay, true);
+    const OnBehalf user(OnBehalf::OfUser);  // a script may be reading these messages
     if (activated) {
         for (VIEWER& viewer : Viewers(ViewersHiddenByDeactivate)) {
             ShowWindow(viewer.hwndFrame,
