@@ -22,7 +22,7 @@
 namespace runtime {
 namespace {
 
-constexpr size_t mostHeldBack = 4;
+constexpr size_t mostHeldBack = 3;  // no second press without its release
 
 int nesting = 0;
 bool captureHeld = false;
@@ -60,11 +60,11 @@ bool resetsPress(uint32_t code)
     return code == MouseLeaveAll || code == MouseStop || code == MouseRefreshFocus || code == MouseDropFocus;
 }
 
-// Its release, or the second click after a first one.
-bool belongsTo(uint32_t press, uint32_t code)
+// The release of a press, or the second click after a first one.
+bool follows(uint32_t before, uint32_t code)
 {
-    return code == releaseOf(press) || (press == WM_LBUTTONDOWN && code == WM_LBUTTONDBLCLK)
-        || (press == WM_RBUTTONDOWN && code == WM_RBUTTONDBLCLK);
+    const bool isSecond = code == WM_LBUTTONDBLCLK || code == WM_RBUTTONDBLCLK;
+    return releaseOf(before) ? code == releaseOf(before) : isSecond && before == releaseOf(code);
 }
 
 // A press of the mouse or of a key. Escape only closes what has come up, Shift and the like do nothing by themselves, and a key
@@ -117,8 +117,9 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     *status = 0;
     if (PendingPress* const pending = pendingPressIn(viewer)) {
         if (!resetsPress(event.code)) {
-            if (pending->heldBack.size() < mostHeldBack && belongsTo(pending->code, event.code))
-                pending->heldBack.push_back(event);
+            std::vector<InputEvent>& held = pending->heldBack;
+            if (held.size() < mostHeldBack && follows(held.empty() ? pending->code : held.back().code, event.code))
+                held.push_back(event);
             return true;
         }
         pending->forget();
