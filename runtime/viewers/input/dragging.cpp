@@ -316,6 +316,9 @@ bool DragFilter(const InputEvent& event, VIEWER& viewer)
             move(*drag, screenPointOf(viewer, event.point()), viewer);
         break;
     case WM_LBUTTONUP:
+        // It may end a press there, whose handler was still running when the drag began.
+        if (isOthers && viewer.mouse.state > MouseTracking::State::Idle)
+            return runState(event, viewer);
         DropObject(*drag, screenPointOf(viewer, event.point()), viewer);
         return false;
     case WM_TIMER:

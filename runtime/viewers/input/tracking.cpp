@@ -10,6 +10,7 @@
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "base/value/value.h"
+#include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
 #include "platform/input.h"
@@ -296,7 +297,10 @@ void endEditingInPlace(const VIEWER& viewer)
 
 bool press(const InputEvent& event, VIEWER& viewer)
 {
-    pageOfPress = pageOnShow(viewer);
+    const PageOnShow page = pageOnShow(viewer);
+    pageOfPress = page;
+    // While a script handles this press the user may click in other viewers.
+    const AtExit handled([&] { pageOfPress = page; });
     endEditingInPlace(viewer);
     if (!move(event, viewer))
         return false;
