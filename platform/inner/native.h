@@ -27,6 +27,7 @@ public:
     std::optional<std::chrono::steady_clock::time_point> closeAsked;
     uint64_t inputBeforeClose = 0;  // number of the last
     bool isUnwanted = false;        // he has closed it since it came up
+    int closings = 0;               // how often he has wanted to, and done nothing else since
 
     bool commandPosted = false;   // about a state that the user chose
     uint32_t quietUntil = 0;      // what is reported till then may be out of date

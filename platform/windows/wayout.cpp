@@ -28,12 +28,17 @@ bool isShown(const Native* native) { return native->isVisible() && native->type(
 
 void SetWayOut(bool (*end)()) { endUntrusted = end; }
 
-void ForgetClosingInVain() { closing = {}; }
+void ForgetClosingInVain()
+{
+    closing = {};
+    for (Native* const native : natives())
+        native->closings = 0;
+}
 
 void noteClosingAsked(Native& native)
 {
     constexpr std::chrono::seconds longestPause(5), shortestTrial(3);
-    constexpr int patience = 4;
+    constexpr int patience = 4, longestPatience = 8;
     const auto now = steady_clock::now();
     const long shown = std::ranges::count_if(natives(), isShown);
     const bool hasPaused = now - std::exchange(closing.last, now) > longestPause;
@@ -43,6 +48,12 @@ void noteClosingAsked(Native& native)
         closing = {now, now, shown, 0};
     else if (++closing.inVain >= patience && now - closing.began >= shortestTrial)
         isDue = isKeysGuardUp();
+    // Whatever else comes and goes meanwhile.
+    native.closings++;
+    int ofThoseThatStay = 0;
+    for (const Native* const other : natives())
+        ofThoseThatStay += isShown(other) ? other->closings : 0;
+    isDue |= ofThoseThatStay >= longestPatience && isKeysGuardUp();
 }
 
 void noteWindowShown()
@@ -51,7 +62,7 @@ void noteWindowShown()
     constexpr std::chrono::seconds longestAnswer(1);
     if (steady_clock::now() - closing.last > longestAnswer
         && std::ranges::count_if(natives(), isShown) <= closing.fewestShown)
-        ForgetClosingInVain();
+        closing = {};
 }
 
 bool isWayOutDue() { return isDue; }
