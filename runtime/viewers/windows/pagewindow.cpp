@@ -123,6 +123,10 @@ std::optional<LRESULT> answerInput(const FrameMessage& message, VIEWER& viewer)
 {
     const auto [window, number, wParam, lParam] = message;
     POINT point = pointIn(lParam);
+    // A script may be reading these messages, and what he does in his own book isn't its doing.
+    std::optional<OnBehalf> user;
+    if (!isOfUntrustedBook(viewer.pageRef))
+        user.emplace(OnBehalf::OfUser);
     switch (number) {
     case WM_KEYDOWN:
     case WM_KEYUP:
