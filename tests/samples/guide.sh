@@ -98,6 +98,8 @@ kill $reader
 # Who has no room for books hears of it.
 said=$(ulimit -f 4; timeout 60 "$programs/makebook" "$work/full.vlk" "$work/kept.txt" 2>&1) && exit 1
 [[ $said == *"Is the disk full?"* ]]
+said=$(TMPDIR=$work/gone timeout 60 "$programs/makebook" "$work/full.vlk" "$work/kept.txt" 2>&1) && exit 1
+[[ $said == "$work/gone/"*"Is the disk full?"* ]]
 
 # A script of 3000 lines.
 { echo "script of this page ="; echo "| to handle a"; for n in {1..3000}; do echo "|   x = $n"; done; echo "| end"; } > "$work/long.txt"

@@ -14,6 +14,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -114,7 +115,9 @@ void whenWorkWaits(std::function<void()> function) { whileWaiting = std::move(fu
 bool runInNewBook(char** argv, const std::function<void()>& work, const char* keepAs, uint32_t codePage)
 {
     std::signal(SIGCHLD, SIG_DFL);  // as PlatformRun has it
-    std::string home = fs::temp_directory_path() / "vellumia-new-XXXXXX";
+    // It may have gone since it was set.
+    const char* const folder = std::getenv("TMPDIR");
+    std::string home = std::string(folder ? folder : "/tmp") + "/vellumia-new-XXXXXX";
     const auto refuse = [&home] {
         std::cerr << home << ": No book can be written there. Is the disk full?\n";
         return false;
