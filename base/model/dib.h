@@ -65,6 +65,8 @@ void deleteBitmaps(const MaskedBitmap& picture);
 // is 1 the ground stays; the operation puts the image onto what the mask has left.
 Status drawMaskedBitmap(HDC hdc, const RECT& to, const MaskedBitmap& picture, SIZE part,
                         uint32_t imageOperation = SRCPAINT);
+// A new one that looks like it.
+Result<HBITMAP> makeStretchedBitmap(HBITMAP bitmap, SIZE size);
 
 #pragma GCC visibility pop
 

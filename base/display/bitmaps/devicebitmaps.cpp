@@ -4,6 +4,7 @@
 
 #include "common/guards.h"
 #include "platform/image.h"
+#include "platform/smoothing.h"
 
 namespace base {
 namespace {
@@ -98,7 +99,9 @@ void deleteBitmaps(const MaskedBitmap& picture)
 Status drawMaskedBitmap(HDC hdc, const RECT& to, const MaskedBitmap& picture, SIZE part, uint32_t imageOperation)
 {
     const COLORREF backBefore = SetBkColor(hdc, white), textBefore = SetTextColor(hdc, black);
-    const int modeBefore = SetStretchBltMode(hdc, COLORONCOLOR);
+    // Blended with its neighbours, a pixel beside the mask would have a border.
+    const int mode = picture.mask ? COLORONCOLOR : stretchModeForPhotos({to.right - to.left, to.bottom - to.top}, part);
+    const int modeBefore = SetStretchBltMode(hdc, mode);
     const AtExit restore([&] {
         SetStretchBltMode(hdc, modeBefore);
         SetTextColor(hdc, textBefore);
@@ -112,6 +115,13 @@ Status drawMaskedBitmap(HDC hdc, const RECT& to, const MaskedBitmap& picture, SI
         return copy(picture.image, SRCCOPY);
     TRY(copy(picture.mask, SRCAND));
     return copy(picture.image, imageOperation);
+}
+
+Result<HBITMAP> makeStretchedBitmap(HBITMAP bitmap, SIZE size)
+{
+    return makeBitmap(size, 32, [&](HDC hdc) {
+        return drawMaskedBitmap(hdc, {0, 0, size.cx, size.cy}, {bitmap}, sizeOf(bitmap)) == Status::Ok;
+    });
 }
 
 }

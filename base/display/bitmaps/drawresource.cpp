@@ -28,12 +28,20 @@ void drawIcon(HDC hdc, const LockedPicture& icon, const RECT& pixels, const DRAW
         PopLevelClip(pass->view, pass->level, hdc);
 }
 
-void drawBitmap(HDC hdc, const LockedPicture& picture, const RECT& rect, Stretch stretch)
+void drawBitmap(HDC hdc, const RESSLOT* slot, const LockedPicture& picture, const RECT& rect, Stretch stretch)
 {
     const MaskedBitmap bitmaps{picture.image, picture.mask};
     const SIZE own = picture.sizeTwips;
     if (stretch == Stretch::Yes && sizeOf(rect) != own) {
-        drawMaskedBitmap(hdc, toPixels(rect), bitmaps, picture.pixels);
+        const RECT pixels = toPixels(rect);
+        const SIZE size = sizeOf(pixels);
+        // To blend it takes all of its pixels, however little is to be painted.
+        const bool isSmaller = !picture.mask && !isPrinting() && !isEmpty(pixels) && size.cx <= picture.pixels.cx
+            && size.cy <= picture.pixels.cy;
+        if (const HBITMAP smaller = isSmaller ? smallerImage(slot, size) : 0)
+            drawMaskedBitmap(hdc, pixels, {smaller}, size);
+        else
+            drawMaskedBitmap(hdc, pixels, bitmaps, picture.pixels);
         return;
     }
     // Cut to the rectangle. On the screen a pixel stays a pixel; on paper it has more dots.
@@ -53,7 +61,7 @@ void DrawResource(HDC hdc, const RESSLOT* slot, const RECT* rect, Stretch stretc
 {
     const LockedPicture* const picture = lockedPicture(slot);
     if (picture && slot->type == ResourceType::Bitmap)
-        drawBitmap(hdc, *picture, *rect, stretch);
+        drawBitmap(hdc, slot, *picture, *rect, stretch);
     else if (picture && slot->type <= ResourceType::Icon)
         drawIcon(hdc, *picture, toPixels(*rect), pass);
 }

@@ -24,14 +24,18 @@ constexpr int64_t pixelsOfIcon = 2 * 256 * 256;
 struct CacheEntry : LockedPicture {
     ObjFile file = 0;
     ResourceHolder holder;
+    HBITMAP smaller = 0;  // a bitmap as it was drawn last, if that was in a smaller size
+    SIZE smallerPixels;
     uint32_t uses = 0;
     uint64_t lastDrawn = 0;
     bool isStale = false;
 
     int64_t heldPixels() const
     {
-        const bool isBitmap = resource.type == ResourceType::Bitmap;
-        return !image ? 0 : isBitmap ? int64_t{pixels.cx} * pixels.cy * (mask ? 2 : 1) : pixelsOfIcon;
+        if (!image || resource.type != ResourceType::Bitmap)
+            return image ? pixelsOfIcon : 0;
+        const int64_t inSmaller = smaller ? int64_t{smallerPixels.cx} * smallerPixels.cy : 0;
+        return int64_t{pixels.cx} * pixels.cy * (mask ? 2 : 1) + inSmaller;
     }
 };
 
@@ -42,10 +46,12 @@ uint64_t drawings = 0;
 
 bool isPicture(ResourceType type) { return type <= ResourceType::Icon || type == ResourceType::Palette; }
 
-bool destroy(const LockedPicture& picture)
+bool destroy(const CacheEntry& picture)
 {
     if (!picture.image)
         return true;
+    if (picture.smaller)
+        DeleteObject(picture.smaller);
     if (picture.resource.type == ResourceType::Cursor)
         return DestroyCursor(picture.image);
     if (picture.resource.type == ResourceType::Icon)
@@ -69,7 +75,7 @@ void keepToLimit()
             break;
         all -= oldest->heldPixels();
         destroy(*oldest);
-        oldest->image = oldest->mask = 0;
+        oldest->image = oldest->mask = oldest->smaller = 0;
     }
 }
 
@@ -168,6 +174,18 @@ const LockedPicture* lockedPicture(const RESSLOT* slot)
         keepToLimit();
     }
     return entry;
+}
+
+HBITMAP smallerImage(const RESSLOT* slot, SIZE pixels)
+{
+    CacheEntry& entry = *findEntry(*slot);
+    if (!entry.smaller || entry.smallerPixels != pixels) {
+        if (entry.smaller)
+            DeleteObject(entry.smaller);
+        entry.smaller = makeStretchedBitmap(entry.image, pixels).valueOr(0);
+        entry.smallerPixels = pixels;
+    }
+    return entry.smaller;
 }
 
 void ResMgrFlushGDICache(ObjFile file, std::optional<ResourceType> type, uint16_t storedId)

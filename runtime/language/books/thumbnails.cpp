@@ -12,6 +12,7 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/image.h"
+#include "platform/smoothing.h"
 #include "platform/window.h"
 #include "runtime/language/subject.h"
 #include "runtime/shared/references.h"
@@ -154,7 +155,7 @@ Result<OwnedBitmap> ScaleImage(const OwnedBitmap& image, SIZE size, COLORREF gro
         const HBRUSH brush = CreateSolidBrush(ground);
         FillRect(target, &all, brush);
         DeleteObject(brush);
-        SetStretchBltMode(target, COLORONCOLOR);
+        SetStretchBltMode(target, HALFTONE);
         return drawOn(image.handle(), [&](HDC source) {
             StretchBlt(target, (size.cx - width) / 2, (size.cy - height) / 2, width, height, source, 0, 0, own.bmWidth,
                        own.bmHeight, SRCCOPY);
