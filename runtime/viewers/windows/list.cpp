@@ -137,9 +137,10 @@ VIEWER* ViewerForLater(HWND window, VALUE listener)
 {
     if (VIEWER* const viewer = ViewerFromWindow(window))
         return viewer;
-    for (VIEWER& viewer : Viewers())
-        if (CdbSameVALUEP(viewer.bookRef, listener, Same::Book))
-            return &viewer;
+    for (const uint16_t filter : {ViewersVisible, ViewersHidden})
+        for (VIEWER& viewer : Viewers(filter))
+            if (CdbSameVALUEP(viewer.bookRef, listener, Same::Book))
+                return &viewer;
     return nullptr;
 }
 
