@@ -36,6 +36,7 @@ public:
     bool placeAgain = false;      // the frame had another size when it was placed
     bool minimisedByUs = false;   // and not by the user, who may have gone on elsewhere
     bool placeWished = false;     // and maybe ignored
+    uint32_t frame = 0;           // that the desktop has put around it, as an X server knows it
     std::optional<bool> isTiled;  // a Wayland desktop has at once given it another size, which it has to keep
     bool minimisedAlone = false;  // unless its owner turns out to be minimised too
     bool waitsForUser = false;    // to be shown

@@ -29,6 +29,8 @@ std::vector<uint32_t> desktopWindowsUnderPointer();
 // Lets Qt hear where this window of it really is. Some desktops ignore the place that a program wishes, without the
 // answer that they owe, and Qt goes on with the wish.
 void reportDesktopPlace(uint32_t window);
+// Does so whenever the desktop moves a window. Some don't tell it.
+void followFrames();
 
 // Which window has the keys.
 void letFocusDecide();

@@ -189,6 +189,7 @@ void StartQt(int& argc, char** argv)
         QObject::connect(application, &QGuiApplication::focusWindowChanged, [] { queueOfThread().arrived(); });
         askForSingleReleases();
         letFocusDecide();
+        followFrames();
         hearTermination();
     }
     dispatcher = QAbstractEventDispatcher::instance();
