@@ -22,14 +22,17 @@ namespace {
 
 bool isGoing(const VIEWER& viewer) { return viewer.closing || viewer.closed; }
 
-// A text that is being edited may refuse to lose the focus.
-bool endEditing(const VIEWER& viewer)
+// A text that is being edited may refuse to lose the focus. When a viewer goes, those of the others keep theirs: the user types
+// on in one of them.
+bool endEditing(VIEWER& viewer)
 {
+    if (viewer.closing) {
+        PageMouseDispatch(viewer, MouseDropFocus);
+        return true;
+    }
     const Result<ARG> answer = ask(CdbSendEditLeaveToAllFileViewers, viewer.instance);
     return answer && *answer != refusesToLeave;
 }
-
-bool mustGo(const VIEWER& viewer) { return readerLeavesSince || viewer.closing; }
 
 // When a book that he doesn't trust last asked whether the user wants to stay, and kept him. Whoever closes it again soon
 // after wants to go, whatever he is asked then.
@@ -98,7 +101,7 @@ bool sendLeaveSeries(Reach reach, VIEWER& viewer)
 {
     if (viewer.noPageYet)
         return true;
-    if (&viewer == lastActiveViewer() && !endEditing(viewer) && !mustGo(viewer))
+    if (&viewer == lastActiveViewer() && !endEditing(viewer) && !readerLeavesSince)
         return false;
     return mayLeave(viewer.pageRef, ScriptMessage::LeavePage, viewer)
         && (reach == Reach::Page || mayLeave(viewer.bkgndRef, ScriptMessage::LeaveBackground, viewer))
