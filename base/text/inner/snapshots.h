@@ -23,8 +23,7 @@ enum class TextStep : uint16_t {
 
 // Before the change; a failure refuses it. Typing joins the step before it, until the group is ended.
 Status undoSnapshot(const StoredText& text, TextStep step);
-// Whether one was open.
-bool wwUndoEndGroup();
+void wwUndoEndGroup();
 // The answers to PlayTextUndo and FreeTextUndo.
 Status undoRestore(CurrentText& text, UNDOENTRY& entry);
 void wwUndoFree(UNDOENTRY& entry);

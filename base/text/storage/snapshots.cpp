@@ -25,24 +25,30 @@ struct SnapshotHead {
 
 struct SnapshotStep : UndoData {
     TextSnapshot snapshot;
+    bool isTypedOn = false;  // what is typed next belongs to it
 };
 
-// Where the user writes on: what is typed next belongs to its last step. 0: nowhere.
-CDBTHREAD typingGroup = 0;
+THREADREC* currentThread() { return storeContext.thread ? storeContext.thread : storeContext.undoThread; }
 
 // Null while nothing is recorded.
 THREADREC* undoThread()
 {
     const bool suspended = UndoSuspend(true);
     UndoSuspend(suspended);
-    return suspended ? nullptr : storeContext.thread ? storeContext.thread : storeContext.undoThread;
+    return suspended ? nullptr : currentThread();
 }
 
-bool joinsLastStep(const StoredText& text, const THREADREC& thread, TextStep step)
+SnapshotStep* lastStep(THREADREC& thread)
 {
-    const UNDOLOG& log = thread.undo;
-    return typingGroup == thread.handle && !log.groupIsNew && !log.entries.empty()
-        && log.entries.back().type == UndoType(step) && log.entries.back().id == text.field().id;
+    auto& entries = thread.undo.entries;
+    return entries.empty() ? nullptr : dynamic_cast<SnapshotStep*>(entries.back().data.get());
+}
+
+bool joinsLastStep(const StoredText& text, THREADREC& thread, TextStep step)
+{
+    const SnapshotStep* const last = lastStep(thread);
+    return last && last->isTypedOn && !thread.undo.groupIsNew && step == TextStep::Typing
+        && thread.undo.entries.back().id == text.field().id;
 }
 
 // The client hears of the entry before it has its snapshot, and may do away with it.
@@ -123,11 +129,17 @@ Status undoSnapshot(const StoredText& text, TextStep step)
         return Status::Ok;
     TRY_SET(TextSnapshot snapshot, writeSnapshot(text));
     TRY(recordStep(text, *thread, UndoType(step), std::move(snapshot), UndoRecordChange));
-    typingGroup = step == TextStep::Typing ? thread->handle : 0;
+    if (SnapshotStep* const last = lastStep(*thread))
+        last->isTypedOn = step == TextStep::Typing;
     return Status::Ok;
 }
 
-bool wwUndoEndGroup() { return std::exchange(typingGroup, CDBTHREAD{}) != 0; }
+void wwUndoEndGroup()
+{
+    THREADREC* const thread = currentThread();
+    if (SnapshotStep* const last = thread ? lastStep(*thread) : nullptr)
+        last->isTypedOn = false;
+}
 
 Status undoRestore(CurrentText& text, UNDOENTRY& entry)
 {
@@ -144,11 +156,7 @@ Status undoRestore(CurrentText& text, UNDOENTRY& entry)
     return Status::Ok;
 }
 
-void wwUndoFree(UNDOENTRY& entry)
-{
-    wwUndoEndGroup();
-    entry.data.reset();
-}
+void wwUndoFree(UNDOENTRY& entry) { entry.data.reset(); }
 
 Result<TextSnapshot> writeSnapshot(const StoredText& text)
 {
