@@ -90,6 +90,9 @@ struct Caret {
     bool hasExtent() const { return size.cx != 0 && size.cy != 0; }
 };
 
+// A book and the id of its page.
+using PageOnShow = std::pair<VALUE, uint32_t>;
+
 // Where the mouse is on the page, and the press that is being followed.
 struct MouseTracking {
     enum class State : uint8_t { None, Start, Idle, TextTrack, ButtonTrack };
@@ -103,6 +106,7 @@ struct MouseTracking {
     uint32_t press = 0;  // the window message that began the last press
     uint32_t pressTick = 0;
     bool quietAfterPress = false;
+    PageOnShow pageOfPress;  // until the release, if that may click the page
     POINT pressPoint;
     uint32_t pressKeys = 0;
     uint32_t focusAbort = 0;  // what the text engine answered to the last move

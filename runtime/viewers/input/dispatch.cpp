@@ -19,10 +19,10 @@
 #include "runtime/viewers/statusbar.h"
 #include "runtime/viewers/viewerprops.h"
 
+#include <deque>
+
 namespace runtime {
 namespace {
-
-constexpr size_t mostHeldBack = 3;  // no second press without its release
 
 int nesting = 0;
 bool captureHeld = false;
@@ -32,8 +32,9 @@ ViewerMode globalMode = ViewerMode::Reader;
 // While its handler runs.
 struct PendingPress {
     const VIEWER& viewer;
-    uint32_t code;  // 0: forgotten
-    std::vector<InputEvent> heldBack = {};
+    uint32_t code;         // 0: forgotten
+    uint32_t last = code;  // of the press and what is held back; 0: another press was dropped since
+    std::deque<InputEvent> heldBack = {};
     PendingPress* const outer = innermost;
 
     static PendingPress* innermost;
@@ -117,9 +118,12 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     *status = 0;
     if (PendingPress* const pending = pendingPressIn(viewer)) {
         if (!resetsPress(event.code)) {
-            std::vector<InputEvent>& held = pending->heldBack;
-            if (held.size() < mostHeldBack && follows(held.empty() ? pending->code : held.back().code, event.code))
-                held.push_back(event);
+            if (follows(pending->last, event.code)) {
+                pending->last = event.code;
+                pending->heldBack.push_back(event);
+            } else if (releaseOf(event.code)) {
+                pending->last = 0;
+            }
             return true;
         }
         pending->forget();
@@ -134,8 +138,14 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     PendingPress press{viewer, event.code};
     const Replaced pending(PendingPress::innermost, &press);
     bool held = handleUpToLostRelease(event, viewer);
-    for (size_t next = 0; next < press.heldBack.size() && !*status && !viewer.closed; next++)
-        held = handle(InputEvent(press.heldBack[next]), viewer);
+    while (!press.heldBack.empty() && !*status && !viewer.closed) {
+        const InputEvent next = press.heldBack.front();
+        press.heldBack.pop_front();
+        // The handler of a click may wait for another one.
+        if (press.heldBack.empty())
+            press.forget();
+        held = handle(next, viewer);
+    }
     return held;
 }
 

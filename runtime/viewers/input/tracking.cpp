@@ -10,7 +10,6 @@
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "base/value/value.h"
-#include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
 #include "platform/input.h"
@@ -29,10 +28,6 @@ HWND pointerOwner = 0;
 namespace {
 
 using State = MouseTracking::State;
-
-// A book and the id of its page.
-using PageOnShow = std::pair<VALUE, uint32_t>;
-PageOnShow pageOfPress;
 
 PageOnShow pageOnShow(const VIEWER& viewer) { return {viewer.bookRef, viewer.pageQuery}; }
 
@@ -192,7 +187,7 @@ bool tellHit(const InputEvent& event, VIEWER& viewer, bool releasedOver = false)
 
 // The store decides whether that was a click, and tells by Notice::ObjectEvent. A page that has come since the press
 // isn't clicked.
-void tellClick(VALUE object, const InputEvent& release, VIEWER& viewer)
+void tellClick(VALUE object, PageOnShow pageOfPress, const InputEvent& release, VIEWER& viewer)
 {
     if (object != noValue || pageOfPress == pageOnShow(viewer))
         trackedSend(object, StoreMessage::MouseUp, release.lParam, ARG(release.wParam), viewer);
@@ -228,6 +223,7 @@ bool beginTextPart(const InputEvent& event, uint32_t answer, VIEWER& viewer)
 bool pressText(const InputEvent& event, VIEWER& viewer)
 {
     MouseTracking& mouse = viewer.mouse;
+    mouse.pageOfPress = {};
     const bool hadFocus = mouse.hit.hasFocus;
     if (!hadFocus) {
         if (!SetFocusState({}, viewer))
@@ -297,10 +293,7 @@ void endEditingInPlace(const VIEWER& viewer)
 
 bool press(const InputEvent& event, VIEWER& viewer)
 {
-    const PageOnShow page = pageOnShow(viewer);
-    pageOfPress = page;
-    // While a script handles this press the user may click in other viewers.
-    const AtExit handled([&] { pageOfPress = page; });
+    viewer.mouse.pageOfPress = pageOnShow(viewer);
     endEditingInPlace(viewer);
     if (!move(event, viewer))
         return false;
@@ -329,13 +322,14 @@ bool press(const InputEvent& event, VIEWER& viewer)
 // The button went down somewhere else, or on something that didn't want it.
 void releaseUntracked(const InputEvent& event, VIEWER& viewer)
 {
+    const PageOnShow pageOfPress = std::exchange(viewer.mouse.pageOfPress, {});
     releaseTrackingCapture();
     const bool told = hitHandlesMouse(viewer)
         ? SendNativeMouse(event, false, viewer)
         : SendMouseMessage(noValue, messageFor(event.code), event.point(), viewer);
     if (told && event.code == WM_LBUTTONUP && viewer.mouse.hit.objectRef == noValue
         && viewer.mouse.press != WM_LBUTTONDBLCLK)
-        tellClick(noValue, event, viewer);
+        tellClick(noValue, pageOfPress, event, viewer);
 }
 
 // A page whose handler shows an error box isn't asked again before it is entered anew: there would be no end of boxes.
@@ -424,6 +418,7 @@ void release(const InputEvent& event, VIEWER& viewer)
     MouseTracking& mouse = viewer.mouse;
     const bool over = event.code == WM_RBUTTONUP || isOverHit(event.point(), viewer).value_or(false);
     const bool clicks = over && mouse.press == WM_LBUTTONDOWN;
+    const PageOnShow pageOfPress = std::exchange(mouse.pageOfPress, {});
     releaseTrackingCapture();
     if (viewer.closed)
         return;
@@ -433,7 +428,7 @@ void release(const InputEvent& event, VIEWER& viewer)
     if (clicks && pressed && mouse.hit.objectClass == ObjectClass::Button)
         trackedSet(*pressed, Property::ClickToggle, 0, viewer);
     if (ClearPressedLook(viewer) && tellHit(event, viewer, over) && clicks)
-        tellClick(*pressed, event, viewer);
+        tellClick(*pressed, pageOfPress, event, viewer);
 }
 
 bool buttonTrack(const InputEvent& event, VIEWER& viewer)
