@@ -137,6 +137,8 @@ std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& v
             PageHistoryForgetPage(uint16_t(lParam));
         break;
     case ShellClickObject: {
+        const CurrentViewerKept ofScript;  // which may be running in another one
+        SetCurrentViewer(&viewer);
         const AnsweringUser answering(viewer);
         clickObject(Reference(valueIn(lParam)), wParam);
         break;
@@ -151,6 +153,8 @@ std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& v
         SendMessage(HWND(wParam), ShellHeap, 0, toArg(environment.heap));
         break;
     case ShellSendMessage: {
+        const CurrentViewerKept ofScript;
+        SetCurrentViewer(&viewer);
         const auto& request = *pointerIn<const SendRequest>(lParam);
         tellScripts(request.target == noValue ? environment.currentPage : request.target, ScriptMessage(wParam),
                     request.arguments);
