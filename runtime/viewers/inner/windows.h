@@ -31,6 +31,8 @@ constexpr bool isButtonPress(uint32_t message)
 
 // What the main frame and the frames of other viewers have in common.
 LRESULT dispatchFrameMessage(const FrameMessage& message, VIEWER* viewer);
+// The user has pressed a button there. A script that has heard of it may have moved the focus elsewhere.
+void focusPageWindow(const VIEWER& viewer);
 // The user wants to close the frame. A film in a window of its own leaves the keys to its page, and Alt+F4 with them: where he
 // points at one, that goes instead.
 bool closesFilm(HWND frame);

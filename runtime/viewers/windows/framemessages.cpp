@@ -280,12 +280,6 @@ LRESULT systemCommand(const FrameMessage& message, VIEWER& viewer)
     return (command == SC_MOUSEMENU || command == SC_KEYMENU) && !hasSystemMenu ? 0 : message.byDefault();
 }
 
-void focusPageWindow(const VIEWER& viewer)
-{
-    if (GetFocus() != viewer.hwndClient && IsWindowEnabled(viewer.hwndClient) && state.focusWasSet == FocusSet::No)
-        SetFocus(viewer.hwndClient);
-}
-
 bool canMaximise(HWND frame) { return GetWindowLong(frame, GWL_STYLE) & WS_MAXIMIZEBOX; }
 
 LRESULT pressedOnFrame(const FrameMessage& message, VIEWER& viewer)
@@ -404,6 +398,16 @@ LRESULT dispatchFrameMessage(const FrameMessage& message, VIEWER* viewer)
             if (const std::optional<LRESULT> answer = answerer(message, *viewer))
                 return *answer;
     return message.byDefault();
+}
+
+void focusPageWindow(const VIEWER& viewer)
+{
+    // What a script has done before it read this message says nothing about that.
+    const bool isSetMeanwhile = state.focusWasSet != FocusSet::No && !scriptRuns();
+    if (GetFocus() == viewer.hwndClient || !IsWindowEnabled(viewer.hwndClient) || isSetMeanwhile)
+        return;
+    const OnBehalf user(OnBehalf::OfUser);  // whatever script reads it
+    SetFocus(viewer.hwndClient);
 }
 
 bool closesFilm(HWND frame)

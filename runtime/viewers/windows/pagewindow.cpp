@@ -143,10 +143,7 @@ std::optional<LRESULT> answerInput(const FrameMessage& message, VIEWER& viewer)
         break;
     case WM_LBUTTONDOWN:
     case WM_RBUTTONDOWN:
-        if (GetFocus() != window && state.focusWasSet == FocusSet::No) {
-            const OnBehalf user(OnBehalf::OfUser);  // a script may be reading these messages
-            SetFocus(window);
-        }
+        focusPageWindow(viewer);
         if (viewer.closed)
             break;
         [[fallthrough]];
