@@ -100,6 +100,11 @@ said=$(ulimit -f 4; timeout 60 "$programs/makebook" "$work/full.vlk" "$work/kept
 [[ $said == *"Is the disk full?"* ]]
 said=$(TMPDIR=$work/gone timeout 60 "$programs/makebook" "$work/full.vlk" "$work/kept.txt" 2>&1) && exit 1
 [[ $said == "$work/gone/"*"Is the disk full?"* ]]
+if unshare -rm mount -t tmpfs none "$work" 2> /dev/null; then
+    said=$(unshare -rm bash -c 'mount -t tmpfs -o size=300k none "$1/home" && TMPDIR=$1/home "$2/makebook" "$1/full.vlk" "$1/kept.txt"' \
+        - "$work" "$programs" 2>&1) && exit 1
+    [[ $said == "Not enough room on disk."* ]]
+fi
 
 # A script of 3000 lines.
 { echo "script of this page ="; echo "| to handle a"; for n in {1..3000}; do echo "|   x = $n"; done; echo "| end"; } > "$work/long.txt"

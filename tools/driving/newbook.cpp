@@ -32,6 +32,11 @@ int writeEmptyBook(HMODULE program, const char*, int) { return !writeEmptyBooks(
 
 int runReader(HMODULE program, const char*, int show)
 {
+    // One at the start has a reason that only the user can put right, like a full disk.
+    TestAnswer([](const TestQuestion& question) -> std::optional<int> {
+        std::cerr << toUtf8(question.text) << std::endl;
+        _exit(EXIT_FAILURE);
+    });
     TestWhenIdle([] {
         if (!pendingWork)
             return whileWaiting();
