@@ -126,8 +126,10 @@ bool ComesUpWithKeys()
         return isWayland();
     // By _NET_WM_USER_TIME a window can ask to come up without them.
     xcb_connection_t* const server = qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->connection();
-    const std::vector<uint32_t> heeded = toldByDesktop(server, atomOf(server, "_NET_SUPPORTED"), XCB_ATOM_ATOM);
-    return !heeded.empty() && std::ranges::count(heeded, atomOf(server, "_NET_WM_USER_TIME")) == 0;
+    static const xcb_atom_t supported = atomOf(server, "_NET_SUPPORTED"),
+                            userTime = atomOf(server, "_NET_WM_USER_TIME");
+    const std::vector<uint32_t> heeded = toldByDesktop(server, supported, XCB_ATOM_ATOM);
+    return !heeded.empty() && std::ranges::count(heeded, userTime) == 0;
 }
 
 uint32_t desktopNow()
