@@ -27,7 +27,10 @@ public:
     std::optional<std::chrono::steady_clock::time_point> closeAsked;
     uint64_t inputBeforeClose = 0;  // number of the last
     bool isUnwanted = false;        // he has closed it since it came up
-    int closings = 0;               // how often he has wanted to, and done nothing else since
+    struct {
+        int inARow = 0;
+        std::chrono::steady_clock::time_point since;
+    } closings;  // by him, of it and of what it has come in place of, and he has done nothing else since
 
     bool commandPosted = false;   // about a state that the user chose
     uint32_t quietUntil = 0;      // what is reported till then may be out of date
@@ -65,7 +68,8 @@ bool closingHasWaited(std::chrono::seconds patience);
 // What he wants to close is counted here. Once he has done so in vain for long enough, all that he doesn't trust goes. True:
 // the program ends by it.
 void noteClosingAsked(Native& native);
-void noteWindowShown();
+void noteWindowShown(Native& native);
+void noteWindowHidden(const Native& native);
 bool isWayOutDue();
 bool settleWayOut();
 

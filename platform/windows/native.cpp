@@ -418,11 +418,12 @@ bool Native::event(QEvent* event)
     case QEvent::Show:
         placedAt = std::chrono::steady_clock::now();
         isUnwanted = false;
-        noteWindowShown();
+        noteWindowShown(*this);
         noteChange(*this);
         break;
     case QEvent::Hide:
         noteGoing(*this);
+        noteWindowHidden(*this);
         break;
     case QEvent::FocusIn:
         hasOthersKeys = int32_t(besideUntil - desktopTime()) > 0;

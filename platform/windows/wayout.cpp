@@ -1,12 +1,10 @@
-// The last way out for a user who goes on closing windows, though none the fewer are left: whatever opens the next one, asks,
-// or waits, he is rid of all that he doesn't trust. His wishes are counted as the desktop tells them, before any window or
-// script has a say. Those of somebody whose windows do go aren't, nor is a question that he answers with Cancel.
+// The last way out for a user who goes on closing windows in vain: one that stays, or what comes in place of the last. Whatever
+// opens the next one, asks, or waits, he is rid of all that he doesn't trust. His wishes are counted as the desktop tells them,
+// before any window or script has a say. Those of somebody who closes one window after the other aren't, nor is a question that
+// he answers with Cancel.
 
 #include "platform/endrequest.h"
 #include "platform/inner/attention.h"
-
-#include <algorithm>
-#include <limits>
 
 namespace platform {
 namespace {
@@ -15,14 +13,12 @@ using std::chrono::steady_clock;
 
 bool (*endUntrusted)() = [] { return false; };
 
+// The last window that he has closed.
 struct {
-    steady_clock::time_point began, last;
-    long fewestShown = std::numeric_limits<long>::max();
-    int inVain = 0;
-} closing;
+    decltype(Native::closings) closings;
+    steady_clock::time_point when;  // or since when such a window has gone
+} last;
 bool isDue = false;
-
-bool isShown(const Native* native) { return native->isVisible() && native->type() != Qt::ToolTip; }
 
 }
 
@@ -30,39 +26,41 @@ void SetWayOut(bool (*end)()) { endUntrusted = end; }
 
 void ForgetClosingInVain()
 {
-    closing = {};
+    last = {};
     for (Native* const native : natives())
-        native->closings = 0;
+        native->closings = {};
 }
 
 void noteClosingAsked(Native& native)
 {
-    constexpr std::chrono::seconds longestPause(5), shortestTrial(3);
-    constexpr int patience = 4, longestPatience = 8;
+    constexpr std::chrono::seconds longEnoughToRead(5), shortestTrial(3);
+    constexpr int patience = 5;
     const auto now = steady_clock::now();
-    const long shown = std::ranges::count_if(natives(), isShown);
-    const bool hasPaused = now - std::exchange(closing.last, now) > longestPause;
-    // Who reads one window after the other has each go. What stays is closed in vain however slowly he tries.
+    // Who has read what came in place of the last may want the next. What stays is closed in vain however slowly he tries.
     const bool hasStayed = std::exchange(native.isUnwanted, true);
-    if ((hasPaused && !hasStayed) || shown < closing.fewestShown)
-        closing = {now, now, shown, 0};
-    else if (++closing.inVain >= patience && now - closing.began >= shortestTrial)
+    if (native.closings.inARow == 0 || (!hasStayed && now - native.placedAt > longEnoughToRead))
+        native.closings = {0, now};
+    else if (native.closings.inARow < last.closings.inARow)
+        native.closings = last.closings;
+    if (++native.closings.inARow >= patience && now - native.closings.since >= shortestTrial)
         isDue = isKeysGuardUp();
-    // Whatever else comes and goes meanwhile.
-    native.closings++;
-    int ofThoseThatStay = 0;
-    for (const Native* const other : natives())
-        ofThoseThatStay += isShown(other) ? other->closings : 0;
-    isDue |= ofThoseThatStay >= longestPatience && isKeysGuardUp();
+    last = {native.closings, now};
 }
 
-void noteWindowShown()
+void noteWindowShown(Native& native)
 {
     // One that comes so late is no answer to his last wish, which was granted.
     constexpr std::chrono::seconds longestAnswer(1);
-    if (steady_clock::now() - closing.last > longestAnswer
-        && std::ranges::count_if(natives(), isShown) <= closing.fewestShown)
-        closing = {};
+    if (steady_clock::now() - last.when > longestAnswer)
+        native.closings = {};
+    else if (native.closings.inARow < last.closings.inARow)
+        native.closings = last.closings;
+}
+
+void noteWindowHidden(const Native& native)
+{
+    if (native.closings.inARow > 0)
+        last.when = steady_clock::now();
 }
 
 bool isWayOutDue() { return isDue; }
