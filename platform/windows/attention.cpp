@@ -201,6 +201,7 @@ Native& clickedThrough(Native& taker, QPoint pointer)
 
 // A page that takes its window away may go on in another, whichever has the keys meanwhile.
 bool goesOnInNext() { return now() - gone.when < shortRest; }
+bool isNextOfPage(HWND window) { return goesOnInNext() && isStrangers(window) && originOfDialogs() == gone.by; }
 
 void setGoal(HWND window)
 {
@@ -456,9 +457,10 @@ void noteUserComes(const Native& native)
 {
     constexpr std::chrono::milliseconds patienceWithDesktop(1500);
     const bool isByChange = changeOfStrangers.isNew || now() - changeOfStrangers.when < patienceWithDesktop;
-    // His own window may have the keys only because a stranger's, where he was, makes way for the next.
-    const bool isInOwn = !isStrangers(native.top) && !goesOnInNext();
-    if (!goal || !isByChange || isInOwn)
+    // His own window may have the keys only because a stranger's, where he was, makes way for the next. That may have them before
+    // the program gives it any.
+    const bool isHisWay = isStrangers(native.top) ? isNextOfPage(native.top) : !goesOnInNext();
+    if (!goal || !isByChange || isHisWay)
         noteGoal(native);
 }
 
@@ -481,8 +483,7 @@ HWND goalWithout(HWND going)
 
 void noteHandingOn(HWND before, HWND window)
 {
-    const bool isNext = goesOnInNext() && originOfDialogs() == gone.by;
-    const bool isOfPage = isStrangers(window) && (isNext || mayTakePress(window, before));
+    const bool isOfPage = isNextOfPage(window) || (isStrangers(window) && mayTakePress(window, before));
     if (isHeadedFor(before) && (originOfDialogs().empty() || isOfPage))
         setGoal(window);
 }
