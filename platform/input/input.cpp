@@ -68,6 +68,9 @@ LPARAM packed(POINT p) { return LPARAM(MAKELONG(uintptr_t(p.x), uintptr_t(p.y)))
 
 bool contains(const RECT& r, POINT p) { return PtInRect(&r, p); }
 
+// Not hidden, closed or made an icon since.
+bool isStillThere(HWND window) { return IsWindowVisible(window) && !IsIconic(window); }
+
 // Whom the pointer may mean, the likeliest first: what lies deepest and on top,
 // then what it covers.
 void collectUnder(const Window& w, POINT screen, bool disabledToo, std::vector<HWND>& result)
@@ -167,7 +170,7 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
     }
     Window* const holder = ownWindow(queue.capture);
     // Who presses a button on what has gone since doesn't mean what has come to light there.
-    const bool isMeant = !in.top || !buttonOf(in.message) || IsWindowVisible(in.top);
+    const bool isMeant = !in.top || !buttonOf(in.message) || isStillThere(in.top);
     const Spot spot = holder ? Spot{holder, HTCLIENT} : isMeant ? spotUnder(in.top, in.screen) : Spot{};
     // Also when no window gets the message: else a button would seem to stay down.
     const auto takeButton = [&] {
@@ -230,7 +233,7 @@ Outcome takeKey(Queue& queue, const Raw& raw, MSG* message, const Filter& filter
     // The user didn't mean the window that has come instead, or waits in front of his own, if it is a stranger's.
     const bool isMeant = !in.top || (ownWindow(in.top) ? mayTakePress(queue.active, in.top) : !isKeysGuardUp());
     // Nor did he mean his own if it was a stranger's that has gone.
-    const bool isForGone = in.isForStranger && !IsWindowVisible(in.top) && !isStrangers(queue.active);
+    const bool isForGone = in.isForStranger && !isStillThere(in.top) && !isStrangers(queue.active);
     if ((!isMeant || isForGone) && in.message != WM_KEYUP)
         return Outcome::Dropped;
     Window* w = ownWindow(queue.focus);
