@@ -244,6 +244,13 @@ void noteComing(Native& native, const Region& place)
     native.placedAt = now();  // the desktop reports it later
 }
 
+// What he types there is for the active window, if the desktop has given it the keys only because it has come up.
+const Native& typedInto(const Native& reached)
+{
+    const Window* const active = reached.hasOthersKeys ? ownWindow(GetActiveWindow()) : nullptr;
+    return active && active->native ? *active->native : reached;
+}
+
 // Of the program itself, though they belong to a stranger's window.
 bool isForMenuOrDialog(HWND window, int key)
 {
@@ -397,8 +404,9 @@ HWND noteUserClicks(Native& taker, const QMouseEvent& click)
     return clicked;
 }
 
-bool noteUserPresses(const Native& native, int key, uint64_t timestamp, bool isHeldDown)
+bool noteUserPresses(const Native& reached, int key, uint64_t timestamp, bool isHeldDown)
 {
+    const Native& native = typedInto(reached);
     constexpr std::chrono::milliseconds longestForGone(1000);
     // The first half of Alt+F4 is no answer to what the program does.
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
