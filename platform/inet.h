@@ -6,8 +6,8 @@
 #pragma once
 
 #include "platform/file.h"
+#include "platform/urls.h"
 
-#include <optional>
 #include <utility>
 
 namespace platform {
@@ -31,9 +31,6 @@ constexpr uint32_t ERROR_INTERNET_TIMEOUT = 12002, ERROR_INTERNET_EXTENDED_ERROR
 constexpr uint32_t INTERNET_FLAG_NEED_FILE = 0x10, INTERNET_FLAG_SECURE = 0x00800000,
                    INTERNET_FLAG_NO_CACHE_WRITE = 0x04000000, INTERNET_FLAG_PASSIVE = 0x08000000,
                    INTERNET_FLAG_RELOAD = 0x80000000;
-
-// Escapes in URLs.
-constexpr uint32_t ICU_ESCAPE = 0x80000000, ICU_DECODE = 0x10000000, ICU_NO_ENCODE = 0x20000000;
 
 // Preconfigured: by the proxy variables of the environment.
 enum class InternetAccess : uint32_t { Preconfigured = 0, Direct = 1, Proxy = 3 };
@@ -101,14 +98,6 @@ enum class HttpInfo {
     RequestHeaders
 };
 
-struct URL_COMPONENTS {
-    std::string scheme{}, host{};
-    uint16_t port = 0;
-    std::string userName{}, password{};
-    std::string path{};       // from the first "/"
-    std::string extraInfo{};  // from "?" or "#"
-};
-
 struct UrlCacheEntry {
     std::string file;
     uint64_t size = 0;
@@ -169,15 +158,6 @@ bool FtpCreateDirectory(HINTERNET connection, std::string_view name);
 bool FtpRemoveDirectory(HINTERNET connection, std::string_view name);
 bool FtpDeleteFile(HINTERNET connection, std::string_view name);
 bool FtpRenameFile(HINTERNET connection, std::string_view from, std::string_view to);
-
-// "/" behind a bare host and for "\", no "." and ".."; unsafe characters are escaped unless told otherwise.
-std::optional<std::string> InternetCanonicalizeUrl(std::string_view url, uint32_t flags);
-// Without a port, that of the scheme. Name and password are decoded only here, with ICU_DECODE.
-std::optional<URL_COMPONENTS> InternetCrackUrl(std::string_view url, uint32_t flags);
-// Leaves out port 0 and that of the scheme.
-std::optional<std::string> InternetCreateUrl(const URL_COMPONENTS& parts, uint32_t flags);
-// Canonical.
-std::optional<std::string> InternetCombineUrl(std::string_view base, std::string_view relative, uint32_t flags);
 
 // The stored copy of what was read to its end; error 2 without one.
 std::optional<UrlCacheEntry> GetUrlCacheEntryInfo(std::string_view url);

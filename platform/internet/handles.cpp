@@ -3,7 +3,7 @@
 #include "platform/internet/inner/handles.h"
 
 #include "platform/inner/handle.h"
-#include "platform/internet/inner/urls.h"
+#include "platform/inner/urls.h"
 
 #include <curl/curl.h>
 #include <fnmatch.h>

@@ -100,7 +100,7 @@ HINTERNET InternetOpenUrl(HINTERNET rootHandle, std::string_view url, uint32_t f
 {
     lastResponse().clear();
     const std::shared_ptr<Root> root = find<Root>(rootHandle);
-    const std::optional<URL_COMPONENTS> address = root ? InternetCrackUrl(trimmed(url), ICU_DECODE) : std::nullopt;
+    const std::optional<URL_COMPONENTS> address = root ? InternetCrackUrl(url, ICU_DECODE) : std::nullopt;
     if (!address)
         return 0;
     const bool isFtp = address->scheme == "ftp";

@@ -2,7 +2,7 @@
 
 #include "platform/internet/inner/listing.h"
 
-#include "platform/internet/inner/urls.h"
+#include "platform/inner/urls.h"
 
 #include <charconv>
 

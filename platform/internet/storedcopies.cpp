@@ -1,7 +1,7 @@
 // Copies of what was fetched, the newest of each URL. A URL keeps the folder that it gets when it is first met, and no
 // other URL can be made to share it: pages know each other by the paths of their copies.
 
-#include "platform/internet/inner/urls.h"
+#include "platform/internet/inner/spool.h"
 
 #include "platform/download.h"
 #include "platform/inner/path.h"

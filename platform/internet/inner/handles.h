@@ -18,7 +18,6 @@ struct Failure {
     operator HINTERNET() const { return 0; }
     template<class T> operator std::shared_ptr<T>() const { return nullptr; }
     operator std::optional<std::string>() const { return std::nullopt; }
-    operator std::optional<URL_COMPONENTS>() const { return std::nullopt; }
     operator std::optional<UrlCacheEntry>() const { return std::nullopt; }
     operator std::optional<FILETIME>() const { return std::nullopt; }
 };

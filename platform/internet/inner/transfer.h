@@ -6,7 +6,7 @@
 #pragma once
 
 #include "platform/internet/inner/handles.h"
-#include "platform/internet/inner/urls.h"
+#include "platform/internet/inner/spool.h"
 
 #include <curl/curl.h>
 

@@ -1,11 +1,13 @@
-// URLs on their way to a server, and the copies that are stored under them.
+// Texts on their way to a server and back.
 #pragma once
 
-#include "platform/inet.h"
+#include "platform/urls.h"
 
 #include <vector>
 
 namespace platform::internet {
+
+#pragma GCC visibility push(default)
 
 // Blanks, control characters and bytes above 126 as %XX, and so the further ones.
 std::string escaped(std::string_view text, std::string_view further = {});
@@ -20,22 +22,6 @@ bool hasLineEnd(std::string_view text);
 std::vector<std::string_view> piecesOf(std::string_view text, std::string_view separators);
 std::string_view trimmed(std::string_view text);
 
-// What has come of a body, in a file without a name.
-class Spool {
-public:
-    Spool();
-    ~Spool();
-    Spool(const Spool&) = delete;
-    Spool& operator=(const Spool&) = delete;
-
-    bool append(std::string_view bytes);
-    // 0 when it fails.
-    size_t read(uint64_t position, std::span<char> to) const;
-    // As the copy of the URL that was asked for, with the one to which the server has led.
-    bool storeAs(std::string_view url, const std::string& redirectedTo) const;
-
-private:
-    int descriptor_;
-};
+#pragma GCC visibility pop
 
 }

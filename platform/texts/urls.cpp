@@ -1,10 +1,11 @@
 // URLs taken apart, put together and made canonical.
 
-#include "platform/internet/inner/urls.h"
+#include "platform/inner/urls.h"
 
+#include "platform/inet.h"
 #include "platform/inner/wide.h"
-#include "platform/internet/inner/handles.h"
 #include "platform/separators.h"
+#include "platform/text.h"
 
 #include <charconv>
 
@@ -19,6 +20,12 @@ constexpr std::string_view marksBehindLogin = "/\\?#";
 constexpr std::string_view unsafeMarks = "\"<>^`{|}";
 // Decoded, they would part what they are a piece of.
 constexpr std::string_view partingMarks = "%#?&=+/\\;:";
+
+std::nullopt_t failure(uint32_t error)
+{
+    SetLastError(error);
+    return std::nullopt;
+}
 
 uint16_t usualPort(std::string_view scheme)
 {
@@ -179,7 +186,7 @@ std::optional<std::string> InternetCanonicalizeUrl(std::string_view url, uint32_
 
 std::optional<URL_COMPONENTS> InternetCrackUrl(std::string_view url, uint32_t flags)
 {
-    const Pieces pieces(url);
+    const Pieces pieces(trimmed(url));
     if (pieces.scheme.empty())
         return failure(ERROR_INTERNET_UNRECOGNIZED_SCHEME);
     URL_COMPONENTS parts{.scheme = pieces.scheme, .path = pieces.path, .extraInfo = pieces.extraInfo};
