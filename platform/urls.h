@@ -1,4 +1,4 @@
-// URLs taken apart, put together and made canonical. Nothing here goes online.
+// URLs taken apart, put together, made canonical and compared. Nothing here goes online.
 #pragma once
 
 #include "platform/types.h"
@@ -28,6 +28,8 @@ std::optional<URL_COMPONENTS> InternetCrackUrl(std::string_view url, uint32_t fl
 std::optional<std::string> InternetCreateUrl(const URL_COMPONENTS& parts, uint32_t flags);
 // Canonical.
 std::optional<std::string> InternetCombineUrl(std::string_view base, std::string_view relative, uint32_t flags);
+// To compare it by, not to ask by: the same for all URLs that ask a server for the same thing.
+std::string UrlInOneSpelling(std::string_view url);
 
 #pragma GCC visibility pop
 

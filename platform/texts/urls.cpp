@@ -1,4 +1,4 @@
-// URLs taken apart, put together and made canonical.
+// URLs taken apart, put together, made canonical and compared.
 
 #include "platform/inner/urls.h"
 
@@ -19,7 +19,7 @@ namespace {
 constexpr std::string_view marksBehindLogin = "/\\?#";
 constexpr std::string_view unsafeMarks = "\"<>^`{|}";
 // Decoded, they would part what they are a piece of.
-constexpr std::string_view partingMarks = "%#?&=+/\\;:";
+constexpr std::string_view partingMarks = "%#?&=+/\\;:", partingMarksOfPaths = "%#?=+/\\;";
 
 std::nullopt_t failure(uint32_t error)
 {
@@ -80,6 +80,18 @@ std::string withReadableLetters(std::string_view text)
         }
         result += letter;
         text.remove_prefix(taken);
+    }
+    return result;
+}
+
+// Escapes only what needs it.
+std::string sparselyEscaped(std::string_view path)
+{
+    std::string result;
+    for (size_t at = 0; at < path.size(); at++) {
+        const std::string sign = path[at] == '%' ? decoded(path.substr(at, 3)) : "";
+        result += sign.empty() ? std::string(1, path[at]) : escaped(sign.substr(0, 1), partingMarksOfPaths);
+        at += sign.size() == 1 ? 2 : 0;
     }
     return result;
 }
@@ -255,6 +267,17 @@ std::optional<std::string> InternetCombineUrl(std::string_view base, std::string
         }
     }
     return InternetCanonicalizeUrl(to.joined(), flags);
+}
+
+std::string UrlInOneSpelling(std::string_view url)
+{
+    std::optional<URL_COMPONENTS> parts = InternetCrackUrl(url, 0);
+    if (!parts)
+        return std::string(url);
+    parts->host = AsciiLower(parts->host);
+    parts->path = withoutDots(sparselyEscaped(escaped(nameForServer(parts->path))));
+    parts->extraInfo.erase(std::min(parts->extraInfo.find('#'), parts->extraInfo.size()));
+    return *InternetCreateUrl(*parts, 0);
 }
 
 }

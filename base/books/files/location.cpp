@@ -15,6 +15,7 @@
 #include "platform/module.h"
 #include "platform/separators.h"
 #include "platform/text.h"
+#include "platform/urls.h"
 #include "util/paths.h"
 #include "util/plugin.h"
 
@@ -49,8 +50,11 @@ std::string urlOfCopy(const std::string& name)
 // By the URL that was asked for, or by that of the place where it was found: its scripts and what lies beside it know no other.
 std::optional<Location> findRemote(std::string_view url)
 {
+    const auto isWanted = [wanted = UrlInOneSpelling(url)](std::string_view known) {
+        return UrlInOneSpelling(known) == wanted;
+    };
     for (const BookEntry* book : loadedBooks())
-        if (book->isRemote && !book->path.empty() && (book->source == url || withoutLogin(book->address) == url))
+        if (book->isRemote && !book->path.empty() && (isWanted(book->source) || isWanted(withoutLogin(book->address))))
             return Location{book->path, book->source, book->address, true};
     return {};
 }
