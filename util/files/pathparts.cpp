@@ -122,7 +122,10 @@ std::string relativeTo(std::string_view base, std::string_view name)
     std::string folder(base.substr(0, FindLastSeparator(base, "\\/") + 1));
     if (folder.ends_with("//"))  // "http://museum" lies in the first one of its server
         folder.append(base, folder.size()) += '/';
-    return folder.append(name);
+    // "Sonata in C#.wav" is a file; in a URL the rest would be a place in it.
+    for (const char sign : name)
+        folder += sign == '#' ? "%23" : std::string(1, sign);
+    return folder;
 }
 
 bool hasValidCharacters(std::string_view name)
