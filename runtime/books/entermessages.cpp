@@ -30,6 +30,9 @@ bool endEditing(VIEWER& viewer)
         PageMouseDispatch(viewer, MouseDropFocus);
         return true;
     }
+    // With the active one gone, the user may have typed in any.
+    if (lastActiveViewer() && &viewer != lastActiveViewer())
+        return true;
     const Result<ARG> answer = ask(CdbSendEditLeaveToAllFileViewers, viewer.instance);
     return answer && *answer != refusesToLeave;
 }
@@ -101,7 +104,7 @@ bool sendLeaveSeries(Reach reach, VIEWER& viewer)
 {
     if (viewer.noPageYet)
         return true;
-    if (&viewer == lastActiveViewer() && !endEditing(viewer) && !readerLeavesSince)
+    if (!endEditing(viewer) && !readerLeavesSince)
         return false;
     return mayLeave(viewer.pageRef, ScriptMessage::LeavePage, viewer)
         && (reach == Reach::Page || mayLeave(viewer.bkgndRef, ScriptMessage::LeaveBackground, viewer))
