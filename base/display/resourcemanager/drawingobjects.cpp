@@ -11,6 +11,7 @@
 #include "base/store/screen.h"
 #include "platform/image.h"
 
+#include <deque>
 #include <map>
 
 namespace base {
@@ -21,11 +22,18 @@ constexpr int64_t mostPixels = 256 << 20;
 // Of the largest one, with its mask.
 constexpr int64_t pixelsOfIcon = 2 * 256 * 256;
 
+// A bitmap as it looks in a smaller size.
+struct SmallerImage {
+    HBITMAP image = 0;
+    SIZE pixels;
+};
+
+int64_t areaOf(SIZE pixels) { return int64_t{pixels.cx} * pixels.cy; }
+
 struct CacheEntry : LockedPicture {
     ObjFile file = 0;
     ResourceHolder holder;
-    HBITMAP smaller = 0;  // a bitmap as it was drawn last, if that was in a smaller size
-    SIZE smallerPixels;
+    std::deque<SmallerImage> smaller;  // the newest is the last; buttons of one size can differ by a pixel each way
     uint32_t uses = 0;
     uint64_t lastDrawn = 0;
     bool isStale = false;
@@ -34,8 +42,14 @@ struct CacheEntry : LockedPicture {
     {
         if (!image || resource.type != ResourceType::Bitmap)
             return image ? pixelsOfIcon : 0;
-        const int64_t inSmaller = smaller ? int64_t{smallerPixels.cx} * smallerPixels.cy : 0;
-        return int64_t{pixels.cx} * pixels.cy * (mask ? 2 : 1) + inSmaller;
+        return areaOf(pixels) * (mask ? 2 : 1) + pixelsInSmaller();
+    }
+    int64_t pixelsInSmaller() const
+    {
+        int64_t all = 0;
+        for (const SmallerImage& each : smaller)
+            all += areaOf(each.pixels);
+        return all;
     }
 };
 
@@ -50,8 +64,8 @@ bool destroy(const CacheEntry& picture)
 {
     if (!picture.image)
         return true;
-    if (picture.smaller)
-        DeleteObject(picture.smaller);
+    for (const SmallerImage& each : picture.smaller)
+        DeleteObject(each.image);
     if (picture.resource.type == ResourceType::Cursor)
         return DestroyCursor(picture.image);
     if (picture.resource.type == ResourceType::Icon)
@@ -75,7 +89,8 @@ void keepToLimit()
             break;
         all -= oldest->heldPixels();
         destroy(*oldest);
-        oldest->image = oldest->mask = oldest->smaller = 0;
+        oldest->image = oldest->mask = 0;
+        oldest->smaller.clear();
     }
 }
 
@@ -179,13 +194,18 @@ const LockedPicture* lockedPicture(const RESSLOT* slot)
 HBITMAP smallerImage(const RESSLOT* slot, SIZE pixels)
 {
     CacheEntry& entry = *findEntry(*slot);
-    if (!entry.smaller || entry.smallerPixels != pixels) {
-        if (entry.smaller)
-            DeleteObject(entry.smaller);
-        entry.smaller = makeStretchedBitmap(entry.image, pixels).valueOr(0);
-        entry.smallerPixels = pixels;
+    std::deque<SmallerImage>& all = entry.smaller;
+    if (const auto found = std::ranges::find(all, pixels, &SmallerImage::pixels); found != all.end())
+        return found->image;
+    const HBITMAP made = makeStretchedBitmap(entry.image, pixels).valueOr(0);
+    if (!made)
+        return 0;
+    all.push_back({made, pixels});
+    while (entry.pixelsInSmaller() > areaOf(entry.pixels)) {
+        DeleteObject(all.front().image);
+        all.pop_front();
     }
-    return entry.smaller;
+    return made;
 }
 
 void ResMgrFlushGDICache(ObjFile file, std::optional<ResourceType> type, uint16_t storedId)

@@ -50,6 +50,11 @@ TEST_CASE("holders share a bitmap until its resource changes, and keep theirs un
     CHECK(lock(slots[1]) == shared);
     CHECK(slots[1].width == 32767);
     CHECK(lockedPicture(&slots[1])->sizeTwips.cx == 45000);
+    // Two buttons of one size may differ by a pixel.
+    const HBITMAP smaller = smallerImage(&slots[0], {20, 1});
+    const HBITMAP another = smallerImage(&slots[1], {21, 1});
+    CHECK(smallerImage(&slots[0], {20, 1}) == smaller);
+    CHECK(GetObjectType(another) == OBJ_BITMAP);
     must(ask(ResMgrReplaceData, &bitmap, plainBitmap(green).handle()));
     CHECK(lock(slots[2]) != shared);
     CHECK(slots[2].width == 120);
