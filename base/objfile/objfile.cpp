@@ -15,10 +15,10 @@
 namespace base {
 namespace {
 
-// Space in the temporary file that is on the disk and not only promised. A book from a URL leaves some to other programs.
+// Space in the temporary file that is on the disk and not only promised.
 Result<uint32_t> takeTemporary(ObjFileRecord& file, uint32_t bytes)
 {
-    if (!LeavesRoomForOthers(GetTempPath(), bytes) && file.book && IsDownloadedCopy(file.book->path))
+    if (!LeavesRoomForOthers(GetTempPath(), bytes) && !hooks.mayFillDisk(file.number))
         return Status::DiskFull;
     TRY_SET(const uint32_t position, file.temporarySpace.take(bytes));
     const std::byte zero{};

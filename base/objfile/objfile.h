@@ -50,6 +50,8 @@ struct ObjStoreHooks {
     void (*memoryIsShort)() = nullptr;
     // Whether a book may be saved in its place now. One that is opened while it may not is only read until then.
     bool (*mayBeSaved)(const char* path) = [](const char*) { return true; };
+    // Or whether a book leaves some room to other programs.
+    bool (*mayFillDisk)(ObjFile file) = [](ObjFile) { return true; };
 };
 
 #pragma GCC visibility push(default)

@@ -5,6 +5,7 @@
 
 #include "base/model/compaction.h"
 #include "base/model/handlercache.h"
+#include "base/model/loaded.h"
 #include "base/objfile/streams.h"
 #include "base/store/classtableparts.h"
 #include "base/store/core.h"
@@ -141,6 +142,7 @@ Result<void> startLayersBelow()
         .unlinkClassTable = BookUnlinkClassTbl,
         .memoryIsShort = HCacheOutOfGlobal,
         .mayBeSaved = [](const char* path) { return bookTrust.mayBeSaved(path); },
+        .mayFillDisk = [](ObjFile file) { return isTrusted(BookFindByNumber(file)); },
     });
     setWaitHooks({
         .save = []() -> void* { return new SavedContext(); },
