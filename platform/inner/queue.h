@@ -34,9 +34,6 @@ void ShowDrawn();
 bool Pump(const std::function<bool()>& done);
 // Around a box that stops the whole system: recorded input isn't played meanwhile.
 void SystemModal(bool opens);
-// The user logs out: asks all top-level windows, then tells them. False when one
-// of them refuses.
-bool EndSession();
 // Runs a call at that thread's next retrieval, before posted messages, and waits.
 void CallIn(uint32_t thread, const std::function<void()>& call);
 

@@ -15,6 +15,8 @@
 #include <optional>
 #include <vector>
 
+class QGuiApplication;
+
 namespace platform {
 
 struct Queue;
@@ -125,7 +127,9 @@ void dropWindowsOf(Queue& queue);
 LRESULT callProcedure(Queue& queue, WNDPROC procedure, HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 
 // Qt's half, on the user-interface thread.
-void startUiQueue();
+void hearEndRequests(QGuiApplication& application);
+void settleEndRequests();
+void limitEnd();  // the program has been told to end, and does so within seconds
 bool isUiThread();
 void wakeQt();
 void noteNative(Queue& queue);  // takes in what the desktop reports

@@ -16,13 +16,7 @@
 #include <QApplication>
 #include <QPalette>
 #include <QScreen>
-#include <QSessionManager>
-#include <QSocketNotifier>
 #include <QTimer>
-
-#include <csignal>
-#include <fcntl.h>
-#include <unistd.h>
 
 #include <clocale>
 
@@ -57,16 +51,6 @@ QPalette systemPalette()
     return palette;
 }
 
-// The session waits for this answer, so it can't be noted for later.
-bool sessionMayEnd()
-{
-    try {
-        return EndSession();
-    } catch (...) {
-        return false;
-    }
-}
-
 RECT wholeScreen()
 {
     const SIZE size = screenSize();
@@ -85,69 +69,6 @@ std::optional<POINT> middleOf(HWND window)
     RECT r;
     return GetWindowRect(window, &r) ? std::optional(POINT{(r.left + r.right) / 2, (r.top + r.bottom) / 2})
                                      : std::nullopt;
-}
-
-// A request to terminate is heard like the end of the session, whether it comes from another program, from Ctrl+C or
-// from a terminal that closes. A second one ends the process at once, and so does the first where no window of the
-// program has ended it.
-std::atomic<bool> terminationAsked = false;  // and not heard yet
-int terminationPipe[2];
-
-void noteRequest(int signal)
-{
-    // A terminal that closes says so more than once, and to several threads at a time.
-    static std::atomic<bool> terminalHasGone = false;
-    if (signal == SIGHUP && terminalHasGone.exchange(true))
-        return;
-    terminationAsked = true;
-    (void)!write(terminationPipe[1], "", 1);
-}
-
-void listenForTermination()
-{
-    struct sigaction before, action{};
-    action.sa_handler = noteRequest;
-    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
-        action.sa_flags = SA_RESTART | (signal == SIGHUP ? 0 : int(SA_RESETHAND));
-        // "nohup" has a program ignore it, and so does a shell for what runs in the background.
-        if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler != SIG_IGN)
-            sigaction(signal, &action, nullptr);
-    }
-}
-
-void hearTermination()
-{
-    if (pipe2(terminationPipe, O_CLOEXEC | O_NONBLOCK) != 0)
-        return;
-    auto* const notifier = new QSocketNotifier(terminationPipe[0], QSocketNotifier::Read, application);
-    QObject::connect(notifier, &QSocketNotifier::activated, [] {
-        char byte;
-        while (read(terminationPipe[0], &byte, 1) == 1) {}
-        queueOfThread().arrived();
-    });
-    listenForTermination();
-    // What reads our output may be gone before us. Not ignored, as programs that we start would inherit that.
-    std::signal(SIGPIPE, [](int) {});
-}
-
-void limitEnd()
-{
-    constexpr int longest = 5000;
-    QTimer::singleShot(longest, [] {
-        std::signal(SIGTERM, SIG_DFL);
-        raise(SIGTERM);
-    });
-}
-
-void settleTermination()
-{
-    static bool isBeingAsked = false;
-    if (isBeingAsked || !terminationAsked.exchange(false))
-        return;
-    const Replaced asking(isBeingAsked, true);
-    if (!sessionMayEnd())
-        return listenForTermination();
-    limitEnd();
 }
 
 }
@@ -180,17 +101,13 @@ void StartQt(int& argc, char** argv)
     QApplication::setStyle("Fusion");
     QApplication::setCursorFlashTime(0);
     QApplication::setPalette(systemPalette());
-    QObject::connect(application, &QGuiApplication::commitDataRequest, [](QSessionManager& session) {
-        if (!sessionMayEnd())
-            session.cancel();
-    });
     // No window gets an event for it that would end a wait, and keys are lost until it is noted.
     if (desktopFrames()) {
         QObject::connect(application, &QGuiApplication::focusWindowChanged, [] { queueOfThread().arrived(); });
         askForSingleReleases();
         letFocusDecide();
         followFrames();
-        hearTermination();
+        hearEndRequests(*application);
     }
     dispatcher = QAbstractEventDispatcher::instance();
     uiThread = threadNumber();
@@ -212,8 +129,6 @@ bool IsUiThreadIdle()
     const std::shared_ptr<Queue> queue = findQueue(uiThread);
     return queue && queue->sleepsInQt;
 }
-
-bool IsEndAsked() { return terminationAsked || desktopHasGone(); }
 
 void SetBreakFlag(std::atomic<uint8_t>* flag) { breakFlag = flag; }
 void SetClosingGuard(std::optional<std::chrono::seconds> (*patience)(), bool (*hasEnded)())
@@ -262,7 +177,7 @@ void noteNative(Queue& queue)
     ShowDrawn();
     noteOnly();
     settleNatives(queue);
-    settleTermination();
+    settleEndRequests();
     if (settleWayOut())
         limitEnd();
     blinkCaret(queue);
@@ -285,26 +200,6 @@ void waitInQt(Queue& queue, uint32_t after, uint32_t limit)
     AtExit awake([&] { queue.sleepsInQt = false; });
     while (queue.arrivals == after && !queue.anySent && (limit == forEver || now() < end))
         QCoreApplication::processEvents(QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents);
-}
-
-bool EndSession()
-{
-    std::vector<HWND> asked;
-    EnumThreadWindows(
-        threadNumber(),
-        [](HWND window, LPARAM list) {
-            reinterpret_cast<std::vector<HWND>*>(list)->push_back(window);
-            return true;
-        },
-        addressOf(&asked));
-    const auto agrees = [](HWND window) {
-        return !IsWindow(window) || SendMessage(window, WM_QUERYENDSESSION, 0, 0) != 0;
-    };
-    if (!std::all_of(asked.begin(), asked.end(), agrees))
-        return false;
-    for (const HWND window : asked)
-        SendMessage(window, WM_ENDSESSION, 1, 0);
-    return true;
 }
 
 // The work area and the whole screen, as the desktop last told them.

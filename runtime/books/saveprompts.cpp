@@ -126,6 +126,9 @@ SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer)
 // The paths of books that the user wants to leave as they are, whatever their scripts note when they hear of the end.
 std::set<std::string> givenUp;
 
+// What the store holds are his answers to the question whether the session may end.
+bool isSettledForSession = false;
+
 }
 
 // A book that can't tell counts as changed: the user is asked, and hears why it can't be saved.
@@ -198,6 +201,7 @@ int BookQuerySave(const char* path, VALUE book, SaveKind kind)
 
 bool ZaCdbQueryMultiSave(MultiSave which)
 {
+    isSettledForSession = false;
     STATUS status = 0;
     const int agreed = ZaCdbCallRetry(&status, CdbQueryMultiSave, CallClass::General, BookQuerySave, which,
                                       state.module, mainViewer().bookRef);
@@ -212,6 +216,14 @@ bool ZaCdbMultiSave(bool carryOut, MultiSave which)
     STATUS status = 0;
     ZaCdbCallRetry(&status, CdbMultiSave, CallClass::General, carryOut, which, 0, {});
     return succeeded(status);
+}
+
+bool settleForSession() { return isSettledForSession = queryEndSession(); }
+
+void sessionGoesOn()
+{
+    if (std::exchange(isSettledForSession, false))
+        ZaCdbMultiSave(false, MultiSave::OfModule);
 }
 
 }

@@ -48,7 +48,7 @@ bool endUntrustedBooks()
 {
     if (environment.secureMode) {
         environment.noScripts = true;
-        return QueryExitRuntime(true, ExitReason::EndOfSession);
+        return QueryExitRuntime(ExitReason::EndOfSession);
     }
     mayScriptsFromAfarBegin = false;
     stopUntrustedScripts();

@@ -261,7 +261,7 @@ void runUntilExit()
             mayScriptsFromAfarBegin = true;
             VLHeapClearCritSect(environment.heap);
             PumpMessage();
-        } else if (QueryExitRuntime(false, ExitReason::Close)) {
+        } else if (QueryExitRuntime(ExitReason::Close)) {
             return;
         } else {
             state.exitRequested = false;
@@ -305,11 +305,8 @@ int WinMainProxy(HMODULE module, HMODULE, char* commandLine, int show, HWND* spl
     return 0;
 }
 
-bool QueryExitRuntime(bool ask, ExitReason reason)
+bool QueryExitRuntime(ExitReason reason)
 {
-    // The desktop has stayed after all.
-    if (reason == ExitReason::EndOfSession && !ask)
-        return true;
     if (reason == ExitReason::EndOfSession) {
         state.sessionEnds = true;
         closeBooksForced();

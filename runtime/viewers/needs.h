@@ -96,8 +96,11 @@ void closeIdleConversations();
 
 // WM_QUERYENDSESSION of the main frame: asks about every changed book.
 bool queryEndSession();
+// The same, and its answers stay until the session ends or goes on after all.
+bool settleForSession();
+void sessionGoesOn();
 // Closes the books. False: the user or a book has refused, and the reader goes on.
-bool QueryExitRuntime(bool ask, ExitReason reason);
+bool QueryExitRuntime(ExitReason reason);
 
 // False: the system books could not be set.
 bool ReadStartupSettings(SettingsToRead which);

@@ -1,8 +1,9 @@
 #!/usr/bin/env python3
 """requests.py PROGRAMS: real readers that are asked to end from outside, by the terminal that they were started in, by
 another program, or as their display goes. Each has a book that saves itself, and a change in it. In some a script runs
-without end, already or once it hears that the book is left; in one it is just saving something. The last is a user who
-closes windows, of a book that always shows the next one."""
+without end, already or once it hears that the book is left; in one it is just saving something. One more lives through
+the saves and the end of a desktop's session. The last is a user who closes windows, of a book that always shows the next
+one."""
 
 import contextlib
 import os
@@ -13,6 +14,8 @@ import subprocess
 import sys
 import tempfile
 import time
+
+from sessionmanager import ANY_QUESTIONS, BOTH, NO_QUESTIONS, SessionManager
 
 programs = pathlib.Path(sys.argv[1]).resolve()
 os.environ["ASAN_OPTIONS"] = "detect_leaks=0"
@@ -31,6 +34,12 @@ BOOK = """script of this book =
 |   while LEAVES
 |     increment n
 |   end
+| end
+"""
+
+WORKED_IN = """script of this book =
+| to handle firstIdle
+|   v of this book = "work" & "ed"
 | end
 """
 
@@ -174,6 +183,63 @@ def terminate_what_is_saving():
             sys.exit("a script that was saving has been cut off")
 
 
+def is_shown(title):
+    return subprocess.run(["xdotool", "search", "--onlyvisible", "--name", title], capture_output=True).returncode == 0
+
+
+def press(key):
+    subprocess.run(["xdotool", "key", key], check=True)
+
+
+@contextlib.contextmanager
+def session():
+    """A book with a change in it, and a desktop for its reader."""
+    with tempfile.TemporaryDirectory() as folder, display():
+        book = make_book(pathlib.Path(folder), WORKED_IN)
+        manager = SessionManager()
+        started = []
+
+        def start(*command, cwd=folder):
+            started.append(subprocess.Popen(command, cwd=cwd))
+            return started[-1]
+
+        def wait(what, holds):
+            wait_until(f"{what} (session)", lambda: manager.serve() or holds())
+        try:
+            yield book, manager, start, wait
+        finally:
+            del os.environ["SESSION_MANAGER"]
+            for reader in started:
+                reader.kill()
+                reader.wait()
+
+
+def save_session_and_log_out_twice():
+    with session() as (book, manager, start, wait):
+        reader = start(programs / "vlshellr", book)
+        wait("the book", lambda: is_shown("Vellumia"))
+        manager.save(BOTH, False, NO_QUESTIONS)
+        wait("a save", lambda: manager.done)
+
+        def asks():
+            return is_shown(r"^C:.*case\.vlk$")
+
+        def log_out():
+            manager.save(BOTH, True, ANY_QUESTIONS)
+            wait("the question at the logout", asks)
+            press("n")
+            wait("the answer", lambda: manager.done)
+        log_out()
+        # Another program has called it off. What he didn't want to save is still there.
+        press("alt+F4")
+        wait("the question as he closes the book", asks)
+        press("Escape")
+        wait("his return", lambda: not asks())
+        log_out()
+        manager.end()
+        wait("the reader's end", lambda: reader.poll() is not None)
+
+
 def close_what_always_shows_the_next():
     with tempfile.TemporaryDirectory() as folder, display():
         reader = subprocess.Popen([programs / "vlshellr", "-SYS:S", make_book(pathlib.Path(folder), BREEDING)])
@@ -195,4 +261,5 @@ for each in close_terminal, press_control_c, terminate, end_display:
     try_out(each, "BUSY")
 try_out(terminate, "LEAVES")
 terminate_what_is_saving()
+save_session_and_log_out_twice()
 close_what_always_shows_the_next()

@@ -536,11 +536,11 @@ void password(const Step& step)
         fail(lastErrorText());
 }
 
-// The desktop asks whether the session may end, and ends it if so.
-void logout(const Step&)
+// The desktop asks whether the session may end, and ends it if so, unless the user calls that off elsewhere.
+void logout(const Step& step)
 {
     if (SendMessage(mainFrame(), WM_QUERYENDSESSION, 0, 0))
-        SendMessage(mainFrame(), WM_ENDSESSION, 1, 0);
+        SendMessage(mainFrame(), WM_ENDSESSION, step.rest != "called off", 0);
 }
 
 void reopen(const Step&)

@@ -74,7 +74,7 @@ bool mayEndSession()
 {
     // In secure mode he is asked nothing.
     if (!isMessageBoxOpen() || environment.secureMode)
-        return queryEndSession();
+        return settleForSession();
     MessageBox(0, runtimeText(RuntimeText::CannotQuitInBox).c_str(), productSection,
                MB_ICONEXCLAMATION | MB_SYSTEMMODAL);
     return false;
@@ -129,7 +129,10 @@ LRESULT MainWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
     case WM_QUERYENDSESSION:
         return mayEndSession();
     case WM_ENDSESSION:
-        QueryExitRuntime(wParam != 0, ExitReason::EndOfSession);
+        if (wParam)
+            QueryExitRuntime(ExitReason::EndOfSession);
+        else
+            sessionGoesOn();
         return 0;
     case WM_WININICHANGE:
         settingsChanged(pointerIn<const char>(lParam));

@@ -1,0 +1,183 @@
+// Requests to end the program: by the desktop's session, by another program, by Ctrl+C, or by a terminal that closes. All are
+// heard alike: each window is asked, and once all have agreed each is told.
+//
+// A session asks when the user logs out, and ends later. He may call that off, and programs don't hear of it. So windows that
+// have agreed go on as before until the end comes; they are told that it doesn't once he does something in one of them.
+
+#include "platform/endrequest.h"
+#include "platform/inner/tree.h"
+#include "platform/inner/xserver.h"
+#include "platform/window.h"
+
+#include "common/guards.h"
+
+#include <QGuiApplication>
+#include <QSessionManager>
+#include <QSocketNotifier>
+#include <QTimer>
+
+#include <algorithm>
+#include <csignal>
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace platform {
+namespace {
+
+std::atomic<bool> isRequestWaiting = false;  // to be heard
+int signalPipe[2];
+bool isBeingAsked = false;
+// What windows have agreed to.
+enum class Leave { None, Given, TakenBack } leave = Leave::None;
+
+std::vector<HWND> topWindows()
+{
+    std::vector<HWND> found;
+    EnumThreadWindows(
+        threadNumber(),
+        [](HWND window, LPARAM list) {
+            reinterpret_cast<std::vector<HWND>*>(list)->push_back(window);
+            return true;
+        },
+        addressOf(&found));
+    return found;
+}
+
+bool allAgree()
+{
+    return std::ranges::all_of(topWindows(), [](HWND window) {
+        return !IsWindow(window) || SendMessage(window, WM_QUERYENDSESSION, 0, 0) != 0;
+    });
+}
+
+bool tellWindows(bool ends)
+{
+    for (const HWND window : topWindows())
+        SendMessage(window, WM_ENDSESSION, ends, 0);
+    return true;
+}
+
+// Whoever has asked waits for the answer, so a script's error can't be noted for later.
+template<class Ask> bool succeeds(Ask ask)
+{
+    const Replaced asking(isBeingAsked, true);
+    try {
+        return ask();
+    } catch (...) {
+        return false;
+    }
+}
+
+void takeLeaveBack()
+{
+    if (leave != Leave::Given)
+        return;
+    leave = Leave::TakenBack;
+    queueOfThread().arrived();
+}
+
+// Without questions the session is only saved, or has asked before.
+void answerSession(QSessionManager& session)
+{
+    constexpr std::chrono::minutes longestLogout(1);
+    if (!session.allowsInteraction())
+        return;
+    leave = succeeds(allAgree) ? Leave::Given : Leave::TakenBack;
+    if (leave == Leave::Given)
+        QTimer::singleShot(longestLogout, takeLeaveBack);
+    else
+        session.cancel();
+}
+
+class SessionEvents : public QObject {
+    using QObject::QObject;
+
+    bool eventFilter(QObject*, QEvent* event) override
+    {
+        switch (event->type()) {
+        case QEvent::KeyPress:
+        case QEvent::InputMethod:
+        case QEvent::MouseButtonPress:
+        case QEvent::Drop:
+        case QEvent::Close:
+            takeLeaveBack();
+            return false;
+        case QEvent::Quit:
+            isRequestWaiting = true;
+            queueOfThread().arrived();
+            return true;
+        default:
+            return false;
+        }
+    }
+};
+
+// A second one ends the process at once, and so does the first where no window of the program has ended it.
+void noteSignal(int signal)
+{
+    // A terminal that closes says so more than once, and to several threads at a time.
+    static std::atomic<bool> terminalHasGone = false;
+    if (signal == SIGHUP && terminalHasGone.exchange(true))
+        return;
+    isRequestWaiting = true;
+    (void)!write(signalPipe[1], "", 1);
+}
+
+void listenForSignals()
+{
+    struct sigaction before, action{};
+    action.sa_handler = noteSignal;
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+        action.sa_flags = SA_RESTART | (signal == SIGHUP ? 0 : int(SA_RESETHAND));
+        // "nohup" has a program ignore it, and so does a shell for what runs in the background.
+        if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler != SIG_IGN)
+            sigaction(signal, &action, nullptr);
+    }
+}
+
+}
+
+bool IsEndAsked() { return isRequestWaiting || desktopHasGone(); }
+
+void hearEndRequests(QGuiApplication& application)
+{
+    application.installEventFilter(new SessionEvents(&application));
+    QObject::connect(&application, &QGuiApplication::commitDataRequest, answerSession);
+    if (pipe2(signalPipe, O_CLOEXEC | O_NONBLOCK) != 0)
+        return;
+    auto* const notifier = new QSocketNotifier(signalPipe[0], QSocketNotifier::Read, &application);
+    QObject::connect(notifier, &QSocketNotifier::activated, [] {
+        char byte;
+        while (read(signalPipe[0], &byte, 1) == 1) {}
+        queueOfThread().arrived();
+    });
+    listenForSignals();
+    // What reads our output may be gone before us. Not ignored, as programs that we start would inherit that.
+    std::signal(SIGPIPE, [](int) {});
+}
+
+void limitEnd()
+{
+    constexpr int longest = 5000;
+    QTimer::singleShot(longest, [] {
+        std::signal(SIGTERM, SIG_DFL);
+        raise(SIGTERM);
+    });
+}
+
+void settleEndRequests()
+{
+    if (isBeingAsked)
+        return;
+    if (leave == Leave::TakenBack) {
+        leave = Leave::None;
+        succeeds([] { return tellWindows(false); });
+    }
+    if (!isRequestWaiting.exchange(false))
+        return;
+    if (!succeeds([] { return (leave == Leave::Given || allAgree()) && tellWindows(true); }))
+        return listenForSignals();
+    limitEnd();
+}
+
+}
