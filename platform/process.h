@@ -19,6 +19,8 @@ constexpr uint32_t WAIT_OBJECT_0 = 0, WAIT_ABANDONED = 0x80, WAIT_TIMEOUT = 0x10
 // main() of every program: starts the layer on this thread, which becomes the
 // user-interface thread, attaches the modules and runs the entry.
 int PlatformRun(int argc, char** argv, int (*entry)(HMODULE instance, const char* commandLine, int show));
+// With which a desktop that brings back the user's programs starts this one at his next login. None: it stays away.
+void SetArgumentsAfterLogin(std::vector<std::string> (*arguments)());
 
 // Runs a function on a thread of its own and answers its handle. The stack has
 // at least the size asked for; 0: the usual one.

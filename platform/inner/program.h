@@ -19,6 +19,8 @@ std::vector<std::string> splitCommandLine(std::string_view line, For reader);
 std::string joinCommandLine(int argc, char** argv);
 // Native, for a program of the system. A file has its own letters, which the code page of that program may lack.
 std::string argumentInAnyPage(const std::string& argument);
+// Native, for a program from outside, which knows nothing of drive letters.
+std::string argumentForOthers(const std::string& argument);
 
 // Native path of a program that can be started; "" with the last error set.
 std::string findProgram(std::string_view name, std::string_view folder);

@@ -35,11 +35,11 @@ int takeShowState()
 
 int PlatformRun(int argc, char** argv, int (*entry)(HMODULE instance, const char* commandLine, int show))
 {
-    commandLine = joinCommandLine(argc, argv);
     uiThread = GetCurrentThreadId();
     const int show = takeShowState();
     std::signal(SIGCHLD, SIG_DFL);  // if whoever has started us ignores it, the kernel tells nobody how programs end
-    StartQt(argc, argv);
+    StartQt(argc, argv);            // takes out what is for Qt
+    commandLine = joinCommandLine(argc, argv);
     AttachModules();
     if (FolderPath(Folder::RunTime).empty())
         FatalAppExit("Vellumia can't start: the folder " + NameOfRunTimeFolder()

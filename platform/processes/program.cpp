@@ -88,21 +88,12 @@ std::shared_ptr<Ending> endingOf(int64_t child)
 
 bool isOwnProgram(const std::string& native) { return native.starts_with(FolderPath(Folder::Program) + "/"); }
 
-// Programs from outside know nothing of drive letters. A path may name a file that they are to make.
-std::string forOthers(const std::string& argument)
-{
-    const bool isPath = argument.size() > 2 && argument[1] == ':' && (argument[2] == '\\' || argument[2] == '/')
-        && GetFileAttributes(argument.substr(0, FindLastSeparator(argument) + 1)) != INVALID_FILE_ATTRIBUTES;
-    const std::string native = isPath ? NativePath(argument) : "";
-    return native.empty() ? Utf8(argument) : native;
-}
-
 std::vector<std::string> argumentsFor(const std::string& program, std::string_view line)
 {
     const bool own = isOwnProgram(program);
     std::vector<std::string> arguments = splitCommandLine(line, own ? For::OwnProgram : For::Others);
     for (std::string& argument : arguments)
-        argument = own ? argumentInAnyPage(argument) : forOthers(argument);
+        argument = own ? argumentInAnyPage(argument) : argumentForOthers(argument);
     return arguments;
 }
 
@@ -172,6 +163,15 @@ uint32_t startError()
     return error > 0 && error < startDone ? error : uint32_t(ERROR_FILE_NOT_FOUND);
 }
 
+}
+
+// A path may name a file that they are to make.
+std::string argumentForOthers(const std::string& argument)
+{
+    const bool isPath = argument.size() > 2 && argument[1] == ':' && (argument[2] == '\\' || argument[2] == '/')
+        && GetFileAttributes(argument.substr(0, FindLastSeparator(argument) + 1)) != INVALID_FILE_ATTRIBUTES;
+    const std::string native = isPath ? NativePath(argument) : "";
+    return native.empty() ? Utf8(argument) : native;
 }
 
 int64_t startOfProcess(int64_t process)

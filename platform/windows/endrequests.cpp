@@ -5,8 +5,10 @@
 // have agreed go on as before until the end comes; they are told that it doesn't once he does something in one of them.
 
 #include "platform/endrequest.h"
+#include "platform/inner/program.h"
 #include "platform/inner/tree.h"
 #include "platform/inner/xserver.h"
+#include "platform/process.h"
 #include "platform/window.h"
 
 #include "common/guards.h"
@@ -15,6 +17,7 @@
 #include <QSessionManager>
 #include <QSocketNotifier>
 #include <QTimer>
+#include <QUrl>
 
 #include <algorithm>
 #include <csignal>
@@ -23,6 +26,8 @@
 
 namespace platform {
 namespace {
+
+std::vector<std::string> (*argumentsAfterLogin)() = [] { return std::vector<std::string>(); };
 
 std::atomic<bool> isRequestWaiting = false;  // to be heard
 int signalPipe[2];
@@ -89,6 +94,27 @@ void answerSession(QSessionManager& session)
         session.cancel();
 }
 
+// Desktops store the command as a text. Xfce parts its words by commas and others by lines, without quotes: the name of a book
+// could go on as a switch there.
+QString inOneWord(const std::string& argument)
+{
+    const QString text = QString::fromStdString(argument);
+    const bool isSafe = std::ranges::none_of(text, [](QChar c) { return c == ',' || c < ' '; });
+    return isSafe ? text : "file://" + QUrl::toPercentEncoding(text, "/");
+}
+
+// By "-session", which Qt takes out, the desktop knows the program again.
+void tellHowToReturn(QSessionManager& session)
+{
+    const std::vector<std::string> arguments = argumentsAfterLogin();
+    QStringList command{QCoreApplication::applicationFilePath(), "-session",
+                        session.sessionId() + '_' + session.sessionKey()};
+    for (const std::string& argument : arguments)
+        command += inOneWord(argumentForOthers(argument));
+    session.setRestartCommand(command);
+    session.setRestartHint(arguments.empty() ? QSessionManager::RestartNever : QSessionManager::RestartIfRunning);
+}
+
 class SessionEvents : public QObject {
     using QObject::QObject;
 
@@ -137,12 +163,17 @@ void listenForSignals()
 
 }
 
+void SetArgumentsAfterLogin(std::vector<std::string> (*arguments)()) { argumentsAfterLogin = arguments; }
+
 bool IsEndAsked() { return isRequestWaiting || desktopHasGone(); }
 
 void hearEndRequests(QGuiApplication& application)
 {
     application.installEventFilter(new SessionEvents(&application));
     QObject::connect(&application, &QGuiApplication::commitDataRequest, answerSession);
+    // Before either request Qt has told a command without our arguments.
+    QObject::connect(&application, &QGuiApplication::commitDataRequest, tellHowToReturn);
+    QObject::connect(&application, &QGuiApplication::saveStateRequest, tellHowToReturn);
     if (pipe2(signalPipe, O_CLOEXEC | O_NONBLOCK) != 0)
         return;
     auto* const notifier = new QSocketNotifier(signalPipe[0], QSocketNotifier::Read, &application);

@@ -206,6 +206,16 @@ bool isLeftToOtherReader(const std::string& book, const std::string& request, st
     return false;
 }
 
+// A new book or one from afar isn't there any more.
+std::vector<std::string> argumentsAfterLogin()
+{
+    const VALUE book = state.mainFrame ? mainViewer().bookRef : noValue;
+    const std::string path = bookPathOf(book);
+    if (path.empty() || CdbIsBookRemote(book) || state.launched)
+        return {};
+    return environment.secureMode ? std::vector<std::string>{"-SYS:S", path} : std::vector{path};
+}
+
 bool InitRuntime(HMODULE module, char* commandLine, int show)
 {
     const std::optional<Switches> switches = ParseSystemSwitches(commandLine);
@@ -232,6 +242,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
         return false;
     environment.secureMode = switches->secure;
     setGuards(*switches);
+    SetArgumentsAfterLogin(argumentsAfterLogin);
     CxtHelpInit();
     state.keyboardHook = SetWindowsHookEx(WH_KEYBOARD, KeyboardHookProc, 0, GetCurrentThreadId());
     if (!state.keyboardHook || !startStore() || !openFirstBook(*switches)) {

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """requests.py PROGRAMS: real readers that are asked to end from outside, by the terminal that they were started in, by
 another program, or as their display goes. Each has a book that saves itself, and a change in it. In some a script runs
-without end, already or once it hears that the book is left; in one it is just saving something. One more lives through
+without end, already or once it hears that the book is left; in one it is just saving something. Two more live through
 the saves and the end of a desktop's session. The last is a user who closes windows, of a book that always shows the next
 one."""
 
@@ -208,6 +208,7 @@ def session():
         try:
             yield book, manager, start, wait
         finally:
+            manager.close()
             del os.environ["SESSION_MANAGER"]
             for reader in started:
                 reader.kill()
@@ -240,6 +241,19 @@ def save_session_and_log_out_twice():
         wait("the reader's end", lambda: reader.poll() is not None)
 
 
+def log_out_and_in():
+    with session() as (book, manager, start, wait):
+        reader = start(programs / "vlshellr", "-SYS:S", book.name)
+        secure = r"case\.vlk.*Secure Mode"
+        wait("the book", lambda: is_shown(secure))
+        manager.save(BOTH, True, ANY_QUESTIONS)
+        wait("the logout", lambda: manager.done)
+        manager.end()
+        wait("the reader's end", lambda: reader.poll() is not None)
+        start(*manager.properties["RestartCommand"], cwd="/")
+        wait("the book after the next login", lambda: is_shown(secure))
+
+
 def close_what_always_shows_the_next():
     with tempfile.TemporaryDirectory() as folder, display():
         reader = subprocess.Popen([programs / "vlshellr", "-SYS:S", make_book(pathlib.Path(folder), BREEDING)])
@@ -262,4 +276,5 @@ for each in close_terminal, press_control_c, terminate, end_display:
 try_out(terminate, "LEAVES")
 terminate_what_is_saving()
 save_session_and_log_out_twice()
+log_out_and_in()
 close_what_always_shows_the_next()

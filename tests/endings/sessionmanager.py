@@ -30,6 +30,7 @@ class SessionManager:
         if not (SM.SmsInitialize(b"tests", b"1", heard, None, welcomes, len(text), text)
                 and ICE.IceListenForConnections(byref(count), byref(listeners), len(text), text)):
             raise OSError(text.value.decode())
+        self.close = lambda: ICE.IceFreeListenObjs(count, listeners)
         self._listeners = list((c_void_p * count.value).from_address(listeners.value))
         for listener in self._listeners:
             ICE.IceSetHostBasedAuthProc(c_void_p(listener), welcomes)
