@@ -21,7 +21,9 @@
 
 #include <algorithm>
 #include <csignal>
+#include <dlfcn.h>
 #include <fcntl.h>
+#include <sys/eventfd.h>
 #include <unistd.h>
 
 namespace platform {
@@ -138,6 +140,25 @@ class SessionEvents : public QObject {
     }
 };
 
+// By default a program exits where it stands when its session manager goes, as it does at the end of a logout while books are
+// still saved. Qt has loaded the library, and goes on listening: there must be nothing to hear.
+void outliveSessionManager()
+{
+    using Connection = void*;
+    using Handler = void (*)(Connection);
+    static int (*descriptorOf)(Connection);
+    void* const library = dlopen("libICE.so.6", RTLD_LAZY | RTLD_NOLOAD);
+    if (!library)
+        return;
+    descriptorOf = reinterpret_cast<int (*)(Connection)>(dlsym(library, "IceConnectionNumber"));
+    const auto setHandler = reinterpret_cast<Handler (*)(Handler)>(dlsym(library, "IceSetIOErrorHandler"));
+    setHandler([](Connection gone) {
+        const int silence = eventfd(0, EFD_CLOEXEC);
+        dup3(silence, descriptorOf(gone), O_CLOEXEC);
+        close(silence);
+    });
+}
+
 // A second one ends the process at once, and so does the first where no window of the program has ended it.
 void noteSignal(int signal)
 {
@@ -174,6 +195,7 @@ void hearEndRequests(QGuiApplication& application)
     // Before either request Qt has told a command without our arguments.
     QObject::connect(&application, &QGuiApplication::commitDataRequest, tellHowToReturn);
     QObject::connect(&application, &QGuiApplication::saveStateRequest, tellHowToReturn);
+    outliveSessionManager();
     if (pipe2(signalPipe, O_CLOEXEC | O_NONBLOCK) != 0)
         return;
     auto* const notifier = new QSocketNotifier(signalPipe[0], QSocketNotifier::Read, &application);

@@ -250,8 +250,12 @@ def log_out_and_in():
         wait("the logout", lambda: manager.done)
         manager.end()
         wait("the reader's end", lambda: reader.poll() is not None)
-        start(*manager.properties["RestartCommand"], cwd="/")
+        reader = start(*manager.properties["RestartCommand"], cwd="/")
         wait("the book after the next login", lambda: is_shown(secure))
+        manager.crash()
+        time.sleep(0.5)
+        if reader.poll() is not None:
+            sys.exit("the reader has gone with the session manager")
 
 
 def close_what_always_shows_the_next():

@@ -86,3 +86,8 @@ class SessionManager:
 
     def end(self):
         SM.SmsDie(self.program)
+
+    def crash(self):
+        for each in self._connections:
+            os.close(ICE.IceConnectionNumber(c_void_p(each)))
+        self._connections.clear()
