@@ -2,9 +2,8 @@
 // or by the user. A book that says "yes" and can't be saved is asked about like the others,
 // so that he can say "No".
 //
-// The store asks for several books at once, a viewer for its own. The two differ on purpose:
-// a launched or secure reader still saves a viewer's book that says "yes", as hosted books
-// keep their scores so.
+// The store asks for several books at once, a viewer for its own. A launched or secure reader saves none but a viewer's
+// that says "yes", as hosted books keep their scores so.
 
 #include "runtime/books/saving.h"
 
@@ -88,14 +87,28 @@ SaveAnswer settleCopy(const std::string& copy, bool mayCancel)
 
 bool saveNow(VALUE book) { return CheckPassword(book, PasswordCheck::Save) && SaveBookByValue(book); }
 
+// A launched or secure reader saves none that the main window shows.
+bool isSavedByItself(const VIEWER& viewer)
+{
+    return (mayWriteBooks() || viewer.bookRef != mainViewer().bookRef) && standingAnswer(viewer) == SaveAnswer::Save;
+}
+
+bool hasScores(VALUE book)
+{
+    for (const VIEWER& viewer : Viewers())
+        if (viewer.bookRef == book && isSavedByItself(viewer))
+            return true;
+    return false;
+}
+
 SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
 {
+    const bool writable = kind == SaveKind::Writable || kind == SaveKind::OldVersion;
     if (!mayWriteBooks())
-        return SaveAnswer::Discard;
+        return writable && hasScores(book) && saveNow(book) ? SaveAnswer::Save : SaveAnswer::Discard;
     if (const std::string copy = copyOfUser(book); !copy.empty())
         return settleCopy(copy, true);
     std::optional<SaveAnswer> answer = answerOf(book);
-    const bool writable = kind == SaveKind::Writable || kind == SaveKind::OldVersion;
     if (answer == SaveAnswer::Save && writable && saveNow(book))
         return SaveAnswer::Save;
     if (answer == SaveAnswer::Discard)
@@ -163,8 +176,8 @@ std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer)
 
 bool isSavedUnasked(const VIEWER& viewer)
 {
-    return mayWriteBooks() && standingAnswer(viewer) == SaveAnswer::Save && fileStatusOf(viewer) & OBJ_DIRTY
-        && canBeSaved(viewer) && !bookPathOf(viewer.bookRef).empty() && !givenUp.contains(bookPathOf(viewer.bookRef));
+    return isSavedByItself(viewer) && fileStatusOf(viewer) & OBJ_DIRTY && canBeSaved(viewer)
+        && !bookPathOf(viewer.bookRef).empty() && !givenUp.contains(bookPathOf(viewer.bookRef));
 }
 
 void noteGivenUpChanges()
