@@ -342,7 +342,8 @@ Native::~Native()
 
 void Native::showDirty()
 {
-    if (!surface || surface->dirty.isEmpty() || !isExposed() || locked == top)
+    // Qt may yet hand on that the desktop has shown one that is being made anew.
+    if (!handle() || !surface || surface->dirty.isEmpty() || !isExposed() || locked == top)
         return;
     const QRect all(0, 0, surface->width, surface->height);
     Region region = std::exchange(surface->dirty, Region()) & all;
