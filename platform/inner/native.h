@@ -48,7 +48,10 @@ public:
     Region known = wherever;                         // to the user, when it was placed
     QRect caret;                                     // as last shown
     int wheelRest = 0;                               // less than a line
+    // The desktop has yet to hear of the newest.
+    bool titleDue = false, placeDue = false, raiseDue = false;
 
+    bool isBehind() const { return titleDue || placeDue || raiseDue; }
     void showDirty();
 
 protected:

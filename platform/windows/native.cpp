@@ -43,6 +43,7 @@ struct FocusReports {
     QWindow* seen = nullptr;
     QWindow* adopted = nullptr;
     QWindow* asked = nullptr;
+    bool askDue = false;     // the desktop has yet to hear of it
     bool elsewhere = false;  // the user has gone on in another program
     bool hadKeys = false;    // since the program began
     HWND wished = 0;         // where the user goes on once a dialog lets him
@@ -78,6 +79,80 @@ std::vector<Native*>& allNatives()
 {
     static std::vector<Native*> all;
     return all;
+}
+
+Native* nativeOf(QWindow* window)
+{
+    for (Native* n : allNatives())
+        if (n == window)
+            return n;
+    return nullptr;
+}
+
+// Window managers work off one by one what changes, and the whole desktop waits behind a script that changes its windows
+// in a loop. So they get no more than they can do, and what is too much waits: only the newest of it ever goes.
+struct WorkOfDesktop {
+    static constexpr uint32_t usual = 5, newFrame = 20, longest = 500, longAgo = 60000;  // milliseconds
+    uint32_t doneAt = 0;
+    bool catchesUp = false;
+
+    uint32_t left() const
+    {
+        const uint32_t time = doneAt - desktopTime();
+        return time < longAgo ? time : 0;
+    }
+    void add(uint32_t time) { doneAt = desktopTime() + left() + time; }
+} workOfDesktop;
+
+bool isAnyDue() { return focusReports.askDue || std::ranges::any_of(allNatives(), &Native::isBehind); }
+
+// All of it together: else one of two windows that move side by side could stay behind.
+void tellNewest()
+{
+    WorkOfDesktop& work = workOfDesktop;
+    if (work.catchesUp || !isAnyDue())
+        return;
+    if (work.left() > work.longest)
+        return queueHere->lookAgainIn(work.left() - work.longest);
+    const Replaced catchingUp(work.catchesUp, true);
+    std::vector<HWND> fromBelow;
+    {
+        std::lock_guard hold(treeLock);
+        for (const Window* w : topWindows())
+            fromBelow.insert(fromBelow.begin(), w->id);
+    }
+    bool rises = false;  // and so does all that lies above it
+    for (const HWND each : fromBelow) {
+        Window* w = ownWindow(each);
+        if (!w || !w->native)
+            continue;
+        rises = std::exchange(w->native->raiseDue, false) || rises;
+        if (std::exchange(w->native->titleDue, false))
+            titleChanged(*w);
+        if (std::exchange(w->native->placeDue, false))
+            presentTop(*w, queueHere->active == each);
+        if (w = ownWindow(each); w && rises)
+            raiseTop(*w);
+    }
+    const Native* const asked = std::exchange(focusReports.askDue, false) ? nativeOf(focusReports.asked) : nullptr;
+    // He may have gone to another meanwhile.
+    if (Window* const w = asked ? ownWindow(asked->top) : nullptr; w && isHeadedFor(w->id))
+        tellDesktop(*w, w->id);
+}
+
+// False: it is due, or has just gone with the rest.
+bool desktopHears(const Native& native, bool& due, uint32_t time = WorkOfDesktop::usual)
+{
+    WorkOfDesktop& work = workOfDesktop;
+    if (!desktopFrames() || !native.isVisible())
+        return true;
+    if (!work.catchesUp && (isAnyDue() || work.left() > work.longest)) {
+        due = true;
+        tellNewest();
+        return false;
+    }
+    work.add(time);
+    return true;
 }
 
 POINT pointOf(QPoint p) { return {p.x(), p.y()}; }
@@ -561,7 +636,19 @@ void presentTop(Window& w, bool activates)
     if (!ensureSurface(w, size))
         return;
     if (w.native && w.native->isVisible()) {
+        const auto wantedPlace = [&] {
+            const QMargins frame = w.native->frameMargins();
+            const RECT inset = frameInsets(w);
+            const QPoint corner = desktopFrames() ? QPoint(w.rect.left + frame.left(), w.rect.top + frame.top())
+                                                  : QPoint(w.rect.left + inset.left, w.rect.top + inset.top);
+            return QRect(corner, QSize(size.cx, size.cy));
+        };
         const Qt::WindowFlags flags = flagsOf(w), added = flags & ~w.native->flags();
+        const bool hasNewFrame = w.native->flags() != flags || w.native->size() != wantedPlace().size();
+        const bool isNew = w.native->placeDue || hasNewFrame || w.native->geometry() != wantedPlace();
+        const uint32_t time = hasNewFrame ? WorkOfDesktop::newFrame : WorkOfDesktop::usual;
+        if (isNew && !desktopHears(*w.native, w.native->placeDue, time))
+            return;
         if (w.native->flags() != flags && (!(added & Qt::WindowStaysOnTopHint) || mayComeToFront(w))) {
             w.native->setFlags(flags);
             // Its title bar decides whether it fills the whole screen.
@@ -571,11 +658,7 @@ void presentTop(Window& w, bool activates)
         // One call: two would be reported with places in between, like moves by
         // the user.
         setLimits(w);
-        const QMargins frame = w.native->frameMargins();
-        const RECT inset = frameInsets(w);
-        const QPoint corner = desktopFrames() ? QPoint(w.rect.left + frame.left(), w.rect.top + frame.top())
-                                              : QPoint(w.rect.left + inset.left, w.rect.top + inset.top);
-        const QRect place(corner, QSize(size.cx, size.cy));
+        const QRect place = wantedPlace();
         if (w.native->geometry() != place) {
             const bool isMaximised = desktopFrames() && w.has(WS_MAXIMIZE);  // the desktop places it
             const bool stays = isMaximised || w.native->isTiled.value_or(false) || !mayMove(w);
@@ -686,7 +769,8 @@ void settleState(HWND window)
 
 void raiseTop(Window& w)
 {
-    if (!w.native || !desktopFrames() || !w.native->isVisible() || !mayComeToFront(w))
+    if (!w.native || !desktopFrames() || !w.native->isVisible() || !desktopHears(*w.native, w.native->raiseDue)
+        || !mayComeToFront(w))
         return;
     noteChange(*w.native);
     w.native->raise();
@@ -702,7 +786,7 @@ std::string titleEnding;
 
 void titleChanged(Window& w)
 {
-    if (!w.native)
+    if (!w.native || !desktopHears(*w.native, w.native->titleDue))
         return;
     w.native->setTitle(titleFor(w));
     const HICON icon = w.icons[1] ? w.icons[1] : w.icons[0] ? w.icons[0] : w.kind->description.hIcon;
@@ -730,7 +814,7 @@ void settleFrame(Native& reported)
     if (!inputWaitsFor(w->id, native->inputBeforeClose) && std::exchange(native->closeAsked, {}) && mayBeClosed(*w))
         PostMessage(w->id, WM_SYSCOMMAND, SC_CLOSE, 0);
     // One too small to hold anything is not on the desktop: what that has to tell is older.
-    if (!native->changed || !native->isVisible() || native->isAhead || !desktopFrames())
+    if (!native->changed || !native->isVisible() || native->isAhead || native->placeDue || !desktopFrames())
         return;
     if (const auto rest = int32_t(native->quietUntil - desktopTime()); rest > 0) {
         w->queue->lookAgainIn(uint32_t(rest));
@@ -805,14 +889,6 @@ Native* nativeOf(std::optional<uint32_t> ofDesktop)
     return nullptr;
 }
 
-Native* nativeOf(QWindow* window)
-{
-    for (Native* n : allNatives())
-        if (n == window)
-            return n;
-    return nullptr;
-}
-
 // Whether the user finds it when he wants to come back. Panels name no window that has an owner.
 bool isWayBack(const Native* native)
 {
@@ -854,9 +930,10 @@ void ensureWayBack()
 void giveKeysTo(Native& native)
 {
     native.minimisedByUs = focusReports.elsewhere = false;
-    native.requestActivate();
     focusReports.asked = &native;
     focusReports.askedAt = desktopTime();
+    if (desktopHears(native, focusReports.askDue))
+        native.requestActivate();
 }
 
 void settleFocus(Queue& queue)
@@ -869,6 +946,8 @@ void settleFocus(Queue& queue)
     r.hadKeys = r.hadKeys || focus;
     if (const Window* const wished = ownWindow(r.wished); wished && !wished->has(WS_DISABLED))
         activateWindow(std::exchange(r.wished, 0), WA_ACTIVE);
+    if (r.askDue)
+        return;
     if (r.asked) {
         if (now - r.askedAt < quietTime) {
             queue.lookAgainIn(quietTime + 1 - (now - r.askedAt));
@@ -1000,7 +1079,7 @@ bool isFocusUnsettled()
 
 bool desktopIsAdopted()
 {
-    const auto isDue = [](const Native* n) { return n->isVisible() && (n->changed || n->closeAsked); };
+    const auto isDue = [](const Native* n) { return n->isVisible() && (n->changed || n->closeAsked || n->isBehind()); };
     return !focusReports.asked && focusReports.adopted == QGuiApplication::focusWindow()
         && std::ranges::none_of(allNatives(), isDue);
 }
@@ -1008,6 +1087,7 @@ bool desktopIsAdopted()
 void settleNatives(Queue& queue)
 {
     noteChangesHeard();
+    tellNewest();
     ensureWayBack();
     const std::vector<Native*> all = allNatives();
     for (Native* each : all) {
