@@ -3,6 +3,7 @@
 #include "base/model/storedreferences.h"
 
 #include "base/model/loaded.h"
+#include "base/store/files.h"
 #include "base/store/inner/references.h"
 #include "base/value/arraylayout.h"
 #include "base/value/kinds.h"
@@ -141,6 +142,9 @@ std::string bookNameIn(const BookEntry& holder, std::string path)
 {
     if (lstrcmpi(path, holder.path) == 0)
         return "";
+    // What was fetched from there goes with the reader.
+    if (std::string url = urlOfBookCopy(path); !url.empty())
+        return url;
     const std::string folder = folderOf(holder.path);
     if (!folder.empty() && lstrcmpi(path.substr(0, folder.size()), folder) == 0)
         path.insert(folder.size(), besideHolder);
