@@ -930,6 +930,10 @@ void ensureWayBack()
 void giveKeysTo(Native& native)
 {
     native.minimisedByUs = focusReports.elsewhere = false;
+    // Some desktops still give them to the window that was to have them a moment ago.
+    if (Native* const before = nativeOf(focusReports.asked))
+        before->besideUntil = desktopTime() + quietTime;
+    native.besideUntil = desktopTime();
     focusReports.asked = &native;
     focusReports.askedAt = desktopTime();
     if (desktopHears(native, focusReports.askDue))
