@@ -1043,7 +1043,7 @@ HWND GetFocusOfUser()
 {
     const HWND focus = GetFocus();
     if (const Native* const n = isKeysGuardUp() && desktopFrames() ? nativeOf(desktopFocus()) : nullptr)
-        return n->top == GetTopLevelWindow(focus) ? focus : n->top;
+        return n->hasOthersKeys || n->top == GetTopLevelWindow(focus) ? focus : n->top;
     return IsUserElsewhere() ? 0 : focus;
 }
 
