@@ -1000,9 +1000,9 @@ void settleFocus(Queue& queue)
                 r.wished = isOwn && instead->owner != native->top ? native->top : 0;
                 // Until he clicks into that dialog he means his own window, though nothing comes of it.
                 if (mayTakePress(instead->id, native->top))
-                    giveKeysTo(*instead->native);
-                else
-                    raiseTop(*instead);
+                    return giveKeysTo(*instead->native);
+                instead->native->besideUntil = now + quietTime;  // xfwm4 gives the keys to what rises
+                raiseTop(*instead);
             }
         } else if (w) {
             activateWindow(w->id, WA_ACTIVE);
