@@ -213,6 +213,13 @@ void setGoal(HWND window)
     goal = window;
 }
 
+HWND askerOf(HWND window)
+{
+    while (isDialog(window) && GetParent(window))
+        window = GetParent(window);
+    return window;
+}
+
 // Menus, lists and dialogs come and go, and he stays where he is.
 void noteGoal(const Native& native)
 {
@@ -386,7 +393,9 @@ HWND noteUserClicks(Native& taker, const QMouseEvent& click)
         const bool isBetween = hasComeBetween(native, pointer, when);
         const bool isHeard = !isBetween && when - newSince(native, pointer, triesAgain) >= shortRest;
         native.known = Native::wherever;
-        if (isHeard)
+        if (isHeard && isDialog(native.top) && isStrangers(native.top))
+            setGoal(askerOf(native.top));  // else what he types there would be refused
+        else if (isHeard)
             noteGoal(native);
         else if (isBetween)
             goal = 0;
@@ -504,9 +513,7 @@ HWND windowOfUser()
     HWND window = wishedWindow();
     if (!window)
         window = GetActiveWindow();
-    while (isDialog(window) && GetParent(window))
-        window = GetParent(window);
-    return window;
+    return askerOf(window);
 }
 
 bool mayActivate(const Window& w)
