@@ -30,7 +30,7 @@ public:
     struct {
         int inARow = 0;
         std::chrono::steady_clock::time_point since;
-    } closings;  // by him, of it and of what it has come in place of, and he has done nothing else since
+    } closings;  // by him, and he has done nothing else since
 
     bool commandPosted = false;   // about a state that the user chose
     uint32_t quietUntil = 0;      // what is reported till then may be out of date
@@ -72,7 +72,6 @@ bool closingHasWaited(std::chrono::seconds patience);
 // the program ends by it.
 void noteClosingAsked(Native& native);
 void noteWindowShown(Native& native);
-void noteWindowHidden(const Native& native);
 bool isWayOutDue();
 bool settleWayOut();
 

@@ -499,7 +499,6 @@ bool Native::event(QEvent* event)
         break;
     case QEvent::Hide:
         noteGoing(*this);
-        noteWindowHidden(*this);
         break;
     case QEvent::FocusIn:
         hasOthersKeys = int32_t(besideUntil - desktopTime()) > 0;

@@ -1,7 +1,7 @@
-// The last way out for a user who goes on closing windows in vain: one that stays, or what comes in place of the last. Whatever
-// opens the next one, asks, or waits, he is rid of all that he doesn't trust. His wishes are counted as the desktop tells them,
-// before any window or script has a say. Those of somebody who closes one window after the other aren't, nor is a question that
-// he answers with Cancel.
+// The last way out for a user who goes on closing windows in vain. Whatever keeps them, asks, or waits, he is rid of all that he
+// doesn't trust. Who brings a new one in place of the last is stopped before (`WindowsClosedInARow`). His wishes are counted as the
+// desktop tells them, before any window or script has a say. Those of somebody who closes one window after the other aren't, nor is
+// a question that he answers with Cancel.
 
 #include "platform/endrequest.h"
 #include "platform/inner/attention.h"
@@ -16,7 +16,7 @@ bool (*endUntrusted)() = [] { return false; };
 // The last window that he has closed.
 struct {
     decltype(Native::closings) closings;
-    steady_clock::time_point when;  // or since when such a window has gone
+    steady_clock::time_point when;
 } last;
 bool isDue = false;
 
@@ -36,7 +36,7 @@ void noteClosingAsked(Native& native)
     constexpr std::chrono::seconds longEnoughToRead(5), shortestTrial(3);
     constexpr int patience = 5;
     const auto now = steady_clock::now();
-    // Who has read what came in place of the last may want the next. What stays is closed in vain however slowly he tries.
+    // Who has read what came in its place may want the next. What stays is closed in vain however slowly he tries.
     // Only who comes back to one that has stayed has closed those in between in vain, too.
     const bool hasStayed = std::exchange(native.isUnwanted, true);
     if (native.closings.inARow == 0 || (!hasStayed && now - native.placedAt > longEnoughToRead))
@@ -54,14 +54,6 @@ void noteWindowShown(Native& native)
     constexpr std::chrono::seconds longestAnswer(1);
     if (steady_clock::now() - last.when > longestAnswer)
         native.closings = {};
-    else if (native.closings.inARow < last.closings.inARow)
-        native.closings = last.closings;
-}
-
-void noteWindowHidden(const Native& native)
-{
-    if (native.closings.inARow > 0)
-        last.when = steady_clock::now();
 }
 
 bool isWayOutDue() { return isDue; }
