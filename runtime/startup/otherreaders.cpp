@@ -5,6 +5,7 @@
 #include "base/model/arguments.h"
 #include "platform/place.h"
 #include "platform/process.h"
+#include "platform/settings.h"
 #include "platform/startbyuser.h"
 #include "platform/window.h"
 #include "runtime/shared/environment.h"
@@ -62,7 +63,10 @@ bool hasAgreed(HWND window, const COPYDATASTRUCT& request)
 std::string requestToShow(const std::string& book, bool secureMode)
 {
     const std::string place = RealPlaceOf(book);
-    return place.empty() ? place : (secureMode ? 'S' : 'N') + place;
+    // On another display of his, as over the network, the user would see nothing come.
+    const std::string screen = GetEnvironmentVariable("DISPLAY");
+    const std::string display = screen.substr(0, screen.find('.', screen.rfind(':')));
+    return place.empty() ? place : (secureMode ? 'S' : 'N') + place + ' ' + display;
 }
 
 HWND listenDuringStart(const std::string& request)
