@@ -22,6 +22,8 @@ class Property(ctypes.Structure):
 class SessionManager:
     """What the program has told lies in "properties"; "done" holds how each of its saves went."""
 
+    _kept = []  # The libraries call those of the first one for all later ones.
+
     def __init__(self):
         self.program, self.properties, self.done = None, {}, []
         listeners, count, text = c_void_p(), c_int(), ctypes.create_string_buffer(256)
@@ -38,7 +40,8 @@ class SessionManager:
         os.environ["SESSION_MANAGER"] = ctypes.string_at(address).decode()
         goes_on = CFUNCTYPE(None, c_void_p)(lambda connection: None)  # when the program has ended
         ICE.IceSetIOErrorHandler(goes_on)
-        self._connections, self._kept = [], [welcomes, heard, goes_on]
+        self._connections = []
+        self._kept.extend([welcomes, heard, goes_on])
 
     def _hear(self, program, _, mask, callbacks, reason):
         def register(program, _, previous):
@@ -83,6 +86,9 @@ class SessionManager:
     def save(self, what, ends, questions):
         self.done.clear()
         SM.SmsSaveYourself(self.program, what, ends, questions, 0)
+
+    def go_on(self):
+        SM.SmsShutdownCancelled(self.program)
 
     def end(self):
         SM.SmsDie(self.program)
