@@ -19,7 +19,7 @@ namespace {
 constexpr std::string_view marksBehindLogin = "/\\?#";
 constexpr std::string_view unsafeMarks = "\"<>^`{|}";
 // Decoded, they would part what they are a piece of.
-constexpr std::string_view partingMarks = "%#?&=+/\\;:", partingMarksOfPaths = "%#?=+/\\;";
+constexpr std::string_view partingMarks = "%#?&=+/\\;:", partingMarksOfPaths = "%#?/\\;";
 
 std::nullopt_t failure(uint32_t error)
 {

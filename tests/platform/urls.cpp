@@ -16,6 +16,8 @@ TEST_CASE("URLs have one spelling while no server can tell them apart")
          "bung.vlk",
          true},
         {"HTTP://Museum:80/Tom%20%26%20Ada%20%281%29.vlk", "http://museum/Tom & Ada (1).vlk", true},
+        {"http://museum/C%2B%2B%20%28E%3Dmc2%29.vlk", "http://museum/C++ (E=mc2).vlk", true},
+        {"http://museum/a%3Bb.vlk", "http://museum/a;b.vlk", false},
         {"http://museum/100%25%20%6f%6b.vlk", "http://museum/100% ok.vlk", true},
         {"http://museum/a/./b/%2E%2E/../c.vlk#top", "http://museum\\c.vlk", true},
         {"http://museum", "http://museum/", true},
