@@ -97,11 +97,11 @@ void answerSession(QSessionManager& session)
 }
 
 // Desktops store the command as a text. Xfce parts its words by commas and others by lines, without quotes: the name of a book
-// could go on as a switch there.
+// could go on as a switch there. And Qt cuts off as many bytes as its letters take beyond one each.
 QString inOneWord(const std::string& argument)
 {
     const QString text = QString::fromStdString(argument);
-    const bool isSafe = std::ranges::none_of(text, [](QChar c) { return c == ',' || c < ' '; });
+    const bool isSafe = std::ranges::none_of(text, [](QChar c) { return c == ',' || c < ' ' || c > '~'; });
     return isSafe ? text : "file://" + QUrl::toPercentEncoding(text, "/");
 }
 

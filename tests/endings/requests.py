@@ -191,6 +191,11 @@ def press(key):
     subprocess.run(["xdotool", "key", key], check=True)
 
 
+def click_and_terminate(reader):
+    subprocess.run(["xdotool", "mousemove", "300", "400", "click", "1", "sleep", "0.2"], check=True)
+    reader.terminate()
+
+
 @contextlib.contextmanager
 def session():
     """A book with a change in it, and a desktop for its reader."""
@@ -222,29 +227,35 @@ def save_session_and_log_out_twice():
         manager.save(BOTH, False, NO_QUESTIONS)
         wait("a save", lambda: manager.done)
 
-        def asks():
-            return is_shown(r"^C:.*case\.vlk$")
+        def asks():  # and hears the answer
+            focus = subprocess.run(["xdotool", "getwindowfocus", "getwindowname"], capture_output=True)
+            return focus.stdout.startswith(b"C:")
 
-        def log_out():
+        def log_out(answer="n"):
             manager.save(BOTH, True, ANY_QUESTIONS)
             wait("the question at the logout", asks)
-            press("n")
+            press(answer)
             wait("the answer", lambda: manager.done)
+            return manager.done[0]
+        if log_out("Escape"):
+            sys.exit("the session may end though he has said Cancel")
+        manager.go_on()
         log_out()
         # Another program has called it off. What he didn't want to save is still there.
-        press("alt+F4")
-        wait("the question as he closes the book", asks)
-        press("Escape")
-        wait("his return", lambda: not asks())
-        log_out()
+        for goes_on in (lambda: press("alt+F4"), lambda: click_and_terminate(reader)):
+            goes_on()
+            wait("the question about what he goes on with", asks)
+            press("Escape")
+            wait("his return", lambda: not asks())
+            log_out()
         manager.end()
         wait("the reader's end", lambda: reader.poll() is not None)
 
 
 def log_out_and_in():
     with session() as (book, manager, start, wait):
-        reader = start(programs / "vlshellr", "-SYS:S", book.name)
-        secure = r"case\.vlk.*Secure Mode"
+        reader = start(programs / "vlshellr", "-SYS:S", book.rename(book.with_name("Übung.vlk")).name)
+        secure = r"bung\.vlk.*Secure Mode"
         wait("the book", lambda: is_shown(secure))
         manager.save(BOTH, True, ANY_QUESTIONS)
         wait("the logout", lambda: manager.done)
