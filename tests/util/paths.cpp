@@ -73,6 +73,7 @@ TEST_CASE("names and folders are cut and joined at their separators")
     CHECK(joined("C:\\", "\\a") == "C:\\a");
     CHECK(relativeTo("http://h/books/a.vlk", "media/b.wav") == "http://h/books/media/b.wav");
     CHECK(relativeTo("http://h", "b.wav") == "http://h/b.wav");
+    CHECK(relativeTo("http://h//a.vlk", "b.wav") == "http://h//b.wav");
     CHECK(relativeTo("http://h/a.vlk", "in C#.wav") == "http://h/in C%23.wav");
     CHECK(relativeTo("http://h/books/a.vlk", "D:\\b.wav") == "D:\\b.wav");
     CHECK(relativeTo("C:\\a.vlk", "b.wav") == "b.wav");

@@ -120,7 +120,7 @@ std::string relativeTo(std::string_view base, std::string_view name)
         return std::string(name);
     base = base.substr(0, base.find_first_of("?#"));
     std::string folder(base.substr(0, FindLastSeparator(base, "\\/") + 1));
-    if (folder.ends_with("//"))  // "http://museum" lies in the first one of its server
+    if (folder.ends_with("://"))  // "http://museum" lies in the first one of its server
         folder.append(base, folder.size()) += '/';
     // "Sonata in C#.wav" is a file; in a URL the rest would be a place in it.
     for (const char sign : name)
