@@ -142,7 +142,7 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
         const InputEvent next = press.heldBack.front();
         press.heldBack.pop_front();
         // The handler of a click may wait for another one.
-        if (press.heldBack.empty())
+        if (press.heldBack.empty() && !releaseOf(next.code))
             press.forget();
         held = handle(next, viewer);
     }
