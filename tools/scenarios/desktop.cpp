@@ -20,7 +20,7 @@ namespace {
 // reader's. Below there is room for a panel.
 constexpr const char* managerSettings = R"(<?xml version="1.0"?>
 <openbox_config xmlns="http://openbox.org/3.4/rc">
-<theme><name>Clearlooks</name></theme>
+<theme><name>Clearlooks</name><animateIconify>no</animateIconify></theme>
 <margins><bottom>40</bottom></margins>
 <desktops><number>1</number></desktops>
 <keyboard></keyboard>
