@@ -7,6 +7,7 @@
 #include <QWindow>
 
 #include <chrono>
+#include <functional>
 
 class QKeyEvent;
 
@@ -48,10 +49,7 @@ public:
     Region known = wherever;                         // to the user, when it was placed
     QRect caret;                                     // as last shown
     int wheelRest = 0;                               // less than a line
-    // The desktop has yet to hear of the newest.
-    bool titleDue = false, placeDue = false, raiseDue = false;
 
-    bool isBehind() const { return titleDue || placeDue || raiseDue; }
     void showDirty();
 
 protected:
@@ -62,6 +60,18 @@ private:
 };
 
 const std::vector<Native*>& natives();
+
+// Tells the desktop at once, or when it has done what it has heard before, which takes it so long for each. Newer news of a kind
+// replace those that wait.
+enum class News { Title, Place, Rise, Keys };
+void announce(Native& window, News news, std::chrono::milliseconds work, std::function<void()> tell);
+bool isUntold(const QWindow* window, News news);
+bool isAnyUntold();
+void tellInTime();
+// Before a window comes or gets another state: what is older would reach it later.
+void tellAll();
+void forgetNewsOf(const Native& window);
+
 // A desktop that keeps the places of windows to itself.
 bool isWayland();
 // Menus, lists and tips: never framed, and the desktop's focus stays where it is.

@@ -37,13 +37,15 @@ namespace {
 constexpr uint32_t quietTime = 300;
 constexpr uint32_t longestShow = 200;
 
+// Of a window manager, for each change.
+constexpr std::chrono::milliseconds usualWork(5), workForNewFrame(20);
+
 // The desktop reports its focus late and in between: only what has been stable
 // for a while counts, and a press that brought it is taken first.
 struct FocusReports {
     QWindow* seen = nullptr;
     QWindow* adopted = nullptr;
     QWindow* asked = nullptr;
-    bool askDue = false;     // the desktop has yet to hear of it
     bool elsewhere = false;  // the user has gone on in another program
     bool hadKeys = false;    // since the program began
     HWND wished = 0;         // where the user goes on once a dialog lets him
@@ -54,6 +56,7 @@ constexpr uint32_t stableTime = 30;
 
 void show(Native& native, bool activates)
 {
+    tellAll();
     native.setProperty("_q_showWithoutActivating", !activates || !mayTakeKeys());
     native.besideUntil = desktopTime() + (!activates && ComesUpWithKeys() ? quietTime : 0);
     native.setVisible(true);
@@ -87,72 +90,6 @@ Native* nativeOf(QWindow* window)
         if (n == window)
             return n;
     return nullptr;
-}
-
-// Window managers work off one by one what changes, and the whole desktop waits behind a script that changes its windows
-// in a loop. So they get no more than they can do, and what is too much waits: only the newest of it ever goes.
-struct WorkOfDesktop {
-    static constexpr uint32_t usual = 5, newFrame = 20, longest = 500, longAgo = 60000;  // milliseconds
-    uint32_t doneAt = 0;
-    bool catchesUp = false;
-
-    uint32_t left() const
-    {
-        const uint32_t time = doneAt - desktopTime();
-        return time < longAgo ? time : 0;
-    }
-    void add(uint32_t time) { doneAt = desktopTime() + left() + time; }
-} workOfDesktop;
-
-bool isAnyDue() { return focusReports.askDue || std::ranges::any_of(allNatives(), &Native::isBehind); }
-
-// All of it together: else one of two windows that move side by side could stay behind.
-void tellNewest()
-{
-    WorkOfDesktop& work = workOfDesktop;
-    if (work.catchesUp || !isAnyDue())
-        return;
-    if (work.left() > work.longest)
-        return queueHere->lookAgainIn(work.left() - work.longest);
-    const Replaced catchingUp(work.catchesUp, true);
-    std::vector<HWND> fromBelow;
-    {
-        std::lock_guard hold(treeLock);
-        for (const Window* w : topWindows())
-            fromBelow.insert(fromBelow.begin(), w->id);
-    }
-    bool rises = false;  // and so does all that lies above it
-    for (const HWND each : fromBelow) {
-        Window* w = ownWindow(each);
-        if (!w || !w->native)
-            continue;
-        rises = std::exchange(w->native->raiseDue, false) || rises;
-        if (std::exchange(w->native->titleDue, false))
-            titleChanged(*w);
-        if (std::exchange(w->native->placeDue, false))
-            presentTop(*w, queueHere->active == each);
-        if (w = ownWindow(each); w && rises)
-            raiseTop(*w);
-    }
-    const Native* const asked = std::exchange(focusReports.askDue, false) ? nativeOf(focusReports.asked) : nullptr;
-    // He may have gone to another meanwhile.
-    if (Window* const w = asked ? ownWindow(asked->top) : nullptr; w && isHeadedFor(w->id))
-        tellDesktop(*w, w->id);
-}
-
-// False: it is due, or has just gone with the rest.
-bool desktopHears(const Native& native, bool& due, uint32_t time = WorkOfDesktop::usual)
-{
-    WorkOfDesktop& work = workOfDesktop;
-    if (!desktopFrames() || !native.isVisible())
-        return true;
-    if (!work.catchesUp && (isAnyDue() || work.left() > work.longest)) {
-        due = true;
-        tellNewest();
-        return false;
-    }
-    work.add(time);
-    return true;
 }
 
 POINT pointOf(QPoint p) { return {p.x(), p.y()}; }
@@ -264,31 +201,47 @@ template<class Done> void waitForDesktop(Done done)
         letDesktopAnswer();
 }
 
-// Before the size: Qt cuts each new one to the limits in force.
-void setLimits(Window& w)
+struct Limits {
+    QSize least = QSize(0, 0), most = QSize(16777215, 16777215);
+};
+
+// None for a window without the desktop's frame.
+std::optional<Limits> limitsOf(Window& w)
 {
     if (!desktopFrames() || !w.framed)
-        return;
+        return {};
     const SIZE size = surfaceSize(w);
-    QSize least(0, 0), most(16777215, 16777215);
-    if (w.has(WS_MAXIMIZE) || w.has(WS_MINIMIZE)) {
-    } else if (w.has(WS_THICKFRAME)) {
-        const MINMAXINFO limits = askLimits(w);
-        const RECT inset = frameInsets(w);
-        const int across = inset.left + inset.right, down = inset.top + inset.bottom;
-        least = QSize(std::max(1, limits.ptMinTrackSize.x - across), std::max(1, limits.ptMinTrackSize.y - down));
-        // Only what the program itself has set: the desktop knows its monitors better.
-        if (limits.ptMaxTrackSize.x < GetSystemMetrics(SM_CXMAXTRACK))
-            most.setWidth(std::max(1, limits.ptMaxTrackSize.x - across));
-        if (limits.ptMaxTrackSize.y < GetSystemMetrics(SM_CYMAXTRACK))
-            most.setHeight(std::max(1, limits.ptMaxTrackSize.y - down));
-    } else {
-        least = most = QSize(size.cx, size.cy);
-    }
-    if (w.native) {
-        w.native->setMinimumSize(least);
-        w.native->setMaximumSize(most);
-    }
+    Limits found;
+    if (w.has(WS_MAXIMIZE) || w.has(WS_MINIMIZE))
+        return found;
+    if (!w.has(WS_THICKFRAME))
+        return Limits{QSize(size.cx, size.cy), QSize(size.cx, size.cy)};
+    const MINMAXINFO limits = askLimits(w);
+    const RECT inset = frameInsets(w);
+    const int across = inset.left + inset.right, down = inset.top + inset.bottom;
+    found.least = QSize(std::max(1, limits.ptMinTrackSize.x - across), std::max(1, limits.ptMinTrackSize.y - down));
+    // Only what the program itself has set: the desktop knows its monitors better.
+    if (limits.ptMaxTrackSize.x < GetSystemMetrics(SM_CXMAXTRACK))
+        found.most.setWidth(std::max(1, limits.ptMaxTrackSize.x - across));
+    if (limits.ptMaxTrackSize.y < GetSystemMetrics(SM_CYMAXTRACK))
+        found.most.setHeight(std::max(1, limits.ptMaxTrackSize.y - down));
+    return found;
+}
+
+// Before the size: Qt cuts each new one to the limits in force.
+void setLimits(Native& native, const std::optional<Limits>& limits)
+{
+    if (!limits)
+        return;
+    native.setMinimumSize(limits->least);
+    native.setMaximumSize(limits->most);
+}
+
+void setLimits(Window& w)
+{
+    const std::optional<Limits> limits = limitsOf(w);
+    if (w.native)
+        setLimits(*w.native, limits);
 }
 
 void noteShift(Window& w)
@@ -411,6 +364,7 @@ Native::Native(HWND window) : top(window), store_(this)
 Native::~Native()
 {
     std::erase(allNatives(), this);
+    forgetNewsOf(*this);
     if (pointerIn == this)
         pointerIn = nullptr;
 }
@@ -605,6 +559,62 @@ RECT shownPlace(const Window& w)
             w.rect.right - inset.right + w.shift.x, w.rect.bottom - inset.bottom + w.shift.y};
 }
 
+namespace {
+
+// One that shows already.
+void presentAgain(Window& w)
+{
+    const std::optional<Limits> limits = limitsOf(w);
+    if (!w.alive())
+        return;
+    Native& native = *w.native;
+    Qt::WindowFlags flags = flagsOf(w);
+    if (flags & ~native.flags() & Qt::WindowStaysOnTopHint && !mayComeToFront(w))
+        flags = native.flags();
+    const auto wantedPlace = [&native, rect = w.rect, inset = frameInsets(w), size = surfaceSize(w)] {
+        const QMargins frame = native.frameMargins();
+        const QPoint corner = desktopFrames() ? QPoint(rect.left + frame.left(), rect.top + frame.top())
+                                              : QPoint(rect.left + inset.left, rect.top + inset.top);
+        return QRect(corner, QSize(size.cx, size.cy));
+    };
+    const QRect before = native.geometry(), next = wantedPlace();
+    const bool isMaximised = desktopFrames() && w.has(WS_MAXIMIZE);  // the desktop places it
+    const bool stays = before != next && (isMaximised || native.isTiled.value_or(false) || !mayMove(w));
+    const auto tell = [&native, flags, limits, wantedPlace, isMaximised, stays] {
+        Window* const w = ownWindow(native.top);
+        if (!w)
+            return;
+        if (native.flags() != flags) {
+            native.setFlags(flags);
+            // Its title bar decides whether it fills the whole screen.
+            if (isMaximised)
+                stateChanged(*w);
+        }
+        // One call: two would be reported with places in between, like moves by
+        // the user.
+        setLimits(native, limits);
+        const QRect place = wantedPlace();
+        if (native.geometry() != place) {
+            if (!stays)
+                native.setGeometry(place);
+            const uint32_t quiet = stays && !isMaximised ? stableTime : quietTime;
+            native.quietUntil = desktopTime() + quiet;
+            if (desktopFrames()) {
+                native.changed = native.placeWished = true;
+                w->queue->lookAgainIn(quiet);
+            }
+        }
+        noteShift(*w);
+    };
+    const bool hasNewFrame = native.flags() != flags || before.size() != next.size();
+    if (hasNewFrame || before != next || isUntold(&native, News::Place))
+        announce(native, News::Place, hasNewFrame ? workForNewFrame : usualWork, tell);
+    else
+        tell();
+}
+
+}
+
 void presentTop(Window& w, bool activates)
 {
     if (!w.queue->ui)
@@ -634,45 +644,8 @@ void presentTop(Window& w, bool activates)
     }
     if (!ensureSurface(w, size))
         return;
-    if (w.native && w.native->isVisible()) {
-        const auto wantedPlace = [&] {
-            const QMargins frame = w.native->frameMargins();
-            const RECT inset = frameInsets(w);
-            const QPoint corner = desktopFrames() ? QPoint(w.rect.left + frame.left(), w.rect.top + frame.top())
-                                                  : QPoint(w.rect.left + inset.left, w.rect.top + inset.top);
-            return QRect(corner, QSize(size.cx, size.cy));
-        };
-        const Qt::WindowFlags flags = flagsOf(w), added = flags & ~w.native->flags();
-        const bool hasNewFrame = w.native->flags() != flags || w.native->size() != wantedPlace().size();
-        const bool isNew = w.native->placeDue || hasNewFrame || w.native->geometry() != wantedPlace();
-        const uint32_t time = hasNewFrame ? WorkOfDesktop::newFrame : WorkOfDesktop::usual;
-        if (isNew && !desktopHears(*w.native, w.native->placeDue, time))
-            return;
-        if (w.native->flags() != flags && (!(added & Qt::WindowStaysOnTopHint) || mayComeToFront(w))) {
-            w.native->setFlags(flags);
-            // Its title bar decides whether it fills the whole screen.
-            if (w.has(WS_MAXIMIZE) && desktopFrames())
-                stateChanged(w);
-        }
-        // One call: two would be reported with places in between, like moves by
-        // the user.
-        setLimits(w);
-        const QRect place = wantedPlace();
-        if (w.native->geometry() != place) {
-            const bool isMaximised = desktopFrames() && w.has(WS_MAXIMIZE);  // the desktop places it
-            const bool stays = isMaximised || w.native->isTiled.value_or(false) || !mayMove(w);
-            if (!stays)
-                w.native->setGeometry(place);
-            const uint32_t quiet = stays && !isMaximised ? stableTime : quietTime;
-            w.native->quietUntil = desktopTime() + quiet;
-            if (desktopFrames()) {
-                w.native->changed = w.native->placeWished = true;
-                w.queue->lookAgainIn(quiet);
-            }
-        }
-        noteShift(w);
-        return;
-    }
+    if (w.native && w.native->isVisible())
+        return presentAgain(w);
     prepareNative(w);
     setLimits(w);
     if (!w.alive())
@@ -708,6 +681,7 @@ void ownerChanged(Window& w)
 
 RECT maximiseTop(Window& w)
 {
+    tellAll();
     destroyForNewState(w);
     if (!w.native || !w.native->isVisible())
         prepareNative(w);
@@ -742,6 +716,7 @@ void stateChanged(Window& w)
     }
     if (shownState(*w.native) == wantedState(w))
         return;
+    tellAll();
     destroyForNewState(w);
     noteNewState(*w.native);
     // A wish to come back is lost on a window that hasn't gone yet.
@@ -768,11 +743,10 @@ void settleState(HWND window)
 
 void raiseTop(Window& w)
 {
-    if (!w.native || !desktopFrames() || !w.native->isVisible() || !desktopHears(*w.native, w.native->raiseDue)
-        || !mayComeToFront(w))
+    if (!w.native || !desktopFrames() || !w.native->isVisible() || !mayComeToFront(w))
         return;
     noteChange(*w.native);
-    w.native->raise();
+    announce(*w.native, News::Rise, usualWork, [native = w.native.get()] { native->raise(); });
 }
 
 void shapeChanged(Window& w)
@@ -785,11 +759,16 @@ std::string titleEnding;
 
 void titleChanged(Window& w)
 {
-    if (!w.native || !desktopHears(*w.native, w.native->titleDue))
+    if (!w.native)
         return;
-    w.native->setTitle(titleFor(w));
-    const HICON icon = w.icons[1] ? w.icons[1] : w.icons[0] ? w.icons[0] : w.kind->description.hIcon;
-    w.native->setIcon(QIcon(QPixmap::fromImage(PictureOf(icon ? icon : iconOfProgram()))));
+    announce(*w.native, News::Title, usualWork, [native = w.native.get()] {
+        const Window* const w = ownWindow(native->top);
+        if (!w)
+            return;
+        native->setTitle(titleFor(*w));
+        const HICON icon = w->icons[1] ? w->icons[1] : w->icons[0] ? w->icons[0] : w->kind->description.hIcon;
+        native->setIcon(QIcon(QPixmap::fromImage(PictureOf(icon ? icon : iconOfProgram()))));
+    });
 }
 
 namespace {
@@ -813,7 +792,8 @@ void settleFrame(Native& reported)
     if (!inputWaitsFor(w->id, native->inputBeforeClose) && std::exchange(native->closeAsked, {}) && mayBeClosed(*w))
         PostMessage(w->id, WM_SYSCOMMAND, SC_CLOSE, 0);
     // One too small to hold anything is not on the desktop: what that has to tell is older.
-    if (!native->changed || !native->isVisible() || native->isAhead || native->placeDue || !desktopFrames())
+    if (!native->changed || !native->isVisible() || native->isAhead || isUntold(native.get(), News::Place)
+        || !desktopFrames())
         return;
     if (const auto rest = int32_t(native->quietUntil - desktopTime()); rest > 0) {
         w->queue->lookAgainIn(uint32_t(rest));
@@ -935,8 +915,12 @@ void giveKeysTo(Native& native)
     native.besideUntil = desktopTime();
     focusReports.asked = &native;
     focusReports.askedAt = desktopTime();
-    if (desktopHears(native, focusReports.askDue))
-        native.requestActivate();
+    announce(native, News::Keys, usualWork, [&native, wasHeaded = isHeadedFor(native.top)] {
+        focusReports.askedAt = desktopTime();
+        // He may have gone to another meanwhile.
+        if (focusReports.asked == &native && (isHeadedFor(native.top) || !wasHeaded))
+            native.requestActivate();
+    });
 }
 
 void settleFocus(Queue& queue)
@@ -949,7 +933,7 @@ void settleFocus(Queue& queue)
     r.hadKeys = r.hadKeys || focus;
     if (const Window* const wished = ownWindow(r.wished); wished && !wished->has(WS_DISABLED))
         activateWindow(std::exchange(r.wished, 0), WA_ACTIVE);
-    if (r.askDue)
+    if (isUntold(r.asked, News::Keys))
         return;
     if (r.asked) {
         if (now - r.askedAt < quietTime) {
@@ -1082,15 +1066,15 @@ bool isFocusUnsettled()
 
 bool desktopIsAdopted()
 {
-    const auto isDue = [](const Native* n) { return n->isVisible() && (n->changed || n->closeAsked || n->isBehind()); };
-    return !focusReports.asked && focusReports.adopted == QGuiApplication::focusWindow()
+    const auto isDue = [](const Native* n) { return n->isVisible() && (n->changed || n->closeAsked); };
+    return !isAnyUntold() && !focusReports.asked && focusReports.adopted == QGuiApplication::focusWindow()
         && std::ranges::none_of(allNatives(), isDue);
 }
 
 void settleNatives(Queue& queue)
 {
     noteChangesHeard();
-    tellNewest();
+    tellInTime();
     ensureWayBack();
     const std::vector<Native*> all = allNatives();
     for (Native* each : all) {

@@ -148,6 +148,9 @@ bool IsBreakAsked()
 
 bool UserWantsBreak(std::optional<std::chrono::seconds> patience)
 {
+    // What a busy script has changed last, such as a title that tells what it is at.
+    if (isUiThread())
+        tellInTime();
     // The thread that watches knows the keys of an X server, and for how long: who types capitals holds both for a moment.
     static const bool isThreadBlind = QGuiApplication::platformName() != "xcb";
     const bool held = isThreadBlind && GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
