@@ -6,6 +6,7 @@
 
 #include "platform/endrequest.h"
 #include "platform/inner/program.h"
+#include "platform/inner/queue.h"
 #include "platform/inner/tree.h"
 #include "platform/inner/xserver.h"
 #include "platform/process.h"
@@ -83,11 +84,27 @@ void takeLeaveBack()
     queueOfThread().arrived();
 }
 
+// Qt waits until other programs have asked him, and he may go on working here.
+bool isOurTurnToAsk(QSessionManager& session)
+{
+    QTimer hearing;
+    QObject::connect(&hearing, &QTimer::timeout, [] {
+        succeeds([] {
+            const Replaced hearsOfEnd(isBeingAsked, false);
+            bool hasLooked = false;
+            return Pump([&] { return std::exchange(hasLooked, true); });
+        });
+    });
+    if (queueOfThread().sleepsInQt)
+        hearing.start(5);
+    return session.allowsInteraction();
+}
+
 // Without questions the session is only saved, or has asked before.
 void answerSession(QSessionManager& session)
 {
     constexpr std::chrono::minutes longestLogout(1);
-    if (!session.allowsInteraction())
+    if (!isOurTurnToAsk(session))
         return;
     leave = succeeds(allAgree) ? Leave::Given : Leave::TakenBack;
     if (leave == Leave::Given)

@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """requests.py PROGRAMS: real readers that are asked to end from outside, by the terminal that they were started in, by
 another program, or as their display goes. Each has a book that saves itself, and a change in it. In some a script runs
-without end, already or once it hears that the book is left; in one it is just saving something. Two more live through
+without end, already or once it hears that the book is left; in one it is just saving something. Some more live through
 the saves and the end of a desktop's session. The last is a user who closes windows, of a book that always shows the next
 one."""
 
@@ -40,6 +40,10 @@ BOOK = """script of this book =
 WORKED_IN = """script of this book =
 | to handle firstIdle
 |   v of this book = "work" & "ed"
+| end
+| to handle buttonClick
+|   createFile "clicked"
+|   closeFile "clicked"
 | end
 """
 
@@ -191,9 +195,8 @@ def press(key):
     subprocess.run(["xdotool", "key", key], check=True)
 
 
-def click_and_terminate(reader):
+def click():
     subprocess.run(["xdotool", "mousemove", "300", "400", "click", "1", "sleep", "0.2"], check=True)
-    reader.terminate()
 
 
 @contextlib.contextmanager
@@ -242,7 +245,7 @@ def save_session_and_log_out_twice():
         manager.go_on()
         log_out()
         # Another program has called it off. What he didn't want to save is still there.
-        for goes_on in (lambda: press("alt+F4"), lambda: click_and_terminate(reader)):
+        for goes_on in (lambda: press("alt+F4"), lambda: (click(), reader.terminate())):
             goes_on()
             wait("the question about what he goes on with", asks)
             press("Escape")
@@ -250,6 +253,17 @@ def save_session_and_log_out_twice():
             log_out()
         manager.end()
         wait("the reader's end", lambda: reader.poll() is not None)
+
+
+def work_while_another_program_asks():
+    with session() as (book, manager, start, wait):
+        start(programs / "vlshellr", book)
+        wait("the book", lambda: is_shown("Vellumia"))
+        manager.asks_another = True
+        manager.save(BOTH, True, ANY_QUESTIONS)
+        wait("the reader's wish to ask", lambda: manager.lets_wait)
+        click()
+        wait("the click", (book.parent / "clicked").exists)
 
 
 def log_out_and_in():
@@ -291,5 +305,6 @@ for each in close_terminal, press_control_c, terminate, end_display:
 try_out(terminate, "LEAVES")
 terminate_what_is_saving()
 save_session_and_log_out_twice()
+work_while_another_program_asks()
 log_out_and_in()
 close_what_always_shows_the_next()

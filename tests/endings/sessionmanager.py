@@ -26,6 +26,7 @@ class SessionManager:
 
     def __init__(self):
         self.program, self.properties, self.done = None, {}, []
+        self.asks_another = self.lets_wait = False
         listeners, count, text = c_void_p(), c_int(), ctypes.create_string_buffer(256)
         welcomes = CFUNCTYPE(c_int, c_char_p)(lambda host: 1)
         heard = CFUNCTYPE(c_int, c_void_p, c_void_p, POINTER(c_ulong), POINTER(c_void_p), c_void_p)(self._hear)
@@ -49,6 +50,11 @@ class SessionManager:
             self.program = c_void_p(program)
             return 1
 
+        def let_ask(program, *_):
+            self.lets_wait = self.asks_another
+            if not self.lets_wait:
+                SM.SmsInteract(c_void_p(program))
+
         def note(program, _, count, properties):
             for each in (POINTER(Property) * count).from_address(properties):
                 values = [ctypes.string_at(v.bytes, v.length) for v in each[0].values[:each[0].count]]
@@ -56,7 +62,7 @@ class SessionManager:
 
         kinds = [
             (register, c_int, c_void_p),
-            (lambda program, *_: SM.SmsInteract(c_void_p(program)), None, c_int),
+            (let_ask, None, c_int),
             (lambda *_: None, None, c_int),
             (lambda *_: None, None, c_int, c_int, c_int, c_int, c_int),
             (lambda program, _: SM.SmsSaveYourselfPhase2(c_void_p(program)), None),
