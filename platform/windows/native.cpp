@@ -726,7 +726,12 @@ void stateChanged(Window& w)
         noteOnly();  // what the user has clicked before it goes doesn't bring it back
     // Qt tells the desktop only what changes, and takes a window that was hidden meanwhile for a normal one.
     w.native->setWindowStates(w.native->windowStates());
+    const bool shrinks = wantedState(w) == Qt::WindowNoState && shownState(*w.native) != Qt::WindowMinimized;
+    const QSize before = w.native->size();
     w.native->setWindowStates(wantedState(w));
+    // Until then Wayland ends a program whose window takes a size of its own.
+    if (isWayland() && shrinks)
+        waitForDesktop([&] { return w.native->size() != before; });
     w.native->minimisedByUs = w.native->minimisedByUs || w.has(WS_MINIMIZE);
     w.native->quietUntil = desktopTime() + quietTime;
     w.native->placeAgain = true;
