@@ -483,7 +483,7 @@ int WindowsClosedInARow()
     return std::chrono::steady_clock::now() - lastEnd < std::chrono::seconds(5) ? closedInARow : 0;
 }
 
-void CountClosedWindow() { setClosedInARow(WindowsClosedInARow() + 1); }
+void CountClosedWindow(bool hasComeSoon) { setClosedInARow((hasComeSoon ? closedInARow : WindowsClosedInARow()) + 1); }
 
 void CountClosedPopUp()
 {

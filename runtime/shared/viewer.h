@@ -163,6 +163,7 @@ struct VIEWER {
     bool failedAuthorPassword = false;
     bool captureFlag = false;  // holds the mouse for a script
     bool shownModal = false;
+    bool hasComeSoon = false;  // as modal, after the last window that the user has closed
     uint16_t modalMode = 0;
     HWND focusAtDeactivation = 0;
     HICON hIcon = 0, hIconBig = 0, hIconSmall = 0;

@@ -30,9 +30,9 @@ bool mayHoldUp()
     return false;
 }
 
-void noteClosedByUser()
+void noteClosedByUser(bool hasComeSoon)
 {
-    CountClosedWindow();
+    CountClosedWindow(hasComeSoon);
     if (hasClosedSeveral())
         endUnwantedScripts();
 }

@@ -58,6 +58,7 @@ void runWhileShown(VIEWER& viewer)
 {
     const Replaced waitsHere(environment.idleLevel, environment.frame);
     const Replaced modal(viewer.shownModal, true);
+    const Replaced next(viewer.hasComeSoon, WindowsClosedInARow() > 0);
     forgetPendingPresses();
     const bool isUntrusted = isScriptUntrusted();
     // Who minimises the book hasn't answered.

@@ -107,7 +107,7 @@ void closeForUser(const VIEWER& viewer)
     const OnBehalf user(OnBehalf::OfUser);  // a script may be reading these messages
     const ReaderLeaving leaving(isUntrusted);
     if (isUnwanted)
-        noteClosedByUser();
+        noteClosedByUser(viewer.hasComeSoon);
     ViewerSend(nullptr, viewer.viewerRef, ViewerOperation::Close);
     noticeLeaving();  // that script would go on
 }
