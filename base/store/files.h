@@ -92,6 +92,8 @@ int CdbMultiSave(STATUS* status, int carryOut, MultiSave mode, HWND progress, Sa
 VALUE CdbCreateBookRef(STATUS* status, CDBID handle, const char* path);
 // To which the server has led whoever opened the book with that path by its URL, without a password; else "".
 std::string urlOfBookCopy(std::string_view path);
+// The path of the copy, if there is one, of what was asked for by that URL, or to which the server has led.
+std::string copyOfUrl(std::string_view url);
 // The server of a book from afar, to which whoever asked for it was led. "" for the user's own, and where he trusts them all.
 std::string serverOfBook(VALUE reference);
 // Closes the books that nobody shows. Without a call-back, those that have changes stay.

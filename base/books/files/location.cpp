@@ -196,6 +196,18 @@ std::string urlOfBookCopy(std::string_view path)
     return copy == copies.end() ? "" : withoutLogin(copy->second.address);
 }
 
+std::string copyOfUrl(std::string_view url)
+{
+    if (!PathIsURL(std::string(url).c_str()))
+        return "";
+    if (const std::optional<Location> open = findRemote(url))
+        return open->path;
+    const auto found = std::ranges::find_if(copies, [wanted = UrlInOneSpelling(url)](const auto& copy) {
+        return UrlInOneSpelling(copy.second.address) == wanted;
+    });
+    return found == copies.end() ? "" : found->second.path;
+}
+
 std::string serverOfBook(VALUE reference)
 {
     const BookEntry* const book = bookEntryOf(reference);

@@ -127,7 +127,8 @@ template<bool isList> VALUE loadReferences(ENVPACKET* packet, std::span<const st
 {
     const VALUE stored = loadText(packet, body);
     const std::string text(isString(stored) ? textOf(packet, stored) : "");
-    if (!bookOfStoredValues || (text.find("\"\"") == text.npos && text.find(besideHolder) == text.npos))
+    const auto has = [&](std::string_view part) { return text.find(part) != text.npos; };
+    if (!bookOfStoredValues || !(has("\"\"") || has(besideHolder) || has("://")))
         return stored;
     const bool holderIsCurrent = bookEntryOf(referenceIn(packet, packet->currentBook)) == bookOfStoredValues;
     const std::string named =
@@ -155,6 +156,9 @@ std::string bookPathFrom(const BookEntry& holder, std::string name)
 {
     if (name.empty())
         return holder.path;
+    // As scripts get to know its pages elsewhere, and compare them.
+    if (std::string copy = copyOfUrl(name); !copy.empty())
+        return copy;
     const size_t mark = name.find("\\" + std::string(besideHolder));
     if (mark == name.npos)
         return name;
