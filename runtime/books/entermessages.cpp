@@ -22,19 +22,18 @@ namespace {
 
 bool isGoing(const VIEWER& viewer) { return viewer.closing || viewer.closed; }
 
-// A text that is being edited may refuse to lose the focus. When a viewer goes, those of the others keep theirs: the user types
-// on in one of them.
+// A text that is being edited may refuse to lose the focus. When a viewer goes, or another's script turns its page, those of the
+// others keep theirs: the user types on in one of them.
 bool endEditing(VIEWER& viewer)
 {
-    if (viewer.closing) {
-        PageMouseDispatch(viewer, MouseDropFocus);
-        return true;
-    }
     // With the active one gone, the user may have typed in any.
-    if (lastActiveViewer() && &viewer != lastActiveViewer())
-        return true;
-    const Result<ARG> answer = ask(CdbSendEditLeaveToAllFileViewers, viewer.instance);
-    return answer && *answer != refusesToLeave;
+    if (!viewer.closing && (!lastActiveViewer() || &viewer == lastActiveViewer())) {
+        const Result<ARG> answer = ask(CdbSendEditLeaveToAllFileViewers, viewer.instance);
+        return answer && *answer != refusesToLeave;
+    }
+    const uint32_t before = movesGivenUp;
+    PageMouseDispatch(viewer, MouseDropFocus);
+    return viewer.closing || movesGivenUp == before;
 }
 
 // When a book that he doesn't trust last asked whether the user wants to stay, and kept him. Whoever closes it again soon
