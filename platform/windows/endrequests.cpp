@@ -114,11 +114,11 @@ void answerSession(QSessionManager& session)
 }
 
 // Desktops store the command as a text. Xfce parts its words by commas and others by lines, without quotes: the name of a book
-// could go on as a switch there. And Qt cuts off as many bytes as its letters take beyond one each.
+// could go on as a switch there.
 QString inOneWord(const std::string& argument)
 {
     const QString text = QString::fromStdString(argument);
-    const bool isSafe = std::ranges::none_of(text, [](QChar c) { return c == ',' || c < ' ' || c > '~'; });
+    const bool isSafe = std::ranges::none_of(text, [](QChar c) { return c == ',' || c < ' '; });
     return isSafe ? text : "file://" + QUrl::toPercentEncoding(text, "/");
 }
 
@@ -130,6 +130,9 @@ void tellHowToReturn(QSessionManager& session)
                         session.sessionId() + '_' + session.sessionKey()};
     for (const std::string& argument : arguments)
         command += inOneWord(argumentForOthers(argument));
+    // Qt cuts off as many bytes of each word as its letters take beyond one each.
+    for (QString& word : command)
+        word += QString(word.toUtf8().size() - word.size(), QChar(0));
     session.setRestartCommand(command);
     session.setRestartHint(arguments.empty() ? QSessionManager::RestartNever : QSessionManager::RestartIfRunning);
 }
