@@ -106,6 +106,13 @@ std::string withBookOfPage(std::string_view text, auto change)
 
 bool isReferenceKind(uint16_t kind) { return (kind >= KindBook && kind <= KindGraphic) || kind == KindResource; }
 
+// Scripts know a book from a server by its copy, and compare its pages so. Other readers have none.
+std::string bookPathForScripts(const BookEntry& holder, const std::string& name)
+{
+    const std::string copy = copyOfUrl(name);
+    return copy.empty() ? bookPathFrom(holder, name) : copy;
+}
+
 // As OBJECTname would name it.
 std::string forScripts(std::string_view text, bool holderIsCurrent)
 {
@@ -113,7 +120,7 @@ std::string forScripts(std::string_view text, bool holderIsCurrent)
     if (!reference)
         return std::string(text);
     const bool isOfHolder = reference->book.empty();
-    reference->book = bookPathFrom(*bookOfStoredValues, reference->book);
+    reference->book = bookPathForScripts(*bookOfStoredValues, reference->book);
     const std::string whole = textOf(*reference);
     const bool isResource =
         reference->owner && SymLookupNumber(SYM_RESOURCES, reference->owner->word.c_str()) != SYM_MISSING;
@@ -156,9 +163,6 @@ std::string bookPathFrom(const BookEntry& holder, std::string name)
 {
     if (name.empty())
         return holder.path;
-    // As scripts get to know its pages elsewhere, and compare them.
-    if (std::string copy = copyOfUrl(name); !copy.empty())
-        return copy;
     const size_t mark = name.find("\\" + std::string(besideHolder));
     if (mark == name.npos)
         return name;
@@ -174,7 +178,9 @@ std::string pageNameIn(const BookEntry& holder, std::string_view text)
 std::string pageTextFrom(const BookEntry& holder, std::string_view name, OwnBook own)
 {
     return withBookOfPage(name, [&](const std::string& book) {
-        return book.empty() && own == OwnBook::LeftOut ? "" : bookPathFrom(holder, book);
+        if (own == OwnBook::Named)
+            return bookPathFrom(holder, book);
+        return book.empty() ? "" : bookPathForScripts(holder, book);
     });
 }
 
