@@ -10,6 +10,7 @@
 #include "runtime/books/inner/books.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/errorbox.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/visit.h"
@@ -82,7 +83,7 @@ bool sendViewerMessage(ScriptMessage message, VIEWER& viewer)
     const HeapSection kept(environment.heap);
     const Reference page(CdbRefVALUE(viewer.pageRef));
     if (VALUE commandLine; message == ScriptMessage::EnterSystem && !isMainBookUntitled()
-        && newString(&environment, &commandLine, state.commandLine))
+        && newString(&environment, &commandLine, commandLineFor(serverOfBook(*page))))
         return tellObject(viewer, *page, message, {commandLine});
     return tellObject(viewer, *page, message);
 }

@@ -24,6 +24,10 @@ bool isForPageOnMain(VALUE object);
 bool isOfOtherServer(VALUE object);
 bool isOwnBookOnShow();
 
+// What the reader was started with, as scripts of this server hear it ("": the user's own). A book or an address of others is none
+// of their business, nor is a login.
+std::string commandLineFor(const std::string& server);
+
 // For titles. Of a book from a URL that isn't trusted; else "".
 std::string serverForTitle(VALUE object);
 // Whose script that the user doesn't trust has led to what happens now: a server, or in secure mode a book's file. "": none.

@@ -210,7 +210,8 @@ bool isLeftToOtherReader(const std::string& book, const std::string& request, st
 std::vector<std::string> argumentsAfterLogin()
 {
     const VALUE book = state.mainFrame ? mainViewer().bookRef : noValue;
-    const std::string path = bookPathOf(book);
+    // Only that one keeps scores.
+    const std::string path = environment.secureMode && !bookOfReader().empty() ? bookOfReader() : bookPathOf(book);
     if (path.empty() || CdbIsBookRemote(book) || state.launched)
         return {};
     return environment.secureMode ? std::vector<std::string>{"-SYS:S", path} : std::vector{path};

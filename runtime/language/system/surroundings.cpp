@@ -14,6 +14,7 @@
 #include "runtime/books/clipproperties.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/windowprocs.h"
@@ -56,12 +57,7 @@ ARG operatingSystem(S)
     return textOrError({});
 }
 
-// A book from a URL needn't know which of the user's own he has started with.
-ARG commandLine(S)
-{
-    const bool namesUrl = state.commandLine.find("://") < state.commandLine.find_first_of(" \\");
-    return textValue(namesUrl || !isScriptFromAfar() ? state.commandLine : "").word;
-}
+ARG commandLine(S) { return textValue(commandLineFor(isScriptFromAfar() ? serverOfScript() : "")).word; }
 
 ARG programFolder(S)
 {

@@ -5,9 +5,11 @@
 #include "base/model/handlercache.h"
 #include "base/model/store.h"
 #include "base/store/files.h"
+#include "common/urls.h"
 #include "platform/separators.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
 
 namespace runtime {
@@ -48,6 +50,13 @@ std::string forTitle(const std::string& origin)
 }
 
 std::string serverOfScript() { return serverHelpedBy(originOfRunningCode()); }
+
+std::string commandLineFor(const std::string& server)
+{
+    const std::string& line = state.commandLine;
+    const std::string book = line.substr(std::min(line.find_first_not_of('"'), line.size()));
+    return server.empty() ? line : serverIn(book) == server ? withoutLogin(line) : "";
+}
 
 bool isOfItsServer(VALUE object)
 {
