@@ -144,7 +144,7 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
         // The handler of a click may wait for another one.
         if (press.heldBack.empty() && !releaseOf(next.code))
             press.forget();
-        held = handle(next, viewer);
+        held = handleUpToLostRelease(next, viewer);
     }
     return held;
 }
