@@ -53,9 +53,19 @@ std::optional<Location> findRemote(std::string_view url)
     const auto isWanted = [wanted = UrlInOneSpelling(url)](std::string_view known) {
         return UrlInOneSpelling(known) == wanted;
     };
+    const auto isFound = [&](const BookEntry& book) {
+        return isWanted(book.source) || isWanted(book.address) || isWanted(withoutLogin(book.address));
+    };
+    const auto locationOf = [](const BookEntry& book) { return Location{book.path, book.source, book.address, true}; };
     for (const BookEntry* book : loadedBooks())
-        if (book->isRemote && !book->path.empty() && (isWanted(book->source) || isWanted(withoutLogin(book->address))))
-            return Location{book->path, book->source, book->address, true};
+        if (book->isRemote && !book->path.empty() && isFound(*book))
+            return locationOf(*book);
+    // Newsletters and the like add a query to their links, which the scripts of the book leave out when they name it.
+    const BookEntry* const own = storeContext.thread ? storeContext.thread->book : nullptr;
+    if (own && own->isRemote && !own->path.empty())
+        if (const std::string file = own->address.substr(0, own->address.find('?'));
+            AsciiLower(file).ends_with(".vlk") && (isWanted(file) || isWanted(withoutLogin(file))))
+            return locationOf(*own);
     return {};
 }
 
