@@ -45,6 +45,7 @@ struct StoredReference {
     static Part partOf(ObjectClass objectClass, uint32_t id);
 };
 using EditReference = std::function<void(StoredReference&)>;
+using ChangeName = std::function<std::string(const std::string&)>;
 
 #pragma GCC visibility push(default)
 
@@ -54,6 +55,8 @@ extern const BookEntry* bookOfStoredValues;
 // How a book names another one, or itself, by its path; and the path that such a name means.
 std::string bookNameIn(const BookEntry& holder, std::string path);
 std::string bookPathFrom(const BookEntry& holder, std::string name);
+// How a book whose file is `place` names another one.
+std::string bookNameAt(const std::string& place, std::string path);
 
 // The same for a page in the words of scripts, as viewers keep the one that they show first. Their own book isn't
 // named, unless the words are to be read elsewhere.
@@ -63,6 +66,8 @@ std::string pageTextFrom(const BookEntry& holder, std::string_view name, OwnBook
 
 #pragma GCC visibility pop
 
+// The words with what that makes of their book's name, which may be empty, before and after: then no book is named.
+std::string withBookOfPage(std::string_view text, const ChangeName& change);
 // A stored value with other references in it.
 std::vector<std::byte> editReferences(std::span<const std::byte> stored, const EditReference& edit);
 

@@ -4,12 +4,20 @@
 #include "base/model/loaded.h"
 #include "base/store/files.h"
 
+#include <map>
+
 namespace base {
 
 // Open and current; no layer is.
 Result<BookEntry*> enterBook(WhichBook which);
 // In place. After a failure the book is open and still changed.
 Result<void> saveBook(BookEntry& book, HWND progress, SaveOptions options);
+
+// By the names that a book has for others now: those that it had before.
+using NamesBefore = std::map<std::string, std::string>;
+// It names others as it must once its file is `place`.
+NamesBefore nameBooksFrom(BookEntry& book, const std::string& place);
+void takeBackNames(BookEntry& book, const NamesBefore& before);
 
 // Before a book from a URL is opened: what isn't saved is kept until none is open any more (unsavedcopies.cpp).
 void keepUnsavedBooks();

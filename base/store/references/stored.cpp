@@ -93,17 +93,6 @@ std::string forItems(std::string_view text, bool isList, auto change)
     }
 }
 
-// The book may be left out, before and after.
-std::string withBookOfPage(std::string_view text, auto change)
-{
-    const std::string start = std::string(ofWord) + wordOf(ReferenceWord::Book) + " \"";
-    const size_t of = text.ends_with('"') ? CharLower(text).rfind(CharLower(start)) : text.npos;
-    const std::string_view page = text.substr(0, of);
-    const std::string book =
-        change(of == text.npos ? "" : std::string(text.substr(of + start.size(), text.size() - of - start.size() - 1)));
-    return std::string(page) + (page.empty() || book.empty() ? "" : start + book + '"');
-}
-
 bool isReferenceKind(uint16_t kind) { return (kind >= KindBook && kind <= KindGraphic) || kind == KindResource; }
 
 // Scripts know a book from a server by its copy, and compare its pages so. Other readers have none.
@@ -148,12 +137,15 @@ template VALUE loadReferences<true>(ENVPACKET*, std::span<const std::byte>);
 
 std::string bookNameIn(const BookEntry& holder, std::string path)
 {
-    if (lstrcmpi(path, holder.path) == 0)
-        return "";
+    return lstrcmpi(path, holder.path) == 0 ? "" : bookNameAt(holder.path, std::move(path));
+}
+
+std::string bookNameAt(const std::string& place, std::string path)
+{
     // What was fetched from there goes with the reader.
     if (std::string url = urlOfBookCopy(path); !url.empty())
         return url;
-    const std::string folder = folderOf(holder.path);
+    const std::string folder = folderOf(place);
     if (!folder.empty() && lstrcmpi(path.substr(0, folder.size()), folder) == 0)
         path.insert(folder.size(), besideHolder);
     return path;
@@ -168,6 +160,16 @@ std::string bookPathFrom(const BookEntry& holder, std::string name)
         return name;
     const std::string below = name.substr(mark + 1 + besideHolder.size()), moved = folderOf(holder.path) + below;
     return GetFileAttributes(moved) == INVALID_FILE_ATTRIBUTES ? name.substr(0, mark + 1) + below : moved;
+}
+
+std::string withBookOfPage(std::string_view text, const ChangeName& change)
+{
+    const std::string start = std::string(ofWord) + wordOf(ReferenceWord::Book) + " \"";
+    const size_t of = text.ends_with('"') ? CharLower(text).rfind(CharLower(start)) : text.npos;
+    const std::string_view page = text.substr(0, of);
+    const std::string book =
+        change(of == text.npos ? "" : std::string(text.substr(of + start.size(), text.size() - of - start.size() - 1)));
+    return std::string(page) + (page.empty() || book.empty() ? "" : start + book + '"');
 }
 
 std::string pageNameIn(const BookEntry& holder, std::string_view text)

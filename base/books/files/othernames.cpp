@@ -1,0 +1,105 @@
+// The names that a book has for others, when its file comes to lie in another folder: it finds those beside it and below
+// from there, so that all can move together, and all others by their whole path.
+
+#include "base/books/inner/saving.h"
+
+#include "base/model/book.h"
+#include "base/model/containers.h"
+#include "base/model/graphic.h"
+#include "base/model/userproperties.h"
+#include "base/model/viewer.h"
+#include "platform/file.h"
+#include "platform/separators.h"
+#include "platform/text.h"
+
+namespace base {
+namespace {
+
+class Names {
+public:
+    Names(BookEntry& book, ChangeName change) : book_(book), change_(std::move(change)) {}
+
+    // What can't be read stays as it is.
+    void changeAll() const
+    {
+        changeIn(book_.record, bookOf(book_.record).userProperties);
+        for (const IdEntry& entry : idTableEntries(ObjNearToOP(book_.viewers, windowSegmentOf(book_.viewers).idTable)))
+            if (const auto viewer = storedNear<ViewerRecord>(book_.viewers, entry.object))
+                changeInViewer(**viewer);
+        for (const LayerList list : {LayerList::Pages, LayerList::Backgrounds})
+            for (uint16_t position = 0; position < bookOf(book_.record).list(list).count; position++) {
+                ListEntry entry;
+                if (!BookListEntryAt(book_.record, list, &entry, position))
+                    continue;
+                if (const auto layer = lockRecord(book_.file, entry.layer); layer && isLayer(layer->op()))
+                    changeInLayer(layer->op());
+            }
+    }
+
+private:
+    void changeInLayer(OP layer) const
+    {
+        changeIn(layer, layerOf(layer).userProperties);
+        for (const OP object : scriptedObjectsOf(layer))
+            changeIn(object, scriptedOf(object).userProperties);
+    }
+
+    void changeInViewer(ViewerRecord& viewer) const
+    {
+        changeIn(&viewer, viewer.userProperties);
+        const auto stored = storedText(ObjNearToOP(&viewer, viewer.defaultPage));
+        if (!stored)
+            return;
+        const std::string page(*stored),
+            changed = withBookOfPage(page, [&](const std::string& name) { return of(name); });
+        if (changed == page)
+            return;
+        viewer.defaultPage = ObjSetNearString(&viewer, viewer.defaultPage, changed.c_str()).valueOr(viewer.defaultPage);
+        touchQuietly(&viewer);
+    }
+
+    void changeIn(OP owner, Stored<uint16_t>& list) const
+    {
+        editReferencesInUserProperties(owner, list,
+                                       [&](StoredReference& reference) { reference.book = of(reference.book); });
+    }
+
+    // "" is the book itself, wherever it lies.
+    std::string of(const std::string& name) const { return name.empty() ? "" : change_(name); }
+
+    BookEntry& book_;
+    const ChangeName change_;
+};
+
+}
+
+NamesBefore nameBooksFrom(BookEntry& book, const std::string& place)
+{
+    const auto folderOf = [](const std::string& file) { return file.substr(0, FindLastSeparator(file) + 1); };
+    NamesBefore before;
+    // What one from afar names comes to lie beside the copy, if at all.
+    if (book.isRemote || lstrcmpi(folderOf(place), folderOf(book.path)) == 0)
+        return before;
+    Names(book, [&](const std::string& name) {
+        const std::string path = bookPathFrom(book, name);
+        if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES)
+            return name;  // that may still come
+        const std::string changed = bookNameAt(place, path);
+        if (changed != name)
+            before.emplace(changed, name);
+        return changed;
+    }).changeAll();
+    return before;
+}
+
+void takeBackNames(BookEntry& book, const NamesBefore& before)
+{
+    if (before.empty())
+        return;
+    Names(book, [&](const std::string& name) {
+        const auto known = before.find(name);
+        return known == before.end() ? name : known->second;
+    }).changeAll();
+}
+
+}
