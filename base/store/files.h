@@ -74,6 +74,8 @@ void CdbFileClose(STATUS* status, CDBID handle, int discard);
 void CdbFileSave(STATUS* status, WhichBook book, HWND progress, SaveOptions options);
 // A copy: the open book stays bound to its own file.
 void CdbFileSaveAs(STATUS* status, WhichBook book, const SaveAsRequest& request);
+// Whoever saves the book in place and then moves its file alone says first where to.
+void CdbWillLieAt(STATUS* status, WhichBook book, const char* path);
 // All references that lead into the instance's book lead into that copy of it from now on. The instance
 // keeps the old file until it closes it.
 Result<void> followCopy(CDBID handle, const char* path);

@@ -2,12 +2,15 @@
 
 #include "tools/driving/driving.h"
 
+#include "base/store/files.h"
 #include "common/guards.h"
 #include "launch/start/program.h"
 #include "platform/file.h"
 #include "platform/filerights.h"
 #include "platform/process.h"
 #include "platform/test.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/viewer.h"
 
 #include <fcntl.h>
 #include <sys/wait.h>
@@ -24,11 +27,20 @@ namespace fs = std::filesystem;
 namespace driving {
 namespace {
 
-std::string newBook;  // a drive path
+std::string newBook;      // a drive path
+std::string placeOfBook;  // to which it is brought, if it is kept; a native path
 std::function<void()> pendingWork;
 std::function<void()> whileWaiting = [] {};
 
 int writeEmptyBook(HMODULE program, const char*, int) { return !writeEmptyBooks(program, {newBook.c_str()}); }
+
+// The book must find those beside its place from there.
+void tellPlace()
+{
+    if (const auto book = askReference(CdbCreateBookRef, runtime::mainViewer().instance, newBook.c_str());
+        book && !placeOfBook.empty())
+        (void)ask(CdbWillLieAt, **book, fromUtf8("C:" + placeOfBook).c_str());
+}
 
 int runReader(HMODULE program, const char*, int show)
 {
@@ -43,6 +55,7 @@ int runReader(HMODULE program, const char*, int show)
         std::exchange(pendingWork, nullptr)();
         if (pendingWork)
             return;
+        tellPlace();
         if (!execute("sysSuspendMessages = true; save changes to this book")) {
             std::cerr << lastErrorText() << std::endl;
             _exit(EXIT_FAILURE);
@@ -132,6 +145,8 @@ bool runInNewBook(char** argv, const std::function<void()>& work, const char* ke
     fs::create_directories(home + "/config/Vellumia");
     std::ofstream(home + "/config/Vellumia/platform.ini") << "[Text]\nCodePage=" << codePage << '\n';
     newBook = "C:" + home + "/new.vlk";
+    if (keepAs)
+        placeOfBook = fs::absolute(keepAs);
     pendingWork = work;
     for (const auto& [name, value] : {std::pair{"VELLUMIA_HOME", home.c_str()},
                                       {"XDG_RUNTIME_DIR", home.c_str()},

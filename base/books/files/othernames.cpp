@@ -1,8 +1,9 @@
 // The names that a book has for others, when its file comes to lie in another folder: it finds those beside it and below
 // from there, so that all can move together, and all others by their whole path.
 
-#include "base/books/inner/saving.h"
+#include "base/store/files.h"
 
+#include "base/books/inner/saving.h"
 #include "base/model/book.h"
 #include "base/model/containers.h"
 #include "base/model/graphic.h"
@@ -100,6 +101,15 @@ void takeBackNames(BookEntry& book, const NamesBefore& before)
         const auto known = before.find(name);
         return known == before.end() ? name : known->second;
     }).changeAll();
+}
+
+void CdbWillLieAt(STATUS* status, WhichBook which, const char* path)
+{
+    answer(status, [&]() -> Result<void> {
+        TRY_SET(BookEntry* const book, enterBook(which));
+        nameBooksFrom(*book, GetFullPathName(path));
+        return {};
+    });
 }
 
 }
