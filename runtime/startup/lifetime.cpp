@@ -206,13 +206,12 @@ bool isLeftToOtherReader(const std::string& book, const std::string& request, st
     return false;
 }
 
-// A new book or one from afar isn't there any more.
+// In secure mode with the book that keeps scores, whatever it shows. A new book or one from afar isn't there any more.
 std::vector<std::string> argumentsAfterLogin()
 {
     const VALUE book = state.mainFrame ? mainViewer().bookRef : noValue;
-    // Only that one keeps scores.
-    const std::string path = environment.secureMode && !bookOfReader().empty() ? bookOfReader() : bookPathOf(book);
-    if (path.empty() || CdbIsBookRemote(book) || state.launched)
+    const std::string path = !bookOfReader().empty() ? bookOfReader() : CdbIsBookRemote(book) ? "" : bookPathOf(book);
+    if (path.empty() || state.launched)
         return {};
     return environment.secureMode ? std::vector<std::string>{"-SYS:S", path} : std::vector{path};
 }

@@ -6,19 +6,23 @@ the saves and the end of a desktop's session. The last is a user who closes wind
 one."""
 
 import contextlib
+import http.server
 import os
 import pathlib
 import pty
+import shutil
 import signal
 import subprocess
 import sys
 import tempfile
+import threading
 import time
 
 from sessionmanager import ANY_QUESTIONS, BOTH, NO_QUESTIONS, SessionManager
 
 programs = pathlib.Path(sys.argv[1]).resolve()
 os.environ["ASAN_OPTIONS"] = "detect_leaks=0"
+os.environ["no_proxy"] = "127.0.0.1"
 
 BOOK = """script of this book =
 | to handle firstIdle
@@ -44,6 +48,12 @@ WORKED_IN = """script of this book =
 | to handle buttonClick
 |   createFile "clicked"
 |   closeFile "clicked"
+| end
+"""
+
+LEADING_AWAY = """script of this book =
+| to handle buttonClick
+|   go to page 1 of book "SERVER/case.vlk"
 | end
 """
 
@@ -200,10 +210,10 @@ def click():
 
 
 @contextlib.contextmanager
-def session():
-    """A book with a change in it, and a desktop for its reader."""
+def session(text=WORKED_IN):
+    """A book, with a change in it if no other text is given, and a desktop for its reader."""
     with tempfile.TemporaryDirectory() as folder, display():
-        book = make_book(pathlib.Path(folder), WORKED_IN)
+        book = make_book(pathlib.Path(folder), text)
         manager = SessionManager()
         started = []
 
@@ -267,10 +277,16 @@ def work_while_another_program_asks():
 
 
 def log_out_and_in():
-    with session() as (book, manager, start, wait):
-        reader = start(programs / "vlshellr", "-SYS:S", book.rename(book.with_name("Übung.vlk")).name)
+    pages = http.server.ThreadingHTTPServer(("127.0.0.1", 0), http.server.SimpleHTTPRequestHandler)
+    threading.Thread(target=pages.serve_forever, daemon=True).start()
+    server = f"http://127.0.0.1:{pages.server_port}"
+    with session(LEADING_AWAY.replace("SERVER", server)) as (book, manager, start, wait), contextlib.chdir(book.parent):
+        own = shutil.copy(book, book.with_name("Übung.vlk"))
+        reader = start(programs / "vlshellr", "-SYS:S", own.name)
         secure = r"bung\.vlk.*Secure Mode"
         wait("the book", lambda: is_shown(secure))
+        click()
+        wait("the page on a server", lambda: is_shown(r"127\.0\.0\.1.*Secure Mode"))
         manager.save(BOTH, True, ANY_QUESTIONS)
         wait("the logout", lambda: manager.done)
         manager.end()
