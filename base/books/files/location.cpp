@@ -60,13 +60,17 @@ std::optional<Location> findRemote(std::string_view url)
     for (const BookEntry* book : loadedBooks())
         if (book->isRemote && !book->path.empty() && isFound(*book))
             return locationOf(*book);
-    // Newsletters and the like add a query to their links, which the scripts of the book leave out when they name it.
-    const BookEntry* const own = storeContext.thread ? storeContext.thread->book : nullptr;
-    if (own && own->isRemote && !own->path.empty())
-        if (const std::string file = own->address.substr(0, own->address.find('?'));
-            AsciiLower(file).ends_with(".vlk") && (isWanted(file) || isWanted(withoutLogin(file))))
-            return locationOf(*own);
-    return {};
+    // Newsletters and the like add a query to their links, which scripts leave out when they name the book. Where several are open,
+    // they mean their own.
+    const auto isFoundWithoutQuery = [&](const BookEntry& book) {
+        const std::string file = book.address.substr(0, book.address.find('?'));
+        return AsciiLower(file).ends_with(".vlk") && (isWanted(file) || isWanted(withoutLogin(file)));
+    };
+    const BookEntry *const own = storeContext.thread ? storeContext.thread->book : nullptr, *found = nullptr;
+    for (const BookEntry* book : loadedBooks())
+        if (book->isRemote && !book->path.empty() && (!found || book == own) && isFoundWithoutQuery(*book))
+            found = book;
+    return found ? std::optional(locationOf(*found)) : std::nullopt;
 }
 
 Result<Location> locateFile(const char* name, const std::string& url = {})
