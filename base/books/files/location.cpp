@@ -217,7 +217,7 @@ std::string copyOfUrl(std::string_view url)
     if (const std::optional<Location> open = findRemote(url))
         return open->path;
     const auto found = std::ranges::find_if(copies, [wanted = UrlInOneSpelling(url)](const auto& copy) {
-        return UrlInOneSpelling(copy.second.address) == wanted;
+        return UrlInOneSpelling(copy.second.url) == wanted || UrlInOneSpelling(copy.second.address) == wanted;
     });
     return found == copies.end() ? "" : found->second.path;
 }

@@ -54,8 +54,15 @@ std::string serverOfScript() { return serverHelpedBy(originOfRunningCode()); }
 std::string commandLineFor(const std::string& server)
 {
     const std::string& line = state.commandLine;
-    const std::string book = line.substr(std::min(line.find_first_not_of('"'), line.size()));
-    return server.empty() ? line : serverIn(book) == server ? withoutLogin(line) : "";
+    if (server.empty())
+        return line;
+    const size_t start = std::min(line.find_first_not_of('"'), line.size());
+    const std::string book = line.substr(start, line.find_first_of("\" ", start) - start);
+    if (serverIn(book) == server)
+        return withoutLogin(line);
+    // Many servers only lead on to another, as to "https". That one knows what it was asked for.
+    const std::string place = urlOfBookCopy(copyOfUrl(book));
+    return serverIn(place) == server ? '"' + place + '"' : "";
 }
 
 bool isOfItsServer(VALUE object)
