@@ -26,8 +26,11 @@ extern uint32_t handlerGeneration;
 bool isCodeFromAfar(Addr32 code);
 // Where a script or book comes from. What comes from the same place has the same object, which stays.
 struct Origin {
-    std::string server;      // or in secure mode the path of a book of this machine. "": the user trusts it
-    bool isBrought = false;  // as a system book, by a page from a URL: it works for that page's server, too
+    std::string server;       // or in secure mode the path of a book of this machine. "": the user trusts it
+    bool isBrought = false;   // as a system book, by a page from a URL: it works for that page's server, too
+    std::string folder = {};  // the URL from which its names count. "": from that of the page on show
+
+    bool operator==(const Origin&) const = default;
 };
 const Origin& originOfCode(Addr32 code);
 const Origin& originOfBook(VALUE book);

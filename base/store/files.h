@@ -115,8 +115,8 @@ void TesselDerefBook(uint16_t entry);
 // Adds the bound system books of a class table (or null) to a list, and those of all books that somebody uses. One from a URL
 // brings them only if the user trusts it.
 int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table);
-// From where the names in a running script count. One from afar means what lies beside the book that is on show where it is
-// at work, whatever the main window shows.
+// From where the names in a running script count. One from afar means what lies beside its own book, whoever has called it, and
+// a library that a page has brought what lies beside the book that is on show where it is at work.
 DOWNLOADCONTEXT contextForNames(const BookEntry* onShow);
 // Lets the process find files as the instance's book does.
 void CdbSetTaskDownloadContext(STATUS* status, CDBID handle);

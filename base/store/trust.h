@@ -19,6 +19,8 @@ struct BookTrust {
     bool (*allowsLibraries)() = [] { return true; };
     // The running script belongs to a book that was opened from a URL.
     bool (*isScriptFromAfar)() = [] { return false; };
+    // The URL of the folder in which that book lies. "": its names count from the page on show.
+    std::string (*folderOfScript)() = [] { return std::string(); };
     // It may know and change what belongs to this book.
     bool (*mayScriptAsk)(VALUE book) = [](VALUE) { return true; };
     // Whoever names this book of this machine now may have it opened: a script, what a book holds, or the user.

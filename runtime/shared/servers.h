@@ -12,6 +12,8 @@ namespace runtime {
 
 // For whose pages the script works: those of its own server, or as a system book for that of the main window.
 std::string serverOfScript();
+// The URL of the folder in which its book lies. "": it has none, or is a library that a page has brought.
+std::string folderOfScript();
 // Whether this book belongs to them. The script may also have had the system do what it does now.
 bool isOfItsServer(VALUE object);
 // Whether the running script may know and change what belongs to this book. It may name others, go there and send them

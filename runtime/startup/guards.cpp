@@ -66,6 +66,7 @@ void setGuards(const Switches& switches)
         trustBooksFromAfar();
     bookTrust = {.allowsLibraries = [] { return !environment.secureMode; },
                  .isScriptFromAfar = isScriptFromAfar,
+                 .folderOfScript = folderOfScript,
                  .mayScriptAsk = mayScriptAsk,
                  .mayBeNamed = mayBookBeNamed,
                  .mayBeRead = mayFileBeRead,

@@ -185,11 +185,15 @@ Result<Location> fetchBook(const std::string& url)
 
 DOWNLOADCONTEXT contextForNames(const BookEntry* onShow)
 {
-    DOWNLOADCONTEXT context;
-    if (bookTrust.isScriptFromAfar() && onShow && ObjGetDownloadContext(onShow->file, &context) && *context.url)
-        return context;
     const PluginData* const process = GetTaskRemoteData();
-    return process ? process->context : DOWNLOADCONTEXT();
+    DOWNLOADCONTEXT context = process ? process->context : DOWNLOADCONTEXT();
+    if (!bookTrust.isScriptFromAfar())
+        return context;
+    if (DOWNLOADCONTEXT own; onShow && ObjGetDownloadContext(onShow->file, &own) && *own.url)
+        context = own;
+    if (const std::string folder = bookTrust.folderOfScript(); !folder.empty())
+        CopyText(context.url, sizeof context.url, folder);
+    return context;
 }
 
 std::string serverOf(const BookEntry& book)

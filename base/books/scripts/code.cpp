@@ -13,6 +13,7 @@
 #include "base/store/books.h"
 #include "base/store/trust.h"
 #include "base/value/heap.h"
+#include "platform/separators.h"
 
 #include <algorithm>
 #include <list>
@@ -24,8 +25,8 @@ namespace {
 // Of copies that were made since the idle ones were freed last.
 constexpr size_t roomBytes = 4 << 20;
 
-// Books whose handlers share copies: all that the user trusts, those of a server, of these the system books that a page has
-// brought, and in secure mode each by itself.
+// Books whose handlers share copies: all that the user trusts, those in a folder of a server, the system books of a server that
+// a page has brought, and in secure mode each by itself.
 struct Side {
     Origin origin;
     bool isFromAfar = false;
@@ -40,21 +41,26 @@ std::list<Side>& allSides()
     return all;
 }
 
+std::string folderIn(const std::string& url)
+{
+    const std::string file = url.substr(0, url.find_first_of("?#"));
+    const size_t server = file.find("//") + 2, end = FindLastSeparator(file, "\\/") + 1;
+    return end == server ? file : file.substr(0, end);  // "http://museum" lies in the first one of its server
+}
+
 Origin originOf(const BookEntry* book)
 {
     if (!book || (!book->isRemote && bookTrust.allowsLibraries()))
         return {};
-    return {book->isRemote ? serverOf(*book) : book->path, bookTrust.isBrought(*book)};
+    const bool isBrought = bookTrust.isBrought(*book);
+    return {book->isRemote ? serverOf(*book) : book->path, isBrought, isBrought ? "" : folderIn(book->address)};
 }
 
 Side& sideOf(const BookEntry* book)
 {
     const bool isFromAfar = book && book->isRemote;
     const Origin origin = originOf(book);
-    const auto isMeant = [&](const Side& side) {
-        return side.isFromAfar == isFromAfar && side.origin.server == origin.server
-            && side.origin.isBrought == origin.isBrought;
-    };
+    const auto isMeant = [&](const Side& side) { return side.isFromAfar == isFromAfar && side.origin == origin; };
     const auto known = std::ranges::find_if(allSides(), isMeant);
     return known != allSides().end() ? *known : allSides().emplace_back(origin, isFromAfar);
 }

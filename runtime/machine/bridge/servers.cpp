@@ -50,6 +50,7 @@ std::string forTitle(const std::string& origin)
 }
 
 std::string serverOfScript() { return serverHelpedBy(originOfRunningCode()); }
+std::string folderOfScript() { return originOfRunningCode().folder; }
 
 std::string commandLineFor(const std::string& server)
 {
