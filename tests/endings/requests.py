@@ -44,6 +44,8 @@ BOOK = """script of this book =
 WORKED_IN = """script of this book =
 | to handle firstIdle
 |   v of this book = "work" & "ed"
+|   createFile "ready"
+|   closeFile "ready"
 | end
 | to handle buttonClick
 |   createFile "clicked"
@@ -268,7 +270,8 @@ def save_session_and_log_out_twice():
 def work_while_another_program_asks():
     with session() as (book, manager, start, wait):
         start(programs / "vlshellr", book)
-        wait("the book", lambda: is_shown("Vellumia"))
+        wait("the book", (book.parent / "ready").exists)
+        time.sleep(1)  # amid a script it hears nothing of the user
         manager.asks_another = True
         manager.save(BOTH, True, ANY_QUESTIONS)
         wait("the reader's wish to ask", lambda: manager.lets_wait)
