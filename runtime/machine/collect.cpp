@@ -140,8 +140,7 @@ void collect(uint16_t firstFrame)
     }
     if (firstFrame == 0) {
         const Replaced global(env.frame, uint16_t{0});
-        NamedValueMark(env.systemVariables);
-        NamedValueMark(env.variablesFromAfar);
+        markVariables();
     }
     for (uint16_t frame = firstFrame; frame < env.heap->frameCount; frame++)
         HeapSweepFrame(env.heap, frame);

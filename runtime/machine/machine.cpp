@@ -52,7 +52,7 @@ bool startMachine()
 void stopMachine()
 {
     freeNamedValue(&environment.systemVariables);
-    freeNamedValue(&environment.variablesFromAfar);
+    dropVariablesFromAfar();
     forgetCodes();
     forgetSharedSlots(0);
     onMissingObject(nullptr);

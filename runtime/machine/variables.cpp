@@ -9,8 +9,10 @@
 #include "platform/letters.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/machine/inner/quickvalues.h"
+#include "runtime/shared/servers.h"
 
 #include <cmath>
+#include <map>
 #include <unordered_map>
 
 namespace runtime {
@@ -36,10 +38,16 @@ struct FoldedEqual {
 
 }
 
+// A new handle has 0xFFFF, which is no generation.
+static uint16_t newGeneration()
+{
+    static uint16_t last = 0;
+    return last = uint16_t((last + 1) % 0xFFFF);
+}
+
 struct NamedValues {
-    // Changes when the variables are cleared. A new handle has 0xFFFF, which is
-    // no generation.
-    uint16_t generation = 0;
+    // No two tables have the same, and it changes when the variables are cleared.
+    uint16_t generation = newGeneration();
     std::vector<VALUE> values;
     std::unordered_map<std::string, uint16_t, FoldedHash, FoldedEqual> names;
 };
@@ -126,9 +134,23 @@ std::unordered_map<std::string, uint16_t, FoldedHash, FoldedEqual> numbersOfName
 
 void forgetVariables() { std::fill_n(knownVariables, 2 * numberedNames.size(), nullptr); }
 
-NamedValues*& variablesOf(bool areFromAfar)
+// Whose scripts use those that are known: a server's own, and those of the system books that its page has brought.
+const Origin nobody;
+const Origin* usersFromAfar[2] = {&nobody, &nobody};
+
+// Whose variables from afar are in the environment, and those of all other servers.
+std::string serverOnTurn;
+std::map<std::string, NamedValues*> variablesOfOthers;
+
+void giveVariablesTo(const std::string& server)
 {
-    return areFromAfar ? environment.variablesFromAfar : environment.systemVariables;
+    if (server == serverOnTurn)
+        return;
+    std::swap(environment.variablesFromAfar, variablesOfOthers[serverOnTurn]);
+    std::swap(environment.variablesFromAfar, variablesOfOthers[server]);
+    serverOnTurn = server;
+    std::ranges::fill(usersFromAfar, &nobody);
+    forgetVariables();
 }
 
 bool isCurrent(const NamedValues* table, uint32_t handle)
@@ -147,6 +169,16 @@ VALUE* find(NamedValues** table, const void* key, uint32_t* handle)
 
 VALUE* knownVariables[UINT16_MAX + 1];
 
+NamedValues*& variablesOf(bool isScriptFromAfar)
+{
+    if (!isScriptFromAfar)
+        return environment.systemVariables;
+    giveVariablesTo(serverOfScript());
+    if (const Origin* const user = runningCode ? runningCode->origin : nullptr; user && !user->server.empty())
+        usersFromAfar[user->isBrought] = user;
+    return environment.variablesFromAfar;
+}
+
 uint16_t numberOfVariable(std::string_view name)
 {
     if (const auto known = numbersOfNames.find(name); known != numbersOfNames.end())
@@ -159,11 +191,19 @@ uint16_t numberOfVariable(std::string_view name)
 
 VALUE* learnVariable(uint32_t number)
 {
-    NamedValues* const table = variablesOf(number % 2);
+    NamedValues* const table = number % 2 ? environment.variablesFromAfar : environment.systemVariables;
     if (!table || number < 2)
         return nullptr;
     const auto found = table->names.find(numberedNames[number / 2]);
     return found == table->names.end() ? nullptr : knownVariables[number] = &table->values[found->second];
+}
+
+VALUE* findVariableFromAfar(uint32_t number, const Code& code)
+{
+    if (code.origin != usersFromAfar[0] && code.origin != usersFromAfar[1])
+        return nullptr;
+    VALUE* const known = knownVariables[number];
+    return known ? known : learnVariable(number);
 }
 
 bool setVariable(VALUE* variable, VALUE value)
@@ -289,7 +329,7 @@ void NamedValueClear(NamedValues* table)
     forgetVariables();
     table->values.clear();
     table->names.clear();
-    table->generation = uint16_t((table->generation + 1) % 0xFFFF);
+    table->generation = newGeneration();
 }
 
 void freeNamedValue(NamedValues** table)
@@ -298,11 +338,26 @@ void freeNamedValue(NamedValues** table)
     delete std::exchange(*table, nullptr);
 }
 
-void NamedValueMark(const NamedValues* table)
+void dropVariablesFromAfar()
 {
-    if (table)
-        for (const VALUE value : table->values)
-            VALUEmark(&environment, value);
+    freeNamedValue(&environment.variablesFromAfar);
+    for (auto& [server, table] : variablesOfOthers)
+        freeNamedValue(&table);
+    variablesOfOthers.clear();
+    std::ranges::fill(usersFromAfar, &nobody);
+}
+
+void markVariables()
+{
+    const auto mark = [](const NamedValues* table) {
+        if (table)
+            for (const VALUE value : table->values)
+                VALUEmark(&environment, value);
+    };
+    mark(environment.systemVariables);
+    mark(environment.variablesFromAfar);
+    for (const auto& [server, table] : variablesOfOthers)
+        mark(table);
 }
 
 VALUE NamedValueNames(const NamedValues* table)

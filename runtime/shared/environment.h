@@ -130,7 +130,7 @@ struct Environment : ENVPACKET, ScriptSettings {
     uint32_t* stack = nullptr;
 
     NamedValues* systemVariables = nullptr;
-    NamedValues* variablesFromAfar = nullptr;  // those of books from URLs
+    NamedValues* variablesFromAfar = nullptr;  // those of the server whose script has used some last
 };
 
 extern Environment environment;

@@ -161,10 +161,7 @@ ARG history(S)
     return PageHistoryToStack(&pages) ? pages.word : 0;
 }
 
-ARG systemVariables(S)
-{
-    return NamedValueNames(isScriptFromAfar() ? environment.variablesFromAfar : environment.systemVariables).word;
-}
+ARG systemVariables(S) { return NamedValueNames(variablesOf(isScriptFromAfar())).word; }
 
 ARG passwords(S)
 {

@@ -86,7 +86,7 @@ void noticeArrival()
 void endVisit()
 {
     dropSettingsOfVisit();
-    NamedValueClear(environment.variablesFromAfar);
+    dropVariablesFromAfar();
     for (const auto end : allEnds())
         end();
 }

@@ -173,10 +173,14 @@ uint16_t numberOfVariable(std::string_view name);
 // Where they lie, as far as instructions have asked.
 extern VALUE* knownVariables[UINT16_MAX + 1];
 VALUE* learnVariable(uint32_t number);
-// Null: there is none of that name yet. The instruction has the place of its key in b, and the number in c.
+VALUE* findVariableFromAfar(uint32_t number, const Code& code);
+// Null: there is none of that name yet, or those of another server are known. The instruction has the place of its key in b,
+// and the number in c.
 inline VALUE* findVariable(Instruction user, const Code& code)
 {
-    const uint32_t number = uint16_t(user.c()) + uint32_t{code.isFromAfar};
+    const uint32_t number = uint16_t(user.c());
+    if (code.isFromAfar) [[unlikely]]
+        return findVariableFromAfar(number + 1, code);
     VALUE* const known = knownVariables[number];
     return known ? known : learnVariable(number);
 }
