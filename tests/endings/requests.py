@@ -94,8 +94,9 @@ def wait_until(what, holds):
 @contextlib.contextmanager
 def display():
     reading, writing = os.pipe()
-    server = subprocess.Popen(["Xvfb", "-displayfd", str(writing), "-screen", "0", "800x600x24"], pass_fds=[writing],
-                              stderr=subprocess.DEVNULL)
+    # Else it begins anew when the first who asks has gone, and whoever comes then is turned away.
+    command = ["Xvfb", "-noreset", "-displayfd", str(writing), "-screen", "0", "800x600x24"]
+    server = subprocess.Popen(command, pass_fds=[writing], stderr=subprocess.DEVNULL)
     os.close(writing)
     with os.fdopen(reading) as numbers:
         os.environ["DISPLAY"] = ":" + numbers.readline().strip()
