@@ -172,8 +172,7 @@ bool isDiskFull(const ObjFileStream& stream)
     const int64_t needed = int64_t{stream.position} + stream.count - size;
     if (size < 0 || needed < 0)
         return false;
-    const std::string_view path = stream.path;
-    const int64_t room = ObjDiskFree(std::string(path.substr(0, FindLastSeparator(path) + 1)).c_str());
+    const int64_t room = ObjDiskFree(WithoutFileName(stream.path).c_str());
     return room >= 0 && room < needed;
 }
 

@@ -162,7 +162,7 @@ Answer takeLaunchInformation(HWND sender, Bytes bytes)
         return NoReply;
     if (!path->empty()) {
         const std::string local = longPath(*path);
-        launchList.add({local.substr(0, FindLastSeparator(local) + 1) + *fileName, local, sender});
+        launchList.add({WithoutFileName(local) + *fileName, local, sender});
     }
     launchUrl = *url;
     return Taken;

@@ -14,6 +14,8 @@ inline constexpr std::string_view notInNames = "\\/:*?\"<>|", notInPaths = notIn
 // Both answer npos when there is none.
 size_t FindSeparator(std::string_view path, size_t from = 0, std::string_view separators = "\\/");
 size_t FindLastSeparator(std::string_view path, std::string_view separators = "\\/:");
+// The folder, with the separator behind it. "": the name has none.
+std::string WithoutFileName(std::string_view path);
 // As URLs and servers have them.
 std::string WithSlashes(std::string path);
 

@@ -91,7 +91,7 @@ std::optional<std::string> askForPath(const FileManagerState& manager, FileDialo
         || textOf(title).empty())
         return complain(manager, Text::NoFileDialog), std::nullopt;
     char folder[sizeof BookArguments::path], name[sizeof BookArguments::path] = "";
-    CopyText(folder, sizeof folder, before.substr(0, FindLastSeparator(before) + 1));
+    CopyText(folder, sizeof folder, WithoutFileName(before));
     if (!dialog(manager.owner, extension, textOf(filter).c_str(), folder, name, filterIndex, textOf(title).c_str()))
         return std::nullopt;
     return std::string(folder) + name;

@@ -12,11 +12,7 @@ HMODULE self = 0;
 
 HMODULE ownModule() { return self; }
 
-std::string ownFolder()
-{
-    const std::string file = GetModuleFileName(self);
-    return file.substr(0, FindLastSeparator(file) + 1);
-}
+std::string ownFolder() { return WithoutFileName(GetModuleFileName(self)); }
 
 }
 

@@ -3,6 +3,8 @@
 #include "util/paths.h"
 
 #include "platform/file.h"
+#include "platform/separators.h"
+#include "platform/text.h"
 #include "util/inner/files.h"
 #include "util/inner/late.h"
 #include "util/inner/paths.h"
@@ -49,6 +51,14 @@ char* BRIS__fullpath(char* to, const char* name, size_t size)
 {
     const std::string full = isUrl(name) ? normalised(name).value_or("") : GetFullPathName(name);
     return !full.empty() && fill(to, size, full) ? to : nullptr;
+}
+
+std::optional<std::string_view> belowFolderOf(std::string_view book, std::string_view path)
+{
+    const std::string folder = WithoutFileName(book);
+    if (folder.empty() || lstrcmpi(path.substr(0, folder.size()), folder) != 0)
+        return std::nullopt;
+    return path.substr(folder.size());
 }
 
 int BRIS_GetLongFileName(const char* name, int allParts, char* to, uint16_t size)

@@ -4,6 +4,10 @@
 
 #include "common/types.h"
 
+#include <optional>
+#include <string>
+#include <string_view>
+
 namespace platform {
 struct OFSTRUCT;
 }
@@ -69,6 +73,10 @@ inline bool isFileThere(const std::string& name)
 }
 // A URL is only tidied. Null when the result doesn't fit.
 char* BRIS__fullpath(char* to, const char* name, size_t size);
+// From a drive or the root on, whatever the current folder is.
+constexpr bool isWholePath(std::string_view name) { return name.find_first_of("\\/") == 0 || name.find(':') == 1; }
+// The path as seen from the book's folder; nothing when it lies outside.
+std::optional<std::string_view> belowFolderOf(std::string_view book, std::string_view path);
 // The name as the disk spells it: the last part only, or all of them.
 int BRIS_GetLongFileName(const char* name, int allParts, char* to, uint16_t size);
 // Without a list: beside the name, then the usual folders and the PATH. Answers

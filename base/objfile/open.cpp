@@ -105,8 +105,7 @@ bool isRemote(const ObjFileStream& book)
 void cacheInTemporary(ObjFileRecord& file)
 {
     const uint32_t start = file.book->base + headerBytes;
-    const std::string_view path = file.temporary->path;
-    const int32_t room = ObjDiskFree(std::string(path.substr(0, FindLastSeparator(path) + 1)).c_str());
+    const int32_t room = ObjDiskFree(WithoutFileName(file.temporary->path).c_str());
     const uint32_t limit = uint32_t(std::max(room, 0)) / 10;
     uint32_t length = directoryBytes(file.header.number<uint16_t>(HDR_DIRECTORY));
     if (length > limit)

@@ -136,7 +136,7 @@ std::array<Place, 2> placesFor(const std::string& book)
 {
     const std::string path = PathBehindLinks(book), native = RealPlaceOf(book);
     const std::string name = native.substr(native.rfind('/') + 1);
-    const std::string beside = path.ends_with(name) ? path : path.substr(0, FindLastSeparator(path) + 1) + hashOf(name);
+    const std::string beside = path.ends_with(name) ? path : WithoutFileName(path) + hashOf(name);
     return {{{beside + ".undo", BOOK_SAVE_RUNS},
              {GetWindowsDirectory() + "\\" + hashOf(native) + ".undo", BOOK_SAVE_MARKS}}};
 }

@@ -156,8 +156,7 @@ Status transferLocal(StreamRequest code, ObjFileStream* stream, uint32_t positio
         return ReadFile(stream->file, buffer, count, &done) && done == count ? Status::Ok : Status::ReadFailed;
     if (WriteFile(stream->file, buffer, count, &done) && done == count)
         return Status::Ok;
-    const std::string_view path = stream->path;
-    const int32_t room = ObjDiskFree(std::string(path.substr(0, FindLastSeparator(path) + 1)).c_str());
+    const int32_t room = ObjDiskFree(WithoutFileName(stream->path).c_str());
     const int64_t size = GetFileSize(stream->file);
     return room >= 0 && size >= 0 && size + room < int64_t{position} + count ? Status::DiskFull : Status::WriteFailed;
 }

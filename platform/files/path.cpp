@@ -241,6 +241,8 @@ size_t FindLastSeparator(std::string_view path, std::string_view separators)
     return last;
 }
 
+std::string WithoutFileName(std::string_view path) { return std::string(path.substr(0, FindLastSeparator(path) + 1)); }
+
 std::string WithSlashes(std::string path)
 {
     for (size_t at = 0; (at = FindSeparator(path, at, "\\")) != path.npos;)

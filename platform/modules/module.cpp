@@ -70,8 +70,7 @@ std::string pathOf(const ModuleInfo& info)
     // Of a program only the name that it was called by is known there, perhaps without a folder.
     if (std::string_view(info.fileName).ends_with(".EXE"))
         return DrivePath(FolderPath(Folder::Program)) + '\\' + info.fileName;
-    const std::string file = DrivePath(fileOf(&info));
-    return file.substr(0, FindLastSeparator(file) + 1) + info.fileName;
+    return WithoutFileName(DrivePath(fileOf(&info))) + info.fileName;
 }
 
 bool hasFolder(std::string_view name) { return FindLastSeparator(name) != name.npos; }

@@ -169,7 +169,7 @@ uint32_t startError()
 std::string argumentForOthers(const std::string& argument)
 {
     const bool isPath = argument.size() > 2 && argument[1] == ':' && (argument[2] == '\\' || argument[2] == '/')
-        && GetFileAttributes(argument.substr(0, FindLastSeparator(argument) + 1)) != INVALID_FILE_ATTRIBUTES;
+        && GetFileAttributes(WithoutFileName(argument)) != INVALID_FILE_ATTRIBUTES;
     const std::string native = isPath ? NativePath(argument) : "";
     return native.empty() ? Utf8(argument) : native;
 }

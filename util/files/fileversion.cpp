@@ -25,7 +25,7 @@ std::string folderOfBookOnShow()
     const std::string book =
         evaluateInRuntime(windows.main ? windows.main : windows.firstUnowned, "name of (parent of targetWindow)")
             .value_or("");
-    return book.substr(0, FindLastSeparator(book) + 1);
+    return WithoutFileName(book);
 }
 
 std::string locate(std::string_view name, std::string_view folder)

@@ -60,15 +60,6 @@ std::string findBeside(const char* book, const char* name)
     return FileInWinPath(name, book, found) ? found : "";
 }
 
-// The path as seen from the book's folder; nothing when it lies outside.
-std::optional<std::string_view> belowFolderOf(std::string_view book, std::string_view path)
-{
-    const std::string_view folder = book.substr(0, FindLastSeparator(book) + 1);
-    if (folder.empty() || lstrcmpi(path.substr(0, folder.size()), folder) != 0)
-        return std::nullopt;
-    return path.substr(folder.size());
-}
-
 bool hasDrive(std::string_view path) { return path.size() > 1 && path[1] == ':'; }
 
 std::string seenFrom(std::string_view book, std::string_view name)

@@ -69,7 +69,7 @@ int FileInWinPath(const char* name, const char* basePath, char* buffer)
 
 std::string findLibraryFile(const std::string& name, const std::string& basePath)
 {
-    const std::string folder = basePath.substr(0, FindLastSeparator(basePath) + 1);
+    const std::string folder = WithoutFileName(basePath);
     const bool isBare = FindLastSeparator(name) == name.npos;
     std::string found = isBare && !folder.empty() ? SearchPath(nullptr, folder + name) : "";
     if (found.empty() || IsLeftByStranger(found, basePath))

@@ -59,11 +59,7 @@ ARG operatingSystem(S)
 
 ARG commandLine(S) { return textValue(commandLineFor(isScriptFromAfar() ? serverOfScript() : "")).word; }
 
-ARG programFolder(S)
-{
-    const std::string file = GetLongPathName(GetModuleFileName(state.module));
-    return textValue(file.substr(0, FindLastSeparator(file) + 1)).word;
-}
+ARG programFolder(S) { return textValue(WithoutFileName(GetLongPathName(GetModuleFileName(state.module)))).word; }
 
 ARG languages(S)
 {
