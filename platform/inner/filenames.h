@@ -11,6 +11,8 @@ namespace platform {
 
 // Of a name, or of a native path part by part. Whatever letters it has, the file is found by what this answers.
 std::string FileNameFromUtf8(std::string_view nativePath);
+// Whether a new file may have it in its name.
+bool isInNames(char character);
 
 #pragma GCC visibility pop
 
@@ -21,8 +23,6 @@ std::string typedText(std::u16string_view text);
 std::string pastedText(const QString& text);
 inline int openFileDialogs = 0;
 
-// Whether a new file may have it in its name.
-bool isInNames(char character);
 // Native names, compared without regard to letter case, and with accents of either form.
 bool sameName(std::string_view one, std::string_view other);
 // Most names have none, also with "~" in them: then no folder has to be searched for what they stand for.

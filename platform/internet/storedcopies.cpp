@@ -4,8 +4,10 @@
 #include "platform/internet/inner/spool.h"
 
 #include "platform/download.h"
+#include "platform/inner/filenames.h"
 #include "platform/inner/path.h"
 #include "platform/inner/time.h"
+#include "platform/inner/urls.h"
 #include "platform/internet/inner/handles.h"
 
 #include <fcntl.h>
@@ -22,13 +24,17 @@ namespace {
 
 constexpr size_t longestName = 64;
 
-// Callers tell a file's kind by its ending. Whatever could name another place is left out.
+// The user sees it when he saves a copy of his own, and callers tell a file's kind by its ending. Whatever could name another
+// place is left out.
 std::string nameOfCopy(std::string_view url)
 {
     url = url.substr(0, url.find_first_of("?#"));
-    std::string name(url.substr(url.rfind('/') + 1));
-    std::erase_if(name, [](char c) { return !std::isalnum(uint8_t(c)) && c != '.' && c != '-' && c != '_'; });
+    std::string name = nameForServer(decoded(url.substr(url.rfind('/') + 1)));
+    std::erase_if(name, [](char c) { return !isInNames(c); });
     name.erase(0, name.size() - std::min(name.size(), longestName));
+    while (!isUtf8(name))
+        name.erase(0, 1);
+    name = trimmed(name);
     return name.empty() || name.starts_with('.') || name.ends_with('.') ? "copy" + name + "_" : name;
 }
 
