@@ -33,6 +33,8 @@ public:
         std::chrono::steady_clock::time_point since;
     } closings;  // by him, and he has done nothing else since
 
+    static constexpr Qt::WindowStates filling = Qt::WindowMaximized | Qt::WindowFullScreen;
+    bool fillsScreen = false;     // as the desktop has last told
     bool commandPosted = false;   // about a state that the user chose
     uint32_t quietUntil = 0;      // what is reported till then may be out of date
     uint32_t besideUntil = 0;     // the desktop may give it the keys only because it comes up
@@ -60,11 +62,18 @@ private:
 };
 
 const std::vector<Native*>& natives();
+Native* nativeOf(QWindow* window);
+Native* nativeOf(std::optional<uint32_t> ofDesktop);
+
+// Window managers report late, and in between: what comes this soon after a change of our own may still mean the state before it,
+// and only what has been stable for a while counts.
+constexpr uint32_t quietTime = 300, stableTime = 30;
 
 // Tells the desktop at once, or when it has done what it has heard before, which takes it so long for each. Newer news of a kind
 // replace those that wait.
 enum class News { Title, Place, Rise, Keys };
-void announce(Native& window, News news, std::chrono::milliseconds work, std::function<void()> tell);
+constexpr std::chrono::milliseconds usualWork(5), workForNewFrame(20);
+void announce(Native& window, News news, std::function<void()> tell, std::chrono::milliseconds work = usualWork);
 bool isUntold(const QWindow* window, News news);
 bool isAnyUntold();
 void tellInTime();
@@ -88,8 +97,11 @@ bool settleWayOut();
 void postKey(HWND top, const QKeyEvent& event);
 void applyCursorTo(Native& native);
 void settleNatives(Queue& queue);
+// The program follows the desktop to the window that has the keys.
+void settleFocus(Queue& queue);
 // Whether the desktop has yet to say which window has the keys, or the program to follow it.
 bool isFocusUnsettled();
+bool isFocusAdopted();
 // Whether nothing that the desktop has told waits to be settled.
 bool desktopIsAdopted();
 // Milliseconds that the desktop has had for its answers.

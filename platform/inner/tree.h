@@ -166,7 +166,7 @@ bool activateWindow(HWND window, int how);  // WA_ACTIVE, WA_CLICKACTIVE
 void leaveActive(Window& w);
 void leaveFocus(Window& w, HWND heir = 0);
 
-// native.cpp, queue.cpp: the desktop's side.
+// desktopplaces.cpp and others: the desktop's side.
 SIZE screenSize();
 SIZE desktopSize();  // of all screens
 // Of the screen with this point, or else of the first.

@@ -93,6 +93,7 @@ bool activateWindow(HWND window, int how)
         return true;
     const HWND before = queue.active;
     queue.active = window;
+    queue.menuKey = 0;  // who lets go of Alt here has closed the other one with it
     if (Window* old = ownWindow(before)) {
         send(*old, WM_NCACTIVATE, 0, window);
         if (old->alive())

@@ -14,18 +14,19 @@
 //
 // So the window with the keys may not be the one where he is. The desktop gives the keys to what comes up by itself. The program
 // gives them to another window, too (`tellDesktop`), and he goes along only where that is for him, his own books or the same page.
-// When the window where he is goes, the next is the one where he has been before it (`goalsBefore`).
+// When the window where he is goes, the next is the one where he has been before it (`visited`): by a click, a key or the desktop's
+// own means. Where a script has only led him, on the way to that window, he hasn't been.
 //
 // No window comes under his pointer, where it would take the next click, unless he is at home there, and none of a stranger's over
-// the one where he works. Which that is the desktop knows before the program does (`wishedWindow`): he may have clicked into one
-// that a dialog has disabled, or while a script was busy.
+// the one where he works, but what the page there shows itself. Which that is the desktop knows before the program does
+// (`wishedWindow`): he may have clicked into one that a dialog has disabled, or while a script was busy.
 //
 //   What happens                        Who asks            What decides
 //   he clicks                           noteUserClicks      hasComeBetween, newSince
 //   he presses a key                    noteUserPresses     goal, arrival, gone
 //   the desktop gives keys to a window  noteUserComes       whether strangers' windows have come or gone just before
 //   the program does                    noteHandingOn       whose script runs, and whose window had them
-//   the window with the keys goes       goalWithout         goalsBefore
+//   the window with the keys goes       goalWithout         visited
 //   a box, or another book in a window  LetUserLook         hasAsked
 //   a window is shown, moved or sized   mayMove             isAtHome, knownPart, where he works
 //   a window wants to be in front       mayComeToFront      the same, and whether he is elsewhere
@@ -69,7 +70,7 @@ struct Act {
 
 // The window where he has gone. 0: he has met another on his way there. Nothing: he has just started the program.
 std::optional<HWND> goal;
-std::vector<HWND> goalsBefore;  // the last one last
+std::vector<HWND> visited;  // where he has gone himself, the last one last
 
 // The desktop may give the keys to another window by it, a little later.
 struct {
@@ -203,14 +204,11 @@ Native& clickedThrough(Native& taker, QPoint pointer)
 bool goesOnInNext() { return now() - gone.when < shortRest; }
 bool isNextOfPage(HWND window) { return goesOnInNext() && isStrangers(window) && originOfDialogs() == gone.by; }
 
-void setGoal(HWND window)
+void visit(HWND window)
 {
-    if (goal == window)
-        return;
-    std::erase(goalsBefore, window);
-    if (goal)
-        goalsBefore.push_back(*goal);
     goal = window;
+    std::erase(visited, window);
+    visited.push_back(window);
 }
 
 HWND askerOf(HWND window)
@@ -221,10 +219,12 @@ HWND askerOf(HWND window)
 }
 
 // Menus, lists and dialogs come and go, and he stays where he is.
-void noteGoal(const Native& native)
+bool canBeGoal(const Native& native) { return native.type() != Qt::ToolTip && !isDialog(native.top); }
+
+void noteVisit(const Native& native)
 {
-    if (native.type() != Qt::ToolTip && !isDialog(native.top))
-        setGoal(native.top);
+    if (canBeGoal(native))
+        visit(native.top);
 }
 
 // Once that window has gone. 0: nowhere that is left.
@@ -234,8 +234,8 @@ HWND goalBefore(HWND going)
         const Window* const w = ownWindow(each);
         return each != going && w && w->native && shows(*w->native);
     };
-    const auto found = std::find_if(goalsBefore.rbegin(), goalsBefore.rend(), isThere);
-    return found == goalsBefore.rend() ? 0 : *found;
+    const auto found = std::find_if(visited.rbegin(), visited.rend(), isThere);
+    return found == visited.rend() ? 0 : *found;
 }
 
 // There, by a script or the program.
@@ -265,6 +265,25 @@ bool isForMenuOrDialog(HWND window, int key)
         return originOfDialogs().empty();
     const bool opensMenu = key == Qt::Key_F10 || QGuiApplication::keyboardModifiers() & Qt::AltModifier;
     return opensMenu || selectedInBar(window) >= 0;
+}
+
+// The one where he would stop typing. 0: none.
+HWND losesKeysTo(const Window& w)
+{
+    const HWND active = GetActiveWindow(), focus = GetFocus();
+    const bool hasFocus = IsChild(active, focus);
+    // One that has just become active passes the keys on to a part of itself.
+    if (w.id == active || (!hasFocus && GetTopLevelWindow(w.id) == active))
+        return 0;
+    if (goal && goesOnInNext())
+        return *goal;
+    return hasFocus && !isDialog(active) && !wishedWindow() ? focus : windowOfUser();
+}
+
+// It may lay one of another server over itself, which leaves it the keys.
+bool isShownByPageOfUser(const Window& w)
+{
+    return isStrangers(w.id) && !originOfDialogs().empty() && activationGuard(0, losesKeysTo(w));
 }
 
 }
@@ -394,9 +413,9 @@ HWND noteUserClicks(Native& taker, const QMouseEvent& click)
         const bool isHeard = !isBetween && when - newSince(native, pointer, triesAgain) >= shortRest;
         native.known = Native::wherever;
         if (isHeard && isDialog(native.top) && isStrangers(native.top))
-            setGoal(askerOf(native.top));  // else what he types there would be refused
+            visit(askerOf(native.top));  // else what he types there would be refused
         else if (isHeard)
-            noteGoal(native);
+            noteVisit(native);
         else if (isBetween)
             goal = 0;
         if (!isHeard)
@@ -438,7 +457,7 @@ bool noteUserPresses(const Native& reached, int key, uint64_t timestamp, bool is
         return false;
     }
     if (isForWindow)
-        noteGoal(native);
+        noteVisit(native);
     last = {.kind = isLetter ? Act::Letter : Act::OtherKey, .window = native.top, .at = QCursor::pos(), .when = when};
     return true;
 }
@@ -477,8 +496,13 @@ void noteUserComes(const Native& native)
     // His own window may have the keys only because a stranger's, where he was, makes way for the next. That may have them before
     // the program gives it any.
     const bool isHisWay = isStrangers(native.top) ? isNextOfPage(native.top) : !goesOnInNext();
-    if (!goal || !isByChange || isHisWay)
-        noteGoal(native);
+    if (goal == native.top || !canBeGoal(native) || (goal && isByChange && !isHisWay))
+        return;
+    // What has just come up, or what a script has made active on its way to the next, has the keys by itself.
+    if (hasStoodForLong(native) && !native.hasOthersKeys)
+        visit(native.top);
+    else
+        goal = native.top;
 }
 
 void noteUserCloses(const Native& native)
@@ -486,7 +510,7 @@ void noteUserCloses(const Native& native)
     if (goal != native.top)
         return;
     if (const HWND before = goalBefore(native.top))
-        setGoal(before);
+        goal = before;
     else
         goal.reset();
 }
@@ -502,7 +526,7 @@ void noteHandingOn(HWND before, HWND window)
 {
     const bool isOfPage = isNextOfPage(window) || (isStrangers(window) && mayTakePress(window, before));
     if (isHeadedFor(before) && (originOfDialogs().empty() || isOfPage))
-        setGoal(window);
+        goal = window;
 }
 
 // The desktop carries out what it was asked before the user went on elsewhere: who asks all the time would hold him.
@@ -518,14 +542,7 @@ HWND windowOfUser()
 
 bool mayActivate(const Window& w)
 {
-    const HWND active = GetActiveWindow(), focus = GetFocus();
-    const bool hasFocus = IsChild(active, focus);
-    // One that has just become active passes the keys on to a part of itself.
-    if (w.id == active || (!hasFocus && GetTopLevelWindow(w.id) == active))
-        return true;
-    const HWND before = goal && goesOnInNext()             ? *goal
-        : hasFocus && !isDialog(active) && !wishedWindow() ? focus
-                                                           : windowOfUser();
+    const HWND before = losesKeysTo(w);
     return !before || activationGuard(before, w.id);
 }
 
@@ -548,7 +565,7 @@ bool mayMove(const Window& w)
         return true;
     const QRect place = placeOf(w);
     // It would take the next click that he makes there, and what he types then.
-    if (w.keptBehind && w.keptBehind == windowOfUser())
+    if (w.keptBehind && w.keptBehind == windowOfUser() && !isShownByPageOfUser(w))
         for (const HWND each : {w.keptBehind, GetActiveWindow()})
             if (const Window* const his = ownWindow(each); his && placeOf(*his).intersects(place))
                 return false;

@@ -53,7 +53,7 @@ void tellInTime()
         tellAll();
 }
 
-void announce(Native& window, News news, std::chrono::milliseconds work, std::function<void()> tell)
+void announce(Native& window, News news, std::function<void()> tell, std::chrono::milliseconds work)
 {
     if (!desktopFrames() || !window.isVisible())
         return tell();

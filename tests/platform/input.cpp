@@ -135,6 +135,16 @@ TEST_CASE("a click and typing on another frame reach the procedures in order, wi
     CHECK(w.run() == "f:key9,f0001 f:char9,f0001 f:key9,400f0001 f:char9,400f0001 f:keyup9,c00f0001 ");
 }
 
+TEST_CASE("Alt opens no menu in the window that comes next when it was pressed in another")
+{
+    Frames w;
+    TestKey(VK_MENU, true);
+    w.run();
+    SetActiveWindow(w.second);
+    TestKey(VK_MENU, false);
+    CHECK(w.run().find("command") == std::string::npos);
+}
+
 TEST_CASE("Alt with a letter goes up to the frame as a command for its menu line")
 {
     Frames w;
