@@ -262,6 +262,12 @@ ArenaFree freeBytesOfArena(const Arena& a)
     return free;
 }
 
+void clearFreeBlocks(const Arena& a)
+{
+    for (uint32_t block = a.word(firstFree); block; block = a.word(block + 2))
+        std::memset(a.memory + block + smallestBlock, 0, a.endOf(block) - block - smallestBlock);
+}
+
 Result<uint32_t> longestFreeRunOfArena(const Arena& a)
 {
     const uint32_t end = a.end();

@@ -350,8 +350,16 @@ Result<void> ObjSegment::readTables(FileRun& from)
     return {};
 }
 
-Result<void> ObjSegment::writeTables(FileRun& to) const
+Result<void> ObjSegment::write(FileRun& to) const
 {
+    clearFreeBlocks(arena());
+    TRY(to.write(memory + imageStart, imageBytes()));
+    if (!hasTables)
+        return {};
+    for (const Bank& bank : tables->banks)
+        if (bank.state == BankState::Heap)
+            clearFreeBlocks(bank.arena());
+
     RecordWriter first, second;
     first.fields(tablesVersion, uint16_t(tables->banks.size() - 1));
     second.fields(tablesVersion, uint16_t(tables->banks.size()));

@@ -123,9 +123,11 @@ FreeSpace* bookSpace(ObjFileRecord& file)
 
 void giveInBook(ObjFileRecord& file, uint32_t position, uint64_t bytes)
 {
-    if (position != 0)
-        if (FreeSpace* const space = bookSpace(file))
-            space->give(position, bytes);
+    FreeSpace* const space = position != 0 ? bookSpace(file) : nullptr;
+    if (!space)
+        return;
+    space->give(position, bytes);
+    file.gone.push_back({position, uint32_t(bytes)});
 }
 
 namespace {

@@ -35,6 +35,7 @@ struct ObjFileRecord {
     std::unique_ptr<ObjFileStream> book;  // null: never saved
     std::unique_ptr<ObjFileStream> temporary;
     std::optional<FreeSpace> bookSpace;  // read when first needed
+    std::vector<Extent> gone;            // given to it since the last save
     FreeSpace temporarySpace;
     uint64_t unsavedBytes = 0;  // at most that much more space will the next save take
     bool isLarge = false;       // so that they must be counted; known once there are any

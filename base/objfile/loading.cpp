@@ -39,9 +39,7 @@ Result<void> writeToTemporary(ObjFileRecord& file, SegmentSlot& slot)
     slot.inTemporary = size;
     StreamReader temporary(*file.temporary);
     FileRun run(temporary, slot.tempPos);
-    TRY(run.write(segment.memory + imageStart, size.imageBytes));
-    if (segment.hasTables)
-        TRY(segment.writeTables(run));
+    TRY(segment.write(run));
     slot.flags &= uint16_t(~BLOCK_DIRTY);
     return {};
 }

@@ -4,6 +4,7 @@
 //    their size has changed. Nothing is written yet.
 // 2. What will be overwritten is kept in a file beside the book.
 // 3. The header says that a save runs; then the blocks, then the new header.
+// 4. Where something has gone from the book, the file is cleared: whoever gets it must not read what was deleted.
 //
 // A failure at any step puts the old book back, and memory is as it was before.
 
@@ -75,7 +76,7 @@ private:
 class Save {
 public:
     Save(ObjFileRecord& file, const FreeSpace& space)
-        : file_(file), space_(space), book_(*file.book), before_(file.onDisk)
+        : file_(file), space_(space), book_(*file.book), gone_(file.gone), before_(file.onDisk)
     {
     }
 
@@ -101,16 +102,30 @@ public:
         changes_.keep();
         forgetOld(book_);
         finish();
+        clearGone();
         return {};
     }
 
 private:
+    void give(uint32_t position, uint32_t bytes)
+    {
+        space_.give(position, bytes);
+        gone_.push_back({position, bytes});
+    }
+
     void plan(uint32_t position, std::vector<std::byte> bytes)
     {
         const Range range = {position, bytes.size()};
         writes_.push_back({range, [position, kept = std::move(bytes)](BookLocatorReader& book) {
                                return book.write(position, kept.data(), uint32_t(kept.size()));
                            }});
+    }
+
+    void prove(FreeSpace& space)
+    {
+        if (!space.isProven && !holdsOnlyFreeSpace(file_, space))
+            space = FreeSpace(uint32_t(std::max<int64_t>(space.end(), std::min<int64_t>(bookBytes_, UINT32_MAX))));
+        space.isProven = true;
     }
 
     Result<void> place(uint32_t& position, uint64_t bytes)
@@ -120,10 +135,7 @@ private:
         // What lies behind the end of the file is free whatever the list says.
         if (!space_.isProven && taken < bookBytes_) {
             space_.give(taken, bytes);
-            if (!holdsOnlyFreeSpace(file_, space_))
-                space_ =
-                    FreeSpace(uint32_t(std::max<int64_t>(space_.end(), std::min<int64_t>(bookBytes_, UINT32_MAX))));
-            space_.isProven = true;
+            prove(space_);
             TRY_SET(taken, space_.take(bytes));
         }
         position = taken;
@@ -157,7 +169,7 @@ private:
         // All old places first: what has grown may fit where others have been.
         for (SegmentSlot* const slot : segments_)
             if (slot->bookPos != 0 && slot->inBook.bytes != sizeNow(*slot).bytes) {
-                space_.give(slot->bookPos, slot->inBook.bytes);
+                give(slot->bookPos, slot->inBook.bytes);
                 changes_.set(slot->bookPos, 0);
             }
         for (SegmentSlot* const slot : segments_) {
@@ -179,8 +191,7 @@ private:
             return copyBytes(book, slot.bookPos, temporary, slot.tempPos, slot.inTemporary.bytes);
         }
         FileRun run(book, slot.bookPos);
-        TRY(run.write(slot.segment->memory + imageStart, slot.inBook.imageBytes));
-        return slot.segment->hasTables ? slot.segment->writeTables(run) : Result<void>();
+        return slot.segment->write(run);
     }
 
     Result<void> placeHugeData()
@@ -209,7 +220,7 @@ private:
                 continue;
             nextMoved = page.bookBytes != page.bytes();
             if (nextMoved) {
-                space_.give(page.bookPos, page.bookBytes);
+                give(page.bookPos, page.bookBytes);
                 TRY(place(page.bookPos, page.bytes()));
                 changes_.set(page.bookBytes, page.bytes());
             }
@@ -356,6 +367,7 @@ private:
         file_.onDisk = stored(header_);
         file_.cachedEnd = 0;  // a copy of its beginning is out of date
         file_.bookSpace = std::move(space_);
+        file_.gone.clear();
         file_.unsavedBytes = 0;
         file_.isBackedUp = false;
         file_.state &= uint16_t(~OBJ_DIRTY);
@@ -363,9 +375,26 @@ private:
         emptyTemporary(file_);
     }
 
+    // The new book is complete and on the disk. One that can't be cleared is as good.
+    void clearGone()
+    {
+        if (gone_.empty())
+            return;
+        prove(*file_.bookSpace);
+        const std::vector<std::byte> zeros(1 << 16);
+        for (const Extent& gone : gone_)
+            for (const auto& [position, length] : file_.bookSpace->freePartsOf(gone)) {
+                const uint64_t end = std::min<uint64_t>(uint64_t{position} + length, uint64_t(bookBytes_));
+                for (uint64_t at = position; at < end; at += zeros.size())
+                    if (!writeTo(book_, uint32_t(at), zeros.data(), uint32_t(std::min(end - at, zeros.size()))))
+                        return;
+            }
+    }
+
     ObjFileRecord& file_;
     FreeSpace space_;
     ObjFileStream& book_;
+    std::vector<Extent> gone_;  // places that the old book uses and the new one doesn't, or for something else
     Changes changes_;
     std::vector<SegmentSlot*> segments_;
     std::vector<Write> writes_;

@@ -72,7 +72,8 @@ struct ObjSegment {
     Result<void> open(uint32_t imageBytes);
     // The tables that follow the image in a file.
     Result<void> readTables(FileRun& from);
-    Result<void> writeTables(FileRun& to) const;
+    // Image and tables, without what freed records have left behind.
+    Result<void> write(FileRun& to) const;
 
     uint16_t number() const { return loadNumber<uint16_t>(memory + imageStart); }
     uint16_t mainClass() const;  // 0 when the principal record is gone

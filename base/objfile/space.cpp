@@ -75,6 +75,7 @@ void FreeSpace::give(uint32_t position, uint64_t bytes)
     const bool overlapsBefore = next != extents_.begin() && uint64_t{next[-1].position} + next[-1].length > position;
     if (overlapsNext || overlapsBefore)
         return;
+    isProven = false;
     const bool touchesBefore = next != extents_.begin() && next[-1].position + next[-1].length == position;
     const bool touchesNext = end == next->position;
     if (touchesBefore && touchesNext) {
@@ -96,6 +97,19 @@ uint64_t FreeSpace::total() const
     for (const Extent& extent : extents_)
         sum += lengthOf(extent, &extent == &extents_.back());
     return sum;
+}
+
+std::vector<Extent> FreeSpace::freePartsOf(const Extent& range) const
+{
+    std::vector<Extent> parts;
+    for (const Extent& extent : extents_) {
+        const uint64_t from = std::max(extent.position, range.position);
+        const uint64_t end = std::min(extent.position + lengthOf(extent, &extent == &extents_.back()),
+                                      uint64_t{range.position} + range.length);
+        if (from < end)
+            parts.push_back({uint32_t(from), uint32_t(end - from)});
+    }
+    return parts;
 }
 
 std::vector<std::byte> FreeSpace::write(uint16_t entries) const

@@ -76,9 +76,7 @@ Result<SegmentEntry> NewBook::addSegment(const ObjSegment& segment)
     const StoredSize size = sizeOf(segment);
     TRY_SET(const uint32_t position, take(size.bytes));
     FileRun run(out, position);
-    TRY(run.write(segment.memory + imageStart, size.imageBytes));
-    if (segment.hasTables)
-        TRY(segment.writeTables(run));
+    TRY(segment.write(run));
     return entryOf(position, size, segment.number(), segment.mainClass());
 }
 

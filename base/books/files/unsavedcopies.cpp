@@ -74,7 +74,7 @@ void keep(const BookEntry& book)
         return;
     // As much again must be left, or the copy would keep the user from saving the book itself.
     const uint64_t bytes = sizeOf(file.book.get()) + sizeOf(file.temporary.get());
-    const std::string folder = book.path.substr(0, FindLastSeparator(book.path) + 1);
+    const std::string folder = WithoutFileName(book.path);
     if (!LeavesRoomForOthers(folder, kept == 0 ? 2 * bytes : bytes))
         return;
     if (kept == 0)
@@ -83,7 +83,9 @@ void keep(const BookEntry& book)
     copy.rest = bytes / mostBytesPerMillisecond;
     copy.file->take(file.lastChange, file.book ? file.book->file : 0, [&](HANDLE target) {
         hooks = {};  // no class, and so no script, hears of it
-        return bool(writePlainCopy(file, target, {.path = {}, .type = currentBookType, .icon = {}}));
+        const bool isWritten{writePlainCopy(file, target, {.path = {}, .type = currentBookType, .icon = {}})};
+        // Who saves the book meanwhile changes what was read here.
+        return isWritten && (!file.book || isAsOpened(file));
     });
 }
 

@@ -87,6 +87,8 @@ struct ArenaFree {
     uint32_t all = 0, largest = 0;
 };
 ArenaFree freeBytesOfArena(const Arena& arena);
+// What freed records have left behind must not get into a file.
+void clearFreeBlocks(const Arena& arena);
 
 // Bytes that are free in a row, with those by which the arena can still grow.
 Result<uint32_t> longestFreeRunOfArena(const Arena& arena);

@@ -21,12 +21,13 @@ public:
     uint32_t end() const { return extents_.back().position; }  // of what is in use
     size_t count() const { return extents_.size(); }
     uint64_t total() const;
+    std::vector<Extent> freePartsOf(const Extent& range) const;
     std::span<const Extent> extents() const { return extents_; }
     // A list with room for that many entries. When there are more, the shortest are
     // left out.
     std::vector<std::byte> write(uint16_t entries) const;
 
-    // Known to hold nothing that is in use. One that was read isn't, until holdsOnlyFreeSpace has said so.
+    // Known to hold nothing that is in use. What was read, or given by a damaged book, may be: ask holdsOnlyFreeSpace.
     bool isProven = true;
 
 private:

@@ -109,6 +109,9 @@ void StoredText::textDelete(int count, int position)
     const std::span<char> rest = characters->subspan(size_t(position));
     count = std::min(count, int(rest.size()));
     std::memmove(rest.data(), rest.data() + count, rest.size() - size_t(count));
+    // The block keeps its size, and goes into the file as it is.
+    char* const behind = rest.data() + rest.size() - count;
+    std::memset(behind, 0, storedBytesFrom(behind));
     if ((dataOf(*block).length -= count) == 0)
         (void)ObjFreeNearHandle(holder_, std::exchange(block->characters, noNearHandle).get());
     noteChange();

@@ -128,6 +128,29 @@ TEST_CASE("a wrong bit in the list of free space costs no record, and no room")
     changeBits(sound.find("\x03JBO") + 264, 6);  // where it lies, and how long it is
 }
 
+TEST_CASE("what is deleted from a damaged book takes nothing along that lies in the same place")
+{
+    const Store store;
+    Book made("overlap.vlk");
+    const OH earlier = made.newSegment(5, "deleted before");
+    const uint16_t wrong = made.newHuge(std::string(3000, 'w'));
+    made.newHuge(std::string(3000, 'b'));
+    made.newHuge(std::string(9000, 'c'));
+    REQUIRE(made.save());
+    const uint32_t entry = fileOfNumber[made.file]->huge.pageOf(wrong).bookPos + 12u * wrong;
+    made.close(1);
+    std::string damaged = contentsOf(made.path);
+    damaged[entry + 1] ^= 0x10;  // 4096 bytes longer
+    made.model.huge.erase(wrong);
+    made.model.records.erase(earlier);
+    Book book("overlap.vlk", damaged, made.model);
+    ObjFreeSeg(&book.status, book.file, earlier);
+    REQUIRE(book.save());
+    must(HugeFreeData(book.file, wrong));
+    REQUIRE(book.save());
+    CHECK(book.isAsExpected());
+}
+
 TEST_CASE("a segment that bears another number isn't taken for the one that was asked for")
 {
     const Store store;

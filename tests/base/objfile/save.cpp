@@ -403,6 +403,18 @@ TEST_CASE("a book whose records come and go, run after run, doesn't grow")
     }
 }
 
+TEST_CASE("what has gone from a book is in its file no more")
+{
+    const Store store;
+    ChangedBook book;
+    REQUIRE(book.save());
+    const std::string saved = contentsOf(book.path);
+    for (const char gone : {'d', 'f', 'r'}) {
+        CAPTURE(gone);
+        CHECK(saved.find(std::string(50, gone)) == saved.npos);
+    }
+}
+
 TEST_CASE("a copy that fails leaves the file that it was to replace")
 {
     const Store store;

@@ -68,8 +68,7 @@ struct Segment {
     {
         NewFile to;
         FileRun run(to, 0);
-        REQUIRE(run.write(segment.memory + imageStart, segment.imageBytes()));
-        REQUIRE(segment.writeTables(run));
+        REQUIRE(segment.write(run));
         CHECK(to.bytes.size() == segment.imageBytes() + segment.tableBytes());
         return to.bytes;
     }

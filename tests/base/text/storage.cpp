@@ -7,9 +7,12 @@
 #include "base/text/inner/snapshots.h"
 #include "base/text/selection.h"
 #include "common/guards.h"
+#include "platform/inner/path.h"
 #include "tests/base/walker.h"
 
+#include <fstream>
 #include <random>
+#include <sstream>
 
 namespace {
 
@@ -127,6 +130,23 @@ TEST_CASE("undo brings back a hotword that was deleted, with its id and its name
     CHECK(book.nameOf(*book.object(ObjectClass::Hotword, text.runHotword(3)->id)) == "link");
     CHECK(book.selection() == std::pair(2, 15));
     CHECK(checkBook(book.file()) == "");
+}
+
+TEST_CASE("deleted text is in the file no more, however often it was saved")
+{
+    FieldBook book;
+    book.save();
+    book.field = book.object(ObjectClass::Field, book.id);
+    book.focus(book.instance);
+    for (int i = 0; i < 6; i++) {
+        book.type("what I think of him, and more of that. ");
+        book.save();
+    }
+    book.select(1, book.current().textLength());
+    book.input(FocusCommand::KeyDown, VK_DELETE);
+    book.save();
+    const std::string saved = (std::ostringstream() << std::ifstream(NativePath(book.path)).rdbuf()).str();
+    CHECK(saved.find("think") == saved.npos);
 }
 
 TEST_CASE("runs from a stream that is cut short or changed leave a sound text")
