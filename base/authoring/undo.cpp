@@ -24,7 +24,7 @@ bool suspended = false;
 
 THREADREC* threadOrCurrent(THREADREC* given)
 {
-    THREADREC* const thread = given ? given : storeContext.thread ? storeContext.thread : storeContext.undoThread;
+    THREADREC* const thread = given ? given : storeContext.notingThread();
     return thread && isAlive(thread) ? thread : nullptr;
 }
 

@@ -289,7 +289,7 @@ const Recipe ofVertices[] = {{UndoType::Vertex, vertex, {P::Vertex}}};
 Status record(THREADREC* given, std::span<const Recipe> recipes, OP record, Property property, ARG selector)
 {
     // As with all that scripts set.
-    if (!given && !storeContext.thread && !storeContext.undoThread)
+    if (!given && !storeContext.notingThread())
         return Status::Ok;
     const auto recipe =
         std::ranges::find_if(recipes, [&](const Recipe& r) { return std::ranges::count(r.properties, property); });

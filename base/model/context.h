@@ -34,6 +34,9 @@ struct StoreContext {
     OP background = nullptr;
 
     THREADREC* undoThread = nullptr;  // whose log is being played back
+
+    // Whose log notes a change.
+    THREADREC* notingThread() const { return thread ? thread : undoThread; }
 };
 
 enum class HandleKind : uint8_t { Either = 1, Thread = 2, Instance = 3 };

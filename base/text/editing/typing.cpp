@@ -144,7 +144,7 @@ void endTyping(StoredText& text)
 Status typeChar(CurrentText& text, std::string_view character)
 {
     const auto first = uint8_t(character.front());
-    if (first < ' ' && first != '\t' && first != '\n' && first != '\r')
+    if ((first < ' ' || first == 0x7F) && first != '\t' && first != '\n' && first != '\r')
         return Status::Ok;
     const std::string_view bytes = first == '\r' ? "\r\n" : character;
 
@@ -160,6 +160,8 @@ Status typeChar(CurrentText& text, std::string_view character)
     if (!checkFit(text, bytes, selected, format.font))
         return Status::Ok;
 
+    if (bytes.ends_with('\n'))
+        undoEndParagraph();
     TRY(undoSnapshot(text, TextStep::Typing));
     TRY(edit(text, selected, bytes, format));
     forgetPendingFormat(text);

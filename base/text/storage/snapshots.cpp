@@ -28,14 +28,12 @@ struct SnapshotStep : UndoData {
     bool isTypedOn = false;  // what is typed next belongs to it
 };
 
-THREADREC* currentThread() { return storeContext.thread ? storeContext.thread : storeContext.undoThread; }
-
 // Null while nothing is recorded.
 THREADREC* undoThread()
 {
     const bool suspended = UndoSuspend(true);
     UndoSuspend(suspended);
-    return suspended ? nullptr : currentThread();
+    return suspended ? nullptr : storeContext.notingThread();
 }
 
 SnapshotStep* lastStep(THREADREC& thread)
@@ -136,9 +134,21 @@ Status undoSnapshot(const StoredText& text, TextStep step)
 
 void wwUndoEndGroup()
 {
-    THREADREC* const thread = currentThread();
+    THREADREC* const thread = storeContext.notingThread();
     if (SnapshotStep* const last = thread ? lastStep(*thread) : nullptr)
         last->isTypedOn = false;
+}
+
+void undoEndParagraph()
+{
+    THREADREC* const thread = storeContext.notingThread();
+    const SnapshotStep* const last = thread ? lastStep(*thread) : nullptr;
+    if (!last)
+        return;
+    SnapshotHead before;
+    std::memcpy(&before, last->snapshot.data(), sizeof before);
+    if (before.anchor == before.caret)
+        wwUndoEndGroup();
 }
 
 Status undoRestore(CurrentText& text, UNDOENTRY& entry)

@@ -93,6 +93,7 @@ public:
     }
     void type(char character)
     {
+        typing_ = typing_ && (character != '\r' || before_->anchor != before_->caret);
         step(true);
         Cell cell = from() < to() ? at(from()) : at(from() - 1);
         if (from() < to() && !isPartOfHotword())
