@@ -29,8 +29,6 @@ struct Origin {
     std::string server;       // or in secure mode the path of a book of this machine. "": the user trusts it
     bool isBrought = false;   // as a system book, by a page from a URL: it works for that page's server, too
     std::string folder = {};  // the URL from which its names count. "": from that of the page on show
-
-    bool operator==(const Origin&) const = default;
 };
 const Origin& originOfCode(Addr32 code);
 const Origin& originOfBook(VALUE book);

@@ -38,6 +38,9 @@ struct BookEntry {
     // Of a remote book: the URL to which its server led when it was opened. Its names count from there, and it is that
     // server's, whatever a later download of the same URL finds.
     std::string address;
+    std::string server, folder;  // both of that URL
+    // By which scripts name it, each in one spelling; those without the query of a link mean it unless another has them whole.
+    std::vector<std::string> urls, urlsWithoutQuery;
 
     ObjFile file = 0;  // 0 while it is closed
     uint32_t fileType = 0;

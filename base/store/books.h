@@ -39,7 +39,8 @@ Result<Location> locateBook(const char* name);
 // Whether a book of this machine may be opened there for whoever names it now.
 bool mayBookLieAt(const std::string& path);
 Result<Location> fetchBook(const std::string& url);
-std::string serverOf(const BookEntry& book);
+// The book is read from there from now on.
+void setLocation(BookEntry& book, const Location& location);
 
 // The entry of a book that is loaded already, or a new one. Its file is open.
 Result<HeldBook> loadBook(const CDBINSTANCE& asker, const char* name);

@@ -92,6 +92,8 @@ int CdbMultiSave(STATUS* status, int carryOut, MultiSave mode, HWND progress, Sa
 
 // A new reference of the book with that path, or with null of the instance's own.
 VALUE CdbCreateBookRef(STATUS* status, CDBID handle, const char* path);
+// Of a file in the folder of the book at that URL, or below. "": the name means another place.
+std::string urlBeside(const std::string& book, const std::string& name);
 // To which the server has led whoever opened the book with that path by its URL, without a password; else "".
 std::string urlOfBookCopy(std::string_view path);
 // The path of the copy, if there is one, of what was asked for by that URL, or to which the server has led.
@@ -115,8 +117,8 @@ void TesselDerefBook(uint16_t entry);
 // Adds the bound system books of a class table (or null) to a list, and those of all books that somebody uses. One from a URL
 // brings them only if the user trusts it.
 int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table);
-// From where the names in a running script count. One from afar means what lies beside its own book, whoever has called it, and
-// a library that a page has brought what lies beside the book that is on show where it is at work.
+// From where names count. A script from afar means what lies beside its own book, whoever has called it, and a library that a
+// page has brought what lies beside the book that is on show where it is at work. The user's own scripts mean no file of a server.
 DOWNLOADCONTEXT contextForNames(const BookEntry* onShow);
 // Lets the process find files as the instance's book does.
 void CdbSetTaskDownloadContext(STATUS* status, CDBID handle);

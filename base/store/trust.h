@@ -17,6 +17,8 @@ struct BookEntry;
 struct BookTrust {
     // Books bring libraries, whose code runs.
     bool (*allowsLibraries)() = [] { return true; };
+    // One of any book runs.
+    bool (*isScriptRunning)() = [] { return false; };
     // The running script belongs to a book that was opened from a URL.
     bool (*isScriptFromAfar)() = [] { return false; };
     // The URL of the folder in which that book lies. "": its names count from the page on show.

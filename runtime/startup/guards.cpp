@@ -65,6 +65,7 @@ void setGuards(const Switches& switches)
     if (switches.trusting)
         trustBooksFromAfar();
     bookTrust = {.allowsLibraries = [] { return !environment.secureMode; },
+                 .isScriptRunning = [] { return isScriptTrusted() || isScriptUntrusted(); },
                  .isScriptFromAfar = isScriptFromAfar,
                  .folderOfScript = folderOfScript,
                  .mayScriptAsk = mayScriptAsk,

@@ -275,10 +275,9 @@ Result<HeldBook> loadBook(const CDBINSTANCE& asker, const char* name)
         return book;
     }
     TRY_SET(HeldBook book, makeEntry(asker));
-    book->path = location.path;
     book->isRemote = location.isRemote;
     book->source = location.url.empty() ? name : location.url;
-    book->address = location.address;
+    setLocation(*book, location);
     TRY(open(*book));
     return book;
 }
@@ -396,8 +395,7 @@ Result<void> BookEnsureOpen(BookEntry* book)
         // A script that ran meanwhile may have needed it too.
         if (book->file)
             return BookEnsureOpen(book);
-        book->path = copy.path;
-        book->address = copy.address;
+        setLocation(*book, copy);
     }
     return open(*book);
 }

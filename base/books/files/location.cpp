@@ -36,13 +36,8 @@ std::string urlOfCopy(const std::string& name)
         const size_t folder = FindLastSeparator(copy) + 1;
         if (copy == path)
             return location.url;
-        if (!path.starts_with(copy.substr(0, folder)))
-            continue;
-        DOWNLOADCONTEXT context;
-        CopyText(context.url, sizeof context.url, location.address);
-        char beside[urlSize] = "";
-        GetUrlFromContext(name.c_str() + folder, &context, beside, sizeof beside);
-        return beside;
+        if (path.starts_with(copy.substr(0, folder)))
+            return urlBeside(location.address, name.substr(folder));
     }
     return "";
 }
@@ -50,26 +45,18 @@ std::string urlOfCopy(const std::string& name)
 // By the URL that was asked for, or by that of the place where it was found: its scripts and what lies beside it know no other.
 std::optional<Location> findRemote(std::string_view url)
 {
-    const auto isWanted = [wanted = UrlInOneSpelling(url)](std::string_view known) {
-        return UrlInOneSpelling(known) == wanted;
-    };
-    const auto isFound = [&](const BookEntry& book) {
-        return isWanted(book.source) || isWanted(book.address) || isWanted(withoutLogin(book.address));
-    };
+    const std::string wanted = UrlInOneSpelling(url);
     const auto locationOf = [](const BookEntry& book) { return Location{book.path, book.source, book.address, true}; };
-    for (const BookEntry* book : loadedBooks())
-        if (book->isRemote && !book->path.empty() && isFound(*book))
-            return locationOf(*book);
-    // Newsletters and the like add a query to their links, which scripts leave out when they name the book. Where several are open,
-    // they mean their own.
-    const auto isFoundWithoutQuery = [&](const BookEntry& book) {
-        const std::string file = book.address.substr(0, book.address.find('?'));
-        return AsciiLower(file).ends_with(".vlk") && (isWanted(file) || isWanted(withoutLogin(file)));
-    };
     const BookEntry *const own = storeContext.thread ? storeContext.thread->book : nullptr, *found = nullptr;
-    for (const BookEntry* book : loadedBooks())
-        if (book->isRemote && !book->path.empty() && (!found || book == own) && isFoundWithoutQuery(*book))
+    for (const BookEntry* book : loadedBooks()) {
+        if (book->path.empty())
+            continue;
+        if (std::ranges::count(book->urls, wanted))
+            return locationOf(*book);
+        // Where several are open, scripts mean their own.
+        if ((!found || book == own) && std::ranges::count(book->urlsWithoutQuery, wanted))
             found = book;
+    }
     return found ? std::optional(locationOf(*found)) : std::nullopt;
 }
 
@@ -92,19 +79,31 @@ Result<Location> locateFile(const char* name, const std::string& url = {})
     return Status::BadArgument;
 }
 
+// Scripts hear no login, and books keep none of another's. What a page names of its own server is asked for with that of the page.
+std::string withLoginOf(const std::string& page, const std::string& url)
+{
+    const auto from = InternetCrackUrl(page, 0);
+    auto wanted = InternetCrackUrl(url, 0);
+    if (!from || !wanted || from->userName.empty() || !wanted->userName.empty() || serverIn(page) != serverIn(url))
+        return url;
+    wanted->userName = from->userName;
+    wanted->password = from->password;
+    return *InternetCreateUrl(*wanted, 0);
+}
+
 Result<Location> locateUrl(const std::string& url)
 {
     if (auto loaded = findRemote(url))
         return *loaded;
-    return fetchBook(url);
+    return fetchBook(withLoginOf(contextForNames(storeContext.thread ? storeContext.thread->book : nullptr).url, url));
 }
 
 Result<Location> locateInBrowser(const char* name, const DOWNLOADCONTEXT& context)
 {
-    char url[urlSize] = "", local[localPathSize] = "";
-    if (*context.url && GetUrlFromContext(name, &context, url, sizeof url))
-        if (auto loaded = findRemote(url))
-            return *loaded;
+    char local[localPathSize] = "";
+    const std::string url = *context.url ? urlBeside(context.url, name) : "";
+    if (const auto loaded = findRemote(url))
+        return *loaded;
     // The first book is the browser's own copy.
     constexpr int preferLocal = 1;
     TRY_SET(const int mustFetch, ask(FileRequiresPluginAPIEx, name, local, uint32_t(sizeof local), preferLocal));
@@ -121,9 +120,7 @@ Result<Location> locateInBrowser(const char* name, const DOWNLOADCONTEXT& contex
 // The system's own books lie beside the program.
 bool isOwnBook(const std::string& path)
 {
-    const std::string program = GetModuleFileName(0);
-    const size_t folder = FindLastSeparator(program) + 1;
-    return lstrcmpi(path.substr(0, FindLastSeparator(path) + 1), program.substr(0, folder)) == 0;
+    return lstrcmpi(WithoutFileName(path), WithoutFileName(GetModuleFileName(0))) == 0;
 }
 
 Result<Location> locate(const char* name)
@@ -140,13 +137,17 @@ Result<Location> locate(const char* name)
     const DOWNLOADCONTEXT context = contextForNames(storeContext.thread ? storeContext.thread->book : nullptr);
     if (!*context.url)
         return locateFile(name);
+    // A book from there means what lies beside it, though the reader may have a file of that name.
+    const bool isOfBook = bookTrust.isScriptFromAfar() || bookTrust.trustsBooksFromAfar();
+    const std::string url = isOfBook ? urlBeside(context.url, name) : "";
+    // Scripts name open ones again and again, and files are looked for in all folders that may have programs.
+    if (const auto open = findRemote(url))
+        return *open;
     char place[urlSize];
     TRY_SET(const int mustFetch, ask(FileRequiresINetAPI, name, &context, place, uint32_t(sizeof place)));
     if (mustFetch)
         return locateUrl(place);
-    // A book from there means what lies beside it, though the reader may have a file of that name.
-    const bool isOfBook = bookTrust.isScriptFromAfar() || bookTrust.trustsBooksFromAfar();
-    if (char url[urlSize]; isOfBook && !isOwnBook(place) && GetUrlFromContext(name, &context, url, sizeof url))
+    if (!url.empty() && !isOwnBook(place))
         if (const Result<Location> beside = locateUrl(url))
             return beside;
     return locateFile(*place ? place : name);
@@ -188,7 +189,7 @@ DOWNLOADCONTEXT contextForNames(const BookEntry* onShow)
     const PluginData* const process = GetTaskRemoteData();
     DOWNLOADCONTEXT context = process ? process->context : DOWNLOADCONTEXT();
     if (!bookTrust.isScriptFromAfar())
-        return context;
+        return bookTrust.isScriptRunning() && !bookTrust.trustsBooksFromAfar() ? DOWNLOADCONTEXT() : context;
     if (DOWNLOADCONTEXT own; onShow && ObjGetDownloadContext(onShow->file, &own) && *own.url)
         context = own;
     if (const std::string folder = bookTrust.folderOfScript(); !folder.empty())
@@ -196,14 +197,35 @@ DOWNLOADCONTEXT contextForNames(const BookEntry* onShow)
     return context;
 }
 
-std::string serverOf(const BookEntry& book)
+void setLocation(BookEntry& book, const Location& location)
 {
+    book.path = location.path;
+    book.address = location.address;
     if (!book.isRemote)
-        return "";
-    // Nobody knows any more where that copy is from: it has nothing in common with any other book.
-    if (book.address.empty())
-        return AsciiLower(book.path);
-    return serverIn(book.address);
+        return;
+    const std::string& url = book.address;
+    // Nobody knows any more where a copy without one is from: it has nothing in common with any other book.
+    if (url.empty()) {
+        book.server = AsciiLower(book.path);
+        return;
+    }
+    book.server = serverIn(url);
+    const std::string file = url.substr(0, url.find_first_of("?#"));
+    const size_t start = file.find("//") + 2, end = FindLastSeparator(file, "\\/") + 1;
+    book.folder = end == start ? file : file.substr(0, end);  // "http://museum" lies in the first one of its server
+    book.urls = {UrlInOneSpelling(book.source), UrlInOneSpelling(url), UrlInOneSpelling(withoutLogin(url))};
+    // Newsletters and the like add a query to their links, which scripts leave out when they name the book.
+    const std::string& named = AsciiLower(file).ends_with(".vlk") ? file : url;
+    book.urlsWithoutQuery = {UrlInOneSpelling(named), UrlInOneSpelling(withoutLogin(named))};
+}
+
+std::string urlBeside(const std::string& book, const std::string& name)
+{
+    DOWNLOADCONTEXT context;
+    CopyText(context.url, sizeof context.url, book);
+    char url[urlSize] = "";
+    GetUrlFromContext(name.c_str(), &context, url, sizeof url);
+    return url;
 }
 
 std::string urlOfBookCopy(std::string_view path)
@@ -229,7 +251,7 @@ std::string copyOfUrl(std::string_view url)
 std::string serverOfBook(VALUE reference)
 {
     const BookEntry* const book = bookEntryOf(reference);
-    return book && isStranger(*book) ? serverOf(*book) : "";
+    return book && isStranger(*book) ? book->server : "";
 }
 
 void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)

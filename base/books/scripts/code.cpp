@@ -13,7 +13,6 @@
 #include "base/store/books.h"
 #include "base/store/trust.h"
 #include "base/value/heap.h"
-#include "platform/separators.h"
 
 #include <algorithm>
 #include <list>
@@ -41,28 +40,21 @@ std::list<Side>& allSides()
     return all;
 }
 
-std::string folderIn(const std::string& url)
+// Scripts ask with each property that they read.
+Side& sideOf(const BookEntry* asked)
 {
-    const std::string file = url.substr(0, url.find_first_of("?#"));
-    const size_t server = file.find("//") + 2, end = FindLastSeparator(file, "\\/") + 1;
-    return end == server ? file : file.substr(0, end);  // "http://museum" lies in the first one of its server
-}
-
-Origin originOf(const BookEntry* book)
-{
-    if (!book || (!book->isRemote && bookTrust.allowsLibraries()))
-        return {};
-    const bool isBrought = bookTrust.isBrought(*book);
-    return {book->isRemote ? serverOf(*book) : book->path, isBrought, isBrought ? "" : folderIn(book->address)};
-}
-
-Side& sideOf(const BookEntry* book)
-{
-    const bool isFromAfar = book && book->isRemote;
-    const Origin origin = originOf(book);
-    const auto isMeant = [&](const Side& side) { return side.isFromAfar == isFromAfar && side.origin == origin; };
+    static const BookEntry trusted;
+    const BookEntry& book = asked && (asked->isRemote || !bookTrust.allowsLibraries()) ? *asked : trusted;
+    const bool isBrought = bookTrust.isBrought(book);
+    const std::string &server = book.isRemote ? book.server : book.path,
+                      &folder = isBrought ? trusted.folder : book.folder;
+    const auto isMeant = [&](const Side& side) {
+        return side.isFromAfar == book.isRemote && side.origin.isBrought == isBrought && side.origin.server == server
+            && side.origin.folder == folder;
+    };
     const auto known = std::ranges::find_if(allSides(), isMeant);
-    return known != allSides().end() ? *known : allSides().emplace_back(origin, isFromAfar);
+    return known != allSides().end() ? *known
+                                     : allSides().emplace_back(Origin{server, isBrought, folder}, book.isRemote);
 }
 
 // Wherever code has been, and whose it was. The machine knows code by its place and its bytes, so no place ever changes

@@ -166,7 +166,7 @@ std::vector<uint8_t> stylesOf(const std::string& face)
     return styles;
 }
 
-Owner ownerOf(const BookEntry* book) { return isTrusted(book) ? Owner() : Owner{true, book ? serverOf(*book) : ""}; }
+Owner ownerOf(const BookEntry* book) { return isTrusted(book) ? Owner() : Owner{true, book ? book->server : ""}; }
 
 char familyMarkOf(const Owner& owner)
 {

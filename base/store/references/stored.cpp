@@ -7,6 +7,7 @@
 #include "base/store/inner/references.h"
 #include "base/value/arraylayout.h"
 #include "base/value/kinds.h"
+#include "common/urls.h"
 #include "platform/file.h"
 #include "platform/separators.h"
 #include "platform/text.h"
@@ -74,9 +75,6 @@ std::string textOf(const StoredReference& reference)
         + std::string(size_t(reference.near), ' ');
 }
 
-// With the separator behind it.
-std::string folderOf(const std::string& path) { return path.substr(0, FindLastSeparator(path) + 1); }
-
 // Of a list, each element; a comma between quotes ends none.
 std::string forItems(std::string_view text, bool isList, auto change)
 {
@@ -98,8 +96,8 @@ bool isReferenceKind(uint16_t kind) { return (kind >= KindBook && kind <= KindGr
 // Scripts know a book from a server by its copy, and compare its pages so. Other readers have none.
 std::string bookPathForScripts(const BookEntry& holder, const std::string& name)
 {
-    const std::string copy = copyOfUrl(name);
-    return copy.empty() ? bookPathFrom(holder, name) : copy;
+    const std::string path = bookPathFrom(holder, name), copy = copyOfUrl(path);
+    return copy.empty() ? path : copy;
 }
 
 // As OBJECTname would name it.
@@ -145,7 +143,7 @@ std::string bookNameAt(const std::string& place, std::string path)
     // What was fetched from there goes with the reader.
     if (std::string url = urlOfBookCopy(path); !url.empty())
         return url;
-    const std::string folder = folderOf(place);
+    const std::string folder = WithoutFileName(place);
     if (!folder.empty() && lstrcmpi(path.substr(0, folder.size()), folder) == 0)
         path.insert(folder.size(), besideHolder);
     return path;
@@ -158,7 +156,10 @@ std::string bookPathFrom(const BookEntry& holder, std::string name)
     const size_t mark = name.find("\\" + std::string(besideHolder));
     if (mark == name.npos)
         return name;
-    const std::string below = name.substr(mark + 1 + besideHolder.size()), moved = folderOf(holder.path) + below;
+    const std::string below = name.substr(mark + 1 + besideHolder.size());
+    if (!holder.address.empty())
+        return urlBeside(withoutLogin(holder.address), below);
+    const std::string moved = WithoutFileName(holder.path) + below;
     return GetFileAttributes(moved) == INVALID_FILE_ATTRIBUTES ? name.substr(0, mark + 1) + below : moved;
 }
 

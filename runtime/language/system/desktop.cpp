@@ -23,10 +23,7 @@ bool isUrl(std::string_view name) { return name.find("://") != name.npos; }
 // The names of a book from afar count from its URL. "": it means another file.
 std::string nameFromAfar(const std::string& name)
 {
-    char url[urlSize] = "";
-    if (const DOWNLOADCONTEXT context = contextForNames(bookEntryOf(environment.currentPage)); !isUrl(name))
-        GetUrlFromContext(name.c_str(), &context, url, sizeof url);
-    return isUrl(name) ? name : url;
+    return isUrl(name) ? name : urlBeside(contextForNames(bookEntryOf(environment.currentPage)).url, name);
 }
 
 // The name as it is when nothing better is found.

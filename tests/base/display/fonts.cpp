@@ -224,7 +224,7 @@ TEST_CASE("letters that a stranger's book brings draw only books from there, wha
     for (const auto& [book, address] :
          {std::pair(&page, "http://a.com/a.vlk"), std::pair(&other, "http://b.com/b.vlk")}) {
         entryOf(*book)->isRemote = true;
-        entryOf(*book)->address = address;
+        entryOf(*book)->server = address;
     }
     const Replaced trust(
         bookTrust.trustsBooksFromAfar, +[] { return false; });
