@@ -7,6 +7,7 @@
 #include "base/model/context.h"
 #include "base/model/loaded.h"
 #include "base/model/userproperties.h"
+#include "base/store/trust.h"
 #include "common/folderlists.h"
 #include "pcode/property.h"
 #include "platform/file.h"
@@ -14,6 +15,7 @@
 #include "platform/text.h"
 #include "util/config.h"
 #include "util/messages.h"
+#include "util/paths.h"
 
 #include <string>
 
@@ -137,6 +139,33 @@ Result<std::string> expandCdDrives(std::string paths, const std::vector<std::str
         TRY(replace(paths, at, placeholder.size(), drives, room));
     }
     return paths;
+}
+
+std::string fileOfClip(const BookEntry& book, const std::string& place, const std::string& name)
+{
+    const auto found = [](const std::string& path) {
+        const bool isThere = bookTrust.mayBeRead(path) && GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES;
+        return isThere ? GetLongPathName(GetFullPathName(path)) : "";
+    };
+    if (isWholePath(name))
+        return found(name);
+    const std::string own = WithoutFileName(place);
+    const auto paths = loadText(book.record, hardDiskPaths);
+    const auto list = paths ? runtimeForm(*paths, folderOf(place), mediaPathSize) : paths;
+    for (const std::string& folder : foldersIn(list.valueOr("")))
+        if (std::string path = found((isWholePath(folder) ? "" : own) + folder + '\\' + name); !path.empty())
+            return path;
+    return own.empty() ? "" : found(own + name);
+}
+
+std::string clipFileFrom(const BookEntry& book, const std::string& place, const BookEntry& holder,
+                         const std::string& name)
+{
+    const std::string file = fileOfClip(holder, holder.path, name);
+    if (file.empty() || (!isWholePath(name) && !fileOfClip(book, place, name).empty()))
+        return name;
+    const std::string below(belowFolderOf(place, file).value_or(""));
+    return !below.empty() && lstrcmpi(fileOfClip(book, place, below), file) == 0 ? below : file;
 }
 
 Result<VALUE> getMediaPath(OP book, Property which, ENVPACKET* packet)

@@ -1,5 +1,5 @@
-// The names that a book has for others, when its file comes to lie in another folder: it finds those beside it and below
-// from there, so that all can move together, and all others by their whole path.
+// The names that a book has for others, and for the files of its clips, when its own comes to lie in another folder: it finds
+// those beside it and below from there, so that all can move together, and all others by their whole path.
 
 #include "base/store/files.h"
 
@@ -7,6 +7,7 @@
 #include "base/model/book.h"
 #include "base/model/containers.h"
 #include "base/model/graphic.h"
+#include "base/model/storedclip.h"
 #include "base/model/userproperties.h"
 #include "base/model/viewer.h"
 #include "platform/file.h"
@@ -18,7 +19,10 @@ namespace {
 
 class Names {
 public:
-    Names(BookEntry& book, ChangeName change) : book_(book), change_(std::move(change)) {}
+    Names(BookEntry& book, ChangeName change, ChangeName changeOfClip)
+        : book_(book), change_(std::move(change)), changeOfClip_(std::move(changeOfClip))
+    {
+    }
 
     // What can't be read stays as it is.
     void changeAll() const
@@ -35,6 +39,7 @@ public:
                 if (const auto layer = lockRecord(book_.file, entry.layer); layer && isLayer(layer->op()))
                     changeInLayer(layer->op());
             }
+        changeInClips();
     }
 
 private:
@@ -59,6 +64,26 @@ private:
         touchQuietly(&viewer);
     }
 
+    void changeInClips() const
+    {
+        std::vector<RESREF> clips;
+        const ResMgrEnumCallback add = [](const RESREF* clip, void* all, VALUE) {
+            static_cast<std::vector<RESREF>*>(all)->push_back(*clip);
+            return 1;
+        };
+        (void)ask(ResMgrEnum, ResourceType::Clip, book_.number, add, &clips, 0);
+        for (const RESREF& each : clips) {
+            auto clip = StoredClip::load(each);
+            if (!clip || clip->stored.isFile == 0)
+                continue;
+            const std::string changed = changeOfClip_(clip->source);
+            if (changed == clip->source)
+                continue;
+            clip->nameFile(changed);
+            (void)clip->store();
+        }
+    }
+
     void changeIn(OP owner, Stored<uint16_t>& list) const
     {
         editReferencesInUserProperties(owner, list,
@@ -69,27 +94,30 @@ private:
     std::string of(const std::string& name) const { return name.empty() ? "" : change_(name); }
 
     BookEntry& book_;
-    const ChangeName change_;
+    const ChangeName change_, changeOfClip_;
 };
+
+bool isThere(const std::string& path) { return GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES; }
 
 }
 
 NamesBefore nameBooksFrom(BookEntry& book, const std::string& place)
 {
-    const auto folderOf = [](const std::string& file) { return file.substr(0, FindLastSeparator(file) + 1); };
     NamesBefore before;
     // What one from afar names comes to lie beside the copy, if at all.
-    if (book.isRemote || lstrcmpi(folderOf(place), folderOf(book.path)) == 0)
+    if (book.isRemote || lstrcmpi(WithoutFileName(place), WithoutFileName(book.path)) == 0)
         return before;
-    Names(book, [&](const std::string& name) {
-        const std::string path = bookPathFrom(book, name);
-        if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES)
-            return name;  // that may still come
-        const std::string changed = bookNameAt(place, path);
+    const auto noted = [&](const std::string& name, const std::string& changed) {
         if (changed != name)
             before.emplace(changed, name);
         return changed;
-    }).changeAll();
+    };
+    const auto nameOfBook = [&](const std::string& name) {
+        const std::string path = bookPathFrom(book, name);
+        return isThere(path) ? noted(name, bookNameAt(place, path)) : name;  // that may still come
+    };
+    const auto nameOfClip = [&](const std::string& name) { return noted(name, clipFileFrom(book, place, book, name)); };
+    Names(book, nameOfBook, nameOfClip).changeAll();
     return before;
 }
 
@@ -97,10 +125,11 @@ void takeBackNames(BookEntry& book, const NamesBefore& before)
 {
     if (before.empty())
         return;
-    Names(book, [&](const std::string& name) {
+    const auto asBefore = [&](const std::string& name) {
         const auto known = before.find(name);
         return known == before.end() ? name : known->second;
-    }).changeAll();
+    };
+    Names(book, asBefore, asBefore).changeAll();
 }
 
 void CdbWillLieAt(STATUS* status, WhichBook which, const char* path)

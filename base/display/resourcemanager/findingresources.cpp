@@ -2,7 +2,9 @@
 
 #include "base/display/inner/resources.h"
 
+#include "base/model/book.h"
 #include "base/model/loaded.h"
+#include "base/model/storedclip.h"
 #include "base/store/objectvalues.h"
 #include "base/store/trust.h"
 #include "base/tables/objectclass.h"
@@ -126,7 +128,13 @@ Result<GlobalBlock> copyDataFor(uint16_t book, const Place& place)
     TRY_SET(const BookEntry* const target, bookEntryOf(book));
     if (place.type == ResourceType::SharedScript && mustLeaveScripts(*BookFindByNumber(place.file), *target))
         return Status::Protected;
-    return copyData(place);
+    TRY_SET(GlobalBlock data, copyData(place));
+    const BookEntry* const from = BookFindByNumber(place.file);
+    auto clip = place.type == ResourceType::Clip ? StoredClip::read(data.bytes()) : Status::NotAClip;
+    if (!clip || clip->stored.isFile == 0 || from->isRemote)
+        return data;
+    clip->nameFile(clipFileFrom(*target, target->path, *from, clip->source));
+    return clip->data();
 }
 
 Result<std::string> nameOf(const Place& place)

@@ -18,7 +18,7 @@ Result<Reference> listenerOf(const ClipRequest& request)
 {
     if (request.notify == emptyValue)
         return Reference();
-    const VALUE object = referenceToName(request.notify);
+    const VALUE object = storeReference(request.notify);
     if (kindOf(object) < KindCdbBook || kindOf(object) > KindCdbGraphic)
         return Status::BadNotifyObject;
     return Reference(CdbRefVALUE(object));

@@ -1,4 +1,4 @@
-// What a book stores of a clip. The bytes that have no meaning here stay as they were read.
+// What the definition of a clip means to the engine.
 
 #include "runtime/books/inner/clips.h"
 
@@ -8,24 +8,8 @@ namespace runtime {
 
 Result<ClipDefinition> ClipDefinition::load(const RESREF& clip)
 {
-    if (clip.type != ResourceType::Clip)
-        return Status::NotAClip;
-    TRY_SET(const HGLOBAL copy, ask(ResMgrExtract, clip.type, clip.id, clip.book));
-    const GlobalBlock data(copy);
-    if (data.bytes().size() <= sizeof(CLIPDEF))
-        return Status::NotAClip;
-    const std::span text = data.bytes().subspan(sizeof(CLIPDEF));
-    const auto* const first = reinterpret_cast<const char*>(text.data());
-    return ClipDefinition{clip, *recordIn<CLIPDEF>(data.bytes()), {first, std::find(first, first + text.size(), '\0')}};
-}
-
-Status ClipDefinition::store() const
-{
-    CLIPDEF record = stored;
-    record.header.length = uint32_t(sizeof record + source.size() + 1);
-    TRY_SET(const GlobalBlock data,
-            joinInBlock({bytesOfRecord(record), std::as_bytes(std::span(source.c_str(), source.size() + 1))}));
-    return ask(ResMgrReplaceData, &clip, data.handle()).status();
+    TRY_SET(StoredClip stored, StoredClip::load(clip));
+    return ClipDefinition{std::move(stored)};
 }
 
 Result<MPOPENPARMS> ClipDefinition::openParameters() const

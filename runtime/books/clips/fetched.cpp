@@ -4,10 +4,9 @@
 #include "runtime/books/inner/clips.h"
 
 #include "base/objfile/objfile.h"
+#include "base/store/files.h"
 #include "platform/download.h"
 #include "platform/file.h"
-#include "platform/separators.h"
-#include "platform/text.h"
 #include "runtime/shared/visit.h"
 #include "util/browser.h"
 #include "util/paths.h"
@@ -19,18 +18,6 @@ namespace {
 
 // By URL. A script may ask for a clip's length, size and tracks before it plays it, and each time the file is opened.
 std::map<std::string, std::string> copies;
-
-// "": it means another place.
-std::string urlBeside(std::string_view name, const DOWNLOADCONTEXT& book)
-{
-    const std::string_view path = book.folder, folder = path.substr(0, FindLastSeparator(path) + 1);
-    if (lstrcmpi(name.substr(0, folder.size()), folder) == 0)
-        name.remove_prefix(folder.size());
-    char url[urlSize] = "";
-    if (name.find("://") == name.npos)
-        GetUrlFromContext(std::string(name).c_str(), &book, url, sizeof url);
-    return url;
-}
 
 const EndOfVisit ends([] {
     const auto isFromAfar = [](const OpenClip& open) {
@@ -50,7 +37,10 @@ std::optional<std::string> urlOfSource(const ClipDefinition& clip)
     const auto file = ask(ResMgrOpenBookFile, clip.clip.book);
     if (!file || !ObjGetDownloadContext(*file, &book) || !*book.url || IsPluginInstance())
         return std::nullopt;
-    return urlBeside(clip.source, book);
+    std::string name = clip.source;
+    if (const auto below = belowFolderOf(book.folder, name))
+        name = std::string(*below);
+    return name.find("://") == name.npos ? urlBeside(book.url, name) : "";
 }
 
 std::string fetchSource(const std::string& url)

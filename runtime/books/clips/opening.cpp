@@ -56,7 +56,7 @@ void applySettings(MPMEDIA media, const CLIPDEF& stored)
 Result<MPMEDIA> openDefined(const RESREF& clip, EngineErrors errors)
 {
     TRY_SET(const ClipDefinition definition, ClipDefinition::load(clip));
-    TRY_SET(const MPOPENPARMS source, definition.openParameters());
+    TRY_SET(const MPOPENPARMS source, sourceToPlay(definition));
     TRY_SET(const MPMEDIA media, openMedia(source, errors));
     applySettings(media, definition.stored);
     return media;

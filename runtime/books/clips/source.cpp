@@ -2,16 +2,17 @@
 
 #include "runtime/books/inner/clips.h"
 
+#include "base/model/book.h"
+#include "base/model/loaded.h"
 #include "base/store/trust.h"
 #include "platform/file.h"
 #include "platform/separators.h"
 #include "platform/text.h"
+#include "runtime/shared/references.h"
 #include "util/paths.h"
 
 namespace runtime {
 namespace {
-
-bool hasDrive(std::string_view name) { return name.size() > 1 && name[1] == ':'; }
 
 // The end of the path that was found, with as many folders as the name has.
 std::string cutLike(std::string_view name, std::string_view found)
@@ -69,11 +70,24 @@ Status tryOut(CLIPDEF& stored, const MPOPENPARMS& source)
     return Status::Ok;
 }
 
+// Who gets the book has what lies beside it, or below, but not the folders above. The current folder is another one soon.
+MPOPENPARMS fromBookFolder(const RESREF& clip, MPOPENPARMS source)
+{
+    const BookEntry* const book = bookEntryOf(bookOfResource(clip));
+    const std::string whole = GetFullPathName(source.file);
+    const bool isOfBook = !isWholePath(source.file) && !fileOfClip(*book, book->path, source.file).empty();
+    if (isOfBook || lstrcmpi(findFile(source), whole) != 0)
+        return source;
+    source.file = clipFileFrom(*book, book->path, *book, whole);
+    source.searchHardDisk |= !isWholePath(source.file);
+    return source;
+}
+
 // The name to store. The list of paths that has the file is searched from now on.
 std::string ClipFindSourceFile(CLIPDEF& stored, MPOPENPARMS source)
 {
     const std::string& name = source.file;
-    if (hasDrive(name)) {
+    if (isWholePath(name)) {
         stored.searchesHardDisk = stored.searchesCd = 0;
     } else {
         const bool searchCd = std::exchange(source.searchCd, false);
@@ -95,6 +109,21 @@ bool mayBePlayed(const MPOPENPARMS& source)
     return source.source != MPOPENPARMS::Source::File || !findFile(source).empty();
 }
 
+Result<MPOPENPARMS> sourceToPlay(const ClipDefinition& clip)
+{
+    TRY_SET(const MPOPENPARMS source, clip.openParameters());
+    if (mayBePlayed(source))
+        return source;
+    const std::string folder = WithoutFileName(bookPathOf(bookOfResource(clip.clip)));
+    for (std::string_view name = clip.source;; name.remove_prefix(FindSeparator(name) + 1)) {
+        const MPOPENPARMS beside{.file = folder + std::string(name), .priority = source.priority};
+        if (mayBePlayed(beside))
+            return beside;
+        if (!isWholePath(clip.source) || FindSeparator(name) == name.npos)
+            return source;
+    }
+}
+
 std::string mediaTypeName(MediaType type)
 {
     const std::string name = mpObjectStringFromObjectType(type);
@@ -106,10 +135,10 @@ Result<std::string> sourceOfClip(const RESREF& clip)
     TRY_SET(const ClipDefinition definition, ClipDefinition::load(clip));
     if (definition.stored.isFile == 0)
         return mediaTypeName(MediaType(definition.stored.mediaType.get()));
-    if (hasDrive(definition.source) || urlOfSource(definition))
+    if (urlOfSource(definition))
         return definition.source;
-    TRY_SET(const MPOPENPARMS source, definition.openParameters());
-    const std::string found = findFile(source);
+    TRY_SET(const MPOPENPARMS source, sourceToPlay(definition));
+    const std::string found = isWholePath(source.file) ? "" : findFile(source);
     return found.empty() ? source.file : cutLike(source.file, found);
 }
 
@@ -134,7 +163,7 @@ Status ClipSetSource(const RESREF& clip, const std::string& text)
         source.searchHardDisk = source.searchCd = true;
     TRY(tryOut(stored, source));
     if (isFile && !urlOfSource(definition))
-        definition.source = ClipFindSourceFile(stored, source);
+        definition.source = ClipFindSourceFile(stored, fromBookFolder(clip, source));
     return definition.store();
 }
 

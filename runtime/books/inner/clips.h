@@ -4,8 +4,8 @@
 // one. A media's handle is never used again, so it also tells one opening of a clip from the next.
 #pragma once
 
-#include "base/model/resourcedata.h"
 #include "base/model/store.h"
+#include "base/model/storedclip.h"
 #include "base/store/objectvalues.h"
 #include "runtime/books/clipcommands.h"
 #include "runtime/shared/viewer.h"
@@ -51,19 +51,13 @@ Status raiseEngineError(MediaError error);
 VALUE valueOfClip(const RESREF& clip);
 
 // definition.cpp
-// A copy of what a book stores of a clip.
-struct ClipDefinition {
+struct ClipDefinition : StoredClip {
     static Result<ClipDefinition> load(const RESREF& clip);
 
-    Status store() const;
     // What the engine opens. The media paths are those of the clip's book from now on.
     Result<MPOPENPARMS> openParameters() const;
     // One that was never set counts as milliseconds.
     TimeFormat timeFormat() const;
-
-    RESREF clip;
-    CLIPDEF stored{};
-    std::string source{};
 };
 
 // fetched.cpp
@@ -93,6 +87,8 @@ void putOnStagesOf(CDBID viewer, std::span<const MPMEDIA> clips);
 std::string mediaTypeName(MediaType type);
 // Whether there is such a file that the running script may know of, or no file is meant.
 bool mayBePlayed(const MPOPENPARMS& source);
+// As the book has it. A file that isn't found so is looked for beside the book, or in a folder below.
+Result<MPOPENPARMS> sourceToPlay(const ClipDefinition& clip);
 Result<std::string> sourceOfClip(const RESREF& clip);
 Status ClipSetSource(const RESREF& clip, const std::string& text);
 

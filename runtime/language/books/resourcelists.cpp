@@ -1,7 +1,6 @@
 // The resources of a book counted, listed and chosen among, and their pictures as handles for libraries.
 
-#include "base/model/resourcedata.h"
-#include "common/globalblock.h"
+#include "base/model/storedclip.h"
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "platform/text.h"
@@ -16,22 +15,6 @@
 
 namespace runtime {
 namespace {
-
-struct Clip {
-    uint16_t mediaType;
-    std::string source;
-};
-
-std::optional<Clip> readClip(const RESREF& resource)
-{
-    const Result<HGLOBAL> extracted = ask(ResMgrExtract, resource.type, resource.id, resource.book);
-    const GlobalBlock data(extracted ? *extracted : 0);
-    const CLIPDEF* const clip = recordIn<CLIPDEF>(data.bytes());
-    if (!clip)
-        return std::nullopt;
-    const auto* const source = reinterpret_cast<const char*>(clip + 1);
-    return Clip{clip->mediaType, {source, strnlen(source, data.bytes().size() - sizeof *clip)}};
-}
 
 // None after a script error.
 std::vector<RESREF> resourcesOf(VALUE book, ResourceType type)
@@ -112,7 +95,7 @@ ARG ClipQueryForWindows(const ClipQuery* query)
 
     std::vector<VALUE> sources;
     for (const RESREF& resource : resourcesOf(book, query->type))
-        if (const std::optional<Clip> clip = readClip(resource); clip && clip->mediaType == query->mediaType)
+        if (const auto clip = StoredClip::load(resource); clip && clip->stored.mediaType == query->mediaType)
             sources.push_back(textValue(CharLower(clip->source)));
     if (query->kind == ClipQuery::Kind::Count)
         return std::ssize(sources);
