@@ -36,8 +36,8 @@ void drawBitmap(HDC hdc, const RESSLOT* slot, const LockedPicture& picture, cons
         const RECT pixels = toPixels(rect);
         const SIZE size = sizeOf(pixels);
         // To blend it takes all of its pixels, however little is to be painted.
-        const bool isSmaller = !picture.mask && !isPrinting() && !isEmpty(pixels) && size.cx <= picture.pixels.cx
-            && size.cy <= picture.pixels.cy;
+        const bool isSmaller = !picture.mask && !isPrinting() && !isEmpty(pixels) && size != picture.pixels
+            && size.cx <= picture.pixels.cx && size.cy <= picture.pixels.cy;
         if (const HBITMAP smaller = isSmaller ? smallerImage(slot, size) : 0)
             drawMaskedBitmap(hdc, pixels, {smaller}, size);
         else
