@@ -9,6 +9,7 @@ build_packages=(
 )
 test_packages=(
     clang-format-16 doctest-dev xvfb xdotool wmctrl x11-utils x11-xserver-utils xclip openbox imagemagick poppler-utils
+    weston qt6-wayland
     pulseaudio pulseaudio-utils libxml2-utils
     curl openssl python3-pyftpdlib libgsf-bin
     desktop-file-utils shared-mime-info libglib2.0-bin

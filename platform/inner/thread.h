@@ -69,7 +69,7 @@ struct Queue {
     ~Queue();
 
     const uint32_t thread;
-    const bool ui;
+    bool ui;
 
     std::mutex lock;  // for the next six
     std::condition_variable changed;
@@ -131,6 +131,7 @@ void hearEndRequests(QGuiApplication& application);
 void settleEndRequests();
 void limitEnd();  // the program has been told to end, and does so within seconds
 bool isUiThread();
+void leaveQt();  // this thread is none any more, and goes on like others, which have no display
 void wakeQt();
 void noteNative(Queue& queue);  // takes in what the desktop reports
 void waitInQt(Queue& queue, uint32_t after, uint32_t limit);

@@ -31,6 +31,7 @@ namespace platform {
 namespace {
 
 std::vector<std::string> (*argumentsAfterLogin)() = [] { return std::vector<std::string>(); };
+void (*saveWithoutDisplay)() = [] {};
 
 std::atomic<bool> isRequestWaiting = false;  // to be heard
 int signalPipe[2];
@@ -179,6 +180,29 @@ void outliveSessionManager()
     });
 }
 
+// When its display goes, Qt ends the process where it stands, after a warning. With Wayland other threads do so, too: they leave
+// it to this one.
+void saveBeforeQtExits()
+{
+    static QtMessageHandler usual;
+    usual = qInstallMessageHandler([](QtMsgType type, const QMessageLogContext& context, const QString& text) {
+        usual(type, context, text);
+        if (!text.startsWith("The X11 connection broke") && !text.startsWith("The Wayland connection"))
+            return;
+        constexpr unsigned longest = 30;  // seconds
+        alarm(longest);
+        while (!isUiThread()) {
+            wakeQt();
+            pause();
+        }
+        leaveQt();
+        succeeds([] {
+            saveWithoutDisplay();
+            return true;
+        });
+    });
+}
+
 // A second one ends the process at once, and so does the first where no window of the program has ended it.
 void noteSignal(int signal)
 {
@@ -205,6 +229,7 @@ void listenForSignals()
 }
 
 void SetArgumentsAfterLogin(std::vector<std::string> (*arguments)()) { argumentsAfterLogin = arguments; }
+void SetEndWithoutDisplay(void (*save)()) { saveWithoutDisplay = save; }
 
 bool IsEndAsked() { return isRequestWaiting || desktopHasGone(); }
 
@@ -216,6 +241,7 @@ void hearEndRequests(QGuiApplication& application)
     QObject::connect(&application, &QGuiApplication::commitDataRequest, tellHowToReturn);
     QObject::connect(&application, &QGuiApplication::saveStateRequest, tellHowToReturn);
     outliveSessionManager();
+    saveBeforeQtExits();
     if (pipe2(signalPipe, O_CLOEXEC | O_NONBLOCK) != 0)
         return;
     auto* const notifier = new QSocketNotifier(signalPipe[0], QSocketNotifier::Read, &application);

@@ -122,6 +122,12 @@ void EndQt()
     delete std::exchange(application, nullptr);
 }
 
+void leaveQt()
+{
+    uiThread = 0;
+    queueOfThread().ui = false;
+}
+
 bool isUiThread() { return uiThread != 0 && uiThread == threadNumber(); }
 
 bool IsUiThreadIdle()

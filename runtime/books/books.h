@@ -55,6 +55,8 @@ bool closeBooksAtExit();
 void closeWindowsFromAfar();
 // The same when the user has been asked before, and nobody can refuse any more.
 void closeBooksForced();
+// The program ends in a moment, and can show nothing any more.
+void saveWithoutDisplay();
 // For a start that has failed: nobody is told or asked.
 void dropMainBook();
 

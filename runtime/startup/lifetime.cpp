@@ -243,6 +243,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     environment.secureMode = switches->secure;
     setGuards(*switches);
     SetArgumentsAfterLogin(argumentsAfterLogin);
+    SetEndWithoutDisplay(saveWithoutDisplay);
     CxtHelpInit();
     state.keyboardHook = SetWindowsHookEx(WH_KEYBOARD, KeyboardHookProc, 0, GetCurrentThreadId());
     if (!state.keyboardHook || !startStore() || !openFirstBook(*switches)) {

@@ -177,8 +177,7 @@ def try_out(request, endless=""):
             os.waitpid(shell, 0)
             if request is not close_terminal:
                 os.close(terminal)
-        # With the display goes whoever could have been asked.
-        if request is not end_display and b"worked" not in book.read_bytes():
+        if b"worked" not in book.read_bytes():
             sys.exit(f"the change is lost ({what})")
 
 
@@ -198,6 +197,35 @@ def terminate_what_is_saving():
             reader.wait()
         if b"worked" not in book.read_bytes():
             sys.exit("a script that was saving has been cut off")
+
+
+def end_wayland_display(takes_disk_along):
+    with tempfile.TemporaryDirectory() as folder:
+        home = pathlib.Path(folder)
+        book = make_book(home, WORKED_IN)
+        disk = home / "disk"
+        if takes_disk_along:
+            disk.mkdir()
+            book = book.rename(disk / book.name)
+            book.chmod(0o444)
+        command = ["weston", "--backend=headless-backend.so", "--socket=display"]
+        started = [subprocess.Popen(command, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)]
+        try:
+            wait_until("the display (Wayland)", (home / "own" / "display").exists)
+            wayland = {**os.environ, "QT_QPA_PLATFORM": "wayland", "WAYLAND_DISPLAY": "display", "HOME": folder}
+            started.append(subprocess.Popen([programs / "vlshellr", book], cwd=home, env=wayland))
+            wait_until("the book (Wayland)", (book.parent / "ready").exists)
+            if takes_disk_along:
+                disk.rename(home / "gone")
+            started[0].kill()
+            wait_until("the reader's end (Wayland)", lambda: started[1].poll() is not None)
+        finally:
+            for each in started:
+                each.kill()
+                each.wait()
+        # He would have been asked.
+        if b"worked" not in (home / "case (not saved).vlk").read_bytes():
+            sys.exit(f"the change is lost with the display (Wayland, {takes_disk_along=})")
 
 
 def is_shown(title):
@@ -324,6 +352,8 @@ for each in close_terminal, press_control_c, terminate, end_display:
     try_out(each, "BUSY")
 try_out(terminate, "LEAVES")
 terminate_what_is_saving()
+end_wayland_display(takes_disk_along=False)
+end_wayland_display(takes_disk_along=True)
 save_session_and_log_out_twice()
 work_while_another_program_asks()
 log_out_and_in()

@@ -133,6 +133,7 @@ Result<void> saveAs(BookEntry& book, const SaveAsRequest& request)
         noteSaved(book);
         return {};
     }
+    dropUnsavedCopy(book.file);
     noteControlsSavedAs(book, path);
     noteFieldsSavedAs(book, path);
     if (target && !target->file)

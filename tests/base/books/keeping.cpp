@@ -39,6 +39,32 @@ size_t hugeBlocksInFile(ObjFile file)
     return count;
 }
 
+// While it is open, the user's changed books are copied.
+class PageFromAfar {
+public:
+    PageFromAfar() { page_.thread().book->isRemote = true; }
+    ~PageFromAfar()
+    {
+        page_.thread().book->isRemote = false;
+        TestClock(11'000);  // it is looked for once more
+        TestPump(1);
+        TestClock(-1);
+    }
+    PageFromAfar(const PageFromAfar&) = delete;
+    PageFromAfar& operator=(const PageFromAfar&) = delete;
+
+private:
+    const Replaced<bool (*)()> isTrusted_{bookTrust.trustsBooksFromAfar, +[] { return false; }};
+    const Replaced<bool (*)()> isKept_{bookTrust.mayKeepUnsaved, +[] { return true; }};
+    TestBook page_;
+};
+
+std::string fileOf(const TestBook& book, const std::string& end)
+{
+    const std::string name = book.path.substr(book.path.rfind('\\') + 1);
+    return std::getenv("VELLUMIA_HOME") + ("/" + name.substr(0, name.rfind('.'))) + end;
+}
+
 }
 
 TEST_CASE("a single change to a layer, a viewer or the lists is saved")
@@ -158,18 +184,10 @@ TEST_CASE("a page without any room is still shown after the book's shared script
 
 TEST_CASE("a copy of what isn't saved leaves room to save it, and a large one is seldom written")
 {
-    const Replaced isTrusted(
-        bookTrust.trustsBooksFromAfar, +[] { return false; });
-    const Replaced isKept(
-        bookTrust.mayKeepUnsaved, +[] { return true; });
-    TestBook own, small, page;
+    const PageFromAfar page;
+    TestBook own, small;
     own.save();
     small.save();
-    page.thread().book->isRemote = true;
-    const auto fileOf = [](const TestBook& book, const std::string& end) {
-        const std::string name = book.path.substr(book.path.rfind('\\') + 1);
-        return std::getenv("VELLUMIA_HOME") + ("/" + name.substr(0, name.rfind('.'))) + end;
-    };
     const auto keptOf = [&](const TestBook& book, const std::string& end = " (not saved).vlk") -> std::string {
         std::ifstream copy(fileOf(book, end));
         const std::string bytes(std::istreambuf_iterator<char>(copy), {});
@@ -201,5 +219,28 @@ TEST_CASE("a copy of what isn't saved leaves room to save it, and a large one is
     own.set(*own.page(0), Property::Name, "third");
     CHECK(keptAfter(50) == "second");
     CHECK(keptOf(own, " (not saved 2).vlk") == "third");
-    TestClock(-1);
+}
+
+TEST_CASE("a save that runs while a copy of what isn't saved is written takes nothing from that")
+{
+    const PageFromAfar page;
+    TestBook own;
+    const std::string film = "a film";
+    const uint16_t id = must(HugeNewData(own.file(), uint32_t(film.size())));
+    must(HugePutData(own.file(), id, film.data(), uint32_t(film.size())));
+    own.save();
+    own.set(*own.page(0), Property::Name, "changed");
+    keepUnsavedBooks();
+    pid_t writer = 0;
+    std::ifstream("/proc/thread-self/children") >> writer;
+    REQUIRE(writer > 0);
+    kill(writer, SIGSTOP);
+    must(HugeFreeData(own.file(), id));
+    must(ObjFileSave(own.file(), 0, 0));
+    kill(writer, SIGCONT);
+    siginfo_t ended;
+    waitid(P_PID, id_t(writer), &ended, WEXITED | WNOWAIT);
+    std::ifstream copy(fileOf(own, " (not saved).vlk"));
+    const std::string bytes(std::istreambuf_iterator<char>(copy), {});
+    CHECK((bytes.empty() || bytes.find(film) != bytes.npos));
 }

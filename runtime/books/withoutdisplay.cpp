@@ -1,0 +1,80 @@
+// The display has gone, and with it whoever could be asked. The program ends where it stands: no script hears of it. Books are
+// saved as at any other end; what the user would be asked about is kept in a copy beside the book, "diary (not saved).vlk".
+
+#include "base/store/files.h"
+#include "common/guards.h"
+#include "pcode/property.h"
+#include "platform/attention.h"
+#include "platform/control.h"
+#include "platform/file.h"
+#include "platform/separators.h"
+#include "platform/settings.h"
+#include "runtime/books/books.h"
+#include "runtime/books/inner/books.h"
+#include "runtime/books/saving.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/references.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "util/break.h"
+
+#include <set>
+
+namespace runtime {
+namespace {
+
+// Where the disk is full or may only be read, in his home.
+void keepCopy(VALUE book, const std::string& path)
+{
+    const std::string beside = WithoutFileName(path);
+    const std::string name = path.substr(beside.size());
+    const std::string start = name.substr(0, name.rfind('.')) + " (not saved";
+    storeSet(book, Property::OpenReadOnly, false);  // he goes on with it
+    for (const std::string& folder : {beside, GetFullPathName(GetEnvironmentVariable("HOME")) + "\\"}) {
+        Status status = Status::TargetExists;
+        for (int number = 1; status == Status::TargetExists; number++) {
+            const std::string copy = folder + start + (number == 1 ? "" : " " + std::to_string(number)) + ").vlk";
+            status = ask(CdbFileSaveAs, storeReference(book), SaveAsRequest{.path = copy.c_str()}).status();
+        }
+        if (status == Status::Ok)
+            return;
+    }
+}
+
+// By what the user has answered before a logout.
+std::set<std::string> givenUp;
+
+int settleAlone(const char* path, VALUE book, SaveKind kind)
+{
+    const int answer = BookQuerySave(path, book, kind);
+    if (answer != IDCANCEL)
+        return answer;
+    // A page of a server becomes his own only by his wish.
+    const std::string own = kind == SaveKind::Remote ? copyOfUser(book) : path;
+    if (!own.empty() && !givenUp.contains(path))
+        keepCopy(book, own);
+    return IDNO;
+}
+
+}
+
+void saveWithoutDisplay()
+{
+    VIEWER& viewer = mainViewer();
+    if (!viewer.instance)
+        return;
+    forgetBreak();
+    const Replaced untold(environment.noScripts, true);
+    const OnBehalf user(OnBehalf::OfUser);  // a script may be running
+    SetDialogsGuard([] { return false; });
+    for (const VIEWER& each : Viewers())
+        if (fileStatusOf(each) & FILE_NOT_TO_BE_SAVED)
+            givenUp.insert(bookPathOf(each.bookRef));
+    if (mainBookUntitled && settleChanges(viewer) == SaveAnswer::Cancel)
+        keepCopy(viewer.bookRef, "Untitled");
+    STATUS status = 0;
+    ZaCdbCallRetry(&status, CdbQueryMultiSave, CallClass::General, settleAlone, MultiSave::All, state.module,
+                   viewer.bookRef);
+}
+
+}
