@@ -105,7 +105,9 @@ CloseOutcome closeMainBook()
 {
     VIEWER& viewer = mainViewer();
     const AtExit forget(forgetAnswers);
-    if (!settleBooks(MultiSave::OfOwner))
+    // In secure mode all others end, too, when the user opens another.
+    const bool endsAll = environment.secureMode && OnBehalf::isUsersChoice();
+    if (!settleBooks(endsAll ? MultiSave::All : MultiSave::OfOwner))
         return CloseOutcome::Cancelled;
     const Replaced settled(mainBookSettled, true);
     noteGivenUpChanges();
@@ -119,7 +121,10 @@ CloseOutcome closeMainBook()
     return closeFile(viewer);
 }
 
-bool isSettledWithMainBook(const VIEWER& viewer) { return mainBookSettled && viewer.bookRef == mainViewer().bookRef; }
+bool isSettledWithMainBook(const VIEWER& viewer)
+{
+    return mainBookSettled && (viewer.bookRef == mainViewer().bookRef || isGivenUp(viewer));
+}
 
 // A viewer whose window is being destroyed goes whatever anybody says.
 CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
@@ -136,7 +141,7 @@ CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
         tellObject(viewer, viewer.viewerRef, ScriptMessage::CloseWindow);
 
     const bool wanted = (answer == SaveAnswer::Save || answer == SaveAnswer::Unchanged)
-        && standingAnswer(viewer) != SaveAnswer::Discard;
+        && standingAnswer(viewer.bookRef) != SaveAnswer::Discard;
     const bool unsaved = needsSaving(viewer) || (mainBookSettled && isSavedUnasked(viewer));
     if (wanted && unsaved && viewer.bookRef != mainViewer().bookRef && !saveViewerBook(viewer))
         answer = SaveAnswer::Cancel;
@@ -250,6 +255,7 @@ void closeWindowsFromAfar()
 
 void closeAllBesideMainBook()
 {
+    const Replaced settled(mainBookSettled, true);
     closeUntold([] {
         unlinkSystemBooks();
         (void)ClipCommandByType("all", ClipClose);

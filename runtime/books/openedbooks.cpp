@@ -120,10 +120,7 @@ bool mayBookBeSaved(const std::string& path)
 
 const std::string& bookOfReader() { return opened; }
 
-bool mayKeepScores(const VIEWER& viewer)
-{
-    return !openedByReader.empty() && mayBookBeSaved(bookPathOf(viewer.bookRef));
-}
+bool mayKeepScores(VALUE book) { return !openedByReader.empty() && mayBookBeSaved(bookPathOf(book)); }
 
 GoingBackTo::GoingBackTo(const std::string& book)
 {

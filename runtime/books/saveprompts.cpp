@@ -22,6 +22,7 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/shared/unheard.h"
 #include "runtime/shared/visit.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/pathtext.h"
@@ -35,21 +36,6 @@ namespace {
 
 constexpr size_t longestName = 40;
 
-// Nothing: it is up to the user.
-std::optional<SaveAnswer> answerOf(VALUE book)
-{
-    switch (SaveOnClose(quietlyGet(book, Property::SaveOnClose).value_or(0))) {
-    case SaveOnClose::Yes:
-        return SaveAnswer::Save;
-    case SaveOnClose::No:
-        return SaveAnswer::Discard;
-    case SaveOnClose::System:
-        return offersToSave(CdbIsBookRemote(book)) ? std::nullopt : std::optional(SaveAnswer::Discard);
-    default:
-        return std::nullopt;
-    }
-}
-
 std::string nameForUser(const std::string& path)
 {
     const std::string longPath = path.empty() ? "" : GetLongPathName(path);
@@ -60,6 +46,8 @@ std::string nameForUser(const std::string& path)
 
 SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
 {
+    // A script would take back the saveOnClose by which its book says that it has kept scores.
+    const UnheardInSecureMode unheard;
     // A question that nobody sees must not cost him his changes.
     if (isMessageBoxOpen())
         return SaveAnswer::Cancel;
@@ -87,28 +75,40 @@ SaveAnswer settleCopy(const std::string& copy, bool mayCancel)
 
 bool saveNow(VALUE book) { return CheckPassword(book, PasswordCheck::Save) && SaveBookByValue(book); }
 
-// A launched or secure reader saves none that the main window shows.
-bool isSavedByItself(const VIEWER& viewer)
+SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer, bool mayCancel)
 {
-    return (mayWriteBooks() || viewer.bookRef != mainViewer().bookRef) && standingAnswer(viewer) == SaveAnswer::Save;
+    if (const std::string copy = copyOfUser(viewer.bookRef); !copy.empty())
+        return settleCopy(copy, mayCancel);
+    const SaveKind kind = CdbIsBookRemote(viewer.bookRef) ? SaveKind::Remote
+        : canBeSaved(viewer)                              ? SaveKind::Writable
+                                                          : SaveKind::ReadOnly;
+    if (answer && (answer != SaveAnswer::Save || (kind == SaveKind::Writable && saveViewerBook(viewer))))
+        return *answer;
+    answer = askUser(bookPathOf(viewer.bookRef), kind, mayCancel);
+    return answer == SaveAnswer::Save && !saveViewerBook(viewer) ? SaveAnswer::Cancel : *answer;
 }
 
-bool hasScores(VALUE book)
+// Nothing else is saved by a launched or secure reader, and none that the main window shows.
+VIEWER* viewerWithScores(VALUE book)
 {
-    for (const VIEWER& viewer : Viewers())
-        if (viewer.bookRef == book && isSavedByItself(viewer))
-            return true;
-    return false;
+    if (book == mainViewer().bookRef || standingAnswer(book) != SaveAnswer::Save)
+        return nullptr;
+    for (VIEWER& viewer : Viewers())
+        if (viewer.bookRef == book)
+            return &viewer;
+    return nullptr;
 }
 
 SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
 {
-    const bool writable = kind == SaveKind::Writable || kind == SaveKind::OldVersion;
-    if (!mayWriteBooks())
-        return writable && hasScores(book) && saveNow(book) ? SaveAnswer::Save : SaveAnswer::Discard;
+    if (!mayWriteBooks()) {
+        VIEWER* const viewer = viewerWithScores(book);
+        return viewer ? carryOut(SaveAnswer::Save, *viewer, true) : SaveAnswer::Discard;
+    }
     if (const std::string copy = copyOfUser(book); !copy.empty())
         return settleCopy(copy, true);
-    std::optional<SaveAnswer> answer = answerOf(book);
+    const bool writable = kind == SaveKind::Writable || kind == SaveKind::OldVersion;
+    std::optional<SaveAnswer> answer = standingAnswer(book);
     if (answer == SaveAnswer::Save && writable && saveNow(book))
         return SaveAnswer::Save;
     if (answer == SaveAnswer::Discard)
@@ -118,22 +118,6 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
         return SaveAnswer::Discard;
     answer = askUser(path, kind, true);
     return answer == SaveAnswer::Save && !CheckPassword(book, PasswordCheck::Save) ? SaveAnswer::Cancel : *answer;
-}
-
-SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer)
-{
-    if (const std::string copy = copyOfUser(viewer.bookRef); !copy.empty())
-        return settleCopy(copy, isMainViewer(viewer));
-    const SaveKind kind = CdbIsBookRemote(viewer.bookRef) ? SaveKind::Remote
-        : canBeSaved(viewer)                              ? SaveKind::Writable
-                                                          : SaveKind::ReadOnly;
-    if (answer && (answer != SaveAnswer::Save || (kind == SaveKind::Writable && saveViewerBook(viewer))))
-        return *answer;
-    // Whoever has no password for the scores has seen that they aren't kept.
-    if (environment.secureMode)
-        return SaveAnswer::Discard;
-    answer = askUser(bookPathOf(viewer.bookRef), kind, isMainViewer(viewer));
-    return answer == SaveAnswer::Save && !saveViewerBook(viewer) ? SaveAnswer::Cancel : *answer;
 }
 
 // The paths of books that the user wants to leave as they are, whatever their scripts note when they hear of the end.
@@ -165,19 +149,24 @@ bool needsSaving(const VIEWER& viewer)
     return bits & OBJ_DIRTY && !(bits & FILE_NOT_TO_BE_SAVED) && (!(bits & FILE_LOCKED_TWICE) || untitled);
 }
 
-std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer)
+std::optional<SaveAnswer> standingAnswer(VALUE book)
 {
-    const std::optional<SaveAnswer> answer = answerOf(viewer.bookRef);
+    const SaveOnClose wish{uint8_t(quietlyGet(book, Property::SaveOnClose).value_or(0))};
     // In secure mode a script could write into any book otherwise: it shows it, changes it and has it say "yes".
-    if (environment.secureMode && (answer != SaveAnswer::Save || !mayKeepScores(viewer)))
-        return SaveAnswer::Discard;
-    return answer;
+    if (wish == SaveOnClose::Yes && (!environment.secureMode || mayKeepScores(book)))
+        return SaveAnswer::Save;
+    const bool isDiscarded = environment.secureMode || wish == SaveOnClose::No
+        || (wish == SaveOnClose::System && !offersToSave(CdbIsBookRemote(book)));
+    return isDiscarded ? std::optional(SaveAnswer::Discard) : std::nullopt;
 }
+
+bool isGivenUp(const VIEWER& viewer) { return givenUp.contains(bookPathOf(viewer.bookRef)); }
 
 bool isSavedUnasked(const VIEWER& viewer)
 {
-    return isSavedByItself(viewer) && fileStatusOf(viewer) & OBJ_DIRTY && canBeSaved(viewer)
-        && !bookPathOf(viewer.bookRef).empty() && !givenUp.contains(bookPathOf(viewer.bookRef));
+    const VALUE book = viewer.bookRef;
+    return (mayWriteBooks() ? standingAnswer(book) == SaveAnswer::Save : viewerWithScores(book) != nullptr)
+        && fileStatusOf(viewer) & OBJ_DIRTY && canBeSaved(viewer) && !bookPathOf(book).empty() && !isGivenUp(viewer);
 }
 
 void noteGivenUpChanges()
@@ -191,7 +180,9 @@ void noteGivenUpChanges()
 
 SaveAnswer settleChanges(VIEWER& viewer)
 {
-    const SaveAnswer answer = needsSaving(viewer) ? carryOut(standingAnswer(viewer), viewer) : SaveAnswer::Unchanged;
+    const SaveAnswer answer = needsSaving(viewer)
+        ? carryOut(standingAnswer(viewer.bookRef), viewer, isMainViewer(viewer))
+        : SaveAnswer::Unchanged;
     if ((answer == SaveAnswer::Unchanged || answer == SaveAnswer::Discard) && isMainViewer(viewer))
         PageHistoryDropBook();
     return answer;
@@ -199,7 +190,8 @@ SaveAnswer settleChanges(VIEWER& viewer)
 
 bool settleLateChanges(VIEWER& viewer)
 {
-    return !isSavedUnasked(viewer) || saveViewerBook(viewer) || carryOut({}, viewer) != SaveAnswer::Cancel;
+    return !isSavedUnasked(viewer) || saveViewerBook(viewer)
+        || carryOut({}, viewer, isMainViewer(viewer)) != SaveAnswer::Cancel;
 }
 
 bool mayWriteBooks() { return !state.launched && !environment.secureMode; }

@@ -33,6 +33,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/visit.h"
@@ -402,7 +403,9 @@ bool isBroughtFromAfar(const BookEntry& book) { return isActive(FromAfar, book.p
 VALUE listOfSystemBooks()
 {
     const HeapSection kept(environment.heap);
-    Names names = lists[isScriptFromAfar() ? FromAfar : OfUser].active;
+    Names names;
+    if (mayScriptAsk(mainViewer().bookRef))
+        names = lists[isScriptFromAfar() ? FromAfar : OfUser].active;
     if (environment.secureMode)
         std::erase_if(names, isHidden);
     return listOf(names);

@@ -61,9 +61,10 @@ uint16_t fileStatusOf(const VIEWER& viewer);
 bool canBeSaved(const VIEWER& viewer);
 bool needsSaving(const VIEWER& viewer);
 // What the book's saveOnClose and the runtime's switches answer; nothing: the user must.
-std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer);
+std::optional<SaveAnswer> standingAnswer(VALUE book);
 // Right after all changes were settled: what books still have of them the user has given up.
 void noteGivenUpChanges();
+bool isGivenUp(const VIEWER& viewer);
 // Its book has changes that he hasn't given up, a saveOnClose that says "yes" and a file that may be written.
 bool isSavedUnasked(const VIEWER& viewer);
 // Asks about the viewer's book alone, and saves it. Cancel: also when the save failed that he wanted.
@@ -96,7 +97,7 @@ bool liesElsewhere(VALUE book);
 // The viewer has just got its book. False: it could not be read without what scripts have made of it.
 bool noteWhoOpened(VIEWER& viewer);
 // In secure mode: whether saveOnClose counts.
-bool mayKeepScores(const VIEWER& viewer);
+bool mayKeepScores(VALUE book);
 // The user returns to a book where he has been, whatever scripts may name.
 class GoingBackTo {
 public:
