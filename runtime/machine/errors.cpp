@@ -18,6 +18,7 @@
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/patience.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/shared/visitsettings.h"
@@ -25,6 +26,10 @@
 
 namespace runtime {
 namespace {
+
+// Whose scripts have led to what sysError tells. "": the user's own.
+std::string serverOfError;
+std::string serverOnTurn() { return isTurnOfVisit ? serverOfScript() : ""; }
 
 // Nothing is pending while the box is open: messages run below it.
 void show()
@@ -111,12 +116,20 @@ void replaceKept(VALUE& kept, VALUE value)
         VALUEfree(&environment, old);
 }
 
+void keepSystemError(VALUE error)
+{
+    replaceKept(environment.sysError, error);
+    serverOfError = serverOnTurn();
+}
+
+bool isSystemErrorOfOthers() { return isTurnOfVisit && serverOfError != serverOnTurn(); }
+
 void recordError()
 {
     Environment& env = environment;
     if (env.severity > SeverityAbort) {
         env.sysErrorNumber = env.code;
-        replaceKept(env.sysError, std::exchange(env.text, emptyValue));
+        keepSystemError(std::exchange(env.text, emptyValue));
     }
     CDBresetPLErr(&env);
 }

@@ -134,9 +134,7 @@ std::unordered_map<std::string, uint16_t, FoldedHash, FoldedEqual> numbersOfName
 
 void forgetVariables() { std::fill_n(knownVariables, 2 * numberedNames.size(), nullptr); }
 
-// Whose scripts use those that are known: a server's own, and those of the system books that its page has brought.
 const Origin nobody;
-const Origin* usersFromAfar[2] = {&nobody, &nobody};
 
 // Whose variables from afar are in the environment, and those of all other servers.
 std::string serverOnTurn;
@@ -168,6 +166,7 @@ VALUE* find(NamedValues** table, const void* key, uint32_t* handle)
 }
 
 VALUE* knownVariables[UINT16_MAX + 1];
+const Origin* usersFromAfar[2] = {&nobody, &nobody};
 
 NamedValues*& variablesOf(bool isScriptFromAfar)
 {
@@ -196,14 +195,6 @@ VALUE* learnVariable(uint32_t number)
         return nullptr;
     const auto found = table->names.find(numberedNames[number / 2]);
     return found == table->names.end() ? nullptr : knownVariables[number] = &table->values[found->second];
-}
-
-VALUE* findVariableFromAfar(uint32_t number, const Code& code)
-{
-    if (code.origin != usersFromAfar[0] && code.origin != usersFromAfar[1])
-        return nullptr;
-    VALUE* const known = knownVariables[number];
-    return known ? known : learnVariable(number);
 }
 
 bool setVariable(VALUE* variable, VALUE value)

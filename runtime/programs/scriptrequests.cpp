@@ -69,19 +69,17 @@ bool writeResult(VALUE value, const EVALREQUEST& request)
     return datum.has_value();
 }
 
-// A timer of a book from a URL runs where a book of its server is on show, or not at all.
+// A timer of a book from a URL runs where a book of its server is on show, or not at all. One of the user's own (""), that names
+// a field and no page, tells no server what he has written.
 bool goToViewerOfServer(std::string_view server)
 {
-    server = server.substr(0, server.find('\r'));
-    const auto isMeant = [&](const VIEWER& viewer) {
-        return CdbIsBookRemote(viewer.bookRef) && serverOfBook(viewer.bookRef) == server;
-    };
+    const auto isMeant = [&](const VIEWER& viewer) { return serverOfBook(viewer.bookRef) == server; };
     if (isMeant(currentViewer()))
         return true;
     for (VIEWER& viewer : Viewers(ViewersVisible))
         if (isMeant(viewer))
             return SetCurrentViewer(&viewer);
-    return false;
+    return server.empty();
 }
 
 // An error that no script has met, such as one of the compiler, is kept for them too.
@@ -121,11 +119,12 @@ TimerTurn runTimerRequest(const char* text)
 {
     const char* const mark = text ? std::strstr(text, markOfTextFromAfar) : nullptr;
     const bool isFromAfar = mark;
+    std::string_view server(mark ? mark + std::strlen(markOfTextFromAfar) : "");
+    server = server.substr(0, server.find('\r'));
     const AtExit giveBack([turn = isTurnOfVisit] { giveTurnTo(turn); });
     const CurrentViewerKept viewer;
     giveTurnTo(isFromAfar);
-    if (!text || !takesRequests(state.aboutDialog)
-        || (mark && !goToViewerOfServer(mark + std::strlen(markOfTextFromAfar))))
+    if (!text || !takesRequests(state.aboutDialog) || !goToViewerOfServer(server))
         return TimerTurn::Refused;
     const OnBehalf whose(isFromAfar ? OnBehalf::OfBookFromAfar : OnBehalf::OfBook);
     const AnsweringUser byItself(currentViewer(), Cause::Time);

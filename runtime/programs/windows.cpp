@@ -191,7 +191,7 @@ std::optional<Reference> targetOf(VALUE target)
 {
     if (target == emptyValue)
         return Reference();
-    const VALUE reference = referenceToName(target);
+    const VALUE reference = storeReference(target);
     if (environment.severity)
         return std::nullopt;
     if (kindOf(reference) >= KindCdbBook && kindOf(reference) <= KindCdbGraphic)

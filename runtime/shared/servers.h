@@ -16,8 +16,8 @@ std::string serverOfScript();
 std::string folderOfScript();
 // Whether this book belongs to them. The script may also have had the system do what it does now.
 bool isOfItsServer(VALUE object);
-// Whether the running script may know and change what belongs to this book. It may name others, go there and send them
-// messages.
+// Whether the running script may know and change what belongs to this book, and send it messages. It may name others, and go
+// there.
 bool mayScriptAsk(VALUE object);
 
 // Whether the book's scripts work for a page from a URL in the main window.

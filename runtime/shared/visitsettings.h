@@ -27,8 +27,6 @@ void keepSettingsApart();
 const ReaderSettings& settingsOf(bool visit);
 // The visit is over, and the user's are in force.
 void dropSettingsOfVisit();
-// Whether sysError tells what went wrong before a script from afar came to its turn. It may name files.
-bool isErrorOfUser();
 
 // In secure mode a book that the user opens finds the settings with which the reader has started, not those of a stranger's.
 void keepFirstSettings();

@@ -43,6 +43,8 @@ class Pages(http.server.SimpleHTTPRequestHandler):
             self.answer(302, {"Location": self.path[10:]})
         elif self.path == "/away/book":
             self.answer(302, {"Location": "/beside.vlk"})
+        elif self.path.startswith("/private/") and "Authorization" not in self.headers:
+            self.answer(401, {"WWW-Authenticate": "Basic"})
         elif self.path in ("/cut", "/stall"):
             try:
                 self.answer(200, {"Content-Length": 1000}, b"part")
@@ -61,7 +63,7 @@ class Pages(http.server.SimpleHTTPRequestHandler):
         else:
             if self.path.startswith("/later/"):
                 self.met.add(self.path)
-            if self.path.startswith(("/later/", "/parts-at/")):
+            if self.path.startswith(("/later/", "/parts-at/", "/private/")):
                 self.path = self.path[self.path.rindex("/"):]
             super().do_GET()
 

@@ -26,7 +26,7 @@ void MediaExtError(uint16_t number)
     }
     const std::string message = messageText(number);
     const Replaced outlivingHandlers(environment.frame, decltype(environment.frame){0});
-    replaceKept(environment.sysError, textValue(message.empty() ? "?" : message));
+    keepSystemError(textValue(message.empty() ? "?" : message));
     environment.sysErrorNumber = number;
 }
 

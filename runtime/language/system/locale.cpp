@@ -57,7 +57,8 @@ const EndOfVisit usersTabs([] {
 });
 
 // A text that outlives the handler that sets it.
-template<auto field> constexpr SystemAccess kept(S property)
+template<auto field, void keep(VALUE) = [](VALUE made) { replaceKept(environment.*field, made); }>
+constexpr SystemAccess kept(S property)
 {
     return {property,
             [](S) -> ARG {
@@ -69,11 +70,11 @@ template<auto field> constexpr SystemAccess kept(S property)
                 const Replaced global(environment.frame, uint16_t{0});
                 const VALUE made = textValue(textIn(text));
                 if (!environment.severity)
-                    replaceKept(environment.*field, made);
+                    keep(made);
             }};
 }
 
-constexpr SystemAccess lastError = kept<&Environment::sysError>(SysError);
+constexpr SystemAccess lastError = kept<&Environment::sysError, keepSystemError>(SysError);
 
 constexpr SystemAccess properties[] = {
     number<&I::country>(SysICountry),
@@ -100,7 +101,7 @@ constexpr SystemAccess properties[] = {
     kept<&Environment::dateFormat>(SysDateFormat),
     kept<&Environment::timeFormat>(SysTimeFormat),
     kept<&Environment::numberFormat>(SysNumberFormat),
-    {SysError, [](S property) -> ARG { return isErrorOfUser() ? textValue("").word : lastError.get(property); },
+    {SysError, [](S property) -> ARG { return isSystemErrorOfOthers() ? textValue("").word : lastError.get(property); },
      lastError.set},
 };
 

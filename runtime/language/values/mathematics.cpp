@@ -191,7 +191,7 @@ double usableGuess(const Number& guess)
 
 void noteDoubt()
 {
-    environment.sysError = makeValue(KindConst, 62);  // "Calculated value may be bad."
+    keepSystemError(makeValue(KindConst, 62));  // "Calculated value may be bad."
 }
 
 Number interestRate(Number guess, bool atBeginning, Number future, Number present, Number payment, Number periods)

@@ -93,7 +93,7 @@ int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE ta
     }
     const HeapSection section(environment.heap);
     // By then no script runs any more that could be refused it.
-    if (referenceToName(target); environment.severity)
+    if (storeReference(target); environment.severity)
         return 0;
     Deferred call{name ? name : "", noValue, currentViewer().hwndClient,
                   std::vector<VALUE>(argumentBytes / sizeof(VALUE))};

@@ -2,7 +2,7 @@
 
 #include "runtime/machine/routines.h"
 
-#include "runtime/shared/environment.h"
+#include "runtime/machine/errors.h"
 #include "runtime/shared/needs.h"
 
 namespace runtime {
@@ -18,7 +18,7 @@ void setSystemError(VALUE error, uint16_t number)
 {
     if (!VALUEcopy(&environment, &error, globalFrame, error))
         return;
-    environment.sysError = error;
+    keepSystemError(error);
     environment.sysErrorNumber = number;
 }
 

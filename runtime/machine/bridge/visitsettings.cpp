@@ -69,9 +69,6 @@ const Roots ofOthers([](const KeepValue& keep) {
                 keep(*format);
 });
 
-// The user's last one before the turn of the visit. Only compared: it may have gone.
-VALUE errorOfUser = emptyValue;
-
 }
 
 bool isTurnOfVisit = false, hasVisitBegun = false;
@@ -83,8 +80,6 @@ void changeTurn()
     isTurnOfVisit = !isTurnOfVisit;
     ownCode.isFromAfar = isTurnOfVisit;
     hasVisitBegun |= isTurnOfVisit;
-    if (isTurnOfVisit)
-        errorOfUser = environment.sysError;
     if (others)
         others->swapWithThoseInForce();
 }
@@ -107,8 +102,6 @@ void dropSettingsOfVisit()
         forget(*others);
     others.reset();
 }
-
-bool isErrorOfUser() { return isTurnOfVisit && environment.sysError == errorOfUser; }
 
 void keepFirstSettings() { first = copyOf(Settings()); }
 

@@ -173,14 +173,16 @@ uint16_t numberOfVariable(std::string_view name);
 // Where they lie, as far as instructions have asked.
 extern VALUE* knownVariables[UINT16_MAX + 1];
 VALUE* learnVariable(uint32_t number);
-VALUE* findVariableFromAfar(uint32_t number, const Code& code);
+// Whose scripts find the known ones from afar without asking which server they work for. Two: those of a page and of a system
+// book that it has brought call each other by turns.
+extern const Origin* usersFromAfar[2];
 // Null: there is none of that name yet, or those of another server are known. The instruction has the place of its key in b,
 // and the number in c.
 inline VALUE* findVariable(Instruction user, const Code& code)
 {
-    const uint32_t number = uint16_t(user.c());
-    if (code.isFromAfar) [[unlikely]]
-        return findVariableFromAfar(number + 1, code);
+    const uint32_t number = uint16_t(user.c()) + uint32_t{code.isFromAfar};
+    if (code.isFromAfar && code.origin != usersFromAfar[0] && code.origin != usersFromAfar[1]) [[unlikely]]
+        return nullptr;
     VALUE* const known = knownVariables[number];
     return known ? known : learnVariable(number);
 }

@@ -270,14 +270,16 @@ void notifyFirst(MSGPACKET& packet, bool found)
     packet.codeValid = true;
 }
 
-// A handler that hands on what it was sent names nobody by that.
+// A handler that hands on what it was sent names nobody by that, whatever it has called meanwhile.
 VALUE referenceToReceiver(const MSGPACKET& packet)
 {
     VALUE receiver = noValue;
+    ScriptFrame frame;
     const bool isHandedOn = isScriptFromAfar() && runningCode
-        && HeapValueToCdbValue(environment.heap, packet.target, &receiver) && receiver == environment.target
-        && AsciiCompare(nameOfHandler(runningCode->address), packet.name) == 0;
-    return isHandedOn ? receiver : referenceToName(packet.target);
+        && AsciiCompare(nameOfHandler(runningCode->address), packet.name) == 0
+        && ScriptFrameInfo(environment.frame, &frame) && HeapValueToCdbValue(environment.heap, packet.target, &receiver)
+        && receiver == frame.target;
+    return isHandedOn ? receiver : storeReference(packet.target);
 }
 
 bool MsgDispatch(MSGPACKET& packet)
@@ -291,9 +293,9 @@ bool MsgDispatch(MSGPACKET& packet)
     else if (!isNotification(packet.category))
         packet.keepSharedFirst = false;
     packet.sharedScriptFirst = toResource || packet.keepSharedFirst;
-    packet.searchFrom = referenceToName(packet.searchFrom);
+    packet.searchFrom = storeReference(packet.searchFrom);
     if (hasRemovedItself(packet.searchFrom))
-        packet.searchFrom = referenceToName(parentOfObject(packet.searchFrom));
+        packet.searchFrom = storeReference(parentOfObject(packet.searchFrom));
     packet.target = referenceToReceiver(packet);
 
     const bool found = findAnswer(packet);
