@@ -40,22 +40,42 @@ HWND windowOnShow()
     return main;
 }
 
+// The one that shows the book, as a gift may go on to another in the main window. None: it isn't open here.
+std::optional<HWND> windowWith(std::string_view request)
+{
+    if (state.starting)
+        return request == requestOfStart ? std::optional(windowOnShow()) : std::nullopt;
+    for (const VIEWER& viewer : Viewers())
+        if (request == requestToShow(bookPathOf(viewer.bookRef), environment.secureMode))
+            return IsWindowVisible(viewer.hwndFrame) ? GetTopLevelWindow(viewer.hwndFrame) : windowOnShow();
+    return {};
+}
+
 LRESULT listen(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     return message == WM_COPYDATA ? HandleShowCopyData(*pointerIn<const COPYDATASTRUCT>(lParam))
                                   : DefWindowProc(window, message, wParam, lParam);
 }
 
-// One that runs a script may not hear it in time.
-bool hasAgreed(HWND window, const COPYDATASTRUCT& request)
+struct Question {
+    COPYDATASTRUCT request;
+    bool isUnheard = false;  // by one that runs a script
+};
+
+bool hasAgreed(HWND window, Question& question)
 {
-    constexpr uint32_t longestWait = 2000;
+    constexpr uint32_t longestWait = 2000;  // there may be others to ask
     const std::string name = GetClassName(window);
     uint32_t process = 0;
     uintptr_t answer = 0;
-    return (name == mainFrameClass || name == listenerClass) && GetWindowThreadProcessId(window, &process)
-        && process != GetCurrentProcessId()
-        && SendMessageTimeout(window, WM_COPYDATA, 0, toArg(&request), 0, longestWait, &answer) && answer;
+    if ((name != mainFrameClass && name != listenerClass) || !GetWindowThreadProcessId(window, &process)
+        || process == GetCurrentProcessId())
+        return false;
+    // One that has been stopped is there, and will not hear it later either. One that has gone may have made way for another.
+    if (!SendMessageTimeout(window, WM_COPYDATA, 0, toArg(&question.request), 0, longestWait, &answer)
+        && (GetLastError() != ERROR_INVALID_WINDOW_HANDLE || !IsWindow(window)))
+        question.isUnheard = true;
+    return answer != 0;
 }
 
 }
@@ -81,21 +101,26 @@ int HandleShowCopyData(const COPYDATASTRUCT& data)
 {
     const std::string_view text(static_cast<const char*>(data.lpData), data.cbData);
     const size_t startEnd = text.find('\n');
-    const std::string own =
-        state.starting ? requestOfStart : requestToShow(bookPathOf(mainViewer().bookRef), environment.secureMode);
-    if (startEnd == text.npos || text.substr(startEnd + 1) != own)
+    const std::optional<HWND> window = startEnd == text.npos ? std::nullopt : windowWith(text.substr(startEnd + 1));
+    if (!window)
         return 0;
-    ComeForward(windowOnShow(), std::string(text.substr(0, startEnd)));
+    ComeForward(*window, std::string(text.substr(0, startEnd)));
     return 1;
 }
 
 bool isShownByOtherReader(const std::string& request)
 {
     std::string text = StartByUser() + '\n' + request;
-    const COPYDATASTRUCT data{CopyDataShow, uint32_t(text.size()), text.data()};
-    const bool isShown = !EnumWindows(
-        [](HWND window, LPARAM parameter) { return !hasAgreed(window, *pointerIn<const COPYDATASTRUCT>(parameter)); },
-        toArg(&data));
+    Question question{{CopyDataShow, uint32_t(text.size()), text.data()}};
+    constexpr uint32_t longestScript = 20'000;
+    const uint32_t since = GetTickCount();
+    bool isShown = false;
+    do {
+        question.isUnheard = false;
+        isShown = !EnumWindows(
+            [](HWND window, LPARAM parameter) { return !hasAgreed(window, *pointerIn<Question>(parameter)); },
+            toArg(&question));
+    } while (!isShown && question.isUnheard && GetTickCount() - since < longestScript);
     if (isShown)
         LeaveStart();
     return isShown;
