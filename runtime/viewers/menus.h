@@ -20,7 +20,7 @@ struct VIEWER;
 constexpr uint16_t readersMenuBar = 800;
 
 // MenuItemSelected for an item; a command that runs as itself is sent to the page.
-enum class CommandSource { MenuItem, Direct };
+enum class CommandSource { MenuItem, Key, Direct };
 
 // Whether the File menu offers to end the editing of an object in place.
 enum class ExitItem : bool { Without, With };
@@ -54,6 +54,7 @@ bool translateMainAccelerators(const MSG& key);
 std::optional<ScriptMessage> editCommandOfKey(const MSG& key);
 // A command works on the viewer whose menu it comes from, which is the current one. Those that change a text work on
 // the viewer whose text the user is in, perhaps one within the menu's: that one becomes current.
+bool isCommandOfText(ScriptMessage command);
 void setViewerOfCommand(ScriptMessage command);
 int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source);
 void InitMenuPopupState(HWND frame, HMENU popup);

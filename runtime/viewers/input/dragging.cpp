@@ -30,9 +30,10 @@ struct Drag {
 
     Reference source, target;
     const VIEWER* viewer = nullptr;  // whose events it takes
-    bool silent = false;             // nobody is asked or told but the source
-    std::optional<RECT> confine;     // on the screen
-    POINT lastPoint;                 // in the target's viewer
+    HWND targetWindow = 0;
+    bool silent = false;          // nobody is asked or told but the source
+    std::optional<RECT> confine;  // on the screen
+    POINT lastPoint;              // in the target's viewer
 
     DragImage dragImage, noDropImage;
     bool accepted = true;                 // the first of them shows
@@ -95,6 +96,13 @@ void resumeImage(Drag& drag)
     POINT screen;
     GetCursorPos(&screen);
     showImage(drag, screen);
+}
+
+// Its scripts look there for what they name.
+VIEWER& viewerOfTarget(const Drag& drag, VIEWER& viewer)
+{
+    VIEWER* const taker = ViewerFromWindow(drag.targetWindow);
+    return taker ? *taker : viewer;
 }
 
 void endDrag()
@@ -169,17 +177,19 @@ void DragOver(Drag& drag, const DropPlace& place, VIEWER& viewer)
     const HeapSection section(environment.heap);
     const VALUE source = scriptValue(*drag.source);
     if (const Reference left = std::exchange(drag.target, {}); left && !drag.silent)
-        SendTrackedMessage(*left, ScriptMessage::LeaveDrop, {source}, viewer);
+        SendTrackedMessage(*left, ScriptMessage::LeaveDrop, {source}, viewerOfTarget(drag, viewer));
     drag.accepted = false;
     if (!place.object || viewer.closed)
         return;
+    drag.targetWindow = place.viewer->hwndClient;
     if (!drag.silent) {
-        const std::optional<bool> allowed = AskObjectBool(*place.object, ScriptMessage::AllowDrop, {source}, viewer);
+        VIEWER& taker = *place.viewer;
+        const std::optional<bool> allowed = AskObjectBool(*place.object, ScriptMessage::AllowDrop, {source}, taker);
         if (!allowed)
             endDrag();
         if (!allowed.value_or(false))
             return;
-        SendTrackedMessage(*place.object, ScriptMessage::EnterDrop, {source}, viewer);
+        SendTrackedMessage(*place.object, ScriptMessage::EnterDrop, {source}, taker);
     }
     drag.target = place.object;
     drag.accepted = true;
@@ -190,7 +200,7 @@ void tellStillOver(const Drag& drag, VIEWER& viewer)
     const HeapSection section(environment.heap);
     if (drag.target && !drag.silent && current.get() == &drag)
         SendTrackedMessage(*drag.target, ScriptMessage::StillOverDrop,
-                           {scriptValue(*drag.source), pointValue(drag.lastPoint)}, viewer);
+                           {scriptValue(*drag.source), pointValue(drag.lastPoint)}, viewerOfTarget(drag, viewer));
 }
 
 POINT nearestIn(const RECT& room, POINT point)
@@ -233,7 +243,8 @@ void DropObject(const Drag& drag, POINT screen, VIEWER& viewer)
     const HeapSection section(environment.heap);
     const VALUE point = pointValue(place.point), targetViewer = scriptValue(place.viewer->viewerRef);
     if (!drag.silent)
-        SendTrackedMessage(*drag.target, ScriptMessage::ObjectDropped, {scriptValue(*drag.source), point}, viewer);
+        SendTrackedMessage(*drag.target, ScriptMessage::ObjectDropped, {scriptValue(*drag.source), point},
+                           *place.viewer);
     if (!viewer.closed)
         SendTrackedMessage(*drag.source, ScriptMessage::EndDrag, {scriptValue(*drag.target), point, targetViewer},
                            viewer);

@@ -17,6 +17,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/menus.h"
+#include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/viewerwindows.h"
 #include "util/names.h"
 
@@ -124,6 +125,9 @@ int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source)
         const Replaced fromOutside(environment.idleLevel, environment.frame);
         return tellObject(viewer, viewer.pageRef, ScriptMessage{ToggleCommandAlternate(chosen->symbol)});
     }
+    // He has gone there by it, and types on where its handlers have put the focus.
+    if (source == CommandSource::MenuItem && chosen->server.empty() && !isCommandOfText(ScriptMessage{chosen->symbol}))
+        focusPageWindow(viewer);
     // During a print run the book's scripts have no say.
     tellItemSelected(viewer, state.printing ? noValue : viewer.viewerRef, *chosen);
     return 1;

@@ -313,13 +313,18 @@ bool isItemEnabled(MENUBAR& bar, std::optional<MenuPlace> item)
     return item && !(item->flags() & MF_GRAYED);
 }
 
-void setViewerOfCommand(ScriptMessage command)
+bool isCommandOfText(ScriptMessage command)
 {
     constexpr ScriptMessage ofText[] = {
         Undo,   Redo,      Cut,       Copy,    Paste,        PasteSpecial, Clear,       SelectAll, Bold,
         Italic, Underline, StrikeOut, Regular, NormalScript, SubScript,    SuperScript, Character, Paragraph,
     };
-    if (std::ranges::count(ofText, command) && lastActiveViewer())
+    return std::ranges::count(ofText, command) != 0;
+}
+
+void setViewerOfCommand(ScriptMessage command)
+{
+    if (isCommandOfText(command) && lastActiveViewer())
         SetCurrentViewer(lastActiveViewer());
 }
 

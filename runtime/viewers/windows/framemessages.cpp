@@ -10,6 +10,7 @@
 #include "base/display/view.h"
 #include "base/model/undo.h"
 #include "base/store/keywords.h"
+#include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"
 #include "media/media.h"
@@ -288,7 +289,11 @@ LRESULT pressedOnFrame(const FrameMessage& message, VIEWER& viewer)
     const bool usedUp = FrameStyleOf(viewer) == FrameStyle::PaletteCaption
         ? hasPaletteCaption(viewer) && !PaletteCaptionButtonDown(message.window, part)
         : part == HTCAPTION && viewer.state == ViewerState::Maximized && !canMaximise(message.window);
-    focusPageWindow(viewer);
+    // He may choose a command of a menu for what he has selected in a viewer within this one.
+    const VIEWER* const other = part == HTMENU ? ViewerFromWindow(GetFocus()) : nullptr;
+    const bool hasSelected = other && (isTextClass(other->focus.objectClass) || other->selection.count > 0);
+    if (!hasSelected || !IsChild(message.window, other->hwndFrame))
+        focusPageWindow(viewer);
     return usedUp ? 0 : message.byDefault();
 }
 
@@ -308,7 +313,7 @@ std::optional<LRESULT> answerUser(const FrameMessage& message, VIEWER& viewer)
         return systemCommand(message, viewer);
     case WM_COMMAND:
         if (!state.busy || ScriptMessage{LOWORD(wParam)} != ScriptMessage::DoHelp)
-            DispatchMenuCommand(viewer, LOWORD(wParam), CommandSource::MenuItem);
+            DispatchMenuCommand(viewer, LOWORD(wParam), HIWORD(wParam) ? CommandSource::Key : CommandSource::MenuItem);
         return 0;
     case WM_INITMENUPOPUP:
         if (HIWORD(lParam))  // the system menu
