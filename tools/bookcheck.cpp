@@ -50,11 +50,6 @@ int run(HMODULE, const char* commandLine, int)
 {
     const std::string_view given = commandLine;
     const std::string path(given.starts_with('"') ? given.substr(1, given.size() - 2) : given);
-    // Nobody is there to answer a box.
-    TestAnswer([](const TestQuestion& question) {
-        std::printf("%s\n", question.text.c_str());
-        return question.usual;
-    });
     if (!StartVlkNet3Thread())
         return 2;
     std::string lines;
@@ -82,5 +77,10 @@ int main(int argc, char** argv)
     std::string book = std::filesystem::absolute(argv[1]);
     argv[1] = book.data();
     setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    // Nobody is there to answer a box.
+    TestAnswer([](const TestQuestion& question) {
+        std::printf("%s\n", question.text.c_str());
+        return question.usual;
+    });
     return PlatformRun(argc, argv, run);
 }

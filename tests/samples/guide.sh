@@ -79,6 +79,11 @@ for book in far near; do "$programs/makebook" "$work/made/$book.vlk" "$work/made
 mv "$work/made" "$work/moved"
 refused 'request name of defaultPage of viewer "v" of book "moved/near.vlk"' "1: This opens a dialog, and nobody is there to answer it: far"
 
+# Who gets the book learns nothing of the folder in which the files of its clips lay.
+echo "new clip from \"$work/sample.jpg\"" > "$work/clip.txt"
+"$programs/makebook" "$work/clip.vlk" "$work/clip.txt"
+[[ $(strings "$work/clip.vlk" | grep 'sample.jpg') == sample.jpg ]]
+
 # A shared script has its own file and line.
 printf 'to handle a\n  middle = 1\nend\n' > "$work/node.txt"
 echo 'import sharedScript resource "node.txt" as "node"' > "$work/bad.txt"
