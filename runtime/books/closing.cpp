@@ -123,7 +123,7 @@ CloseOutcome closeMainBook()
 
 bool isSettledWithMainBook(const VIEWER& viewer)
 {
-    return mainBookSettled && (viewer.bookRef == mainViewer().bookRef || isGivenUp(viewer));
+    return mainBookSettled && (viewer.bookRef == mainViewer().bookRef || isGivenUp(bookPathOf(viewer.bookRef)));
 }
 
 // A viewer whose window is being destroyed goes whatever anybody says.

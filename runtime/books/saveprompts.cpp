@@ -160,13 +160,14 @@ std::optional<SaveAnswer> standingAnswer(VALUE book)
     return isDiscarded ? std::optional(SaveAnswer::Discard) : std::nullopt;
 }
 
-bool isGivenUp(const VIEWER& viewer) { return givenUp.contains(bookPathOf(viewer.bookRef)); }
+bool isGivenUp(const std::string& path) { return givenUp.contains(path); }
 
 bool isSavedUnasked(const VIEWER& viewer)
 {
     const VALUE book = viewer.bookRef;
+    const std::string path = bookPathOf(book);
     return (mayWriteBooks() ? standingAnswer(book) == SaveAnswer::Save : viewerWithScores(book) != nullptr)
-        && fileStatusOf(viewer) & OBJ_DIRTY && canBeSaved(viewer) && !bookPathOf(book).empty() && !isGivenUp(viewer);
+        && fileStatusOf(viewer) & OBJ_DIRTY && canBeSaved(viewer) && !path.empty() && !isGivenUp(path);
 }
 
 void noteGivenUpChanges()

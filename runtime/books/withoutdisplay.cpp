@@ -18,31 +18,19 @@
 #include "runtime/shared/storecalls.h"
 #include "util/break.h"
 
-#include <set>
-
 namespace runtime {
 namespace {
 
 // Where the disk is full or may only be read, in his home.
 void keepCopy(VALUE book, const std::string& path)
 {
-    const std::string beside = WithoutFileName(path);
-    const std::string name = path.substr(beside.size());
-    const std::string start = name.substr(0, name.rfind('.')) + " (not saved";
+    const std::string atHome =
+        GetFullPathName(GetEnvironmentVariable("HOME")) + "\\" + path.substr(WithoutFileName(path).size());
     storeSet(book, Property::OpenReadOnly, false);  // he goes on with it
-    for (const std::string& folder : {beside, GetFullPathName(GetEnvironmentVariable("HOME")) + "\\"}) {
-        Status status = Status::TargetExists;
-        for (int number = 1; status == Status::TargetExists; number++) {
-            const std::string copy = folder + start + (number == 1 ? "" : " " + std::to_string(number)) + ").vlk";
-            status = ask(CdbFileSaveAs, storeReference(book), SaveAsRequest{.path = copy.c_str()}).status();
-        }
-        if (status == Status::Ok)
+    for (const std::string& place : {path, atHome})
+        if (ask(CdbFileSaveAs, storeReference(book), SaveAsRequest{.path = freePathForUnsaved(place).c_str()}))
             return;
-    }
 }
-
-// By what the user has answered before a logout.
-std::set<std::string> givenUp;
 
 int settleAlone(const char* path, VALUE book, SaveKind kind)
 {
@@ -51,7 +39,7 @@ int settleAlone(const char* path, VALUE book, SaveKind kind)
         return answer;
     // A page of a server becomes his own only by his wish.
     const std::string own = kind == SaveKind::Remote ? copyOfUser(book) : path;
-    if (!own.empty() && !givenUp.contains(path))
+    if (!own.empty() && !isGivenUp(path))
         keepCopy(book, own);
     return IDNO;
 }
@@ -67,9 +55,7 @@ void saveWithoutDisplay()
     const Replaced untold(environment.noScripts, true);
     const OnBehalf user(OnBehalf::OfUser);  // a script may be running
     SetDialogsGuard([] { return false; });
-    for (const VIEWER& each : Viewers())
-        if (fileStatusOf(each) & FILE_NOT_TO_BE_SAVED)
-            givenUp.insert(bookPathOf(each.bookRef));
+    noteGivenUpChanges();  // by what he has answered before a logout
     if (mainBookUntitled && settleChanges(viewer) == SaveAnswer::Cancel)
         keepCopy(viewer.bookRef, "Untitled");
     STATUS status = 0;

@@ -48,16 +48,6 @@ bool wouldBeMissed(const BookEntry& book)
         && bookOf(book.record).saveOnClose != SaveOnClose::No;
 }
 
-std::string freeNameFor(const std::string& book)
-{
-    const size_t dot = extensionDot(book);
-    const std::string start = book.empty() ? GetFullPathName("Untitled") : book.substr(0, dot);
-    std::string name = start + " (not saved).vlk";
-    for (int number = 2; GetFileAttributes(name) != INVALID_FILE_ATTRIBUTES; number++)
-        name = start + " (not saved " + std::to_string(number) + ").vlk";
-    return name;
-}
-
 uint64_t sizeOf(const ObjFileStream* stream)
 {
     return stream ? uint64_t(std::max<int64_t>(GetFileSize(stream->file), 0)) : 0;
@@ -78,7 +68,7 @@ void keep(const BookEntry& book)
     if (!LeavesRoomForOthers(folder, kept == 0 ? 2 * bytes : bytes))
         return;
     if (kept == 0)
-        copy.file = std::make_unique<Snapshot>(freeNameFor(book.path));
+        copy.file = std::make_unique<Snapshot>(freePathForUnsaved(book.path));
     copy.begun = GetTickCount();
     copy.rest = bytes / mostBytesPerMillisecond;
     copy.file->take(file.lastChange, file.book ? file.book->file : 0, [&](HANDLE target) {
@@ -112,5 +102,14 @@ void keepUnsavedBooks()
 }
 
 void dropUnsavedCopy(ObjFile file) { copies.erase(file); }
+
+std::string freePathForUnsaved(const std::string& book)
+{
+    const std::string start = book.empty() ? GetFullPathName("Untitled") : book.substr(0, extensionDot(book));
+    std::string path = start + " (not saved).vlk";
+    for (int number = 2; GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES; number++)
+        path = start + " (not saved " + std::to_string(number) + ").vlk";
+    return path;
+}
 
 }

@@ -64,7 +64,7 @@ bool needsSaving(const VIEWER& viewer);
 std::optional<SaveAnswer> standingAnswer(VALUE book);
 // Right after all changes were settled: what books still have of them the user has given up.
 void noteGivenUpChanges();
-bool isGivenUp(const VIEWER& viewer);
+bool isGivenUp(const std::string& path);
 // Its book has changes that he hasn't given up, a saveOnClose that says "yes" and a file that may be written.
 bool isSavedUnasked(const VIEWER& viewer);
 // Asks about the viewer's book alone, and saves it. Cancel: also when the save failed that he wanted.
