@@ -137,16 +137,16 @@ void forgetVariables() { std::fill_n(knownVariables, 2 * numberedNames.size(), n
 const Origin nobody;
 
 // Whose variables from afar are in the environment, and those of all other servers.
-std::string serverOnTurn;
+std::string serverOfVariables;
 std::map<std::string, NamedValues*> variablesOfOthers;
 
 void giveVariablesTo(const std::string& server)
 {
-    if (server == serverOnTurn)
+    if (server == serverOfVariables)
         return;
-    std::swap(environment.variablesFromAfar, variablesOfOthers[serverOnTurn]);
+    std::swap(environment.variablesFromAfar, variablesOfOthers[serverOfVariables]);
     std::swap(environment.variablesFromAfar, variablesOfOthers[server]);
-    serverOnTurn = server;
+    serverOfVariables = server;
     std::ranges::fill(usersFromAfar, &nobody);
     forgetVariables();
 }
