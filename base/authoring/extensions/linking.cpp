@@ -10,6 +10,7 @@
 #include "base/model/loaded.h"
 #include "base/objfile/format.h"
 #include "base/store/classtableparts.h"
+#include "base/store/files.h"
 #include "base/store/trust.h"
 #include "base/tables/notice.h"
 #include "common/guards.h"
@@ -208,10 +209,8 @@ bool hasClassesOf(const CLASSTABLE& table, const std::string& source)
 std::string urlOfSystemBook(const CLASSTABLE& table, const std::string& name)
 {
     DOWNLOADCONTEXT context;
-    char url[urlSize] = "";
-    if (!hasClassesOf(table, name) && ObjGetDownloadContext(table.file, &context))
-        GetUrlFromContext(SourceFileName(name).c_str(), &context, url, sizeof url);
-    return url;
+    const bool isKnown = !hasClassesOf(table, name) && ObjGetDownloadContext(table.file, &context);
+    return isKnown ? urlBeside(context.url, SourceFileName(name)) : "";
 }
 
 Status linkSourceFile(CLASSTABLE& table, const std::string& given, SourceKind kind)
