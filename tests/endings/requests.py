@@ -31,12 +31,12 @@ BOOK = """script of this book =
 |   createFile "ready"
 |   closeFile "ready"
 |   while BUSY
-|     increment n
+|     n = 1
 |   end
 | end
 | to handle leaveBook
 |   while LEAVES
-|     increment n
+|     n = 1
 |   end
 | end
 """
