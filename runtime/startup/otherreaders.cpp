@@ -40,14 +40,19 @@ HWND windowOnShow()
     return main;
 }
 
-// The one that shows the book, as a gift may go on to another in the main window. None: it isn't open here.
+// The one that shows the book, as a gift may go on to another in the main window. None: he can't see it here.
 std::optional<HWND> windowWith(std::string_view request)
 {
     if (state.starting)
         return request == requestOfStart ? std::optional(windowOnShow()) : std::nullopt;
-    for (const VIEWER& viewer : Viewers())
-        if (request == requestToShow(bookPathOf(viewer.bookRef), environment.secureMode))
-            return IsWindowVisible(viewer.hwndFrame) ? GetTopLevelWindow(viewer.hwndFrame) : windowOnShow();
+    for (const VIEWER& viewer : Viewers()) {
+        if (request != requestToShow(bookPathOf(viewer.bookRef), environment.secureMode))
+            continue;
+        if (IsWindowVisible(viewer.hwndFrame))
+            return GetTopLevelWindow(viewer.hwndFrame);
+        if (&viewer == &mainViewer() || viewer.hiddenByDeactivate || IsGoneWithOwner(viewer.hwndFrame))
+            return windowOnShow();
+    }
     return {};
 }
 
