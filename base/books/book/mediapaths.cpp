@@ -162,7 +162,9 @@ std::string clipFileFrom(const BookEntry& book, const std::string& place, const 
                          const std::string& name)
 {
     const std::string file = fileOfClip(holder, holder.path, name);
-    if (file.empty() || (!isWholePath(name) && !fileOfClip(book, place, name).empty()))
+    const std::string there = isWholePath(name) ? "" : fileOfClip(book, place, name);
+    // A book's files may have gone ahead of it. Where another book lies, a file of that name is its own.
+    if (file.empty() || (!there.empty() && (&holder == &book || lstrcmpi(there, file) == 0)))
         return name;
     const std::string below(belowFolderOf(place, file).value_or(""));
     return !below.empty() && lstrcmpi(fileOfClip(book, place, below), file) == 0 ? below : file;

@@ -19,10 +19,7 @@ namespace {
 
 class Names {
 public:
-    Names(BookEntry& book, ChangeName change, ChangeName changeOfClip)
-        : book_(book), change_(std::move(change)), changeOfClip_(std::move(changeOfClip))
-    {
-    }
+    Names(BookEntry& book, ChangeName change) : book_(book), change_(std::move(change)) {}
 
     // What can't be read stays as it is.
     void changeAll() const
@@ -39,7 +36,6 @@ public:
                 if (const auto layer = lockRecord(book_.file, entry.layer); layer && isLayer(layer->op()))
                     changeInLayer(layer->op());
             }
-        changeInClips();
     }
 
 private:
@@ -64,26 +60,6 @@ private:
         touchQuietly(&viewer);
     }
 
-    void changeInClips() const
-    {
-        std::vector<RESREF> clips;
-        const ResMgrEnumCallback add = [](const RESREF* clip, void* all, VALUE) {
-            static_cast<std::vector<RESREF>*>(all)->push_back(*clip);
-            return 1;
-        };
-        (void)ask(ResMgrEnum, ResourceType::Clip, book_.number, add, &clips, 0);
-        for (const RESREF& each : clips) {
-            auto clip = StoredClip::load(each);
-            if (!clip || clip->stored.isFile == 0)
-                continue;
-            const std::string changed = changeOfClip_(clip->source);
-            if (changed == clip->source)
-                continue;
-            clip->nameFile(changed);
-            (void)clip->store();
-        }
-    }
-
     void changeIn(OP owner, Stored<uint16_t>& list) const
     {
         editReferencesInUserProperties(owner, list,
@@ -94,10 +70,30 @@ private:
     std::string of(const std::string& name) const { return name.empty() ? "" : change_(name); }
 
     BookEntry& book_;
-    const ChangeName change_, changeOfClip_;
+    const ChangeName change_;
 };
 
-bool isThere(const std::string& path) { return GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES; }
+// Answers those that have changed, as they were.
+std::vector<StoredClip> nameClipFilesFrom(const BookEntry& book, const std::string& place)
+{
+    std::vector<RESREF> all;
+    const ResMgrEnumCallback add = [](const RESREF* clip, void* list, VALUE) {
+        static_cast<std::vector<RESREF>*>(list)->push_back(*clip);
+        return 1;
+    };
+    (void)ask(ResMgrEnum, ResourceType::Clip, book.number, add, &all, 0);
+    std::vector<StoredClip> before;
+    for (const RESREF& each : all) {
+        const auto clip = StoredClip::load(each);
+        if (!clip || clip->stored.isFile == 0)
+            continue;
+        StoredClip changed = *clip;
+        changed.nameFile(clipFileFrom(book, place, book, clip->source));
+        if (changed.source != clip->source && changed.store() == Status::Ok)
+            before.push_back(*clip);
+    }
+    return before;
+}
 
 }
 
@@ -107,29 +103,29 @@ NamesBefore nameBooksFrom(BookEntry& book, const std::string& place)
     // What one from afar names comes to lie beside the copy, if at all.
     if (book.isRemote || lstrcmpi(WithoutFileName(place), WithoutFileName(book.path)) == 0)
         return before;
-    const auto noted = [&](const std::string& name, const std::string& changed) {
-        if (changed != name)
-            before.emplace(changed, name);
-        return changed;
-    };
-    const auto nameOfBook = [&](const std::string& name) {
+    Names(book, [&](const std::string& name) {
         const std::string path = bookPathFrom(book, name);
-        return isThere(path) ? noted(name, bookNameAt(place, path)) : name;  // that may still come
-    };
-    const auto nameOfClip = [&](const std::string& name) { return noted(name, clipFileFrom(book, place, book, name)); };
-    Names(book, nameOfBook, nameOfClip).changeAll();
+        if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES)
+            return name;  // that may still come
+        const std::string changed = bookNameAt(place, path);
+        if (changed != name)
+            before.books.emplace(changed, name);
+        return changed;
+    }).changeAll();
+    before.clips = nameClipFilesFrom(book, place);
     return before;
 }
 
 void takeBackNames(BookEntry& book, const NamesBefore& before)
 {
-    if (before.empty())
+    for (const StoredClip& clip : before.clips)
+        (void)clip.store();
+    if (before.books.empty())
         return;
-    const auto asBefore = [&](const std::string& name) {
-        const auto known = before.find(name);
-        return known == before.end() ? name : known->second;
-    };
-    Names(book, asBefore, asBefore).changeAll();
+    Names(book, [&](const std::string& name) {
+        const auto known = before.books.find(name);
+        return known == before.books.end() ? name : known->second;
+    }).changeAll();
 }
 
 void CdbWillLieAt(STATUS* status, WhichBook which, const char* path)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/model/loaded.h"
+#include "base/model/storedclip.h"
 #include "base/store/files.h"
 
 #include <map>
@@ -13,8 +14,10 @@ Result<BookEntry*> enterBook(WhichBook which);
 // In place. After a failure the book is open and still changed.
 Result<void> saveBook(BookEntry& book, HWND progress, SaveOptions options);
 
-// By the names that a book has for others now: those that it had before.
-using NamesBefore = std::map<std::string, std::string>;
+struct NamesBefore {
+    std::map<std::string, std::string> books;  // by the names that it has for them now
+    std::vector<StoredClip> clips;             // whose files it names otherwise now
+};
 // It names others as it must once its file is `place`.
 NamesBefore nameBooksFrom(BookEntry& book, const std::string& place);
 void takeBackNames(BookEntry& book, const NamesBefore& before);
