@@ -5,7 +5,7 @@
 #include "base/display/resourceproperties.h"
 #include "base/display/resourcerequests.h"
 #include "base/model/classes.h"
-#include "base/model/resourcedata.h"
+#include "base/model/storedclip.h"
 #include "base/store/objectvalues.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
@@ -32,19 +32,15 @@ Result<std::string> bookText(VALUE book, Property property)
 
 Result<ARG> answerAboutFlag(const ClipResourceRequest& query)
 {
-    const RESREF& clip = *query.clip;
-    TRY_SET(const HGLOBAL block, ask(ResMgrExtract, clip.type, clip.id, clip.book));
-    const GlobalBlock data(block);
-    if (!recordIn<CLIPDEF>(data.bytes()))
-        return Status::NotAClip;
-    auto& definition = *reinterpret_cast<CLIPDEF*>(data.bytes().data());
+    TRY_SET(StoredClip clip, StoredClip::load(*query.clip));
+    CLIPDEF& definition = clip.stored;
     if (query.kind == Kind::GetSearchHD || query.kind == Kind::GetSearchCD)
         return query.kind == Kind::GetSearchHD ? definition.searchesHardDisk : definition.searchesCd;
     if (query.kind == Kind::SetSearchHD)
         definition.searchesHardDisk = query.flag & 1;
     else
         definition.searchesCd = query.flag & 1;
-    TRY(ask(ResMgrReplaceData, &clip, data.handle()));
+    TRY(clip.store());
     return 0;
 }
 
@@ -77,12 +73,8 @@ Result<ARG> answerQuery(const ClipResourceRequest& query)
 bool isHiddenClip(const RESREF& resource)
 {
     constexpr uint16_t hiddenMediaType = 13;
-    const Result<HGLOBAL> block = resource.type == ResourceType::Clip
-        ? ask(ResMgrExtract, resource.type, resource.id, resource.book)
-        : Status::NotAClip;
-    const GlobalBlock data(block ? *block : 0);
-    const auto* const clip = recordIn<CLIPDEF>(data.bytes());
-    return clip && clip->mediaType == hiddenMediaType;
+    const auto clip = StoredClip::load(resource);
+    return clip && clip->stored.mediaType == hiddenMediaType;
 }
 
 Result<ClipSearch> BuildMediaPathBlock(uint16_t number)
