@@ -213,7 +213,8 @@ void setLocation(BookEntry& book, const Location& location)
     const std::string file = url.substr(0, url.find_first_of("?#"));
     const size_t start = file.find("//") + 2, end = FindLastSeparator(file, "\\/") + 1;
     book.folder = end == start ? file : file.substr(0, end);  // "http://museum" lies in the first one of its server
-    book.urls = {UrlInOneSpelling(book.source), UrlInOneSpelling(url), UrlInOneSpelling(withoutLogin(url))};
+    book.urls = {UrlInOneSpelling(book.source), UrlInOneSpelling(withoutLogin(book.source)), UrlInOneSpelling(url),
+                 UrlInOneSpelling(withoutLogin(url))};
     // Newsletters and the like add a query to their links, which scripts leave out when they name the book.
     const std::string& named = AsciiLower(file).ends_with(".vlk") ? file : url;
     book.urlsWithoutQuery = {UrlInOneSpelling(named), UrlInOneSpelling(withoutLogin(named))};
