@@ -31,12 +31,10 @@ BOOK = """script of this book =
 |   createFile "ready"
 |   closeFile "ready"
 |   while BUSY
-|     n = 1
 |   end
 | end
 | to handle leaveBook
 |   while LEAVES
-|     n = 1
 |   end
 | end
 """
