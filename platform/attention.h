@@ -36,7 +36,7 @@ void SetPressGuard(bool (*mayTake)(HWND holder, HWND pressed));
 void SetExpectation(bool (*isAnswer)());
 
 // Asked before something that keeps him from his windows, such as taking the keys or minimising one. While the guard is up
-// the program may do so a few times, until he clicks or presses a key.
+// the program may do so a few times, until he clicks, presses a key or closes a window.
 bool MayIntrude();
 
 // Something else has come up in the window, or a box in front of all (0), where he clicks and types. What he did before wasn't

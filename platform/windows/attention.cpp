@@ -15,7 +15,7 @@
 // So the window with the keys may not be the one where he is. The desktop gives the keys to what comes up by itself. The program
 // gives them to another window, too (`tellDesktop`), and he goes along only where that is for him, his own books or the same page.
 // When the window where he is goes, the next is the one where he has been before it (`visited`): by a click, a key or the desktop's
-// own means. Where a script has only led him, on the way to that window, he hasn't been.
+// own means. In a stranger's window where he has only been led, on the way to that one, he hasn't been.
 //
 // No window comes under his pointer, where it would take the next click, unless he is at home there, and none of a stranger's over
 // the one where he works, but what the page there shows itself. Which that is the desktop knows before the program does
@@ -499,14 +499,16 @@ void noteUserComes(const Native& native)
     if (goal == native.top || !canBeGoal(native) || (goal && isByChange && !isHisWay))
         return;
     // What has just come up, or what a script has made active on its way to the next, has the keys by itself.
-    if (hasStoodForLong(native) && !native.hasOthersKeys)
-        visit(native.top);
-    else
+    const bool isLed = native.hasOthersKeys || (isStrangers(native.top) && !hasStoodForLong(native));
+    if (isLed)
         goal = native.top;
+    else
+        visit(native.top);
 }
 
 void noteUserCloses(const Native& native)
 {
+    last.intrusions = 0;
     if (goal != native.top)
         return;
     if (const HWND before = goalBefore(native.top))
@@ -525,8 +527,12 @@ HWND goalWithout(HWND going)
 void noteHandingOn(HWND before, HWND window)
 {
     const bool isOfPage = isNextOfPage(window) || (isStrangers(window) && mayTakePress(window, before));
-    if (isHeadedFor(before) && (originOfDialogs().empty() || isOfPage))
+    if (!isHeadedFor(before) || !(originOfDialogs().empty() || isOfPage))
+        return;
+    if (isStrangers(window))
         goal = window;
+    else
+        visit(window);
 }
 
 // The desktop carries out what it was asked before the user went on elsewhere: who asks all the time would hold him.
