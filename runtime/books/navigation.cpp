@@ -101,6 +101,7 @@ bool goToPage(VALUE page, Made made, VIEWER& viewer)
     const DisplayHold hold(viewer, newBook && !state.starting);
     if (!showInStore(page, repaint, viewer))
         return false;
+    viewer.leads++;
     closeNoteOf(viewer);
     if (state.starting)
         return true;

@@ -176,6 +176,7 @@ bool showMatch(VIEWER& viewer)
         (void)ask(CdbSetFocusProp, viewer.instance, Property::CaretAndAnchor, ARG{MAKELONG(start, end)}, ARG{0});
         return viewer.focus.place;  // of its end
     };
+    viewer.leads++;
     const RECT start = select(lastMatch.start, lastMatch.start), end = select(lastMatch.start, reached.next.offset);
     if (moves || takesFocus)
         PageMouseDispatch(viewer, MouseRefreshFocus);

@@ -131,6 +131,7 @@ struct VIEWER {
     FocusInfo focus;
     bool focusCached = false;  // focusRef names the object of `focus`; see ViewerFocusVALUE
     VALUE focusRef = noValue;
+    uint32_t leads = 0;  // so often a script or command has chosen an object or a page for the user
     SelectionInfo selection;
     OBJATTRS selectionDetail;
 

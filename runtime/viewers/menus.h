@@ -20,7 +20,7 @@ struct VIEWER;
 constexpr uint16_t readersMenuBar = 800;
 
 // MenuItemSelected for an item; a command that runs as itself is sent to the page.
-enum class CommandSource { MenuItem, Key, Direct };
+enum class CommandSource { MenuItem, Direct };
 
 // Whether the File menu offers to end the editing of an object in place.
 enum class ExitItem : bool { Without, With };
@@ -52,10 +52,10 @@ void ApplyDeferredMenuBar(VIEWER& viewer);
 bool translateMainAccelerators(const MSG& key);
 // For a window without menus, which takes the keys for editing only.
 std::optional<ScriptMessage> editCommandOfKey(const MSG& key);
-// A command works on the viewer whose menu it comes from, which is the current one. Those that change a text work on
-// the viewer whose text the user is in, perhaps one within the menu's: that one becomes current.
 bool isCommandOfText(ScriptMessage command);
-void setViewerOfCommand(ScriptMessage command);
+// A command works on the viewer whose menu it comes from. Those that change a text work on the one whose text the user is in,
+// perhaps within the menu's.
+VIEWER& viewerOfCommand(ScriptMessage command, VIEWER& ofMenu);
 int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source);
 void InitMenuPopupState(HWND frame, HMENU popup);
 

@@ -19,15 +19,17 @@ uint32_t MenuItemSelectedCommand(const CommandCall& call)
     if (name.empty())
         return 0;
     const uint32_t number = SymLookupNumber(SYM_MESSAGES, name.c_str());
+    const auto command = ScriptMessage(LOWORD(number));
     const CurrentViewerKept before;
     if (number != SYM_MISSING)
-        setViewerOfCommand(ScriptMessage(LOWORD(number)));
+        SetCurrentViewer(&viewerOfCommand(command, currentViewer()));
     if (!mayReachByMessage(pcode::Reach::OnShow, call.arguments))
         return 0;
     const OnBehalf::Whose wish = OnBehalf::ofCommand(call.arguments);
     const OnBehalf whose(wish);
     const Reference page(CdbRefVALUE(environment.currentPage));
-    const auto command = ScriptMessage(LOWORD(number));
+    if (number != SYM_MISSING && isCommandOfText(command))
+        currentViewer().leads++;  // to that text
     if (number != SYM_MISSING)
         sendScriptMessage(wish == OnBehalf::OfUser ? receiverOf(command, *page) : *page, command);
     else

@@ -69,12 +69,14 @@ void FieldTextSelect(ChunkRecord chunk)
     if (ViewerFocusVALUE(viewer) == field.reference)
         CdbSetFocusProp(&status, viewer.instance, Property::CaretAndAnchor,
                         MAKELONG(chunk.start, chunk.start + chunk.length), 0);
-    if (status == Status::Failed)
+    if (status == Status::Failed) {
         succeeded(status);
-    else if (status)
+    } else if (status) {
         raiseError(SeverityValue, ScriptError::CannotSelectText, field.given);
-    else
+    } else {
         state.focusWasSet = FocusSet::ByScript;  // commands like Cut mean the text, and no objects selected before
+        viewer.leads++;
+    }
 }
 
 }

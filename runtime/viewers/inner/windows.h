@@ -33,6 +33,25 @@ constexpr bool isButtonPress(uint32_t message)
 LRESULT dispatchFrameMessage(const FrameMessage& message, VIEWER* viewer);
 // The user has pressed a button there. A script that has heard of it may have moved the focus elsewhere.
 void focusPageWindow(const VIEWER& viewer);
+// Whether the keys may go there though the user, who types in the other one, hasn't gone there himself: what he types in his own
+// books is for no server, and what he types for one is for no other.
+bool mayTakeKeys(const VIEWER& viewer, const VIEWER* typesIn);
+
+// Lives while what the user has chosen in that viewer is done, by its menu or by Alt and a letter. He may type in another one
+// meanwhile, and goes on there unless that has led him to an object or page of this one.
+class KeysKept {
+public:
+    explicit KeysKept(const VIEWER& chosenIn);
+    ~KeysKept();
+    KeysKept(const KeysKept&) = delete;
+    KeysKept& operator=(const KeysKept&) = delete;
+
+private:
+    const VIEWER& chosenIn_;
+    const uint32_t leadsBefore_;
+    const HWND typesIn_;
+};
+
 // The user wants to close the frame. A film in a window of its own leaves the keys to its page, and Alt+F4 with them: where he
 // points at one, that goes instead.
 bool closesFilm(HWND frame);

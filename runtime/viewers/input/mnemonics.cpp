@@ -6,7 +6,6 @@
 #include "base/tables/storemessage.h"
 #include "platform/input.h"
 #include "platform/menu.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/input.h"
@@ -45,10 +44,7 @@ Found searchFrame(HWND frame, uint8_t key)
         return {};
     if (const auto focused = std::ranges::find(order, GetFocus(), &VIEWER::hwndClient); focused != order.end())
         std::ranges::rotate(order, focused);
-    // What the user types on would go to a server whose page he has never gone to.
-    std::erase_if(order, [&, server = serverOfBook(order.front()->pageRef)](const VIEWER* viewer) {
-        return isOfBookFromAfar(viewer->pageRef) && serverOfBook(viewer->pageRef) != server;
-    });
+    std::erase_if(order, [typesIn = order.front()](const VIEWER* viewer) { return !mayTakeKeys(*viewer, typesIn); });
 
     Found found = search(*order.front(), key, true);
     for (size_t next = 1; next <= order.size() && !found.viewer; next++)
@@ -88,10 +84,6 @@ uint32_t MnemonicRequest(HWND window, uint16_t letters)
     const Reference page(CdbRefVALUE(viewer.pageRef));
     if (found.takesFocus && !moveFocusTo(found))
         return notHandled;
-    // What he types after that isn't for the page of another server in which he has been.
-    if (const VIEWER* const before = ViewerFromWindow(GetFocus());
-        before && serverOfBook(before->pageRef) != serverOfBook(viewer.pageRef))
-        focusPageWindow(viewer);
     // The scripts of leaving and entering may have turned the page or taken the object away.
     if (*page != viewer.pageRef || (found.takesFocus && viewer.focus.id != found.match.id))
         return handled;

@@ -83,6 +83,7 @@ bool SetViewerFocus(VIEWER& viewer, VALUE value)
                   levelFor(viewer, object));
     if (status)
         return refuse(Status{status}, value);
+    viewer.leads++;
     tellFocusObject(viewer, &FocusMessages::enter);
     return true;
 }

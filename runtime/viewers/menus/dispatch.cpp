@@ -42,9 +42,9 @@ bool saysOnly(std::string_view caption, const std::string& command)
 
 // A book may call an item what it likes, send away what is pasted into it, and get all rights by being saved. Unless
 // the user trusts it, a command is his wish only when the item says it. Nothing: it is.
-std::optional<OnBehalf::Whose> whoseWish(const VIEWER& viewer, const ChosenItem& chosen)
+std::optional<OnBehalf::Whose> whoseWish(VIEWER& viewer, const ChosenItem& chosen)
 {
-    const VIEWER& receiver = lastActiveViewer() ? *lastActiveViewer() : currentViewer();
+    const VIEWER& receiver = viewerOfCommand(ScriptMessage{chosen.symbol}, viewer);
     const VIEWER& ownerOfBar = viewer.menuRec ? viewer : mainViewer();
     if (chosen.isKnown)
         return std::nullopt;
@@ -89,6 +89,7 @@ void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
     const HeapSection kept(environment.heap);
     noteWishOfUser(viewer);
     const AnsweringUser answering(viewer);
+    const KeysKept keys(viewer);
     // Its name was not meant for a viewer of others, which could take it for one of theirs.
     if (!chosen.server.empty() && object != noValue && serverOfBook(object) != chosen.server)
         object = viewer.pageRef;
@@ -104,8 +105,10 @@ void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
         ResetScriptError();
     using enum ScriptMessage;
     constexpr ScriptMessage changeText[] = {Undo, Redo, Cut, Paste, PasteSpecial, Clear};
-    if (isTextClass(currentViewer().focus.objectClass) && std::ranges::count(changeText, ScriptMessage{chosen.symbol}))
-        ScrollToFocus(currentViewer());
+    VIEWER& changed = viewerOfCommand(ScriptMessage{chosen.symbol}, viewer);
+    if (!changed.closed && isTextClass(changed.focus.objectClass)
+        && std::ranges::count(changeText, ScriptMessage{chosen.symbol}))
+        ScrollToFocus(changed);
 }
 
 int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source)
@@ -125,9 +128,6 @@ int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source)
         const Replaced fromOutside(environment.idleLevel, environment.frame);
         return tellObject(viewer, viewer.pageRef, ScriptMessage{ToggleCommandAlternate(chosen->symbol)});
     }
-    // He has gone there by it, and types on where its handlers have put the focus.
-    if (source == CommandSource::MenuItem && chosen->server.empty() && !isCommandOfText(ScriptMessage{chosen->symbol}))
-        focusPageWindow(viewer);
     // During a print run the book's scripts have no say.
     tellItemSelected(viewer, state.printing ? noValue : viewer.viewerRef, *chosen);
     return 1;

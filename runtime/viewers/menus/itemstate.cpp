@@ -153,7 +153,7 @@ bool hasExtensions(const VIEWER& viewer)
 std::optional<ItemState> stateOf(ScriptMessage command, bool isEnabledNow)
 {
     const CurrentViewerKept before;
-    setViewerOfCommand(command);
+    SetCurrentViewer(&viewerOfCommand(command, currentViewer()));
     const VIEWER& viewer = currentViewer();
     const PreviewState& preview = PrintPreviewState;
     switch (command) {
@@ -322,10 +322,11 @@ bool isCommandOfText(ScriptMessage command)
     return std::ranges::count(ofText, command) != 0;
 }
 
-void setViewerOfCommand(ScriptMessage command)
+VIEWER& viewerOfCommand(ScriptMessage command, VIEWER& ofMenu)
 {
-    if (isCommandOfText(command) && lastActiveViewer())
-        SetCurrentViewer(lastActiveViewer());
+    VIEWER* const active = isCommandOfText(command) ? lastActiveViewer() : nullptr;
+    const bool hasSelected = active && (isTextClass(active->focus.objectClass) || active->selection.count > 0);
+    return hasSelected ? *active : ofMenu;
 }
 
 bool IsMenuCommandEnabled(MENUBAR& bar, uint16_t command)

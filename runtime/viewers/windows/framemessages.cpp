@@ -10,7 +10,6 @@
 #include "base/display/view.h"
 #include "base/model/undo.h"
 #include "base/store/keywords.h"
-#include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"
 #include "media/media.h"
@@ -148,10 +147,12 @@ LRESULT activated(const FrameMessage& message, VIEWER& viewer)
         return 0;
     }
     const HWND focus = viewer.focusAtDeactivation;
-    if (IsIconic(message.window) || !IsWindowVisible(focus) || !IsWindowEnabled(focus))
+    VIEWER* const focused = ViewerFromWindow(focus);
+    if (IsIconic(message.window) || !IsWindowVisible(focus) || !IsWindowEnabled(focus)
+        || (focused && !mayTakeKeys(*focused, lastActiveViewer())))
         return message.byDefault();
     SetFocus(focus);
-    if (VIEWER* const focused = ViewerFromWindow(focus))
+    if (focused)
         restoreCaret(*focused);
     return 0;
 }
@@ -289,10 +290,9 @@ LRESULT pressedOnFrame(const FrameMessage& message, VIEWER& viewer)
     const bool usedUp = FrameStyleOf(viewer) == FrameStyle::PaletteCaption
         ? hasPaletteCaption(viewer) && !PaletteCaptionButtonDown(message.window, part)
         : part == HTCAPTION && viewer.state == ViewerState::Maximized && !canMaximise(message.window);
-    // He may choose a command of a menu for what he has selected in a viewer within this one.
-    const VIEWER* const other = part == HTMENU ? ViewerFromWindow(GetFocus()) : nullptr;
-    const bool hasSelected = other && (isTextClass(other->focus.objectClass) || other->selection.count > 0);
-    if (!hasSelected || !IsChild(message.window, other->hwndFrame))
+    // In a viewer within this one he types on.
+    const VIEWER* const typesIn = ViewerFromWindow(GetFocus());
+    if (!typesIn || !IsChild(message.window, typesIn->hwndFrame))
         focusPageWindow(viewer);
     return usedUp ? 0 : message.byDefault();
 }
@@ -313,7 +313,7 @@ std::optional<LRESULT> answerUser(const FrameMessage& message, VIEWER& viewer)
         return systemCommand(message, viewer);
     case WM_COMMAND:
         if (!state.busy || ScriptMessage{LOWORD(wParam)} != ScriptMessage::DoHelp)
-            DispatchMenuCommand(viewer, LOWORD(wParam), HIWORD(wParam) ? CommandSource::Key : CommandSource::MenuItem);
+            DispatchMenuCommand(viewer, LOWORD(wParam), CommandSource::MenuItem);
         return 0;
     case WM_INITMENUPOPUP:
         if (HIWORD(lParam))  // the system menu
@@ -413,6 +413,24 @@ void focusPageWindow(const VIEWER& viewer)
         return;
     const OnBehalf user(OnBehalf::OfUser);  // whatever script reads it
     SetFocus(viewer.hwndClient);
+}
+
+bool mayTakeKeys(const VIEWER& viewer, const VIEWER* typesIn)
+{
+    return !isOfBookFromAfar(viewer.pageRef)
+        || (typesIn && serverOfBook(typesIn->pageRef) == serverOfBook(viewer.pageRef));
+}
+
+KeysKept::KeysKept(const VIEWER& chosenIn) : chosenIn_(chosenIn), leadsBefore_(chosenIn.leads), typesIn_(GetFocus()) {}
+
+KeysKept::~KeysKept()
+{
+    const HWND page = chosenIn_.hwndClient;
+    if (chosenIn_.leads == leadsBefore_ || GetFocus() != typesIn_ || !IsWindowVisible(page) || !IsWindowEnabled(page)
+        || !mayTakeKeys(chosenIn_, ViewerFromWindow(typesIn_)))
+        return;
+    const OnBehalf user(OnBehalf::OfUser);  // whatever script reads his choice
+    SetFocus(page);
 }
 
 bool closesFilm(HWND frame)

@@ -140,6 +140,7 @@ std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& v
         const CurrentViewerKept ofScript;  // which may be running in another one
         SetCurrentViewer(&viewer);
         const AnsweringUser answering(viewer);
+        const KeysKept keys(viewer);
         clickObject(Reference(valueIn(lParam)), wParam);
         break;
     }
