@@ -18,9 +18,10 @@ bool IsEndAsked();
 void SetBreakFlag(std::atomic<uint8_t>* flag);
 // In the flag: the busy thread must look itself. Nobody else hears that a window is to close, nor without an X server of keys.
 constexpr uint8_t BreakMayBeAsked = 2;
-// That look: he holds both Shift keys, or has wanted for so long to close a window. Without a patience only the keys count.
+// That look: he holds both Shift keys, or has wanted for so long to close a window. Without a patience only the keys count. From
+// what is at work because he leaves it, any key or click that waits for so long calls him away.
 constexpr std::chrono::seconds patienceWithClosing{2};
-bool UserWantsBreak(std::optional<std::chrono::seconds> patience = patienceWithClosing);
+bool UserWantsBreak(std::optional<std::chrono::seconds> patience = patienceWithClosing, bool isLeaving = false);
 
 // Asked by long work, which must stop then. A wish to close a window counts only where the guard has a patience for what runs now.
 // What has been ended already, and waits, is told so until it returns.

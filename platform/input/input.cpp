@@ -389,6 +389,14 @@ bool answerWaitsFor(HWND dialog, std::chrono::seconds patience)
     });
 }
 
+bool inputHasWaited(std::chrono::seconds patience)
+{
+    const auto latest = std::chrono::steady_clock::now() - patience;
+    return std::ranges::any_of(waiting, [&](const Raw& r) {
+        return r.since <= latest && (r.input.message == WM_KEYDOWN || isPress(r.input.message));
+    });
+}
+
 uint64_t numberOfNewestInput() { return serials; }
 
 bool inputWaitsFor(HWND top, uint64_t newest)

@@ -152,7 +152,7 @@ bool IsBreakAsked()
     return found && (found != BreakMayBeAsked || UserWantsBreak(isUiThread() ? closingPatience() : std::nullopt));
 }
 
-bool UserWantsBreak(std::optional<std::chrono::seconds> patience)
+bool UserWantsBreak(std::optional<std::chrono::seconds> patience, bool isLeaving)
 {
     // What a busy script has changed last, such as a title that tells what it is at.
     if (isUiThread())
@@ -164,7 +164,8 @@ bool UserWantsBreak(std::optional<std::chrono::seconds> patience)
     if (patience && isUiThread())
         noteOnly();
     const bool closes = !held && patience
-        && (isUiThread() ? closingHasWaited(*patience) : queueHere && queueHere->served && queueHere->served->isToEnd);
+        && (isUiThread() ? closingHasWaited(*patience) || (isLeaving && inputHasWaited(*patience))
+                         : queueHere && queueHere->served && queueHere->served->isToEnd);
     // Until the thread that watches asks for another look. The next one looks itself where a window is to close: scripts of the
     // user's own may hear of that.
     uint8_t found = BreakMayBeAsked;

@@ -63,6 +63,8 @@ int SetCurrentViewerByVALUE(VALUE viewer);
 int returnToViewer(VALUE viewer);
 // The name of its book, in at most so many characters; may be empty.
 std::string GetViewerTitleText(const VIEWER& viewer, size_t limit);
+// Pages or books are hearing that he goes for good.
+bool isUserLeaving();
 
 // Books. What the store asks before it drops a changed one. 1: save it.
 int ZaCdbSaveBook(const char* path, SaveKind kind, const char* password);

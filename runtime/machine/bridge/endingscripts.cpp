@@ -7,6 +7,7 @@
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/errorbox.h"
+#include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/visit.h"
 
@@ -70,7 +71,7 @@ bool mustScriptEnd(bool isFromAfar)
     const uint8_t flag = breakFlag();
     const bool endsByClosing = isFromAfar || environment.secureMode;
     const auto patience = endsByClosing ? std::optional(patienceWithClosing) : std::nullopt;
-    return flag && (flag != BreakMayBeAsked || UserWantsBreak(patience));
+    return flag && (flag != BreakMayBeAsked || UserWantsBreak(patience, isUserLeaving()));
 }
 
 void endByUser()

@@ -5,6 +5,7 @@
 #include "base/model/store.h"
 #include "common/guards.h"
 #include "platform/process.h"
+#include "runtime/shared/needs.h"
 
 #include <vector>
 
@@ -30,6 +31,8 @@ ReaderLeaving::ReaderLeaving(bool leaves)
     : Replaced(readerLeavesSince, readerLeavesSince || !leaves ? readerLeavesSince : std::optional(GetTickCount()))
 {
 }
+
+bool isUserLeaving() { return readerLeavesSince.has_value(); }
 
 bool tellLeaving(VALUE object, ScriptMessage message, const std::function<bool()>& tell)
 {

@@ -9,6 +9,7 @@
 #include "pcode/property.h"
 #include "platform/attention.h"
 #include "platform/input.h"
+#include "platform/process.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
@@ -202,10 +203,30 @@ bool setMagnification(VIEWER& viewer, uint32_t value, POINT centre)
     return true;
 }
 
+// By a script or by him since, as far as scripts have met it.
+struct {
+    POINT at;
+    uint32_t when = 0;
+    std::optional<uint32_t> byUser;
+} lastMove;
+
+// A page that sets the pointer again and again would hold him there. Who moves it himself wins, until he rests.
+bool isMovedByUser(POINT now, uint32_t when)
+{
+    constexpr uint32_t rest = 500;
+    if (now != lastMove.at && when - lastMove.when < rest)
+        lastMove.byUser = when;
+    lastMove.at = now;
+    lastMove.when = when;
+    return lastMove.byUser && when - *lastMove.byUser < rest;
+}
+
 void movePointer(const VIEWER& viewer, POINT page)
 {
     POINT now;
     GetCursorPos(&now);
+    if (!isWindowFor(OnBehalf::ofRunningScript(), 0) && isMovedByUser(now, GetTickCount()))
+        return;
     POINT point = clientPointOf(viewer, page);
     ClientToScreen(viewer.hwndClient, &point);
     // His next click is to land where he sees it coming.
@@ -215,6 +236,7 @@ void movePointer(const VIEWER& viewer, POINT page)
     // Only there the desktop tells whether another program's window lies in front.
     if (!isPointerForScript(point))
         SetCursorPos(now.x, now.y);
+    GetCursorPos(&lastMove.at);
 }
 
 void setLockScreen(VIEWER& viewer, bool lock)
