@@ -102,8 +102,11 @@ VIEWER* viewerWithScores(VALUE book)
 SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
 {
     if (!mayWriteBooks()) {
-        VIEWER* const viewer = viewerWithScores(book);
-        return viewer ? carryOut(SaveAnswer::Save, *viewer, true) : SaveAnswer::Discard;
+        if (VIEWER* const viewer = viewerWithScores(book))
+            return carryOut(SaveAnswer::Save, *viewer, true);
+        // In secure mode he may have closed the window with his scores, and played on.
+        if (!environment.secureMode || book == mainViewer().bookRef)
+            return SaveAnswer::Discard;
     }
     if (const std::string copy = copyOfUser(book); !copy.empty())
         return settleCopy(copy, true);
