@@ -25,6 +25,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/eventfd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace platform {
@@ -196,6 +197,7 @@ void saveBeforeQtExits()
             pause();
         }
         leaveQt();
+        umask(077);  // copies of what may be private; his books keep their rights
         succeeds([] {
             saveWithoutDisplay();
             return true;

@@ -224,6 +224,8 @@ def end_wayland_display(takes_disk_along):
         # He would have been asked.
         if b"worked" not in (home / "case (not saved).vlk").read_bytes():
             sys.exit(f"the change is lost with the display (Wayland, {takes_disk_along=})")
+        if (home / "case (not saved).vlk").stat().st_mode & 0o77:
+            sys.exit("others can read what he hasn't saved")
 
 
 def is_shown(title):
