@@ -61,12 +61,12 @@ public:
 
     explicit StartLock(const std::string& name, uint32_t wait = longestWait) : mutex_(CreateMutex(name))
     {
-        const uint32_t outcome = mutex_ ? WaitForSingleObject(mutex_, wait) : WAIT_FAILED;
-        held_ = outcome == WAIT_OBJECT_0 || outcome == WAIT_ABANDONED;
+        if (mutex_)
+            outcome_ = WaitForSingleObject(mutex_, wait);
     }
     ~StartLock()
     {
-        if (held_)
+        if (isHeld())
             ReleaseMutex(mutex_);
         if (mutex_)
             CloseHandle(mutex_);
@@ -74,11 +74,12 @@ public:
     StartLock(const StartLock&) = delete;
     StartLock& operator=(const StartLock&) = delete;
 
-    bool isHeld() const { return held_; }
+    bool isHeld() const { return outcome_ == WAIT_OBJECT_0 || outcome_ == WAIT_ABANDONED; }
+    bool isWithOther() const { return outcome_ == WAIT_TIMEOUT; }
 
 private:
-    HANDLE mutex_;
-    bool held_ = false;
+    HANDLE mutex_;  // 0: on a full disk there is none
+    uint32_t outcome_ = WAIT_FAILED;
 };
 
 bool createMainInstance()
@@ -200,9 +201,9 @@ bool isLeftToOtherReader(const std::string& book, const std::string& request, st
     const uint32_t since = GetTickCount();
     do {
         lock.emplace(productSection + std::to_string(std::hash<std::string>()(request)), wait);
-        if ((!lock->isHeld() || IsInUse(book)) && isShownByOtherReader(request))
+        if ((lock->isWithOther() || IsInUse(book)) && isShownByOtherReader(request))
             return true;
-    } while (!lock->isHeld() && GetTickCount() - since < StartLock::longestWait);  // it may hang
+    } while (lock->isWithOther() && GetTickCount() - since < StartLock::longestWait);  // it may hang
     return false;
 }
 
