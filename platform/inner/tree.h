@@ -75,6 +75,7 @@ struct Window {
     bool wasMaximised = false;   // before it was minimised
     bool goneWithOwner = false;  // hidden because its owner is minimised
     HWND keptBehind = 0;         // where the user was when it was last placed, if it may not take him from there
+    HWND focusOnReturn = 0;      // where the keys were in it when it was last active
     Region leftOut;              // from the window's corner on; what lies below shows there
 
     bool alive() const { return id != 0; }

@@ -95,6 +95,7 @@ bool activateWindow(HWND window, int how)
     queue.active = window;
     queue.menuKey = 0;  // who lets go of Alt here has closed the other one with it
     if (Window* old = ownWindow(before)) {
+        old->focusOnReturn = contains(*old, queue.focus) ? queue.focus : 0;
         send(*old, WM_NCACTIVATE, 0, window);
         if (old->alive())
             send(*old, WM_ACTIVATE, MAKELONG(WA_INACTIVE, old->has(WS_MINIMIZE)), window);

@@ -548,8 +548,11 @@ HWND windowOfUser()
 
 bool mayActivate(const Window& w)
 {
-    const HWND before = losesKeysTo(w);
-    return !before || activationGuard(before, w.id);
+    // Who comes back to a window types on where he was in it.
+    const Window& top = topOf(w);
+    const HWND onReturn = top.id == w.id || top.id == GetActiveWindow() ? 0 : top.focusOnReturn;
+    const auto mayTakeFrom = [&](HWND before) { return !before || activationGuard(before, w.id); };
+    return mayTakeFrom(onReturn) && mayTakeFrom(losesKeysTo(w));
 }
 
 void noteRising(const Window& w)
