@@ -190,13 +190,14 @@ void saveBeforeQtExits()
         usual(type, context, text);
         if (!text.startsWith("The X11 connection broke") && !text.startsWith("The Wayland connection"))
             return;
-        constexpr unsigned longest = 30;  // seconds
-        alarm(longest);
+        constexpr unsigned longestWay = 30, longestSave = 600;  // seconds; a stick or a network drive may be slow
+        alarm(longestWay);
         while (!isUiThread()) {
             wakeQt();
             pause();
         }
         leaveQt();
+        alarm(longestSave);
         umask(077);  // copies of what may be private; his books keep their rights
         succeeds([] {
             saveWithoutDisplay();
