@@ -139,6 +139,15 @@ LRESULT shown(const FrameMessage& message, VIEWER& viewer)
     return 0;
 }
 
+// Whether he types on there as his window comes up again. After a click on its menu, or when another of his own has gone, he may
+// be writing on what he wrote in that.
+bool mayTypeOnIn(const VIEWER& viewer, int activation)
+{
+    const VIEWER* const from = lastActiveViewer();
+    const bool comesBackHimself = activation == WA_ACTIVE && from && IsWindowVisible(from->hwndFrame);
+    return comesBackHimself || mayTakeKeys(viewer, from);
+}
+
 LRESULT activated(const FrameMessage& message, VIEWER& viewer)
 {
     if (LOWORD(message.wParam) == WA_INACTIVE) {
@@ -149,7 +158,7 @@ LRESULT activated(const FrameMessage& message, VIEWER& viewer)
     const HWND focus = viewer.focusAtDeactivation;
     VIEWER* const focused = ViewerFromWindow(focus);
     if (IsIconic(message.window) || !IsWindowVisible(focus) || !IsWindowEnabled(focus)
-        || (focused && !mayTakeKeys(*focused, lastActiveViewer())))
+        || (focused && !mayTypeOnIn(*focused, LOWORD(message.wParam))))
         return message.byDefault();
     SetFocus(focus);
     if (focused)
