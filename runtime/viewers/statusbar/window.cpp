@@ -10,6 +10,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/inner/statusbar.h"
+#include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/selection.h"
 #include "runtime/viewers/windowprocs.h"
@@ -73,6 +74,15 @@ void setEditing(StatusBar& bar, bool editing)
     StatusBarLayout(bar);
 }
 
+// He types on where he did before, perhaps in a viewer within this one.
+void giveKeysBack(const VIEWER& viewer)
+{
+    const VIEWER* const before = lastActiveViewer();
+    const bool isWithin =
+        before && IsChild(viewer.hwndFrame, before->hwndClient) && IsWindowVisible(before->hwndClient);
+    SetFocus((isWithin ? *before : viewer).hwndClient);
+}
+
 // The page's scripts may close the viewer, and the bar with it.
 void goToTypedPage(StatusBar& bar)
 {
@@ -80,7 +90,8 @@ void goToTypedPage(StatusBar& bar)
     const std::string number = GetWindowText(bar.controls[PageEdit]);
     SetWindowText(bar.controls[PageEdit], "");
     setEditing(bar, false);
-    SetFocus(viewer.hwndClient);
+    giveKeysBack(viewer);
+    const KeysKept keys(viewer);
     if (!viewer.closed)
         ViewerNavigate(PageBy::Name, number.c_str(), viewer);
     if (environment.severity) {
@@ -102,7 +113,7 @@ void buttonClicked(StatusBar& bar, uint16_t button)
         setEditing(bar, false);
     else
         postCommand(bar.viewer, button == NextButton ? ScriptMessage::Next : ScriptMessage::Previous);
-    SetFocus(bar.viewer.hwndClient);
+    giveKeysBack(bar.viewer);
 }
 
 void pressed(StatusBar& bar, int x, WPARAM keys)
@@ -179,7 +190,7 @@ LRESULT StatusBarWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lP
         StatusBarLayout(*bar);
         return 0;
     case WM_SETFOCUS:  // from a control that was hidden
-        SetFocus(bar->viewer.hwndClient);
+        giveKeysBack(bar->viewer);
         return 0;
     case WM_PAINT:
         paintStatusBar(*bar);
