@@ -56,6 +56,20 @@ std::vector<uint32_t> toldByDesktop(xcb_connection_t* server, xcb_atom_t propert
     return {first, first + size_t(xcb_get_property_value_length(told.get())) / sizeof *first};
 }
 
+// On the screen. Nothing: the window has gone.
+std::optional<QRect> placeOf(xcb_connection_t* server, xcb_window_t window)
+{
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(server)).data->root;
+    const xcb_get_geometry_cookie_t sizeAsked = xcb_get_geometry(server, window);
+    const xcb_translate_coordinates_cookie_t cornerAsked = xcb_translate_coordinates(server, window, root, 0, 0);
+    const ReplyOf<xcb_get_geometry_reply_t> size(xcb_get_geometry_reply(server, sizeAsked, nullptr), std::free);
+    const ReplyOf<xcb_translate_coordinates_reply_t> corner(
+        xcb_translate_coordinates_reply(server, cornerAsked, nullptr), std::free);
+    if (!size || !corner)
+        return {};
+    return QRect(corner->dst_x, corner->dst_y, size->width, size->height);
+}
+
 // Qt hears its own wish for the keys, and takes the window for the one that has them. The desktop may refuse, or have given them
 // to another meanwhile: what the user types there would go to this one.
 class UnheardWishes : public QAbstractNativeEventFilter {
@@ -194,27 +208,24 @@ void reportDesktopPlace(uint32_t window)
     if (!x11)
         return;
     xcb_connection_t* const server = x11->connection();
-    const ReplyOf<xcb_get_geometry_reply_t> size(
-        xcb_get_geometry_reply(server, xcb_get_geometry(server, window), nullptr), std::free);
-    if (!size)
-        return;
-    const ReplyOf<xcb_translate_coordinates_reply_t> corner(
-        xcb_translate_coordinates_reply(server, xcb_translate_coordinates(server, window, size->root, 0, 0), nullptr),
-        std::free);
-    if (!corner)
-        return;
-    union {
-        xcb_configure_notify_event_t report;
-        char bytes[32];
-    } event{};
-    event.report.response_type = XCB_CONFIGURE_NOTIFY;
-    event.report.event = event.report.window = window;
-    event.report.x = corner->dst_x;
-    event.report.y = corner->dst_y;
-    event.report.width = size->width;
-    event.report.height = size->height;
-    xcb_send_event(server, false, window, XCB_EVENT_MASK_NO_EVENT, event.bytes);
-    xcb_flush(server);
+    // The desktop's own report may come in between: Qt would go on with ours, which is older.
+    std::optional<QRect> told;
+    while (const std::optional<QRect> now = placeOf(server, window)) {
+        if (now == told)
+            return;
+        union {
+            xcb_configure_notify_event_t report;
+            char bytes[32];
+        } event{};
+        event.report.response_type = XCB_CONFIGURE_NOTIFY;
+        event.report.event = event.report.window = window;
+        event.report.x = int16_t(now->x());
+        event.report.y = int16_t(now->y());
+        event.report.width = uint16_t(now->width());
+        event.report.height = uint16_t(now->height());
+        xcb_send_event(server, false, window, XCB_EVENT_MASK_NO_EVENT, event.bytes);
+        told = now;
+    }
 }
 
 void letFocusDecide()
