@@ -35,6 +35,9 @@ void SetPressGuard(bool (*mayTake)(HWND holder, HWND pressed));
 // he has seen it, where it covers what isn't its own.
 void SetExpectation(bool (*isAnswer)());
 
+// Whether somebody whom he trusts is at work now, and may show him as many windows as it takes.
+void SetOwnWork(bool (*isNow)());
+
 // Asked before something that keeps him from his windows, such as taking the keys or minimising one. While the guard is up
 // the program may do so a few times, until he clicks, presses a key or closes a window.
 bool MayIntrude();

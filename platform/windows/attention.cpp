@@ -52,6 +52,7 @@ bool (*guard)() = [] { return false; };
 bool (*activationGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
 bool (*pressGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
 bool (*isExpected)() = [] { return true; };
+bool (*isAtOwnWork)() = [] { return false; };
 
 using Moment = std::chrono::steady_clock::time_point;
 constexpr std::chrono::milliseconds shortRest(500);
@@ -295,6 +296,7 @@ void SetKeysGuard(bool (*isUp)()) { guard = isUp; }
 void SetActivationGuard(bool (*mayActivate)(HWND, HWND)) { activationGuard = mayActivate; }
 void SetPressGuard(bool (*mayTake)(HWND, HWND)) { pressGuard = mayTake; }
 void SetExpectation(bool (*isAnswer)()) { isExpected = isAnswer; }
+void SetOwnWork(bool (*isNow)()) { isAtOwnWork = isNow; }
 
 bool IsKeptForLater(HWND window)
 {
@@ -309,7 +311,7 @@ bool isStrangers(HWND window) { return !mayTakePress(window, 0); }
 bool MayIntrude()
 {
     constexpr int most = 4;
-    return !isKeysGuardUp() || last.intrusions++ < most;
+    return !isKeysGuardUp() || isAtOwnWork() || last.intrusions++ < most;
 }
 
 bool hasAsked()

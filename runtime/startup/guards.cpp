@@ -86,6 +86,7 @@ void setGuards(const Switches& switches)
     SetPressGuard(mayTakeInput);
     // The program's own questions, as at the end, belong to no script, and he waits for them.
     SetExpectation([] { return isForUntrustedScript() ? AnsweringUser::isNow() : !AnsweringUser::runsByItself(); });
+    SetOwnWork(isScriptTrusted);
     SetDialogsOrigin(originOfScript);
     SetDialogsGuard(mayDialogOpen);
     if (environment.secureMode)
