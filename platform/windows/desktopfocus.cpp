@@ -24,6 +24,16 @@ struct FocusReports {
     uint32_t since = 0, askedAt = 0;
 } focusReports;
 
+void askDesktopForKeys(Native& native)
+{
+    native.requestActivate();
+    // Qt asks as of his last click or key in a window. Some desktops refuse that once he has closed one, or they have given the
+    // keys to another by themselves. From a window of our own they may go on as of now.
+    const uint32_t now = desktopNow();
+    if (const Native* const holder = nativeOf(desktopFocus()); holder && holder != &native)
+        askForKeys(uint32_t(native.winId()), now);
+}
+
 void giveKeysTo(Native& native)
 {
     native.minimisedByUs = focusReports.elsewhere = false;
@@ -37,7 +47,7 @@ void giveKeysTo(Native& native)
         focusReports.askedAt = desktopTime();
         // He may have gone to another meanwhile.
         if (focusReports.asked == &native && (isHeadedFor(native.top) || !wasHeaded))
-            native.requestActivate();
+            askDesktopForKeys(native);
     });
 }
 
