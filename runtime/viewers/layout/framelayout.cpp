@@ -6,6 +6,8 @@
 
 #include "pcode/property.h"
 #include "platform/monitor.h"
+#include "runtime/shared/mouse.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
@@ -111,6 +113,16 @@ void LayoutClientArea(VIEWER& viewer, bool centre)
     place(viewer.hwndClient, at, client);
 }
 
+// A page from a URL, within one of another book, grows over what the user has there only when he has wished it: his next click may
+// be for what lies below.
+bool growsUnasked(const VIEWER& viewer)
+{
+    const bool isChild = GetWindowLong(viewer.hwndFrame, GWL_STYLE) & WS_CHILD;
+    const VIEWER* const around = isChild ? ViewerFromWindow(GetParent(viewer.hwndFrame)) : nullptr;
+    return around && IsWindowVisible(viewer.hwndFrame) && isForScriptFromAfar() && !isOfItsServer(around->pageRef)
+        && !AnsweringUser::isNow();
+}
+
 }
 
 RECT roomAboveStatusBar(const VIEWER& viewer)
@@ -156,7 +168,7 @@ bool ViewerRelayout(VIEWER& viewer)
 
 void ViewerSizeChanged(VIEWER& viewer, bool fitFrameToPage, bool centre)
 {
-    if (fitFrameToPage)
+    if (fitFrameToPage && !growsUnasked(viewer))
         SetViewerClientSize(viewer, sizeToFit(viewer), centre);
     else if (isScreenLocked(viewer) || IsIconic(viewer.hwndFrame))
         viewer.pending.layout = true;
