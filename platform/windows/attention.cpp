@@ -548,6 +548,12 @@ HWND windowOfUser()
     return askerOf(window);
 }
 
+HWND FocusOnReturn()
+{
+    const Window* const w = ownWindow(goal.value_or(0));
+    return w && w->id != GetActiveWindow() ? w->focusOnReturn : GetFocus();
+}
+
 bool mayActivate(const Window& w)
 {
     // Who comes back to a window types on where he was in it.

@@ -6,6 +6,7 @@
 #include "base/model/store.h"
 #include "generated/scriptmessage.h"
 #include "pcode/routinecalls.h"
+#include "platform/attention.h"
 #include "platform/input.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/patience.h"
@@ -249,7 +250,8 @@ bool isWindowFor(OnBehalf::Whose script, HWND window)
 
 bool isUserWithOthers()
 {
-    const VIEWER* const viewer = isForScriptFromAfar() ? ViewerFromWindow(GetFocusOfUser()) : nullptr;
+    const auto focus = [] { return IsUserElsewhere() ? FocusOnReturn() : GetFocusOfUser(); };
+    const VIEWER* const viewer = isForScriptFromAfar() ? ViewerFromWindow(focus()) : nullptr;
     return viewer && !isOfItsServer(viewer->pageRef);
 }
 
