@@ -159,7 +159,10 @@ bool UserWantsBreak(std::optional<std::chrono::seconds> patience, bool isLeaving
         tellInTime();
     // The thread that watches knows the keys of an X server, and for how long: who types capitals holds both for a moment.
     static const bool isThreadBlind = QGuiApplication::platformName() != "xcb";
-    const bool held = isThreadBlind && GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
+    std::atomic<uint8_t>* const flag = breakFlag;
+    const uint8_t seen = flag ? flag->load(std::memory_order_relaxed) : uint8_t{0};
+    const bool held = isThreadBlind ? GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0
+                                    : seen && seen != BreakMayBeAsked;
     // Only then: the desktop takes a program that takes events in for one that answers, and doesn't offer to end it.
     if (patience && isUiThread())
         noteOnly();
@@ -169,7 +172,7 @@ bool UserWantsBreak(std::optional<std::chrono::seconds> patience, bool isLeaving
     // Until the thread that watches asks for another look. The next one looks itself where a window is to close: scripts of the
     // user's own may hear of that.
     uint8_t found = BreakMayBeAsked;
-    if (std::atomic<uint8_t>* const flag = breakFlag)
+    if (flag)
         flag->compare_exchange_strong(found, closes ? BreakMayBeAsked : uint8_t{held});
     return held || closes;
 }

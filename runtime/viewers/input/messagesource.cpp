@@ -17,6 +17,7 @@
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
+#include "runtime/viewers/messageloop.h"
 #include "util/break.h"
 
 namespace runtime {
@@ -151,15 +152,20 @@ uint32_t restBeforeTick()
     return delay - std::min(delay, now - *restsSince);
 }
 
+// Which both Shift keys end.
+bool isAnyAtWork() { return scriptRuns() || isUntrustedWaiting; }
+
 void waitForMessage()
 {
     const Replaced waits(waiting, true);
-    letBreakThreadRest(!scriptRuns());
+    letBreakThreadRest(!isAnyAtWork());
     WaitMessage();
     letBreakThreadRest(false);
 }
 
 }
+
+bool isUntrustedWaiting = false;
 
 void RequestMouseSync() { syncRequested = true; }
 
@@ -172,8 +178,8 @@ int IdlePeekMessage(MSG* message)
         return 1;
     }
     for (;;) {
-        // Both Shift keys end what is at work when they are seen. What comes next may be a capital letter, or a game.
-        if (!scriptRuns())
+        // They end what is at work when they are seen. What comes next may be a capital letter, or a game.
+        if (!isAnyAtWork())
             forgetBreak();
         noticeLeaving();
         for (size_t calls = deferredCalls(DeferredQueue::BeforeNextMessage); calls > 0; calls--)

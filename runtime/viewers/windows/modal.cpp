@@ -61,6 +61,7 @@ void runWhileShown(VIEWER& viewer)
     const Replaced next(viewer.hasComeSoon, WindowsClosedInARow() > 0);
     forgetPendingPresses();
     const bool isUntrusted = isScriptUntrusted();
+    const Replaced untrustedWaits(isUntrustedWaiting, isUntrusted);
     // Who minimises the book hasn't answered.
     const auto isShown = [&] {
         return IsWindowVisible(viewer.hwndFrame) || (!isUntrusted && IsGoneWithOwner(viewer.hwndFrame));
