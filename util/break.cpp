@@ -32,18 +32,15 @@ bool isHeld(int key) { return GetAsyncKeyState(key) & 0x8000; }
 // Whether something has been so for a while, look after look.
 class Lasting {
 public:
-    explicit Lasting(std::chrono::milliseconds least) : least_(least) {}
-
-    bool is(bool isSo)
+    bool is(bool isSo, std::chrono::milliseconds least)
     {
         const auto now = std::chrono::steady_clock::now();
         if (!std::exchange(wasSo_, isSo))
             since_ = now;
-        return isSo && now - since_ >= least_;
+        return isSo && now - since_ >= least;
     }
 
 private:
-    const std::chrono::milliseconds least_;
     std::chrono::steady_clock::time_point since_;
     bool wasSo_ = false;
 };
@@ -67,20 +64,24 @@ bool worksTooLong()
 
 uint32_t watch(void*)
 {
-    // Who types capitals, here or in another program, holds both for a moment now and then.
-    Lasting keysHeld(std::chrono::milliseconds(100));
+    // Who types capitals, here or in another program, holds both for a moment now and then: most of all where he is to answer.
+    constexpr std::chrono::milliseconds whileBusy(100), whileAnswering(500);
     // A script that is saving what it has to may come to its end.
-    Lasting endAsked(std::chrono::seconds(2));
+    constexpr std::chrono::seconds timeToEnd(2);
+    Lasting keysHeld, endAsked;
     std::unique_lock hold(lock);
     while (!ended.wait_for(hold, untilNextLook(), [] { return ends; })) {
         const bool mustStop =
-            keysHeld.is(isHeld(VK_LSHIFT) && isHeld(VK_RSHIFT)) || endAsked.is(IsEndAsked()) || worksTooLong();
+            keysHeld.is(isHeld(VK_LSHIFT) && isHeld(VK_RSHIFT), isUntrustedWaiting ? whileAnswering : whileBusy)
+            || endAsked.is(IsEndAsked(), timeToEnd) || worksTooLong();
         watched.flag->store(mustStop ? bothKeys : IsUiThreadIdle() ? 0 : BreakMayBeAsked, std::memory_order_relaxed);
     }
     return 0;
 }
 
 }
+
+std::atomic<bool> isUntrustedWaiting = false;
 
 int StartupVlkBreakThread(const BreakRequest* request)
 {

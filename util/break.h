@@ -15,6 +15,8 @@ struct BreakRequest {
 
 // 0: there is no such thread, and the flag never changes.
 int StartupVlkBreakThread(const BreakRequest* request);
+// A script that the user doesn't trust waits until he has closed its window. The keys end that, too.
+extern std::atomic<bool> isUntrustedWaiting;
 // While the reader waits for the user and no script runs, it looks less often, and lets the processor rest.
 void letBreakThreadRest(bool rests);
 // What had to stop has done so, and what runs next may go on until the thread looks again.

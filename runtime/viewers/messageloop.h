@@ -14,8 +14,6 @@ namespace runtime {
 // Takes the next message, waiting for it, and delivers it. A message that is given
 // instead is a key that an object active in place has passed back.
 int PumpMessage(const MSG* given = nullptr);
-// A script that the user doesn't trust waits until he has closed its window.
-extern bool isUntrustedWaiting;
 // Carries out what the menus have put on a key. False: it means something else.
 bool takeReaderKey(const MSG& key);
 

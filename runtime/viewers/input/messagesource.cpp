@@ -17,7 +17,6 @@
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
-#include "runtime/viewers/messageloop.h"
 #include "util/break.h"
 
 namespace runtime {
@@ -164,8 +163,6 @@ void waitForMessage()
 }
 
 }
-
-bool isUntrustedWaiting = false;
 
 void RequestMouseSync() { syncRequested = true; }
 

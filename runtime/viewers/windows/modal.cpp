@@ -21,6 +21,7 @@
 #include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerprops.h"
+#include "util/break.h"
 #include "util/help.h"
 
 namespace runtime {
@@ -61,7 +62,7 @@ void runWhileShown(VIEWER& viewer)
     const Replaced next(viewer.hasComeSoon, WindowsClosedInARow() > 0);
     forgetPendingPresses();
     const bool isUntrusted = isScriptUntrusted();
-    const Replaced untrustedWaits(isUntrustedWaiting, isUntrusted);
+    const AtExit goesOn([outer = isUntrustedWaiting.exchange(isUntrusted)] { isUntrustedWaiting = outer; });
     // Who minimises the book hasn't answered.
     const auto isShown = [&] {
         return IsWindowVisible(viewer.hwndFrame) || (!isUntrusted && IsGoneWithOwner(viewer.hwndFrame));
