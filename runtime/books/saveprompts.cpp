@@ -117,7 +117,7 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
     if (answer == SaveAnswer::Discard)
         return *answer;
     // A page that he has visited may have written into hundreds.
-    if (isOfUntrustedBook(book) && !isOnShow(book) && !hasUserActedIn(path))
+    if (isOfBookFromAfar(book) && !isOnShow(book) && !hasUserActedIn(path))
         return SaveAnswer::Discard;
     answer = askUser(path, kind, true);
     return answer == SaveAnswer::Save && !CheckPassword(book, PasswordCheck::Save) ? SaveAnswer::Cancel : *answer;
