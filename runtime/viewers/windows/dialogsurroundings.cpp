@@ -28,10 +28,13 @@ ModalScope::~ModalScope()
         return;
     viewer_.restore();
     EnableTaskWindows(0, true);
-    if (IsWindowVisible(focus_))
-        SetFocus(focus_);
-    else if (IsWindowVisible(mainViewer().hwndFrame))
-        SetFocus(mainViewer().hwndFrame);
+    {
+        const OnBehalf user(OnBehalf::OfUser);  // he types on where he was, whoever has asked him
+        if (IsWindowVisible(focus_))
+            SetFocus(focus_);
+        else if (IsWindowVisible(mainViewer().hwndFrame))
+            SetFocus(mainViewer().hwndFrame);
+    }
     viewer_.restore();
     RefreshViewerCursor(currentViewer());
     state.busy = busy_;
