@@ -48,6 +48,8 @@ HWND goalWithout(HWND going);
 // The program gives the keys to the next window.
 void noteHandingOn(HWND before, HWND window);
 
+// Which the program has named so, whether it shows or not.
+extern HWND mainWindow;
 // Into which he has clicked though the program is elsewhere still: it is busy, or a dialog of others keeps him from that window.
 HWND wishedWindow();
 // That one, or the active one, or the one that its dialogs have come up for.

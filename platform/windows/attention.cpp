@@ -296,6 +296,8 @@ void SetKeysGuard(bool (*isUp)()) { guard = isUp; }
 void SetActivationGuard(bool (*mayActivate)(HWND, HWND)) { activationGuard = mayActivate; }
 void SetPressGuard(bool (*mayTake)(HWND, HWND)) { pressGuard = mayTake; }
 void SetExpectation(bool (*isAnswer)()) { isExpected = isAnswer; }
+HWND mainWindow = 0;
+void SetMainWindow(HWND window) { mainWindow = window; }
 void SetOwnWork(bool (*isNow)()) { isAtOwnWork = isNow; }
 
 bool IsKeptForLater(HWND window)
@@ -574,7 +576,7 @@ bool mayMove(const Window& w)
     if (isPopUp(w))
         return true;
     if (isMainDue && !w.owner) {
-        isMainDue = isDialog(w.id);
+        isMainDue = isDialog(w.id) || (w.id != mainWindow && isAtOwnWork());
         last.at = QCursor::pos();
         return true;
     }
@@ -597,8 +599,8 @@ bool mayMove(const Window& w)
 
 bool mayComeToFront(const Window& w)
 {
-    // A dialog before the main window has had the keys, and the desktop has given them to another program.
-    const bool isAwaited = isMainDue && !w.owner && !isDialog(w.id);
+    // What came before the main window has had the keys, and the desktop has given them to another program.
+    const bool isAwaited = isMainDue && !w.owner && (!isDialog(w.id) || isAtOwnWork());
     return isPopUp(w) || ((isAwaited || !isGuarded() || !IsUserElsewhere()) && mayMove(w));
 }
 

@@ -27,8 +27,6 @@ void show(Native& native, bool activates)
     native.setVisible(true);
 }
 
-HWND mainWindow = 0;
-
 QString titleFor(const Window& w)
 {
     // A title bar cuts off what is too long.
@@ -638,8 +636,6 @@ void ensureWayBack()
 }
 
 }
-
-void SetMainWindow(HWND window) { mainWindow = window; }
 
 bool closingHasWaited(std::chrono::seconds patience)
 {
