@@ -1,4 +1,4 @@
-// Starts Xvfb and openbox for a case, and ends them.
+// Starts Xvfb, openbox and, where it is wanted, an HTTP server for a case, and ends them.
 
 #include "tools/scenarios/desktop.h"
 
@@ -35,18 +35,13 @@ constexpr const char* managerSettings = R"(<?xml version="1.0"?>
 </openbox_config>
 )";
 
-struct Started {
-    pid_t process = -1;
-    std::string line;  // the first that it writes to its descriptor 3, when it is ready
-};
-
-Started start(const std::string& command)
+// The first line that it writes to its descriptor 3, when it is ready.
+std::string start(const std::string& command)
 {
     int ends[2];
     if (pipe(ends) != 0)
         return {};
-    const pid_t process = fork();
-    if (process == 0) {
+    if (fork() == 0) {
         prctl(PR_SET_PDEATHSIG, SIGTERM);  // when the runner is killed
         dup2(ends[1], 3);
         const int nowhere = open("/dev/null", O_RDWR);
@@ -56,11 +51,11 @@ Started start(const std::string& command)
         _exit(127);
     }
     close(ends[1]);
-    Started started{process, ""};
+    std::string line;
     for (char c = 0; read(ends[0], &c, 1) == 1 && c != '\n';)
-        started.line += c;
+        line += c;
     close(ends[0]);
-    return started;
+    return line;
 }
 
 }
@@ -82,15 +77,20 @@ Desktop::Desktop(const std::filesystem::path& folder)
     setpgid(0, 0);  // with all that the case starts
     const std::string size =
         std::to_string(1280 * pixelsOfDesktop()) + 'x' + std::to_string(1024 * pixelsOfDesktop()) + "x24";
-    const Started server = start("Xvfb -displayfd 3 -screen 0 " + size + " -nolisten tcp");
-    server_ = server.process;
-    setenv("DISPLAY", (":" + server.line).c_str(), 1);
+    setenv("DISPLAY", (":" + start("Xvfb -displayfd 3 -screen 0 " + size + " -nolisten tcp")).c_str(), 1);
     setenv("QT_QPA_PLATFORM", "xcb", 1);
     const std::string settings = folder / "openbox.xml";
     std::ofstream(settings) << managerSettings;
-    manager_ = start("env HOME=" + folder.string() + " openbox --sm-disable --config-file " + settings
-                     + " --startup 'sh -c \"echo >/proc/$PPID/fd/3\"'")
-                   .process;
+    start("env HOME=" + folder.string() + " openbox --sm-disable --config-file " + settings
+          + " --startup 'sh -c \"echo >/proc/$PPID/fd/3\"'");
+}
+
+std::string Desktop::serve(const std::filesystem::path& folder)
+{
+    return start(
+        "env -C " + folder.string()
+        + " python3 -c 'import http.server as h, os; s = h.HTTPServer((\"127.0.0.1\", 0), h.SimpleHTTPRequestHandler); "
+          "os.write(3, b\"%d\\n\" % s.server_port); s.serve_forever()'");
 }
 
 Desktop::~Desktop()
@@ -98,9 +98,7 @@ Desktop::~Desktop()
     // A loop that its case has left would click on the next desktop with the same number.
     signal(SIGTERM, SIG_IGN);
     kill(0, SIGTERM);
-    for (const pid_t process : {manager_, server_})
-        if (process > 0)
-            waitpid(process, nullptr, 0);
+    while (wait(nullptr) > 0) {}
 }
 
 }

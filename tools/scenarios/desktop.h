@@ -2,7 +2,7 @@
 #pragma once
 
 #include <filesystem>
-#include <sys/types.h>
+#include <string>
 
 namespace scenarios {
 
@@ -19,8 +19,8 @@ public:
     Desktop(const Desktop&) = delete;
     Desktop& operator=(const Desktop&) = delete;
 
-private:
-    pid_t server_ = -1, manager_ = -1;
+    // The port of an HTTP server of that folder.
+    std::string serve(const std::filesystem::path& folder);
 };
 
 }

@@ -110,13 +110,34 @@ std::optional<std::string> failureOf(const Case& c, const Place& place)
     return std::nullopt;
 }
 
-bool passes(const Case& c, const Place& fixtures, const fs::path& folder)
+// Where a case wants the port of a server of its folder.
+void putPort(Case& c, Desktop& desktop, const fs::path& folder)
+{
+    constexpr std::string_view wanted = "{http}";
+    std::string port;
+    const auto putInto = [&](std::string& text) {
+        for (size_t at = 0; (at = text.find(wanted, at)) != text.npos;) {
+            if (port.empty())
+                port = desktop.serve(folder);
+            text.replace(at, wanted.size(), port);
+        }
+    };
+    for (Run& run : c.runs) {
+        putInto(run.book);
+        for (Step& step : run.steps) {
+            putInto(step.rest);
+            std::ranges::for_each(step.block, putInto);
+        }
+    }
+}
+
+bool passes(Case c, const Place& fixtures, const fs::path& folder)
 {
     const Place place(folder);
     fs::copy(fixtures.books(), place.books());
     std::optional<Desktop> desktop;
     if (wantsDesktop)
-        desktop.emplace(folder);
+        putPort(c, desktop.emplace(folder), place.books());
     const std::optional<std::string> failure = failureOf(c, place);
     if (failure)  // in one piece: other cases print too
         std::cout << c.file.string() + ':' + std::to_string(std::max(place.lineReached(), c.line)) + ": " + c.name
