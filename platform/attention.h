@@ -26,7 +26,7 @@ void SetMainWindow(HWND window);
 
 // Asked before the program itself, not the user, gives the keys to another of its windows.
 void SetActivationGuard(bool (*mayActivate)(HWND before, HWND window));
-// Where the user will type once he comes back from another program. 0: unknown.
+// Where the user types, or will once he comes back from another program. 0: unknown.
 HWND FocusOnReturn();
 
 // Asked before a window that holds the mouse gets a press on another one. Where it may not, it has held the mouse: the press

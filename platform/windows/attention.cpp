@@ -552,7 +552,7 @@ HWND windowOfUser()
 
 HWND FocusOnReturn()
 {
-    const Window* const w = ownWindow(goal.value_or(0));
+    const Window* const w = IsUserElsewhere() ? ownWindow(goal.value_or(0)) : nullptr;
     return w && w->id != GetActiveWindow() ? w->focusOnReturn : GetFocus();
 }
 

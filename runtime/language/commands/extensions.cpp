@@ -8,6 +8,7 @@
 #include "common/guards.h"
 #include "ole/extensionsdialog.h"
 #include "pcode/routinecalls.h"
+#include "platform/attention.h"
 #include "platform/input.h"
 #include "runtime/books/books.h"
 #include "runtime/books/systembooks.h"
@@ -108,7 +109,7 @@ bool ExtensionsDialogRun()
     if (!storeSend(main.bookRef, StoreMessage::DiscardUndoLogs)
         || !storeSend(main.bookRef, StoreMessage::ListClassSources, &sources, main.instance))
         return false;
-    const AtExit focusBack([focus = GetFocus()] {
+    const AtExit focusBack([focus = FocusOnReturn()] {
         if (IsWindow(focus) && IsWindowVisible(focus))
             SetFocus(focus);
     });

@@ -5,6 +5,7 @@
 
 #include "common/guards.h"
 #include "generated/scripterror.h"
+#include "platform/attention.h"
 #include "platform/choose.h"
 #include "platform/input.h"
 #include "platform/process.h"
@@ -162,7 +163,7 @@ bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner)
         return modal ? StartDoc(context, &document) : SP_USERABORT;
     }();
     ReportSpoolerError(started);
-    const HWND focus = GetFocus();
+    const HWND focus = FocusOnReturn();
     // No ModalScope for the whole job: that would take its script to another viewer when it is cancelled.
     if (started < 0 || jobIsActive() || !EnableTaskWindows(0, false))
         return false;

@@ -3,6 +3,7 @@
 #include "runtime/viewers/modaldialogs.h"
 
 #include "base/display/paint.h"
+#include "platform/attention.h"
 #include "platform/input.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
@@ -16,7 +17,7 @@ namespace runtime {
 
 ModalScope::ModalScope(HWND wanted)
     : busy_(state.busy),
-      focus_(GetFocus()),
+      focus_(FocusOnReturn()),
       owner_(IsWindowVisible(wanted) && IsWindowEnabled(wanted) ? wanted : GetActiveWindow()),
       entered_(mayDialogOpen() && EnableTaskWindows(owner_, false))
 {
