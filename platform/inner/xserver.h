@@ -34,6 +34,8 @@ void followFrames();
 
 // Which window has the keys.
 void letFocusDecide();
+// Alt opens no menu when it was for the desktop.
+void heedKeysOfDesktop();
 // Else a key that is held down would seem to be let go again and again.
 void askForSingleReleases();
 

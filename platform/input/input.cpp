@@ -214,8 +214,10 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
     takeButton();
     for (const auto& [key, bit] : {std::pair{VK_SHIFT, MK_SHIFT}, {VK_CONTROL, MK_CONTROL}})
         queue.keys[key] = uint8_t((queue.keys[key] & keyToggled) | (in.key & bit ? keyDown : 0));
-    if (isPress(in.message))
+    if (isPress(in.message)) {
         lastClick = again ? Click{} : Click{w.id, in.message, in.time, in.pressedAt, in.screen};
+        queue.menuKey = 0;
+    }
     if (!holder) {
         if (isPress(in.message)) {
             tellParents(w, in.message, in.screen);

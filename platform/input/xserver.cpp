@@ -80,6 +80,17 @@ class UnheardWishes : public QAbstractNativeEventFilter {
     }
 };
 
+// Of Alt and a drag that moves the window, or of Alt and a key of the desktop's, the program hears only Alt.
+class KeysOfDesktop : public QAbstractNativeEventFilter {
+    bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
+    {
+        const auto& event = *static_cast<const xcb_focus_out_event_t*>(message);
+        if ((event.response_type & 0x7F) == XCB_FOCUS_OUT && event.mode == XCB_NOTIFY_MODE_GRAB)
+            queueOfThread().menuKey = 0;
+        return false;
+    }
+};
+
 }
 
 std::optional<bool> desktopHoldsKey(int key)
@@ -231,6 +242,13 @@ void reportDesktopPlace(uint32_t window)
 void letFocusDecide()
 {
     static UnheardWishes filter;
+    if (qGuiApp->nativeInterface<QNativeInterface::QX11Application>())
+        qGuiApp->installNativeEventFilter(&filter);
+}
+
+void heedKeysOfDesktop()
+{
+    static KeysOfDesktop filter;
     if (qGuiApp->nativeInterface<QNativeInterface::QX11Application>())
         qGuiApp->installNativeEventFilter(&filter);
 }

@@ -106,6 +106,7 @@ void StartQt(int& argc, char** argv)
         QObject::connect(application, &QGuiApplication::focusWindowChanged, [] { queueOfThread().arrived(); });
         askForSingleReleases();
         letFocusDecide();
+        heedKeysOfDesktop();
         followFrames();
         hearEndRequests(*application);
     }
