@@ -42,7 +42,14 @@ std::string urlOfCopy(const std::string& name)
     return "";
 }
 
-// By the URL that was asked for, or by that of the place where it was found: its scripts and what lies beside it know no other.
+// A book is known by the URL that was asked for, and by that of the place where it was found: its scripts and what lies beside
+// it know no other, and no login.
+std::vector<std::string> urlsOf(const std::string& asked, const std::string& place)
+{
+    return {UrlInOneSpelling(asked), UrlInOneSpelling(withoutLogin(asked)), UrlInOneSpelling(place),
+            UrlInOneSpelling(withoutLogin(place))};
+}
+
 std::optional<Location> findRemote(std::string_view url)
 {
     const std::string wanted = UrlInOneSpelling(url);
@@ -213,8 +220,7 @@ void setLocation(BookEntry& book, const Location& location)
     const std::string file = url.substr(0, url.find_first_of("?#"));
     const size_t start = file.find("//") + 2, end = FindLastSeparator(file, "\\/") + 1;
     book.folder = end == start ? file : file.substr(0, end);  // "http://museum" lies in the first one of its server
-    book.urls = {UrlInOneSpelling(book.source), UrlInOneSpelling(withoutLogin(book.source)), UrlInOneSpelling(url),
-                 UrlInOneSpelling(withoutLogin(url))};
+    book.urls = urlsOf(book.source, url);
     // Newsletters and the like add a query to their links, which scripts leave out when they name the book.
     const std::string& named = AsciiLower(file).ends_with(".vlk") ? file : url;
     book.urlsWithoutQuery = {UrlInOneSpelling(named), UrlInOneSpelling(withoutLogin(named))};
@@ -244,7 +250,7 @@ std::string copyOfUrl(std::string_view url)
     if (const std::optional<Location> open = findRemote(url))
         return open->path;
     const auto found = std::ranges::find_if(copies, [wanted = UrlInOneSpelling(url)](const auto& copy) {
-        return UrlInOneSpelling(copy.second.url) == wanted || UrlInOneSpelling(copy.second.address) == wanted;
+        return std::ranges::count(urlsOf(copy.second.url, copy.second.address), wanted) > 0;
     });
     return found == copies.end() ? "" : found->second.path;
 }
