@@ -101,7 +101,8 @@ struct {
 
 bool goesByItself = false;  // a window
 
-// He has started the program, which has shown no window yet, or only dialogs. The one that he waits for may come up anywhere.
+// He has started the program and waits for its main window. So far it has shown only dialogs, and windows of his own books: these
+// and that one may come up anywhere.
 bool isMainDue = true;
 
 Moment now() { return std::chrono::steady_clock::now(); }
