@@ -50,7 +50,7 @@ std::optional<HWND> windowWith(std::string_view request)
             continue;
         if (IsWindowVisible(viewer.hwndFrame))
             return GetTopLevelWindow(viewer.hwndFrame);
-        if (&viewer == &mainViewer() || viewer.hiddenByDeactivate || IsGoneWithOwner(viewer.hwndFrame))
+        if (isMainViewer(viewer) || viewer.hiddenByDeactivate || IsGoneWithOwner(viewer.hwndFrame))
             return windowOnShow();
     }
     return {};
