@@ -23,7 +23,7 @@ public:
     ~Snapshot();
 
     // The newest takes the place of the one before when it is complete. The number tells them apart. Whoever may read the
-    // other file, if there is one, may read this.
+    // other file may read this; if there is none, only the user may.
     void take(uint64_t number, HANDLE other, const std::function<bool(HANDLE file)>& write);
     bool isBeingTaken() { return !hasEnded(false); }
     // Of the file that is there; 0: none, or not ours any more.

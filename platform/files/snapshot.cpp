@@ -8,6 +8,7 @@
 #include "platform/inner/file.h"
 #include "platform/inner/path.h"
 
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -41,6 +42,8 @@ void Snapshot::take(uint64_t number, HANDLE other, const std::function<bool(HAND
     next_ = {std::make_unique<NewFile>(path_, opened ? FileRights::of(opened->descriptor) : std::nullopt), number,
              std::time(nullptr) & ~1};  // some disks know no odd seconds
     const int descriptor = next_.file->descriptor();
+    if (!opened)
+        fchmod(descriptor, 0600);  // who may read it he says when he first saves it
     const auto work = [&] {
         const auto file = std::make_shared<OpenedFile>(descriptor, uint32_t(GENERIC_READ | GENERIC_WRITE));
         const timespec times[] = {{next_.time, 0}, {next_.time, 0}};
