@@ -112,7 +112,7 @@ void RunViewerModal(VIEWER& viewer, uint16_t mode)
         EnableTaskWindows(frame, true);
         if (IsWindow(outer)) {
             EnableWindow(outer, true);
-            SetFocus(outer);
+            SetActiveWindow(GetTopLevelWindow(outer));  // he types on where he was in it
         } else if (!outer) {
             EnableWindow(parent ? parent : state.mainFrame, true);
         }
