@@ -269,6 +269,20 @@ bool isForMenuOrDialog(HWND window, int key)
     return opensMenu || selectedInBar(window) >= 0;
 }
 
+// The part of that window where he types, perhaps a page of another book within it. 0: unknown.
+HWND focusIn(HWND top)
+{
+    const Window* const w = ownWindow(top);
+    return w && top != GetActiveWindow() ? w->focusOnReturn : GetFocus();
+}
+
+// Whether a window may have the keys in place of the one where he types.
+bool mayTakeKeysOf(HWND before, HWND window)
+{
+    const HWND focus = before ? focusIn(before) : 0;
+    return mayTakePress(window, focus ? focus : before);
+}
+
 // The one where he would stop typing. 0: none.
 HWND losesKeysTo(const Window& w)
 {
@@ -328,7 +342,7 @@ bool hasAsked()
 bool isHeadedFor(HWND window)
 {
     const bool isInHisWay = last.kind == Act::UnheardClick && goal == HWND(0) && window == last.window;
-    return !isGuarded() || !goal || window == *goal || (mayTakePress(window, *goal) && !isInHisWay);
+    return !isGuarded() || !goal || window == *goal || (mayTakeKeysOf(*goal, window) && !isInHisWay);
 }
 
 bool hasAskedByClick()
@@ -531,7 +545,7 @@ HWND goalWithout(HWND going)
 
 void noteHandingOn(HWND before, HWND window)
 {
-    const bool isOfPage = isNextOfPage(window) || (isStrangers(window) && mayTakePress(window, before));
+    const bool isOfPage = isNextOfPage(window) || (isStrangers(window) && mayTakeKeysOf(before, window));
     if (!isHeadedFor(before) || !(originOfDialogs().empty() || isOfPage))
         return;
     if (isStrangers(window))
@@ -551,11 +565,7 @@ HWND windowOfUser()
     return askerOf(window);
 }
 
-HWND FocusOnReturn()
-{
-    const Window* const w = IsUserElsewhere() ? ownWindow(goal.value_or(0)) : nullptr;
-    return w && w->id != GetActiveWindow() ? w->focusOnReturn : GetFocus();
-}
+HWND FocusOnReturn() { return IsUserElsewhere() ? focusIn(goal.value_or(0)) : GetFocus(); }
 
 bool mayActivate(const Window& w)
 {

@@ -56,6 +56,8 @@ void RunViewerModal(VIEWER& viewer, uint16_t mode);
 bool EnableTaskWindows(HWND except, bool enable);
 bool EachTaskWindow(HWND window, LPARAM level);
 HWND GetDialogOwnerWindow();
+// He goes on there if it still shows, whatever script runs now.
+void letUserTypeIn(HWND window);
 
 // Only a frame that has its scroll bars already gets their styles.
 WindowStyles ComputeViewerStyles(uint16_t style, ViewerType type, ViewerBorder border, CaptionBar caption,

@@ -109,10 +109,7 @@ bool ExtensionsDialogRun()
     if (!storeSend(main.bookRef, StoreMessage::DiscardUndoLogs)
         || !storeSend(main.bookRef, StoreMessage::ListClassSources, &sources, main.instance))
         return false;
-    const AtExit focusBack([focus = FocusOnReturn()] {
-        if (IsWindow(focus) && IsWindowVisible(focus))
-            SetFocus(focus);
-    });
+    const AtExit focusBack([focus = FocusOnReturn()] { letUserTypeIn(focus); });
     const HWND frame = currentViewer().hwndFrame;
     EnableTaskWindows(frame, false);
     const int button = OLEAddExtensionsDialogBox(frame, &sources);

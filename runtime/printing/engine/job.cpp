@@ -214,8 +214,7 @@ void PrintJobEnd()
     state.printing = false;
     EnableTaskWindows(0, true);
     DestroyWindow(ending.abortDialog);
-    if (IsWindowVisible(ending.focus))
-        SetFocus(ending.focus);
+    letUserTypeIn(ending.focus);
     ReportSpoolerError(ended);
 }
 

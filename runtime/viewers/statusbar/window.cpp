@@ -75,12 +75,12 @@ void setEditing(StatusBar& bar, bool editing)
 }
 
 // He types on where he did before, perhaps in a viewer within this one.
-void giveKeysBack(const VIEWER& viewer)
+void leaveBar(const VIEWER& viewer)
 {
     const VIEWER* const before = lastActiveViewer();
     const bool isWithin =
         before && IsChild(viewer.hwndFrame, before->hwndClient) && IsWindowVisible(before->hwndClient);
-    SetFocus((isWithin ? *before : viewer).hwndClient);
+    letUserTypeIn((isWithin ? *before : viewer).hwndClient);
 }
 
 // The page's scripts may close the viewer, and the bar with it.
@@ -90,7 +90,7 @@ void goToTypedPage(StatusBar& bar)
     const std::string number = GetWindowText(bar.controls[PageEdit]);
     SetWindowText(bar.controls[PageEdit], "");
     setEditing(bar, false);
-    giveKeysBack(viewer);
+    leaveBar(viewer);
     const KeysKept keys(viewer);
     if (!viewer.closed)
         ViewerNavigate(PageBy::Name, number.c_str(), viewer);
@@ -113,7 +113,7 @@ void buttonClicked(StatusBar& bar, uint16_t button)
         setEditing(bar, false);
     else
         postCommand(bar.viewer, button == NextButton ? ScriptMessage::Next : ScriptMessage::Previous);
-    giveKeysBack(bar.viewer);
+    leaveBar(bar.viewer);
 }
 
 void pressed(StatusBar& bar, int x, WPARAM keys)
@@ -123,11 +123,11 @@ void pressed(StatusBar& bar, int x, WPARAM keys)
         return;
     if (const RECT& number = bar.layout.pageNumber; x >= number.left && x < number.right) {
         setEditing(bar, true);
-        SetFocus(bar.controls[PageEdit]);
+        letUserTypeIn(bar.controls[PageEdit]);
     } else if (x > selectPageWidth || !viewer.onPage) {
         return;
     } else if (!isLayerSelected(viewer.selection)) {
-        SetFocus(viewer.hwndFrame);
+        letUserTypeIn(viewer.hwndFrame);
         postCommand(viewer, ScriptMessage::SelectPage);
     } else if (!UnselectAll(viewer)) {
         ResetScriptError();
@@ -190,7 +190,7 @@ LRESULT StatusBarWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lP
         StatusBarLayout(*bar);
         return 0;
     case WM_SETFOCUS:  // from a control that was hidden
-        giveKeysBack(bar->viewer);
+        leaveBar(bar->viewer);
         return 0;
     case WM_PAINT:
         paintStatusBar(*bar);

@@ -29,13 +29,7 @@ ModalScope::~ModalScope()
         return;
     viewer_.restore();
     EnableTaskWindows(0, true);
-    {
-        const OnBehalf user(OnBehalf::OfUser);  // he types on where he was, whoever has asked him
-        if (IsWindowVisible(focus_))
-            SetFocus(focus_);
-        else if (IsWindowVisible(mainViewer().hwndFrame))
-            SetFocus(mainViewer().hwndFrame);
-    }
+    letUserTypeIn(IsWindowVisible(focus_) ? focus_ : mainViewer().hwndFrame);
     viewer_.restore();
     RefreshViewerCursor(currentViewer());
     state.busy = busy_;

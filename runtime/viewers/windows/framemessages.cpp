@@ -420,8 +420,14 @@ void focusPageWindow(const VIEWER& viewer)
     const bool isSetMeanwhile = state.focusWasSet != FocusSet::No && !scriptRuns();
     if (GetFocus() == viewer.hwndClient || !IsWindowEnabled(viewer.hwndClient) || isSetMeanwhile)
         return;
-    const OnBehalf user(OnBehalf::OfUser);  // whatever script reads it
-    SetFocus(viewer.hwndClient);
+    letUserTypeIn(viewer.hwndClient);
+}
+
+void letUserTypeIn(HWND window)
+{
+    const OnBehalf user(OnBehalf::OfUser);
+    if (IsWindowVisible(window))
+        SetFocus(window);
 }
 
 bool mayTakeKeys(const VIEWER& viewer, const VIEWER* typesIn)
@@ -435,11 +441,9 @@ KeysKept::KeysKept(const VIEWER& chosenIn) : chosenIn_(chosenIn), leadsBefore_(c
 KeysKept::~KeysKept()
 {
     const HWND page = chosenIn_.hwndClient;
-    if (chosenIn_.leads == leadsBefore_ || GetFocus() != typesIn_ || !IsWindowVisible(page) || !IsWindowEnabled(page)
-        || !mayTakeKeys(chosenIn_, ViewerFromWindow(typesIn_)))
-        return;
-    const OnBehalf user(OnBehalf::OfUser);  // whatever script reads his choice
-    SetFocus(page);
+    if (chosenIn_.leads != leadsBefore_ && GetFocus() == typesIn_ && IsWindowEnabled(page)
+        && mayTakeKeys(chosenIn_, ViewerFromWindow(typesIn_)))
+        letUserTypeIn(page);
 }
 
 bool closesFilm(HWND frame)

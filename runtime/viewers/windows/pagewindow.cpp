@@ -73,7 +73,7 @@ void giveFocusBack(HWND holder, const VIEWER* before)
         return;
     const bool takesIt =
         before && !before->noKeepFocus && IsWindowVisible(before->hwndClient) && IsWindowEnabled(before->hwndClient);
-    SetFocus((takesIt ? *before : mainViewer()).hwndClient);
+    letUserTypeIn((takesIt ? *before : mainViewer()).hwndClient);
 }
 
 // The end of the lock invalidates it again.
