@@ -171,9 +171,12 @@ uint32_t desktopNow()
     xcb_change_property(server, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8, 0, nullptr);
     xcb_destroy_window(server, window);
     xcb_flush(server);
-    while (const ReplyOf<xcb_generic_event_t> event{xcb_wait_for_event(server), std::free})
-        if (event->response_type == XCB_PROPERTY_NOTIFY)
-            return reinterpret_cast<const xcb_property_notify_event_t*>(event.get())->time;
+    while (const ReplyOf<xcb_generic_event_t> event{xcb_wait_for_event(server), std::free}) {
+        // The last call's window has left one more, as its property went with it.
+        const auto& change = *reinterpret_cast<const xcb_property_notify_event_t*>(event.get());
+        if (change.response_type == XCB_PROPERTY_NOTIFY && change.window == window)
+            return change.time;
+    }
     return 0;
 }
 
