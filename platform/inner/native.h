@@ -102,6 +102,8 @@ void settleFocus(Queue& queue);
 // Whether the desktop has yet to say which window has the keys, or the program to follow it.
 bool isFocusUnsettled();
 bool isFocusAdopted();
+// It has the keys still, and the desktop was asked to give them to another.
+bool isHandingOn(const Native& holder);
 // Whether nothing that the desktop has told waits to be settled.
 bool desktopIsAdopted();
 // Milliseconds that the desktop has had for its answers.

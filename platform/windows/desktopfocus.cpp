@@ -171,6 +171,12 @@ bool isFocusUnsettled()
     return desktopFrames() && QGuiApplication::focusWindow() != (r.asked ? r.asked : r.adopted);
 }
 
+bool isHandingOn(const Native& holder)
+{
+    const QWindow* const next = focusReports.asked;
+    return next && next != &holder && QGuiApplication::focusWindow() == &holder;
+}
+
 bool isFocusAdopted() { return !focusReports.asked && focusReports.adopted == QGuiApplication::focusWindow(); }
 
 }

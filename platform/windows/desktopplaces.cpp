@@ -138,6 +138,18 @@ void waitForMinimised(const Native& native)
         waitForDesktop([&] { return !native.isExposed() && QGuiApplication::focusWindow() != &native; });
 }
 
+// When the window with the keys goes, some desktops give them to one of their own choice, though they have just been asked to give
+// them to another.
+void waitForHeir(const Native& going)
+{
+    // Wayland gives them away only by itself.
+    if (isWayland() || !isHandingOn(going))
+        return;
+    noteChange(going);  // the next has the keys by it
+    tellAll();
+    waitForDesktop([&] { return !isHandingOn(going); });
+}
+
 // Wayland ends a program whose window takes a size of its own while the desktop has it fill the screen. Of a wish of the user
 // the program may not have heard yet.
 bool mayBeSized(const Native& native)
@@ -376,8 +388,10 @@ void presentTop(Window& w, bool activates)
     }
     const SIZE size = surfaceSize(w);
     if (!w.has(WS_VISIBLE) || size.cx <= 0 || size.cy <= 0) {
-        if (w.native && !w.native->isAhead)
+        if (w.native && !w.native->isAhead) {
+            waitForHeir(*w.native);
             w.native->setVisible(false);
+        }
         return;
     }
     if (!ensureSurface(w, size))
