@@ -28,6 +28,8 @@ void SetMainWindow(HWND window);
 void SetActivationGuard(bool (*mayActivate)(HWND before, HWND window));
 // Where the user types, or will once he comes back from another program. 0: unknown.
 HWND FocusOnReturn();
+// Where the keys were in this window when it was last active.
+HWND FocusOnReturnTo(HWND window);
 
 // Asked before a window that holds the mouse gets a press on another one. Where it may not, it has held the mouse: the press
 // does what it would do without it.

@@ -567,6 +567,12 @@ HWND windowOfUser()
 
 HWND FocusOnReturn() { return IsUserElsewhere() ? focusIn(goal.value_or(0)) : GetFocus(); }
 
+HWND FocusOnReturnTo(HWND window)
+{
+    const Window* const w = ownWindow(window);
+    return w ? w->focusOnReturn : 0;
+}
+
 bool mayActivate(const Window& w)
 {
     // Who comes back to a window types on where he was in it.

@@ -166,7 +166,6 @@ struct VIEWER {
     bool shownModal = false;
     bool hasComeSoon = false;  // as modal, after the last window that the user has closed
     uint16_t modalMode = 0;
-    HWND focusAtDeactivation = 0;
     HICON hIcon = 0, hIconBig = 0, hIconSmall = 0;
     MENUBAR* menuRec = nullptr;  // owned
     HPALETTE palette = 0;

@@ -13,6 +13,7 @@
 #include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"
 #include "media/media.h"
+#include "platform/attention.h"
 #include "platform/input.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/environment.h"
@@ -148,14 +149,11 @@ bool mayTypeOnIn(const VIEWER& viewer, int activation)
     return comesBackHimself || mayTakeKeys(viewer, from);
 }
 
-LRESULT activated(const FrameMessage& message, VIEWER& viewer)
+LRESULT activated(const FrameMessage& message)
 {
-    if (LOWORD(message.wParam) == WA_INACTIVE) {
-        const HWND focus = GetFocus();
-        viewer.focusAtDeactivation = focus == message.window || IsChild(message.window, focus) ? focus : 0;
+    if (LOWORD(message.wParam) == WA_INACTIVE)
         return 0;
-    }
-    const HWND focus = viewer.focusAtDeactivation;
+    const HWND focus = FocusOnReturnTo(message.window);
     VIEWER* const focused = ViewerFromWindow(focus);
     if (IsIconic(message.window) || !IsWindowVisible(focus) || !IsWindowEnabled(focus)
         || (focused && !mayTypeOnIn(*focused, LOWORD(message.wParam))))
@@ -370,7 +368,7 @@ std::optional<LRESULT> answerWindowSystem(const FrameMessage& message, VIEWER& v
     case WM_SHOWWINDOW:
         return shown(message, viewer);
     case WM_ACTIVATE:
-        return activated(message, viewer);
+        return activated(message);
     case WM_SETFOCUS:
         gotFocus(viewer, HWND(wParam));
         return 0;
