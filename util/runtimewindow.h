@@ -35,8 +35,6 @@ constexpr const char* timerMessage = "VLM_TIMER";
 constexpr const char* readerKeyMessage = "VLM_READER_KEY";
 // From the runtime to the window that holds the mouse: the frame in wParam shows another page, or is hidden with all in it.
 constexpr const char* pageTurnedMessage = "VLM_PAGE_TURNED";
-// A property of a window that holds the mouse: the frame for whose page it shows.
-constexpr const char* shownForFrame = "VLM_SHOWN_FOR";
 
 #pragma GCC visibility push(default)
 

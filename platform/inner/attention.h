@@ -23,6 +23,8 @@ int forgetInputOf(HWND window);
 
 // Before it goes or lies there. The user may be about to click where it has been.
 void noteGivingWay(const Window& w, std::optional<RECT> next);
+// A part of a window shows in another place than this one on the surface.
+void noteCovering(Window& w, const Region& before);
 
 // Of whatever the desktop tells about mouse and keys.
 void noteTimeOfInput(uint64_t timestamp);
@@ -59,6 +61,8 @@ bool mayTakeKeys();
 bool mayActivate(const Window& w);
 // Though the press is on another window.
 bool mayTakePress(HWND holder, HWND pressed);
+// In place of the one where he types.
+bool mayTakeKeysOf(HWND before, HWND window);
 // Of somebody whom he doesn't trust.
 bool isStrangers(HWND window);
 // To the place that it wants, on the screen.

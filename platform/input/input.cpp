@@ -233,7 +233,7 @@ Outcome takeKey(Queue& queue, const Raw& raw, MSG* message, const Filter& filter
 {
     const Input& in = raw.input;
     // The user didn't mean the window that has come instead, or waits in front of his own, if it is a stranger's.
-    const bool isMeant = !in.top || (ownWindow(in.top) ? mayTakePress(queue.active, in.top) : !isKeysGuardUp());
+    const bool isMeant = !in.top || (ownWindow(in.top) ? mayTakeKeysOf(in.top, queue.active) : !isKeysGuardUp());
     // Nor did he mean his own if it was a stranger's that has gone.
     const bool isForGone = in.isForStranger && !isStillThere(in.top) && !isStrangers(queue.active);
     if ((!isMeant || isForGone) && in.message != WM_KEYUP)

@@ -99,6 +99,12 @@ struct {
     Moment when;
 } uncovered;
 
+// Where parts of strangers' windows have come over what isn't theirs there.
+struct {
+    Region place;
+    Moment when;
+} covered;
+
 bool goesByItself = false;  // a window
 
 // He has started the program and waits for its main window. So far it has shown only dialogs, and windows of his own books: these
@@ -179,8 +185,10 @@ Moment newSince(const Native& native, QPoint pointer, bool triesAgain)
     const bool isSecond = last.window != native.top && isWhereHeActed(pointer) && isGuarded();
     // Who tries again means what he sees, though windows come and go there all the time. Among themselves strangers may do that.
     const bool isUncovered = !triesAgain && !isStrangers(native.top) && uncovered.place.contains(pointer);
+    const bool isCovered = !triesAgain && covered.place.contains(pointer);
     return std::max({arrivalIn(WindowFromPoint({pointer.x(), pointer.y()})),
-                     triesAgain || isSecond ? last.when : Moment(), isUncovered ? uncovered.when : Moment()});
+                     triesAgain || isSecond ? last.when : Moment(), isUncovered ? uncovered.when : Moment(),
+                     isCovered ? covered.when : Moment()});
 }
 
 // He was on his way to what he has seen there.
@@ -276,23 +284,18 @@ HWND focusIn(HWND top)
     return w && top != GetActiveWindow() ? w->focusOnReturn : GetFocus();
 }
 
-// Whether a window may have the keys in place of the one where he types.
-bool mayTakeKeysOf(HWND before, HWND window)
-{
-    const HWND focus = before ? focusIn(before) : 0;
-    return mayTakePress(window, focus ? focus : before);
-}
-
 // The one where he would stop typing. 0: none.
 HWND losesKeysTo(const Window& w)
 {
     const HWND active = GetActiveWindow(), focus = GetFocus();
     const bool hasFocus = IsChild(active, focus);
     // One that has just become active passes the keys on to a part of itself.
-    if (w.id == active || (!hasFocus && GetTopLevelWindow(w.id) == active))
+    if (!hasFocus && GetTopLevelWindow(w.id) == active)
         return 0;
     if (goal && goesOnInNext())
         return *goal;
+    if (!active)
+        return FocusOnReturn();
     return hasFocus && !isDialog(active) && !wishedWindow() ? focus : windowOfUser();
 }
 
@@ -324,6 +327,12 @@ bool IsKeptForLater(HWND window)
 bool isKeysGuardUp() { return guard(); }
 bool mayTakePress(HWND holder, HWND pressed) { return pressGuard(holder, pressed); }
 bool isStrangers(HWND window) { return !mayTakePress(window, 0); }
+
+bool mayTakeKeysOf(HWND before, HWND window)
+{
+    const HWND focus = before ? focusIn(before) : 0;
+    return before == window || mayTakePress(window, focus ? focus : before);
+}
 
 bool MayIntrude()
 {
@@ -410,6 +419,29 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     if (now() - uncovered.when < shortRest)
         cleared |= uncovered.place;
     uncovered = {cleared, now()};
+}
+
+void noteCovering(Window& w, const Region& before)
+{
+    if (!w.parent || !w.has(WS_VISIBLE) || !w.queue->ui || !isGuarded() || originOfDialogs().empty()
+        || !isStrangers(w.id) || hasAsked())
+        return;
+    Region place = wholeVisible(w) - before;
+    const RECT surface = shownPlace(topOf(w));
+    place.translate(surface.left, surface.top);
+    if (mayTakePress(w.id, w.parent->id)) {
+        Region ofOthers;
+        for (const Window* const beside : w.parent->children)
+            if (RECT there;
+                beside->has(WS_VISIBLE) && !mayTakePress(w.id, beside->id) && GetWindowRect(beside->id, &there))
+                ofOthers |= rectangleOf(there);
+        place &= ofOthers;
+    }
+    if (place.isEmpty())
+        return;
+    if (now() - covered.when < shortRest)
+        place |= covered.place;
+    covered = {place, now()};
 }
 
 void noteTimeOfInput(uint64_t timestamp)

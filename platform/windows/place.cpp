@@ -327,6 +327,8 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
         layoutChanged();
     }
 
+    noteCovering(w, seenBefore);
+
     const bool changed =
         w.rect != rectBefore || w.client != clientBefore || shows || hides || ordered || flags & SWP_FRAMECHANGED;
     if (changed) {

@@ -124,7 +124,7 @@ bool EnableTaskWindows(HWND except, bool enable)
 {
     if (!enable) {
         questionsAsked++;
-        DisabledLevel level{except, {}};
+        DisabledLevel level{GetTopLevelWindow(except), {}};
         EnumThreadWindows(GetCurrentThreadId(), EachTaskWindow, LPARAM(&level));
         levels.push_back(level);
         const Replaced makingRoom(state.makingRoom, true);
