@@ -22,6 +22,13 @@ namespace {
 template<class T> using ReplyOf = std::unique_ptr<T, void (*)(void*)>;
 
 // Qt hands out nothing while its thread reads no events. One that has failed answers every request with null.
+// Null: the desktop has no X server.
+xcb_connection_t* connectionOfQt()
+{
+    const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    return x11 ? x11->connection() : nullptr;
+}
+
 xcb_connection_t* ownConnection()
 {
     static xcb_connection_t* const server = xcb_connect(nullptr, nullptr);
@@ -117,10 +124,9 @@ bool desktopHasGone()
 
 std::optional<uint32_t> desktopFocus()
 {
-    const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!x11)
+    xcb_connection_t* const server = connectionOfQt();
+    if (!server)
         return {};
-    xcb_connection_t* const server = x11->connection();
     const ReplyOf<xcb_get_input_focus_reply_t> found(
         xcb_get_input_focus_reply(server, xcb_get_input_focus(server), nullptr), std::free);
     return found ? std::optional(found->focus) : std::nullopt;
@@ -128,10 +134,9 @@ std::optional<uint32_t> desktopFocus()
 
 std::optional<bool> desktopIsElsewhere()
 {
-    const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!x11)
+    xcb_connection_t* const server = connectionOfQt();
+    if (!server)
         return {};
-    xcb_connection_t* const server = x11->connection();
     const xcb_setup_t* const setup = xcb_get_setup(server);
     const auto isOfOther = [&](xcb_window_t window) {
         return window && (window & ~setup->resource_id_mask) != setup->resource_id_base;
@@ -150,7 +155,7 @@ bool ComesUpWithKeys()
     if (!desktopFrames() || isWayland())
         return isWayland();
     // By _NET_WM_USER_TIME a window can ask to come up without them.
-    xcb_connection_t* const server = qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->connection();
+    xcb_connection_t* const server = connectionOfQt();
     static const xcb_atom_t supported = atomOf(server, "_NET_SUPPORTED"),
                             userTime = atomOf(server, "_NET_WM_USER_TIME");
     const std::vector<uint32_t> heeded = toldByDesktop(server, supported, XCB_ATOM_ATOM);
@@ -182,11 +187,10 @@ uint32_t desktopNow()
 
 void askForKeys(uint32_t window, uint32_t time)
 {
-    const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!x11)
+    xcb_connection_t* const server = connectionOfQt();
+    if (!server)
         return;
     constexpr uint32_t byProgram = 1;
-    xcb_connection_t* const server = x11->connection();
     xcb_client_message_event_t wish{};
     wish.response_type = XCB_CLIENT_MESSAGE;
     wish.format = 32;
@@ -203,10 +207,9 @@ void askForKeys(uint32_t window, uint32_t time)
 std::vector<uint32_t> desktopWindowsUnderPointer()
 {
     std::vector<uint32_t> windows;
-    const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!x11)
+    xcb_connection_t* const server = connectionOfQt();
+    if (!server)
         return windows;
-    xcb_connection_t* const server = x11->connection();
     for (uint32_t next = xcb_setup_roots_iterator(xcb_get_setup(server)).data->root; next;) {
         windows.push_back(next);
         const ReplyOf<xcb_query_pointer_reply_t> found(
@@ -218,10 +221,9 @@ std::vector<uint32_t> desktopWindowsUnderPointer()
 
 void reportDesktopPlace(uint32_t window)
 {
-    const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!x11)
+    xcb_connection_t* const server = connectionOfQt();
+    if (!server)
         return;
-    xcb_connection_t* const server = x11->connection();
     // The desktop's own report may come in between: Qt would go on with ours, which is older.
     std::optional<QRect> told;
     while (const std::optional<QRect> now = placeOf(server, window)) {
@@ -245,14 +247,14 @@ void reportDesktopPlace(uint32_t window)
 void letFocusDecide()
 {
     static UnheardWishes filter;
-    if (qGuiApp->nativeInterface<QNativeInterface::QX11Application>())
+    if (connectionOfQt())
         qGuiApp->installNativeEventFilter(&filter);
 }
 
 void heedKeysOfDesktop()
 {
     static KeysOfDesktop filter;
-    if (qGuiApp->nativeInterface<QNativeInterface::QX11Application>())
+    if (connectionOfQt())
         qGuiApp->installNativeEventFilter(&filter);
 }
 
@@ -270,11 +272,10 @@ void askForSingleReleases()
     } flags;
     static_assert(sizeof flags == 28);
 
-    const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!x11)
+    xcb_connection_t* const server = connectionOfQt();
+    if (!server)
         return;
     constexpr std::string_view name = "XKEYBOARD";
-    xcb_connection_t* const server = x11->connection();
     const ReplyOf<xcb_query_extension_reply_t> keyboard(
         xcb_query_extension_reply(server, xcb_query_extension(server, name.size(), name.data()), nullptr), std::free);
     if (!keyboard || !keyboard->present)

@@ -340,6 +340,16 @@ bool MayIntrude()
     return !isKeysGuardUp() || isAtOwnWork() || last.intrusions++ < most;
 }
 
+bool isMainAwaited() { return isMainDue; }
+
+void noteUserStarts() { last.when = now(); }
+
+bool isHeWaiting()
+{
+    constexpr std::chrono::seconds forTheStart(5), forTheNext(3);
+    return now() - last.when < (last.window ? forTheNext : forTheStart);
+}
+
 bool hasAsked()
 {
     const bool isAtOnce = now() - last.when < shortRest;

@@ -19,7 +19,7 @@ struct FocusReports {
     QWindow* adopted = nullptr;
     QWindow* asked = nullptr;
     bool elsewhere = false;  // the user has gone on in another program
-    bool hadKeys = false;    // since the program began
+    bool hadKeys = false;    // since its main window came
     HWND wished = 0;         // where the user goes on once a dialog lets him
     uint32_t since = 0, askedAt = 0;
 } focusReports;
@@ -60,7 +60,7 @@ void settleFocus(Queue& queue)
     QWindow* const focus = QGuiApplication::focusWindow();
     if (focus)
         r.elsewhere = false;
-    r.hadKeys = r.hadKeys || focus;
+    r.hadKeys = r.hadKeys || (focus && !isMainAwaited());
     if (const Window* const wished = ownWindow(r.wished); wished && !wished->has(WS_DISABLED))
         activateWindow(std::exchange(r.wished, 0), WA_ACTIVE);
     if (isUntold(r.asked, News::Keys))
@@ -126,7 +126,9 @@ void settleFocus(Queue& queue)
 bool IsUserElsewhere()
 {
     const FocusReports& r = focusReports;
-    return r.hadKeys && isKeysGuardUp() ? desktopIsElsewhere().value_or(r.elsewhere) : r.elsewhere;
+    // Until then the desktop passes the keys on to other programs whenever a question has gone.
+    const bool waitsForMain = !r.hadKeys && isHeWaiting();
+    return !waitsForMain && isKeysGuardUp() ? desktopIsElsewhere().value_or(r.elsewhere) : r.elsewhere;
 }
 
 HWND GetFocusOfUser()

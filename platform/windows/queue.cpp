@@ -2,6 +2,7 @@
 // events, and waiting for them. No program code runs inside its event handlers.
 
 #include "platform/endrequest.h"
+#include "platform/inner/attention.h"
 #include "platform/inner/native.h"
 #include "platform/inner/scroll.h"
 #include "platform/inner/startbyuser.h"
@@ -93,6 +94,7 @@ void StartQt(int& argc, char** argv)
     QGuiApplication::setApplicationName("vellumia");
     QGuiApplication::setDesktopFileName("vellumia");
     noteStart();
+    noteUserStarts();
     application = new QApplication(argc, argv);
     // Qt has taken the user's: letters, numbers and month names of the C library would follow it.
     std::setlocale(LC_ALL, "C.UTF-8");
