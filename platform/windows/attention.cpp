@@ -55,6 +55,7 @@ bool (*isExpected)() = [] { return true; };
 bool (*isAtOwnWork)() = [] { return false; };
 
 using Moment = std::chrono::steady_clock::time_point;
+Moment now() { return std::chrono::steady_clock::now(); }
 constexpr std::chrono::milliseconds shortRest(500);
 // Who types slowly has his eyes on the keys.
 constexpr std::chrono::milliseconds restFromText(1500);
@@ -93,25 +94,28 @@ struct {
     std::string by;     // whose script has taken it away
 } gone;
 
-// Where strangers' windows have been until then.
-struct {
+// Where something else shows since then.
+struct NewThere {
     Region place;
     Moment when;
-} uncovered;
 
-// Where parts of strangers' windows have come over what isn't theirs there.
-struct {
-    Region place;
-    Moment when;
-} covered;
+    void add(Region more)
+    {
+        if (more.isEmpty())
+            return;
+        if (now() - when < shortRest)
+            more |= place;
+        *this = {more, now()};
+    }
+};
+NewThere uncovered;  // strangers' windows have been there
+NewThere covered;    // parts of strangers' windows have come over what isn't theirs there
 
 bool goesByItself = false;  // a window
 
 // He has started the program and waits for its main window. So far it has shown only dialogs, and windows of his own books: these
 // and that one may come up anywhere.
 bool isMainDue = true;
-
-Moment now() { return std::chrono::steady_clock::now(); }
 
 QRect placeOf(const Window& w) { return QRect(w.rect.left, w.rect.top, w.width(), w.height()); }
 
@@ -184,11 +188,11 @@ Moment newSince(const Native& native, QPoint pointer, bool triesAgain)
     // The second click of a double click could press what the first has brought there.
     const bool isSecond = last.window != native.top && isWhereHeActed(pointer) && isGuarded();
     // Who tries again means what he sees, though windows come and go there all the time. Among themselves strangers may do that.
-    const bool isUncovered = !triesAgain && !isStrangers(native.top) && uncovered.place.contains(pointer);
+    const HWND pressed = WindowFromPoint({pointer.x(), pointer.y()});
+    const bool isUncovered = !triesAgain && !isStrangers(pressed) && uncovered.place.contains(pointer);
     const bool isCovered = !triesAgain && covered.place.contains(pointer);
-    return std::max({arrivalIn(WindowFromPoint({pointer.x(), pointer.y()})),
-                     triesAgain || isSecond ? last.when : Moment(), isUncovered ? uncovered.when : Moment(),
-                     isCovered ? covered.when : Moment()});
+    return std::max({arrivalIn(pressed), triesAgain || isSecond ? last.when : Moment(),
+                     isUncovered ? uncovered.when : Moment(), isCovered ? covered.when : Moment()});
 }
 
 // He was on his way to what he has seen there.
@@ -407,9 +411,6 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
         return;
     if (!next && goal == w.id && isStrangers(GetFocusOfUser()))
         gone = {now(), now() + shortRest, originOfDialogs()};
-    // What lies below a part of its own window is that window.
-    if (w.parent && isStrangers(shown->id))
-        return;
     // Wayland tells no window where it is, and moves none for its program.
     const bool isAnywhere = isWayland() && !w.parent;
     if (isAnywhere && next && next->right - next->left >= w.width() && next->bottom - next->top >= w.height())
@@ -422,13 +423,7 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
         OffsetRect(&*next, place.left - w.rect.left, place.top - w.rect.top);
         cleared -= rectangleOf(*next);
     }
-    if (cleared.isEmpty())
-        return;
-    if (isAnywhere)
-        cleared = Native::wherever;
-    if (now() - uncovered.when < shortRest)
-        cleared |= uncovered.place;
-    uncovered = {cleared, now()};
+    uncovered.add(isAnywhere && !cleared.isEmpty() ? Region(Native::wherever) : cleared);
 }
 
 void noteCovering(Window& w, const Region& before)
@@ -447,11 +442,7 @@ void noteCovering(Window& w, const Region& before)
                 ofOthers |= rectangleOf(there);
         place &= ofOthers;
     }
-    if (place.isEmpty())
-        return;
-    if (now() - covered.when < shortRest)
-        place |= covered.place;
-    covered = {place, now()};
+    covered.add(place);
 }
 
 void noteTimeOfInput(uint64_t timestamp)
