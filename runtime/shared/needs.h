@@ -65,6 +65,8 @@ int returnToViewer(VALUE viewer);
 std::string GetViewerTitleText(const VIEWER& viewer, size_t limit);
 // Pages or books are hearing that he goes for good.
 bool isUserLeaving();
+// Nobody may be there to end what is still at work because of that.
+bool hasUserLeftForLong();
 
 // Books. What the store asks before it drops a changed one. 1: save it.
 int ZaCdbSaveBook(const char* path, SaveKind kind, const char* password);

@@ -71,7 +71,9 @@ bool mustScriptEnd(bool isFromAfar)
     const uint8_t flag = breakFlag();
     const bool endsByClosing = isFromAfar || environment.secureMode;
     const auto patience = endsByClosing ? std::optional(patienceWithClosing) : std::nullopt;
-    return flag && (flag != BreakMayBeAsked || UserWantsBreak(patience, isUserLeaving()));
+    return flag
+        && (flag != BreakMayBeAsked || UserWantsBreak(patience, isUserLeaving())
+            || (endsByClosing && hasUserLeftForLong()));
 }
 
 void endByUser()

@@ -34,6 +34,12 @@ ReaderLeaving::ReaderLeaving(bool leaves)
 
 bool isUserLeaving() { return readerLeavesSince.has_value(); }
 
+bool hasUserLeftForLong()
+{
+    constexpr uint32_t longest = 60000;
+    return readerLeavesSince && GetTickCount() - *readerLeavesSince > longest;
+}
+
 bool tellLeaving(VALUE object, ScriptMessage message, const std::function<bool()>& tell)
 {
     const auto already =
