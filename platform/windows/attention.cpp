@@ -561,6 +561,8 @@ void noteUserComes(const Native& native)
 void noteUserCloses(const Native& native)
 {
     last.intrusions = 0;
+    last.window = native.top;
+    last.when = now();
     if (goal != native.top)
         return;
     if (const HWND before = goalBefore(native.top))
