@@ -365,7 +365,7 @@ bool hasAsked()
 bool isHeadedFor(HWND window)
 {
     const bool isInHisWay = last.kind == Act::UnheardClick && goal == HWND(0) && window == last.window;
-    return !isGuarded() || !goal || window == *goal || (mayTakeKeysOf(*goal, window) && !isInHisWay);
+    return !isGuarded() || !goal || (mayTakeKeysOf(*goal, window) && !isInHisWay);
 }
 
 bool hasAskedByClick()

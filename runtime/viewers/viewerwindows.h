@@ -46,8 +46,8 @@ void KeepWayBack();
 void closeNoteOf(const VIEWER& viewer);
 
 void ViewerCapture(VIEWER& viewer, Capture operation);
-// Whether a window that takes all clicks and keys until it closes, as a menu does, takes those for that window, too. One of a
-// page from a URL leaves the user those in his own books and in those of another server.
+// Whether a window may have the clicks and keys that the user means for the other one (0: for none that is known), where he hasn't
+// gone there himself. What he does in his own books is for no page from a URL, and what he does for one is for no other server's.
 bool mayTakeInput(HWND holder, HWND meant);
 
 // Only mode 2 waits until the viewer is hidden or closed.

@@ -33,9 +33,6 @@ constexpr bool isButtonPress(uint32_t message)
 LRESULT dispatchFrameMessage(const FrameMessage& message, VIEWER* viewer);
 // The user has pressed a button there. A script that has heard of it may have moved the focus elsewhere.
 void focusPageWindow(const VIEWER& viewer);
-// Whether the keys may go there though the user, who types in the other one, hasn't gone there himself: what he types in his own
-// books is for no server, and what he types for one is for no other.
-bool mayTakeKeys(const VIEWER& viewer, const VIEWER* typesIn);
 
 // Lives while what the user has chosen in that viewer is done, by its menu or by Alt and a letter. He may type in another one
 // meanwhile, and goes on there unless that has led him to an object or page of this one.

@@ -44,7 +44,9 @@ Found searchFrame(HWND frame, uint8_t key)
         return {};
     if (const auto focused = std::ranges::find(order, GetFocus(), &VIEWER::hwndClient); focused != order.end())
         std::ranges::rotate(order, focused);
-    std::erase_if(order, [typesIn = order.front()](const VIEWER* viewer) { return !mayTakeKeys(*viewer, typesIn); });
+    std::erase_if(order, [typesIn = order.front()](const VIEWER* viewer) {
+        return !mayTakeInput(viewer->hwndClient, typesIn->hwndClient);
+    });
 
     Found found = search(*order.front(), key, true);
     for (size_t next = 1; next <= order.size() && !found.viewer; next++)

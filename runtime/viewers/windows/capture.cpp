@@ -92,7 +92,7 @@ void closeAll(ScriptCapture next)
 bool mayTakeInput(HWND holder, HWND meant)
 {
     const VIEWER *const from = viewerOf(holder), *const to = viewerOf(meant);
-    return !from || from->server.empty() || (to && to->server == from->server);
+    return !from || from->server.empty() || trustsBooksFromAfar() || (to && to->server == from->server);
 }
 
 bool letInputPass(HWND meant)

@@ -146,7 +146,7 @@ bool mayTypeOnIn(const VIEWER& viewer, int activation)
 {
     const VIEWER* const from = lastActiveViewer();
     const bool comesBackHimself = activation == WA_ACTIVE && from && IsWindowVisible(from->hwndFrame);
-    return comesBackHimself || mayTakeKeys(viewer, from);
+    return comesBackHimself || mayTakeInput(viewer.hwndClient, from ? from->hwndClient : 0);
 }
 
 LRESULT activated(const FrameMessage& message)
@@ -428,19 +428,13 @@ void letUserTypeIn(HWND window)
         SetFocus(window);
 }
 
-bool mayTakeKeys(const VIEWER& viewer, const VIEWER* typesIn)
-{
-    return !isOfBookFromAfar(viewer.pageRef)
-        || (typesIn && serverOfBook(typesIn->pageRef) == serverOfBook(viewer.pageRef));
-}
-
 KeysKept::KeysKept(const VIEWER& chosenIn) : chosenIn_(chosenIn), leadsBefore_(chosenIn.leads), typesIn_(GetFocus()) {}
 
 KeysKept::~KeysKept()
 {
     const HWND page = chosenIn_.hwndClient;
     if (chosenIn_.leads != leadsBefore_ && GetFocus() == typesIn_ && IsWindowEnabled(page)
-        && mayTakeKeys(chosenIn_, ViewerFromWindow(typesIn_)))
+        && mayTakeInput(page, typesIn_))
         letUserTypeIn(page);
 }
 
