@@ -419,7 +419,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     GetWindowRect(w.id, &place);
     // Nor has one where it only wishes to be.
     Region cleared = uncoveredPart(*shown) & (w.parent ? rectangleOf(place) : shown->native->frameGeometry());
-    if (next) {
+    // A window that moves takes along what of others lies within it.
+    if (next && (w.parent || (next->left == w.rect.left && next->top == w.rect.top))) {
         OffsetRect(&*next, place.left - w.rect.left, place.top - w.rect.top);
         cleared -= rectangleOf(*next);
     }
