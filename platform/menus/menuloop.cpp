@@ -5,6 +5,7 @@
 #include "platform/inner/openmenus.h"
 
 #include "platform/inner/answer.h"
+#include "platform/inner/attention.h"
 #include "platform/inner/bar.h"
 #include "platform/inner/keyboard.h"
 #include "platform/inner/tree.h"
@@ -408,6 +409,10 @@ bool BarKey(HWND frame, uint16_t letters)
         return false;
     }
     if (IsIconic(frame))
+        return false;
+    // Who types in his own book, within a stranger's window, means what is marked there.
+    if (letters && !mayTakePress(frame, GetFocus())
+        && HIWORD(uintptr_t(offerLetter(frame, menu, letters, 0))) == MNC_CLOSE)
         return false;
     MenuLoop loop(frame, menu, MenuLoop::Kind::Bar);
     if (!loop.begin())
