@@ -497,7 +497,11 @@ void raiseTop(Window& w)
     if (!w.native || !desktopFrames() || !w.native->isVisible() || !mayComeToFront(w))
         return;
     noteChange(*w.native);
-    announce(*w.native, News::Rise, [native = w.native.get()] { native->raise(); });
+    announce(*w.native, News::Rise, [native = w.native.get()] {
+        if (native->top != GetActiveWindow())
+            native->besideUntil = desktopTime() + quietTime;  // xfwm4 gives the keys to what rises
+        native->raise();
+    });
 }
 
 void shapeChanged(Window& w)
