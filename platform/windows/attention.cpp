@@ -117,6 +117,13 @@ bool goesByItself = false;  // a window
 // and that one may come up anywhere.
 bool isMainDue = true;
 
+// Before the main window, and without one that shows already.
+bool isAwaited(const Window& w)
+{
+    const Window* const owner = ownWindow(w.owner);
+    return isMainDue && !(owner && owner->has(WS_VISIBLE));
+}
+
 QRect placeOf(const Window& w) { return QRect(w.rect.left, w.rect.top, w.width(), w.height()); }
 
 bool isGuarded() { return isKeysGuardUp() && desktopFrames(); }
@@ -628,7 +635,7 @@ bool mayMove(const Window& w)
 {
     if (isPopUp(w))
         return true;
-    if (isMainDue && !w.owner) {
+    if (isAwaited(w)) {
         isMainDue = isDialog(w.id) || (w.id != mainWindow && isAtOwnWork());
         last.at = QCursor::pos();
         return true;
@@ -653,8 +660,8 @@ bool mayMove(const Window& w)
 bool mayComeToFront(const Window& w)
 {
     // What came before the main window has had the keys, and the desktop has given them to another program.
-    const bool isAwaited = isMainDue && !w.owner && (!isDialog(w.id) || isAtOwnWork());
-    return isPopUp(w) || ((isAwaited || !isGuarded() || !IsUserElsewhere()) && mayMove(w));
+    const bool isDue = isAwaited(w) && (!isDialog(w.id) || isAtOwnWork());
+    return isPopUp(w) || ((isDue || !isGuarded() || !IsUserElsewhere()) && mayMove(w));
 }
 
 }
