@@ -11,6 +11,8 @@ namespace platform {
 
 // He has gone on in another one. GetFocus tells it later, and not while a script waits.
 bool IsUserElsewhere();
+// Milliseconds since he has last pressed a key or a button in this one.
+uint32_t GetTimeSinceInput();
 // It comes up as soon as he is done elsewhere.
 bool IsKeptForLater(HWND window);
 // Whether the desktop gives the keys to each window that comes up, also to one that is to leave them where they are.

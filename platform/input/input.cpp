@@ -30,6 +30,7 @@ struct Raw {
 
 std::deque<Raw> waiting;
 uint64_t serials = 0;
+uint32_t newestActAt = 0;
 POINT pointer;  // of the newest input
 
 // Characters of key messages that were taken and not translated yet.
@@ -55,6 +56,8 @@ bool isPress(uint32_t message)
 {
     return message == WM_LBUTTONDOWN || message == WM_RBUTTONDOWN || message == WM_MBUTTONDOWN;
 }
+
+bool isAct(uint32_t message) { return message == WM_KEYDOWN || isPress(message); }
 
 int buttonOf(uint32_t message)
 {
@@ -319,6 +322,8 @@ void PostInput(Input input)
 {
     if (input.time == 0)
         input.time = milliseconds();
+    if (isAct(input.message))
+        newestActAt = milliseconds();
     input.isForStranger = isStrangers(input.top);
     noteState(input);
     if (!isMouse(input.message))
@@ -394,10 +399,10 @@ bool answerWaitsFor(HWND dialog, std::chrono::seconds patience)
 bool inputHasWaited(std::chrono::seconds patience)
 {
     const auto latest = std::chrono::steady_clock::now() - patience;
-    return std::ranges::any_of(waiting, [&](const Raw& r) {
-        return r.since <= latest && (r.input.message == WM_KEYDOWN || isPress(r.input.message));
-    });
+    return std::ranges::any_of(waiting, [&](const Raw& r) { return r.since <= latest && isAct(r.input.message); });
 }
+
+uint32_t GetTimeSinceInput() { return milliseconds() - newestActAt; }
 
 uint64_t numberOfNewestInput() { return serials; }
 

@@ -72,8 +72,8 @@ bool mustScriptEnd(bool isFromAfar)
     const bool endsByClosing = isFromAfar || environment.secureMode;
     const auto patience = endsByClosing ? std::optional(patienceWithClosing) : std::nullopt;
     return flag
-        && (flag != BreakMayBeAsked || UserWantsBreak(patience, isUserLeaving())
-            || (endsByClosing && hasUserLeftForLong()));
+        && (flag != BreakMayBeAsked || (endsByClosing && hasUserLeftForLong())
+            || UserWantsBreak(patience, isUserLeaving()));  // the last: it may lower the flag
 }
 
 void endByUser()

@@ -4,6 +4,7 @@
 
 #include "base/model/store.h"
 #include "common/guards.h"
+#include "platform/attention.h"
 #include "platform/process.h"
 #include "runtime/shared/needs.h"
 
@@ -37,7 +38,7 @@ bool isUserLeaving() { return readerLeavesSince.has_value(); }
 bool hasUserLeftForLong()
 {
     constexpr uint32_t longest = 60000;
-    return readerLeavesSince && GetTickCount() - *readerLeavesSince > longest;
+    return readerLeavesSince && std::min(GetTickCount() - *readerLeavesSince, GetTimeSinceInput()) > longest;
 }
 
 bool tellLeaving(VALUE object, ScriptMessage message, const std::function<bool()>& tell)
