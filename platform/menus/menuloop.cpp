@@ -25,9 +25,14 @@ LRESULT offerLetter(HWND owner, HMENU menu, uint16_t letters, uint32_t flags)
 }
 
 // The typed letter, and then that of its key, which stands above it; 0: it is the same.
+bool isEitherTaken(uint16_t letters, const auto& isTaken)
+{
+    return isTaken(letters) || (HIBYTE(letters) && isTaken(HIBYTE(letters)));
+}
+
 void tryLetters(uint16_t letters, const auto& isTaken)
 {
-    if (!isTaken(letters) && !(HIBYTE(letters) && isTaken(HIBYTE(letters))))
+    if (!isEitherTaken(letters, isTaken))
         MessageBeep(0);
 }
 
@@ -403,16 +408,17 @@ bool BarKey(HWND frame, uint16_t letters)
     const HMENU menu = GetMenu(frame);
     if (letters == ' ' || (!letters && !menu))
         return SystemMenu(frame);
+    const auto isMarked = [=](uint16_t all) {
+        return HIWORD(uintptr_t(offerLetter(frame, menu, all, 0))) != MNC_IGNORE;
+    };
     if (!menu) {
-        tryLetters(letters,
-                   [=](uint16_t all) { return HIWORD(uintptr_t(offerLetter(frame, 0, all, 0))) != MNC_IGNORE; });
+        tryLetters(letters, isMarked);
         return false;
     }
     if (IsIconic(frame))
         return false;
     // Who types in his own book, within a stranger's window, means what is marked there.
-    if (letters && !mayTakePress(frame, GetFocus())
-        && HIWORD(uintptr_t(offerLetter(frame, menu, letters, 0))) == MNC_CLOSE)
+    if (letters && !mayTakePress(frame, GetFocus()) && isEitherTaken(letters, isMarked))
         return false;
     MenuLoop loop(frame, menu, MenuLoop::Kind::Bar);
     if (!loop.begin())

@@ -77,8 +77,8 @@ uint32_t MnemonicRequest(HWND window, uint16_t letters)
     if (!asked)
         return notHandled;
     const Found found = searchFrame(window, key);
-    if (!found.viewer && HIBYTE(letters))
-        return notHandled;  // scripts hear of the next one
+    if (!found.viewer && (HIBYTE(letters) || !mayTakeInput(window, GetFocus())))
+        return notHandled;  // scripts hear of the next one, and no page from a URL of what he presses in his notes within it
     if (!found.viewer)
         return trackedSend(noValue, StoreMessage::IsMnemonic, key, 0, *asked) && key ? handled : notHandled;
 
