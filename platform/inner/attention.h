@@ -52,7 +52,7 @@ void noteHandingOn(HWND before, HWND window);
 
 // Which the program has named so, whether it shows or not.
 extern HWND mainWindow;
-// He has started the program and has met no more than questions.
+// He has started the program, and that window has yet to come up.
 bool isMainAwaited();
 void noteUserStarts();
 // He has just answered the program, or started it, and waits for what comes next.

@@ -113,15 +113,15 @@ NewThere covered;    // parts of strangers' windows have come over what isn't th
 
 bool goesByItself = false;  // a window
 
-// He has started the program and waits for its main window. So far it has shown only dialogs, and windows of his own books: these
-// and that one may come up anywhere.
+// He has started the program and waits for its main window, which may come up anywhere. So may dialogs and windows of his own books
+// before it, and the first of a stranger's.
 bool isMainDue = true;
+bool isStartDue = true;
 
-// Before the main window, and without one that shows already.
 bool isAwaited(const Window& w)
 {
     const Window* const owner = ownWindow(w.owner);
-    return isMainDue && !(owner && owner->has(WS_VISIBLE));
+    return isMainDue && (w.id == mainWindow || (isStartDue && !(owner && owner->has(WS_VISIBLE))));
 }
 
 QRect placeOf(const Window& w) { return QRect(w.rect.left, w.rect.top, w.width(), w.height()); }
@@ -636,7 +636,8 @@ bool mayMove(const Window& w)
     if (isPopUp(w))
         return true;
     if (isAwaited(w)) {
-        isMainDue = isDialog(w.id) || (w.id != mainWindow && isAtOwnWork());
+        isMainDue = w.id != mainWindow;
+        isStartDue = isDialog(w.id) || isAtOwnWork();
         last.at = QCursor::pos();
         return true;
     }
