@@ -358,7 +358,9 @@ void noteUserStarts() { last.when = now(); }
 bool isHeWaiting()
 {
     constexpr std::chrono::seconds forTheStart(5), forTheNext(3);
-    return now() - last.when < (last.window ? forTheNext : forTheStart);
+    // Who has left one behind has gone himself.
+    const Window* const left = ownWindow(last.window);
+    return !(left && left->has(WS_VISIBLE)) && now() - last.when < (last.window ? forTheNext : forTheStart);
 }
 
 bool hasAsked()
@@ -510,7 +512,7 @@ bool noteUserPresses(const Native& reached, int key, uint64_t timestamp, bool is
         return false;
     }
     // A stranger's page may show others of its windows as it comes.
-    const bool isOfPage = isStrangers(arrival.window) && mayTakePress(arrival.window, native.top);
+    const bool isOfPage = isStrangers(arrival.window) && mayTakePress(arrival.window, GetFocus());
     if (when - (isOfPage ? arrival.when : arrivalIn(GetFocus())) < arrival.rest) {
         arrival.when = std::max(arrival.when, when);
         arrival.rest = isLetter ? arrival.rest : shortRest;
