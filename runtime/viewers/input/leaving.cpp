@@ -37,7 +37,7 @@ bool isUserLeaving() { return readerLeavesSince.has_value(); }
 
 bool hasUserLeftForLong()
 {
-    constexpr uint32_t longest = 60000;
+    constexpr uint32_t longest = 120000;
     return readerLeavesSince && std::min(GetTickCount() - *readerLeavesSince, GetTimeSinceInput()) > longest;
 }
 
