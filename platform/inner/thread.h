@@ -144,7 +144,7 @@ bool answerWaitsFor(HWND dialog, std::chrono::seconds patience);
 bool inputHasWaited(std::chrono::seconds patience);  // keys or clicks, for any window
 uint64_t numberOfNewestInput();
 // Keys, clicks or the wheel, up to that number.
-bool inputWaitsFor(HWND top, uint64_t newest);
+bool inputWaits(uint64_t newest);
 // What the desktop tells of the window under the pointer: 0 over another program or a title bar, nothing where only
 // the places of windows can tell.
 std::optional<HWND> desktopWindowAt(POINT screen);

@@ -406,11 +406,10 @@ uint32_t GetTimeSinceInput() { return milliseconds() - newestActAt; }
 
 uint64_t numberOfNewestInput() { return serials; }
 
-bool inputWaitsFor(HWND top, uint64_t newest)
+bool inputWaits(uint64_t newest)
 {
-    return std::ranges::any_of(waiting, [&](const Raw& r) {
-        return r.serial <= newest && r.input.top == top && r.input.message != WM_MOUSEMOVE;
-    });
+    return std::ranges::any_of(waiting,
+                               [&](const Raw& r) { return r.serial <= newest && r.input.message != WM_MOUSEMOVE; });
 }
 
 int ForgetInput() { return forgetInputOf(0); }

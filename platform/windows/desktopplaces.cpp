@@ -543,8 +543,8 @@ void settleFrame(Native& reported)
     if (!w || !(w->has(WS_VISIBLE) || reported.isAhead))
         return;
     const std::shared_ptr<Native> native = w->native;
-    // He types the last words, and closes it.
-    if (!inputWaitsFor(w->id, native->inputBeforeClose) && std::exchange(native->closeAsked, {}) && mayBeClosed(*w))
+    // He types the last words, here or in another window that goes with it, and closes it.
+    if (!inputWaits(native->inputBeforeClose) && std::exchange(native->closeAsked, {}) && mayBeClosed(*w))
         PostMessage(w->id, WM_SYSCOMMAND, SC_CLOSE, 0);
     // One too small to hold anything is not on the desktop: what that has to tell is older.
     if (!native->changed || !native->isVisible() || native->isAhead || isUntold(native.get(), News::Place)

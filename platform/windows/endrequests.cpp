@@ -78,6 +78,19 @@ template<class Ask> bool succeeds(Ask ask)
     }
 }
 
+// Once all is heard that he has typed before it.
+bool isRequestDue()
+{
+    static std::optional<uint64_t> newestBefore;
+    if (!isRequestWaiting)
+        return false;
+    newestBefore = newestBefore.value_or(numberOfNewestInput());
+    if (inputWaits(*newestBefore))
+        return false;
+    newestBefore.reset();
+    return isRequestWaiting.exchange(false);
+}
+
 void takeLeaveBack()
 {
     if (leave != Leave::Given)
@@ -275,7 +288,7 @@ void settleEndRequests()
         leave = Leave::None;
         succeeds([] { return tellWindows(false); });
     }
-    if (!isRequestWaiting.exchange(false))
+    if (!isRequestDue())
         return;
     if (!succeeds([] { return (leave == Leave::Given || allAgree()) && tellWindows(true); }))
         return listenForSignals();
