@@ -278,6 +278,9 @@ std::optional<bool> set(VIEWER& viewer, Property property, ARG value, ARG flags)
     case Property::Visible:
         return setVisible(viewer, value != 0, flags & (showWithoutActivating | showFromMainViewer));
     case Property::Enabled:
+        // The user could neither close it nor type on in his notes within it.
+        if (!value && isForScriptFromAfar())
+            break;
         EnableWindow(viewer.hwndFrame, value != 0);
         // A disabled child leaves the keys to the window that it lies in.
         if (!GetFocus())
