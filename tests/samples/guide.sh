@@ -71,11 +71,11 @@ refused 'caption of this book = "a"\ncaption of this book = "Łódź"' "2: Code 
 printf 'script of this page =\n| to handle a\n|   sysBooks = "hello.vlk"\n|   send note tax(5)\n| end\n' > "$work/uses.txt"
 [[ -z $("$programs/makebook" "$work/uses.vlk" "$work/uses.txt" 2>&1) ]]
 
-# Books of one folder find each other wherever it is brought.
-mkdir "$work/made"
+# Books of one folder find each other wherever it is brought, and whatever the temporary folder is called.
+mkdir "$work/made" "$work/für kurze Zeit"
 echo 'name of this page = "far"' > "$work/made/far.txt"
 echo 'new viewer; name of it = "v"; defaultPage of viewer "v" = page 1 of book "far.vlk"' > "$work/made/near.txt"
-for book in far near; do "$programs/makebook" "$work/made/$book.vlk" "$work/made/$book.txt"; done
+for book in far near; do TMPDIR="$work/für kurze Zeit" "$programs/makebook" "$work/made/$book.vlk" "$work/made/$book.txt"; done
 mv "$work/made" "$work/moved"
 refused 'request name of defaultPage of viewer "v" of book "moved/near.vlk"' "1: This opens a dialog, and nobody is there to answer it: far"
 

@@ -27,19 +27,26 @@ namespace fs = std::filesystem;
 namespace driving {
 namespace {
 
-std::string newBook;      // a drive path
-std::string placeOfBook;  // to which it is brought, if it is kept; a native path
+// Native paths.
+std::string newBook;
+std::string placeOfBook;  // to which it is brought, if it is kept
 std::function<void()> pendingWork;
 std::function<void()> whileWaiting = [] {};
 
-int writeEmptyBook(HMODULE program, const char*, int) { return !writeEmptyBooks(program, {newBook.c_str()}); }
+// Its letters are those of the platform's code page, once that runs.
+std::string drivePathOf(const std::string& native) { return fromUtf8("C:" + native); }
+
+int writeEmptyBook(HMODULE program, const char*, int)
+{
+    return !writeEmptyBooks(program, {drivePathOf(newBook).c_str()});
+}
 
 // The book must find those beside its place from there.
 void tellPlace()
 {
-    if (const auto book = askReference(CdbCreateBookRef, runtime::mainViewer().instance, newBook.c_str());
+    if (const auto book = askReference(CdbCreateBookRef, runtime::mainViewer().instance, drivePathOf(newBook).c_str());
         book && !placeOfBook.empty())
-        (void)ask(CdbWillLieAt, **book, fromUtf8("C:" + placeOfBook).c_str());
+        (void)ask(CdbWillLieAt, **book, drivePathOf(placeOfBook).c_str());
 }
 
 int runReader(HMODULE program, const char*, int show)
@@ -62,7 +69,7 @@ int runReader(HMODULE program, const char*, int show)
         }
         endReader();
     });
-    return runStartProgram(readerProgram, program, ('"' + newBook + '"').c_str(), show);
+    return runStartProgram(readerProgram, program, ('"' + drivePathOf(newBook) + '"').c_str(), show);
 }
 
 // The store starts once in a process, and so do the settings. The work gets the file as its command line.
@@ -144,7 +151,7 @@ bool runInNewBook(char** argv, const std::function<void()>& work, const char* ke
         return refuse();
     fs::create_directories(home + "/config/Vellumia");
     std::ofstream(home + "/config/Vellumia/platform.ini") << "[Text]\nCodePage=" << codePage << '\n';
-    newBook = "C:" + home + "/new.vlk";
+    newBook = home + "/new.vlk";
     if (keepAs)
         placeOfBook = fs::absolute(keepAs);
     pendingWork = work;
