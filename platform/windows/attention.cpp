@@ -67,7 +67,8 @@ struct Act {
     HWND window = 0;
     QPoint at;  // the pointer
     Moment when;
-    int intrusions = 0;  // since then
+    int intrusions = 0;                // since then
+    std::optional<std::string> ended;  // whose window or dialog has gone by it: he waits for what follows
 } last;
 
 // The window where he has gone. 0: he has met another on his way there. Nothing: he has just started the program.
@@ -365,10 +366,10 @@ bool isHeWaiting()
 
 bool hasAsked()
 {
+    const std::string origin = originOfDialogs();
     const bool isAtOnce = now() - last.when < shortRest;
-    if (originOfDialogs().empty())
-        return isExpected() || (last.kind == Act::Answer && isAtOnce);
-    return isExpected() && (isAtOnce || isWhereHeActed(QCursor::pos()));
+    return (isAtOnce && last.ended == origin)
+        || (isExpected() && (origin.empty() || isAtOnce || isWhereHeActed(QCursor::pos())));
 }
 
 bool isHeadedFor(HWND window)
@@ -401,7 +402,12 @@ void noteAnswer()
 
 void noteGivingWay(const Window& w, std::optional<RECT> next)
 {
-    if (!w.queue->ui || !isGuarded() || !isStrangers(w.id))
+    if (!w.queue->ui)
+        return;
+    // A page may take its window away while he types there.
+    if (!next && w.id == last.window && (isDialog(w.id) || last.kind != Act::Letter))
+        last.ended = originOfDialogs();
+    if (!isGuarded() || !isStrangers(w.id))
         return;
     const Window* const shown = ownWindow(GetTopLevelWindow(w.id));
     if (!shown || !shown->native)
