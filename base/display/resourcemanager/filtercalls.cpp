@@ -15,8 +15,8 @@ HMODULE loadFilterLibrary()
 {
     static HMODULE library = 0;
     if (!library) {
-        const std::string own = GetModuleFileName(GetModuleHandle("VLBASE.DLL"));
-        library = LoadLibrary((own.substr(0, FindLastSeparator(own) + 1) + "VLFILTER.DLL").c_str());
+        const std::string folder = WithoutFileName(GetModuleFileName(GetModuleHandle("VLBASE.DLL")));
+        library = LoadLibrary((folder + "VLFILTER.DLL").c_str());
     }
     return library;
 }
