@@ -37,11 +37,10 @@ void noteClosingAsked(Native& native)
     constexpr int patience = 5;
     const auto now = steady_clock::now();
     // Who has read what came in its place may want the next. What stays is closed in vain however slowly he tries.
-    // Only who comes back to one that has stayed has closed those in between in vain, too.
     const bool hasStayed = std::exchange(native.isUnwanted, true);
     if (native.closings.inARow == 0 || (!hasStayed && now - native.placedAt > longEnoughToRead))
         native.closings = {0, now};
-    else if (hasStayed && native.closings.inARow < last.closings.inARow)
+    else if (native.closings.inARow < last.closings.inARow)
         native.closings = last.closings;
     if (++native.closings.inARow >= patience && now - native.closings.since >= shortestTrial)
         isDue = isKeysGuardUp();
