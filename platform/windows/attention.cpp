@@ -67,8 +67,8 @@ struct Act {
     HWND window = 0;
     QPoint at;  // the pointer
     Moment when;
-    int intrusions = 0;                // since then
-    std::optional<std::string> ended;  // whose window or dialog has gone by it: he waits for what follows
+    int intrusions = 0;                     // since then
+    std::optional<std::string> ended = {};  // whose window or dialog has gone by it: he waits for what follows
 } last;
 
 // The window where he has gone. 0: he has met another on his way there. Nothing: he has just started the program.
