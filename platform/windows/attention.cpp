@@ -397,6 +397,7 @@ void noteAnswer()
 {
     last.kind = Act::Answer;
     last.when = now();
+    last.ended = "";
     arrival = {};
 }
 
@@ -404,8 +405,7 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
 {
     if (!w.queue->ui)
         return;
-    // A page may take its window away while he types there.
-    if (!next && w.id == last.window && (isDialog(w.id) || last.kind != Act::Letter))
+    if (!next && w.id == last.window && !originOfDialogs().empty())
         last.ended = originOfDialogs();
     if (!isGuarded() || !isStrangers(w.id))
         return;
