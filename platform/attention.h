@@ -11,7 +11,7 @@ namespace platform {
 
 // He has gone on in another one. GetFocus tells it later, and not while a script waits.
 bool IsUserElsewhere();
-// Milliseconds since he has last pressed a key or a button in this one.
+// Milliseconds since he has last pressed a key or a button in this one, or closed a window.
 uint32_t GetTimeSinceInput();
 // It comes up as soon as he is done elsewhere.
 bool IsKeptForLater(HWND window);

@@ -142,6 +142,7 @@ bool pressWaitsFor(HWND top);
 // A click on a control of a dialog, or a key that presses its button.
 bool answerWaitsFor(HWND dialog, std::chrono::seconds patience);
 bool inputHasWaited(std::chrono::seconds patience);  // keys or clicks, for any window
+void noteAct();                                      // for GetTimeSinceInput
 uint64_t numberOfNewestInput();
 // Keys, clicks or the wheel, up to that number.
 bool inputWaits(uint64_t newest);

@@ -323,7 +323,7 @@ void PostInput(Input input)
     if (input.time == 0)
         input.time = milliseconds();
     if (isAct(input.message))
-        newestActAt = milliseconds();
+        noteAct();
     input.isForStranger = isStrangers(input.top);
     noteState(input);
     if (!isMouse(input.message))
@@ -401,6 +401,8 @@ bool inputHasWaited(std::chrono::seconds patience)
     const auto latest = std::chrono::steady_clock::now() - patience;
     return std::ranges::any_of(waiting, [&](const Raw& r) { return r.since <= latest && isAct(r.input.message); });
 }
+
+void noteAct() { newestActAt = milliseconds(); }
 
 uint32_t GetTimeSinceInput() { return milliseconds() - newestActAt; }
 

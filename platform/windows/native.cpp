@@ -192,6 +192,7 @@ bool Native::event(QEvent* event)
         break;
     case QEvent::Close:
         event->ignore();
+        noteAct();
         noteClosingAsked(*this);
         noteUserCloses(*this);
         if (!closeAsked) {
