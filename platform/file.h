@@ -84,6 +84,7 @@ bool CloseHandle(HANDLE handle);
 // looked for answers 1 and stays closed.
 HANDLE OpenFile(std::string_view path, OFSTRUCT* record, uint32_t style);
 
+bool TakesNewFiles(std::string_view folder);
 // Replaces the file, or makes it, with what the call-back writes. When that
 // answers false or the disk is full, the old file is as it was. The new one is on
 // the disk, name and all, when this answers true.

@@ -48,7 +48,6 @@ enum class Purpose { Open, Save };
 
 bool hasWildcards(std::string_view name) { return name.find_first_of("*?") != name.npos; }
 bool exists(std::string_view path) { return GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES; }
-bool takesFiles(std::string_view folder) { return takesNewFiles(NativePath(folder)); }
 size_t nameOffset(std::string_view path) { return FindLastSeparator(path) + 1; }
 
 // Of its dot; npos without one.
@@ -160,7 +159,7 @@ void FileDialog::fill()
     const std::string proposed = request_.lpstrFile, folder = proposed.substr(0, nameOffset(proposed));
     if ((folder.empty() || !SetCurrentDirectory(folder)) && request_.lpstrInitialDir && *request_.lpstrInitialDir)
         SetCurrentDirectory(request_.lpstrInitialDir);
-    if (purpose_ == Purpose::Save && !takesFiles(GetCurrentDirectory()))
+    if (purpose_ == Purpose::Save && !TakesNewFiles(GetCurrentDirectory()))
         SetCurrentDirectory(OwnFolder());
     fileName_ = proposed.substr(folder.size());
     type(fileName_);
@@ -355,7 +354,7 @@ std::optional<std::string> FileDialog::checked(const std::string& name) const
         const bool isHidden = GetLastError() == ERROR_ACCESS_DENIED;  // behind another user's link
         if (has(OFN_FILEMUSTEXIST))
             return refuse("File not found.\nPlease verify that the correct file name was given.");
-        if (purpose_ == Purpose::Save && (isHidden || !takesFiles(path.substr(0, nameOffset(path)))))
+        if (purpose_ == Purpose::Save && (isHidden || !TakesNewFiles(path.substr(0, nameOffset(path)))))
             return refuse("You cannot save anything in this folder.\nPlease choose another one.");
     } else if (has(OFN_NOREADONLYRETURN) && GetFileAttributes(path) & FILE_ATTRIBUTE_READONLY) {
         return refuse("This file is read-only.\nPlease use a different file name.");
@@ -499,9 +498,9 @@ bool GetSaveFileName(OPENFILENAME* request) { return chooseFile(*request, Purpos
 std::string OwnFolder()
 {
     for (const auto place : {QStandardPaths::DocumentsLocation, QStandardPaths::HomeLocation}) {
-        const std::string folder = QStandardPaths::writableLocation(place).toStdString();
-        if (!folder.empty() && takesNewFiles(folder))
-            return DrivePath(folder);
+        const std::string folder = DrivePath(QStandardPaths::writableLocation(place).toStdString());
+        if (TakesNewFiles(folder))
+            return folder;
     }
     return "";
 }

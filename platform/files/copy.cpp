@@ -196,9 +196,6 @@ NewFile::NewFile(std::string nativePath, std::optional<FileRights> rights) : pat
         rights->passOnTo(descriptor_);
 }
 
-// Rights don't tell all of it: the disk may be a read-only one, or none at all.
-bool takesNewFiles(const std::string& nativeFolder) { return NewFile(nativeFolder + "/.new").descriptor() >= 0; }
-
 NewFile::~NewFile()
 {
     if (descriptor_ >= 0)
@@ -240,6 +237,13 @@ bool NewFile::takeFreeName()
         return fail(errno == EEXIST ? uint32_t(ERROR_FILE_EXISTS) : ErrorOf(errno));
     written_.clear();
     return true;
+}
+
+// Rights don't tell all of it: the disk may be a read-only one, or none at all.
+bool TakesNewFiles(std::string_view folder)
+{
+    const std::string native = NativePath(folder);
+    return !native.empty() && NewFile(native + "/.new").descriptor() >= 0;
 }
 
 bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& write)

@@ -40,8 +40,6 @@ bool writeAt(int descriptor, const void* bytes, size_t count, int64_t position, 
 // when the disk fails.
 bool flushFolder(const std::string& nativePath);
 
-bool takesNewFiles(const std::string& nativeFolder);
-
 // Whether somebody has the file open, in any process.
 bool isInUse(const std::string& nativePath);
 bool isReadByOthers(const OpenedFile& file);

@@ -6,9 +6,6 @@
 #include "pcode/property.h"
 #include "platform/attention.h"
 #include "platform/control.h"
-#include "platform/file.h"
-#include "platform/separators.h"
-#include "platform/settings.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
 #include "runtime/books/saving.h"
@@ -21,14 +18,11 @@
 namespace runtime {
 namespace {
 
-// Where the disk is full or may only be read, in his home.
 void keepCopy(VALUE book, const std::string& path)
 {
-    const std::string atHome =
-        GetFullPathName(GetEnvironmentVariable("HOME")) + "\\" + path.substr(WithoutFileName(path).size());
     storeSet(book, Property::OpenReadOnly, false);  // he goes on with it
-    for (const std::string& place : {path, atHome})
-        if (ask(CdbFileSaveAs, storeReference(book), SaveAsRequest{.path = freePathForUnsaved(place).c_str()}))
+    for (const std::string& copy : freePathsForUnsaved(path))
+        if (ask(CdbFileSaveAs, storeReference(book), SaveAsRequest{.path = copy.c_str()}))
             return;
 }
 
@@ -57,7 +51,7 @@ void saveWithoutDisplay()
     SetDialogsGuard([] { return false; });
     noteGivenUpChanges();  // by what he has answered before a logout
     if (mainBookUntitled && settleChanges(viewer) == SaveAnswer::Cancel)
-        keepCopy(viewer.bookRef, "Untitled");
+        keepCopy(viewer.bookRef, "");
     STATUS status = 0;
     ZaCdbCallRetry(&status, CdbQueryMultiSave, CallClass::General, settleAlone, MultiSave::All, state.module,
                    viewer.bookRef);

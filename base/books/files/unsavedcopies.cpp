@@ -12,6 +12,7 @@
 #include "platform/input.h"
 #include "platform/process.h"
 #include "platform/separators.h"
+#include "platform/settings.h"
 #include "platform/snapshot.h"
 
 #include <algorithm>
@@ -24,6 +25,7 @@ constexpr uint32_t millisecondsBetween = 10'000;
 constexpr uint64_t mostBytesPerMillisecond = 1000;
 
 struct UnsavedCopy {
+    std::string path;
     std::unique_ptr<Snapshot> file;
     uint32_t begun = 0;  // in ticks
     uint64_t rest = 0;   // for how long the next one waits
@@ -64,11 +66,20 @@ void keep(const BookEntry& book)
         return;
     // As much again must be left, or the copy would keep the user from saving the book itself.
     const uint64_t bytes = sizeOf(file.book.get()) + sizeOf(file.temporary.get());
-    const std::string folder = WithoutFileName(book.path);
-    if (!LeavesRoomForOthers(folder, kept == 0 ? 2 * bytes : bytes))
+    const auto hasRoom = [&](const std::string& path) {
+        const std::string folder = WithoutFileName(path);
+        return TakesNewFiles(folder) && LeavesRoomForOthers(folder, kept == 0 ? 2 * bytes : bytes);
+    };
+    if (kept == 0) {
+        const auto paths = freePathsForUnsaved(book.path);
+        const auto found = std::ranges::find_if(paths, hasRoom);
+        if (found == paths.end())
+            return;
+        copy.path = *found;
+        copy.file = std::make_unique<Snapshot>(copy.path);
+    } else if (!hasRoom(copy.path)) {
         return;
-    if (kept == 0)
-        copy.file = std::make_unique<Snapshot>(freePathForUnsaved(book.path));
+    }
     copy.begun = GetTickCount();
     copy.rest = bytes / mostBytesPerMillisecond;
     copy.file->take(file.lastChange, file.book ? file.book->file : 0, [&](HANDLE target) {
@@ -103,13 +114,17 @@ void keepUnsavedBooks()
 
 void dropUnsavedCopy(ObjFile file) { copies.erase(file); }
 
-std::string freePathForUnsaved(const std::string& book)
+std::array<std::string, 2> freePathsForUnsaved(const std::string& book)
 {
-    const std::string start = book.empty() ? GetFullPathName("Untitled") : book.substr(0, extensionDot(book));
-    std::string path = start + " (not saved).vlk";
-    for (int number = 2; GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES; number++)
-        path = start + " (not saved " + std::to_string(number) + ").vlk";
-    return path;
+    const std::string path = book.empty() ? "Untitled" : book, name = path.substr(WithoutFileName(path).size());
+    const auto freePathIn = [start = name.substr(0, extensionDot(name))](const std::string& folder) {
+        std::string free = folder + start + " (not saved).vlk";
+        for (int number = 2; GetFileAttributes(free) != INVALID_FILE_ATTRIBUTES; number++)
+            free = folder + start + " (not saved " + std::to_string(number) + ").vlk";
+        return free;
+    };
+    return {freePathIn(WithoutFileName(GetFullPathName(path))),
+            freePathIn(GetFullPathName(GetEnvironmentVariable("HOME")) + "\\")};
 }
 
 }

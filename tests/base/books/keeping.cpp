@@ -221,6 +221,25 @@ TEST_CASE("a copy of what isn't saved leaves room to save it, and a large one is
     CHECK(keptOf(own, " (not saved 2).vlk") == "third");
 }
 
+TEST_CASE("what isn't saved is kept in the user's home where the book's folder takes no file")
+{
+    const PageFromAfar page;
+    const std::string home = std::getenv("VELLUMIA_HOME"), homeBefore = std::getenv("HOME");
+    TestBook made;
+    made.save();
+    std::filesystem::create_directory(home + "/stick");
+    std::filesystem::copy_file(fileOf(made, ".vlk"), home + "/stick/diary.vlk");
+    TestBook own(pathInHome("stick\\diary.vlk"));
+    own.set(*own.page(0), Property::Name, "changed");
+    std::filesystem::remove_all(home + "/stick");
+    setenv("HOME", home.c_str(), 1);
+    keepUnsavedBooks();
+    setenv("HOME", homeBefore.c_str(), 1);
+    siginfo_t ended;
+    waitid(P_ALL, 0, &ended, WEXITED | WNOWAIT);
+    CHECK(std::filesystem::exists(home + "/diary (not saved).vlk"));
+}
+
 TEST_CASE("a save that runs while a copy of what isn't saved is written takes nothing from that")
 {
     const PageFromAfar page;
