@@ -160,6 +160,7 @@ TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
     Started frame(desktop.command("desktop-window"));
     CHECK(frame.tells("place 100 80"));
     CHECK(frame.tells("client 101 100"));  // inside the manager's frame
+    CHECK(frame.tells("time 1 0"));        // goes on: some desktops refuse a wish for the keys that seems old
     const auto work = [&](const std::string& command) { return desktop.work(command); };
     const std::string window = "search --name 'Frame on the desktop' ";
 

@@ -1,6 +1,7 @@
 // A frame on a real desktop that tells on standard output what happens to it.
 // Started by a test, which works it from outside.
 
+#include "platform/inner/xserver.h"
 #include "platform/input.h"
 #include "platform/process.h"
 
@@ -86,6 +87,9 @@ int run(HMODULE, const char*, int)
     ClientToScreen(frame, &client);
     tell("place", r.left, r.top);
     tell("client", client.x, client.y);
+    const uint32_t before = desktopNow();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    tell("time", desktopNow() - before >= 30, 0);
     MSG m;
     while (GetMessage(&m, 0, 0, 0) > 0) {
         TranslateMessage(&m);
