@@ -234,6 +234,7 @@ bool Native::event(QEvent* event)
     case QEvent::Wheel: {
         // A touch pad sends small pieces.
         const auto* wheel = static_cast<QWheelEvent*>(event);
+        queueOfThread().menuKey = 0;  // Alt was for it
         const int distance = std::exchange(wheelRest, 0) + wheel->angleDelta().y();
         wheelRest = distance % wheelLine;
         if (distance / wheelLine && !wheel->buttons())
