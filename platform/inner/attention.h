@@ -23,8 +23,8 @@ int forgetInputOf(HWND window);
 
 // Before it goes or lies there. The user may be about to click where it has been.
 void noteGivingWay(const Window& w, std::optional<RECT> next);
-// A part of a window shows in another place than this one on the surface.
-void noteCovering(Window& w, const Region& before);
+// The same for a part of a window, which has shown in this place on the surface until now.
+void notePartPlaced(Window& w, const Region& before);
 
 // Of whatever the desktop tells about mouse and keys.
 void noteTimeOfInput(uint64_t timestamp);

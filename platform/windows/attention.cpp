@@ -3,7 +3,8 @@
 //
 // - He has asked for what answers the last thing that he did (`last`, `hasAsked`).
 // - He has seen a window where he has clicked into it, and all of it once it has stood for a while (`knownPart`). A box, another
-//   book in the same window (`arrival`) and what lay below a stranger's window (`uncovered`) he has seen after a short rest.
+//   book in the same window (`arrival`), what lay below a stranger's window (`uncovered`) and what a stranger's page has laid over
+//   his own within it (`covered`) he has seen after a short rest.
 //
 // A click or key that comes too soon does nothing. A click into a stranger's window that has come between him and what he was
 // heading for only tells him that it is there. A busy program takes up clicks and keys late: input.cpp drops those whose window has
@@ -29,6 +30,8 @@
 //   the window with the keys goes       goalWithout         visited
 //   a box, or another book in a window  LetUserLook         hasAsked
 //   a window is shown, moved or sized   mayMove             isAtHome, knownPart, where he works
+//   a window goes from there            noteGivingWay       whether it showed
+//   a part of one is placed             notePartPlaced      whether it comes or goes over what isn't its server's
 //   a window wants to be in front       mayComeToFront      the same, and whether he is elsewhere
 //   a window wants the keys             mayActivate         gone, the activation guard
 
@@ -109,7 +112,7 @@ struct NewThere {
         *this = {more, now()};
     }
 };
-NewThere uncovered;  // strangers' windows have been there
+NewThere uncovered;  // strangers' windows have been there, or have pushed his own there
 NewThere covered;    // parts of strangers' windows have come over what isn't theirs there
 
 bool goesByItself = false;  // a window
@@ -163,6 +166,21 @@ Region uncoveredPart(const Window& w)
             part -= placeOf(*other);
     }
     return part;
+}
+
+// Of the surface: what isn't this server's around that part of a window, or beside it.
+Region placeOfOthers(const Window& w, const QRect& within)
+{
+    if (!mayTakePress(w.id, w.parent->id))
+        return within;
+    const POINT corner = clientOnSurface(*w.parent);
+    Region place;
+    for (const Window* const beside : w.parent->children) {
+        const QRect common = rectangleOf(beside->rect).translated(corner.x, corner.y) & within;
+        if (!common.isEmpty() && beside->has(WS_VISIBLE) && !mayTakePress(w.id, beside->id))
+            place |= common;
+    }
+    return place;
 }
 
 bool isAtHome(QPoint pointer)
@@ -407,18 +425,13 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
         return;
     if (!next && w.id == last.window && !originOfDialogs().empty())
         last.ended = originOfDialogs();
-    if (!isGuarded() || !isStrangers(w.id))
-        return;
-    const Window* const shown = ownWindow(GetTopLevelWindow(w.id));
-    if (!shown || !shown->native)
-        return;
-    if (isByUser(*shown->native))
+    if (!w.native || !isGuarded() || !isStrangers(w.id) || isByUser(*w.native))
         return;
     // One that he doesn't see has covered nothing. The program may bring it back there, when he comes.
-    if (!shows(*shown->native)) {
+    if (!shows(*w.native)) {
         if (!hasAsked()) {
-            shown->native->known = {};
-            shown->native->placedAt = now();
+            w.native->known = {};
+            w.native->placedAt = now();
         }
         return;
     }
@@ -427,38 +440,36 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     if (!next && goal == w.id && isStrangers(GetFocusOfUser()))
         gone = {now(), now() + shortRest, originOfDialogs()};
     // Wayland tells no window where it is, and moves none for its program.
-    const bool isAnywhere = isWayland() && !w.parent;
-    if (isAnywhere && next && next->right - next->left >= w.width() && next->bottom - next->top >= w.height())
+    if (isWayland() && next && next->right - next->left >= w.width() && next->bottom - next->top >= w.height())
         return;
-    RECT place;
-    GetWindowRect(w.id, &place);
     // Nor has one where it only wishes to be.
-    Region cleared = uncoveredPart(*shown) & (w.parent ? rectangleOf(place) : shown->native->frameGeometry());
+    Region cleared = uncoveredPart(w) & w.native->frameGeometry();
     // A window that moves takes along what of others lies within it.
-    if (next && (w.parent || (next->left == w.rect.left && next->top == w.rect.top))) {
-        OffsetRect(&*next, place.left - w.rect.left, place.top - w.rect.top);
+    if (next && next->left == w.rect.left && next->top == w.rect.top)
         cleared -= rectangleOf(*next);
-    }
-    uncovered.add(isAnywhere && !cleared.isEmpty() ? Region(Native::wherever) : cleared);
+    uncovered.add(isWayland() && !cleared.isEmpty() ? Region(Native::wherever) : cleared);
 }
 
-void noteCovering(Window& w, const Region& before)
+void notePartPlaced(Window& w, const Region& before)
 {
-    if (!w.parent || !w.has(WS_VISIBLE) || !w.queue->ui || !isGuarded() || originOfDialogs().empty()
-        || !isStrangers(w.id) || hasAsked())
+    const Region after = wholeVisible(w);
+    if (after == before || !w.queue->ui || !isGuarded() || originOfDialogs().empty())
         return;
-    Region place = wholeVisible(w) - before;
-    const RECT surface = shownPlace(topOf(w));
-    place.translate(surface.left, surface.top);
-    if (mayTakePress(w.id, w.parent->id)) {
-        Region ofOthers;
-        for (const Window* const beside : w.parent->children)
-            if (RECT there;
-                beside->has(WS_VISIBLE) && !mayTakePress(w.id, beside->id) && GetWindowRect(beside->id, &there))
-                ofOthers |= rectangleOf(there);
-        place &= ofOthers;
-    }
-    covered.add(place);
+    const Window& top = topOf(w);
+    const RECT surface = shownPlace(top);
+    const auto onScreen = [&](const Region& part) {
+        return part.translated(surface.left, surface.top) & uncoveredPart(top);
+    };
+    // One of his own makes room for one of theirs.
+    if (!isStrangers(w.id))
+        return uncovered.add(onScreen(after));
+    const Region ofOthers = placeOfOthers(w, before.boundingRect() | after.boundingRect());
+    if (ofOthers.isEmpty())
+        return;
+    uncovered.add(onScreen((before - after) & ofOthers));
+    // Only then does it ask the X server for the pointer: a game may move a window thousands of times.
+    if (const Region over = onScreen((after - before) & ofOthers); !over.isEmpty() && !hasAsked())
+        covered.add(over);
 }
 
 void noteTimeOfInput(uint64_t timestamp)

@@ -327,7 +327,8 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
         layoutChanged();
     }
 
-    noteCovering(w, seenBefore);
+    if (w.parent)
+        notePartPlaced(w, seenBefore);
 
     const bool changed =
         w.rect != rectBefore || w.client != clientBefore || shows || hides || ordered || flags & SWP_FRAMECHANGED;
