@@ -206,11 +206,11 @@ intptr_t SetWindowLong(HWND window, int index, intptr_t value);
 intptr_t GetProp(HWND window, const char* name);
 intptr_t GetProp(HWND window, ATOM name);
 bool SetProp(HWND window, const char* name, intptr_t value);
-// A property of a menu, or of a note that holds the mouse: the window for whose page it shows, perhaps within another.
-constexpr const char* shownForFrame = "VLM_SHOWN_FOR";
 bool SetProp(HWND window, ATOM name, intptr_t value);
 intptr_t RemoveProp(HWND window, const char* name);
 intptr_t RemoveProp(HWND window, ATOM name);
+// A property of a menu, or of a note that holds the mouse: the window for whose page it shows, perhaps within another.
+constexpr const char* shownForFrame = "VLM_SHOWN_FOR";
 
 bool IsWindow(HWND window);
 bool IsChild(HWND parent, HWND window);

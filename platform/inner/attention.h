@@ -52,11 +52,11 @@ void noteHandingOn(HWND before, HWND window);
 
 // Which the program has named so, whether it shows or not.
 extern HWND mainWindow;
-// He has started the program, and that window has yet to come up.
-bool isMainAwaited();
 void noteUserStarts();
-// He has just answered the program, or started it, and waits for what comes next.
-bool isHeWaiting();
+// He has started the program, or answered its first questions, and waits for that window.
+bool isStarting();
+// One of the program's windows has them.
+void noteKeysCome();
 // Into which he has clicked though the program is elsewhere still: it is busy, or a dialog of others keeps him from that window.
 HWND wishedWindow();
 // That one, or the active one, or the one that its dialogs have come up for.

@@ -29,10 +29,11 @@
 //   the program does                    noteHandingOn       whose script runs, and whose window had them
 //   the window with the keys goes       goalWithout         visited
 //   a box, or another book in a window  LetUserLook         hasAsked
-//   a window is shown, moved or sized   mayMove             isAtHome, knownPart, where he works
+//   a window is shown, moved or sized   mayMove             isAtHome, knownPart, where he works, start
 //   a window goes from there            noteGivingWay       whether it showed
 //   a part of one is placed             notePartPlaced      whether it comes or goes over what isn't its server's
 //   a window wants to be in front       mayComeToFront      the same, and whether he is elsewhere
+//   he waits for the first window       isStarting          start
 //   a window wants the keys             mayActivate         gone, the activation guard
 
 #include "platform/inner/attention.h"
@@ -118,14 +119,14 @@ NewThere covered;    // parts of strangers' windows have come over what isn't th
 bool goesByItself = false;  // a window
 
 // He has started the program and waits for its main window, which may come up anywhere. So may dialogs and windows of his own books
-// before it, and the first of a stranger's.
-bool isMainDue = true;
-bool isStartDue = true;
+// before it, and the first of a stranger's. What he still waits for:
+enum class Start { FirstWindow, MainWindow, Keys, Nothing } start = Start::FirstWindow;
 
 bool isAwaited(const Window& w)
 {
     const Window* const owner = ownWindow(w.owner);
-    return isMainDue && (w.id == mainWindow || (isStartDue && !(owner && owner->has(WS_VISIBLE))));
+    return (start <= Start::MainWindow && w.id == mainWindow)
+        || (start == Start::FirstWindow && !(owner && owner->has(WS_VISIBLE)));
 }
 
 QRect placeOf(const Window& w) { return QRect(w.rect.left, w.rect.top, w.width(), w.height()); }
@@ -370,16 +371,21 @@ bool MayIntrude()
     return !isKeysGuardUp() || isAtOwnWork() || last.intrusions++ < most;
 }
 
-bool isMainAwaited() { return isMainDue; }
-
 void noteUserStarts() { last.when = now(); }
 
-bool isHeWaiting()
+void noteKeysCome()
+{
+    if (start == Start::Keys)
+        start = Start::Nothing;
+}
+
+bool isStarting()
 {
     constexpr std::chrono::seconds forTheStart(5), forTheNext(3);
     // Who has left one behind has gone himself.
     const Window* const left = ownWindow(last.window);
-    return !(left && left->has(WS_VISIBLE)) && now() - last.when < (last.window ? forTheNext : forTheStart);
+    return start != Start::Nothing && !(left && left->has(WS_VISIBLE))
+        && now() - last.when < (last.window ? forTheNext : forTheStart);
 }
 
 bool hasAsked()
@@ -655,8 +661,10 @@ bool mayMove(const Window& w)
     if (isPopUp(w))
         return true;
     if (isAwaited(w)) {
-        isMainDue = w.id != mainWindow;
-        isStartDue = isDialog(w.id) || isAtOwnWork();
+        if (w.id == mainWindow)
+            start = Start::Keys;
+        else if (!isDialog(w.id) && !isAtOwnWork())
+            start = Start::MainWindow;
         last.at = QCursor::pos();
         return true;
     }

@@ -19,7 +19,6 @@ struct FocusReports {
     QWindow* adopted = nullptr;
     QWindow* asked = nullptr;
     bool elsewhere = false;  // the user has gone on in another program
-    bool hadKeys = false;    // since its main window came
     HWND wished = 0;         // where the user goes on once a dialog lets him
     uint32_t since = 0, askedAt = 0;
 } focusReports;
@@ -58,9 +57,10 @@ void settleFocus(Queue& queue)
     FocusReports& r = focusReports;
     const uint32_t now = desktopTime();
     QWindow* const focus = QGuiApplication::focusWindow();
-    if (focus)
+    if (focus) {
         r.elsewhere = false;
-    r.hadKeys = r.hadKeys || (focus && !isMainAwaited());
+        noteKeysCome();
+    }
     if (const Window* const wished = ownWindow(r.wished); wished && !wished->has(WS_DISABLED))
         activateWindow(std::exchange(r.wished, 0), WA_ACTIVE);
     if (isUntold(r.asked, News::Keys))
@@ -125,10 +125,9 @@ void settleFocus(Queue& queue)
 
 bool IsUserElsewhere()
 {
-    const FocusReports& r = focusReports;
-    // Until then the desktop passes the keys on to other programs whenever a question has gone.
-    const bool waitsForMain = !r.hadKeys && isHeWaiting();
-    return !waitsForMain && isKeysGuardUp() ? desktopIsElsewhere().value_or(r.elsewhere) : r.elsewhere;
+    const bool reported = focusReports.elsewhere;
+    // At the start the desktop passes the keys on to other programs whenever a question has gone.
+    return isKeysGuardUp() && !isStarting() ? desktopIsElsewhere().value_or(reported) : reported;
 }
 
 HWND GetFocusOfUser()

@@ -250,8 +250,10 @@ bool isWindowFor(OnBehalf::Whose script, HWND window)
 
 bool isUserWithOthers()
 {
-    const auto focus = [] { return IsUserElsewhere() ? FocusOnReturn() : GetFocusOfUser(); };
-    const VIEWER* const viewer = isForScriptFromAfar() ? ViewerFromWindow(focus()) : nullptr;
+    if (!isForScriptFromAfar())
+        return false;
+    const HWND here = GetFocusOfUser();
+    const VIEWER* const viewer = ViewerFromWindow(here ? here : FocusOnReturn());
     return viewer && !isOfItsServer(viewer->pageRef);
 }
 
