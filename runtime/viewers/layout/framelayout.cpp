@@ -145,7 +145,8 @@ void ViewerSyncLayout(VIEWER& viewer)
 
 bool ViewerRelayout(VIEWER& viewer)
 {
-    if (viewer.pending.size || viewer.pending.clientSize)
+    // A maximised one keeps them for later.
+    if (!IsZoomed(viewer.hwndFrame) && (viewer.pending.size || viewer.pending.clientSize))
         return false;
     viewer.pending.relayout = !viewer.wasShown || IsIconic(viewer.hwndFrame) || isScreenLocked(viewer);
     if (viewer.pending.relayout)
