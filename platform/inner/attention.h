@@ -23,8 +23,9 @@ int forgetInputOf(HWND window);
 
 // Before it goes or lies there. The user may be about to click where it has been.
 void noteGivingWay(const Window& w, std::optional<RECT> next);
-// The same for a part of a window, which has shown in this place on the surface until now.
-void notePartPlaced(Window& w, const Region& before);
+// The same for a part of a window, or for what lies within one, once it is placed: where on the surface it has shown until now, and
+// where its client area has begun.
+void notePartPlaced(Window& w, const Region& before, POINT insideBefore);
 
 // Of whatever the desktop tells about mouse and keys.
 void noteTimeOfInput(uint64_t timestamp);

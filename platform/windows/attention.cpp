@@ -31,7 +31,7 @@
 //   a box, or another book in a window  LetUserLook         hasAsked
 //   a window is shown, moved or sized   mayMove             isAtHome, knownPart, where he works, start
 //   a window goes from there            noteGivingWay       whether it showed
-//   a part of one is placed             notePartPlaced      whether it comes or goes over what isn't its server's
+//   a part of one is placed             notePartPlaced      whether what isn't its server's lies there, or goes along
 //   a window wants to be in front       mayComeToFront      the same, and whether he is elsewhere
 //   he waits for the first window       isStarting          start
 //   a window wants the keys             mayActivate         gone, the activation guard
@@ -169,17 +169,17 @@ Region uncoveredPart(const Window& w)
     return part;
 }
 
-// Of the surface: what isn't this server's around that part of a window, or beside it.
-Region placeOfOthers(const Window& w, const QRect& within)
+// Of the surface: what isn't this server's there, in one of its windows.
+Region placeOfOthers(HWND server, const Window& around, const QRect& within)
 {
-    if (!mayTakePress(w.id, w.parent->id))
+    if (!mayTakePress(server, around.id))
         return within;
-    const POINT corner = clientOnSurface(*w.parent);
+    const POINT corner = clientOnSurface(around);
     Region place;
-    for (const Window* const beside : w.parent->children) {
-        const QRect common = rectangleOf(beside->rect).translated(corner.x, corner.y) & within;
-        if (!common.isEmpty() && beside->has(WS_VISIBLE) && !mayTakePress(w.id, beside->id))
-            place |= common;
+    for (const Window* const part : around.children) {
+        const QRect common = rectangleOf(part->rect).translated(corner.x, corner.y) & within;
+        if (!common.isEmpty() && part->has(WS_VISIBLE))
+            place |= placeOfOthers(server, *part, common);
     }
     return place;
 }
@@ -456,10 +456,12 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     uncovered.add(isWayland() && !cleared.isEmpty() ? Region(Native::wherever) : cleared);
 }
 
-void notePartPlaced(Window& w, const Region& before)
+void notePartPlaced(Window& w, const Region& before, POINT insideBefore)
 {
     const Region after = wholeVisible(w);
-    if (after == before || !w.queue->ui || !isGuarded() || originOfDialogs().empty())
+    const POINT inside = clientOnSurface(w);
+    const QPoint way(inside.x - insideBefore.x, inside.y - insideBefore.y);
+    if ((after == before && way.isNull()) || !w.queue->ui || !isGuarded() || originOfDialogs().empty())
         return;
     const Window& top = topOf(w);
     const RECT surface = shownPlace(top);
@@ -469,12 +471,17 @@ void notePartPlaced(Window& w, const Region& before)
     // One of his own makes room for one of theirs.
     if (!isStrangers(w.id))
         return uncovered.add(onScreen(after));
-    const Region ofOthers = placeOfOthers(w, before.boundingRect() | after.boundingRect());
+    const Region either = before | after, changed = before ^ after;
+    // What lies within it has gone along, and may be cut off now where others come.
+    Region ofOthers = placeOfOthers(w.id, w, Native::wherever.boundingRect());
+    ofOthers |= ofOthers.translated(-way);
+    if (w.parent)
+        ofOthers |= placeOfOthers(w.id, *w.parent, either.boundingRect());
     if (ofOthers.isEmpty())
         return;
-    uncovered.add(onScreen((before - after) & ofOthers));
+    uncovered.add(onScreen((way.isNull() ? changed : either) & ofOthers));
     // Only then does it ask the X server for the pointer: a game may move a window thousands of times.
-    if (const Region over = onScreen((after - before) & ofOthers); !over.isEmpty() && !hasAsked())
+    if (const Region over = onScreen(changed & ofOthers); !over.isEmpty() && !hasAsked())
         covered.add(over);
 }
 

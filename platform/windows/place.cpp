@@ -266,6 +266,7 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
 {
     const RECT rectBefore = w.rect, clientBefore = w.client;
     const Region seenBefore = wholeVisible(w);
+    const POINT insideBefore = clientOnSurface(w);
     if (flags & SWP_NOMOVE)
         OffsetRect(&wanted, w.rect.left - wanted.left, w.rect.top - wanted.top);
     if (flags & SWP_NOSIZE) {
@@ -327,8 +328,8 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
         layoutChanged();
     }
 
-    if (w.parent)
-        notePartPlaced(w, seenBefore);
+    if (w.parent || clientOnSurface(w) != insideBefore)
+        notePartPlaced(w, seenBefore, insideBefore);
 
     const bool changed =
         w.rect != rectBefore || w.client != clientBefore || shows || hides || ordered || flags & SWP_FRAMECHANGED;
