@@ -66,7 +66,7 @@ constexpr std::chrono::milliseconds restFromText(1500);
 
 // What the user did last.
 struct Act {
-    enum Kind { Click, UnheardClick, Letter, OtherKey, Answer };  // Answer: he has closed a dialog of his own books
+    enum Kind { Click, UnheardClick, Letter, OtherKey, Closing };  // Closing: of a window, or a dialog of his own books
     Kind kind = Click;
     HWND window = 0;
     QPoint at;  // the pointer
@@ -419,7 +419,7 @@ void LetUserLook(HWND window)
 
 void noteAnswer()
 {
-    last.kind = Act::Answer;
+    last.kind = Act::Closing;
     last.when = now();
     last.ended = "";
     arrival = {};
@@ -429,7 +429,9 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
 {
     if (!w.queue->ui)
         return;
-    if (!next && w.id == last.window && !originOfDialogs().empty())
+    // What he has done in his notes within it, or before he knew it, was no answer.
+    if (!next && w.id == last.window && last.kind != Act::UnheardClick && !originOfDialogs().empty()
+        && mayTakePress(w.id, GetFocusOfUser()))
         last.ended = originOfDialogs();
     if (!w.native || !isGuarded() || !isStrangers(w.id) || isByUser(*w.native))
         return;
@@ -600,9 +602,7 @@ void noteUserComes(const Native& native)
 
 void noteUserCloses(const Native& native)
 {
-    last.intrusions = 0;
-    last.window = native.top;
-    last.when = now();
+    last = {.kind = Act::Closing, .window = native.top, .at = last.at, .when = now()};
     if (goal != native.top)
         return;
     if (const HWND before = goalBefore(native.top))
