@@ -99,16 +99,21 @@ void takeLeaveBack()
     queueOfThread().arrived();
 }
 
+void hearUserUntil(const std::function<bool()>& done)
+{
+    succeeds([&] {
+        const Replaced hearsOfEnd(isBeingAsked, false);
+        return Pump(done);
+    });
+}
+
 // Qt waits until other programs have asked him, and he may go on working here.
 bool isOurTurnToAsk(QSessionManager& session)
 {
     QTimer hearing;
     QObject::connect(&hearing, &QTimer::timeout, [] {
-        succeeds([] {
-            const Replaced hearsOfEnd(isBeingAsked, false);
-            bool hasLooked = false;
-            return Pump([&] { return std::exchange(hasLooked, true); });
-        });
+        bool hasLooked = false;
+        hearUserUntil([&] { return std::exchange(hasLooked, true); });
     });
     if (queueOfThread().sleepsInQt)
         hearing.start(5);
@@ -121,6 +126,8 @@ void answerSession(QSessionManager& session)
     constexpr std::chrono::minutes longestLogout(1);
     if (!isOurTurnToAsk(session))
         return;
+    // Once it has the answer, the session may end at any time.
+    hearUserUntil([newest = numberOfNewestInput()] { return !inputWaits(newest); });
     leave = succeeds(allAgree) ? Leave::Given : Leave::TakenBack;
     if (leave == Leave::Given)
         QTimer::singleShot(longestLogout, takeLeaveBack);

@@ -57,6 +57,21 @@ LEADING_AWAY = """script of this book =
 | end
 """
 
+TYPED_IN = """draw field from 300,300 to 6000,1200
+name of selection = "f"
+activated of selection = false
+selection = null
+script of this book =
+| to handle firstIdle
+|   saveOnClose of this book = "yes"
+|   select text of field "f"
+|   createFile "ready"
+|   closeFile "ready"
+|   while fileExists("typed") <> 1
+|   end
+| end
+"""
+
 SAVING = """script of this book =
 | to handle firstIdle
 |   saveOnClose of this book = "yes"
@@ -308,6 +323,20 @@ def work_while_another_program_asks():
         wait("the click", (book.parent / "clicked").exists)
 
 
+def log_out_before_the_last_words_are_heard():
+    with session(TYPED_IN) as (book, manager, start, wait):
+        reader = start(programs / "vlshellr", book)
+        wait("the book", (book.parent / "ready").exists)
+        subprocess.run(["xdotool", "sleep", "0.5", "type", "last words"], check=True)
+        manager.save(BOTH, True, ANY_QUESTIONS)
+        (book.parent / "typed").touch()
+        wait("the logout", lambda: manager.done)
+        manager.end()
+        wait("the reader's end", lambda: reader.poll() is not None)
+        if b"last words" not in book.read_bytes():
+            sys.exit("what he typed before the logout is lost")
+
+
 def log_out_and_in():
     pages = http.server.ThreadingHTTPServer(("127.0.0.1", 0), http.server.SimpleHTTPRequestHandler)
     threading.Thread(target=pages.serve_forever, daemon=True).start()
@@ -356,5 +385,6 @@ end_wayland_display(takes_disk_along=False)
 end_wayland_display(takes_disk_along=True)
 save_session_and_log_out_twice()
 work_while_another_program_asks()
+log_out_before_the_last_words_are_heard()
 log_out_and_in()
 close_what_always_shows_the_next()
