@@ -55,7 +55,7 @@ uint64_t sizeOf(const ObjFileStream* stream)
     return stream ? uint64_t(std::max<int64_t>(GetFileSize(stream->file), 0)) : 0;
 }
 
-void keep(const BookEntry& book)
+void keep(BookEntry& book)
 {
     ObjFileRecord& file = *fileOfNumber[book.file];
     UnsavedCopy& copy = copies[book.file];
@@ -84,6 +84,7 @@ void keep(const BookEntry& book)
     copy.rest = bytes / mostBytesPerMillisecond;
     copy.file->take(file.lastChange, file.book ? file.book->file : 0, [&](HANDLE target) {
         hooks = {};  // no class, and so no script, hears of it
+        nameBooksFrom(book, copy.path);
         const bool isWritten{writePlainCopy(file, target, {.path = {}, .type = currentBookType, .icon = {}})};
         // Who saves the book meanwhile changes what was read here.
         return isWritten && (!file.book || isAsOpened(file));
@@ -93,7 +94,7 @@ void keep(const BookEntry& book)
 void lookAtUnsavedBooks()
 {
     const bool isNeeded = bookTrust.mayKeepUnsaved() && isAnyStrangerOpen();
-    for (const BookEntry* const book : loadedBooks())
+    for (BookEntry* const book : loadedBooks())
         if (isNeeded && wouldBeMissed(*book))
             keep(*book);
         else
