@@ -602,7 +602,7 @@ void noteUserComes(const Native& native)
 
 void noteUserCloses(const Native& native)
 {
-    last = {.kind = Act::Closing, .window = native.top, .at = last.at, .when = now()};
+    last = {.kind = Act::Closing, .window = native.top, .at = QCursor::pos(), .when = now()};
     if (goal != native.top)
         return;
     if (const HWND before = goalBefore(native.top))
