@@ -17,7 +17,7 @@
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/patience.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
@@ -35,7 +35,7 @@ std::string serverOnTurn() { return isTurnOfVisit ? serverOfScript() : ""; }
 void show()
 {
     recordError();
-    if (errorsStayHidden || !mayHoldUp())
+    if (errorsStayHidden || !mayDialogOpen())
         return;
     errorBoxesShown++;
     const std::string text(textOf(&environment, environment.sysError));

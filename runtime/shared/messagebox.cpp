@@ -62,12 +62,13 @@ int showBox(TextNumber number, uint32_t flags, BoxOf whose, TextArguments argume
     if (!text || !title)
         return 0;
 
+    const bool isShown = mayDialogOpen();
     const HWND owner = prepareOwner();
     const bool stopsTheSystem = flags & MB_SYSTEMMODAL;
     const int button = MessageBox(stopsTheSystem ? owner : 0, text->c_str(), title->c_str(),
                                   stopsTheSystem ? flags : flags | MB_TASKMODAL);
     // What the user has put right was no error. If he hasn't, the next box tells.
-    errorBoxesShown += whose == BoxOf::Script && button != IDRETRY;
+    errorBoxesShown += isShown && whose == BoxOf::Script && button != IDRETRY;
     if (whose == BoxOf::Script && scriptRuns())
         raiseError(SeverityAbort, ScriptError::None);
     return button;
