@@ -147,7 +147,8 @@ std::optional<bool> desktopIsElsewhere()
     if (!focus || !isOfOther(*focus))
         return false;
     const std::vector<uint32_t> active = toldByDesktop(server, activeWindowAtom(server), XCB_ATOM_WINDOW);
-    return active.empty() ? std::nullopt : std::optional(isOfOther(active.front()));
+    // None is for long where he has gone to an empty workspace: Qt reports that.
+    return active.empty() || !active.front() ? std::nullopt : std::optional(isOfOther(active.front()));
 }
 
 bool ComesUpWithKeys()
