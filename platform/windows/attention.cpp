@@ -684,9 +684,10 @@ bool mayMove(const Window& w)
             if (const Window* const his = ownWindow(each); his && placeOf(*his).intersects(place))
                 return false;
     const QPoint pointer = QCursor::pos();
-    // Where he knows it already it takes nothing new by another size, though he works elsewhere.
-    const bool may = !place.contains(pointer) || QGuiApplication::mouseButtons() || isAtHome(pointer)
-        || knownPart(*w.native).contains(pointer);
+    // Before the main window he waits for whatever comes. Where he knows it already it takes nothing new by another size, though he
+    // works elsewhere.
+    const bool may = start <= Start::MainWindow || !place.contains(pointer) || QGuiApplication::mouseButtons()
+        || isAtHome(pointer) || knownPart(*w.native).contains(pointer);
     if (may)
         noteComing(*w.native, place);
     return may;
