@@ -121,6 +121,7 @@ bool goesByItself = false;  // a window
 // He has started the program and waits for its main window, which may come up anywhere. So may dialogs and windows of his own books
 // before it, and the first of a stranger's. What he still waits for:
 enum class Start { FirstWindow, MainWindow, Keys, Nothing } start = Start::FirstWindow;
+Moment keysLeft;  // by a window that had them and has gone
 
 bool isAwaited(const Window& w)
 {
@@ -385,7 +386,7 @@ bool isStarting()
     // Who has left one behind has gone himself.
     const Window* const left = ownWindow(last.window);
     return start != Start::Nothing && !(left && left->has(WS_VISIBLE))
-        && now() - last.when < (last.window ? forTheNext : forTheStart);
+        && now() - std::max(last.when, keysLeft) < (last.window ? forTheNext : forTheStart);
 }
 
 bool hasAsked()
@@ -429,6 +430,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
 {
     if (!w.queue->ui)
         return;
+    if (!next && start != Start::Nothing && w.native && nativeOf(desktopFocus()) == w.native.get())
+        keysLeft = now();
     // What he has done in his notes within it, or before he knew it, was no answer.
     if (!next && w.id == last.window && last.kind != Act::UnheardClick && !originOfDialogs().empty()
         && mayTakePress(w.id, GetFocusOfUser()))
