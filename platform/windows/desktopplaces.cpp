@@ -610,7 +610,7 @@ void settleFrame(Native& reported)
     if (now == w->rect)
         return noteShift(*w);
     // We don't see the press on the desktop's frame, which closes a list that has dropped from the window.
-    if (const Window* active = ownWindow(w->queue->active); active && isPopUp(*active))
+    if (const Window* active = ownWindow(w->queue->active); active && isPopUp(*active) && active->owner == w->id)
         activateWindow(w->id, WA_ACTIVE);
     place(*w, 0, now, SWP_NOZORDER | SWP_NOACTIVATE);
 }
