@@ -18,6 +18,9 @@ std::optional<uint32_t> desktopFocus();
 // Another program has the keys. Qt tells late that its own window has lost them.
 std::optional<bool> desktopIsElsewhere();
 
+// It shows in place of all windows, for a while. None is minimised, though each seems to be.
+bool desktopIsBare();
+
 // Its time. 0: there is no such desktop.
 uint32_t desktopNow();
 // Lets the window have the keys, and come to the front, for what the user did at that time, here or in another program.

@@ -163,6 +163,16 @@ bool ComesUpWithKeys()
     return !heeded.empty() && std::ranges::count(heeded, userTime) == 0;
 }
 
+bool desktopIsBare()
+{
+    xcb_connection_t* const server = connectionOfQt();
+    if (!server)
+        return false;
+    static const xcb_atom_t showing = atomOf(server, "_NET_SHOWING_DESKTOP");
+    const std::vector<uint32_t> told = toldByDesktop(server, showing, XCB_ATOM_CARDINAL);
+    return !told.empty() && told.front();
+}
+
 uint32_t desktopNow()
 {
     xcb_connection_t* const server = ownConnection();

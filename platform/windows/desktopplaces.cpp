@@ -566,6 +566,9 @@ void settleFrame(Native& reported)
     // The user may give any window the whole screen: to the program that is a size.
     if (shown == Qt::WindowFullScreen)
         shown = ours;
+    // They come back by themselves. One that the program minimised would take those that it owns off the desktop.
+    if (shown == Qt::WindowMinimized && ours != shown && desktopIsBare())
+        return;
     const bool goesWithOwner = shown == Qt::WindowMinimized && ours != shown && native->transientParent();
     if (goesWithOwner && !std::exchange(native->minimisedAlone, true)) {
         // The owner's own report may come later.
