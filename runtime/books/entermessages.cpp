@@ -90,11 +90,12 @@ bool sendViewerMessage(ScriptMessage message, VIEWER& viewer)
 
 bool mayLeave(VALUE left, ScriptMessage message, VIEWER& viewer)
 {
-    const uint32_t questions = questionsAsked, errors = errorBoxesShown, moves = movesGivenUp;
+    const auto countErrors = [] { return errorBoxesShown + errorsUntold; };
+    const uint32_t questions = questionsAsked, errors = countErrors(), moves = movesGivenUp;
     const bool isUntrusted = isOfUntrustedBook(left);
     if (tellLeaving(left, message, [&] { return sendViewerMessage(message, viewer); }) || viewer.closing)
         return true;
-    const bool hasSaidNo = questionsAsked != questions && errorBoxesShown == errors && movesGivenUp == moves;
+    const bool hasSaidNo = questionsAsked != questions && countErrors() == errors && movesGivenUp == moves;
     if (!readerLeavesSince || !hasSaidNo)
         return readerLeavesSince.has_value();
     return isUntrusted && keepsUserAgain();

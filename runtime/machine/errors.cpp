@@ -35,9 +35,10 @@ std::string serverOnTurn() { return isTurnOfVisit ? serverOfScript() : ""; }
 void show()
 {
     recordError();
-    if (errorsStayHidden || !mayDialogOpen())
+    const bool isTold = !errorsStayHidden && mayDialogOpen();
+    (isTold ? errorBoxesShown : errorsUntold)++;
+    if (!isTold)
         return;
-    errorBoxesShown++;
     const std::string text(textOf(&environment, environment.sysError));
     MessageBox(0, text.c_str(), titleOfErrorBox().c_str(), MB_TASKMODAL | MB_ICONASTERISK);
 }

@@ -12,6 +12,8 @@ namespace runtime {
 inline uint32_t errorBoxesShown = 0;
 // They stop as if there had been one.
 inline void sendNothingAgain() { errorBoxesShown++; }
+// So far: errors that have ended scripts, and no box has told.
+inline uint32_t errorsUntold = 0;
 
 // For a while no box comes: a failure is for another program to tell, or the user has read enough of its kind.
 inline bool errorsStayHidden = false;

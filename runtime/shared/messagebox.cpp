@@ -68,7 +68,7 @@ int showBox(TextNumber number, uint32_t flags, BoxOf whose, TextArguments argume
     const int button = MessageBox(stopsTheSystem ? owner : 0, text->c_str(), title->c_str(),
                                   stopsTheSystem ? flags : flags | MB_TASKMODAL);
     // What the user has put right was no error. If he hasn't, the next box tells.
-    errorBoxesShown += isShown && whose == BoxOf::Script && button != IDRETRY;
+    (isShown ? errorBoxesShown : errorsUntold) += whose == BoxOf::Script && button != IDRETRY;
     if (whose == BoxOf::Script && scriptRuns())
         raiseError(SeverityAbort, ScriptError::None);
     return button;
