@@ -689,8 +689,9 @@ bool mayMove(const Window& w)
     const QPoint pointer = QCursor::pos();
     // Before the main window he waits for whatever comes. Where he knows it already it takes nothing new by another size, though he
     // works elsewhere.
-    const bool may = start <= Start::MainWindow || !place.contains(pointer) || QGuiApplication::mouseButtons()
-        || isAtHome(pointer) || knownPart(*w.native).contains(pointer);
+    const bool isWaiting = start <= Start::MainWindow && !IsUserElsewhere();
+    const bool may = isWaiting || !place.contains(pointer) || QGuiApplication::mouseButtons() || isAtHome(pointer)
+        || knownPart(*w.native).contains(pointer);
     if (may)
         noteComing(*w.native, place);
     return may;
