@@ -25,6 +25,7 @@
 //   What happens                        Who asks            What decides
 //   he clicks                           noteUserClicks      hasComeBetween, newSince
 //   he presses a key                    noteUserPresses     goal, arrival, gone
+//   he closes a window                  noteUserCloses      visited
 //   the desktop gives keys to a window  noteUserComes       whether strangers' windows have come or gone just before
 //   the program does                    noteHandingOn       whose script runs, and whose window had them
 //   the window with the keys goes       goalWithout         visited
@@ -66,7 +67,8 @@ constexpr std::chrono::milliseconds restFromText(1500);
 
 // What the user did last.
 struct Act {
-    enum Kind { Click, UnheardClick, Letter, OtherKey, Closing };  // Closing: of a window, or a dialog of his own books
+    // Other: a key that types nothing, or the end of a window or of a dialog of his own books.
+    enum Kind { Click, UnheardClick, Letter, Other };
     Kind kind = Click;
     HWND window = 0;
     QPoint at;  // the pointer
@@ -420,7 +422,7 @@ void LetUserLook(HWND window)
 
 void noteAnswer()
 {
-    last.kind = Act::Closing;
+    last.kind = Act::Other;
     last.when = now();
     last.ended = "";
     arrival = {};
@@ -555,7 +557,7 @@ bool noteUserPresses(const Native& reached, int key, uint64_t timestamp, bool is
     }
     if (isForWindow)
         noteVisit(native);
-    last = {.kind = isLetter ? Act::Letter : Act::OtherKey, .window = native.top, .at = QCursor::pos(), .when = when};
+    last = {.kind = isLetter ? Act::Letter : Act::Other, .window = native.top, .at = QCursor::pos(), .when = when};
     return true;
 }
 
@@ -605,7 +607,7 @@ void noteUserComes(const Native& native)
 
 void noteUserCloses(const Native& native)
 {
-    last = {.kind = Act::Closing, .window = native.top, .at = QCursor::pos(), .when = now()};
+    last = {.kind = Act::Other, .window = native.top, .at = QCursor::pos(), .when = now()};
     if (goal != native.top)
         return;
     if (const HWND before = goalBefore(native.top))
