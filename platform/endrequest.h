@@ -13,6 +13,9 @@ namespace platform {
 
 // Somebody has asked it to, or its display has gone.
 bool IsEndAsked();
+// The desktop's session has, for at least so long, until what the user has done before a logout is heard. He may not be there any
+// more: nobody whom he doesn't trust holds it up.
+bool HasLogoutWaited(std::chrono::seconds patience);
 
 // Not 0 while all that keeps the program busy must stop. Null: nobody looks.
 void SetBreakFlag(std::atomic<uint8_t>* flag);

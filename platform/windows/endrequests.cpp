@@ -39,6 +39,7 @@ int signalPipe[2];
 bool isBeingAsked = false;
 // What windows have agreed to.
 enum class Leave { None, Given, TakenBack } leave = Leave::None;
+std::optional<std::chrono::steady_clock::time_point> logoutWaitsSince;
 
 std::vector<HWND> topWindows()
 {
@@ -127,7 +128,9 @@ void answerSession(QSessionManager& session)
     if (!isOurTurnToAsk(session))
         return;
     // Once it has the answer, the session may end at any time.
+    logoutWaitsSince = std::chrono::steady_clock::now();
     hearUserUntil([newest = numberOfNewestInput()] { return !inputWaits(newest); });
+    logoutWaitsSince.reset();
     leave = succeeds(allAgree) ? Leave::Given : Leave::TakenBack;
     if (leave == Leave::Given)
         QTimer::singleShot(longestLogout, takeLeaveBack);
@@ -255,6 +258,11 @@ void SetArgumentsAfterLogin(std::vector<std::string> (*arguments)()) { arguments
 void SetEndWithoutDisplay(void (*save)()) { saveWithoutDisplay = save; }
 
 bool IsEndAsked() { return isRequestWaiting || desktopHasGone(); }
+
+bool HasLogoutWaited(std::chrono::seconds patience)
+{
+    return logoutWaitsSince && std::chrono::steady_clock::now() - *logoutWaitsSince >= patience;
+}
 
 void hearEndRequests(QGuiApplication& application)
 {

@@ -170,8 +170,9 @@ bool UserWantsBreak(std::optional<std::chrono::seconds> patience, bool isLeaving
     if (patience && isUiThread())
         noteOnly();
     const bool closes = !held && patience
-        && (isUiThread() ? closingHasWaited(*patience) || (isLeaving && inputHasWaited(*patience))
-                         : queueHere && queueHere->served && queueHere->served->isToEnd);
+        && (isUiThread()
+                ? closingHasWaited(*patience) || HasLogoutWaited(*patience) || (isLeaving && inputHasWaited(*patience))
+                : queueHere && queueHere->served && queueHere->served->isToEnd);
     // Until the thread that watches asks for another look. The next one looks itself where a window is to close: scripts of the
     // user's own may hear of that.
     uint8_t found = BreakMayBeAsked;

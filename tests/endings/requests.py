@@ -72,6 +72,19 @@ script of this book =
 | end
 """
 
+NEVER_DONE = """script of this book =
+| to handle firstIdle
+|   caption of mainWindow = "Busy"
+|   while true
+|   end
+| end
+| to handle buttonClick
+|   while true
+|     ASKS
+|   end
+| end
+"""
+
 SAVING = """script of this book =
 | to handle firstIdle
 |   saveOnClose of this book = "yes"
@@ -337,6 +350,15 @@ def log_out_before_the_last_words_are_heard():
             sys.exit("what he typed before the logout is lost")
 
 
+def log_out_before_a_book_that_never_ends_has_heard_a_click(asks):
+    with session(NEVER_DONE.replace("ASKS", asks)) as (book, manager, start, wait):
+        start(programs / "vlshellr", "-SYS:S", book)
+        wait("the book", lambda: is_shown("Busy"))
+        click()
+        manager.save(BOTH, True, ANY_QUESTIONS)
+        wait(f"the logout ({asks})", lambda: manager.done)
+
+
 def log_out_and_in():
     pages = http.server.ThreadingHTTPServer(("127.0.0.1", 0), http.server.SimpleHTTPRequestHandler)
     threading.Thread(target=pages.serve_forever, daemon=True).start()
@@ -386,5 +408,7 @@ end_wayland_display(takes_disk_along=True)
 save_session_and_log_out_twice()
 work_while_another_program_asks()
 log_out_before_the_last_words_are_heard()
+log_out_before_a_book_that_never_ends_has_heard_a_click("")
+log_out_before_a_book_that_never_ends_has_heard_a_click('request "Stay?"')
 log_out_and_in()
 close_what_always_shows_the_next()

@@ -23,7 +23,8 @@ bool hasClosedSeveral()
 
 bool mayHoldUp()
 {
-    if (!(hasClosedSeveral() || state.sessionEnds) || !isForUntrustedScript())
+    const bool isLoggingOut = state.sessionEnds || HasLogoutWaited(std::chrono::seconds(0));
+    if (!(hasClosedSeveral() || isLoggingOut) || !isForUntrustedScript())
         return true;
     CountClosedWindow();  // as long as it goes on trying
     endUnwantedScripts();
