@@ -49,18 +49,26 @@ xcb_atom_t activeWindowAtom(xcb_connection_t* server)
     return found;
 }
 
-// What the desktop tells all programs. Empty: nothing.
-std::vector<uint32_t> toldByDesktop(xcb_connection_t* server, xcb_atom_t property, xcb_atom_t type)
+// What the desktop tells all programs, of one window or (0) of itself. Empty: nothing.
+std::vector<uint32_t> toldByDesktop(xcb_connection_t* server, xcb_atom_t property, xcb_atom_t type,
+                                    xcb_window_t window = 0)
 {
     constexpr uint32_t most = 1024;
     const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(server)).data->root;
     const ReplyOf<xcb_get_property_reply_t> told(
-        xcb_get_property_reply(server, xcb_get_property(server, false, root, property, type, 0, most), nullptr),
+        xcb_get_property_reply(server, xcb_get_property(server, false, window ? window : root, property, type, 0, most),
+                               nullptr),
         std::free);
     if (!told)
         return {};
     const auto* const first = static_cast<const uint32_t*>(xcb_get_property_value(told.get()));
     return {first, first + size_t(xcb_get_property_value_length(told.get())) / sizeof *first};
+}
+
+bool isOfOther(xcb_connection_t* server, xcb_window_t window)
+{
+    const xcb_setup_t* const setup = xcb_get_setup(server);
+    return window && (window & ~setup->resource_id_mask) != setup->resource_id_base;
 }
 
 // On the screen. Nothing: the window has gone.
@@ -86,6 +94,23 @@ class UnheardWishes : public QAbstractNativeEventFilter {
         return (event.response_type & 0x7F) == XCB_CLIENT_MESSAGE && event.type == activeWindowAtom(ownConnection());
     }
 };
+
+// What the desktop calls active, and what it has called so before.
+struct ActiveWindows : QAbstractNativeEventFilter {
+    xcb_window_t now = 0, before = 0;
+
+    bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
+    {
+        const auto& event = *static_cast<const xcb_property_notify_event_t*>(message);
+        xcb_connection_t* const server = connectionOfQt();
+        if ((event.response_type & 0x7F) != XCB_PROPERTY_NOTIFY || event.atom != activeWindowAtom(server))
+            return false;
+        const std::vector<uint32_t> active = toldByDesktop(server, event.atom, XCB_ATOM_WINDOW);
+        if (!active.empty() && active.front() && active.front() != now)
+            before = std::exchange(now, active.front());
+        return false;
+    }
+} activeWindows;
 
 // Of Alt and a drag that moves the window, or of Alt and a key of the desktop's, the program hears only Alt.
 class KeysOfDesktop : public QAbstractNativeEventFilter {
@@ -137,18 +162,30 @@ std::optional<bool> desktopIsElsewhere()
     xcb_connection_t* const server = connectionOfQt();
     if (!server)
         return {};
-    const xcb_setup_t* const setup = xcb_get_setup(server);
-    const auto isOfOther = [&](xcb_window_t window) {
-        return window && (window & ~setup->resource_id_mask) != setup->resource_id_base;
-    };
     // The one that the user clicks into has the focus before the desktop calls it active. In between windows the focus lies
     // with the desktop.
     const std::optional<uint32_t> focus = desktopFocus();
-    if (!focus || !isOfOther(*focus))
+    if (!focus || !isOfOther(server, *focus))
         return false;
     const std::vector<uint32_t> active = toldByDesktop(server, activeWindowAtom(server), XCB_ATOM_WINDOW);
     // None is for long where he has gone to an empty workspace: Qt reports that.
-    return active.empty() || !active.front() ? std::nullopt : std::optional(isOfOther(active.front()));
+    return active.empty() || !active.front() ? std::nullopt : std::optional(isOfOther(server, active.front()));
+}
+
+bool desktopHasChosen(uint32_t window)
+{
+    xcb_connection_t* const server = connectionOfQt();
+    const xcb_window_t before = activeWindows.now == window ? activeWindows.before : activeWindows.now;
+    if (!server || !isOfOther(server, before))
+        return false;
+    const ReplyOf<xcb_get_window_attributes_reply_t> found(
+        xcb_get_window_attributes_reply(server, xcb_get_window_attributes(server, before), nullptr), std::free);
+    static const xcb_atom_t current = atomOf(server, "_NET_CURRENT_DESKTOP"), its = atomOf(server, "_NET_WM_DESKTOP");
+    const std::vector<uint32_t> here = toldByDesktop(server, current, XCB_ATOM_CARDINAL);
+    const std::vector<uint32_t> there = toldByDesktop(server, its, XCB_ATOM_CARDINAL, before);
+    constexpr uint32_t onAll = 0xFFFFFFFF;
+    const bool isLeftBehind = !there.empty() && there.front() != onAll && there != here;
+    return !found || found->map_state != XCB_MAP_STATE_VIEWABLE || isLeftBehind;
 }
 
 bool ComesUpWithKeys()
@@ -265,8 +302,10 @@ void letFocusDecide()
 void heedKeysOfDesktop()
 {
     static KeysOfDesktop filter;
-    if (connectionOfQt())
-        qGuiApp->installNativeEventFilter(&filter);
+    if (!connectionOfQt())
+        return;
+    qGuiApp->installNativeEventFilter(&filter);
+    qGuiApp->installNativeEventFilter(&activeWindows);
 }
 
 void askForSingleReleases()

@@ -298,7 +298,8 @@ void noteComing(Native& native, const Region& place)
 // What he types there is for the active window, if the desktop has given it the keys only because it has come up.
 const Native& typedInto(const Native& reached)
 {
-    const Window* const active = reached.hasOthersKeys ? ownWindow(GetActiveWindow()) : nullptr;
+    const HWND meant = GetActiveWindow() ? GetActiveWindow() : goal.value_or(0);
+    const Window* const active = reached.hasOthersKeys ? ownWindow(meant) : nullptr;
     return active && active->native ? *active->native : reached;
 }
 
@@ -586,6 +587,13 @@ void noteChangesHeard()
 {
     if (std::exchange(changeOfStrangers.isNew, false))
         changeOfStrangers.when = now();
+}
+
+bool isReturnElsewhere(const Native& native)
+{
+    const Window* const his = ownWindow(goal.value_or(0));
+    return isGuarded() && isStrangers(native.top) && !isHeadedFor(native.top) && canBeGoal(native) && his && his->native
+        && shows(*his->native) && desktopHasChosen(uint32_t(native.winId()));
 }
 
 void noteUserComes(const Native& native)

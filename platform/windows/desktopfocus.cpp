@@ -118,7 +118,8 @@ void settleFocus(Queue& queue)
                 raiseTop(*instead);
             }
         } else if (w) {
-            activateWindow(w->id, WA_ACTIVE);
+            const HWND his = native->hasOthersKeys ? goalWithout(w->id) : 0;
+            activateWindow(his ? his : w->id, WA_ACTIVE);
         }
     }
 }

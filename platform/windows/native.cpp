@@ -186,10 +186,13 @@ bool Native::event(QEvent* event)
     case QEvent::Hide:
         noteGoing(*this);
         break;
-    case QEvent::FocusIn:
-        hasOthersKeys = int32_t(besideUntil - desktopTime()) > 0;
-        noteUserComes(*this);
+    case QEvent::FocusIn: {
+        const bool isMistaken = isReturnElsewhere(*this);
+        hasOthersKeys = isMistaken || int32_t(besideUntil - desktopTime()) > 0;
+        if (!isMistaken)
+            noteUserComes(*this);
         break;
+    }
     case QEvent::Close:
         event->ignore();
         noteAct();
