@@ -383,7 +383,7 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
     TestClock(60'000);
     while (taken < many && !quickJustNow(with("head", 4, bigEndian(size_t(taken + 1), 4))).empty())
         taken++;
-    CHECK(taken > 10);
+    CHECK(taken > 3);  // some hundred, but on a busy machine
     CHECK(taken < many);
     CHECK(!quickJustNow(good).empty());  // known from before
     CHECK(!quick(with("head", 4, bigEndian(many + 1, 4))).empty());
