@@ -27,6 +27,7 @@
 //   he presses a key                    noteUserPresses     goal, arrival, gone
 //   he closes a window                  noteUserCloses      visited
 //   the desktop gives keys to a window  noteUserComes       whether strangers' windows have come or gone just before
+//     as he leaves another program      isReturnElsewhere   whether he or the desktop has chosen that window
 //   the program does                    noteHandingOn       whose script runs, and whose window had them
 //   the window with the keys goes       goalWithout         visited
 //   a box, or another book in a window  LetUserLook         hasAsked
