@@ -467,10 +467,12 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
 
 void notePartPlaced(Window& w, const Region& before, POINT insideBefore)
 {
+    if (!w.queue->ui || !isGuarded() || originOfDialogs().empty())
+        return;
     const Region after = wholeVisible(w);
     const POINT inside = clientOnSurface(w);
     const QPoint way(inside.x - insideBefore.x, inside.y - insideBefore.y);
-    if ((after == before && way.isNull()) || !w.queue->ui || !isGuarded() || originOfDialogs().empty())
+    if (after == before && way.isNull())
         return;
     const Window& top = topOf(w);
     const RECT surface = shownPlace(top);
