@@ -109,6 +109,8 @@ bool GetFileFacts(std::string_view path, FindData* facts);
 std::string GetFullPathName(std::string_view path);
 // With the letter case that the disk has.
 std::string GetLongPathName(std::string_view path);
+// Of a path as Linux has it.
+std::string DrivePath(std::string_view nativePath);
 // The same path; "" when it holds a blank, since there are no short names.
 std::string GetShortPathName(std::string_view path);
 bool SameFile(std::string_view one, std::string_view other);

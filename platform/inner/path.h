@@ -1,7 +1,7 @@
-// The only way from a drive path ("C:\Books\a.vlk") to a real one and back.
+// The only way from a drive path ("C:\Books\a.vlk") to a real one. DrivePath leads back.
 #pragma once
 
-#include "platform/types.h"
+#include "platform/file.h"
 
 namespace platform {
 
@@ -12,7 +12,6 @@ enum class Folder { Program, Roaming, Local, Common, Windows, System, Temporary,
 // The last part may be missing. "" with the last error set when the path can't
 // be named.
 std::string NativePath(std::string_view drivePath);
-std::string DrivePath(std::string_view nativePath);
 // Native folder, without a separator at its end.
 std::string FolderPath(Folder folder);
 

@@ -367,7 +367,7 @@ void runText(const fs::path& path)
 {
     file = path;
     const std::vector<std::string> lines = linesOf(path);
-    SetCurrentDirectory(fromUtf8("C:" + path.parent_path().string()));
+    SetCurrentDirectory(DrivePath(path.parent_path().string()));
 
     Source statement;
     std::vector<Source> quoted;

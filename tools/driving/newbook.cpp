@@ -33,20 +33,17 @@ std::string placeOfBook;  // to which it is brought, if it is kept
 std::function<void()> pendingWork;
 std::function<void()> whileWaiting = [] {};
 
-// Its letters are those of the platform's code page, once that runs.
-std::string drivePathOf(const std::string& native) { return fromUtf8("C:" + native); }
-
 int writeEmptyBook(HMODULE program, const char*, int)
 {
-    return !writeEmptyBooks(program, {drivePathOf(newBook).c_str()});
+    return !writeEmptyBooks(program, {DrivePath(newBook).c_str()});
 }
 
 // The book must find those beside its place from there.
 void tellPlace()
 {
-    if (const auto book = askReference(CdbCreateBookRef, runtime::mainViewer().instance, drivePathOf(newBook).c_str());
+    if (const auto book = askReference(CdbCreateBookRef, runtime::mainViewer().instance, DrivePath(newBook).c_str());
         book && !placeOfBook.empty())
-        (void)ask(CdbWillLieAt, **book, drivePathOf(placeOfBook).c_str());
+        (void)ask(CdbWillLieAt, **book, DrivePath(placeOfBook).c_str());
 }
 
 int runReader(HMODULE program, const char*, int show)
@@ -69,7 +66,7 @@ int runReader(HMODULE program, const char*, int show)
         }
         endReader();
     });
-    return runStartProgram(readerProgram, program, ('"' + drivePathOf(newBook) + '"').c_str(), show);
+    return runStartProgram(readerProgram, program, ('"' + DrivePath(newBook) + '"').c_str(), show);
 }
 
 // The store starts once in a process, and so do the settings. The work gets the file as its command line.
