@@ -1,72 +1,48 @@
-#!/ usr / bin / env bash
-#guide.sh PROGRAMS : runs the examples of docs / books.md, \
-    docs / recipes.md and docs / reference / internet.md with the programs in
-#that folder.
+#!/usr/bin/env bash
+# guide.sh PROGRAMS: runs the examples of docs/books.md, docs/recipes.md and docs/reference/internet.md with the programs in
+# that folder.
 #
-#The blocks marked "book" are one text for makebook; guide.txt uses the book that comes of it.Each block marked
-#"script" becomes a scenario : its handlers are the page's script, and the values behind "-->" must come out.
-set - euo pipefail programs = $1 here = $(dirname "$(realpath " $0 ")") work =
-    $(mktemp - d) trap 'rm -rf "$work"' EXIT export VELLUMIA_HOME = $work / home LC_ALL = C.UTF
-    - 8
+# The blocks marked "book" are one text for makebook; guide.txt uses the book that comes of it. Each block marked
+# "script" becomes a scenario: its handlers are the page's script, and the values behind "-->" must come out.
+set -euo pipefail
+programs=$1
+here=$(dirname "$(realpath "$0")")
+work=$(mktemp -d)
+trap 'rm -rf "$work"' EXIT
+export VELLUMIA_HOME=$work/home LC_ALL=C.UTF-8
 
-    awk
-    - v book = "$work/hello.txt" ' FNR == 1
-{
-    name = FILENAME;
-    gsub(/.*\/ |\.md /, "", name)
-}
-/ ^```/ &&kind == "script" {printf "%s%s> get shown\nresult \"%s\"\n\n", handlers, statements, values} / ^```/
-{
-    kind = substr($0, 4);
-    handlers = values = "";
-    statements = "> shown = null\n" if (kind == "script") print "case " name "-" FNR next
-}
-kind == "book" {print > book} kind != "script" || $0 == "" {next} / ^to /
-{
-    inHandler = 1;
-    if (handlers == "")
-        handlers = "script this page\n"
-}
-inHandler
-{
-    handlers = handlers "| " $0 "\n";
-    inHandler = $0 != "end";
-    next
-}
-split($0, halves, / +-- > /) == 2
-{
-    statements = statements "> get " halves[1] "; put it & \"|\" after shown\n" gsub(/ "/, "\\\"", halves[2]);
-    values = values halves[2] "|" next
-}
-{
-    statements = statements "> " $0 "\n"
-}
+awk -v book="$work/hello.txt" '
+    FNR == 1 { name = FILENAME; gsub(/.*\/|\.md/, "", name) }
+    /^```/ && kind == "script" { printf "%s%s> get shown\nresult \"%s\"\n\n", handlers, statements, values }
+    /^```/ {
+        kind = substr($0, 4); handlers = values = ""; statements = "> shown = null\n"
+        if (kind == "script") print "case " name "-" FNR
+        next
+    }
+    kind == "book" { print > book }
+    kind != "script" || $0 == "" { next }
+    /^to / { inHandler = 1; if (handlers == "") handlers = "script this page\n" }
+    inHandler { handlers = handlers "| " $0 "\n"; inHandler = $0 != "end"; next }
+    split($0, halves, / +--> /) == 2 {
+        statements = statements "> get " halves[1] "; put it & \"|\" after shown\n"
+        gsub(/"/, "\\\"", halves[2]); values = values halves[2] "|"
+        next
+    }
+    { statements = statements "> " $0 "\n" }
 ' "$here"/../../docs/{books,recipes,reference/internet}.md > "$work/language.txt"
 
-    cp "$here/../../docs/sample.jpg"
-       "$work"
-#A service may start it that doesn't want to know how programs end.
-    env-- ignore
-    - signal = CHLD "$programs/makebook"
-                    "$work/hello.vlk"
-                    "$work/hello.txt" sed "s|@book@|$work/hello.vlk|"
-                    "$here/guide.txt"
-    > "$work/book.txt"
-      "$programs/scenarios" --jobs 1 "$work/book.txt"
-                                     "$work/language.txt"
+cp "$here/../../docs/sample.jpg" "$work"
+# A service may start it that doesn't want to know how programs end.
+env --ignore-signal=CHLD "$programs/makebook" "$work/hello.vlk" "$work/hello.txt"
+sed "s|@book@|$work/hello.vlk|" "$here/guide.txt" > "$work/book.txt"
+"$programs/scenarios" --jobs 1 "$work/book.txt" "$work/language.txt"
 
-#refused TEXT COMPLAINT : makebook ends with that complaint, and leaves the old book alone.
-    refused()
-{
-    printf '%b\n' "$1" > "$work/bad.txt" echo old > "$work/bad.vlk" said = $(timeout 60 "$programs/makebook"
-                                                                                        "$work/bad.vlk"
-                                                                                        "$work/bad.txt" 2
-                                                                             > &1)&& said =
-        "nothing" [[$said == "$work/bad.txt:$2" * &&$(< "$work/bad.vlk") == old]] ||
-    {
-        echo "of '$1' makebook said: $said" > &2;
-        exit 1;
-    }
+# refused TEXT COMPLAINT: makebook ends with that complaint, and leaves the old book alone.
+refused() {
+    printf '%b\n' "$1" > "$work/bad.txt"
+    echo old > "$work/bad.vlk"
+    said=$(timeout 60 "$programs/makebook" "$work/bad.vlk" "$work/bad.txt" 2>&1) && said="nothing"
+    [[ $said == "$work/bad.txt:$2"* && $(<"$work/bad.vlk") == old ]] || { echo "of '$1' makebook said: $said" >&2; exit 1; }
 }
 refused 'if true\n\nend\nscript of this page =\n| to handle a\n|   x = = 2\n| end' "6: at '=': Syntax error."
 refused 'script of this page =\n| to get a\n|   if true\n|   return 1\n| end\n| to get b\n| end' "2: What begins here is not complete."
@@ -91,47 +67,41 @@ refused 'h = “a -- b”; i = 5; put 3 into item 2 of g\nrequest i & g' "2: Thi
 refused 'caption of this book = "K\xf6ln"' "1: This is not UTF-8."
 refused 'caption of this book = "a"\ncaption of this book = "Łódź"' "2: Code page 1252"
 
-#What another book may have is no mistake.
+# What another book may have is no mistake.
 printf 'script of this page =\n| to handle a\n|   sysBooks = "hello.vlk"\n|   send note tax(5)\n| end\n' > "$work/uses.txt"
 [[ -z $("$programs/makebook" "$work/uses.vlk" "$work/uses.txt" 2>&1) ]]
 
-#Books of one folder find each other wherever it is brought, and whatever letters the name of the temporary folder has.
+# Books of one folder find each other wherever it is brought, and whatever letters the name of the temporary folder has.
 mkdir "$work/made" "$work/für kurze Zeit, на час"
 echo 'name of this page = "far"' > "$work/made/far.txt"
 echo 'new viewer; name of it = "v"; defaultPage of viewer "v" = page 1 of book "far.vlk"' > "$work/made/near.txt"
-for book in far near;
-do
-    TMPDIR = "$work/für kurze Zeit, на час"
-             "$programs/makebook"
-             "$work/made/$book.vlk"
-             "$work/made/$book.txt"; done
+for book in far near; do TMPDIR="$work/für kurze Zeit, на час" "$programs/makebook" "$work/made/$book.vlk" "$work/made/$book.txt"; done
 mv "$work/made" "$work/moved"
 refused 'request name of defaultPage of viewer "v" of book "moved/near.vlk"' "1: This opens a dialog, and nobody is there to answer it: far"
 
-#Who gets the book learns nothing of the folder in which the files of its clips lay.
+# Who gets the book learns nothing of the folder in which the files of its clips lay.
 echo "new clip from \"$work/sample.jpg\"" > "$work/clip.txt"
 "$programs/makebook" "$work/clip.vlk" "$work/clip.txt"
 [[ $(strings "$work/clip.vlk" | grep 'sample.jpg') == sample.jpg ]]
 
-#A shared script has its own file and line.
+# A shared script has its own file and line.
 printf 'to handle a\n  middle = 1\nend\n' > "$work/node.txt"
 echo 'import sharedScript resource "node.txt" as "node"' > "$work/bad.txt"
 said=$("$programs/makebook" "$work/bad.vlk" "$work/bad.txt" 2>&1) && exit 1
 [[ $said == "$work/node.txt:2: at 'middle'"* ]]
 
-#The book keeps its script, whatever it says to readers who leave it.A link to it stays, and so does who may read it.
+# The book keeps its script, whatever it says to readers who leave it. A link to it stays, and so does who may read it.
 touch "$work/kept.vlk"
 chmod 640 "$work/kept.vlk"
 ln -s kept.vlk "$work/link.vlk"
-for how in yes ask;
-do
+for how in yes ask; do
     printf 'sysSuspendMessages = true\nscript of this book = "to handle exit; get my_%s; end"\nsaveOnClose of this book = "%s"\n' $how $how > "$work/kept.txt"
     timeout 60 "$programs/makebook" "$work/link.vlk" "$work/kept.txt"
     grep -q my_$how "$work/kept.vlk"
 done
 [[ $(stat -c %a "$work/kept.vlk") == 640 ]]
 
-#What a reader writes into the book that he has open isn't lost.
+# What a reader writes into the book that he has open isn't lost.
 QT_QPA_PLATFORM=offscreen "$programs/vlshellr" "$work/kept.vlk" & reader=$!
 until [[ $(readlink /proc/$reader/fd/*) == *kept.vlk* ]]; do sleep 0.1; done
 said=$(timeout 60 "$programs/makebook" "$work/kept.vlk" "$work/kept.txt" 2>&1) && exit 1
