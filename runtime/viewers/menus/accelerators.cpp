@@ -24,7 +24,11 @@ const AccelTable editKeys = {
     keyFor(ScriptMessage::Undo, alt | VK_BACK),
 };
 // A bar may give its items any key, and call them what it likes. Everybody knows these.
-const AccelTable knownKeys = {keyFor(ScriptMessage::Open, ctrl | 'O'), keyFor(ScriptMessage::Save, ctrl | 'S')};
+const AccelTable knownKeys = {
+    keyFor(ScriptMessage::Open, ctrl | 'O'),       keyFor(ScriptMessage::Save, ctrl | 'S'),
+    keyFor(ScriptMessage::PrintPages, ctrl | 'P'), keyFor(ScriptMessage::Character, VK_F1 + 5),
+    keyFor(ScriptMessage::Paragraph, VK_F1 + 6),
+};
 
 std::optional<uint16_t> FindAccelEntry(const AccelTable& table, const MSG& message)
 {
