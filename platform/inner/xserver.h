@@ -29,6 +29,9 @@ uint32_t desktopNow();
 // Lets the window have the keys, and come to the front, for what the user did at that time, here or in another program.
 void askForKeys(uint32_t window, uint32_t time);
 
+// The first goes, and comes back, with the second.
+void tellDesktopOwner(uint32_t window, uint32_t owner);
+
 // Windows that lie one inside the other where it is, the outermost first.
 std::vector<uint32_t> desktopWindowsUnderPointer();
 

@@ -252,6 +252,16 @@ void askForKeys(uint32_t window, uint32_t time)
     xcb_flush(server);
 }
 
+void tellDesktopOwner(uint32_t window, uint32_t owner)
+{
+    xcb_connection_t* const server = connectionOfQt();
+    if (!server)
+        return;
+    xcb_change_property(server, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_TRANSIENT_FOR, XCB_ATOM_WINDOW, 32, 1,
+                        &owner);
+    xcb_flush(server);
+}
+
 std::vector<uint32_t> desktopWindowsUnderPointer()
 {
     std::vector<uint32_t> windows;

@@ -19,12 +19,26 @@ namespace {
 
 constexpr uint32_t longestShow = 200;
 
+// Qt tells the desktop whose a window is only when that comes. Its owner may come later, or anew.
+void tellOwned(Native& owner)
+{
+    if (!desktopFrames())
+        return;
+    for (Native* each : natives()) {
+        if (const Window* const w = ownWindow(each->top); w && w->owner == owner.top)
+            each->setTransientParent(&owner);
+        if (each->isVisible() && each->transientParent() == &owner)
+            tellDesktopOwner(uint32_t(each->winId()), uint32_t(owner.winId()));
+    }
+}
+
 void show(Native& native, bool activates)
 {
     tellAll();
     native.setProperty("_q_showWithoutActivating", !activates || !mayTakeKeys());
     native.besideUntil = desktopTime() + (!activates && ComesUpWithKeys() ? quietTime : 0);
     native.setVisible(true);
+    tellOwned(native);
 }
 
 QString titleFor(const Window& w)
