@@ -49,6 +49,12 @@ xcb_atom_t activeWindowAtom(xcb_connection_t* server)
     return found;
 }
 
+xcb_atom_t bareDesktopAtom(xcb_connection_t* server)
+{
+    static const xcb_atom_t found = atomOf(server, "_NET_SHOWING_DESKTOP");
+    return found;
+}
+
 // What the desktop tells all programs, of one window or (0) of itself. Empty: nothing.
 std::vector<uint32_t> toldByDesktop(xcb_connection_t* server, xcb_atom_t property, xcb_atom_t type,
                                     xcb_window_t window = 0)
@@ -97,17 +103,20 @@ class UnheardWishes : public QAbstractNativeEventFilter {
 
 // What the desktop calls active, and what it has called so before.
 struct ActiveWindows : QAbstractNativeEventFilter {
+    static constexpr xcb_window_t bareDesktop = ~0u;  // no window's number: once it makes way, it has gone like one
     xcb_window_t now = 0, before = 0;
 
     bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
     {
         const auto& event = *static_cast<const xcb_property_notify_event_t*>(message);
         xcb_connection_t* const server = connectionOfQt();
-        if ((event.response_type & 0x7F) != XCB_PROPERTY_NOTIFY || event.atom != activeWindowAtom(server))
+        if ((event.response_type & 0x7F) != XCB_PROPERTY_NOTIFY
+            || (event.atom != activeWindowAtom(server) && event.atom != bareDesktopAtom(server)))
             return false;
-        const std::vector<uint32_t> active = toldByDesktop(server, event.atom, XCB_ATOM_WINDOW);
-        if (!active.empty() && active.front() && active.front() != now)
-            before = std::exchange(now, active.front());
+        const std::vector<uint32_t> active = toldByDesktop(server, activeWindowAtom(server), XCB_ATOM_WINDOW);
+        const xcb_window_t next = desktopIsBare() ? bareDesktop : active.empty() ? 0 : active.front();
+        if (next && next != now)
+            before = std::exchange(now, next);
         return false;
     }
 } activeWindows;
@@ -205,8 +214,7 @@ bool desktopIsBare()
     xcb_connection_t* const server = connectionOfQt();
     if (!server)
         return false;
-    static const xcb_atom_t showing = atomOf(server, "_NET_SHOWING_DESKTOP");
-    const std::vector<uint32_t> told = toldByDesktop(server, showing, XCB_ATOM_CARDINAL);
+    const std::vector<uint32_t> told = toldByDesktop(server, bareDesktopAtom(server), XCB_ATOM_CARDINAL);
     return !told.empty() && told.front();
 }
 

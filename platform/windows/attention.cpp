@@ -594,9 +594,10 @@ void noteChangesHeard()
 
 bool isReturnElsewhere(const Native& native)
 {
+    // As the program knows it: the desktop may still call it minimised while it comes back with this one.
     const Window* const his = ownWindow(goal.value_or(0));
-    return isGuarded() && isStrangers(native.top) && !isHeadedFor(native.top) && canBeGoal(native) && his && his->native
-        && shows(*his->native) && desktopHasChosen(uint32_t(native.winId()));
+    return isGuarded() && isStrangers(native.top) && !isHeadedFor(native.top) && canBeGoal(native) && his
+        && his->has(WS_VISIBLE) && !his->has(WS_MINIMIZE) && desktopHasChosen(uint32_t(native.winId()));
 }
 
 void noteUserComes(const Native& native)

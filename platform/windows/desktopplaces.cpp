@@ -512,6 +512,8 @@ void raiseTop(Window& w)
         return;
     noteChange(*w.native);
     announce(*w.native, News::Rise, [native = w.native.get()] {
+        if (desktopIsBare())
+            return;  // it would bring all windows back
         if (native->top != GetActiveWindow())
             native->besideUntil = desktopTime() + quietTime;  // xfwm4 gives the keys to what rises
         native->raise();
