@@ -64,21 +64,20 @@ void keep(BookEntry& book)
     const uint64_t kept = copy.file ? copy.file->number() : 0;
     if (kept == file.lastChange)
         return;
-    // As much again must be left, or the copy would keep the user from saving the book itself.
     const uint64_t bytes = sizeOf(file.book.get()) + sizeOf(file.temporary.get());
-    const auto hasRoom = [&](const std::string& path) {
+    const auto hasRoom = [](const std::string& path, uint64_t needed) {
         const std::string folder = WithoutFileName(path);
-        return TakesNewFiles(folder) && LeavesRoomForOthers(folder, kept == 0 ? 2 * bytes : bytes);
+        return TakesNewFiles(folder) && LeavesRoomForOthers(folder, needed);
     };
-    if (kept == 0) {
+    // Its disk may have filled up since the last one.
+    if (kept == 0 || !hasRoom(copy.path, bytes)) {
+        // As much again must be left, or the copy would keep the user from saving the book itself.
         const auto paths = freePathsForUnsaved(book.path);
-        const auto found = std::ranges::find_if(paths, hasRoom);
+        const auto found = std::ranges::find_if(paths, [&](const auto& path) { return hasRoom(path, 2 * bytes); });
         if (found == paths.end())
             return;
         copy.path = *found;
         copy.file = std::make_unique<Snapshot>(copy.path);
-    } else if (!hasRoom(copy.path)) {
-        return;
     }
     copy.begun = GetTickCount();
     copy.rest = bytes / mostBytesPerMillisecond;
