@@ -204,12 +204,17 @@ NewFile::~NewFile()
         unlink(written_.c_str());
 }
 
-bool NewFile::ensureName()
+bool NewFile::linkAs(const std::string& name) const
 {
     const std::string nameless = "/proc/self/fd/" + std::to_string(descriptor_);
+    return linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0;
+}
+
+bool NewFile::ensureName()
+{
     while (written_.empty()) {
         const std::string name = parentOf(path_) + "/.new" + randomDigits();
-        if (linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0)
+        if (linkAs(name))
             written_ = name;
         else if (errno != EEXIST)
             return failSystem();
@@ -231,9 +236,7 @@ bool NewFile::replaceOpenOld()
 
 bool NewFile::takeFreeName()
 {
-    if (!ensureName())
-        return false;
-    if (!renameToFree(written_, path_))
+    if (!(written_.empty() ? linkAs(path_) : renameToFree(written_, path_)))
         return fail(errno == EEXIST ? uint32_t(ERROR_FILE_EXISTS) : ErrorOf(errno));
     written_.clear();
     return true;

@@ -68,6 +68,7 @@ public:
     bool replaces() const { return replaces_; }
 
 private:
+    bool linkAs(const std::string& name) const;
     bool ensureName();
 
     std::string path_, written_;

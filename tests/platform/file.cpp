@@ -581,4 +581,5 @@ TEST_CASE("a snapshot replaces and removes its own file, and none that is anothe
         CHECK(take(snapshot, 2, "second") == 0);
     }
     CHECK(contents(path) == "gone on");
+    CHECK(std::ranges::distance(std::filesystem::directory_iterator(folder.native)) == 2);
 }
