@@ -5,8 +5,10 @@
 #include "base/books/inner/copies.h"
 #include "base/books/inner/saving.h"
 #include "base/model/book.h"
+#include "base/model/classes.h"
 #include "base/objfile/format.h"
 #include "base/store/trust.h"
+#include "pcode/property.h"
 #include "platform/download.h"
 #include "platform/file.h"
 #include "platform/input.h"
@@ -46,7 +48,7 @@ bool wouldBeMissed(const BookEntry& book)
     if (!book.record || book.opening || book.closing)
         return false;
     const uint16_t state = ObjGetFileState(book.file).valueOr(0);
-    return state & OBJ_DIRTY && !(state & OBJ_READ_ONLY) && !book.isRemote && !book.isSystemBook && !book.changesDropped
+    return state & OBJ_DIRTY && !book.isRemote && !book.isSystemBook && !book.changesDropped
         && bookOf(book.record).saveOnClose != SaveOnClose::No;
 }
 
@@ -81,8 +83,11 @@ void keep(BookEntry& book)
     }
     copy.begun = GetTickCount();
     copy.rest = bytes / mostBytesPerMillisecond;
-    copy.file->take(file.lastChange, file.book ? file.book->file : 0, [&](HANDLE target) {
+    // The user goes on with it, also if he may only read the book.
+    const HANDLE likeBook = file.book && !(file.state & OBJ_READ_ONLY) ? file.book->file : 0;
+    copy.file->take(file.lastChange, likeBook, [&](HANDLE target) {
         hooks = {};  // no class, and so no script, hears of it
+        (void)setProperty(book.record, Property::OpenReadOnly, false);
         nameBooksFrom(book, copy.path);
         const bool isWritten{writePlainCopy(file, target, {.path = {}, .type = currentBookType, .icon = {}})};
         // Who saves the book meanwhile changes what was read here.
