@@ -29,8 +29,9 @@ constexpr uint64_t mostBytesPerMillisecond = 1000;
 struct UnsavedCopy {
     std::string path;
     std::unique_ptr<Snapshot> file;
-    uint32_t begun = 0;  // in ticks
-    uint64_t rest = 0;   // for how long the next one waits
+    std::unique_ptr<Snapshot> before = {};  // elsewhere, until there is a newer one
+    uint32_t begun = 0;                     // in ticks
+    uint64_t rest = 0;                      // for how long the next one waits
 };
 
 // They outlive the end of the process, which may be one from outside.
@@ -64,6 +65,8 @@ void keep(BookEntry& book)
     if (copy.file && (copy.file->isBeingTaken() || GetTickCount() - copy.begun < copy.rest))
         return;
     const uint64_t kept = copy.file ? copy.file->number() : 0;
+    if (kept != 0)
+        copy.before.reset();
     if (kept == file.lastChange)
         return;
     const uint64_t bytes = sizeOf(file.book.get()) + sizeOf(file.temporary.get());
@@ -79,6 +82,8 @@ void keep(BookEntry& book)
         if (found == paths.end())
             return;
         copy.path = *found;
+        if (kept != 0)
+            copy.before = std::move(copy.file);
         copy.file = std::make_unique<Snapshot>(copy.path);
     }
     copy.begun = GetTickCount();
