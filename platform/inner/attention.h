@@ -42,11 +42,8 @@ void noteGoing(Native& window);
 void noteNewState(Native& window);
 // Whatever the desktop has done until now.
 void noteChangesHeard();
-// He has left another program or the bare desktop, and the keys come to this window of a stranger's in place of the one where he
-// was.
-bool isReturnElsewhere(const Native& window);
 // The desktop has given it the keys.
-void noteUserComes(const Native& window);
+void noteUserComes(Native& window);
 // Then he goes back to where he has been before.
 void noteUserCloses(const Native& window);
 // Where he is once that window has gone. 0: anywhere.

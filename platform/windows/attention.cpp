@@ -26,8 +26,8 @@
 //   he clicks                           noteUserClicks      hasComeBetween, newSince
 //   he presses a key                    noteUserPresses     goal, arrival, gone
 //   he closes a window                  noteUserCloses      visited
-//   the desktop gives keys to a window  noteUserComes       whether strangers' windows have come or gone just before
-//     as he leaves another program      isReturnElsewhere   whether he or the desktop has chosen that window
+//   the desktop gives keys to a window  noteUserComes       whether strangers' windows have come or gone just before, or he has left
+//                                                           another program
 //   the program does                    noteHandingOn       whose script runs, and whose window had them
 //   the window with the keys goes       goalWithout         visited
 //   a box, or another book in a window  LetUserLook         hasAsked
@@ -281,6 +281,16 @@ HWND goalBefore(HWND going)
     };
     const auto found = std::find_if(visited.rbegin(), visited.rend(), isThere);
     return found == visited.rend() ? 0 : *found;
+}
+
+// He has left another program or the bare desktop, and the keys come to this window of a stranger's in place of the one where he
+// was.
+bool isInPlaceOfHis(const Native& native)
+{
+    // As the program knows it: the desktop may still call it minimised while it comes back with this one.
+    const Window* const his = ownWindow(goal.value_or(0));
+    return isStrangers(native.top) && !isHeadedFor(native.top) && canBeGoal(native) && his && his->has(WS_VISIBLE)
+        && !his->has(WS_MINIMIZE) && desktopHasChosen(uint32_t(native.winId()));
 }
 
 // There, by a script or the program.
@@ -592,22 +602,16 @@ void noteChangesHeard()
         changeOfStrangers.when = now();
 }
 
-bool isReturnElsewhere(const Native& native)
+void noteUserComes(Native& native)
 {
-    // As the program knows it: the desktop may still call it minimised while it comes back with this one.
-    const Window* const his = ownWindow(goal.value_or(0));
-    return isGuarded() && isStrangers(native.top) && !isHeadedFor(native.top) && canBeGoal(native) && his
-        && his->has(WS_VISIBLE) && !his->has(WS_MINIMIZE) && desktopHasChosen(uint32_t(native.winId()));
-}
-
-void noteUserComes(const Native& native)
-{
+    const bool isMistaken = isInPlaceOfHis(native);
+    native.hasOthersKeys = isMistaken || int32_t(native.besideUntil - desktopTime()) > 0;
     constexpr std::chrono::milliseconds patienceWithDesktop(1500);
     const bool isByChange = changeOfStrangers.isNew || now() - changeOfStrangers.when < patienceWithDesktop;
     // His own window may have the keys only because a stranger's, where he was, makes way for the next. That may have them before
     // the program gives it any.
     const bool isHisWay = isStrangers(native.top) ? isNextOfPage(native.top) : !goesOnInNext();
-    if (goal == native.top || !canBeGoal(native) || (goal && isByChange && !isHisWay))
+    if (isMistaken || goal == native.top || !canBeGoal(native) || (goal && isByChange && !isHisWay))
         return;
     // What has just come up, or what a script has made active on its way to the next, has the keys by itself.
     const bool isLed = native.hasOthersKeys || (isStrangers(native.top) && !hasStoodForLong(native));

@@ -186,13 +186,9 @@ bool Native::event(QEvent* event)
     case QEvent::Hide:
         noteGoing(*this);
         break;
-    case QEvent::FocusIn: {
-        const bool isMistaken = isReturnElsewhere(*this);
-        hasOthersKeys = isMistaken || int32_t(besideUntil - desktopTime()) > 0;
-        if (!isMistaken)
-            noteUserComes(*this);
+    case QEvent::FocusIn:
+        noteUserComes(*this);
         break;
-    }
     case QEvent::Close:
         event->ignore();
         noteAct();
