@@ -8,6 +8,7 @@
 namespace platform {
 
 bool isKeysGuardUp();
+bool isAtOwnWork();
 
 // Whether the user has asked for what comes up now.
 bool hasAsked();
@@ -53,11 +54,17 @@ void noteHandingOn(HWND before, HWND window);
 
 // Which the program has named so, whether it shows or not.
 extern HWND mainWindow;
+bool isMainWindowAwaited();
+// That one, or what may come up before it.
+bool isAwaited(const Window& w);
+void noteAwaitedComes(const Window& w);
 void noteUserStarts();
-// He has started the program, or answered its first questions, and waits for that window.
+// He has started the program, or what came up before its main window has just gone: he is with it, whoever has the keys.
 bool isStarting();
-// One of the program's windows has them.
+// To a window of the program.
 void noteKeysCome();
+// With that window, if it has them.
+void noteKeysGo(const Native& window);
 // Into which he has clicked though the program is elsewhere still: it is busy, or a dialog of others keeps him from that window.
 HWND wishedWindow();
 // That one, or the active one, or the one that its dialogs have come up for.

@@ -31,11 +31,10 @@
 //   the program does                    noteHandingOn       whose script runs, and whose window had them
 //   the window with the keys goes       goalWithout         visited
 //   a box, or another book in a window  LetUserLook         hasAsked
-//   a window is shown, moved or sized   mayMove             isAtHome, knownPart, where he works, start
+//   a window is shown, moved or sized   mayMove             isAtHome, knownPart, where he works, isAwaited
 //   a window goes from there            noteGivingWay       whether it showed
 //   a part of one is placed             notePartPlaced      whether what isn't its server's lies there, or goes along
 //   a window wants to be in front       mayComeToFront      the same, and whether he is elsewhere
-//   he waits for the first window       isStarting          start
 //   a window wants the keys             mayActivate         gone, the activation guard
 
 #include "platform/inner/attention.h"
@@ -58,7 +57,7 @@ bool (*guard)() = [] { return false; };
 bool (*activationGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
 bool (*pressGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
 bool (*isExpected)() = [] { return true; };
-bool (*isAtOwnWork)() = [] { return false; };
+bool (*ownWork)() = [] { return false; };
 
 using Moment = std::chrono::steady_clock::time_point;
 Moment now() { return std::chrono::steady_clock::now(); }
@@ -120,18 +119,6 @@ NewThere uncovered;  // strangers' windows have been there, or have pushed his o
 NewThere covered;    // parts of strangers' windows have come over what isn't theirs there
 
 bool goesByItself = false;  // a window
-
-// He has started the program and waits for its main window, which may come up anywhere. So may dialogs and windows of his own books
-// before it, and the first of a stranger's. What he still waits for:
-enum class Start { FirstWindow, MainWindow, Keys, Nothing } start = Start::FirstWindow;
-Moment keysLeft;  // by a window that had them and has gone
-
-bool isAwaited(const Window& w)
-{
-    const Window* const owner = ownWindow(w.owner);
-    return (start <= Start::MainWindow && w.id == mainWindow)
-        || (start == Start::FirstWindow && !(owner && owner->has(WS_VISIBLE)));
-}
 
 QRect placeOf(const Window& w) { return QRect(w.rect.left, w.rect.top, w.width(), w.height()); }
 
@@ -360,9 +347,7 @@ void SetKeysGuard(bool (*isUp)()) { guard = isUp; }
 void SetActivationGuard(bool (*mayActivate)(HWND, HWND)) { activationGuard = mayActivate; }
 void SetPressGuard(bool (*mayTake)(HWND, HWND)) { pressGuard = mayTake; }
 void SetExpectation(bool (*isAnswer)()) { isExpected = isAnswer; }
-HWND mainWindow = 0;
-void SetMainWindow(HWND window) { mainWindow = window; }
-void SetOwnWork(bool (*isNow)()) { isAtOwnWork = isNow; }
+void SetOwnWork(bool (*isNow)()) { ownWork = isNow; }
 
 bool IsKeptForLater(HWND window)
 {
@@ -371,6 +356,7 @@ bool IsKeptForLater(HWND window)
 }
 
 bool isKeysGuardUp() { return guard(); }
+bool isAtOwnWork() { return ownWork(); }
 bool mayTakePress(HWND holder, HWND pressed) { return pressGuard(holder, pressed); }
 bool isStrangers(HWND window) { return !mayTakePress(window, 0); }
 
@@ -384,23 +370,6 @@ bool MayIntrude()
 {
     constexpr int most = 4;
     return !isKeysGuardUp() || isAtOwnWork() || last.intrusions++ < most;
-}
-
-void noteUserStarts() { last.when = now(); }
-
-void noteKeysCome()
-{
-    if (start == Start::Keys)
-        start = Start::Nothing;
-}
-
-bool isStarting()
-{
-    constexpr std::chrono::seconds forTheStart(5), forTheNext(3);
-    // Who has left one behind has gone himself.
-    const Window* const left = ownWindow(last.window);
-    return start != Start::Nothing && !(left && left->has(WS_VISIBLE))
-        && now() - std::max(last.when, keysLeft) < (last.window ? forTheNext : forTheStart);
 }
 
 bool hasAsked()
@@ -444,8 +413,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
 {
     if (!w.queue->ui)
         return;
-    if (!next && start != Start::Nothing && w.native && nativeOf(desktopFocus()) == w.native.get())
-        keysLeft = now();
+    if (!next && w.native)
+        noteKeysGo(*w.native);
     // What he has done in his notes within it, or before he knew it, was no answer.
     if (!next && w.id == last.window && last.kind != Act::UnheardClick && !originOfDialogs().empty()
         && mayTakePress(w.id, GetFocusOfUser()))
@@ -604,6 +573,7 @@ void noteChangesHeard()
 
 void noteUserComes(Native& native)
 {
+    noteKeysCome();
     const bool isMistaken = isInPlaceOfHis(native);
     native.hasOthersKeys = isMistaken || int32_t(native.besideUntil - desktopTime()) > 0;
     constexpr std::chrono::milliseconds patienceWithDesktop(1500);
@@ -689,10 +659,7 @@ bool mayMove(const Window& w)
     if (isPopUp(w))
         return true;
     if (isAwaited(w)) {
-        if (w.id == mainWindow)
-            start = Start::Keys;
-        else if (!isDialog(w.id) && !isAtOwnWork())
-            start = Start::MainWindow;
+        noteAwaitedComes(w);
         last.at = QCursor::pos();
         return true;
     }
@@ -707,7 +674,7 @@ bool mayMove(const Window& w)
     const QPoint pointer = QCursor::pos();
     // Before the main window he waits for whatever comes. Where he knows it already it takes nothing new by another size, though he
     // works elsewhere.
-    const bool isWaiting = start <= Start::MainWindow && !IsUserElsewhere();
+    const bool isWaiting = isMainWindowAwaited() && !IsUserElsewhere();
     const bool may = isWaiting || !place.contains(pointer) || QGuiApplication::mouseButtons() || isAtHome(pointer)
         || knownPart(*w.native).contains(pointer);
     if (may)

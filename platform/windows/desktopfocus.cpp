@@ -57,10 +57,8 @@ void settleFocus(Queue& queue)
     FocusReports& r = focusReports;
     const uint32_t now = desktopTime();
     QWindow* const focus = QGuiApplication::focusWindow();
-    if (focus) {
+    if (focus)
         r.elsewhere = false;
-        noteKeysCome();
-    }
     if (const Window* const wished = ownWindow(r.wished); wished && !wished->has(WS_DISABLED))
         activateWindow(std::exchange(r.wished, 0), WA_ACTIVE);
     if (isUntold(r.asked, News::Keys))
