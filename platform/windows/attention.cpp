@@ -594,6 +594,9 @@ void noteUserComes(Native& native)
 void noteUserCloses(const Native& native)
 {
     last = {.kind = Act::Other, .window = native.top, .at = QCursor::pos(), .when = now()};
+    // Its page, which may have shown it as modal, goes on then.
+    if (const std::string origin = originOfDialogs(); !origin.empty() && activationGuard(0, native.top))
+        last.ended = origin;
     if (goal != native.top)
         return;
     if (const HWND before = goalBefore(native.top))
