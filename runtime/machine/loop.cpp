@@ -82,6 +82,12 @@ IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_
         endIfUserWants();
 }
 
+// Before it goes on others may run, as in any call: at a logout, what hears the user's last words.
+[[gnu::noinline]] void heedUser(Code* code, const Instruction* ip, uint32_t* sp, const uint8_t* fp)
+{
+    tell(environment.frame, code, ip, sp, fp);
+}
+
 // Scripts of the user's own may come to their turn while this one waits.
 bool isWithinShare(const Environment& env, const uint32_t* sp)
 {
@@ -342,13 +348,20 @@ uint32_t run(Place place, uint32_t* stack, uint8_t* frame)
         GO; \
     } while (0)
 #define OUTSIDE __builtin_expect(uint32_t(AddrOf(sp) - env.stackLimit) > machineStackBytes, 0)
-#define BROKEN (__builtin_expect(env.breakByte->load(std::memory_order_relaxed), 0) && mustScriptEnd(code->isFromAfar))
+#define HEED_USER() \
+    do { \
+        if (env.breakByte->load(std::memory_order_relaxed)) [[unlikely]] \
+            heedUser(code, ip, sp, fp); \
+    } while (0)
 #define LOCAL(type) load<type>(fp + ip->a)
 #define JUMP_TO(distance) \
     do { \
         const int32_t by = (distance); \
-        if (by <= 0 && (OUTSIDE || BROKEN)) \
-            goto overflow; \
+        if (by <= 0) { \
+            if (OUTSIDE) \
+                goto overflow; \
+            HEED_USER(); \
+        } \
         ip += by; \
         GO; \
     } while (0)
@@ -653,8 +666,9 @@ call:
         goto failed;
     }
 callPlace:
-    if (OUTSIDE || BROKEN || topCall == calls + callLimit - 1)
+    if (OUTSIDE || topCall == calls + callLimit - 1)
         goto overflow;
+    HEED_USER();
     if (topCall->ends != Ends::None) [[unlikely]]
         SAVE();
     ++ip;

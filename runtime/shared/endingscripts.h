@@ -27,12 +27,11 @@ void letRunningScriptFinish();
 
 // By both Shift keys. What the untrusted ones have started ends, too.
 void stopUntrustedScripts();
-// Whether the user wants the running script to end: by both Shift keys, and one that he doesn't trust also by closing a window,
-// if it keeps him from that for some seconds. The keys take all along that such scripts have started.
-bool mustScriptEnd(bool isFromAfar);
 // Without a word, whatever it does with errors.
 [[noreturn]] void endByUser();
-// Asked by whatever takes long within one statement.
+// He wants the running script to end by both Shift keys, and one that he doesn't trust also by closing a window, if it keeps him
+// from that for some seconds. The keys take all along that such scripts have started. Asked by whatever takes long, too, within
+// one statement.
 void endIfUserWants();
 
 // False until the main loop is reached again, once he has found no other way to close the books of those from afar.

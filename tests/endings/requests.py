@@ -75,6 +75,9 @@ script of this book =
 NEVER_DONE = """script of this book =
 | to handle firstIdle
 |   caption of mainWindow = "Busy"
+|   send goesOn
+| end
+| to handle goesOn
 |   while true
 |   end
 | end

@@ -66,16 +66,6 @@ void stopUntrustedScripts()
     endAllWithNextMessage();
 }
 
-bool mustScriptEnd(bool isFromAfar)
-{
-    const uint8_t flag = breakFlag();
-    const bool endsByClosing = isFromAfar || environment.secureMode;
-    const auto patience = endsByClosing ? std::optional(patienceWithClosing) : std::nullopt;
-    return flag
-        && (flag != BreakMayBeAsked || (endsByClosing && hasUserLeftForLong())
-            || UserWantsBreak(patience, isUserLeaving()));  // the last: it may lower the flag
-}
-
 void endByUser()
 {
     // Who has only closed a window may read on: what else the book has started stays. Not looked at again: that would take the
@@ -90,7 +80,12 @@ void endByUser()
 
 void endIfUserWants()
 {
-    if (mustScriptEnd(isScriptFromAfar()))
+    const uint8_t flag = breakFlag();
+    const bool endsByClosing = isScriptFromAfar() || environment.secureMode;
+    const auto patience = endsByClosing ? std::optional(patienceWithClosing) : std::nullopt;
+    if (flag
+        && (flag != BreakMayBeAsked || (endsByClosing && hasUserLeftForLong())
+            || UserWantsBreak(patience, isUserLeaving())))  // the last: it may lower the flag
         endByUser();
 }
 
