@@ -25,9 +25,8 @@ public:
     const HWND top;
     std::shared_ptr<Surface> surface;
     bool changed = false;  // place, size or state, by the desktop
-    std::optional<std::chrono::steady_clock::time_point> closeAsked;
-    uint64_t inputBeforeClose = 0;  // number of the last
-    bool isUnwanted = false;        // he has closed it since it came up
+    std::optional<EndWish> closeAsked;
+    bool isUnwanted = false;  // he has closed it since it came up
     struct {
         int inARow = 0;
         std::chrono::steady_clock::time_point since;

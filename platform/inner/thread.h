@@ -143,9 +143,19 @@ bool pressWaitsFor(HWND top);
 bool answerWaitsFor(HWND dialog, std::chrono::seconds patience);
 bool inputHasWaited(std::chrono::seconds patience);  // keys or clicks, for any window
 void noteAct();                                      // for GetTimeSinceInput
-uint64_t numberOfNewestInput();
-// Keys, clicks or the wheel, up to that number.
-bool inputWaits(uint64_t newest);
+
+// To end something, which must wait until all is heard that the user has done before: he types the last words, and closes.
+class EndWish {
+public:
+    EndWish();
+    bool isDue() const;
+    bool hasWaited(std::chrono::seconds patience) const;
+
+private:
+    uint64_t newestInput_;
+    std::chrono::steady_clock::time_point since_ = std::chrono::steady_clock::now();
+};
+
 // What the desktop tells of the window under the pointer: 0 over another program or a title bar, nothing where only
 // the places of windows can tell.
 std::optional<HWND> desktopWindowAt(POINT screen);

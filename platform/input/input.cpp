@@ -406,12 +406,17 @@ void noteAct() { newestActAt = milliseconds(); }
 
 uint32_t GetTimeSinceInput() { return milliseconds() - newestActAt; }
 
-uint64_t numberOfNewestInput() { return serials; }
+EndWish::EndWish() : newestInput_(serials) {}
 
-bool inputWaits(uint64_t newest)
+bool EndWish::isDue() const
 {
-    return std::ranges::any_of(waiting,
-                               [&](const Raw& r) { return r.serial <= newest && r.input.message != WM_MOUSEMOVE; });
+    return std::ranges::none_of(
+        waiting, [&](const Raw& r) { return r.serial <= newestInput_ && r.input.message != WM_MOUSEMOVE; });
+}
+
+bool EndWish::hasWaited(std::chrono::seconds patience) const
+{
+    return std::chrono::steady_clock::now() - since_ >= patience;
 }
 
 int ForgetInput() { return forgetInputOf(0); }

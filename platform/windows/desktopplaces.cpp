@@ -559,9 +559,11 @@ void settleFrame(Native& reported)
     if (!w || !(w->has(WS_VISIBLE) || reported.isAhead))
         return;
     const std::shared_ptr<Native> native = w->native;
-    // He types the last words, here or in another window that goes with it, and closes it.
-    if (!inputWaits(native->inputBeforeClose) && std::exchange(native->closeAsked, {}) && mayBeClosed(*w))
-        PostMessage(w->id, WM_SYSCOMMAND, SC_CLOSE, 0);
+    if (native->closeAsked && native->closeAsked->isDue()) {
+        native->closeAsked.reset();
+        if (mayBeClosed(*w))
+            PostMessage(w->id, WM_SYSCOMMAND, SC_CLOSE, 0);
+    }
     // One too small to hold anything is not on the desktop: what that has to tell is older.
     if (!native->changed || !native->isVisible() || native->isAhead || isUntold(native.get(), News::Place)
         || !desktopFrames())
@@ -679,11 +681,10 @@ bool closingHasWaited(std::chrono::seconds patience)
     if (!isUiThread())
         return false;
     ensureWayBack();
-    const auto latest = std::chrono::steady_clock::now() - patience;
     const auto waits = [&](const Native* n) {
         // In the dialog of what is at work he can only press Cancel.
-        const bool isWanted =
-            (n->closeAsked && *n->closeAsked <= latest) || (isDialog(n->top) && answerWaitsFor(n->top, patience));
+        const bool isWanted = (n->closeAsked && n->closeAsked->hasWaited(patience))
+            || (isDialog(n->top) && answerWaitsFor(n->top, patience));
         const Window* const w = isWanted ? ownWindow(n->top) : nullptr;
         return w && n->isVisible() && mayBeClosed(*w);
     };

@@ -39,7 +39,7 @@ int signalPipe[2];
 bool isBeingAsked = false;
 // What windows have agreed to.
 enum class Leave { None, Given, TakenBack } leave = Leave::None;
-std::optional<std::chrono::steady_clock::time_point> logoutWaitsSince;
+std::optional<EndWish> logout;  // until it may be answered
 
 std::vector<HWND> topWindows()
 {
@@ -79,16 +79,16 @@ template<class Ask> bool succeeds(Ask ask)
     }
 }
 
-// Once all is heard that he has typed before it.
 bool isRequestDue()
 {
-    static std::optional<uint64_t> newestBefore;
+    static std::optional<EndWish> request;
     if (!isRequestWaiting)
         return false;
-    newestBefore = newestBefore.value_or(numberOfNewestInput());
-    if (inputWaits(*newestBefore))
+    if (!request)
+        request.emplace();
+    if (!request->isDue())
         return false;
-    newestBefore.reset();
+    request.reset();
     return isRequestWaiting.exchange(false);
 }
 
@@ -128,9 +128,9 @@ void answerSession(QSessionManager& session)
     if (!isOurTurnToAsk(session))
         return;
     // Once it has the answer, the session may end at any time.
-    logoutWaitsSince = std::chrono::steady_clock::now();
-    hearUserUntil([newest = numberOfNewestInput()] { return !inputWaits(newest); });
-    logoutWaitsSince.reset();
+    logout.emplace();
+    hearUserUntil([wish = *logout] { return wish.isDue(); });
+    logout.reset();
     leave = succeeds(allAgree) ? Leave::Given : Leave::TakenBack;
     if (leave == Leave::Given)
         QTimer::singleShot(longestLogout, takeLeaveBack);
@@ -259,10 +259,7 @@ void SetEndWithoutDisplay(void (*save)()) { saveWithoutDisplay = save; }
 
 bool IsEndAsked() { return isRequestWaiting || desktopHasGone(); }
 
-bool HasLogoutWaited(std::chrono::seconds patience)
-{
-    return logoutWaitsSince && std::chrono::steady_clock::now() - *logoutWaitsSince >= patience;
-}
+bool HasLogoutWaited(std::chrono::seconds patience) { return logout && logout->hasWaited(patience); }
 
 void hearEndRequests(QGuiApplication& application)
 {

@@ -194,10 +194,8 @@ bool Native::event(QEvent* event)
         noteAct();
         noteClosingAsked(*this);
         noteUserCloses(*this);
-        if (!closeAsked) {
-            closeAsked = std::chrono::steady_clock::now();
-            inputBeforeClose = numberOfNewestInput();
-        }
+        if (!closeAsked)
+            closeAsked.emplace();
         queueOfThread().arrived();
         return true;
     case QEvent::Enter:
