@@ -13,6 +13,8 @@ namespace platform {
 
 // Somebody has asked it to, or its display has gone.
 bool IsEndAsked();
+// The desktop's session may ask, and windows answer now: in the message loop, or between two statements of a script that may end.
+void HearSession();
 // The desktop's session has, for at least so long, until what the user has done before a logout is heard. He may not be there any
 // more: nobody whom he doesn't trust holds it up.
 bool HasLogoutWaited(std::chrono::seconds patience);

@@ -135,7 +135,8 @@ void leaveQt();  // this thread is none any more, and goes on like others, which
 void wakeQt();
 void noteNative(Queue& queue);  // takes in what the desktop reports
 void waitInQt(Queue& queue, uint32_t after, uint32_t limit);
-void noteOnly();  // the same, but no procedure runs
+void noteOnly();               // the same, but no procedure runs
+inline bool isNoting = false;  // the session's question waits, which windows answer at once
 bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);
 POINT lastPointer();
 bool pressWaitsFor(HWND top);

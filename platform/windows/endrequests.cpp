@@ -165,7 +165,7 @@ void tellHowToReturn(QSessionManager& session)
 class SessionEvents : public QObject {
     using QObject::QObject;
 
-    bool eventFilter(QObject*, QEvent* event) override
+    bool eventFilter(QObject* receiver, QEvent* event) override
     {
         switch (event->type()) {
         case QEvent::KeyPress:
@@ -179,6 +179,8 @@ class SessionEvents : public QObject {
             isRequestWaiting = true;
             queueOfThread().arrived();
             return true;
+        case QEvent::SockAct:  // comes again
+            return isNoting && receiver->parent() && receiver->parent()->inherits("QSmSocketReceiver");
         default:
             return false;
         }

@@ -187,12 +187,22 @@ void wakeQt()
         d->wakeUp();
 }
 
-void noteOnly() { QCoreApplication::processEvents(QEventLoop::AllEvents); }
+void noteOnly()
+{
+    const Replaced noting(isNoting, true);
+    QCoreApplication::processEvents(QEventLoop::AllEvents);
+}
+
+void HearSession()
+{
+    if (isUiThread())
+        QCoreApplication::processEvents(QEventLoop::AllEvents);
+}
 
 void noteNative(Queue& queue)
 {
     ShowDrawn();
-    noteOnly();
+    HearSession();
     settleNatives(queue);
     settleEndRequests();
     if (settleWayOut())

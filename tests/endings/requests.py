@@ -12,6 +12,7 @@ import pathlib
 import pty
 import shutil
 import signal
+import struct
 import subprocess
 import sys
 import tempfile
@@ -84,6 +85,25 @@ NEVER_DONE = """script of this book =
 | to handle buttonClick
 |   while true
 |     ASKS
+|   end
+| end
+"""
+
+SHOWS_AND_CLOSES = """saveOnClose of this book = "yes"
+new viewer
+name of it = "w"
+defaultPosition of it = 500,300
+script of this book =
+| to handle firstIdle
+|   createFile "ready"
+|   closeFile "ready"
+| end
+| to handle buttonClick
+|   if isOpen of viewer "w"
+|     close viewer "w"
+|   else
+|     defaultPage of viewer "w" = page 1 of book "SERVER/drawn.vlk"
+|     show viewer "w"
 |   end
 | end
 """
@@ -267,8 +287,8 @@ def press(key):
     subprocess.run(["xdotool", "key", key], check=True)
 
 
-def click():
-    subprocess.run(["xdotool", "mousemove", "300", "400", "click", "1", "sleep", "0.2"], check=True)
+def click(x=300, y=400):
+    subprocess.run(["xdotool", "mousemove", str(x), str(y), "click", "1", "sleep", "0.2"], check=True)
 
 
 @contextlib.contextmanager
@@ -362,10 +382,48 @@ def log_out_before_a_book_that_never_ends_has_heard_a_click(asks):
         wait(f"the logout ({asks})", lambda: manager.done)
 
 
-def log_out_and_in():
+def serve_pages():
     pages = http.server.ThreadingHTTPServer(("127.0.0.1", 0), http.server.SimpleHTTPRequestHandler)
     threading.Thread(target=pages.serve_forever, daemon=True).start()
-    server = f"http://127.0.0.1:{pages.server_port}"
+    return f"http://127.0.0.1:{pages.server_port}"
+
+
+def write_slow_drawing(path):
+    """One rectangle over the other."""
+    def record(function, *words):
+        return struct.pack(f"<IH{len(words)}h", 3 + len(words), function, *words)
+    records = record(0x20C, 1000, 1000) + 150_000 * record(0x41B, 990, 990, 5, 5) + record(0)
+    place = struct.pack("<IH4hHI", 0x9AC6CDD7, 0, 0, 0, 1000, 1000, 96, 0)
+    check = 0
+    for word, in struct.iter_unpack("<H", place):
+        check ^= word
+    head = struct.pack("<HHHIHIH", 1, 9, 0x300, 9 + len(records) // 2, 0, 7, 0)
+    path.write_bytes(place + struct.pack("<H", check) + head + records)
+
+
+def log_out_while_a_page_is_drawn_that_he_has_closed():
+    with session(SHOWS_AND_CLOSES.replace("SERVER", serve_pages())) as (book, manager, start, wait):
+        with contextlib.chdir(book.parent):
+            write_slow_drawing(book.parent / "slow.wmf")
+            three = 3 * 'importGraphic "slow.wmf"\nbounds of selection = 0,0,8000,5000\n'
+            (book.parent / "drawn.txt").write_text("sysLockScreen = true\n" + three)
+            subprocess.run([programs / "makebook", "drawn.vlk", "drawn.txt"], check=True,
+                           env={**os.environ, "QT_QPA_PLATFORM": "offscreen"})
+            reader = start(programs / "vlshellr", book)
+            wait("the book", (book.parent / "ready").exists)
+            click(100, 100)
+            time.sleep(1.5)  # it is being drawn
+            click(100, 100)
+            manager.save(BOTH, True, ANY_QUESTIONS)
+            wait("the logout", lambda: manager.done or reader.poll() is not None)
+            manager.end()
+            wait("the reader's end", lambda: reader.poll() is not None)
+        if reader.poll() != 0:
+            sys.exit("the reader has crashed at the logout")
+
+
+def log_out_and_in():
+    server = serve_pages()
     with session(LEADING_AWAY.replace("SERVER", server)) as (book, manager, start, wait), contextlib.chdir(book.parent):
         own = shutil.copy(book, book.with_name("Übung.vlk"))
         reader = start(programs / "vlshellr", "-SYS:S", own.name)
@@ -413,5 +471,6 @@ work_while_another_program_asks()
 log_out_before_the_last_words_are_heard()
 log_out_before_a_book_that_never_ends_has_heard_a_click("")
 log_out_before_a_book_that_never_ends_has_heard_a_click('request "Stay?"')
+log_out_while_a_page_is_drawn_that_he_has_closed()
 log_out_and_in()
 close_what_always_shows_the_next()
