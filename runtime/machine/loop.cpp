@@ -82,10 +82,13 @@ IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_
         endIfUserWants();
 }
 
-// Before it goes on others may run, as in any call: at a logout, what hears the user's last words.
+// Where a script can go on and on. Nothing is left then that another one could change: the next handler isn't found yet.
 [[gnu::noinline]] void heedUser(Code* code, const Instruction* ip, uint32_t* sp, const uint8_t* fp)
 {
+    if (code == &ownCode)
+        return;
     tell(environment.frame, code, ip, sp, fp);
+    hearLogout();
 }
 
 // Scripts of the user's own may come to their turn while this one waits.
@@ -668,7 +671,6 @@ call:
 callPlace:
     if (OUTSIDE || topCall == calls + callLimit - 1)
         goto overflow;
-    HEED_USER();
     if (topCall->ends != Ends::None) [[unlikely]]
         SAVE();
     ++ip;
@@ -761,6 +763,7 @@ leaveWithValue:
     code = topCall->code;
     fp = topCall->frame;
     --topCall;
+    HEED_USER();
     GO;
 L_OP_LEAVE:
     if (!topCall->entered)
@@ -780,6 +783,7 @@ leave:
     --topCall;
     if (env.severity)
         goto calleeFailed;
+    HEED_USER();
     GO;
 
     // Values.

@@ -33,6 +33,9 @@ void stopUntrustedScripts();
 // from that for some seconds. The keys take all along that such scripts have started. Asked by whatever takes long, too, within
 // one statement.
 void endIfUserWants();
+// One that he doesn't trust doesn't hold up a logout. Others run meanwhile, which hear his last words: asked between two
+// statements, or in a rest.
+void hearLogout();
 
 // False until the main loop is reached again, once he has found no other way to close the books of those from afar.
 extern bool mayScriptsFromAfarBegin;

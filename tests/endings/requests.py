@@ -89,6 +89,26 @@ NEVER_DONE = """script of this book =
 | end
 """
 
+CALLS_ITSELF = """draw button from 300,300 to 3000,1200
+name of selection = "Caller"
+script of selection =
+| to get called depth
+|   if caption of mainWindow = "Clicked"
+|     caption of mainWindow = "Goes on in" && name of self
+|   end
+|   return depth = 0 or (called(depth - 1) of self and called(depth - 1) of self)
+| end
+selection = null
+script of this book =
+| to handle firstIdle
+|   caption of mainWindow = "Busy"
+|   get called(100) of button "Caller"
+| end
+| to handle buttonClick
+|   caption of mainWindow = "Clicked"
+| end
+"""
+
 SHOWS_AND_CLOSES = """saveOnClose of this book = "yes"
 new viewer
 name of it = "w"
@@ -382,6 +402,17 @@ def log_out_before_a_book_that_never_ends_has_heard_a_click(asks):
         wait(f"the logout ({asks})", lambda: manager.done)
 
 
+def log_out_while_an_object_calls_itself():
+    with session(CALLS_ITSELF) as (book, manager, start, wait):
+        start(programs / "vlshellr", "-SYS:S", book)
+        wait("the book", lambda: is_shown("Busy"))
+        click()
+        manager.save(BOTH, True, ANY_QUESTIONS)
+        wait("the script to go on", lambda: is_shown("Goes on"))
+        if not is_shown("Goes on in Caller"):
+            sys.exit("after a logout a script goes on in another object")
+
+
 def serve_pages():
     pages = http.server.ThreadingHTTPServer(("127.0.0.1", 0), http.server.SimpleHTTPRequestHandler)
     threading.Thread(target=pages.serve_forever, daemon=True).start()
@@ -471,6 +502,7 @@ work_while_another_program_asks()
 log_out_before_the_last_words_are_heard()
 log_out_before_a_book_that_never_ends_has_heard_a_click("")
 log_out_before_a_book_that_never_ends_has_heard_a_click('request "Stay?"')
+log_out_while_an_object_calls_itself()
 log_out_while_a_page_is_drawn_that_he_has_closed()
 log_out_and_in()
 close_what_always_shows_the_next()

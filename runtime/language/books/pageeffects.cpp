@@ -19,6 +19,7 @@ namespace {
 bool goToNextPage()
 {
     endIfUserWants();
+    hearLogout();
     const Reference next = findPage(noValue, PageBy::NextUnskipped, environment.currentPage);
     return next && ViewerGoToObject(*next, currentViewer()) && !environment.severity;
 }

@@ -74,6 +74,7 @@ template<int64_t milliseconds> void pause(int32_t count)
     for (int64_t left = std::clamp<int64_t>(count * milliseconds, 0, INFINITE - 1); left > 0; left -= rest) {
         Sleep(uint32_t(std::min(rest, left)));
         endIfUserWants();
+        hearLogout();
     }
 }
 

@@ -83,12 +83,16 @@ void endIfUserWants()
     const uint8_t flag = breakFlag();
     const bool endsByClosing = isScriptFromAfar() || environment.secureMode;
     const auto patience = endsByClosing ? std::optional(patienceWithClosing) : std::nullopt;
-    if (flag && endsByClosing)
-        HearSession();
     if (flag
         && (flag != BreakMayBeAsked || (endsByClosing && hasUserLeftForLong())
             || UserWantsBreak(patience, isUserLeaving())))  // the last: it may lower the flag
         endByUser();
+}
+
+void hearLogout()
+{
+    if (isScriptFromAfar() || environment.secureMode)
+        HearSession();
 }
 
 }
