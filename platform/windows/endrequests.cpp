@@ -39,7 +39,7 @@ int signalPipe[2];
 bool isBeingAsked = false;
 // What windows have agreed to.
 enum class Leave { None, Given, TakenBack } leave = Leave::None;
-std::optional<EndWish> logout;  // until it may be answered
+std::optional<EndWish> logout;  // from when it is noted until it may be answered
 
 std::vector<HWND> topWindows()
 {
@@ -179,8 +179,14 @@ class SessionEvents : public QObject {
             isRequestWaiting = true;
             queueOfThread().arrived();
             return true;
-        case QEvent::SockAct:  // comes again
-            return isNoting && receiver->parent() && receiver->parent()->inherits("QSmSocketReceiver");
+        case QEvent::SockAct:
+            if (!receiver->parent() || !receiver->parent()->inherits("QSmSocketReceiver"))
+                return false;
+            if (!isNoting)
+                logout.reset();
+            else if (!logout)
+                logout.emplace();
+            return isNoting;  // comes again
         default:
             return false;
         }

@@ -12,6 +12,7 @@ import pathlib
 import pty
 import shutil
 import signal
+import socket
 import struct
 import subprocess
 import sys
@@ -413,6 +414,22 @@ def log_out_while_an_object_calls_itself():
             sys.exit("after a logout a script goes on in another object")
 
 
+def log_out_while_a_server_is_silent():
+    with socket.create_server(("127.0.0.1", 0)) as server:
+        text = LEADING_AWAY.replace("SERVER", f"http://127.0.0.1:{server.getsockname()[1]}")
+        with session(text) as (book, manager, start, wait):
+            start(programs / "vlshellr", book)
+            wait("the book", lambda: is_shown("Vellumia"))
+            click()
+            asked = server.accept()
+            begun = time.monotonic()
+            manager.save(BOTH, True, ANY_QUESTIONS)
+            wait("the logout (silent server)", lambda: manager.done)
+            asked[0].close()
+            if time.monotonic() - begun > 20:
+                sys.exit("a silent server holds up the logout")
+
+
 def serve_pages():
     pages = http.server.ThreadingHTTPServer(("127.0.0.1", 0), http.server.SimpleHTTPRequestHandler)
     threading.Thread(target=pages.serve_forever, daemon=True).start()
@@ -503,6 +520,7 @@ log_out_before_the_last_words_are_heard()
 log_out_before_a_book_that_never_ends_has_heard_a_click("")
 log_out_before_a_book_that_never_ends_has_heard_a_click('request "Stay?"')
 log_out_while_an_object_calls_itself()
+log_out_while_a_server_is_silent()
 log_out_while_a_page_is_drawn_that_he_has_closed()
 log_out_and_in()
 close_what_always_shows_the_next()
