@@ -22,20 +22,18 @@ constexpr const char* listenerClass = "VLKStart";
 
 std::string requestOfStart;
 
-// What the user sees of this reader. Some books hide their main window, and go on in another or in none.
+// What the user sees of this reader. A book may ask something before its main window shows, or hide that and go on in another or
+// in none.
 HWND windowOnShow()
 {
     const HWND main = mainViewer().hwndFrame;
     if (IsWindowVisible(main))
         return main;
-    if (state.starting) {
-        HWND question = GetTopWindow(0);
-        while (question && !IsWindowVisible(question))
-            question = GetWindow(question, GW_HWNDNEXT);
-        return question;
-    }
-    for (const VIEWER& viewer : Viewers(ViewersVisible))
-        return GetTopLevelWindow(viewer.hwndFrame);
+    HWND inFront = GetTopWindow(0);
+    while (inFront && !IsWindowVisible(inFront))
+        inFront = GetWindow(inFront, GW_HWNDNEXT);
+    if (inFront || state.starting)
+        return inFront;
     ViewerShowActivate(mainViewer(), ShowFrame::Show);
     return main;
 }
