@@ -173,11 +173,12 @@ bool UserWantsBreak(std::optional<std::chrono::seconds> patience, bool isLeaving
         && (isUiThread()
                 ? closingHasWaited(*patience) || HasLogoutWaited(*patience) || (isLeaving && inputHasWaited(*patience))
                 : queueHere && queueHere->served && queueHere->served->isToEnd);
-    // Until the thread that watches asks for another look. The next one looks itself where a window is to close: scripts of the
-    // user's own may hear of that.
+    // Until the thread that watches asks for another look. The next one looks itself where a window is to close, as scripts of the
+    // user's own may hear of that, and at a logout, which waits for the end of a statement.
+    const bool looksAgain = closes || (patience && isUiThread() && HasLogoutWaited(std::chrono::seconds(0)));
     uint8_t found = BreakMayBeAsked;
     if (flag)
-        flag->compare_exchange_strong(found, closes ? BreakMayBeAsked : uint8_t{held});
+        flag->compare_exchange_strong(found, looksAgain ? BreakMayBeAsked : uint8_t{held});
     return held || closes;
 }
 

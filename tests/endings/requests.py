@@ -97,6 +97,7 @@ script of selection =
 |   if caption of mainWindow = "Clicked"
 |     caption of mainWindow = "Goes on in" && name of self
 |   end
+|   TAKES_LONG
 |   return depth = 0 or (called(depth - 1) of self and called(depth - 1) of self)
 | end
 selection = null
@@ -404,7 +405,7 @@ def log_out_before_a_book_that_never_ends_has_heard_a_click(asks):
 
 
 def log_out_while_an_object_calls_itself():
-    with session(CALLS_ITSELF) as (book, manager, start, wait):
+    with session(CALLS_ITSELF.replace("TAKES_LONG", 300 * "name of self = name of self; ")) as (book, manager, start, wait):
         start(programs / "vlshellr", "-SYS:S", book)
         wait("the book", lambda: is_shown("Busy"))
         click()
