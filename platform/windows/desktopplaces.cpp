@@ -27,7 +27,7 @@ void tellOwned(Native& owner)
     for (Native* each : natives()) {
         if (const Window* const w = ownWindow(each->top); w && w->owner == owner.top)
             each->setTransientParent(&owner);
-        if (each->isVisible() && each->transientParent() == &owner)
+        if (each->isVisible() && each->type() != Qt::Window && each->transientParent() == &owner)
             tellDesktopOwner(uint32_t(each->winId()), uint32_t(owner.winId()));
     }
 }
