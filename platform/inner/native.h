@@ -42,6 +42,7 @@ public:
     bool minimisedByUs = false;   // and not by the user, who may have gone on elsewhere
     bool placeWished = false;     // and maybe ignored
     uint32_t frame = 0;           // that the desktop has put around it, as an X server knows it
+    uint32_t keysFrom = 0;        // the window that had them before, maybe another program's
     std::optional<bool> isTiled;  // a Wayland desktop has at once given it another size, which it has to keep
     bool minimisedAlone = false;  // unless its owner turns out to be minimised too
     bool waitsForUser = false;    // to be shown

@@ -7,6 +7,8 @@
 
 namespace platform {
 
+class Native;
+
 // This moment, for a thread that must know while the user-interface thread is too busy to note anything. Nothing: there
 // is no such desktop, or it is none of the two Shift keys.
 std::optional<bool> desktopHoldsKey(int key);
@@ -22,7 +24,7 @@ std::optional<bool> desktopIsElsewhere();
 bool desktopIsBare();
 // That window has the keys since another program's has closed, become an icon or stayed on another workspace, or since the bare
 // desktop has made way: the user didn't choose it.
-bool desktopHasChosen(uint32_t window);
+bool desktopHasChosen(const Native& window);
 
 // Its time. 0: there is no such desktop.
 uint32_t desktopNow();

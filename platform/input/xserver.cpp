@@ -101,25 +101,33 @@ class UnheardWishes : public QAbstractNativeEventFilter {
     }
 };
 
-// What the desktop calls active, and what it has called so before.
-struct ActiveWindows : QAbstractNativeEventFilter {
+// Follows the keys from window to window. Those of other programs have them while the desktop calls them active. The program's own
+// hear it themselves: by the time that the desktop is asked they may have lost them again.
+class WayOfKeys : public QAbstractNativeEventFilter {
     static constexpr xcb_window_t bareDesktop = ~0u;  // no window's number: once it makes way, it has gone like one
-    xcb_window_t now = 0, before = 0;
+    xcb_window_t now_ = 0;
 
     bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
     {
-        const auto& event = *static_cast<const xcb_property_notify_event_t*>(message);
         xcb_connection_t* const server = connectionOfQt();
-        if ((event.response_type & 0x7F) != XCB_PROPERTY_NOTIFY
-            || (event.atom != activeWindowAtom(server) && event.atom != bareDesktopAtom(server)))
-            return false;
-        const std::vector<uint32_t> active = toldByDesktop(server, activeWindowAtom(server), XCB_ATOM_WINDOW);
-        const xcb_window_t next = desktopIsBare() ? bareDesktop : active.empty() ? 0 : active.front();
-        if (next && next != now)
-            before = std::exchange(now, next);
+        const int type = static_cast<const xcb_generic_event_t*>(message)->response_type & 0x7F;
+        const auto& change = *static_cast<const xcb_property_notify_event_t*>(message);
+        const auto& focus = *static_cast<const xcb_focus_in_event_t*>(message);
+        if (type == XCB_PROPERTY_NOTIFY
+            && (change.atom == activeWindowAtom(server) || change.atom == bareDesktopAtom(server))) {
+            const std::vector<uint32_t> active = toldByDesktop(server, activeWindowAtom(server), XCB_ATOM_WINDOW);
+            // As the bare desktop makes way, what lies on it may still be called active.
+            const bool isOver = change.atom == bareDesktopAtom(server) || active.empty();
+            const xcb_window_t next = desktopIsBare() ? bareDesktop : isOver ? 0 : active.front();
+            if (isOfOther(server, next))
+                now_ = next;
+        } else if (type == XCB_FOCUS_IN && focus.detail != XCB_NOTIFY_DETAIL_POINTER && focus.event != now_) {
+            if (Native* const native = nativeOf(focus.event))
+                native->keysFrom = std::exchange(now_, focus.event);
+        }
         return false;
     }
-} activeWindows;
+} wayOfKeys;
 
 // Of Alt and a drag that moves the window, or of Alt and a key of the desktop's, the program hears only Alt.
 class KeysOfDesktop : public QAbstractNativeEventFilter {
@@ -181,10 +189,10 @@ std::optional<bool> desktopIsElsewhere()
     return active.empty() || !active.front() ? std::nullopt : std::optional(isOfOther(server, active.front()));
 }
 
-bool desktopHasChosen(uint32_t window)
+bool desktopHasChosen(const Native& native)
 {
     xcb_connection_t* const server = connectionOfQt();
-    const xcb_window_t before = activeWindows.now == window ? activeWindows.before : activeWindows.now;
+    const xcb_window_t before = native.keysFrom;
     if (!server || !isOfOther(server, before))
         return false;
     const ReplyOf<xcb_get_window_attributes_reply_t> found(
@@ -323,7 +331,7 @@ void heedKeysOfDesktop()
     if (!connectionOfQt())
         return;
     qGuiApp->installNativeEventFilter(&filter);
-    qGuiApp->installNativeEventFilter(&activeWindows);
+    qGuiApp->installNativeEventFilter(&wayOfKeys);
 }
 
 void askForSingleReleases()

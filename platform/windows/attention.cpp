@@ -277,7 +277,7 @@ bool isInPlaceOfHis(const Native& native)
     // As the program knows it: the desktop may still call it minimised while it comes back with this one.
     const Window* const his = ownWindow(goal.value_or(0));
     return isStrangers(native.top) && !isHeadedFor(native.top) && canBeGoal(native) && his && his->has(WS_VISIBLE)
-        && !his->has(WS_MINIMIZE) && desktopHasChosen(uint32_t(native.winId()));
+        && !his->has(WS_MINIMIZE) && desktopHasChosen(native);
 }
 
 // There, by a script or the program.
