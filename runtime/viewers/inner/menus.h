@@ -33,6 +33,8 @@ std::string nameOfCommand(uint16_t number);
 uint16_t ToggleCommandAlternate(uint16_t command);
 // For the number of an item or of one of the system's commands.
 bool IsMenuCommandEnabled(MENUBAR& bar, uint16_t command);
+// Whatever menus there are.
+bool isCommandPossible(ScriptMessage command);
 // Brings its state up to date first.
 bool isItemEnabled(MENUBAR& bar, std::optional<MenuPlace> item);
 

@@ -58,7 +58,10 @@ bool isForPageOfMain(HWND window)
 bool TranslateRuntimeAccelerator(MENUBAR& bar, const AccelTable& table, const MSG& key)
 {
     const std::optional<uint16_t> command = FindAccelEntry(table, key);
-    if (!command || !IsMenuCommandEnabled(bar, *command))
+    if (!command)
+        return false;
+    // The menus of a page from a URL have no say in them.
+    if (&table == &knownKeys ? !isCommandPossible(ScriptMessage{*command}) : !IsMenuCommandEnabled(bar, *command))
         return false;
     if (state.previewing)
         sendAsCommand(*command);
