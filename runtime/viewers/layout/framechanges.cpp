@@ -79,9 +79,11 @@ bool hasTitle(const VIEWER& viewer) { return viewer.viewerType != ViewerType::Ch
 // Without the main window the user could neither go on nor end the reader, nor find the book once he works elsewhere.
 bool mustStay(const VIEWER& viewer) { return isMainViewer(viewer) && isOfUntrustedBook(viewer.viewerRef); }
 
-// With it go the windows that it owns. The user would look for his notes in vain.
+// With it go the windows that it owns. The user would look for his notes in vain, and for what keeps him from them.
 bool mayMinimize(const VIEWER& viewer)
 {
+    if (viewer.shownModal && isForUntrustedScript())
+        return false;
     const std::string server = serverOfBook(viewer.pageRef);
     for (const VIEWER& other : Viewers(ViewersVisible))
         if (liesUnder(other.hwndFrame, viewer.hwndFrame) && serverOfBook(other.pageRef) != server)

@@ -42,17 +42,19 @@ void stayOnTop(HWND window, bool on)
     SetWindowPos(window, on ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
 }
 
-// Nobody can end what he doesn't see.
+// Nobody can end what he doesn't see. What he has minimised himself he finds again.
 bool canBeSeen(const VIEWER& viewer)
 {
     if (IsKeptForLater(viewer.hwndFrame))
         return false;
+    if (IsIconic(viewer.hwndFrame))
+        return viewer.shownModal;
     const RECT screen = MonitorOf(viewer.hwndFrame);
     RECT frame, seen;
     GetWindowRect(viewer.hwndFrame, &frame);
     IntersectRect(&seen, &frame, &screen);
     const SIZE size = sizeOf(seen);
-    return !IsIconic(viewer.hwndFrame) && size.cx >= leastToSee.cx && size.cy >= leastToSee.cy;
+    return size.cx >= leastToSee.cx && size.cy >= leastToSee.cy;
 }
 
 void runWhileShown(VIEWER& viewer)
@@ -64,9 +66,7 @@ void runWhileShown(VIEWER& viewer)
     const bool isUntrusted = isScriptUntrusted();
     const AtExit goesOn([outer = isUntrustedWaiting.exchange(isUntrusted)] { isUntrustedWaiting = outer; });
     // Who minimises the book hasn't answered.
-    const auto isShown = [&] {
-        return IsWindowVisible(viewer.hwndFrame) || (!isUntrusted && IsGoneWithOwner(viewer.hwndFrame));
-    };
+    const auto isShown = [&] { return IsWindowVisible(viewer.hwndFrame) || IsGoneWithOwner(viewer.hwndFrame); };
     while (!viewer.closed && isShown() && (!isUntrusted || canBeSeen(viewer))) {
         // One after the other would keep the user for ever. No script runs meanwhile that both Shift keys could stop.
         if (isUntrusted && UserWantsBreak()) {
