@@ -8,7 +8,6 @@
 
 #include "base/display/paint.h"
 #include "base/display/view.h"
-#include "base/model/undo.h"
 #include "base/store/keywords.h"
 #include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"
@@ -194,9 +193,6 @@ void applicationActivated(const FrameMessage& message)
         return;
 
     UpdateWindow(message.window);
-    STATUS status;
-    if (!active && !state.quitting && !state.exitRequested)
-        CdbSendUndo(&status, mainViewer().instance, UndoCommand::Discard);
     if (VIEWER* const focused = ViewerFromWindow(GetFocus()); focused && !active)
         PageMouseDispatch(*focused, MouseStop);
     for (VIEWER& viewer : Viewers())
