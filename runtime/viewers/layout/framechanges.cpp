@@ -82,12 +82,12 @@ bool mustStay(const VIEWER& viewer) { return isMainViewer(viewer) && isOfUntrust
 // With it go the windows that it owns. The user would look for his notes in vain, and for what keeps him from them.
 bool mayMinimize(const VIEWER& viewer)
 {
-    if (viewer.shownModal && isForUntrustedScript())
-        return false;
     const std::string server = serverOfBook(viewer.pageRef);
     for (const VIEWER& other : Viewers(ViewersVisible))
-        if (liesUnder(other.hwndFrame, viewer.hwndFrame) && serverOfBook(other.pageRef) != server)
-            return !isForScriptFromAfar();
+        if (liesUnder(other.hwndFrame, viewer.hwndFrame)
+            && ((other.shownModal && isForUntrustedScript())
+                || (serverOfBook(other.pageRef) != server && isForScriptFromAfar())))
+            return false;
     return true;
 }
 
