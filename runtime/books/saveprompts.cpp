@@ -224,7 +224,11 @@ bool ZaCdbMultiSave(bool carryOut, MultiSave which)
 {
     STATUS status = 0;
     ZaCdbCallRetry(&status, CdbMultiSave, CallClass::General, carryOut, which, 0, {});
-    return succeeded(status);
+    if (succeeded(status))
+        return true;
+    // His answers hold for each Retry. Until he is asked again he goes on working, also in books that had no changes.
+    CdbMultiSave(&status, false, MultiSave::OfModule, 0, {});
+    return false;
 }
 
 bool settleForSession() { return isSettledForSession = queryEndSession(); }

@@ -144,8 +144,6 @@ int CdbMultiSave(STATUS* status, int carryOut, MultiSave mode, HWND progress, Sa
             return 1;
         }
         const bool closes = mode != MultiSave::All && mode < MultiSave::OfModule;
-        // Until the user is asked again he goes on working, also in books that had no changes.
-        AtExit forget(forgetAnswers);
         const SavedContext saved;
         for (const HeldBook& book : holdAllBooks()) {
             const SaveAnswer given = book->saveAnswer;
@@ -158,7 +156,6 @@ int CdbMultiSave(STATUS* status, int carryOut, MultiSave mode, HWND progress, Sa
             if (closes)
                 closeBook(*book);
         }
-        forget.cancel();
         wasQueried = false;
         return 1;
     });
