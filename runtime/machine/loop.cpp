@@ -91,6 +91,13 @@ IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_
     hearLogout();
 }
 
+// A script whose page has been left in that call ends with its next statement, if it has one.
+[[gnu::noinline]] void heedUserAfterCall(Code* code, const Instruction* ip, uint32_t* sp, const uint8_t* fp)
+{
+    if (topCall->ends == Ends::None)
+        heedUser(code, ip, sp, fp);
+}
+
 // Scripts of the user's own may come to their turn while this one waits.
 bool isWithinShare(const Environment& env, const uint32_t* sp)
 {
@@ -351,11 +358,12 @@ uint32_t run(Place place, uint32_t* stack, uint8_t* frame)
         GO; \
     } while (0)
 #define OUTSIDE __builtin_expect(uint32_t(AddrOf(sp) - env.stackLimit) > machineStackBytes, 0)
-#define HEED_USER() \
+#define IF_USER_ASKS(heed) \
     do { \
         if (env.breakByte->load(std::memory_order_relaxed)) [[unlikely]] \
-            heedUser(code, ip, sp, fp); \
+            heed(code, ip, sp, fp); \
     } while (0)
+#define HEED_USER() IF_USER_ASKS(heedUser)
 #define LOCAL(type) load<type>(fp + ip->a)
 #define JUMP_TO(distance) \
     do { \
@@ -763,7 +771,7 @@ leaveWithValue:
     code = topCall->code;
     fp = topCall->frame;
     --topCall;
-    HEED_USER();
+    IF_USER_ASKS(heedUserAfterCall);
     GO;
 L_OP_LEAVE:
     if (!topCall->entered)
@@ -783,7 +791,7 @@ leave:
     --topCall;
     if (env.severity)
         goto calleeFailed;
-    HEED_USER();
+    IF_USER_ASKS(heedUserAfterCall);
     GO;
 
     // Values.
