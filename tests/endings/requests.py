@@ -301,6 +301,30 @@ def end_wayland_display(takes_disk_along):
             sys.exit("others can read what he hasn't saved")
 
 
+def end_display_amid_a_failed_save():
+    with tempfile.TemporaryDirectory() as folder, display() as server:
+        home = pathlib.Path(folder)
+        book = make_book(home, WORKED_IN)
+        disk = home / "disk"
+        disk.mkdir()
+        book = book.rename(disk / book.name)
+        reader = subprocess.Popen([programs / "vlshellr", book], cwd=home, env={**os.environ, "HOME": folder})
+        try:
+            wait_until("the book (failed save)", (disk / "ready").exists)
+            disk.rename(home / "gone")
+            reader.terminate()
+            wait_until("the question (failed save)", lambda: is_shown("^C:"))
+            press("y")
+            wait_until("the error (failed save)", lambda: is_shown("^Error$"))
+            server.kill()
+            wait_until("the reader's end (failed save)", lambda: reader.poll() is not None)
+        finally:
+            reader.kill()
+            reader.wait()
+        if b"worked" not in (home / "case (not saved).vlk").read_bytes():
+            sys.exit("what he has agreed to save is lost with the display")
+
+
 def is_shown(title):
     return subprocess.run(["xdotool", "search", "--onlyvisible", "--name", title], capture_output=True).returncode == 0
 
@@ -515,6 +539,7 @@ try_out(terminate, "LEAVES")
 terminate_what_is_saving()
 end_wayland_display(takes_disk_along=False)
 end_wayland_display(takes_disk_along=True)
+end_display_amid_a_failed_save()
 save_session_and_log_out_twice()
 work_while_another_program_asks()
 log_out_before_the_last_words_are_heard()
