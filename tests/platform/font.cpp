@@ -19,6 +19,8 @@
 #include <fstream>
 #include <sstream>
 
+#include <sys/resource.h>
+
 using namespace platform;
 
 namespace {
@@ -306,7 +308,12 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
         TestClock(60'000);  // those before it are forgotten
         return quickJustNow(font);
     };
-    const std::clock_t before = std::clock();
+    const auto workOf = [](auto whose) {
+        rusage used{};
+        getrusage(whose, &used);
+        return double(used.ru_utime.tv_sec) + double(used.ru_utime.tv_usec) / 1e6;
+    };
+    const double own = workOf(RUSAGE_SELF), ofOthers = workOf(RUSAGE_CHILDREN);
     CHECK(good.find("fpgm") != good.npos);
     CHECK(!quick(good).empty());
     CHECK(quick(good).find("fpgm") == good.npos);
@@ -375,7 +382,7 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
         slow.replace(0, 4, "OTTO").replace(slow.find("glyf"), 4, "CFF ");
         CHECK(quick(slow).empty());
     }
-    CHECK(double(std::clock() - before) / CLOCKS_PER_SEC < 1);  // another process has had the work
+    CHECK(workOf(RUSAGE_SELF) - own < (workOf(RUSAGE_CHILDREN) - ofOthers) / 4);  // they had the work
 
     // However quick each of them is, a page of hundreds would take too long.
     constexpr int many = 2000;
