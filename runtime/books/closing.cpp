@@ -47,10 +47,8 @@ bool settleBooks(MultiSave which)
 {
     if (mainBookUntitled && settleChanges(mainViewer()) == SaveAnswer::Cancel)
         return false;
-    return ZaCdbQueryMultiSave(which) && ZaCdbMultiSave(true, which);
+    return ZaCdbQueryMultiSave(which) && ZaCdbMultiSave(which);
 }
-
-void forgetAnswers() { ZaCdbMultiSave(false, MultiSave::OfModule); }
 
 // Neither saved nor given up, the book's changes outlast its last window, and the user is asked about them at the end.
 class StaysLoaded {
@@ -115,7 +113,7 @@ CloseOutcome closeMainBook()
     if (!sendLeaveSeries(Reach::Book, viewer) || hasEndedMeanwhile())
         return CloseOutcome::Cancelled;
     closeUntold([&] { CloseBookViewers(viewer.bookRef, viewer); });
-    if (!ZaCdbMultiSave(true, MultiSave::OfOwner) || !settleLateChanges(viewer))
+    if (!ZaCdbMultiSave(MultiSave::OfOwner) || !settleLateChanges(viewer))
         return CloseOutcome::Cancelled;
     viewer.windowOpened = false;
     return closeFile(viewer);
@@ -196,7 +194,7 @@ void releaseStore()
     if (environment.frame == 0)
         ReleaseClosedViewers();
     // Those that the user has decided about already aren't asked about again.
-    ZaCdbMultiSave(true, MultiSave::Close);
+    ZaCdbMultiSave(MultiSave::Close);
     ZaCdbClearBookRefs();
     DestroyInPlaceFrame(viewer.instance);
     if (!ask(ZaCdbDestroyInstance, std::exchange(viewer.instance, uint16_t{0})))
@@ -227,7 +225,7 @@ bool closeAll()
     if (!mayGo)
         return false;
     closeUntold(destroyOtherViewers);
-    if (!ZaCdbMultiSave(true, MultiSave::OfModule) || !settleLateChanges(viewer))
+    if (!ZaCdbMultiSave(MultiSave::OfModule) || !settleLateChanges(viewer))
         return false;
     if (closeFile(viewer) == CloseOutcome::Closed) {
         forget.cancel();
@@ -322,7 +320,7 @@ void closeBooksForced()
     sendLeaveSeries(Reach::Book, viewer);
     leaveSystem();
     closeUntold(destroyOtherViewers);
-    if (ZaCdbMultiSave(true, MultiSave::OfModule) && isSavedUnasked(viewer))
+    if (ZaCdbMultiSave(MultiSave::OfModule) && isSavedUnasked(viewer))
         saveViewerBook(viewer);
     dropMainBook();
 }

@@ -170,7 +170,7 @@ void recover(VIEWER& viewer, Status reason, const Former& before)
             == Status::Ok;
     if (!attached || !setUpForBook(viewer, false, before.folder)) {
         // What he has changed in other books isn't lost with it.
-        (void)(ZaCdbQueryMultiSave(MultiSave::All) && ZaCdbMultiSave(true, MultiSave::All));
+        (void)(ZaCdbQueryMultiSave(MultiSave::All) && ZaCdbMultiSave(MultiSave::All));
         VellumiaFatal("books", noBookAtAll, 0);
     }
     if (viewer.hwndFrame && !state.starting)

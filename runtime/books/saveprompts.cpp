@@ -220,15 +220,20 @@ bool ZaCdbQueryMultiSave(MultiSave which)
     return goesOn;
 }
 
-bool ZaCdbMultiSave(bool carryOut, MultiSave which)
+bool ZaCdbMultiSave(MultiSave which)
 {
     STATUS status = 0;
-    ZaCdbCallRetry(&status, CdbMultiSave, CallClass::General, carryOut, which, 0, {});
-    if (succeeded(status))
-        return true;
+    ZaCdbCallRetry(&status, CdbMultiSave, CallClass::General, true, which, 0, {});
     // His answers hold for each Retry. Until he is asked again he goes on working, also in books that had no changes.
+    if (!succeeded(status))
+        forgetAnswers();
+    return succeeded(status);
+}
+
+void forgetAnswers()
+{
+    STATUS status = 0;
     CdbMultiSave(&status, false, MultiSave::OfModule, 0, {});
-    return false;
 }
 
 bool settleForSession() { return isSettledForSession = queryEndSession(); }
@@ -236,7 +241,7 @@ bool settleForSession() { return isSettledForSession = queryEndSession(); }
 void sessionGoesOn()
 {
     if (std::exchange(isSettledForSession, false))
-        ZaCdbMultiSave(false, MultiSave::OfModule);
+        forgetAnswers();
 }
 
 }

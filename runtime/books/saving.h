@@ -28,8 +28,9 @@ bool mayWriteBooks();
 
 // What the store asks when several books close together: IDYES, IDNO or IDCANCEL.
 int BookQuerySave(const char* path, VALUE book, SaveKind kind);
-// Saves those that got a "Yes", or only forgets the answers.
-bool ZaCdbMultiSave(bool carryOut, MultiSave which);
+// Saves those that got a "Yes".
+bool ZaCdbMultiSave(MultiSave which);
+void forgetAnswers();
 
 // The menu's Save: an untitled book asks for a name. Failures are shown.
 bool saveViewerBook(VIEWER& viewer);

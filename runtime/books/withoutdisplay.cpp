@@ -52,7 +52,7 @@ void saveWithoutDisplay()
     noteGivenUpChanges();  // by what he has answered before a logout
     if (mainBookUntitled && settleChanges(viewer) == SaveAnswer::Cancel)
         keepCopy(viewer.bookRef, "");
-    ZaCdbMultiSave(false, MultiSave::OfModule);  // a box may stand amid what he has agreed to
+    forgetAnswers();  // a box may stand amid what he has agreed to
     STATUS status = 0;
     ZaCdbCallRetry(&status, CdbQueryMultiSave, CallClass::General, settleAlone, MultiSave::All, state.module,
                    viewer.bookRef);
