@@ -221,7 +221,7 @@ TEST_CASE("a copy of what isn't saved leaves room to save it, and a large one is
     CHECK(keptOf(own, " (not saved 2).vlk") == "third");
 }
 
-TEST_CASE("what isn't saved is kept in the user's home where the book's folder takes no file")
+TEST_CASE("what isn't saved is kept in the user's home once the book's folder takes no file, and never nowhere")
 {
     const PageFromAfar page;
     const std::string home = std::getenv("VELLUMIA_HOME"), homeBefore = std::getenv("HOME");
@@ -230,14 +230,25 @@ TEST_CASE("what isn't saved is kept in the user's home where the book's folder t
     std::filesystem::create_directory(home + "/stick");
     std::filesystem::copy_file(fileOf(made, ".vlk"), home + "/stick/diary.vlk");
     TestBook own(pathInHome("stick\\diary.vlk"));
-    own.set(*own.page(0), Property::Name, "changed");
-    std::filesystem::remove_all(home + "/stick");
-    setenv("HOME", home.c_str(), 1);
+    const auto keptAfter = [&](const char* change, int64_t room) {
+        own.set(*own.page(0), Property::Name, change);
+        setenv("HOME", home.c_str(), 1);
+        TestFullDisk(room);
+        TestClock(11'000);
+        TestPump(1);
+        siginfo_t ended;
+        waitid(P_ALL, 0, &ended, WEXITED | WNOWAIT);
+        TestFullDisk(-1);
+        setenv("HOME", homeBefore.c_str(), 1);
+        return std::pair(std::filesystem::exists(home + "/stick/diary (not saved).vlk"),
+                         std::filesystem::exists(home + "/diary (not saved).vlk"));
+    };
     keepUnsavedBooks();
-    setenv("HOME", homeBefore.c_str(), 1);
-    siginfo_t ended;
-    waitid(P_ALL, 0, &ended, WEXITED | WNOWAIT);
-    CHECK(std::filesystem::exists(home + "/diary (not saved).vlk"));
+    CHECK(keptAfter("first", -1) == std::pair(true, false));
+    std::filesystem::create_symlink("/proc/version", home + "/stick/.new");
+    CHECK(keptAfter("second", 0) == std::pair(true, false));
+    CHECK(keptAfter("third", -1) == std::pair(true, true));
+    CHECK(keptAfter("fourth", -1) == std::pair(false, true));
 }
 
 TEST_CASE("a save that runs while a copy of what isn't saved is written takes nothing from that")
