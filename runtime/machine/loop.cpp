@@ -91,13 +91,6 @@ IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_
     hearLogout();
 }
 
-// A script whose page has been left in that call ends with its next statement, if it has one.
-[[gnu::noinline]] void heedUserAfterCall(Code* code, const Instruction* ip, uint32_t* sp, const uint8_t* fp)
-{
-    if (topCall->ends == Ends::None)
-        heedUser(code, ip, sp, fp);
-}
-
 // Scripts of the user's own may come to their turn while this one waits.
 bool isWithinShare(const Environment& env, const uint32_t* sp)
 {
@@ -358,12 +351,11 @@ uint32_t run(Place place, uint32_t* stack, uint8_t* frame)
         GO; \
     } while (0)
 #define OUTSIDE __builtin_expect(uint32_t(AddrOf(sp) - env.stackLimit) > machineStackBytes, 0)
-#define IF_USER_ASKS(heed) \
+#define HEED_USER() \
     do { \
         if (env.breakByte->load(std::memory_order_relaxed)) [[unlikely]] \
-            heed(code, ip, sp, fp); \
+            heedUser(code, ip, sp, fp); \
     } while (0)
-#define HEED_USER() IF_USER_ASKS(heedUser)
 #define LOCAL(type) load<type>(fp + ip->a)
 #define JUMP_TO(distance) \
     do { \
@@ -771,7 +763,6 @@ leaveWithValue:
     code = topCall->code;
     fp = topCall->frame;
     --topCall;
-    IF_USER_ASKS(heedUserAfterCall);
     GO;
 L_OP_LEAVE:
     if (!topCall->entered)
@@ -791,7 +782,6 @@ leave:
     --topCall;
     if (env.severity)
         goto calleeFailed;
-    IF_USER_ASKS(heedUserAfterCall);
     GO;
 
     // Values.
@@ -920,6 +910,7 @@ L_OP_FORWARD_NAMED:
         env.idleLevel = env.frame;
 L_OP_SEND_NAMED:
 L_OP_SEND_NUMBERED:
+    HEED_USER();
     if (const LastHandler* const known = recallHandler(env, ip, objectsAt(sp))) {
         *++sp = known->code->address;
         NEXT;
@@ -938,6 +929,7 @@ L_OP_SEND_NAMED_BY_VALUE : {
     NEXT;
 }
 L_OP_ASK : {
+    HEED_USER();
     const VALUE object = LOCAL(VALUE);
     if (const LastHandler* const known = recallHandler(env, ip, {object, object})) {
         place = {known->code, known->start};
@@ -950,6 +942,7 @@ L_OP_ASK : {
 }
 L_OP_SEND_ACCESSOR:
 L_OP_FORWARD_ACCESSOR : {
+    HEED_USER();
     const MessageObjects objects = objectsAt(sp);
     const bool forward = ip->op == OP_FORWARD_ACCESSOR;
     const auto category = ip->op == OP_ASK ? uint16_t{MessageGet} : uint16_t(ip->a);
