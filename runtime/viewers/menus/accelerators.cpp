@@ -55,17 +55,15 @@ bool isForPageOfMain(HWND window)
     return !viewer || main.empty() || viewer->server == main;
 }
 
-bool TranslateRuntimeAccelerator(MENUBAR& bar, const AccelTable& table, const MSG& key)
+// Without menus, whatever is possible may be done.
+bool TranslateRuntimeAccelerator(MENUBAR* menus, const AccelTable& table, const MSG& key)
 {
     const std::optional<uint16_t> command = FindAccelEntry(table, key);
-    if (!command)
-        return false;
-    // The menus of a page from a URL have no say in them.
-    if (&table == &knownKeys ? !isCommandPossible(ScriptMessage{*command}) : !IsMenuCommandEnabled(bar, *command))
+    if (!command || !(menus ? IsMenuCommandEnabled(*menus, *command) : isCommandPossible(ScriptMessage{*command})))
         return false;
     if (state.previewing)
         sendAsCommand(*command);
-    else if (auto chosen = chosenIn(&bar, *command)) {
+    else if (auto chosen = chosenIn(menus, *command)) {
         chosen->captionName.clear();
         // Whoever presses the key has not read it.
         if (isMenuItemId(*command))
@@ -80,9 +78,11 @@ bool TranslateRuntimeAccelerator(MENUBAR& bar, const AccelTable& table, const MS
 bool translateMainAccelerators(const MSG& key)
 {
     MENUBAR* const bar = GetMenuBar(mainViewer());
+    // Those of a page from a URL have no say in the user's own book.
+    MENUBAR* const menus = isForPageOfMain(key.hwnd) ? bar : nullptr;
     return bar
-        && (TranslateRuntimeAccelerator(*bar, editKeys, key)
-            || TranslateRuntimeAccelerator(*bar, isForPageOfMain(key.hwnd) ? bar->keys : knownKeys, key));
+        && (TranslateRuntimeAccelerator(menus, editKeys, key)
+            || TranslateRuntimeAccelerator(menus, menus ? menus->keys : knownKeys, key));
 }
 
 std::optional<ScriptMessage> editCommandOfKey(const MSG& key)
