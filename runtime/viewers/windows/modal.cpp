@@ -42,13 +42,8 @@ void stayOnTop(HWND window, bool on)
     SetWindowPos(window, on ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
 }
 
-// Nobody can end what he doesn't see. What he has minimised himself he finds again.
-bool canBeSeen(const VIEWER& viewer)
+bool liesInSight(const VIEWER& viewer)
 {
-    if (IsKeptForLater(viewer.hwndFrame))
-        return false;
-    if (IsIconic(viewer.hwndFrame))
-        return viewer.shownModal;
     const RECT screen = MonitorOf(viewer.hwndFrame);
     RECT frame, seen;
     GetWindowRect(viewer.hwndFrame, &frame);
@@ -56,6 +51,15 @@ bool canBeSeen(const VIEWER& viewer)
     const SIZE size = sizeOf(seen);
     return size.cx >= leastToSee.cx && size.cy >= leastToSee.cy;
 }
+
+// Nobody can end what he doesn't see.
+bool mayBeginToWait(const VIEWER& viewer)
+{
+    return !IsKeptForLater(viewer.hwndFrame) && !IsIconic(viewer.hwndFrame) && liesInSight(viewer);
+}
+
+// What he has minimised himself he finds again.
+bool mayWaitOn(const VIEWER& viewer) { return IsIconic(viewer.hwndFrame) || liesInSight(viewer); }
 
 void runWhileShown(VIEWER& viewer)
 {
@@ -67,7 +71,7 @@ void runWhileShown(VIEWER& viewer)
     const AtExit goesOn([outer = isUntrustedWaiting.exchange(isUntrusted)] { isUntrustedWaiting = outer; });
     // Who minimises the book hasn't answered.
     const auto isShown = [&] { return IsWindowVisible(viewer.hwndFrame) || IsGoneWithOwner(viewer.hwndFrame); };
-    while (!viewer.closed && isShown() && (!isUntrusted || canBeSeen(viewer))) {
+    while (!viewer.closed && isShown() && (!isUntrusted || mayWaitOn(viewer))) {
         // One after the other would keep the user for ever. No script runs meanwhile that both Shift keys could stop.
         if (isUntrusted && UserWantsBreak()) {
             stopUntrustedScripts();
@@ -95,7 +99,7 @@ void RunViewerModal(VIEWER& viewer, uint16_t mode)
     }
     UpdateWindow(viewer.hwndClient);
     // Where the user is in a book of his own, one of a page from a URL is a window like others: he goes on there.
-    if (mode != waits || (isScriptUntrusted() && (isUserWithOthers() || !canBeSeen(viewer))))
+    if (mode != waits || (isScriptUntrusted() && (isUserWithOthers() || !mayBeginToWait(viewer))))
         return;
 
     const HWND frame = viewer.hwndFrame, parent = GetParent(frame), outer = std::exchange(modalFrame, frame);
