@@ -117,6 +117,9 @@ HANDLE CreateCompanionFile(std::string_view path, HANDLE other)
         unlink(native.c_str());
         return refuse(error);
     }
+    // Beside a read-only one, too, it is there to be removed.
+    if (struct stat state; fstat(descriptor, &state) == 0 && !(state.st_mode & S_IWUSR))
+        fchmod(descriptor, state.st_mode | S_IWUSR);
     return keepFile(std::move(made));
 }
 

@@ -188,6 +188,17 @@ TEST_CASE("a book that fits its disk is saved, though what is overwritten finds 
     CHECK(book.isAsExpected());
 }
 
+TEST_CASE("a book that is made read-only while it is open can be saved again and again")
+{
+    const Store store;
+    SavedBook book("readonly.vlk");
+    REQUIRE(SetFileAttributes(book.path, FILE_ATTRIBUTE_READONLY));
+    for (const char* text : {"one", "two", "six"}) {
+        book.write(book.page, text);
+        CHECK(book.save());
+    }
+}
+
 TEST_CASE("old bytes are put back only when all are there, and only into a book whose save was cut short")
 {
     const Store store;
