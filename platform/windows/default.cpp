@@ -5,6 +5,7 @@
 #include "platform/draw.h"
 #include "platform/inner/bar.h"
 #include "platform/inner/keyboard.h"
+#include "platform/inner/native.h"
 #include "platform/inner/scroll.h"
 #include "platform/text.h"
 
@@ -73,8 +74,10 @@ void menuKey(Window& w, uint32_t message, WPARAM key)
     const bool down = message == WM_SYSKEYDOWN || message == WM_KEYDOWN;
     if (down) {
         queue.menuKey = key == VK_MENU || key == VK_F10 ? uint32_t(key) : 0;
-        if (key == VK_F1 + 3 && GetKeyState(VK_MENU) < 0)
-            PostMessage(GetTopLevelWindow(w.id), WM_SYSCOMMAND, SC_CLOSE, 0);
+        const Window* const top = ownWindow(GetTopLevelWindow(w.id));
+        // As a desktop does that has such a key of its own.
+        if (key == VK_F1 + 3 && GetKeyState(VK_MENU) < 0 && top && top->native)
+            top->native->close();
     } else if (queue.menuKey == key && key) {
         queue.menuKey = 0;
         PostMessage(GetTopLevelWindow(w.id), WM_SYSCOMMAND, SC_KEYMENU, 0);
