@@ -52,7 +52,9 @@ Result<uint64_t> bytesOfBook(ObjFile file)
     if (open->header.number<uint16_t>(HDR_PARTS) != 0)
         return UINT64_MAX;  // the file is only the first of its parts
     const int64_t saved = open->book ? GetFileSize(open->book->file) : 0;
-    return uint64_t(std::max<int64_t>(saved, 0)) + open->temporarySpace.end();
+    if (saved < 0)
+        return Status::ReadFailed;  // on a server that doesn't answer, say
+    return uint64_t(saved) + open->temporarySpace.end();
 }
 
 Result<uint16_t> ObjGetFileState(ObjFile file)

@@ -317,13 +317,14 @@ Result<void> putBack(ObjFileRecord& file)
 {
     ObjFileStream& book = *file.book;
     Result<void> copied = Status::ReadFailed;
-    const bool isThere = book.file != INVALID_HANDLE_VALUE && ReplaceFile(book.path, [&](HANDLE handle) {
-                             PassOnRights(book.file, handle);
-                             HandleFile target(handle);
-                             StreamReader source(book);
-                             copied = copyBytes(target, 0, source, 0, uint32_t(GetFileSize(book.file)));
-                             return bool(copied);
-                         });
+    const auto write = [&](HANDLE handle) {
+        PassOnRights(book.file, handle);
+        HandleFile target(handle);
+        StreamReader source(book);
+        copied = copyBytes(target, 0, source, 0, uint32_t(GetFileSize(book.file)));
+        return bool(copied);
+    };
+    const bool isThere = book.file != INVALID_HANDLE_VALUE && ReplaceFile(book.path, write, book.file);
     TRY(copied);
     if (!isThere)
         return GetLastError() == ERROR_DISK_FULL ? Status::DiskFull : Status::WriteFailed;

@@ -249,9 +249,11 @@ bool TakesNewFiles(std::string_view folder)
     return !native.empty() && NewFile(native + "/.new").descriptor() >= 0;
 }
 
-bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& write)
+bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& write, HANDLE old)
 {
-    const std::string native = NativePath(path);
+    std::string native = NativePath(path);
+    if (const auto opened = findFile(old); opened && !native.empty())
+        native = withNameOf(nativePathOf(*opened), native);
     if (native.empty() || !isFree(native))
         return false;
     NewFile replacement(native);

@@ -439,17 +439,22 @@ bool SameFile(HANDLE file, std::string_view path)
         && own.st_dev == named.st_dev && own.st_ino == named.st_ino;
 }
 
-std::string RealPathOf(HANDLE file)
+std::string nativePathOf(const OpenedFile& opened)
 {
-    const auto opened = findFile(file);
     std::error_code failed;
-    const std::string link = opened ? "/proc/self/fd/" + std::to_string(opened->descriptor) : "";
-    std::string path = std::filesystem::read_symlink(link, failed).native();
+    std::string path =
+        std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(opened.descriptor), failed).native();
     // So the system marks a file that was removed or replaced since.
     constexpr std::string_view mark = " (deleted)";
     if (path.ends_with(mark) && access(path.c_str(), F_OK) != 0)
         path.resize(path.size() - mark.size());
-    return DrivePath(path);
+    return path;
+}
+
+std::string RealPathOf(HANDLE file)
+{
+    const auto opened = findFile(file);
+    return opened ? DrivePath(nativePathOf(*opened)) : "";
 }
 
 bool CloseHandle(HANDLE handle) { return CloseAny(handle); }

@@ -28,6 +28,8 @@ struct OpenedFile {
 // Null, with the last error set, for a handle that is no open file.
 std::shared_ptr<OpenedFile> findFile(HANDLE file);
 HANDLE keepFile(std::shared_ptr<OpenedFile> file);
+// Where it lies, or lay until it was removed or replaced.
+std::string nativePathOf(const OpenedFile& opened);
 
 // Nobody changes the file in several steps until it is closed. False, with the last error set, when somebody does.
 bool holdStill(HANDLE file);

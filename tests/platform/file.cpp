@@ -154,6 +154,12 @@ TEST_CASE("a copy and a moved file keep the letters that the code page lacks")
     }
     CHECK(MoveFile(folder.path + found.name, folder.path + CharUpper(found.name)));
     CHECK(std::filesystem::exists(folder.native + name));
+    // Also one that somebody has removed while it was open.
+    const File open(folder.path + found.name);
+    std::filesystem::remove(folder.native + name);
+    CHECK(ReplaceFile(
+        folder.path + found.name, [](HANDLE) { return true; }, open.handle));
+    CHECK(std::filesystem::exists(folder.native + name));
 }
 
 TEST_CASE("letters that the code page lacks can be typed into a dialog for files")
