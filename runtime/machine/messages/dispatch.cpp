@@ -275,8 +275,9 @@ VALUE referenceToReceiver(const MSGPACKET& packet)
 {
     VALUE receiver = noValue;
     ScriptFrame frame;
-    const bool isHandedOn = isScriptFromAfar() && runningCode
-        && AsciiCompare(nameOfHandler(runningCode->address), packet.name) == 0
+    // What runs may be a text that the handler executes.
+    const bool isHandedOn = isScriptFromAfar() && environment.frame > 0
+        && AsciiCompare(nameOfHandler(HeapGetHandler(environment.heap, environment.frame)), packet.name) == 0
         && ScriptFrameInfo(environment.frame, &frame) && HeapValueToCdbValue(environment.heap, packet.target, &receiver)
         && receiver == frame.target;
     return isHandedOn ? receiver : storeReference(packet.target);
