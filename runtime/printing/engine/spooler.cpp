@@ -12,7 +12,8 @@
 namespace runtime {
 namespace {
 
-std::optional<MouseSetAside> mouse;  // for as long as their job lasts
+// For as long as their job lasts. Not destroyed by exit(), which no viewer outlasts.
+auto& mouse = *new std::optional<MouseSetAside>;
 
 Status mayPrint()
 {
