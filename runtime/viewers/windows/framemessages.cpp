@@ -14,6 +14,7 @@
 #include "media/media.h"
 #include "platform/attention.h"
 #include "platform/input.h"
+#include "platform/menu.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/reach.h"
@@ -328,6 +329,8 @@ std::optional<LRESULT> answerUser(const FrameMessage& message, VIEWER& viewer)
         MenuHelpText(viewer, wParam, HMENU(lParam));
         return 0;
     case WM_MENUCHAR: {
+        if (HIWORD(wParam) & MF_POPUP)  // a wrong letter in an open menu isn't meant for a button of the page
+            return 0;
         MenuCharRequest request{window, LOWORD(wParam)};
         PageMouseDispatch(viewer, WM_MENUCHAR, WPARAM(&request));
         return request.answer;
