@@ -38,7 +38,9 @@ int PlatformRun(int argc, char** argv, int (*entry)(HMODULE instance, const char
     uiThread = GetCurrentThreadId();
     const int show = takeShowState();
     std::signal(SIGCHLD, SIG_DFL);  // if whoever has started us ignores it, the kernel tells nobody how programs end
-    StartQt(argc, argv);            // takes out what is for Qt
+    // A file that may not grow any more is a full disk. Not ignored, as programs that we start would inherit that.
+    std::signal(SIGXFSZ, [](int) {});
+    StartQt(argc, argv);  // takes out what is for Qt
     commandLine = joinCommandLine(argc, argv);
     AttachModules();
     if (FolderPath(Folder::RunTime).empty())

@@ -12,6 +12,7 @@
 
 #include <doctest/doctest.h>
 
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <filesystem>
@@ -196,6 +197,18 @@ TEST_CASE("a gap that doesn't fit on the disk is refused before anything changes
     TestFullDisk(-1);
     CHECK(file.read() == "old" + std::string(99, '\0') + "x");
     CHECK(std::filesystem::file_size(folder.native + "/a.vlk") == 103);
+
+    // So is the end of what this account may write into a file.
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit lower{1 << 20, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &lower);
+    SetFilePointer(file.handle, 1 << 20, FILE_BEGIN);
+    const bool wasWritten = file.write("x");
+    const uint32_t reason = GetLastError();
+    setrlimit(RLIMIT_FSIZE, &before);
+    CHECK_FALSE(wasWritten);
+    CHECK(reason == ERROR_DISK_FULL);
 }
 
 TEST_CASE("a replacement that fails leaves the old file and nothing beside it")
