@@ -153,6 +153,14 @@ bool canTakePlace(int copy, int old)
     return hasRoom || fail(ERROR_DISK_FULL);
 }
 
+bool areOnOneDisk(int one, int other)
+{
+    struct stat first, second;
+    if (fstat(one, &first) != 0 || fstat(other, &second) != 0)
+        return failSystem();
+    return first.st_dev == second.st_dev || fail(ERROR_NOT_SAME_DEVICE);
+}
+
 // A name that nobody may have yet.
 bool renameToFree(const std::string& from, const std::string& to)
 {
@@ -252,12 +260,13 @@ bool TakesNewFiles(std::string_view folder)
 bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& write, HANDLE old)
 {
     std::string native = NativePath(path);
-    if (const auto opened = findFile(old); opened && !native.empty())
+    const auto opened = findFile(old);
+    if (opened && !native.empty())
         native = withNameOf(nativePathOf(*opened), native);
     if (native.empty() || !isFree(native))
         return false;
     NewFile replacement(native);
-    if (replacement.descriptor() < 0)
+    if (replacement.descriptor() < 0 || (opened && !areOnOneDisk(replacement.descriptor(), opened->descriptor)))
         return false;
 
     // The call-back has a descriptor of its own, which it may close.

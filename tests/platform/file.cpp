@@ -163,6 +163,16 @@ TEST_CASE("a copy and a moved file keep the letters that the code page lacks")
     CHECK(std::filesystem::exists(folder.native + name));
 }
 
+TEST_CASE("a file whose disk has gone doesn't come back on the one beneath")
+{
+    const TestFolder folder;
+    const File open(DrivePath("/proc/version"), OPEN_EXISTING, GENERIC_READ);
+    REQUIRE(open);
+    CHECK_FALSE(ReplaceFile(
+        folder.path + "version", [](HANDLE) { return true; }, open.handle));
+    CHECK(std::filesystem::is_empty(folder.native));
+}
+
 TEST_CASE("letters that the code page lacks can be typed into a dialog for files")
 {
     CHECK(typedText(u"\u017B\u00F3\u0142w?") == "?\xF3?w?");
