@@ -195,7 +195,9 @@ void releaseStore()
         ReleaseClosedViewers();
     // Those that the user has decided about already aren't asked about again.
     ZaCdbMultiSave(MultiSave::Close);
-    ZaCdbClearBookRefs();
+    // What scripts have written at the last moment, and he wants saved: he can't stay for it any more.
+    if (!ZaCdbClearBookRefs())
+        keepWhatIsUnsaved();
     DestroyInPlaceFrame(viewer.instance);
     if (!ask(ZaCdbDestroyInstance, std::exchange(viewer.instance, uint16_t{0})))
         VellumiaFatal("books", instanceStays, 1);

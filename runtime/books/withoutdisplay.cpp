@@ -26,16 +26,25 @@ void keepCopy(VALUE book, const std::string& path)
             return;
 }
 
+int keepChanges(const char* path, VALUE book, SaveKind kind)
+{
+    // A page of a server becomes his own only by his wish.
+    if (const std::string own = kind == SaveKind::Remote ? copyOfUser(book) : path; !own.empty())
+        keepCopy(book, own);
+    return IDNO;
+}
+
 int settleAlone(const char* path, VALUE book, SaveKind kind)
 {
     const int answer = BookQuerySave(path, book, kind);
-    if (answer != IDCANCEL)
-        return answer;
-    // A page of a server becomes his own only by his wish.
-    const std::string own = kind == SaveKind::Remote ? copyOfUser(book) : path;
-    if (!own.empty() && !isGivenUp(path))
-        keepCopy(book, own);
-    return IDNO;
+    return answer != IDCANCEL ? answer : isGivenUp(path) ? IDNO : keepChanges(path, book, kind);
+}
+
+void forChangedBooks(QuerySaveCallback settle)
+{
+    STATUS status = 0;
+    ZaCdbCallRetry(&status, CdbQueryMultiSave, CallClass::General, settle, MultiSave::All, state.module,
+                   mainViewer().bookRef);
 }
 
 }
@@ -53,9 +62,13 @@ void saveWithoutDisplay()
     if (mainBookUntitled && settleChanges(viewer) == SaveAnswer::Cancel)
         keepCopy(viewer.bookRef, "");
     forgetAnswers();  // a box may stand amid what he has agreed to
-    STATUS status = 0;
-    ZaCdbCallRetry(&status, CdbQueryMultiSave, CallClass::General, settleAlone, MultiSave::All, state.module,
-                   viewer.bookRef);
+    forChangedBooks(settleAlone);
+}
+
+void keepWhatIsUnsaved()
+{
+    const OnBehalf user(OnBehalf::OfUser);
+    forChangedBooks(keepChanges);
 }
 
 }

@@ -79,6 +79,11 @@ void closeAllBesideMainBook();
 // Child viewers of another server than that of the page on which they lie now.
 void closeWindowsLeftIn(const VIEWER& parent);
 
+// withoutdisplay.cpp
+
+// What books still have of changes goes to copies beside them. Nobody is asked.
+void keepWhatIsUnsaved();
+
 // systembooks.cpp
 
 // The main window's book lies elsewhere now, and the name of an active one may mean another file there, or none. It gives way
