@@ -25,6 +25,7 @@ namespace {
 
 constexpr uint32_t millisecondsBetween = 10'000;
 constexpr uint64_t mostBytesPerMillisecond = 1000;
+constexpr size_t longestStart = 70;  // letters of a name of 255 bytes, in any code page, with what stands behind them
 
 struct UnsavedCopy {
     std::string path;
@@ -127,7 +128,8 @@ void dropUnsavedCopy(ObjFile file) { copies.erase(file); }
 std::array<std::string, 2> freePathsForUnsaved(const std::string& book)
 {
     const std::string path = book.empty() ? "Untitled" : book, name = path.substr(WithoutFileName(path).size());
-    const auto freePathIn = [start = name.substr(0, extensionDot(name))](const std::string& folder) {
+    const std::string start = name.substr(0, std::min(extensionDot(name), longestStart));
+    const auto freePathIn = [&start](const std::string& folder) {
         std::string free = folder + start + " (not saved).vlk";
         for (int number = 2; GetFileAttributes(free) != INVALID_FILE_ATTRIBUTES; number++)
             free = folder + start + " (not saved " + std::to_string(number) + ").vlk";
