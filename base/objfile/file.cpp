@@ -48,7 +48,10 @@ Result<void> readBook(ObjFileRecord& file, uint32_t position, void* to, uint32_t
         return Status::ReadFailed;
     if (uint64_t{position} + count <= file.cachedEnd)
         return readFrom(file.cache ? *file.cache : *file.temporary, uint32_t(position + file.cacheShift), to, count);
-    TRY(readFrom(*file.book, position, to, count));
+    Result<void> done = readFrom(*file.book, position, to, count);
+    if (!done && findAgain(file))  // its server has been away for a moment
+        done = readFrom(*file.book, position, to, count);
+    TRY(done);
     // A save changes the header first. What others have written since doesn't go with what this user has loaded.
     const bool othersMaySave = file.book->serve && file.state & OBJ_READ_ONLY;
     return othersMaySave && !isAsOpened(file) ? Status::OpenFailed : Status::Ok;

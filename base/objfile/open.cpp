@@ -352,16 +352,20 @@ Result<void> findAgain(ObjFileRecord& file)
     if (known)
         return {};
     auto again = newStream(STREAM_BOOK);
-    if (!ObjStreamSetPath(again.get(), book.path) || !ObjStreamMarkNet(again.get()) || !ObjNetOpen(again.get(), 0, 0))
+    const auto open = [&] {
+        return file.state & OBJ_READ_ONLY ? openStreamToRead(again.get()) : ObjNetOpen(again.get(), 0, 0);
+    };
+    if (!ObjStreamSetPath(again.get(), book.path) || !ObjStreamMarkNet(again.get()) || !open())
         return known;
-    if (!(again->flags & STREAM_WRITABLE) || !recognise(*again)) {
+    const bool isKnown{recognise(*again)}, isReadOnly = !(again->flags & STREAM_WRITABLE);
+    if (!isKnown || (isReadOnly && !(file.state & OBJ_READ_ONLY))) {
         ObjNetClose(again.get());
-        return known;
+        return isKnown ? Status::ReadOnly : known;
     }
     again->base = book.base;
     again->context = book.context;
     ObjNetClose(&book);
-    file.book = std::move(again);
+    book = std::move(*again);  // in its place: a save may be at work on it
     return {};
 }
 

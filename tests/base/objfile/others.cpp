@@ -152,6 +152,20 @@ TEST_CASE("a book whose file has gone is saved anew, and another one in its plac
     }
 }
 
+TEST_CASE("a book can be read on when its server has been away")
+{
+    const Store store;
+    SavedBook book("away.vlk");
+    book.close(1);
+    for (const bool isOnlyRead : {false, true}) {
+        CAPTURE(isOnlyRead);
+        isOnlyRead ? openToRead(book) : book.open();
+        CloseHandle(fileOfNumber[book.file]->book->file);
+        CHECK(book.isAsExpected());
+        book.close(1);
+    }
+}
+
 TEST_CASE("who only reads a book keeps nobody from writing it, and can save it once it is free")
 {
     const Store store;
