@@ -5,6 +5,7 @@
 
 #include "base/objfile/objfile.h"
 #include "base/store/files.h"
+#include "base/store/sources.h"
 #include "platform/download.h"
 #include "platform/file.h"
 #include "runtime/shared/visit.h"
@@ -40,6 +41,8 @@ std::optional<std::string> urlOfSource(const ClipDefinition& clip)
     std::string name = clip.source;
     if (const auto below = belowFolderOf(book.folder, name))
         name = std::string(*below);
+    else if (isWholePath(name))  // on the author's machine: who gets the book has it beside that
+        name = SourceFileName(name);
     return name.find("://") == name.npos ? urlBeside(book.url, name) : "";
 }
 
