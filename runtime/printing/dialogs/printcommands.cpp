@@ -3,10 +3,14 @@
 #include "runtime/dialogs/commanddialogs.h"
 
 #include "common/guards.h"
+#include "platform/input.h"
+#include "platform/window.h"
 #include "runtime/printing/inner/printdialogs.h"
 #include "runtime/printing/inner/printjob.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
+
+#include <utility>
 
 namespace runtime {
 
@@ -20,10 +24,17 @@ bool PrintCommand(VIEWER& viewer, PrintKind kind)
     const AtExit save(saveChangedSettings);
     std::optional<MouseSetAside> mouse;
     std::vector<HWND> hidden;
-    const AtExit showAgain([&] {
-        for (const HWND frame : hidden)
+    const HWND typesIn = GetFocus();
+    const auto showAgain = [&] {
+        if (hidden.empty())
+            return;
+        for (const HWND frame : std::exchange(hidden, {}))
             ShowWindow(frame, SW_SHOWNA);
-    });
+        // The main window has the keys since the one that had them was hidden.
+        if (IsWindow(typesIn) && GetActiveWindow() == mainViewer().hwndFrame)
+            SetFocus(typesIn);
+    };
+    const AtExit atLast(showAgain);
 
     for (HWND owner = viewer.hwndFrame;; owner = mainViewer().hwndFrame) {
         const PrintChoice choice = (kind == PrintKind::Pages ? runPrintPagesDialog : runPrintReportDialog)(owner);
@@ -32,13 +43,15 @@ bool PrintCommand(VIEWER& viewer, PrintKind kind)
         if (!mouse)
             mouse.emplace(viewer);
         if (choice == PrintChoice::Print) {
+            showAgain();
             const WaitCursor wait;
             UpdateWindow(viewer.hwndClient);
-            PrintJob(owner);
+            PrintJob(viewer.hwndFrame);
             return true;
         }
         for (const VIEWER& other : Viewers(ViewersVisible | ViewersButMain))
             ShowWindow(hidden.emplace_back(other.hwndFrame), SW_HIDE);
+        SetCurrentViewer(&viewer);  // hiding its window has brought up the main one
         RunPreview();
     }
 }
