@@ -36,7 +36,7 @@ bool PrintCommand(VIEWER& viewer, PrintKind kind)
     };
     const AtExit atLast(showAgain);
 
-    for (HWND owner = viewer.hwndFrame;; owner = mainViewer().hwndFrame) {
+    for (HWND owner = viewer.hwndFrame; !viewer.closed; owner = mainViewer().hwndFrame) {
         const PrintChoice choice = (kind == PrintKind::Pages ? runPrintPagesDialog : runPrintReportDialog)(owner);
         if (choice == PrintChoice::Cancel || viewer.closed)
             return false;
@@ -54,6 +54,7 @@ bool PrintCommand(VIEWER& viewer, PrintKind kind)
         SetCurrentViewer(&viewer);  // hiding its window has brought up the main one
         RunPreview();
     }
+    return false;
 }
 
 }
