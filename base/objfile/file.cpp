@@ -49,7 +49,8 @@ Result<void> readBook(ObjFileRecord& file, uint32_t position, void* to, uint32_t
     if (uint64_t{position} + count <= file.cachedEnd)
         return readFrom(file.cache ? *file.cache : *file.temporary, uint32_t(position + file.cacheShift), to, count);
     Result<void> done = readFrom(*file.book, position, to, count);
-    if (!done && findAgain(file))  // its server has been away for a moment
+    // Its server may have been away for a moment. That of a book in parts has just been asked.
+    if (!done && file.book->serve && findAgain(file))
         done = readFrom(*file.book, position, to, count);
     TRY(done);
     // A save changes the header first. What others have written since doesn't go with what this user has loaded.

@@ -1,6 +1,6 @@
 // Books in parts, and the browser that fetches files.
 
-#include "base/objfile/streams.h"
+#include "base/objfile/file.h"
 #include "common/records.h"
 #include "net/inner/hostblocks.h"
 #include "platform/inner/path.h"
@@ -178,6 +178,22 @@ TEST_CASE("a damaged part is a read error, never other bytes")
     write("private/part", good);
     fs::create_symlink(inHome("private/part"), inHome("damaged.001"));
     CHECK(OpenBook("damaged.vlk").read(1000, 100) == "status 11");
+}
+
+TEST_CASE("what has been fetched of a book in parts can be read on when its server has gone")
+{
+    TestStore store;
+    cutIntoParts(bookOfPages(300), inHome("away"), 12);
+    STATUS status = 0;
+    const ObjFile book = ObjFileOpen(&status, currentBookType, pathInHome("away.vlk").c_str(), nullptr);
+    REQUIRE(status == 0);
+    ObjFileRecord& file = *fileOfNumber[book];
+    char byte;
+    CHECK(readBook(file, 12 * 1024, &byte, 1));
+    CloseHandle(file.book->file);
+    CHECK_FALSE(readBook(file, 1000, &byte, 1));
+    CHECK(readBook(file, 12 * 1024, &byte, 1));
+    ObjFileClose(&status, book, 1);
 }
 
 TEST_CASE("in a browser, parts are asked for by the name that the book had there")
