@@ -288,6 +288,7 @@ def end_wayland_display(takes_disk_along):
             wait_until("the book (Wayland)", (book.parent / "ready").exists)
             if takes_disk_along:
                 disk.rename(home / "gone")
+                disk.mkdir()  # its mount point stays
             started[0].kill()
             wait_until("the reader's end (Wayland)", lambda: started[1].poll() is not None)
         finally:

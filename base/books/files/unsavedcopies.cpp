@@ -16,6 +16,7 @@
 #include "platform/separators.h"
 #include "platform/settings.h"
 #include "platform/snapshot.h"
+#include "platform/text.h"
 
 #include <algorithm>
 #include <map>
@@ -128,15 +129,20 @@ void dropUnsavedCopy(ObjFile file) { copies.erase(file); }
 std::array<std::string, 2> freePathsForUnsaved(const std::string& book)
 {
     const std::string path = book.empty() ? "Untitled" : book, name = path.substr(WithoutFileName(path).size());
-    const std::string start = name.substr(0, std::min(extensionDot(name), longestStart));
+    size_t length = extensionDot(name);
+    if (length > longestStart)  // not amid a letter of two bytes
+        length = size_t(CharPrev(name.data(), name.data() + longestStart + 1) - name.data());
+    const std::string start = name.substr(0, length);
     const auto freePathIn = [&start](const std::string& folder) {
         std::string free = folder + start + " (not saved).vlk";
         for (int number = 2; GetFileAttributes(free) != INVALID_FILE_ATTRIBUTES; number++)
             free = folder + start + " (not saved " + std::to_string(number) + ").vlk";
         return free;
     };
-    return {freePathIn(WithoutFileName(GetFullPathName(path))),
-            freePathIn(GetFullPathName(GetEnvironmentVariable("HOME")) + "\\")};
+    const std::string home = GetFullPathName(GetEnvironmentVariable("HOME")) + "\\";
+    // Where the book has gone, its disk may have, too. That would hide what lies in the bare folder when it comes back.
+    const bool isThere = book.empty() || GetFileAttributes(book) != INVALID_FILE_ATTRIBUTES;
+    return {freePathIn(isThere ? WithoutFileName(GetFullPathName(path)) : home), freePathIn(home)};
 }
 
 }
