@@ -22,9 +22,10 @@ Result<MPOPENPARMS> ClipDefinition::openParameters() const
                            .priority = stored.priority};
     if (stored.isFile == 0)
         return parameters;
-    if (const std::optional<std::string> url = urlOfSource(*this)) {
-        if (std::string copy = fetchSource(*url); !copy.empty())
-            return parameters.file = std::move(copy), parameters;
+    if (const auto urls = urlsOfSource(*this)) {
+        for (const std::string& url : *urls)
+            if (std::string copy = fetchSource(url); !copy.empty())
+                return parameters.file = std::move(copy), parameters;
         if (!trustsBooksFromAfar())
             return Status::MediaNotFound;
     }

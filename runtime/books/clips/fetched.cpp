@@ -5,9 +5,9 @@
 
 #include "base/objfile/objfile.h"
 #include "base/store/files.h"
-#include "base/store/sources.h"
 #include "platform/download.h"
 #include "platform/file.h"
+#include "platform/separators.h"
 #include "runtime/shared/visit.h"
 #include "util/browser.h"
 #include "util/paths.h"
@@ -32,18 +32,26 @@ const EndOfVisit ends([] {
 
 }
 
-std::optional<std::string> urlOfSource(const ClipDefinition& clip)
+std::optional<std::vector<std::string>> urlsOfSource(const ClipDefinition& clip)
 {
     DOWNLOADCONTEXT book;
     const auto file = ask(ResMgrOpenBookFile, clip.clip.book);
     if (!file || !ObjGetDownloadContext(*file, &book) || !*book.url || IsPluginInstance())
         return std::nullopt;
-    std::string name = clip.source;
-    if (const auto below = belowFolderOf(book.folder, name))
-        name = std::string(*below);
-    else if (isWholePath(name))  // on the author's machine: who gets the book has it beside that
-        name = SourceFileName(name);
-    return name.find("://") == name.npos ? urlBeside(book.url, name) : "";
+    std::vector<std::string> urls;
+    const auto add = [&](std::string_view name) { urls.push_back(urlBeside(book.url, std::string(name))); };
+    const std::string_view source = clip.source;
+    if (const auto below = belowFolderOf(book.folder, source)) {
+        add(*below);
+    } else if (isWholePath(source)) {
+        // On the author's machine: who gets the book has it beside that, or in a folder there.
+        const size_t name = FindLastSeparator(source);
+        add(source.substr(name + 1));
+        add(source.substr(FindLastSeparator(source.substr(0, name)) + 1));
+    } else if (source.find("://") == source.npos) {
+        add(source);
+    }
+    return urls;
 }
 
 std::string fetchSource(const std::string& url)

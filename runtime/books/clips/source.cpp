@@ -135,7 +135,7 @@ Result<std::string> sourceOfClip(const RESREF& clip)
     TRY_SET(const ClipDefinition definition, ClipDefinition::load(clip));
     if (definition.stored.isFile == 0)
         return mediaTypeName(MediaType(definition.stored.mediaType.get()));
-    if (urlOfSource(definition))
+    if (urlsOfSource(definition))
         return definition.source;
     TRY_SET(const MPOPENPARMS source, sourceToPlay(definition));
     const std::string found = isWholePath(source.file) ? "" : findFile(source);
@@ -162,7 +162,7 @@ Status ClipSetSource(const RESREF& clip, const std::string& text)
     if (isFile && !source.searchHardDisk && !source.searchCd)
         source.searchHardDisk = source.searchCd = true;
     TRY(tryOut(stored, source));
-    if (isFile && !urlOfSource(definition))
+    if (isFile && !urlsOfSource(definition))
         definition.source = ClipFindSourceFile(stored, fromBookFolder(clip, source));
     return definition.store();
 }

@@ -61,8 +61,8 @@ struct ClipDefinition : StoredClip {
 };
 
 // fetched.cpp
-// Where the file of a clip lies whose book came from a URL: "" when that is no place for it. Nothing: on this machine.
-std::optional<std::string> urlOfSource(const ClipDefinition& clip);
+// Where the file of a clip may lie whose book came from a URL. Nothing: on this machine.
+std::optional<std::vector<std::string>> urlsOfSource(const ClipDefinition& clip);
 // The copy's path, "" when it fails.
 std::string fetchSource(const std::string& url);
 
