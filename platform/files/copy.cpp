@@ -260,7 +260,7 @@ bool TakesNewFiles(std::string_view folder)
 bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& write, HANDLE old)
 {
     std::string native = NativePath(path);
-    const auto opened = findFile(old);
+    const auto opened = old ? findFile(old) : nullptr;
     if (opened && !native.empty())
         native = withNameOf(nativePathOf(*opened), native);
     if (native.empty() || !isFree(native))
