@@ -16,6 +16,8 @@
 
 namespace runtime {
 
+struct VIEWER;
+
 #pragma GCC visibility push(default)
 
 // Window messages that get their numbers at the start.
@@ -109,7 +111,7 @@ struct State : ReaderSettings {
     bool makingRoom = false;  // windows are being disabled for a dialog that is on its way
     bool lockScreen = false;  // sysLockScreen
 
-    bool previewing = false;  // the print preview has the main window
+    const VIEWER* previewed = nullptr;  // the print preview of its pages has the main window
     bool printing = false;
 
     bool mouseButtonsSwapped = false;

@@ -109,7 +109,7 @@ Scene sceneNow()
         return Scene::Away;
     if (GetClassName(front) == dialogClass)
         return Scene::Dialog;
-    if (state.previewing)
+    if (state.previewed != nullptr)
         return Scene::Preview;
     const ObjectClass focus = currentViewer().focus.objectClass;
     return focus == ObjectClass::Field || focus == ObjectClass::RecordField ? Scene::Text : Scene::Page;

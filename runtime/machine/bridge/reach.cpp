@@ -106,6 +106,13 @@ const VIEWER* viewerAround(HWND window)
     return viewer || !(GetWindowLong(window, GWL_STYLE) & WS_CHILD) ? viewer : viewerAround(GetParent(window));
 }
 
+// Whose pages he has before him there.
+const VIEWER* viewerReadIn(HWND window)
+{
+    const VIEWER* const viewer = viewerAround(window);
+    return viewer && state.previewed && isMainViewer(*viewer) ? state.previewed : viewer;
+}
+
 // Whether scripts have only passed on what the system has sent, as for a menu.
 bool isPassedOn(std::span<const VALUE> arguments)
 {
@@ -253,7 +260,7 @@ bool isUserWithOthers()
     if (!isForScriptFromAfar())
         return false;
     const HWND here = GetFocusOfUser();
-    const VIEWER* const viewer = ViewerFromWindow(here ? here : FocusOnReturn());
+    const VIEWER* const viewer = viewerReadIn(here ? here : FocusOnReturn());
     return viewer && !isOfItsServer(viewer->pageRef);
 }
 
@@ -261,7 +268,7 @@ bool mayDialogOpen() { return !isForUntrustedScript() || (!isUserWithOthers() &&
 
 bool mayScriptActivate(HWND before, HWND window)
 {
-    const VIEWER *const from = viewerAround(before), *const to = viewerAround(window);
+    const VIEWER *const from = viewerReadIn(before), *const to = viewerReadIn(window);
     const bool isQuestion = !to && !(GetWindowLong(window, GWL_EXSTYLE) & WS_EX_TOOLWINDOW);
     const auto isForScript = [](const VIEWER* viewer) {
         return !viewer || isWindowFor(OnBehalf::ofRunningScript(), viewer->hwndFrame);

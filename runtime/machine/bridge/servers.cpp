@@ -89,10 +89,13 @@ bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOfB
 
 bool isOwnBookOnShow()
 {
+    const auto isOwn = [](const VIEWER& viewer) {
+        return viewer.bookRef != noValue && !CdbIsBookRemote(viewer.bookRef);
+    };
     for (const VIEWER& viewer : Viewers(ViewersVisible))
-        if (viewer.bookRef != noValue && !CdbIsBookRemote(viewer.bookRef))
+        if (isOwn(viewer))
             return true;
-    return false;
+    return state.previewed && isOwn(*state.previewed);  // its window is hidden
 }
 
 std::string serverForTitle(VALUE object) { return forTitle(serverOfBook(object)); }

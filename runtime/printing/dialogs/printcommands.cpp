@@ -18,7 +18,7 @@ void runPrintSetupCommand(HWND owner) { PrintSetupDialog(owner); }
 
 bool PrintCommand(VIEWER& viewer, PrintKind kind)
 {
-    if (state.previewing || jobIsActive())
+    if (state.previewed || jobIsActive())
         return false;
     const SettingsInUse inUse;
     const AtExit save(saveChangedSettings);

@@ -121,7 +121,7 @@ Status printSheets(CDBID view, int mostPages)
         TRY_SET(const bool printed, PrintSheet(*printout, sheet));
         if (!printed)
             return sheet.number == 1 ? Status::NotFound : Status::Ok;
-        if (state.previewing)
+        if (state.previewed)
             ShowPrintedSheetStatus(sheet.number);
     }
 }

@@ -81,7 +81,7 @@ ARG PreviewNotifyProc(Notice notice, ARG argument, const NoticeBlock* block)
         *pointerIn<uint16_t>(block->second) = 1;
         return 1;
     case Notice::PageListChanged:
-        if (state.previewing && !jobIsActive())
+        if (state.previewed && !jobIsActive())
             followPageList(PageListChange{LOWORD(block->second)});
         return 1;
     // The viewer would take these for news of its own page.

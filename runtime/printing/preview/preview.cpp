@@ -46,7 +46,7 @@ public:
             SetStatusPaneFlag(viewer_, statusPanes[i], false);
         }
         SetWindowText(viewer_.hwndFrame, runtimeText(RuntimeText::PreviewTitle).c_str());
-        dress(true);
+        dress(&currentViewer());
         statusProcedure = WNDPROC(SetWindowLong(viewer_.statusBar.window, GWL_WNDPROC, intptr_t(FontStatusWndProc)));
     }
 
@@ -57,7 +57,7 @@ public:
         SetWindowText(viewer_.hwndFrame, title_.c_str());
         for (size_t i = 0; i < std::size(statusPanes); i++)
             SetStatusPaneFlag(viewer_, statusPanes[i], panes_[i]);
-        dress(false);
+        dress(nullptr);
     }
 
     PreviewFrame(const PreviewFrame&) = delete;
@@ -66,9 +66,9 @@ public:
     static inline WNDPROC statusProcedure = nullptr;
 
 private:
-    void dress(bool previewing) const
+    void dress(const VIEWER* previewed) const
     {
-        state.previewing = previewing;
+        state.previewed = previewed;
         ShowMenuBar(viewer_);
         UpdateViewerStatusBar(viewer_, true);
         if (!IsZoomed(viewer_.hwndFrame))
@@ -518,7 +518,8 @@ std::optional<LRESULT> PreviewFrameMessage(HWND, uint32_t message, WPARAM wParam
         saveChangedSettings();
         break;
     case WM_ENDSESSION:
-        state.previewing = !wParam;  // books are left with their own menus
+        if (wParam)
+            state.previewed = nullptr;  // books are left with their own menus
         break;
     case WM_WININICHANGE:
         if (lParam && lstrcmpi(pointerIn<const char>(lParam), "devices") == 0)

@@ -35,7 +35,7 @@ SIZE operator-(SIZE a, SIZE b) { return {a.cx - b.cx, a.cy - b.cy}; }
 
 SIZE notNegative(SIZE size) { return {std::max(size.cx, 0), std::max(size.cy, 0)}; }
 
-bool isPreview(const VIEWER& viewer) { return state.previewing && isMainViewer(viewer); }
+bool isPreview(const VIEWER& viewer) { return state.previewed && isMainViewer(viewer); }
 
 SIZE pageExtent(const VIEWER& viewer)
 {

@@ -61,7 +61,7 @@ bool TranslateRuntimeAccelerator(MENUBAR* menus, const AccelTable& table, const 
     const std::optional<uint16_t> command = FindAccelEntry(table, key);
     if (!command || !(menus ? IsMenuCommandEnabled(*menus, *command) : isCommandPossible(ScriptMessage{*command})))
         return false;
-    if (state.previewing)
+    if (state.previewed)
         sendAsCommand(*command);
     else if (auto chosen = chosenIn(menus, *command)) {
         chosen->captionName.clear();

@@ -216,15 +216,15 @@ std::optional<ItemState> stateOf(ScriptMessage command, bool isEnabledNow)
         return ItemState{!isTextBlocked(viewer) && viewer.focus.objectClass != ObjectClass::ComboBox};
 
     case Draft:
-        return ItemState{state.previewing, preview.draft};
+        return ItemState{state.previewed != nullptr, preview.draft};
     case Zoom:
         return ItemState{true, preview.zoomed};
     case Margins:
-        return state.previewing && preview.marginsFixed ? ItemState{false} : ItemState{true, preview.adjustsMargins};
+        return state.previewed && preview.marginsFixed ? ItemState{false} : ItemState{true, preview.adjustsMargins};
     case Border:
-        return ItemState{state.previewing, preview.border};
+        return ItemState{state.previewed != nullptr, preview.border};
     case Cliptext:
-        return ItemState{!state.previewing, preview.clipText};
+        return ItemState{!state.previewed, preview.clipText};
     case Header:
     case Footer:
         return ItemState{};
@@ -343,7 +343,7 @@ bool IsMenuCommandEnabled(MENUBAR& bar, uint16_t command)
 bool isCommandPossible(ScriptMessage command)
 {
     const std::optional<ItemState> now = stateOf(command, true);
-    return !state.previewing && (!now || now->enabled);
+    return !state.previewed && (!now || now->enabled);
 }
 
 void UpdateMenuItemState(MENUBAR& bar, MenuPlace item)
@@ -381,7 +381,7 @@ void InitMenuPopupState(HWND frame, HMENU popup)
             updatePopupState(place);
         else
             UpdateMenuItemState(*bar, place);
-    if (!state.previewing)
+    if (!state.previewed)
         tellOfEntering(*viewer, *bar, popup);
 }
 

@@ -161,7 +161,7 @@ void ReleaseMainMenuBars()
 
 MENUBAR* GetMenuBar(const VIEWER& viewer)
 {
-    if (!state.previewing || !isMainViewer(viewer))
+    if (!state.previewed || !isMainViewer(viewer))
         return viewer.menuRec;
     if (!previewBar) {
         previewBar = std::make_unique<MENUBAR>();

@@ -100,8 +100,8 @@ ScriptMessage PromptGroup(ScriptMessage command)
 std::string promptOfCommand(uint16_t number)
 {
     const ScriptMessage command{number};
-    return command == Exit && state.previewing ? localizedString(exitPreviewPrompt)
-                                               : promptIn(ofCommands, PromptGroup(command));
+    return command == Exit && state.previewed ? localizedString(exitPreviewPrompt)
+                                              : promptIn(ofCommands, PromptGroup(command));
 }
 
 }

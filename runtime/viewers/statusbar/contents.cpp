@@ -85,7 +85,7 @@ bool CreateStatusBar(VIEWER& viewer)
 
 bool ShowStatusBar(VIEWER& viewer, bool show, bool now)
 {
-    if (!state.previewing || !isMainViewer(viewer))
+    if (!state.previewed || !isMainViewer(viewer))
         viewer.readerStatusBar = show;
     if (!now && isScreenLocked(viewer)) {
         viewer.barsStale = true;
@@ -109,7 +109,7 @@ bool ShowStatusBar(VIEWER& viewer, bool show, bool now)
 
 bool UpdateViewerStatusBar(VIEWER& viewer, bool now)
 {
-    const bool shown = ShowStatusBar(viewer, (state.previewing && isMainViewer(viewer)) || viewer.readerStatusBar, now);
+    const bool shown = ShowStatusBar(viewer, (state.previewed && isMainViewer(viewer)) || viewer.readerStatusBar, now);
     viewer.statusBar.paneText.clear();
     return shown;
 }

@@ -74,7 +74,7 @@ StatusLayout layoutOf(const StatusBar& bar)
     Room room{bar.viewer.statusBar.width};
     if (bar.editing)
         placeEditor(bar, room, layout);
-    else if (!state.previewing || !isMainViewer(bar.viewer))
+    else if (!state.previewed || !isMainViewer(bar.viewer))
         placePageParts(bar, room, layout);
     layout.text = {paneGap, paneTop, std::max(room.right - paneGap, paneGap), paneBottom};
     return layout;

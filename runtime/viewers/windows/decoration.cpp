@@ -58,7 +58,7 @@ void ShowViewerMenuBar(VIEWER& viewer)
 {
     const bool hasNone =
         viewer.borderStyle == ViewerBorder::DialogFrame || viewer.borderStyle == ViewerBorder::Shadowed;
-    if (state.previewing && isMainViewer(viewer))
+    if (state.previewed && isMainViewer(viewer))
         return;
     PageFit fit(viewer);
     SetMenu(viewer.hwndFrame, hasNone || !viewer.menuRec ? 0 : shownMenuOf(viewer.menuRec));

@@ -116,7 +116,7 @@ LRESULT MainWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
         ResetScriptError();
         break;
     }
-    if (state.previewing && !isHelpCommand(message))
+    if (state.previewed && !isHelpCommand(message))
         if (const std::optional<LRESULT> answer = PreviewFrameMessage(window, number, wParam, lParam))
             return *answer;
 

@@ -35,7 +35,7 @@ namespace {
 
 void viewChanged(VIEWER& viewer)
 {
-    if (!state.previewing)
+    if (!state.previewed)
         viewer.barsStale = true;
     MSG waiting;
     if (viewer.barsStale && !isScreenLocked(viewer)

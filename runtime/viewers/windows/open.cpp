@@ -185,7 +185,7 @@ void InitMainViewer(uint16_t instance, uint32_t inheritWord)
 void SetUpMainViewer(bool keepMenu)
 {
     VIEWER& viewer = mainViewer();
-    if (!viewer.hwndFrame || state.previewing || viewer.viewerRef == noValue)
+    if (!viewer.hwndFrame || state.previewed || viewer.viewerRef == noValue)
         return;
     STATUS status;
     CdbRegisterInstWindow(&status, viewer.instance, viewer.hwndClient, viewer.viewerRef);

@@ -168,7 +168,7 @@ LRESULT ZarandClientWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM 
         const MSG key{window, number, wParam, lParam, 0, {}};
         return PumpMessage(&key);
     }
-    if (window == mainViewer().hwndClient && state.previewing)
+    if (window == mainViewer().hwndClient && state.previewed)
         return PreviewClientWndProc(window, number, wParam, lParam);
 
     const FrameMessage message{window, number, wParam, lParam};

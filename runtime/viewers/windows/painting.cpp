@@ -125,7 +125,7 @@ void drawRequest(VIEWER& viewer, const PAINTREC& request)
     const HWND window = viewer.hwndClient;
     const RECT visible = visiblePagePixels(viewer);
     RECT area;
-    if (!IntersectRect(&area, &visible, &request.rect) || (!request.hdc && state.previewing && isMainViewer(viewer)))
+    if (!IntersectRect(&area, &visible, &request.rect) || (!request.hdc && state.previewed && isMainViewer(viewer)))
         return;
     const PageEffect effect = std::exchange(nextEffect, {});
     if (effect)
