@@ -41,10 +41,10 @@ std::optional<uint16_t> FindAccelEntry(const AccelTable& table, const MSG& messa
     return found == table.end() ? std::nullopt : std::optional(found->second);
 }
 
-void sendAsCommand(uint16_t command)
+void sendToPreview(uint16_t command)
 {
     constexpr uint16_t byKey = 1;
-    SendMessage(currentViewer().hwndFrame, WM_COMMAND, MAKELONG(command, byKey), 0);
+    SendMessage(mainViewer().hwndFrame, WM_COMMAND, MAKELONG(command, byKey), 0);
 }
 
 // A letter that the user types into his own book could stand for whatever a server likes.
@@ -62,7 +62,7 @@ bool TranslateRuntimeAccelerator(MENUBAR* menus, const AccelTable& table, const 
     if (!command || !(menus ? IsMenuCommandEnabled(*menus, *command) : isCommandPossible(ScriptMessage{*command})))
         return false;
     if (state.previewed)
-        sendAsCommand(*command);
+        sendToPreview(*command);
     else if (auto chosen = chosenIn(menus, *command)) {
         chosen->captionName.clear();
         // Whoever presses the key has not read it.
