@@ -89,13 +89,11 @@ bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOfB
 
 bool isOwnBookOnShow()
 {
-    const auto isOwn = [](const VIEWER& viewer) {
-        return viewer.bookRef != noValue && !CdbIsBookRemote(viewer.bookRef);
-    };
-    for (const VIEWER& viewer : Viewers(ViewersVisible))
-        if (isOwn(viewer))
+    // A preview hides them all but the main one.
+    for (const VIEWER& viewer : Viewers(state.previewed ? 0 : ViewersVisible))
+        if (viewer.bookRef != noValue && !CdbIsBookRemote(viewer.bookRef))
             return true;
-    return state.previewed && isOwn(*state.previewed);  // its window is hidden
+    return false;
 }
 
 std::string serverForTitle(VALUE object) { return forTitle(serverOfBook(object)); }
