@@ -129,7 +129,7 @@ void dropUnsavedCopy(ObjFile file) { copies.erase(file); }
 std::array<std::string, 2> freePathsForUnsaved(const std::string& book)
 {
     const std::string path = book.empty() ? "Untitled" : book, name = path.substr(WithoutFileName(path).size());
-    size_t length = extensionDot(name);
+    size_t length = std::min(extensionDot(name), name.size());
     if (length > longestStart)  // not amid a letter of two bytes
         length = size_t(CharPrev(name.data(), name.data() + longestStart + 1) - name.data());
     const std::string start = name.substr(0, length);
