@@ -129,10 +129,9 @@ void dropUnsavedCopy(ObjFile file) { copies.erase(file); }
 std::array<std::string, 2> freePathsForUnsaved(const std::string& book)
 {
     const std::string path = book.empty() ? "Untitled" : book, name = path.substr(WithoutFileName(path).size());
-    size_t length = std::min(extensionDot(name), name.size());
-    if (length > longestStart)  // not amid a letter of two bytes
-        length = size_t(CharPrev(name.data(), name.data() + longestStart + 1) - name.data());
-    const std::string start = name.substr(0, length);
+    std::string start = name.substr(0, extensionDot(name));
+    if (start.size() > longestStart)  // not amid a letter of two bytes
+        start.resize(size_t(CharPrev(start.data(), start.data() + longestStart + 1) - start.data()));
     const auto freePathIn = [&start](const std::string& folder) {
         std::string free = folder + start + " (not saved).vlk";
         for (int number = 2; GetFileAttributes(free) != INVALID_FILE_ATTRIBUTES; number++)
