@@ -48,12 +48,15 @@ void setStoreHooks(const ObjStoreHooks& storeHooks) { hooks = storeHooks; }
 
 Result<uint64_t> bytesOfBook(ObjFile file)
 {
-    TRY_SET(const ObjFileRecord* const open, fileOf(file));
+    TRY_SET(ObjFileRecord* const open, fileOf(file));
     if (open->header.number<uint16_t>(HDR_PARTS) != 0)
         return UINT64_MAX;  // the file is only the first of its parts
-    const int64_t saved = open->book ? GetFileSize(open->book->file) : 0;
+    int64_t saved = open->book ? GetFileSize(open->book->file) : 0;
+    // What has just been read may have been in the machine's memory still, though its server has been away.
+    if (saved < 0 && findAgain(*open))
+        saved = GetFileSize(open->book->file);
     if (saved < 0)
-        return Status::ReadFailed;  // on a server that doesn't answer, say
+        return Status::ReadFailed;
     return uint64_t(saved) + open->temporarySpace.end();
 }
 

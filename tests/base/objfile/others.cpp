@@ -161,6 +161,8 @@ TEST_CASE("a book can be read on when its server has been away")
         CAPTURE(isOnlyRead);
         isOnlyRead ? openToRead(book) : book.open();
         CloseHandle(fileOfNumber[book.file]->book->file);
+        CHECK(bytesOfBook(book.file));
+        CloseHandle(fileOfNumber[book.file]->book->file);
         CHECK(book.isAsExpected());
         book.close(1);
     }
