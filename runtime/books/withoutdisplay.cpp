@@ -1,5 +1,6 @@
-// The display has gone, and with it whoever could be asked. The program ends where it stands: no script hears of it. Books are
-// saved as at any other end; what the user would be asked about is kept in a copy beside the book, "diary (not saved).vlk".
+// What the user can't be asked about any more is kept in a copy beside the book, "diary (not saved).vlk": at the very end, what
+// scripts have written after he was asked and can't be saved; and all that he hasn't saved when the display has gone. Then the
+// program ends where it stands, and no script hears of it.
 
 #include "base/store/files.h"
 #include "common/guards.h"
