@@ -22,6 +22,7 @@ public:
     static std::optional<FileRights> of(int descriptor);
 
     bool letWrite(uid_t user) const;
+    void letOwnerWrite();
     // Gives a new file to those who have this one. Whom the system doesn't let it belong to is named in its access list.
     bool passOnTo(int descriptor) const;
 

@@ -94,9 +94,10 @@ HANDLE OpenCompanionFile(std::string_view path, HANDLE other)
 
 HANDLE CreateCompanionFile(std::string_view path, HANDLE other)
 {
-    const auto rights = rightsOf(other);
+    auto rights = rightsOf(other);
     if (!rights)
         return refuse(ERROR_INVALID_HANDLE);
+    rights->letOwnerWrite();  // beside a read-only one, too, it is there to be removed
     const std::string native = NativePath(path);
     // The other's group and access list are still to come: until then nobody else gets in.
     const int descriptor = open(native.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
@@ -117,9 +118,6 @@ HANDLE CreateCompanionFile(std::string_view path, HANDLE other)
         unlink(native.c_str());
         return refuse(error);
     }
-    // Beside a read-only one, too, it is there to be removed.
-    if (struct stat state; fstat(descriptor, &state) == 0 && !(state.st_mode & S_IWUSR))
-        fchmod(descriptor, state.st_mode | S_IWUSR);
     return keepFile(std::move(made));
 }
 

@@ -97,6 +97,8 @@ int FileRights::ofUser(uid_t user) const
 
 bool FileRights::letWrite(uid_t user) const { return user == 0 || user == owner_ || ofUser(user) & ACL_WRITE; }
 
+void FileRights::letOwnerWrite() { ofTag(ACL_USER_OBJ) |= ACL_WRITE; }
+
 void FileRights::name(int tag, uint32_t id, int rights)
 {
     std::erase_if(entries_, [&](const Entry& entry) { return entry.e_tag == tag && entry.e_id == id; });
