@@ -87,9 +87,8 @@ HANDLE OpenFile(std::string_view path, OFSTRUCT* record, uint32_t style);
 bool TakesNewFiles(std::string_view folder);
 // Replaces the file, or makes it, with what the call-back writes. When that
 // answers false or the disk is full, the old file is as it was. The new one is on
-// the disk, name and all, when this answers true. `old`, which was open and has
-// gone, tells all letters of its name. Where its disk has gone too, this fails.
-bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& write, HANDLE old = 0);
+// the disk, name and all, when this answers true.
+bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& write);
 bool CopyFile(std::string_view from, std::string_view to, bool failIfExists);
 bool MoveFile(std::string_view from, std::string_view to);
 bool DeleteFile(std::string_view path);

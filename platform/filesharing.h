@@ -21,6 +21,9 @@ bool TakeForWriting(HANDLE file);
 // its owner or from another of its names: then it is they who miss what changes.
 bool LeaveToReaders(HANDLE file, std::string_view path);
 
+// Makes a file anew that somebody has removed while it was open. False, with the last error set, also where its disk has gone.
+bool RestoreFile(HANDLE file, std::string_view path);
+
 // Tries for a second what is refused while others have a file open: most of them have it for a moment only.
 bool TryWhileInUse(const std::function<bool()>& work);
 

@@ -316,17 +316,7 @@ void emptyTemporary(ObjFileRecord& file)
 Result<void> putBack(ObjFileRecord& file)
 {
     ObjFileStream& book = *file.book;
-    Result<void> copied = Status::ReadFailed;
-    const auto write = [&](HANDLE handle) {
-        PassOnRights(book.file, handle);
-        HandleFile target(handle);
-        StreamReader source(book);
-        copied = copyBytes(target, 0, source, 0, uint32_t(GetFileSize(book.file)));
-        return bool(copied);
-    };
-    const bool isThere = book.file != INVALID_HANDLE_VALUE && ReplaceFile(book.path, write, book.file);
-    TRY(copied);
-    if (!isThere)
+    if (!RestoreFile(book.file, book.path))
         return GetLastError() == ERROR_DISK_FULL ? Status::DiskFull : Status::WriteFailed;
     return findAgain(file);
 }

@@ -257,16 +257,13 @@ bool TakesNewFiles(std::string_view folder)
     return !native.empty() && NewFile(native + "/.new").descriptor() >= 0;
 }
 
-bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& write, HANDLE old)
+bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& write)
 {
-    std::string native = NativePath(path);
-    const auto opened = old ? findFile(old) : nullptr;
-    if (opened && !native.empty())
-        native = withNameOf(nativePathOf(*opened), native);
+    const std::string native = NativePath(path);
     if (native.empty() || !isFree(native))
         return false;
     NewFile replacement(native);
-    if (replacement.descriptor() < 0 || (opened && !areOnOneDisk(replacement.descriptor(), opened->descriptor)))
+    if (replacement.descriptor() < 0)
         return false;
 
     // The call-back has a descriptor of its own, which it may close.
@@ -291,6 +288,18 @@ bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& 
     if (fdatasync(replacement.descriptor()) != 0)
         return failSystem();
     return replacement.replaceOld() && flushFolder(parentOf(replacement.path()));
+}
+
+bool RestoreFile(HANDLE file, std::string_view path)
+{
+    const auto opened = findFile(file);
+    const std::string native = NativePath(path);
+    if (!opened || native.empty())
+        return false;
+    NewFile copy(withNameOf(nativePathOf(*opened), native), FileRights::of(opened->descriptor));
+    return copy.descriptor() >= 0 && areOnOneDisk(copy.descriptor(), opened->descriptor)
+        && copyContents(opened->descriptor, copy.descriptor()) && (fdatasync(copy.descriptor()) == 0 || failSystem())
+        && copy.replaceOld() && flushFolder(parentOf(copy.path()));
 }
 
 bool LeaveToReaders(HANDLE file, std::string_view path)

@@ -158,8 +158,7 @@ TEST_CASE("a copy and a moved file keep the letters that the code page lacks")
     // Also one that somebody has removed while it was open.
     const File open(folder.path + found.name);
     std::filesystem::remove(folder.native + name);
-    CHECK(ReplaceFile(
-        folder.path + found.name, [](HANDLE) { return true; }, open.handle));
+    CHECK(RestoreFile(open.handle, folder.path + found.name));
     CHECK(std::filesystem::exists(folder.native + name));
 }
 
@@ -168,8 +167,7 @@ TEST_CASE("a file whose disk has gone doesn't come back on the one beneath")
     const TestFolder folder;
     const File open(DrivePath("/proc/version"), OPEN_EXISTING, GENERIC_READ);
     REQUIRE(open);
-    CHECK_FALSE(ReplaceFile(
-        folder.path + "version", [](HANDLE) { return true; }, open.handle));
+    CHECK_FALSE(RestoreFile(open.handle, folder.path + "version"));
     CHECK(std::filesystem::is_empty(folder.native));
 }
 
