@@ -20,9 +20,11 @@ public:
     // Nothing when there is no such file.
     static std::optional<FileRights> of(const std::string& nativePath);
     static std::optional<FileRights> of(int descriptor);
+    // For what is kept beside an open file. The owner may write that, whatever he may do with the file: else nobody could
+    // replace or remove it.
+    static std::optional<FileRights> beside(HANDLE file);
 
     bool letWrite(uid_t user) const;
-    void letOwnerWrite();
     // Gives a new file to those who have this one. Whom the system doesn't let it belong to is named in its access list.
     bool passOnTo(int descriptor) const;
 
@@ -39,7 +41,7 @@ private:
     std::vector<posix_acl_xattr_entry> entries_;  // the three of the mode when there is no list
 };
 
-// Of an open file, to one that is new, as far as its disk can keep them.
+// To a new file that is kept beside an open one, as far as its disk can keep them.
 void PassOnRights(HANDLE from, HANDLE to);
 
 #pragma GCC visibility pop

@@ -14,7 +14,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <optional>
 
 namespace platform {
 namespace {
@@ -23,12 +22,6 @@ HANDLE refuse(uint32_t error)
 {
     SetLastError(error);
     return INVALID_HANDLE_VALUE;
-}
-
-std::optional<FileRights> rightsOf(HANDLE file)
-{
-    const auto opened = findFile(file);
-    return opened ? FileRights::of(opened->descriptor) : std::nullopt;
 }
 
 // A plain file of the user's own, or of anybody who may write into the other as well.
@@ -44,7 +37,7 @@ std::shared_ptr<OpenedFile> openTrusted(std::string_view path, HANDLE other, uin
     }
     auto opened = std::make_shared<OpenedFile>(descriptor, access);
     struct stat state;
-    const auto others = rightsOf(other);
+    const auto others = FileRights::beside(other);
     const bool isTrusted = fstat(descriptor, &state) == 0 && S_ISREG(state.st_mode)
         && (state.st_uid == geteuid() || (others && others->letWrite(state.st_uid)));
     // Another name of a file is as good as a link.
@@ -94,10 +87,9 @@ HANDLE OpenCompanionFile(std::string_view path, HANDLE other)
 
 HANDLE CreateCompanionFile(std::string_view path, HANDLE other)
 {
-    auto rights = rightsOf(other);
+    const auto rights = FileRights::beside(other);
     if (!rights)
         return refuse(ERROR_INVALID_HANDLE);
-    rights->letOwnerWrite();  // beside a read-only one, too, it is there to be removed
     const std::string native = NativePath(path);
     // The other's group and access list are still to come: until then nobody else gets in.
     const int descriptor = open(native.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);

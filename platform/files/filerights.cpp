@@ -80,6 +80,15 @@ std::optional<FileRights> FileRights::of(int descriptor)
     return FileRights(state, {list, size_t(std::max<ssize_t>(size, 0))});
 }
 
+std::optional<FileRights> FileRights::beside(HANDLE file)
+{
+    const auto opened = findFile(file);
+    auto rights = opened ? of(opened->descriptor) : std::nullopt;
+    if (rights)
+        rights->ofTag(ACL_USER_OBJ) |= ACL_WRITE;
+    return rights;
+}
+
 uint16_t& FileRights::ofTag(int tag) { return std::ranges::find(entries_, tag, &Entry::e_tag)->e_perm; }
 
 // As the kernel has it: who is named counts as that, then his groups count, and only who is in none of them is anybody.
@@ -96,8 +105,6 @@ int FileRights::ofUser(uid_t user) const
 }
 
 bool FileRights::letWrite(uid_t user) const { return user == 0 || user == owner_ || ofUser(user) & ACL_WRITE; }
-
-void FileRights::letOwnerWrite() { ofTag(ACL_USER_OBJ) |= ACL_WRITE; }
 
 void FileRights::name(int tag, uint32_t id, int rights)
 {
@@ -152,8 +159,8 @@ bool FileRights::setFor(int descriptor, mode_t before)
 
 void PassOnRights(HANDLE from, HANDLE to)
 {
-    const auto other = findFile(from), file = findFile(to);
-    if (const auto rights = other ? FileRights::of(other->descriptor) : std::nullopt; rights && file)
+    const auto rights = FileRights::beside(from);
+    if (const auto file = findFile(to); rights && file)
         rights->passOnTo(file->descriptor);
 }
 

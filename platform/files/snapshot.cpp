@@ -38,11 +38,11 @@ Snapshot::~Snapshot()
 
 void Snapshot::take(uint64_t number, HANDLE other, const std::function<bool(HANDLE file)>& write)
 {
-    const auto opened = findFile(other);
-    next_ = {std::make_unique<NewFile>(path_, opened ? FileRights::of(opened->descriptor) : std::nullopt), number,
+    const auto rights = FileRights::beside(other);
+    next_ = {std::make_unique<NewFile>(path_, rights), number,
              std::time(nullptr) & ~1};  // some disks know no odd seconds
     const int descriptor = next_.file->descriptor();
-    if (!opened)
+    if (!rights)
         fchmod(descriptor, 0600);  // who may read it he says when he first saves it
     const auto work = [&] {
         const auto file = std::make_shared<OpenedFile>(descriptor, uint32_t(GENERIC_READ | GENERIC_WRITE));

@@ -193,10 +193,14 @@ TEST_CASE("a book that is made read-only while it is open can be saved again and
     const Store store;
     SavedBook book("readonly.vlk");
     REQUIRE(SetFileAttributes(book.path, FILE_ATTRIBUTE_READONLY));
+    WriteVlkIniProfileString("Vellumia", "MaxBackups", "1");
     for (const char* text : {"one", "two", "six"}) {
+        const std::string before = contentsOf(book.path);
         book.write(book.page, text);
         CHECK(book.save());
+        CHECK(contentsOf(book.path + ".bak") == before);
     }
+    WriteVlkIniProfileString("Vellumia", "MaxBackups", nullptr);
 }
 
 TEST_CASE("old bytes are put back only when all are there, and only into a book whose save was cut short")
