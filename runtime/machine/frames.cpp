@@ -77,13 +77,6 @@ Result<HandlerHeader> headerOf(Addr32 code)
 
 }
 
-const char* nameOfHandler(Addr32 code)
-{
-    const auto header = headerOf(code);
-    const auto name = header ? TextAt(code - handlerHeaderBytes + header->nameOffset, slotBytes) : std::nullopt;
-    return name ? name->data() : "";
-}
-
 bool ScriptFrameInfo(uint16_t level, ScriptFrame* out)
 {
     if (level == 0 || level > environment.frame)
@@ -103,7 +96,8 @@ bool ScriptFrameInfo(uint16_t level, ScriptFrame* out)
     frame.position = code + frame.offset;
     frame.sourceStart = header->sourceStart;
     frame.sourceLength = header->sourceLength;
-    frame.name = nameOfHandler(code);
+    if (const auto name = TextAt(frame.handler + header->nameOffset, slotBytes))
+        frame.name = name->data();
     // The entry sequence fills the slots of the frame.
     const auto slot = [&](uint16_t offset) { return standing.frame + uint32_t(int16_t(offset)); };
     const bool entered = frame.offset >= header->bodyOffset;

@@ -27,8 +27,6 @@ struct ScriptFrame {
     Addr32 variables = 0;    // the record of its variables; 0: it has none
 };
 
-// By its first instruction; "" of a text that is executed.
-const char* nameOfHandler(Addr32 code);
 // 1 is the handler that was called first. False: none runs there.
 bool ScriptFrameInfo(uint16_t level, ScriptFrame* out);
 // The same, or the nearest one that called it.

@@ -275,10 +275,8 @@ VALUE referenceToReceiver(const MSGPACKET& packet)
 {
     VALUE receiver = noValue;
     ScriptFrame frame;
-    // What runs may be a text that the handler executes.
-    const bool isHandedOn = isScriptFromAfar() && environment.frame > 0
-        && AsciiCompare(nameOfHandler(HeapGetHandler(environment.heap, environment.frame)), packet.name) == 0
-        && ScriptFrameInfo(environment.frame, &frame) && HeapValueToCdbValue(environment.heap, packet.target, &receiver)
+    const bool isHandedOn = isScriptFromAfar() && ScriptFrameInfo(environment.frame, &frame)
+        && AsciiCompare(frame.name, packet.name) == 0 && HeapValueToCdbValue(environment.heap, packet.target, &receiver)
         && receiver == frame.target;
     return isHandedOn ? receiver : storeReference(packet.target);
 }
