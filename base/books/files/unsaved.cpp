@@ -47,9 +47,7 @@ bool isMeant(const BookEntry& book, MultiSave mode, HMODULE module, VALUE ownerB
 std::optional<SaveAnswer> askAbout(BookEntry& book, QuerySaveCallback query)
 {
     (void)askShownControls(book, SaveOccasion::InPassing);
-    if (!isChanged(book))
-        return SaveAnswer::Unchanged;
-    if (book.path.empty())
+    if (!isChanged(book) || book.path.empty())
         return SaveAnswer::NotAsked;
     const BookLock lock(&book);
     const Reference reference(BookNewRefVALUE(&book));
@@ -57,7 +55,7 @@ std::optional<SaveAnswer> askAbout(BookEntry& book, QuerySaveCallback query)
     const int button = query(book.path.c_str(), *reference, saveKindOf(book));
     // Whoever was asked may have saved it already.
     if (button == IDYES)
-        return isChanged(book) ? SaveAnswer::Save : SaveAnswer::Unchanged;
+        return isChanged(book) ? SaveAnswer::Save : SaveAnswer::NotAsked;
     if (button != IDNO)
         return {};
     setContextBook(book);
@@ -146,10 +144,15 @@ int CdbMultiSave(STATUS* status, int carryOut, MultiSave mode, HWND progress, Sa
         const bool closes = mode != MultiSave::All && mode < MultiSave::OfModule;
         const SavedContext saved;
         for (const HeldBook& book : holdAllBooks()) {
-            const SaveAnswer given = book->saveAnswer;
+            if (!book->file || book->path.empty())
+                continue;
+            // It is being left now. Nobody is asked about what its scripts note then, but about all until then.
+            SaveAnswer& given = book->saveAnswer;
+            if (given == SaveAnswer::NotAsked && !isChanged(*book))
+                given = SaveAnswer::Unchanged;
             const bool isSettled = given == SaveAnswer::Save || given == SaveAnswer::Discard
                 || (given == SaveAnswer::Unchanged && !isChanged(*book));
-            if (!book->file || book->path.empty() || !isSettled)
+            if (!isSettled)
                 continue;
             if (given == SaveAnswer::Save)
                 TRY(saveBook(*book, progress, options));
