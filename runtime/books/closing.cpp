@@ -191,8 +191,6 @@ void releaseStore()
         const OnBehalf whose(OnBehalf::OfUser);  // a script would leave him his own
         SetSystemBooks(emptyValue);
     }
-    if (environment.frame == 0)
-        ReleaseClosedViewers();
     // Those that the user has decided about already aren't asked about again.
     ZaCdbMultiSave(MultiSave::Close);
     // What scripts have written at the last moment, and he wants saved: he can't stay for it any more.
