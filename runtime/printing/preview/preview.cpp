@@ -170,7 +170,7 @@ void Preview::run()
     coverPage();
     LayoutPreview();
     SetFocus(mainViewer().hwndClient);
-    for (MSG message; !closed_;) {
+    for (MSG message; !closed_ && !viewer_.closed;) {
         if (GetMessage(&message, 0, 0, 0) <= 0) {
             PostQuitMessage(int(message.wParam));
             break;
