@@ -46,6 +46,7 @@ public:
             SetStatusPaneFlag(viewer_, statusPanes[i], false);
         }
         SetWindowText(viewer_.hwndFrame, runtimeText(RuntimeText::PreviewTitle).c_str());
+        EnableWindow(viewer_.hwndFrame, true);
         dress(&currentViewer());
         statusProcedure = WNDPROC(SetWindowLong(viewer_.statusBar.window, GWL_WNDPROC, intptr_t(FontStatusWndProc)));
     }
@@ -57,6 +58,7 @@ public:
         SetWindowText(viewer_.hwndFrame, title_.c_str());
         for (size_t i = 0; i < std::size(statusPanes); i++)
             SetStatusPaneFlag(viewer_, statusPanes[i], panes_[i]);
+        EnableWindow(viewer_.hwndFrame, wasEnabled_);
         dress(nullptr);
     }
 
@@ -80,6 +82,7 @@ private:
 
     VIEWER& viewer_ = mainViewer();
     const std::string title_;
+    const bool wasEnabled_ = IsWindowEnabled(viewer_.hwndFrame);  // not beside a modal viewer
     RECT place_;
     bool panes_[std::size(statusPanes)];
 };
