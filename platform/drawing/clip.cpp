@@ -7,11 +7,7 @@
 namespace platform {
 namespace {
 
-Table<Region, Kind::Region>& regions()
-{
-    static Table<Region, Kind::Region> table;
-    return table;
-}
+Table<Region, Kind::Region>& regions() { return Table<Region, Kind::Region>::lasting(); }
 
 int kindOf(const Region& region)
 {

@@ -26,11 +26,7 @@
 namespace platform {
 namespace {
 
-Table<const FontShape, Kind::Font>& fonts()
-{
-    static Table<const FontShape, Kind::Font> table;
-    return table;
-}
+Table<const FontShape, Kind::Font>& fonts() { return Table<const FontShape, Kind::Font>::lasting(); }
 
 // Faces of equal widths.
 constexpr struct {

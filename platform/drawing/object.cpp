@@ -18,17 +18,9 @@
 namespace platform {
 namespace {
 
-Table<const PenShape, Kind::Pen>& pens()
-{
-    static Table<const PenShape, Kind::Pen> table;
-    return table;
-}
+Table<const PenShape, Kind::Pen>& pens() { return Table<const PenShape, Kind::Pen>::lasting(); }
 
-Table<const BrushShape, Kind::Brush>& brushes()
-{
-    static Table<const BrushShape, Kind::Brush> table;
-    return table;
-}
+Table<const BrushShape, Kind::Brush>& brushes() { return Table<const BrushShape, Kind::Brush>::lasting(); }
 
 // Stock objects have numbers below all tables.
 constexpr uint32_t firstStock = 0x100;

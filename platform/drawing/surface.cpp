@@ -18,11 +18,7 @@
 namespace platform {
 namespace {
 
-Table<Context, Kind::Context>& contexts()
-{
-    static Table<Context, Kind::Context> table;
-    return table;
-}
+Table<Context, Kind::Context>& contexts() { return Table<Context, Kind::Context>::lasting(); }
 
 // A region of many small pieces costs more than the pixels between them.
 constexpr int mostPieces = 64;

@@ -27,11 +27,7 @@ struct Icon {
     bool stays = false;  // made from a module's resource, for all who ask
 };
 
-Table<Icon, Kind::Icon>& icons()
-{
-    static Table<Icon, Kind::Icon> table;
-    return table;
-}
+Table<Icon, Kind::Icon>& icons() { return Table<Icon, Kind::Icon>::lasting(); }
 
 std::shared_ptr<Icon> iconOf(HICON handle)
 {

@@ -12,11 +12,7 @@
 namespace platform {
 namespace {
 
-Table<Bitmap, Kind::Bitmap>& bitmaps()
-{
-    static Table<Bitmap, Kind::Bitmap> table;
-    return table;
-}
+Table<Bitmap, Kind::Bitmap>& bitmaps() { return Table<Bitmap, Kind::Bitmap>::lasting(); }
 
 std::shared_ptr<Bitmap> bitmapOf(HBITMAP handle)
 {

@@ -103,11 +103,7 @@ private:
     std::span<std::byte> bytes_;
 };
 
-Table<Metafile, Kind::Metafile>& metafiles()
-{
-    static auto* const table = new Table<Metafile, Kind::Metafile>;
-    return *table;
-}
+Table<Metafile, Kind::Metafile>& metafiles() { return Table<Metafile, Kind::Metafile>::lasting(); }
 
 }
 

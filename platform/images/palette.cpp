@@ -14,11 +14,7 @@ constexpr size_t mostEntries = 256, firstUpper = 246;
 
 using Palette = std::vector<PALETTEENTRY>;
 
-Table<Palette, Kind::Palette>& palettes()
-{
-    static Table<Palette, Kind::Palette> table;
-    return table;
-}
+Table<Palette, Kind::Palette>& palettes() { return Table<Palette, Kind::Palette>::lasting(); }
 
 constexpr Palette::value_type staticColours[20] = {
     {0, 0, 0},          {0x80, 0, 0},       {0, 0x80, 0},       {0x80, 0x80, 0},    {0, 0, 0x80},

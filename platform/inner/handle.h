@@ -62,6 +62,13 @@ template<class T, Kind K> class Table : public AnyTable {
 public:
     Table() : AnyTable(K) {}
 
+    // The one of things that are nothing outside this process. exit() doesn't destroy it: until then others give handles back.
+    static Table& lasting()
+    {
+        static auto* const table = new Table;
+        return *table;
+    }
+
     // 0: 65,536 are alive.
     uint32_t add(std::shared_ptr<T> item)
     {

@@ -14,11 +14,7 @@ struct Accelerator {
 };
 using AcceleratorTable = std::vector<Accelerator>;
 
-Table<AcceleratorTable, Kind::Accelerators>& tables()
-{
-    static Table<AcceleratorTable, Kind::Accelerators> all;
-    return all;
-}
+Table<AcceleratorTable, Kind::Accelerators>& tables() { return Table<AcceleratorTable, Kind::Accelerators>::lasting(); }
 
 // Rows of flags, key, command and an unused word.
 HACCEL loadTable(HMODULE module, HRSRC resource)

@@ -23,11 +23,7 @@ constexpr uint32_t kept = states | MF_POPUP | MF_MENUBARBREAK | MF_MENUBREAK | M
 // Walks go down level by level; a file may bring menus of any depth.
 constexpr int deepest = 32;
 
-Table<Menu, Kind::Menu>& menus()
-{
-    static Table<Menu, Kind::Menu> all;
-    return all;
-}
+Table<Menu, Kind::Menu>& menus() { return Table<Menu, Kind::Menu>::lasting(); }
 
 struct Place {
     std::shared_ptr<Menu> menu;
