@@ -44,6 +44,18 @@ private:
 // To a new file that is kept beside an open one, as far as its disk can keep them.
 void PassOnRights(HANDLE from, HANDLE to);
 
+// While it lives, new files are for the user alone. Those that take the place of others keep their rights.
+class OnlyForUser {
+public:
+    OnlyForUser();
+    ~OnlyForUser();
+    OnlyForUser(const OnlyForUser&) = delete;
+    OnlyForUser& operator=(const OnlyForUser&) = delete;
+
+private:
+    const mode_t before_;
+};
+
 #pragma GCC visibility pop
 
 }

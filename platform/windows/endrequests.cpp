@@ -25,7 +25,6 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/eventfd.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 namespace platform {
@@ -229,7 +228,6 @@ void saveBeforeQtExits()
         }
         leaveQt();
         alarm(longestSave);
-        umask(077);  // copies of what may be private; his books keep their rights
         succeeds([] {
             saveWithoutDisplay();
             return true;

@@ -7,6 +7,7 @@
 #include "pcode/property.h"
 #include "platform/attention.h"
 #include "platform/control.h"
+#include "platform/filerights.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
 #include "runtime/books/saving.h"
@@ -21,6 +22,7 @@ namespace {
 
 void keepCopy(VALUE book, const std::string& path)
 {
+    const OnlyForUser mayBePrivate;
     storeSet(book, Property::OpenReadOnly, false);  // he goes on with it
     for (const std::string& copy : freePathsForUnsaved(path))
         if (ask(CdbFileSaveAs, storeReference(book), SaveAsRequest{.path = copy.c_str()}))
