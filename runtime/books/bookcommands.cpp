@@ -42,8 +42,10 @@ bool opensInNewReader(const std::string& book)
     // The user's answers hold until this one ends.
     if (!ZaCdbQueryMultiSave(MultiSave::All))
         return true;
-    if (WinExec('"' + GetModuleFileName(0) + "\" \"" + book + '"', 1) <= 31)
+    if (WinExec('"' + GetModuleFileName(0) + "\" \"" + book + '"', 1) <= 31) {
+        forgetAnswers();
         return false;
+    }
     PostMessage(state.mainFrame, WM_CLOSE, 0, 0);
     return true;
 }
