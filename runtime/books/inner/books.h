@@ -78,6 +78,8 @@ bool settleLateChanges(VIEWER& viewer);
 void closeAllBesideMainBook();
 // Child viewers of another server than that of the page on which they lie now.
 void closeWindowsLeftIn(const VIEWER& parent);
+// Asks about every changed book.
+bool queryEndSession();
 
 // withoutdisplay.cpp
 
