@@ -40,6 +40,7 @@ class [[nodiscard]] PreviewFrame {
 public:
     PreviewFrame() : title_(GetWindowText(viewer_.hwndFrame))
     {
+        ShowWindow(viewer_.hwndFrame, IsIconic(viewer_.hwndFrame) ? SW_RESTORE : SW_SHOW);
         GetWindowRect(viewer_.hwndFrame, &place_);
         for (size_t i = 0; i < std::size(statusPanes); i++) {
             panes_[i] = GetStatusPaneFlag(viewer_, statusPanes[i]);
@@ -59,6 +60,8 @@ public:
         for (size_t i = 0; i < std::size(statusPanes); i++)
             SetStatusPaneFlag(viewer_, statusPanes[i], panes_[i]);
         EnableWindow(viewer_.hwndFrame, wasEnabled_);
+        if (!wasShown_)
+            ShowWindow(viewer_.hwndFrame, SW_HIDE);
         dress(nullptr);
     }
 
@@ -83,6 +86,7 @@ private:
     VIEWER& viewer_ = mainViewer();
     const std::string title_;
     const bool wasEnabled_ = IsWindowEnabled(viewer_.hwndFrame);  // not beside a modal viewer
+    const bool wasShown_ = IsWindowVisible(viewer_.hwndFrame);    // not by a book that shows others in its place
     RECT place_;
     bool panes_[std::size(statusPanes)];
 };
