@@ -61,7 +61,8 @@ uint16_t CdbFileStatus(STATUS* status, uint16_t handle)
         return uint16_t((state & ~FILE_LOCKED_TWICE) | (book.users >= 2 ? FILE_LOCKED_TWICE : 0)
                         | (book.saveAnswer == SaveAnswer::Discard || book.saveAnswer == SaveAnswer::Unchanged
                                ? FILE_NOT_TO_BE_SAVED
-                               : 0));
+                               : 0)
+                        | (book.saveAnswer == SaveAnswer::Save ? FILE_TO_BE_SAVED : 0));
     });
 }
 

@@ -184,8 +184,9 @@ void noteGivenUpChanges()
 
 SaveAnswer settleChanges(VIEWER& viewer)
 {
+    const bool isAgreed = fileStatusOf(viewer) & FILE_TO_BE_SAVED;
     const SaveAnswer answer = needsSaving(viewer)
-        ? carryOut(standingAnswer(viewer.bookRef), viewer, isMainViewer(viewer))
+        ? carryOut(isAgreed ? SaveAnswer::Save : standingAnswer(viewer.bookRef), viewer, isMainViewer(viewer))
         : SaveAnswer::Unchanged;
     if ((answer == SaveAnswer::Unchanged || answer == SaveAnswer::Discard) && isMainViewer(viewer))
         PageHistoryDropBook();
