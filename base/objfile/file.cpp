@@ -49,7 +49,7 @@ Result<void> readBook(ObjFileRecord& file, uint32_t position, void* to, uint32_t
     if (uint64_t{position} + count <= file.cachedEnd)
         return readFrom(file.cache ? *file.cache : *file.temporary, uint32_t(position + file.cacheShift), to, count);
     Result<void> done = readFrom(*file.book, position, to, count);
-    // Its server may have been away for a moment. That of a book in parts, which are known by its stream, has just been asked.
+    // Its server may have been away for a moment. That of a book in parts has just been asked.
     if (!done && file.book->serve && findAgain(file))
         done = readFrom(*file.book, position, to, count);
     TRY(done);

@@ -347,7 +347,8 @@ Result<void> findAgain(ObjFileRecord& file)
     };
     if (!ObjStreamSetPath(again.get(), book.path) || !ObjStreamMarkNet(again.get()) || !open())
         return known;
-    const bool isKnown{recognise(*again)}, isReadOnly = !(again->flags & STREAM_WRITABLE);
+    // The parts of a book are known by its stream.
+    const bool isKnown = again->serve && recognise(*again), isReadOnly = !(again->flags & STREAM_WRITABLE);
     if (!isKnown || (isReadOnly && !(file.state & OBJ_READ_ONLY))) {
         ObjNetClose(again.get());
         return isKnown ? Status::ReadOnly : known;

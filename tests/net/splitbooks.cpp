@@ -124,6 +124,9 @@ TEST_CASE("a book in parts equals the whole one, and is whole again when it is s
             {
                 const TestBook book(pathInHome("cut.vlk"));
                 checkPages(book);
+                // Another file that is the same has taken its place, as some programs leave it that keep folders alike.
+                fs::copy_file(inHome("cut.vlk"), inHome("same"));
+                fs::rename(inHome("same"), inHome("cut.vlk"));
                 must(ask(CdbFileSaveAs, book.instance,
                          SaveAsRequest{.path = copy.c_str(), .overwrite = true, .compact = compact}));
             }
