@@ -53,7 +53,7 @@ public:
     OnlyForUser& operator=(const OnlyForUser&) = delete;
 
 private:
-    const mode_t before_;
+    const unsigned before_;
 };
 
 #pragma GCC visibility pop

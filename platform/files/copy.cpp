@@ -22,10 +22,13 @@
 #include <cstdio>
 #include <cstdlib>
 #include <random>
+#include <utility>
 #include <vector>
 
 namespace platform {
 namespace {
+
+unsigned modeOfNew = 0666;
 
 bool fail(uint32_t error)
 {
@@ -189,7 +192,7 @@ NewFile::NewFile(std::string nativePath, std::optional<FileRights> rights) : pat
     replaces_ = old.has_value();
     if (!rights)
         rights = old;
-    const unsigned mode = rights ? 0600 : 0666;
+    const unsigned mode = rights ? 0600 : modeOfNew;
     // Without a name until it is complete, where the disk can do that: a program that is killed leaves nothing.
     if (access("/proc/self/fd", X_OK) == 0)
         descriptor_ = open(parentOf(path_).c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode);
@@ -249,6 +252,11 @@ bool NewFile::takeFreeName()
     written_.clear();
     return true;
 }
+
+// Not by the umask, which doesn't count in a folder that says who may read what is made there.
+OnlyForUser::OnlyForUser() : before_(std::exchange(modeOfNew, 0600)) {}
+
+OnlyForUser::~OnlyForUser() { modeOfNew = before_; }
 
 // Rights don't tell all of it: the disk may be a read-only one, or none at all.
 bool TakesNewFiles(std::string_view folder)

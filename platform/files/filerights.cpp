@@ -164,8 +164,4 @@ void PassOnRights(HANDLE from, HANDLE to)
         rights->passOnTo(file->descriptor);
 }
 
-OnlyForUser::OnlyForUser() : before_(umask(077)) {}
-
-OnlyForUser::~OnlyForUser() { umask(before_); }
-
 }
