@@ -28,7 +28,7 @@
 namespace platform {
 namespace {
 
-unsigned modeOfNew = 0666;
+thread_local unsigned modeOfNew = 0666;
 
 bool fail(uint32_t error)
 {
