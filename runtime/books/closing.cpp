@@ -138,8 +138,10 @@ CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
     if (tell == TellWindow::Yes && viewer.windowOpened)
         tellObject(viewer, viewer.viewerRef, ScriptMessage::CloseWindow);
 
+    // Nobody needs to hear that a read-only book can't keep what it notes now, unless it always saves.
+    const std::optional<SaveAnswer> standing = standingAnswer(viewer.bookRef);
     const bool wanted = (answer == SaveAnswer::Save || answer == SaveAnswer::Unchanged)
-        && standingAnswer(viewer.bookRef) != SaveAnswer::Discard;
+        && (standing ? *standing == SaveAnswer::Save : canBeSaved(viewer));
     const bool unsaved = needsSaving(viewer) || (mainBookSettled && isSavedUnasked(viewer));
     if (wanted && unsaved && viewer.bookRef != mainViewer().bookRef && !saveViewerBook(viewer))
         answer = SaveAnswer::Cancel;
