@@ -142,7 +142,7 @@ CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
     const std::optional<SaveAnswer> standing = standingAnswer(viewer.bookRef);
     const bool wanted = (answer == SaveAnswer::Save || answer == SaveAnswer::Unchanged)
         && (standing ? *standing == SaveAnswer::Save : canBeSaved(viewer));
-    const bool unsaved = needsSaving(viewer) || (mainBookSettled && isSavedUnasked(viewer));
+    const bool unsaved = needsSaving(viewer) || (mainBookSettled && isKeptLate(viewer));
     if (wanted && unsaved && viewer.bookRef != mainViewer().bookRef && !saveViewerBook(viewer))
         answer = SaveAnswer::Cancel;
     const StaysLoaded unsettled(answer == SaveAnswer::Cancel ? viewer.bookRef : noValue);
@@ -322,7 +322,7 @@ void closeBooksForced()
     sendLeaveSeries(Reach::Book, viewer);
     leaveSystem();
     closeUntold(destroyOtherViewers);
-    if (ZaCdbMultiSave(MultiSave::OfModule) && isSavedUnasked(viewer))
+    if (ZaCdbMultiSave(MultiSave::OfModule) && isKeptLate(viewer))
         saveViewerBook(viewer);
     dropMainBook();
 }

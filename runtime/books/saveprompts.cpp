@@ -126,6 +126,9 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
 // The paths of books that the user wants to leave as they are, whatever their scripts note when they hear of the end.
 std::set<std::string> givenUp;
 
+// Those into which he has typed since all changes were settled, as into a last word that leaveBook shows.
+std::set<std::string> typedLate;
+
 // What the store holds are his answers to the question whether the session may end.
 bool isSettledForSession = false;
 
@@ -165,17 +168,22 @@ std::optional<SaveAnswer> standingAnswer(VALUE book)
 
 bool isGivenUp(const std::string& path) { return givenUp.contains(path); }
 
-bool isSavedUnasked(const VIEWER& viewer)
+void noteTyping(const VIEWER& viewer) { typedLate.insert(bookPathOf(viewer.bookRef)); }
+
+bool isKeptLate(const VIEWER& viewer)
 {
     const VALUE book = viewer.bookRef;
     const std::string path = bookPathOf(book);
-    return (mayWriteBooks() ? standingAnswer(book) == SaveAnswer::Save : viewerWithScores(book) != nullptr)
-        && fileStatusOf(viewer) & OBJ_DIRTY && canBeSaved(viewer) && !path.empty() && !isGivenUp(path);
+    const std::optional<SaveAnswer> standing = standingAnswer(book);
+    const bool isMeant = standing ? *standing == SaveAnswer::Save : typedLate.contains(path);
+    return (mayWriteBooks() ? isMeant : viewerWithScores(book) != nullptr) && fileStatusOf(viewer) & OBJ_DIRTY
+        && canBeSaved(viewer) && !path.empty() && !isGivenUp(path);
 }
 
 void noteGivenUpChanges()
 {
     constexpr uint16_t unwanted = uint16_t(OBJ_DIRTY) | FILE_NOT_TO_BE_SAVED;
+    typedLate.clear();
     givenUp.clear();
     for (const VIEWER& viewer : Viewers())
         if ((fileStatusOf(viewer) & unwanted) == unwanted)
@@ -195,8 +203,8 @@ SaveAnswer settleChanges(VIEWER& viewer)
 
 bool settleLateChanges(VIEWER& viewer)
 {
-    return !isSavedUnasked(viewer) || saveViewerBook(viewer)
-        || carryOut({}, viewer, isMainViewer(viewer)) != SaveAnswer::Cancel;
+    return !isKeptLate(viewer)
+        || carryOut(standingAnswer(viewer.bookRef), viewer, isMainViewer(viewer)) != SaveAnswer::Cancel;
 }
 
 bool mayWriteBooks() { return !state.launched && !environment.secureMode; }

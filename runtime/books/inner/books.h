@@ -65,8 +65,9 @@ std::optional<SaveAnswer> standingAnswer(VALUE book);
 // Right after all changes were settled: what books still have of them the user has given up.
 void noteGivenUpChanges();
 bool isGivenUp(const std::string& path);
-// Its book has changes that he hasn't given up, a saveOnClose that says "yes" and a file that may be written.
-bool isSavedUnasked(const VIEWER& viewer);
+// Its book has changes that he hasn't given up, and a file that may be written; and its saveOnClose says "yes", or he has typed
+// something since all were settled.
+bool isKeptLate(const VIEWER& viewer);
 // Asks about the viewer's book alone, and saves it. Cancel: also when the save failed that he wanted.
 SaveAnswer settleChanges(VIEWER& viewer);
 // The same once the scripts of a book have heard that it closes: nobody was asked if it had no changes before.

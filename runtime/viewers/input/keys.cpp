@@ -16,6 +16,7 @@
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
+#include "runtime/viewers/needs.h"
 #include "util/scriptdialogs.h"
 
 #include <tuple>
@@ -61,6 +62,8 @@ void deliver(FocusCommand request, const Key& key, VIEWER& viewer)
         || key.code == '\r';
     if (focus.objectClass == ObjectClass::ComboBox || (editable ? !focus.textLocked : focus.selectsLines))
         isTyped = SendFocusInput(request, key.code, key.modifiers(), viewer) && isTaken;
+    if (isTyped)
+        noteTyping(viewer);
 }
 
 void KeyboardClickButton(VIEWER& viewer)
