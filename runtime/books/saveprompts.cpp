@@ -203,6 +203,9 @@ SaveAnswer settleChanges(VIEWER& viewer)
 
 bool settleLateChanges(VIEWER& viewer)
 {
+    // His "No" said nothing of what he has typed since.
+    if (const std::string path = bookPathOf(viewer.bookRef); typedLate.contains(path))
+        givenUp.erase(path);
     return !isKeptLate(viewer)
         || carryOut(standingAnswer(viewer.bookRef), viewer, isMainViewer(viewer)) != SaveAnswer::Cancel;
 }
