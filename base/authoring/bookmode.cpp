@@ -62,6 +62,7 @@ uint16_t CdbFileStatus(STATUS* status, uint16_t handle)
                         | (book.saveAnswer == SaveAnswer::Discard || book.saveAnswer == SaveAnswer::Unchanged
                                ? FILE_NOT_TO_BE_SAVED
                                : 0)
+                        | (book.saveAnswer == SaveAnswer::Discard ? FILE_GIVEN_UP : 0)
                         | (book.saveAnswer == SaveAnswer::Save ? FILE_TO_BE_SAVED : 0));
     });
 }

@@ -7,9 +7,10 @@
 namespace base {
 
 enum FileStatusBits : uint16_t {
-    FILE_LOCKED_TWICE = 8,  // besides the lowest three of ObjFileStateBits
-    FILE_NOT_TO_BE_SAVED = 0x40,
-    FILE_TO_BE_SAVED = 0x80,  // the user has agreed
+    FILE_LOCKED_TWICE = 8,        // besides the lowest three of ObjFileStateBits
+    FILE_GIVEN_UP = 0x20,         // the user wants none of its changes
+    FILE_NOT_TO_BE_SAVED = 0x40,  // nor if it had none when all were settled
+    FILE_TO_BE_SAVED = 0x80,      // the user has agreed
 };
 
 #pragma GCC visibility push(default)

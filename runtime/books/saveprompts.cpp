@@ -182,7 +182,7 @@ bool isKeptLate(const VIEWER& viewer)
 
 void noteGivenUpChanges()
 {
-    constexpr uint16_t unwanted = uint16_t(OBJ_DIRTY) | FILE_NOT_TO_BE_SAVED;
+    constexpr uint16_t unwanted = uint16_t(OBJ_DIRTY) | FILE_GIVEN_UP;
     typedLate.clear();
     givenUp.clear();
     for (const VIEWER& viewer : Viewers())

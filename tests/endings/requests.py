@@ -74,6 +74,26 @@ script of this book =
 | end
 """
 
+LAST_WORDS = """draw field from 300,300 to 6000,1200
+activated of selection = false
+selection = null
+new viewer
+name of it = "last"
+defaultPage of it = this page
+script of this book =
+| to handle firstIdle
+|   createFile "ready"
+|   closeFile "ready"
+| end
+| to handle leaveBook
+|   show viewer "last" as modal
+| end
+| to handle enterWindow
+|   createFile "asked"
+|   closeFile "asked"
+| end
+"""
+
 NEVER_DONE = """script of this book =
 | to handle firstIdle
 |   caption of mainWindow = "Busy"
@@ -326,6 +346,26 @@ def end_display_amid_a_failed_save():
             sys.exit("what he has agreed to save is lost with the display")
 
 
+def end_display_amid_his_last_words():
+    with tempfile.TemporaryDirectory() as folder, display() as server:
+        home = pathlib.Path(folder)
+        reader = subprocess.Popen([programs / "vlshellr", make_book(home, LAST_WORDS)], cwd=home)
+        try:
+            wait_until("the book (last words)", (home / "ready").exists)
+            (home / "asked").unlink(missing_ok=True)
+            reader.terminate()
+            wait_until("the window for his last words", (home / "asked").exists)
+            subprocess.run(["xdotool", "sleep", "0.5", "type", "last words"], check=True)
+            time.sleep(0.5)
+            server.kill()
+            wait_until("the reader's end (last words)", lambda: reader.poll() is not None)
+        finally:
+            reader.kill()
+            reader.wait()
+        if b"last words" not in (home / "case (not saved).vlk").read_bytes():
+            sys.exit("what he types as his book says goodbye is lost with the display")
+
+
 def is_shown(title):
     return subprocess.run(["xdotool", "search", "--onlyvisible", "--name", title], capture_output=True).returncode == 0
 
@@ -541,6 +581,7 @@ terminate_what_is_saving()
 end_wayland_display(takes_disk_along=False)
 end_wayland_display(takes_disk_along=True)
 end_display_amid_a_failed_save()
+end_display_amid_his_last_words()
 save_session_and_log_out_twice()
 work_while_another_program_asks()
 log_out_before_the_last_words_are_heard()
