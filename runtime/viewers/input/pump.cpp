@@ -62,9 +62,10 @@ bool takeReaderKey(const MSG& message)
     if (message.message != WM_KEYDOWN && message.message != WM_SYSKEYDOWN)
         return false;
     const HWND frame = state.mainFrame, active = GetActiveWindow();
-    const bool inOtherWindow = active && !ViewerFromWindow(active) && !IsChild(active, frame);
-    return !inOtherWindow && !IsGoToMode(frame) && IsWindowEnabled(frame) && !IsIconic(frame) && !GetCapture()
-        && translateMainAccelerators(message);
+    const bool inViewer = ViewerFromWindow(active) != nullptr,
+               inOtherWindow = active && !inViewer && !IsChild(active, frame);
+    return !inOtherWindow && !IsGoToMode(frame) && IsWindowEnabled(inViewer ? active : frame) && !IsIconic(frame)
+        && !GetCapture() && translateMainAccelerators(message);
 }
 
 int PumpMessage(const MSG* given)

@@ -80,9 +80,11 @@ bool translateMainAccelerators(const MSG& key)
     MENUBAR* const bar = GetMenuBar(mainViewer());
     // Those of a page from a URL have no say in the user's own book.
     MENUBAR* const menus = isForPageOfMain(key.hwnd) ? bar : nullptr;
+    // Beside a modal viewer the menus rest, but he edits there as anywhere.
     return bar
         && (TranslateRuntimeAccelerator(menus, editKeys, key)
-            || TranslateRuntimeAccelerator(menus, menus ? menus->keys : knownKeys, key));
+            || (IsWindowEnabled(mainViewer().hwndFrame)
+                && TranslateRuntimeAccelerator(menus, menus ? menus->keys : knownKeys, key)));
 }
 
 std::optional<ScriptMessage> editCommandOfKey(const MSG& key)
