@@ -35,10 +35,12 @@ HANDLE SetClipboardData(uint32_t format, HANDLE data);
 // CF_BITMAP and CF_DIB are made from each other.
 HANDLE GetClipboardData(uint32_t format);
 
-// These two work also while it is closed.
+// These work also while it is closed.
 bool IsClipboardFormatAvailable(uint32_t format);
 // The one that follows, in the order of preference; the first for 0, and 0 behind the last.
 uint32_t EnumClipboardFormats(uint32_t format);
+// Another one whenever somebody has put something there.
+uint32_t GetClipboardSequenceNumber();
 
 #pragma GCC visibility pop
 

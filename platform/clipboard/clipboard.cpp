@@ -224,6 +224,16 @@ HANDLE GetClipboardData(uint32_t format)
     return item ? dataOf(*item) : 0;
 }
 
+uint32_t GetClipboardSequenceNumber()
+{
+    if (!isUiThread())
+        return 0;
+    static uint32_t number = 0;
+    [[maybe_unused]] static const auto hears =
+        QObject::connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, [] { number++; });
+    return number;
+}
+
 bool IsClipboardFormatAvailable(uint32_t format)
 {
     if (!isUiThread())

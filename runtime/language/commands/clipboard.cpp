@@ -187,8 +187,19 @@ bool PasteFormat(uint16_t format)
     return true;
 }
 
+// What the user has copied since he wanted to paste isn't for a script that he doesn't trust, which has waited for it.
+bool mayPasteNow()
+{
+    const bool isTheSame = environment.record->clipboard == GetClipboardSequenceNumber();
+    if (!isTheSame && isForUntrustedScript())
+        refuse(ScriptError::ClipboardFailed);
+    return isTheSame || !isForUntrustedScript();
+}
+
 uint32_t PasteCommand(const CommandCall&)
 {
+    if (!mayPasteNow())
+        return 0;
     const ClipboardFormats& own = state.formats;
     std::vector<uint16_t> wanted{own.pageAndBackground, own.page, own.window, own.object,
                                  CF_METAFILEPICT,       CF_DIB,   CF_BITMAP,  objectDescriptorFormat()};
@@ -243,6 +254,8 @@ uint16_t askForFormat()
 
 uint32_t PasteSpecialCommand(const CommandCall& call)
 {
+    if (!mayPasteNow())
+        return 0;
     if (call.arguments.empty()) {
         const uint16_t chosen = askForFormat();
         return chosen && PasteFormat(chosen);
