@@ -24,15 +24,18 @@ bool PrintCommand(VIEWER& viewer, PrintKind kind)
     const AtExit save(saveChangedSettings);
     std::optional<MouseSetAside> mouse;
     std::vector<HWND> hidden;
-    const HWND typesIn = GetFocus();
+    const HWND typesIn = GetFocus(), main = mainViewer().hwndFrame;
+    const bool isMainShown = IsWindowVisible(main);  // not by a book that shows others in its place
     const auto showAgain = [&] {
         if (hidden.empty())
             return;
         for (const HWND frame : std::exchange(hidden, {}))
             ShowWindow(frame, SW_SHOWNA);
         // The main window has the keys since the one that had them was hidden.
-        if (IsWindow(typesIn) && GetActiveWindow() == mainViewer().hwndFrame)
+        if (IsWindow(typesIn) && GetActiveWindow() == main)
             SetFocus(typesIn);
+        if (!isMainShown)
+            ShowWindow(main, SW_HIDE);
     };
     const AtExit atLast(showAgain);
 

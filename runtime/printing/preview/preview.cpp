@@ -60,8 +60,6 @@ public:
         for (size_t i = 0; i < std::size(statusPanes); i++)
             SetStatusPaneFlag(viewer_, statusPanes[i], panes_[i]);
         EnableWindow(viewer_.hwndFrame, wasEnabled_);
-        if (!wasShown_)
-            ShowWindow(viewer_.hwndFrame, SW_HIDE);
         dress(nullptr);
     }
 
@@ -86,7 +84,6 @@ private:
     VIEWER& viewer_ = mainViewer();
     const std::string title_;
     const bool wasEnabled_ = IsWindowEnabled(viewer_.hwndFrame);  // not beside a modal viewer
-    const bool wasShown_ = IsWindowVisible(viewer_.hwndFrame);    // not by a book that shows others in its place
     RECT place_;
     bool panes_[std::size(statusPanes)];
 };
