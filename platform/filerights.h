@@ -1,6 +1,7 @@
 // Who may do what with a file: its owner, its group, and an access list if it has one.
 #pragma once
 
+#include "common/guards.h"
 #include "platform/types.h"
 
 #include <linux/posix_acl_xattr.h>
@@ -45,15 +46,8 @@ private:
 void PassOnRights(HANDLE from, HANDLE to);
 
 // While it lives, new files are for the user alone. Those that take the place of others keep their rights.
-class OnlyForUser {
-public:
+struct [[nodiscard]] OnlyForUser : Replaced<unsigned> {
     OnlyForUser();
-    ~OnlyForUser();
-    OnlyForUser(const OnlyForUser&) = delete;
-    OnlyForUser& operator=(const OnlyForUser&) = delete;
-
-private:
-    const unsigned before_;
 };
 
 #pragma GCC visibility pop

@@ -254,9 +254,7 @@ bool NewFile::takeFreeName()
 }
 
 // Not by the umask, which doesn't count in a folder that says who may read what is made there.
-OnlyForUser::OnlyForUser() : before_(std::exchange(modeOfNew, 0600)) {}
-
-OnlyForUser::~OnlyForUser() { modeOfNew = before_; }
+OnlyForUser::OnlyForUser() : Replaced(modeOfNew, 0600) {}
 
 // Rights don't tell all of it: the disk may be a read-only one, or none at all.
 bool TakesNewFiles(std::string_view folder)
