@@ -322,48 +322,42 @@ def end_wayland_display(takes_disk_along):
             sys.exit("others can read what he hasn't saved")
 
 
-def end_display_amid_a_failed_save():
+def end_display_amid(event, text):
     with tempfile.TemporaryDirectory() as folder, display() as server:
         home = pathlib.Path(folder)
-        book = make_book(home, WORKED_IN)
+        book = make_book(home, text)
         disk = home / "disk"
         disk.mkdir()
         book = book.rename(disk / book.name)
-        reader = subprocess.Popen([programs / "vlshellr", book], cwd=home, env={**os.environ, "HOME": folder})
+        reader = subprocess.Popen([programs / "vlshellr", book], env={**os.environ, "HOME": folder})
         try:
-            wait_until("the book (failed save)", (disk / "ready").exists)
-            disk.rename(home / "gone")
-            reader.terminate()
-            wait_until("the question (failed save)", lambda: is_shown("^C:"))
-            press("y")
-            wait_until("the error (failed save)", lambda: is_shown("^Error$"))
+            wait_until(f"the book ({event.__name__})", (disk / "ready").exists)
+            work = event(disk, reader)
             server.kill()
-            wait_until("the reader's end (failed save)", lambda: reader.poll() is not None)
+            wait_until(f"the reader's end ({event.__name__})", lambda: reader.poll() is not None)
         finally:
             reader.kill()
             reader.wait()
-        if b"worked" not in (home / "case (not saved).vlk").read_bytes():
-            sys.exit("what he has agreed to save is lost with the display")
+        if not any(work in copy.read_bytes() for copy in home.rglob("case (not saved).vlk")):
+            sys.exit(f"his work is lost with the display ({event.__name__})")
 
 
-def end_display_amid_his_last_words():
-    with tempfile.TemporaryDirectory() as folder, display() as server:
-        home = pathlib.Path(folder)
-        reader = subprocess.Popen([programs / "vlshellr", make_book(home, LAST_WORDS)], cwd=home)
-        try:
-            wait_until("the book (last words)", (home / "ready").exists)
-            (home / "asked").unlink(missing_ok=True)
-            reader.terminate()
-            wait_until("the window for his last words", (home / "asked").exists)
-            subprocess.run(["xdotool", "sleep", "0.5", "type", "last words"], check=True)
-            time.sleep(0.5)
-            server.kill()
-            wait_until("the reader's end (last words)", lambda: reader.poll() is not None)
-        finally:
-            reader.kill()
-            reader.wait()
-        if b"last words" not in (home / "case (not saved).vlk").read_bytes():
-            sys.exit("what he types as his book says goodbye is lost with the display")
+def failed_save(disk, reader):
+    disk.rename(disk.with_name("gone"))
+    reader.terminate()
+    wait_until("the question (failed save)", lambda: is_shown("^C:"))
+    press("y")
+    wait_until("the error (failed save)", lambda: is_shown("^Error$"))
+    return b"worked"
+
+
+def last_words(disk, reader):
+    (disk / "asked").unlink(missing_ok=True)
+    reader.terminate()
+    wait_until("the window for his last words", (disk / "asked").exists)
+    subprocess.run(["xdotool", "sleep", "0.5", "type", "last words"], check=True)
+    time.sleep(0.5)
+    return b"last words"
 
 
 def is_shown(title):
@@ -580,8 +574,8 @@ try_out(terminate, "LEAVES")
 terminate_what_is_saving()
 end_wayland_display(takes_disk_along=False)
 end_wayland_display(takes_disk_along=True)
-end_display_amid_a_failed_save()
-end_display_amid_his_last_words()
+end_display_amid(failed_save, WORKED_IN)
+end_display_amid(last_words, LAST_WORDS)
 save_session_and_log_out_twice()
 work_while_another_program_asks()
 log_out_before_the_last_words_are_heard()
