@@ -16,6 +16,9 @@ bool IsInUse(std::string_view path);
 // them does or lets nobody write, or when this user may not. Others may only read it from then on.
 bool TakeForWriting(HANDLE file);
 
+// From then on the file keeps nobody from anything, as if it were closed.
+void EndSharing(HANDLE file);
+
 // Within a FileChange, and before anything is written: others who only read it keep it as it is, and `path` names a copy from then
 // on, which this handle has. False, with the last error set, when there is no room for one, or when it would take the file from
 // its owner or from another of its names: then it is they who miss what changes.

@@ -338,20 +338,26 @@ Result<void> findAgain(ObjFileRecord& file)
         return {};
     };
     const bool isThere = book.file != INVALID_HANDLE_VALUE && SameFile(book.file, book.path);
-    const Result<void> known = isThere ? recognise(book) : Status::TargetIsOpen;
+    // A server that was started anew has forgotten who had it open, though the machine still knows what was read.
+    const bool isForgotten = isThere && !FlushFileBuffers(book.file);
+    Result<void> known = isForgotten ? Status::ReadFailed : isThere ? recognise(book) : Status::TargetIsOpen;
     if (known)
         return {};
+    if (isForgotten)
+        EndSharing(book.file);
     auto again = newStream(STREAM_BOOK);
     const auto open = [&] {
         return file.state & OBJ_READ_ONLY ? openStreamToRead(again.get()) : ObjNetOpen(again.get(), 0, 0);
     };
     if (!ObjStreamSetPath(again.get(), book.path) || !ObjStreamMarkNet(again.get()) || !open())
         return known;
-    // The parts of a book are known by its stream.
-    const bool isKnown = again->serve && recognise(*again), isReadOnly = !(again->flags & STREAM_WRITABLE);
-    if (!isKnown || (isReadOnly && !(file.state & OBJ_READ_ONLY))) {
+    if (again->serve)  // the parts of a book are known by its stream
+        known = recognise(*again);
+    if (known && !(again->flags & STREAM_WRITABLE) && !(file.state & OBJ_READ_ONLY))
+        known = Status::ReadOnly;
+    if (!known) {
         ObjNetClose(again.get());
-        return isKnown ? Status::ReadOnly : known;
+        return known;
     }
     again->base = book.base;
     again->context = book.context;

@@ -61,6 +61,12 @@ bool isHeldByOthers(int descriptor, int first, int count)
     return fcntl(descriptor, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
+void endShares(int descriptor)
+{
+    struct flock none = shareLock(F_UNLCK, 0, ShareBytes);
+    fcntl(descriptor, F_OFD_SETLK, &none);
+}
+
 bool tryShares(int descriptor, uint32_t access, uint32_t share)
 {
     const bool does[ShareBytes] = {(access & GENERIC_READ) != 0, (access & GENERIC_WRITE) != 0,
@@ -72,8 +78,7 @@ bool tryShares(int descriptor, uint32_t access, uint32_t share)
             return true;  // a file system without locks
     for (int i = 0; i < ShareBytes; i++) {
         if (does[i] && isHeldByOthers(descriptor, clashes[i], 1)) {
-            struct flock none = shareLock(F_UNLCK, 0, ShareBytes);
-            fcntl(descriptor, F_OFD_SETLK, &none);
+            endShares(descriptor);
             return false;
         }
     }
@@ -259,6 +264,12 @@ bool TakeForWriting(HANDLE file)
         return fail(ErrorOf(errno));
     opened->access = again.access.load();
     return true;
+}
+
+void EndSharing(HANDLE file)
+{
+    if (const auto opened = findFile(file))
+        endShares(opened->descriptor);
 }
 
 bool TryWhileInUse(const std::function<bool()>& work)

@@ -122,7 +122,7 @@ void losePower()
 
 int flush(int file)
 {
-    if (nextWrite() != Fate::Works) {
+    if (file == Disk::forgotten || nextWrite() != Fate::Works) {
         errno = EIO;
         return -1;
     }
@@ -149,6 +149,7 @@ void addName(const char* path, const std::string& before = {})
 
 bool Disk::isCdrom, Disk::hasFixedRights;
 std::string Disk::fullFor, Disk::foreignLink, Disk::unreadable;
+int Disk::forgotten = -1;
 std::atomic<uint64_t> Disk::read, Disk::written;
 
 void Disk::failAt(int n, Kind kind)
@@ -227,7 +228,7 @@ ssize_t pwrite(int file, const void* bytes, size_t count, off_t position)
         errno = ENOSPC;
         return -1;
     }
-    const Fate fate = nextWrite();
+    const Fate fate = file == Disk::forgotten ? Fate::Fails : nextWrite();
     if (fate == Fate::Works) {
         if (isAboutPower())
             rememberPages(file, count, position);
@@ -237,6 +238,13 @@ ssize_t pwrite(int file, const void* bytes, size_t count, off_t position)
         syscall(SYS_pwrite64, file, bytes, count / 2, position);
     errno = EIO;
     return -1;
+}
+
+int close(int file)
+{
+    if (file == Disk::forgotten)
+        Disk::forgotten = -1;
+    return int(syscall(SYS_close, file));
 }
 
 int fsync(int file) { return flush(file); }

@@ -6,6 +6,7 @@
 #include "common/guards.h"
 #include "platform/codepage.h"
 #include "platform/filesharing.h"
+#include "platform/inner/file.h"
 #include "tests/account.h"
 #include "tests/boxes.h"
 #include "util/language.h"
@@ -166,6 +167,18 @@ TEST_CASE("a book can be read on when its server has been away")
         CHECK(book.isAsExpected());
         book.close(1);
     }
+}
+
+TEST_CASE("a book can be saved when its server has been started anew")
+{
+    const Store store;
+    SavedBook book("away.vlk");
+    book.write(book.page, "new");
+    Disk::forgotten = platform::findFile(fileOfNumber[book.file]->book->file)->descriptor;
+    CHECK(book.save());
+    book.close(1);
+    book.open();
+    CHECK(book.isAsExpected());
 }
 
 TEST_CASE("who only reads a book keeps nobody from writing it, and can save it once it is free")
