@@ -23,11 +23,12 @@ bool PrintCommand(VIEWER& viewer, PrintKind kind)
     const SettingsInUse inUse;
     const AtExit save(saveChangedSettings);
     std::optional<MouseSetAside> mouse;
+    bool isPreviewed = false;
     std::vector<HWND> hidden;
     const HWND typesIn = GetFocus(), main = mainViewer().hwndFrame;
     const bool isMainShown = IsWindowVisible(main);  // not by a book that shows others in its place
     const auto showAgain = [&] {
-        if (hidden.empty())
+        if (!std::exchange(isPreviewed, false))
             return;
         for (const HWND frame : std::exchange(hidden, {}))
             ShowWindow(frame, SW_SHOWNA);
@@ -54,6 +55,7 @@ bool PrintCommand(VIEWER& viewer, PrintKind kind)
         }
         for (const VIEWER& other : Viewers(ViewersVisible | ViewersButMain))
             ShowWindow(hidden.emplace_back(other.hwndFrame), SW_HIDE);
+        isPreviewed = true;
         SetCurrentViewer(&viewer);  // hiding its window has brought up the main one
         RunPreview();
     }
