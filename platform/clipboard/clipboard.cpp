@@ -36,6 +36,7 @@ std::optional<HWND> opener;
 bool beingFilled = false;
 // Counted, and not released when the process ends: its library may have gone by then.
 IDataObject* source = nullptr;
+uint32_t ownCopies = 0, copiesOfOthers = 0;
 
 const QMimeData* outside() { return QGuiApplication::clipboard()->mimeData(); }
 
@@ -224,15 +225,23 @@ HANDLE GetClipboardData(uint32_t format)
     return item ? dataOf(*item) : 0;
 }
 
-uint32_t GetClipboardSequenceNumber()
+void countCopies()
 {
-    if (!isUiThread())
-        return 0;
-    static uint32_t number = 0;
-    [[maybe_unused]] static const auto hears =
-        QObject::connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, [] { number++; });
-    return number;
+    QObject::connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, [] {
+        if (areOurs()) {
+            ownCopies++;
+            return;
+        }
+        copiesOfOthers++;
+        // Keys that were pressed before, and waited with this news, are only told now.
+        QMetaObject::invokeMethod(
+            qGuiApp, [] { copiesBeforeInput++; }, Qt::QueuedConnection);
+    });
 }
+
+uint32_t GetClipboardSequenceNumber() { return ownCopies + copiesOfOthers; }
+
+uint32_t GetClipboardNumberOfInput() { return ownCopies + copiesBeforeNewestInput(); }
 
 bool IsClipboardFormatAvailable(uint32_t format)
 {

@@ -15,6 +15,8 @@ HGLOBAL dibOf(HBITMAP bitmap);
 IDataObject* clipboardSource();
 void setClipboardSource(IDataObject* data);
 
+void countCopies();
+
 // A new handle with the data of a format, or 0 (clipboard/dataobjects.cpp).
 using DataFetcher = std::function<HANDLE(uint32_t format)>;
 ComPtr<IDataObject> makeDataObject(const std::vector<uint32_t>& formats, DataFetcher fetch);

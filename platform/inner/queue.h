@@ -7,6 +7,9 @@
 
 namespace platform {
 
+// How often other programs had filled the clipboard before the input that arrives now.
+inline uint32_t copiesBeforeInput = 0;
+
 // Native input as it arrived. Which window gets it is found when it is taken
 // from the queue.
 struct Input {
@@ -19,6 +22,7 @@ struct Input {
     POINT screen;
     uint32_t time = 0;
     uint32_t pressedAt = 0;  // by the desktop's clock, however late the program hears of it
+    uint32_t copiesBefore = copiesBeforeInput;
 };
 
 #pragma GCC visibility push(default)

@@ -31,6 +31,7 @@ struct Raw {
 std::deque<Raw> waiting;
 uint64_t serials = 0;
 uint32_t newestActAt = 0;
+uint32_t copiesBeforeNewest = 0;
 POINT pointer;  // of the newest input
 
 // Characters of key messages that were taken and not translated yet.
@@ -309,6 +310,12 @@ void noteState(const Input& input)
     }
 }
 
+void noteTaken(const Input& input)
+{
+    if (input.message != WM_MOUSEMOVE)
+        copiesBeforeNewest = input.copiesBefore;
+}
+
 uint32_t keyWord()
 {
     return (keyIsDown(VK_LBUTTON) ? MK_LBUTTON : 0) | (keyIsDown(VK_RBUTTON) ? MK_RBUTTON : 0)
@@ -348,6 +355,7 @@ bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove)
         if (outcome == Outcome::NotWanted || (outcome == Outcome::Taken && !remove))
             return outcome == Outcome::Taken;
         noteState(*next);
+        noteTaken(*next);
         playedTaken(queue);
         if (outcome == Outcome::Taken)
             return true;
@@ -366,8 +374,11 @@ bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove)
         if (keysWait && !isMouse(raw.input.message))
             continue;
         const Outcome outcome = take(queue, raw, message, filter, remove);
-        if (outcome == Outcome::Taken)
+        if (outcome == Outcome::Taken) {
+            if (remove)
+                noteTaken(raw.input);
             return true;
+        }
         if (outcome == Outcome::Dropped)
             removeRaw(raw.serial);
     }
@@ -401,6 +412,8 @@ bool inputHasWaited(std::chrono::seconds patience)
     const auto latest = std::chrono::steady_clock::now() - patience;
     return std::ranges::any_of(waiting, [&](const Raw& r) { return r.since <= latest && isAct(r.input.message); });
 }
+
+uint32_t copiesBeforeNewestInput() { return copiesBeforeNewest; }
 
 void noteAct() { newestActAt = milliseconds(); }
 

@@ -3,6 +3,7 @@
 
 #include "platform/endrequest.h"
 #include "platform/inner/attention.h"
+#include "platform/inner/clipboard.h"
 #include "platform/inner/native.h"
 #include "platform/inner/scroll.h"
 #include "platform/inner/startbyuser.h"
@@ -112,6 +113,7 @@ void StartQt(int& argc, char** argv)
         followFrames();
         hearEndRequests(*application);
     }
+    countCopies();
     dispatcher = QAbstractEventDispatcher::instance();
     uiThread = threadNumber();
     queueOfThread();

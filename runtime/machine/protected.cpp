@@ -3,7 +3,6 @@
 #include "runtime/machine/protected.h"
 
 #include "common/guards.h"
-#include "platform/clipboard.h"
 #include "runtime/machine/collect.h"
 #include "runtime/machine/dispatch.h"
 #include "runtime/machine/errors.h"
@@ -188,7 +187,6 @@ template<class Send> VALUE sendMessage(const VALUE* arguments, uint16_t count, S
     try {
         record->arguments = arguments;
         record->argumentCount = count;
-        record->clipboard = GetClipboardSequenceNumber();
         env.message.argCount = count;
         env.message.args = arguments;
         bool found;

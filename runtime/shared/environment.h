@@ -54,7 +54,6 @@ struct SCRIPTCALLREC {
     ScriptMessage message{};           // one of the system's, that it has sent
     const VALUE* arguments = nullptr;  // of the message, with the caller
     uint16_t argumentCount = 0;
-    uint32_t clipboard = 0;  // its number at that time
 };
 
 // Ends the runs of scripts up to the innermost protected call. Thrown by

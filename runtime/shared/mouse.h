@@ -43,13 +43,17 @@ public:
     AnsweringUser& operator=(const AnsweringUser&) = delete;
 
     static bool isNow() { return isNow_; }
+    // What was on the clipboard when he did it.
+    static uint32_t clipboard() { return clipboardThen_; }
     // Scripts run that answer nothing.
     static bool runsByItself() { return runsByItself_; }
 
 private:
     static inline bool isNow_ = false, runsByItself_ = false;
+    static inline uint32_t clipboardThen_ = 0;
     const bool goesOn_;
     const Replaced<bool> byItself_;
+    const Replaced<uint32_t> clipboard_;
 };
 
 // The next message is a move, so that what lies under a resting pointer is found anew.

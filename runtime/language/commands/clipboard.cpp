@@ -187,18 +187,18 @@ bool PasteFormat(uint16_t format)
     return true;
 }
 
-// What the user has copied since he wanted to paste isn't for a script that he doesn't trust, which has waited for it.
-bool mayPasteNow()
+// What the user has copied since he wanted to paste isn't for a book that he doesn't trust, which may have waited for it.
+bool mayPasteNow(const CommandCall& call)
 {
-    const bool isTheSame = environment.record->clipboard == GetClipboardSequenceNumber();
-    if (!isTheSame && isForUntrustedScript())
-        refuse(ScriptError::ClipboardFailed);
-    return isTheSame || !isForUntrustedScript();
+    const bool isWishOfUser = OnBehalf::ofCommand(call.arguments) == OnBehalf::OfUser;
+    const bool isWhatHeMeant = AnsweringUser::clipboard() == GetClipboardSequenceNumber();
+    return isWhatHeMeant || !isWishOfUser || !isOfUntrustedBook(currentViewer().bookRef)
+        || refuse(ScriptError::ClipboardFailed);
 }
 
-uint32_t PasteCommand(const CommandCall&)
+uint32_t PasteCommand(const CommandCall& call)
 {
-    if (!mayPasteNow())
+    if (!mayPasteNow(call))
         return 0;
     const ClipboardFormats& own = state.formats;
     std::vector<uint16_t> wanted{own.pageAndBackground, own.page, own.window, own.object,
@@ -254,7 +254,7 @@ uint16_t askForFormat()
 
 uint32_t PasteSpecialCommand(const CommandCall& call)
 {
-    if (!mayPasteNow())
+    if (!mayPasteNow(call))
         return 0;
     if (call.arguments.empty()) {
         const uint16_t chosen = askForFormat();

@@ -9,6 +9,7 @@
 
 #include "base/model/store.h"
 #include "common/guards.h"
+#include "platform/clipboard.h"
 #include "platform/endrequest.h"
 #include "platform/input.h"
 #include "runtime/shared/endingscripts.h"
@@ -205,7 +206,8 @@ void noteWishOfUser(const VIEWER& viewer)
 // his own, whatever still runs answered something before.
 AnsweringUser::AnsweringUser(const VIEWER& viewer, Cause cause)
     : goesOn_(isNow_ && (cause != Cause::User || isOfUntrustedBook(viewer.bookRef))),
-      byItself_(runsByItself_, cause == Cause::Program ? runsByItself_ : cause == Cause::Time)
+      byItself_(runsByItself_, cause == Cause::Program ? runsByItself_ : cause == Cause::Time),
+      clipboard_(clipboardThen_, cause == Cause::User ? GetClipboardNumberOfInput() : clipboardThen_)
 {
     isNow_ = cause == Cause::User;
 }
