@@ -162,7 +162,7 @@ void emptyTemporary(ObjFileRecord& file);
 // The book's file was removed or replaced: what we still have open of it goes back to its path.
 Result<void> putBack(ObjFileRecord& file);
 // Whether the book is still there as we know it; TargetIsOpen: another file has its name. One whose disk was away
-// meanwhile is opened again.
+// meanwhile is opened again, if only to be read: it can still be saved elsewhere.
 Result<void> findAgain(ObjFileRecord& file);
 // A book that was opened to be read can be saved once nothing is in the way.
 void takeWhenAllowed(ObjFileRecord& file);

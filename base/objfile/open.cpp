@@ -353,12 +353,12 @@ Result<void> findAgain(ObjFileRecord& file)
         return known;
     if (again->serve)  // the parts of a book are known by its stream
         known = recognise(*again);
-    if (known && !(again->flags & STREAM_WRITABLE) && !(file.state & OBJ_READ_ONLY))
-        known = Status::ReadOnly;
     if (!known) {
         ObjNetClose(again.get());
         return known;
     }
+    if (!(again->flags & STREAM_WRITABLE))
+        file.state |= OBJ_READ_ONLY;
     again->base = book.base;
     again->context = book.context;
     ObjNetClose(&book);

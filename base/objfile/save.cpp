@@ -431,6 +431,8 @@ Result<void> saveInPlace(ObjFileRecord& file)
             return found;  // another file has taken its place
         TRY(putBack(file));
     }
+    if (file.state & OBJ_READ_ONLY)
+        return Status::ReadOnly;
     // One backup for each state of the file: a save that fails and is tried again must not push the older ones out.
     // Without one, which the user hears about, a save is still better than none.
     if (!std::exchange(file.isBackedUp, true))

@@ -1,5 +1,6 @@
 #include "tests/base/objfile/disk.h"
 
+#include "base/objfile/format.h"
 #include "platform/file.h"
 
 #include <cerrno>
@@ -214,7 +215,8 @@ ssize_t pread(int file, void* bytes, size_t count, off_t position)
     Disk::read += count;
     const bool isMisread = kindOfFailure == Disk::Misreads && nextCall() != Fate::Works;
     const bool isLost = !Disk::unreadable.empty() && pathOf(file).find(Disk::unreadable) != std::string::npos;
-    if (isMisread || isLost || (writesLeft >= 0 && hasFailed && kindOfFailure == Disk::Vanishes)) {
+    const bool isForgotten = file == Disk::forgotten && position >= base::headerBytes;
+    if (isMisread || isLost || isForgotten || (writesLeft >= 0 && hasFailed && kindOfFailure == Disk::Vanishes)) {
         errno = EIO;
         return -1;
     }

@@ -31,7 +31,7 @@ struct Disk {
     // Nothing can be read from files with this in their path.
     static std::string unreadable;
 
-    // A descriptor whose server was started anew: until it is closed, only what the machine has in memory can be read.
+    // A descriptor whose server was started anew: until it is closed, only its beginning, which the machine knows, can be read.
     static int forgotten;
 
     // Whether books seem to lie on a slow disc that nobody can write.

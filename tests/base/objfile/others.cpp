@@ -169,16 +169,30 @@ TEST_CASE("a book can be read on when its server has been away")
     }
 }
 
-TEST_CASE("a book can be saved when its server has been started anew")
+TEST_CASE("a book can be saved when its server has been started anew, or else saved elsewhere")
 {
     const Store store;
-    SavedBook book("away.vlk");
-    book.write(book.page, "new");
-    Disk::forgotten = platform::findFile(fileOfNumber[book.file]->book->file)->descriptor;
-    CHECK(book.save());
-    book.close(1);
-    book.open();
-    CHECK(book.isAsExpected());
+    for (const bool isOnlyRead : {false, true}) {
+        CAPTURE(isOnlyRead);
+        SavedBook book("away.vlk");
+        book.close(1);
+        book.open();
+        book.write(book.page, "new");
+        Disk::forgotten = platform::findFile(fileOfNumber[book.file]->book->file)->descriptor;
+        fs::permissions(home() / "away.vlk", fs::perms(isOnlyRead ? 0400 : 0600));
+        CHECK(book.save() == !isOnlyRead);
+        if (isOnlyRead) {
+            CHECK(book.status == STATUS(Status::ReadOnly));
+            ObjFileCOPY(&book.status, book.file, testPath("rescued.vlk").c_str(), 1, 0, currentBookType, 0);
+            REQUIRE(book.status == 0);
+        }
+        book.close(1);
+        if (isOnlyRead)
+            book.path = testPath("rescued.vlk");
+        book.open();
+        CHECK(book.isAsExpected());
+        book.close(1);
+    }
 }
 
 TEST_CASE("who only reads a book keeps nobody from writing it, and can save it once it is free")
