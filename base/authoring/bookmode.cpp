@@ -59,11 +59,7 @@ uint16_t CdbFileStatus(STATUS* status, uint16_t handle)
         TRY(askShownControls(book, SaveOccasion::InPassing));
         TRY_SET(const uint16_t state, stateToSave(book.file));
         return uint16_t((state & ~FILE_LOCKED_TWICE) | (book.users >= 2 ? FILE_LOCKED_TWICE : 0)
-                        | (book.saveAnswer == SaveAnswer::Discard || book.saveAnswer == SaveAnswer::Unchanged
-                               ? FILE_NOT_TO_BE_SAVED
-                               : 0)
-                        | (book.saveAnswer == SaveAnswer::Discard ? FILE_GIVEN_UP : 0)
-                        | (book.saveAnswer == SaveAnswer::Save ? FILE_TO_BE_SAVED : 0));
+                        | uint16_t(book.saveAnswer) * FILE_SAVE_ANSWER);
     });
 }
 

@@ -3,15 +3,16 @@
 #pragma once
 
 #include "base/model/attributes.h"
+#include "base/model/loaded.h"
 
 namespace base {
 
 enum FileStatusBits : uint16_t {
-    FILE_LOCKED_TWICE = 8,        // besides the lowest three of ObjFileStateBits
-    FILE_GIVEN_UP = 0x20,         // the user wants none of its changes
-    FILE_NOT_TO_BE_SAVED = 0x40,  // nor if it had none when all were settled
-    FILE_TO_BE_SAVED = 0x80,      // the user has agreed
+    FILE_LOCKED_TWICE = 8,  // besides the lowest three of ObjFileStateBits
+    FILE_SAVE_ANSWER = 32,  // times the SaveAnswer, in three bits
 };
+
+constexpr SaveAnswer saveAnswerIn(uint16_t fileStatus) { return SaveAnswer(fileStatus / FILE_SAVE_ANSWER % 8); }
 
 #pragma GCC visibility push(default)
 

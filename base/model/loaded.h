@@ -21,8 +21,15 @@
 
 namespace base {
 
-// Unchanged: there was nothing to ask. What has changed since is asked about when nobody shows the book.
-enum class SaveAnswer : uint8_t { NotAsked = 0, Discard = 1, Save = 2, Unchanged = 3, OthersBook = 4 };
+// What the user has said about a book's changes.
+enum class SaveAnswer : uint8_t {
+    NotAsked,  // or he has worked in it since
+    Discard,
+    Save,
+    Unchanged,  // there was nothing to ask. What scripts change then is asked about when nobody shows the book
+    OthersBook,
+    Cancel,  // never kept
+};
 
 // The ids that were next at the last load or save. What has a higher one is not in the file.
 struct BookStamps {
@@ -123,6 +130,8 @@ void BookAddRef(BookEntry* book);
 void BookReleaseRef(BookEntry* book);
 // Counts a reference by its number, which CdbDerefVALUE gives back.
 VALUE BookNewRefVALUE(BookEntry* book);
+// What the user types, picks or ticks in a book takes back what he has said about its changes.
+void noteWorkOfUser(const void* record);
 
 // Layers
 

@@ -51,9 +51,10 @@ enum class SaveKind : uint16_t { ReadOnly = 0, Writable = 1, OldVersion = 2, Rem
 
 enum class MultiSave : uint16_t {
     All = 0,
-    Close = 1,     // and 2
-    OfModule = 3,  // books that windows of that module show
-    OfOwner = 4,   // ... and of those, the windows of viewers of one book
+    Close = 1,      // and 2
+    OfModule = 3,   // books that windows of that module show
+    OfOwner = 4,    // ... and of those, the windows of viewers of one book
+    Unsettled = 5,  // all but those that the user has given up: what he has agreed to save may not have been
 };
 
 // IDYES, IDNO or IDCANCEL.

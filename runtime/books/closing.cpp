@@ -102,13 +102,11 @@ template<class Close> void closeUntold(Close close)
 CloseOutcome closeMainBook()
 {
     VIEWER& viewer = mainViewer();
-    const AtExit forget(forgetAnswers);
     // In secure mode all others end, too, when the user opens another.
     const bool endsAll = environment.secureMode && OnBehalf::isUsersChoice();
     if (!settleBooks(endsAll ? MultiSave::All : MultiSave::OfOwner))
         return CloseOutcome::Cancelled;
     const Replaced settled(mainBookSettled, true);
-    noteGivenUpChanges();
     CloseBookViewers(viewer.bookRef, viewer);
     if (!sendLeaveSeries(Reach::Book, viewer) || hasEndedMeanwhile())
         return CloseOutcome::Cancelled;
@@ -119,10 +117,7 @@ CloseOutcome closeMainBook()
     return closeFile(viewer);
 }
 
-bool isSettledWithMainBook(const VIEWER& viewer)
-{
-    return mainBookSettled && (viewer.bookRef == mainViewer().bookRef || isGivenUp(bookPathOf(viewer.bookRef)));
-}
+bool isSettledWithMainBook(const VIEWER& viewer) { return mainBookSettled && viewer.bookRef == mainViewer().bookRef; }
 
 // A viewer whose window is being destroyed goes whatever anybody says.
 CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
@@ -131,6 +126,7 @@ CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
     SaveAnswer answer = asked == &viewer && said == SaveAnswer::Discard ? said
         : isSettledWithMainBook(viewer)                                 ? SaveAnswer::Discard
                                                                         : settleChanges(viewer);
+    const bool wasGivenUp = saveAnswerIn(fileStatusOf(viewer)) == SaveAnswer::Discard;
     if (!viewer.closing && (answer == SaveAnswer::Cancel || !sendLeaveSeries(Reach::Book, viewer)))
         return CloseOutcome::Cancelled;
     if (viewer.closing)
@@ -138,11 +134,15 @@ CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
     if (tell == TellWindow::Yes && viewer.windowOpened)
         tellObject(viewer, viewer.viewerRef, ScriptMessage::CloseWindow);
 
+    // His "No" said nothing of what he has typed since.
+    if (wasGivenUp && needsSaving(viewer))
+        answer = settleChanges(viewer);
+
     // Nobody needs to hear that a read-only book can't keep what it notes now, unless it always saves.
     const std::optional<SaveAnswer> standing = standingAnswer(viewer.bookRef);
     const bool wanted = (answer == SaveAnswer::Save || answer == SaveAnswer::Unchanged)
         && (standing ? *standing == SaveAnswer::Save : canBeSaved(viewer));
-    const bool unsaved = needsSaving(viewer) || (mainBookSettled && isKeptLate(viewer));
+    const bool unsaved = needsSaving(viewer) || (mainBookSettled && standing == SaveAnswer::Save && isKeptLate(viewer));
     if (wanted && unsaved && viewer.bookRef != mainViewer().bookRef && !saveViewerBook(viewer))
         answer = SaveAnswer::Cancel;
     const StaysLoaded unsettled(answer == SaveAnswer::Cancel ? viewer.bookRef : noValue);
@@ -214,7 +214,6 @@ bool closeAll()
         return false;
     const Replaced settled(mainBookSettled, true);
     const ReaderLeaving leaving;
-    noteGivenUpChanges();
     // It is being granted: a last window may wait until it is asked to go again.
     state.exitRequested = false;
     // Twice: a script that hears of the first round may open another.
@@ -314,7 +313,6 @@ void closeBooksForced()
         return;
     const Replaced settled(mainBookSettled, true);
     const ReaderLeaving leaving;
-    noteGivenUpChanges();
     // Scripts may be waiting for an answer in here.
     const Farewell farewell;
     limitWork();
@@ -322,8 +320,9 @@ void closeBooksForced()
     sendLeaveSeries(Reach::Book, viewer);
     leaveSystem();
     closeUntold(destroyOtherViewers);
-    if (ZaCdbMultiSave(MultiSave::OfModule) && isKeptLate(viewer))
-        saveViewerBook(viewer);
+    // A "Cancel" can't keep him here any more.
+    if (!ZaCdbMultiSave(MultiSave::OfModule) || !settleLateChanges(viewer))
+        keepWhatIsUnsaved();
     dropMainBook();
 }
 

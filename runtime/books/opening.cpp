@@ -295,6 +295,11 @@ bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer, std::string
     const bool goesHome = hadBook && isOfUntrustedBook(viewer.bookRef)
         && (CdbIsBookRemote(viewer.bookRef) ? !CdbIsBookRemote(*wanted) : liesElsewhere(*wanted));
     const bool keepMenu = hadBook && !goesHome && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);
+    // What the user has answered holds until the windows have closed that go with the old book.
+    const AtExit forget([&] {
+        if (isMainViewer(viewer))
+            forgetAnswers();
+    });
     const CloseOutcome outcome = [&] {
         // Nor does any book keep him from one that he has chosen himself. Those of scripts come as references.
         const ReaderLeaving leaving(goesHome || book == noValue);

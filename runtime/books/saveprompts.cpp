@@ -29,8 +29,6 @@
 #include "runtime/viewers/viewerwindows.h"
 #include "util/config.h"
 
-#include <set>
-
 namespace runtime {
 namespace {
 
@@ -123,12 +121,6 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
     return answer == SaveAnswer::Save && !CheckPassword(book, PasswordCheck::Save) ? SaveAnswer::Cancel : *answer;
 }
 
-// The paths of books that the user wants to leave as they are, whatever their scripts note when they hear of the end.
-std::set<std::string> givenUp;
-
-// Those into which he has typed since all changes were settled, as into a last word that leaveBook shows.
-std::set<std::string> typedLate;
-
 // What the store holds are his answers to the question whether the session may end.
 bool isSettledForSession = false;
 
@@ -152,7 +144,9 @@ bool needsSaving(const VIEWER& viewer)
     const uint16_t bits = fileStatusOf(viewer);
     // A book that another viewer shows too stays open, unless it has no file to stay in.
     const bool untitled = mainBookUntitled && viewer.bookRef == mainViewer().bookRef;
-    return bits & OBJ_DIRTY && !(bits & FILE_NOT_TO_BE_SAVED) && (!(bits & FILE_LOCKED_TWICE) || untitled);
+    const SaveAnswer said = saveAnswerIn(bits);
+    return bits & OBJ_DIRTY && said != SaveAnswer::Discard && said != SaveAnswer::Unchanged
+        && (!(bits & FILE_LOCKED_TWICE) || untitled);
 }
 
 std::optional<SaveAnswer> standingAnswer(VALUE book)
@@ -166,33 +160,20 @@ std::optional<SaveAnswer> standingAnswer(VALUE book)
     return isDiscarded ? std::optional(SaveAnswer::Discard) : std::nullopt;
 }
 
-bool isGivenUp(const std::string& path) { return givenUp.contains(path); }
-
-void noteTyping(const VIEWER& viewer) { typedLate.insert(bookPathOf(viewer.bookRef)); }
-
 bool isKeptLate(const VIEWER& viewer)
 {
     const VALUE book = viewer.bookRef;
-    const std::string path = bookPathOf(book);
+    const uint16_t bits = fileStatusOf(viewer);
+    const SaveAnswer said = saveAnswerIn(bits);
     const std::optional<SaveAnswer> standing = standingAnswer(book);
-    const bool isMeant = standing ? *standing == SaveAnswer::Save : typedLate.contains(path);
-    return (mayWriteBooks() ? isMeant : viewerWithScores(book) != nullptr) && fileStatusOf(viewer) & OBJ_DIRTY
-        && canBeSaved(viewer) && !path.empty() && !isGivenUp(path);
-}
-
-void noteGivenUpChanges()
-{
-    constexpr uint16_t unwanted = uint16_t(OBJ_DIRTY) | FILE_GIVEN_UP;
-    typedLate.clear();
-    givenUp.clear();
-    for (const VIEWER& viewer : Viewers())
-        if ((fileStatusOf(viewer) & unwanted) == unwanted)
-            givenUp.insert(bookPathOf(viewer.bookRef));
+    const bool isMeant = standing ? *standing == SaveAnswer::Save : said == SaveAnswer::NotAsked;
+    return (mayWriteBooks() ? isMeant : viewerWithScores(book) != nullptr) && bits & OBJ_DIRTY
+        && said != SaveAnswer::Discard && canBeSaved(viewer) && !bookPathOf(book).empty();
 }
 
 SaveAnswer settleChanges(VIEWER& viewer)
 {
-    const bool isAgreed = fileStatusOf(viewer) & FILE_TO_BE_SAVED;
+    const bool isAgreed = saveAnswerIn(fileStatusOf(viewer)) == SaveAnswer::Save;
     const SaveAnswer answer = needsSaving(viewer)
         ? carryOut(isAgreed ? SaveAnswer::Save : standingAnswer(viewer.bookRef), viewer, isMainViewer(viewer))
         : SaveAnswer::Unchanged;
@@ -203,9 +184,6 @@ SaveAnswer settleChanges(VIEWER& viewer)
 
 bool settleLateChanges(VIEWER& viewer)
 {
-    // His "No" said nothing of what he has typed since.
-    if (const std::string path = bookPathOf(viewer.bookRef); typedLate.contains(path))
-        givenUp.erase(path);
     return !isKeptLate(viewer)
         || carryOut(standingAnswer(viewer.bookRef), viewer, isMainViewer(viewer)) != SaveAnswer::Cancel;
 }

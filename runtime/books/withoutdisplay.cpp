@@ -40,13 +40,13 @@ int keepChanges(const char* path, VALUE book, SaveKind kind)
 int settleAlone(const char* path, VALUE book, SaveKind kind)
 {
     const int answer = BookQuerySave(path, book, kind);
-    return answer != IDCANCEL ? answer : isGivenUp(path) ? IDNO : keepChanges(path, book, kind);
+    return answer != IDCANCEL ? answer : keepChanges(path, book, kind);
 }
 
 void forChangedBooks(QuerySaveCallback settle)
 {
     STATUS status = 0;
-    ZaCdbCallRetry(&status, CdbQueryMultiSave, CallClass::General, settle, MultiSave::All, state.module,
+    ZaCdbCallRetry(&status, CdbQueryMultiSave, CallClass::General, settle, MultiSave::Unsettled, state.module,
                    mainViewer().bookRef);
 }
 
@@ -61,10 +61,8 @@ void saveWithoutDisplay()
     const Replaced untold(environment.noScripts, true);
     const OnBehalf user(OnBehalf::OfUser);  // a script may be running
     SetDialogsGuard([] { return false; });
-    noteGivenUpChanges();  // by what he has answered before a logout
     if (mainBookUntitled && settleChanges(viewer) == SaveAnswer::Cancel)
         keepCopy(viewer.bookRef, "");
-    forgetAnswers();  // a box may stand amid what he has agreed to
     forChangedBooks(settleAlone);
 }
 

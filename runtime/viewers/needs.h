@@ -101,9 +101,6 @@ void sessionGoesOn();
 // Closes the books. False: the user or a book has refused, and the reader goes on.
 bool QueryExitRuntime(ExitReason reason);
 
-// The user types into its book.
-void noteTyping(const VIEWER& viewer);
-
 // False: the system books could not be set.
 bool ReadStartupSettings(SettingsToRead which);
 

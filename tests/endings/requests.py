@@ -354,7 +354,8 @@ def failed_save(disk, reader):
 def last_words(disk, reader):
     (disk / "asked").unlink(missing_ok=True)
     reader.terminate()
-    wait_until("the window for his last words", (disk / "asked").exists)
+    wait_until("the window for his last words",
+               lambda: (disk / "asked").exists() or (is_shown("^C:") and press("n")))
     subprocess.run(["xdotool", "sleep", "0.5", "type", "last words"], check=True)
     time.sleep(0.5)
     return b"last words"
@@ -576,6 +577,7 @@ end_wayland_display(takes_disk_along=False)
 end_wayland_display(takes_disk_along=True)
 end_display_amid(failed_save, WORKED_IN)
 end_display_amid(last_words, LAST_WORDS)
+end_display_amid(last_words, LAST_WORDS.replace("firstIdle", "firstIdle; v of this book = 1"))
 save_session_and_log_out_twice()
 work_while_another_program_asks()
 log_out_before_the_last_words_are_heard()

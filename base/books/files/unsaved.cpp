@@ -110,14 +110,23 @@ Result<void> letGo(BookEntry& book, SaveBookCallback query)
 
 }
 
+// What he has agreed to save is saved once more with the rest.
+void noteWorkOfUser(const void* record)
+{
+    BookEntry* const book = BookFindByNumber(fileOfRecord(record));
+    if (book && book->saveAnswer != SaveAnswer::Save)
+        book->saveAnswer = SaveAnswer::NotAsked;
+}
+
 int CdbQueryMultiSave(STATUS* status, QuerySaveCallback query, MultiSave mode, HMODULE module, VALUE ownerBook)
 {
     return answer(status, [&]() -> Result<int> {
         // Each window passes on the question whether the session may end; the user hears it once.
-        if (mode != MultiSave::All || !wasQueried)
+        if (mode == MultiSave::All ? !wasQueried : mode != MultiSave::Unsettled)
             forgetAnswers();
         for (const HeldBook& book : holdAllBooks()) {
-            if (book->saveAnswer == SaveAnswer::Save || book->saveAnswer == SaveAnswer::Discard)
+            if (book->saveAnswer == SaveAnswer::Discard
+                || (book->saveAnswer == SaveAnswer::Save && mode != MultiSave::Unsettled))
                 continue;
             const auto given =
                 isMeant(*book, mode, module, ownerBook) ? askAbout(*book, query) : SaveAnswer::OthersBook;

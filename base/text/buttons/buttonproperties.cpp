@@ -7,6 +7,7 @@
 #include "base/model/focus.h"
 #include "base/model/fonts.h"
 #include "base/model/handlers.h"
+#include "base/model/loaded.h"
 #include "base/model/stylemaps.h"
 #include "base/model/undo.h"
 #include "base/tables/storemessage.h"
@@ -230,7 +231,10 @@ Result<ARG> setButtonProperty(OP button, Property property, ARG first, ARG secon
 
     TRY_SET(const bool looksDifferent, *own);
     // A press by the mouse is no change to the book, nor is a click that checks nothing.
-    if (property != Property::Pressed && (property != Property::ClickToggle || buttonOf(button).checked != wasChecked))
+    const bool isClicked = property == Property::ClickToggle && buttonOf(button).checked != wasChecked;
+    if (isClicked)
+        noteWorkOfUser(button);
+    if (isClicked || (property != Property::Pressed && property != Property::ClickToggle))
         touch(button);
     if (looksDifferent && buttonOf(button).visible)
         redraw(button, property);

@@ -5,6 +5,7 @@
 #include "base/model/context.h"
 #include "base/model/controls.h"
 #include "base/model/instance.h"
+#include "base/model/loaded.h"
 #include "base/model/stored.h"
 #include "base/tables/notice.h"
 #include "base/text/inner/caret.h"
@@ -128,6 +129,7 @@ void announceItem(OP box, int item, const std::string& text)
 {
     if (!noteItem(box, item))
         return;
+    noteWorkOfUser(box);
     ObjectEvent event{uint16_t(ScriptMessage::SelectChange), {}, toArg(text.c_str()), std::ssize(text)};
     InstNotifyClient(storeContext.instance, Notice::ObjectEvent, box, &event);
 }

@@ -5,6 +5,7 @@
 
 #include "base/model/context.h"
 #include "base/model/instance.h"
+#include "base/model/loaded.h"
 #include "base/model/transfer.h"
 #include "base/store/textsteps.h"
 #include "base/text/inner/blocks.h"
@@ -123,7 +124,10 @@ Status undoSnapshot(const StoredText& text, TextStep step)
     touch(&text.field());
     touch(text.holder());
     THREADREC* const thread = undoThread();
-    if (!thread || joinsLastStep(text, *thread, step))
+    if (!thread)
+        return Status::Ok;
+    noteWorkOfUser(text.holder());
+    if (joinsLastStep(text, *thread, step))
         return Status::Ok;
     TRY_SET(TextSnapshot snapshot, writeSnapshot(text));
     TRY(recordStep(text, *thread, UndoType(step), std::move(snapshot), UndoRecordChange));
@@ -157,6 +161,7 @@ Status undoRestore(CurrentText& text, UNDOENTRY& entry)
     if (!step || !text.isFocusField())
         return Status::Ok;
     wwUndoEndGroup();
+    noteWorkOfUser(text.holder());
     TRY_SET(TextSnapshot present, writeSnapshot(text));
     TRY(readSnapshot(text, step->snapshot));
     if (THREADREC* const thread = undoThread())

@@ -1,6 +1,7 @@
 // What the files of books/ use of each other.
 #pragma once
 
+#include "base/model/loaded.h"
 #include "base/value/message.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
@@ -53,8 +54,6 @@ void forgetCopyOfUser();
 
 // saveprompts.cpp
 
-enum class SaveAnswer { Unchanged, Save, Discard, Cancel };
-
 // As CdbFileStatus tells it; 0: the viewer has no book.
 uint16_t fileStatusOf(const VIEWER& viewer);
 // In its place. What is open of a book from a URL is a copy that nobody sees again.
@@ -62,11 +61,8 @@ bool canBeSaved(const VIEWER& viewer);
 bool needsSaving(const VIEWER& viewer);
 // What the book's saveOnClose and the runtime's switches answer; nothing: the user must.
 std::optional<SaveAnswer> standingAnswer(VALUE book);
-// Right after all changes were settled: what books still have of them the user has given up.
-void noteGivenUpChanges();
-bool isGivenUp(const std::string& path);
-// Its book has changes that he hasn't given up, and a file that may be written; and its saveOnClose says "yes", or he has typed
-// something since all were settled.
+// Its book has changes that he hasn't given up, and a file that may be written; and its saveOnClose says "yes", or he has worked
+// in it since all were settled.
 bool isKeptLate(const VIEWER& viewer);
 // Asks about the viewer's book alone, and saves it. Cancel: also when the save failed that he wanted.
 SaveAnswer settleChanges(VIEWER& viewer);

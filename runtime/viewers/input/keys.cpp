@@ -16,7 +16,6 @@
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
-#include "runtime/viewers/needs.h"
 #include "util/scriptdialogs.h"
 
 #include <tuple>
@@ -60,15 +59,8 @@ void deliver(FocusCommand request, const Key& key, VIEWER& viewer)
     // Texts take no others, as of Escape or of Ctrl and a letter.
     const bool isTaken = request != FocusCommand::Character || key.code >= ' ' || key.code == '\t' || key.code == '\n'
         || key.code == '\r';
-    const bool isCombo = focus.objectClass == ObjectClass::ComboBox;
-    // Others only move the caret, or choose a line.
-    const bool isWritten = isCombo
-        || (!focus.selectsLines
-            && (request == FocusCommand::Character || key.code == VK_BACK || key.code == VK_DELETE));
-    if (isCombo || (editable ? !focus.textLocked : focus.selectsLines))
+    if (focus.objectClass == ObjectClass::ComboBox || (editable ? !focus.textLocked : focus.selectsLines))
         isTyped = SendFocusInput(request, key.code, key.modifiers(), viewer) && isTaken;
-    if (isTyped && isWritten)
-        noteTyping(viewer);
 }
 
 void KeyboardClickButton(VIEWER& viewer)

@@ -18,7 +18,6 @@
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/menus.h"
 #include "runtime/viewers/inner/windows.h"
-#include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
 #include "util/names.h"
 
@@ -108,10 +107,8 @@ void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
     constexpr ScriptMessage changeText[] = {Undo, Redo, Cut, Paste, PasteSpecial, Clear};
     VIEWER& changed = viewerOfCommand(ScriptMessage{chosen.symbol}, viewer);
     if (!changed.closed && isTextClass(changed.focus.objectClass)
-        && std::ranges::count(changeText, ScriptMessage{chosen.symbol})) {
-        noteTyping(changed);
+        && std::ranges::count(changeText, ScriptMessage{chosen.symbol}))
         ScrollToFocus(changed);
-    }
 }
 
 int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source)

@@ -326,7 +326,7 @@ TEST_CASE("the books of another module's windows are neither asked about nor giv
     const HMODULE otherModule = 1;
     must(ask(CdbQueryMultiSave, queryUser, MultiSave::OfModule, otherModule, noValue));
     CHECK(asked == "");
-    CHECK((must(ask(CdbFileStatus, book.instance)) & FILE_NOT_TO_BE_SAVED) == 0);
+    CHECK(saveAnswerIn(must(ask(CdbFileStatus, book.instance))) == SaveAnswer::OthersBook);
 }
 
 TEST_CASE("changes that are dropped during a call count again for who opens the book before its end")
