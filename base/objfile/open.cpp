@@ -347,7 +347,8 @@ Result<void> findAgain(ObjFileRecord& file)
         EndSharing(book.file);
     auto again = newStream(STREAM_BOOK);
     const auto open = [&] {
-        return file.state & OBJ_READ_ONLY ? openStreamToRead(again.get()) : ObjNetOpen(again.get(), 0, 0);
+        const bool mayBeSaved = !(file.state & OBJ_READ_ONLY) && ObjNetOpen(again.get(), 0, 0);
+        return mayBeSaved || openStreamToRead(again.get());  // others may be at work on it by now
     };
     if (!ObjStreamSetPath(again.get(), book.path) || !ObjStreamMarkNet(again.get()) || !open())
         return known;

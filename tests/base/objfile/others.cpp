@@ -153,7 +153,7 @@ TEST_CASE("a book whose file has gone is saved anew, and another one in its plac
     }
 }
 
-TEST_CASE("a book can be read on when its server has been away")
+TEST_CASE("a book can be read on when its server has been away, also while others are at work on it")
 {
     const Store store;
     SavedBook book("away.vlk");
@@ -164,7 +164,10 @@ TEST_CASE("a book can be read on when its server has been away")
         CloseHandle(fileOfNumber[book.file]->book->file);
         CHECK(bytesOfBook(book.file));
         CloseHandle(fileOfNumber[book.file]->book->file);
+        const HANDLE other = CreateFile(book.path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
+        CHECK(other != INVALID_HANDLE_VALUE);
         CHECK(book.isAsExpected());
+        CloseHandle(other);
         book.close(1);
     }
 }
