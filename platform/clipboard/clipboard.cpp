@@ -14,6 +14,7 @@
 #include "platform/inner/dib.h"
 #include "platform/inner/mimedata.h"
 #include "platform/inner/thread.h"
+#include "platform/inner/xserver.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -36,7 +37,7 @@ std::optional<HWND> opener;
 bool beingFilled = false;
 // Counted, and not released when the process ends: its library may have gone by then.
 IDataObject* source = nullptr;
-uint32_t ownCopies = 0, copiesOfOthers = 0;
+uint32_t ownCopies = 0, copiesOfOthers = 0, copiedAt = 0;
 
 const QMimeData* outside() { return QGuiApplication::clipboard()->mimeData(); }
 
@@ -227,16 +228,21 @@ HANDLE GetClipboardData(uint32_t format)
 
 void countCopies()
 {
+    desktopTimeOfCopy();
     QObject::connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, [] {
         if (areOurs()) {
             ownCopies++;
             return;
         }
         copiesOfOthers++;
-        // Keys that were pressed before, and waited with this news, are only told now.
-        QMetaObject::invokeMethod(
-            qGuiApp, [] { copiesBeforeInput++; }, Qt::QueuedConnection);
+        copiedAt = desktopTimeOfCopy();
     });
+}
+
+uint32_t copiesBefore(uint32_t pressedAt)
+{
+    const bool isNewer = pressedAt != 0 && copiedAt != 0 && int32_t(copiedAt - pressedAt) > 0;
+    return copiesOfOthers - isNewer;
 }
 
 uint32_t GetClipboardSequenceNumber() { return ownCopies + copiesOfOthers; }

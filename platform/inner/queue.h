@@ -7,9 +7,6 @@
 
 namespace platform {
 
-// How often other programs had filled the clipboard before the input that arrives now.
-inline uint32_t copiesBeforeInput = 0;
-
 // Native input as it arrived. Which window gets it is found when it is taken
 // from the queue.
 struct Input {
@@ -21,8 +18,8 @@ struct Input {
     std::string characters;
     POINT screen;
     uint32_t time = 0;
-    uint32_t pressedAt = 0;  // by the desktop's clock, however late the program hears of it
-    uint32_t copiesBefore = copiesBeforeInput;
+    uint32_t pressedAt = 0;     // by the desktop's clock, however late the program hears of it
+    uint32_t copiesBefore = 0;  // of other programs, on the clipboard
 };
 
 #pragma GCC visibility push(default)

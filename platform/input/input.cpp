@@ -8,6 +8,7 @@
 
 #include "platform/attention.h"
 #include "platform/inner/attention.h"
+#include "platform/inner/clipboard.h"
 #include "platform/inner/hook.h"
 #include "platform/inner/keyboard.h"
 #include "platform/inner/scroll.h"
@@ -332,6 +333,7 @@ void PostInput(Input input)
     if (isAct(input.message))
         noteAct();
     input.isForStranger = isStrangers(input.top);
+    input.copiesBefore = copiesBefore(input.pressedAt);
     noteState(input);
     if (!isMouse(input.message))
         input.screen = pointer;
@@ -355,7 +357,6 @@ bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove)
         if (outcome == Outcome::NotWanted || (outcome == Outcome::Taken && !remove))
             return outcome == Outcome::Taken;
         noteState(*next);
-        noteTaken(*next);
         playedTaken(queue);
         if (outcome == Outcome::Taken)
             return true;

@@ -111,7 +111,8 @@ void postKey(HWND top, const QKeyEvent& event)
                .alt = event.modifiers() & Qt::AltModifier || key == VK_LMENU,
                .again = down && (event.isAutoRepeat() || keyIsDown(key)),
                .characters = characters,
-               .screen = {}});
+               .screen = {},
+               .pressedAt = uint32_t(event.timestamp())});
 }
 
 }

@@ -15,6 +15,7 @@
 #include <string_view>
 #include <xcb/xcb.h>
 #include <xcb/xcbext.h>
+#include <xcb/xfixes.h>
 
 namespace platform {
 namespace {
@@ -41,6 +42,15 @@ xcb_atom_t atomOf(xcb_connection_t* server, std::string_view name)
         xcb_intern_atom_reply(server, xcb_intern_atom(server, false, uint16_t(name.size()), name.data()), nullptr),
         std::free);
     return atom ? atom->atom : xcb_atom_t(XCB_ATOM_NONE);
+}
+
+// With zeros when the server has none of that name.
+xcb_query_extension_reply_t extensionOf(xcb_connection_t* server, std::string_view name)
+{
+    const ReplyOf<xcb_query_extension_reply_t> extension(
+        xcb_query_extension_reply(server, xcb_query_extension(server, uint16_t(name.size()), name.data()), nullptr),
+        std::free);
+    return extension && extension->present ? *extension : xcb_query_extension_reply_t();
 }
 
 xcb_atom_t activeWindowAtom(xcb_connection_t* server)
@@ -128,6 +138,21 @@ class WayOfKeys : public QAbstractNativeEventFilter {
         return false;
     }
 } wayOfKeys;
+
+class TimeOfCopy : public QAbstractNativeEventFilter {
+    const int type_ = extensionOf(connectionOfQt(), "XFIXES").first_event + XCB_XFIXES_SELECTION_NOTIFY;
+
+    bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
+    {
+        const auto& event = *static_cast<const xcb_xfixes_selection_notify_event_t*>(message);
+        if ((event.response_type & 0x7F) == type_)
+            newest = event.timestamp;
+        return false;
+    }
+
+public:
+    uint32_t newest = 0;
+};
 
 // Of Alt and a drag that moves the window, or of Alt and a key of the desktop's, the program hears only Alt.
 class KeysOfDesktop : public QAbstractNativeEventFilter {
@@ -334,6 +359,15 @@ void heedKeysOfDesktop()
     qGuiApp->installNativeEventFilter(&wayOfKeys);
 }
 
+uint32_t desktopTimeOfCopy()
+{
+    if (!connectionOfQt())
+        return 0;
+    static TimeOfCopy copies;
+    [[maybe_unused]] static const bool isHeard = (qGuiApp->installNativeEventFilter(&copies), true);
+    return copies.newest;
+}
+
 void askForSingleReleases()
 {
     // The keyboard extension's request for the flags of one client, here Qt.
@@ -351,14 +385,12 @@ void askForSingleReleases()
     xcb_connection_t* const server = connectionOfQt();
     if (!server)
         return;
-    constexpr std::string_view name = "XKEYBOARD";
-    const ReplyOf<xcb_query_extension_reply_t> keyboard(
-        xcb_query_extension_reply(server, xcb_query_extension(server, name.size(), name.data()), nullptr), std::free);
-    if (!keyboard || !keyboard->present)
+    const xcb_query_extension_reply_t keyboard = extensionOf(server, "XKEYBOARD");
+    if (!keyboard.present)
         return;
     // The library writes the length, and needs two places in front of the request for itself.
     iovec parts[3] = {{}, {}, {&flags, sizeof flags}};
-    const xcb_protocol_request_t request{1, nullptr, keyboard->major_opcode, 0};
+    const xcb_protocol_request_t request{1, nullptr, keyboard.major_opcode, 0};
     xcb_discard_reply(server, xcb_send_request(server, XCB_REQUEST_CHECKED, parts + 2, &request));
     xcb_flush(server);
 }
