@@ -343,16 +343,15 @@ Result<void> findAgain(ObjFileRecord& file)
     Result<void> known = isForgotten ? Status::ReadFailed : isThere ? recognise(book) : Status::TargetIsOpen;
     if (known)
         return {};
+    // Its server may still be away. Until it is back, what is open of the book keeps others from changing it.
+    auto again = newStream(STREAM_BOOK);
+    if (!ObjStreamSetPath(again.get(), book.path) || !ObjStreamMarkNet(again.get()) || !openStreamToRead(again.get()))
+        return known;
     if (isForgotten)
         EndSharing(book.file);
-    auto again = newStream(STREAM_BOOK);
-    const auto open = [&] {
-        const bool mayBeSaved = !(file.state & OBJ_READ_ONLY) && ObjNetOpen(again.get(), 0, 0);
-        return mayBeSaved || openStreamToRead(again.get());  // others may be at work on it by now
-    };
-    if (!ObjStreamSetPath(again.get(), book.path) || !ObjStreamMarkNet(again.get()) || !open())
-        return known;
-    if (again->serve)  // the parts of a book are known by its stream
+    if (!(file.state & OBJ_READ_ONLY))
+        takeStreamForWriting(again.get());  // unless others are at work on it by now
+    if (again->serve)                       // the parts of a book are known by its stream
         known = recognise(*again);
     if (!known) {
         ObjNetClose(again.get());

@@ -148,7 +148,7 @@ void addName(const char* path, const std::string& before = {})
 
 }
 
-bool Disk::isCdrom, Disk::hasFixedRights;
+bool Disk::isAway, Disk::isCdrom, Disk::hasFixedRights;
 std::string Disk::fullFor, Disk::foreignLink, Disk::unreadable;
 int Disk::forgotten = -1;
 std::atomic<uint64_t> Disk::read, Disk::written;
@@ -182,6 +182,10 @@ int open(const char* path, int flags, ...)
     va_start(more, flags);
     const int mode = flags & O_CREAT || (flags & O_TMPFILE) == O_TMPFILE ? va_arg(more, int) : 0;
     va_end(more);
+    if (Disk::isAway) {
+        errno = EIO;
+        return -1;
+    }
     const bool isNew = flags & O_CREAT && faccessat(AT_FDCWD, path, F_OK, 0) != 0;
     const int file = int(syscall(SYS_openat, AT_FDCWD, path, flags, Disk::hasFixedRights ? 0666 : mode));
     if (isNew && file >= 0)

@@ -34,6 +34,9 @@ struct Disk {
     // A descriptor whose server was started anew: until it is closed, only its beginning, which the machine knows, can be read.
     static int forgotten;
 
+    // Its server doesn't answer yet: no file can be opened.
+    static bool isAway;
+
     // Whether books seem to lie on a slow disc that nobody can write.
     static bool isCdrom;
 

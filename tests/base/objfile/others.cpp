@@ -198,6 +198,19 @@ TEST_CASE("a book can be saved when its server has been started anew, or else sa
     }
 }
 
+TEST_CASE("a book whose server is away is left to nobody else")
+{
+    const Store store;
+    SavedBook book("away.vlk");
+    book.write(book.page, "new");
+    Disk::forgotten = platform::findFile(fileOfNumber[book.file]->book->file)->descriptor;
+    Disk::isAway = true;
+    CHECK(!book.save());
+    Disk::isAway = false;
+    CHECK(CreateFile(book.path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING) == INVALID_HANDLE_VALUE);
+    CHECK(book.save());
+}
+
 TEST_CASE("who only reads a book keeps nobody from writing it, and can save it once it is free")
 {
     const Store store;
