@@ -411,7 +411,8 @@ void takeWhenAllowed(ObjFileRecord& file)
     constexpr uint32_t onlyToBeRead = BOOK_OPEN_READ_ONLY | BOOK_SAVE_MARKS;
     // Others who have saved it may have left him the old file, which has no name any more.
     const auto isTheLast = [&] { return SameFile(file.book->file, file.book->path) && isAsOpened(file); };
-    if (file.state & OBJ_READ_ONLY && !(loadNumber<uint32_t>(&file.onDisk[8 + HDR_FLAGS]) & onlyToBeRead) && isTheLast()
+    if (file.state & OBJ_READ_ONLY && !(loadNumber<uint32_t>(&file.onDisk[8 + HDR_FLAGS]) & onlyToBeRead)
+        && (isTheLast() || findAgain(file))  // its disk may have been away
         && hooks.mayBeSaved(file.book->path) && takeStreamForWriting(file.book.get())
         && isTheLast())  // still: only now nobody else can save it
         file.state &= uint16_t(~OBJ_READ_ONLY);

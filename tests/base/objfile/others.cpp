@@ -188,6 +188,10 @@ TEST_CASE("a book can be saved when its server has been started anew, or else sa
             CHECK(book.status == STATUS(Status::ReadOnly));
             ObjFileCOPY(&book.status, book.file, testPath("rescued.vlk").c_str(), 1, 0, currentBookType, 0);
             REQUIRE(book.status == 0);
+            // Connected once more, and no longer read-only.
+            CloseHandle(fileOfNumber[book.file]->book->file);
+            fs::permissions(home() / "away.vlk", fs::perms(0600));
+            CHECK(book.save());
         }
         book.close(1);
         if (isOnlyRead)
