@@ -19,6 +19,9 @@ bool TakeForWriting(HANDLE file);
 // From then on the file keeps nobody from anything, as if it were closed.
 void EndSharing(HANDLE file);
 
+// The next read of these bytes asks the disk or its server: others may have written them at another machine.
+void ForgetRead(HANDLE file, int64_t position, int64_t bytes);
+
 // Within a FileChange, and before anything is written: others who only read it keep it as it is, and `path` names a copy from then
 // on, which this handle has. False, with the last error set, when there is no room for one, or when it would take the file from
 // its owner or from another of its names: then it is they who miss what changes.

@@ -330,6 +330,7 @@ Result<void> findAgain(ObjFileRecord& file)
             TRY(undoBrokenSave(stream.path, &stream));
         if (GetFileSize(stream.file) < int64_t{book.base} + headerBytes)
             return Status::TargetIsOpen;
+        ForgetRead(stream.file, book.base, headerBytes);
         TRY(readFrom(stream, book.base, now.data(), headerBytes));
         if (now != file.onDisk && now != file.halfSaved)
             return Status::TargetIsOpen;

@@ -272,6 +272,15 @@ void EndSharing(HANDLE file)
         endShares(opened->descriptor);
 }
 
+void ForgetRead(HANDLE file, int64_t position, int64_t bytes)
+{
+    constexpr int64_t page = 1 << 16;  // the largest of any machine: only whole ones are forgotten
+    const int64_t start = position / page * page;
+    if (const auto opened = findFile(file))
+        posix_fadvise(opened->descriptor, start, (position + bytes - start + page - 1) / page * page,
+                      POSIX_FADV_DONTNEED);
+}
+
 bool TryWhileInUse(const std::function<bool()>& work)
 {
     for (int attempt = 0; !work(); attempt++) {

@@ -149,8 +149,8 @@ void addName(const char* path, const std::string& before = {})
 }
 
 bool Disk::isAway, Disk::isCdrom, Disk::hasFixedRights;
-std::string Disk::fullFor, Disk::foreignLink, Disk::unreadable;
-int Disk::forgotten = -1;
+std::string Disk::remembered, Disk::fullFor, Disk::foreignLink, Disk::unreadable;
+int Disk::forgotten = -1, Disk::remembering = -1;
 std::atomic<uint64_t> Disk::read, Disk::written;
 
 void Disk::failAt(int n, Kind kind)
@@ -224,6 +224,8 @@ ssize_t pread(int file, void* bytes, size_t count, off_t position)
         errno = EIO;
         return -1;
     }
+    if (file == Disk::remembering && size_t(position) + count <= Disk::remembered.size())
+        return ssize_t(Disk::remembered.copy(static_cast<char*>(bytes), count, size_t(position)));
     return syscall(SYS_pread64, file, bytes, count, position);
 }
 
@@ -251,6 +253,13 @@ int close(int file)
     if (file == Disk::forgotten)
         Disk::forgotten = -1;
     return int(syscall(SYS_close, file));
+}
+
+int posix_fadvise(int file, off_t position, off_t bytes, int advice) noexcept
+{
+    if (file == Disk::remembering && advice == POSIX_FADV_DONTNEED)
+        Disk::remembering = -1;
+    return int(syscall(SYS_fadvise64, file, position, bytes, advice));
 }
 
 int fsync(int file) { return flush(file); }

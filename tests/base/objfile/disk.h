@@ -34,6 +34,10 @@ struct Disk {
     // A descriptor whose server was started anew: until it is closed, only its beginning, which the machine knows, can be read.
     static int forgotten;
 
+    // A descriptor whose bytes the machine has in memory, whoever has written others elsewhere, until it is told to forget them.
+    static int remembering;
+    static std::string remembered;
+
     // Its server doesn't answer yet: no file can be opened.
     static bool isAway;
 

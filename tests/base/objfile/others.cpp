@@ -95,6 +95,11 @@ TEST_CASE("a book whose file has gone is saved anew, and another one in its plac
 {
     const Store store;
     const fs::path path = home() / "moved.vlk", other = home() / "other";
+    const auto saveAsOther = [&] {
+        std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+        file.seekp(std::streamoff(contentsOf(testPath("moved.vlk")).find("\x03JBO") + 236));
+        file << "tick";
+    };
     const struct {
         const char* name;
         std::function<void()> happens;
@@ -108,11 +113,12 @@ TEST_CASE("a book whose file has gone is saved anew, and another one in its plac
              fs::rename(other, path);
          },
          false},
-        {"saved by somebody who asks nobody",
+        {"saved by somebody who asks nobody", saveAsOther, false},
+        {"saved at another machine",
          [&] {
-             std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
-             file.seekp(std::streamoff(contentsOf(testPath("moved.vlk")).find("\x03JBO") + 236));
-             file << "tick";
+             Disk::remembered = contentsOf(testPath("moved.vlk"));
+             Disk::remembering = platform::findFile(openFiles.front()->book->file)->descriptor;
+             saveAsOther();
          },
          false},
         {"the same put in its place",
