@@ -62,6 +62,27 @@ private:
     const Reference book_;
 };
 
+// His "No" to the book of one window holds until he works in it again, and no longer than the window takes to close.
+class GivenUp {
+public:
+    explicit GivenUp(VALUE book) : book_(CdbRefVALUE(book))
+    {
+        if (BookEntry* const entry = bookEntryOf(*book_))
+            before_ = std::exchange(entry->saveAnswer, SaveAnswer::Discard);
+    }
+    ~GivenUp()
+    {
+        if (BookEntry* const entry = bookEntryOf(*book_); entry && entry->saveAnswer == SaveAnswer::Discard)
+            entry->saveAnswer = before_;
+    }
+    GivenUp(const GivenUp&) = delete;
+    GivenUp& operator=(const GivenUp&) = delete;
+
+private:
+    const Reference book_;
+    SaveAnswer before_ = SaveAnswer::NotAsked;
+};
+
 // A window of a page that the user has left could wait for what he types elsewhere. Its scripts have had their say.
 template<class IsLeft> void closeWindows(IsLeft isLeft)
 {
@@ -126,6 +147,8 @@ CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
     SaveAnswer answer = asked == &viewer && said == SaveAnswer::Discard ? said
         : isSettledWithMainBook(viewer)                                 ? SaveAnswer::Discard
                                                                         : settleChanges(viewer);
+    const GivenUp untilClosed(answer == SaveAnswer::Discard && !isSettledWithMainBook(viewer) ? viewer.bookRef
+                                                                                              : noValue);
     const bool wasGivenUp = saveAnswerIn(fileStatusOf(viewer)) == SaveAnswer::Discard;
     if (!viewer.closing && (answer == SaveAnswer::Cancel || !sendLeaveSeries(Reach::Book, viewer)))
         return CloseOutcome::Cancelled;
