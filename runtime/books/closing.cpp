@@ -334,6 +334,7 @@ void closeBooksForced()
     VIEWER& viewer = mainViewer();
     if (!viewer.instance)
         return;
+    const KeepsUnsaved untilClosed;
     const Replaced settled(mainBookSettled, true);
     const ReaderLeaving leaving;
     // Scripts may be waiting for an answer in here.

@@ -322,7 +322,7 @@ def end_wayland_display(takes_disk_along):
             sys.exit("others can read what he hasn't saved")
 
 
-def end_display_amid(event, text):
+def end_amid(event, text, spares_display=False):
     with tempfile.TemporaryDirectory() as folder, display() as server:
         home = pathlib.Path(folder)
         book = make_book(home, text)
@@ -333,13 +333,19 @@ def end_display_amid(event, text):
         try:
             wait_until(f"the book ({event.__name__})", (disk / "ready").exists)
             work = event(disk, reader)
-            server.kill()
+            (reader if spares_display else server).kill()
             wait_until(f"the reader's end ({event.__name__})", lambda: reader.poll() is not None)
         finally:
             reader.kill()
             reader.wait()
-        if not any(work in copy.read_bytes() for copy in home.rglob("case (not saved).vlk")):
-            sys.exit(f"his work is lost with the display ({event.__name__})")
+        wait_until(f"a copy of his work ({event.__name__})",
+                   lambda: any(work in copy.read_bytes() for copy in home.rglob("case (not saved*).vlk")))
+
+
+def unanswered_question(disk, reader):
+    reader.terminate()
+    wait_until("the question (unanswered)", lambda: is_shown("^C:"))
+    return b"worked"
 
 
 def failed_save(disk, reader):
@@ -575,9 +581,10 @@ try_out(terminate, "LEAVES")
 terminate_what_is_saving()
 end_wayland_display(takes_disk_along=False)
 end_wayland_display(takes_disk_along=True)
-end_display_amid(failed_save, WORKED_IN)
-end_display_amid(last_words, LAST_WORDS)
-end_display_amid(last_words, LAST_WORDS.replace("firstIdle", "firstIdle; v of this book = 1"))
+end_amid(failed_save, WORKED_IN)
+end_amid(unanswered_question, WORKED_IN, spares_display=True)
+end_amid(last_words, LAST_WORDS)
+end_amid(last_words, LAST_WORDS.replace("firstIdle", "firstIdle; v of this book = 1"))
 save_session_and_log_out_twice()
 work_while_another_program_asks()
 log_out_before_the_last_words_are_heard()

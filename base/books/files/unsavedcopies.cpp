@@ -1,12 +1,14 @@
-// What the user has written and not saved lives in this process alone, and a page from a URL can hold or crash it. So while one
-// is open, copies of his changed books lie beside them: "diary (not saved).vlk". They go with the page, or when he has saved the
-// book or given its changes up. Only a program that was ended from outside leaves them.
+// What the user has written and not saved lives in this process alone. A page from a URL can hold or crash it, and a session that
+// ends doesn't wait for his answers. So while one is open, or the program is asked to end, copies of his changed books lie beside
+// them: "diary (not saved).vlk". They go with the page or the request, or when he has saved the book or given its changes up. Only
+// a program that was ended from outside leaves them.
 
 #include "base/books/inner/copies.h"
 #include "base/books/inner/saving.h"
 #include "base/model/book.h"
 #include "base/model/classes.h"
 #include "base/objfile/format.h"
+#include "base/store/files.h"
 #include "base/store/trust.h"
 #include "pcode/property.h"
 #include "platform/download.h"
@@ -39,6 +41,7 @@ struct UnsavedCopy {
 // They outlive the end of the process, which may be one from outside.
 auto& copies = *new std::map<ObjFile, UnsavedCopy>;
 uintptr_t timer;
+int requests;  // to end, that are being answered
 
 bool isAnyStrangerOpen()
 {
@@ -48,7 +51,8 @@ bool isAnyStrangerOpen()
 
 bool wouldBeMissed(const BookEntry& book)
 {
-    if (!book.record || book.opening || book.closing)
+    if (!book.record || book.opening || book.closing || book.saveAnswer == SaveAnswer::Discard
+        || book.saveAnswer == SaveAnswer::Unchanged)
         return false;
     const uint16_t state = ObjGetFileState(book.file).valueOr(0);
     return state & OBJ_DIRTY && !book.isRemote && !book.isSystemBook && !book.changesDropped
@@ -104,7 +108,7 @@ void keep(BookEntry& book)
 
 void lookAtUnsavedBooks()
 {
-    const bool isNeeded = bookTrust.mayKeepUnsaved() && isAnyStrangerOpen();
+    const bool isNeeded = bookTrust.mayKeepUnsaved() && (requests != 0 || isAnyStrangerOpen());
     for (BookEntry* const book : loadedBooks())
         if (isNeeded && wouldBeMissed(*book))
             keep(*book);
@@ -122,6 +126,18 @@ void keepUnsavedBooks()
     // A page may open one book after the other.
     if (timer == 0)
         lookAtUnsavedBooks();
+}
+
+KeepsUnsaved::KeepsUnsaved()
+{
+    requests++;
+    lookAtUnsavedBooks();
+}
+
+KeepsUnsaved::~KeepsUnsaved()
+{
+    requests--;
+    lookAtUnsavedBooks();
 }
 
 void dropUnsavedCopy(ObjFile file) { copies.erase(file); }

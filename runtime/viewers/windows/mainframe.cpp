@@ -6,6 +6,7 @@
 #include "base/display/embeddedfonts.h"
 #include "base/display/resourcerequests.h"
 #include "base/model/handlercache.h"
+#include "base/store/files.h"
 #include "generated/scriptmessage.h"
 #include "platform/input.h"
 #include "platform/text.h"
@@ -72,6 +73,7 @@ void destroy()
 
 bool mayEndSession()
 {
+    const KeepsUnsaved untilAnswered;
     // In secure mode he is asked nothing.
     if (!isMessageBoxOpen() || environment.secureMode)
         return settleForSession();
