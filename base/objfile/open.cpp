@@ -326,13 +326,16 @@ Result<void> findAgain(ObjFileRecord& file)
     ObjFileStream& book = *file.book;
     StoredHeader now;
     const auto recognise = [&](ObjFileStream& stream) -> Result<void> {
-        if (file.halfSaved)
+        const bool isWritable = stream.flags & STREAM_WRITABLE;
+        if (file.halfSaved && isWritable)
             TRY(undoBrokenSave(stream.path, &stream));
         if (GetFileSize(stream.file) < int64_t{book.base} + headerBytes)
             return Status::TargetIsOpen;
         ForgetRead(stream.file, book.base, headerBytes);
         TRY(readFrom(stream, book.base, now.data(), headerBytes));
-        if (now != file.onDisk && now != file.halfSaved)
+        // Where the old bytes can't go back now, what isn't in memory can be read all the same: the save has left that alone.
+        const bool isHalfSaved = file.halfSaved && !isWritable && isCutShort(now, *file.halfSaved);
+        if (now != file.onDisk && now != file.halfSaved && !isHalfSaved)
             return Status::TargetIsOpen;
         file.onDisk = now;
         file.halfSaved.reset();

@@ -333,6 +333,12 @@ Result<uint32_t> keepOld(const ObjFileStream& book, BookLocatorReader& reader, u
     return reason;
 }
 
+bool isCutShort(const StoredHeader& now, const StoredHeader& after)
+{
+    return loadNumber<uint32_t>(&now[flagsAt]) & BOOK_SAVE_RUNS
+        && loadNumber<uint32_t>(&now[timeAt]) == loadNumber<uint32_t>(&after[timeAt]);
+}
+
 StoredHeader withMarks(StoredHeader header, uint32_t marks, const StoredHeader& after)
 {
     storeNumber<uint32_t>(&header[flagsAt], loadNumber<uint32_t>(&header[flagsAt]) | marks);

@@ -17,6 +17,8 @@ struct Range {
     uint64_t bytes = 0;
 };
 
+// Whether the save that would have left `after` is the last that has begun, and was cut short.
+bool isCutShort(const StoredHeader& now, const StoredHeader& after);
 // What the save is about to overwrite, the header among it. It is on the disk when
 // this answers. The new header tells later whether the save was complete. Answers the
 // marks that the book must have while the save runs.

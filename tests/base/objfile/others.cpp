@@ -208,6 +208,33 @@ TEST_CASE("a book can be saved when its server has been started anew, or else sa
     }
 }
 
+TEST_CASE("whichever write its server dies at, a book that comes back read-only can be saved elsewhere")
+{
+    const Store store;
+    for (int failing = 1;; failing++) {
+        CAPTURE(failing);
+        SavedBook book("away.vlk");
+        book.close(1);
+        book.open();
+        book.write(book.page, "new");
+        Disk::failAt(failing, Disk::Dies);
+        const bool isSaved = book.save();
+        Disk::repair();
+        CloseHandle(fileOfNumber[book.file]->book->file);
+        fs::permissions(home() / "away.vlk", fs::perms(0400));
+        ObjFileCOPY(&book.status, book.file, testPath("rescued.vlk").c_str(), 1, 0, currentBookType, 0);
+        REQUIRE(book.status == 0);
+        book.close(1);
+        fs::permissions(home() / "away.vlk", fs::perms(0600));
+        book.path = testPath("rescued.vlk");
+        book.open();
+        CHECK(book.isAsExpected());
+        book.close(1);
+        if (isSaved)
+            break;
+    }
+}
+
 TEST_CASE("a book whose server is away is left to nobody else")
 {
     const Store store;
