@@ -129,7 +129,8 @@ LRESULT callProcedure(Queue& queue, WNDPROC procedure, HWND window, uint32_t mes
 // Qt's half, on the user-interface thread.
 void hearEndRequests(QGuiApplication& application);
 void settleEndRequests();
-void limitEnd();  // the program has been told to end, and does so within seconds
+bool isAnsweringEnd();  // while windows are asked and told
+void limitEnd();        // the program has been told to end, and does so within seconds
 bool isUiThread();
 void leaveQt();  // this thread is none any more, and goes on like others, which have no display
 void wakeQt();

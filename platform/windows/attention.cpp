@@ -689,7 +689,11 @@ bool mayComeToFront(const Window& w)
 {
     // What came before the main window has had the keys, and the desktop has given them to another program.
     const bool isDue = isAwaited(w) && (!isDialog(w.id) || isAtOwnWork());
-    return isPopUp(w) || ((isDue || !isGuarded() || !IsUserElsewhere()) && mayMove(w));
+    // What the program itself asks answers him, wherever he is: he has logged out, or closed a window by the taskbar.
+    const bool isOwnQuestion = isDialog(w.id) && originOfDialogs().empty() && (isAnsweringEnd() || isExpected());
+    if (isOwnQuestion)
+        noteComing(*w.native, placeOf(w));
+    return isPopUp(w) || isOwnQuestion || ((isDue || !isGuarded() || !IsUserElsewhere()) && mayMove(w));
 }
 
 }

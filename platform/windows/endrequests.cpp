@@ -298,6 +298,8 @@ void limitEnd()
     });
 }
 
+bool isAnsweringEnd() { return isBeingAsked; }
+
 void settleEndRequests()
 {
     if (isBeingAsked)

@@ -335,6 +335,7 @@ void closeBooksForced()
     if (!viewer.instance)
         return;
     const KeepsUnsaved untilClosed;
+    const AnsweringUser byItself(viewer, Cause::Time);  // he may be typing: that answers no question
     const Replaced settled(mainBookSettled, true);
     const ReaderLeaving leaving;
     // Scripts may be waiting for an answer in here.

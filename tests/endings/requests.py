@@ -343,8 +343,11 @@ def end_amid(event, text, spares_display=False):
 
 
 def unanswered_question(disk, reader):
+    press("a")
     reader.terminate()
     wait_until("the question (unanswered)", lambda: is_shown("^C:"))
+    press("n")  # he types on
+    time.sleep(0.5)
     return b"worked"
 
 
@@ -372,7 +375,13 @@ def is_shown(title):
 
 
 def press(key):
-    subprocess.run(["xdotool", "key", key], check=True)
+    """Once he has read what has come up."""
+    subprocess.run(["xdotool", "sleep", "0.6", "key", key], check=True)
+
+
+def close(title):
+    search = ["xdotool", "search", "--onlyvisible", "--name", title]
+    subprocess.run(["wmctrl", "-i", "-c", subprocess.check_output(search, text=True).split()[0]], check=True)
 
 
 def click(x=300, y=400):
@@ -503,6 +512,13 @@ def serve_pages():
     return f"http://127.0.0.1:{pages.server_port}"
 
 
+def make_page(name, text):
+    """Here, for the server."""
+    pathlib.Path(f"{name}.txt").write_text(text)
+    subprocess.run([programs / "makebook", f"{name}.vlk", f"{name}.txt"], check=True,
+                   env={**os.environ, "QT_QPA_PLATFORM": "offscreen"})
+
+
 def write_slow_drawing(path):
     """One rectangle over the other."""
     def record(function, *words):
@@ -521,9 +537,7 @@ def log_out_while_a_page_is_drawn_that_he_has_closed():
         with contextlib.chdir(book.parent):
             write_slow_drawing(book.parent / "slow.wmf")
             three = 3 * 'importGraphic "slow.wmf"\nbounds of selection = 0,0,8000,5000\n'
-            (book.parent / "drawn.txt").write_text("sysLockScreen = true\n" + three)
-            subprocess.run([programs / "makebook", "drawn.vlk", "drawn.txt"], check=True,
-                           env={**os.environ, "QT_QPA_PLATFORM": "offscreen"})
+            make_page("drawn", "sysLockScreen = true\n" + three)
             reader = start(programs / "vlshellr", book)
             wait("the book", (book.parent / "ready").exists)
             click(100, 100)
@@ -535,6 +549,25 @@ def log_out_while_a_page_is_drawn_that_he_has_closed():
             wait("the reader's end", lambda: reader.poll() is not None)
         if reader.poll() != 0:
             sys.exit("the reader has crashed at the logout")
+
+
+def close_and_log_out_from_another_program_beside_a_page():
+    text = SHOWS_AND_CLOSES.replace("SERVER/drawn", serve_pages() + "/page").replace('"yes"', '"ask"')
+    text = text.replace("firstIdle", "firstIdle; v of this book = 1")
+    with session(text) as (book, manager, start, wait), contextlib.chdir(book.parent):
+        make_page("page", "")
+        start(programs / "vlshellr", book)
+        wait("the book", (book.parent / "ready").exists)
+        click(100, 100)
+        wait("the page beside it", lambda: is_shown(r"^127\.0\.0\.1"))
+        start("xev")
+        wait("another program", lambda: is_shown("^Event Tester"))
+        time.sleep(1)
+        for asks in (lambda: close("^Vellumia")), (lambda: manager.save(BOTH, True, ANY_QUESTIONS)):
+            asks()
+            wait("the question to who is elsewhere", lambda: is_shown("^C:"))
+            close("^C:")
+            wait("his answer", lambda: not is_shown("^C:"))
 
 
 def log_out_and_in():
@@ -593,5 +626,6 @@ log_out_before_a_book_that_never_ends_has_heard_a_click('request "Stay?"')
 log_out_while_an_object_calls_itself()
 log_out_while_a_server_is_silent()
 log_out_while_a_page_is_drawn_that_he_has_closed()
+close_and_log_out_from_another_program_beside_a_page()
 log_out_and_in()
 close_what_always_shows_the_next()

@@ -12,6 +12,7 @@
 #include "platform/text.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/messagebox.h"
+#include "runtime/shared/mouse.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
@@ -74,6 +75,7 @@ void destroy()
 bool mayEndSession()
 {
     const KeepsUnsaved untilAnswered;
+    const AnsweringUser byItself(mainViewer(), Cause::Time);  // he may be typing: that answers no question
     // In secure mode he is asked nothing.
     if (!isMessageBoxOpen() || environment.secureMode)
         return settleForSession();
