@@ -15,7 +15,7 @@ HGLOBAL dibOf(HBITMAP bitmap);
 IDataObject* clipboardSource();
 void setClipboardSource(IDataObject* data);
 
-void countCopies();
+void countCopies();  // from the start on
 // How often other programs had filled the clipboard when the user pressed a key, by the desktop's clock. Of several copies that the
 // program hears of only now, it knows the newest.
 uint32_t copiesBefore(uint32_t pressedAt);

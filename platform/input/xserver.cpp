@@ -139,6 +139,7 @@ class WayOfKeys : public QAbstractNativeEventFilter {
     }
 } wayOfKeys;
 
+// Qt tells that the clipboard has been filled, but not when. Keys that the program hears of only afterwards may be older.
 class TimeOfCopy : public QAbstractNativeEventFilter {
     const int type_ = extensionOf(connectionOfQt(), "XFIXES").first_event + XCB_XFIXES_SELECTION_NOTIFY;
 
