@@ -9,6 +9,7 @@
 #include "platform/inner/attention.h"
 #include "platform/inner/control.h"
 #include "platform/inner/dialog.h"
+#include "platform/inner/thread.h"
 #include "platform/inner/tree.h"
 #include "platform/monitor.h"
 #include "platform/process.h"
@@ -215,7 +216,7 @@ void layOut(HWND dialog, const Box& box)
 
 WNDPROC buttonProcedure = nullptr;  // the one that all buttons have
 
-// Since when a stranger's question waits, and the user has typed nothing into it.
+// Since when a question that comes by itself waits, and the user has typed nothing into it.
 uint32_t quietSince = 0;
 
 // Where he has clicked for it, and had the time to read it, a letter is his answer. A page could draw what looks like a field,
@@ -227,8 +228,9 @@ bool isTextMeant(HWND dialog)
     return box.isAwaited && GetTickCount() - quietSince >= timeToRead;
 }
 
-// Of a button in somebody else's question. Whoever types on, after a pause, too, answers nothing by that, nor by the Return that
-// ends his line. Tab and arrows may also be meant for his text: they count once he has stopped for a look.
+// Of a button in a question that comes by itself: a stranger's, or one at the end of a session. Whoever types on, after a pause,
+// too, answers nothing by that, nor by the Return that ends his line. Tab and arrows may also be meant for his text: they count
+// once he has stopped for a look.
 LRESULT unmovedByText(HWND button, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     const HWND dialog = GetParent(button);
@@ -257,7 +259,7 @@ intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
         SetWindowLong(dialog, DWL_USER, lParam);
         SetWindowText(dialog, made.title);
         MessageBeep(made.icon());
-        if (!originOfDialogs().empty())
+        if (!originOfDialogs().empty() || isAnsweringEnd())
             for (const Button& button : made.buttons)
                 buttonProcedure =
                     WNDPROC(SetWindowLong(GetDlgItem(dialog, button.id), GWL_WNDPROC, intptr_t(unmovedByText)));

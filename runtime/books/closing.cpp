@@ -334,8 +334,6 @@ void closeBooksForced()
     VIEWER& viewer = mainViewer();
     if (!viewer.instance)
         return;
-    const KeepsUnsaved untilClosed;
-    const AnsweringUser byItself(viewer, Cause::Time);  // he may be typing: that answers no question
     const Replaced settled(mainBookSettled, true);
     const ReaderLeaving leaving;
     // Scripts may be waiting for an answer in here.

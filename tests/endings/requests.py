@@ -343,7 +343,7 @@ def end_amid(event, text, spares_display=False):
 
 
 def unanswered_question(disk, reader):
-    press("a")
+    press("BackSpace")
     reader.terminate()
     wait_until("the question (unanswered)", lambda: is_shown("^C:"))
     press("n")  # he types on
@@ -355,7 +355,7 @@ def failed_save(disk, reader):
     disk.rename(disk.with_name("gone"))
     reader.terminate()
     wait_until("the question (failed save)", lambda: is_shown("^C:"))
-    press("y")
+    press("alt+y")
     wait_until("the error (failed save)", lambda: is_shown("^Error$"))
     return b"worked"
 
@@ -364,7 +364,7 @@ def last_words(disk, reader):
     (disk / "asked").unlink(missing_ok=True)
     reader.terminate()
     wait_until("the window for his last words",
-               lambda: (disk / "asked").exists() or (is_shown("^C:") and press("n")))
+               lambda: (disk / "asked").exists() or (is_shown("^C:") and press("alt+n")))
     subprocess.run(["xdotool", "sleep", "0.5", "type", "last words"], check=True)
     time.sleep(0.5)
     return b"last words"
@@ -423,7 +423,7 @@ def save_session_and_log_out_twice():
             focus = subprocess.run(["xdotool", "getwindowfocus", "getwindowname"], capture_output=True)
             return focus.stdout.startswith(b"C:")
 
-        def log_out(answer="n"):
+        def log_out(answer="alt+n"):
             manager.save(BOTH, True, ANY_QUESTIONS)
             wait("the question at the logout", asks)
             press(answer)

@@ -74,14 +74,26 @@ void destroy()
 
 bool mayEndSession()
 {
-    const KeepsUnsaved untilAnswered;
-    const AnsweringUser byItself(mainViewer(), Cause::Time);  // he may be typing: that answers no question
     // In secure mode he is asked nothing.
     if (!isMessageBoxOpen() || environment.secureMode)
         return settleForSession();
     MessageBox(0, runtimeText(RuntimeText::CannotQuitInBox).c_str(), productSection,
                MB_ICONEXCLAMATION | MB_SYSTEMMODAL);
     return false;
+}
+
+// He may be typing, which answers no question, or may not be there to answer.
+LRESULT answerSession(bool isAsked, bool ends)
+{
+    const KeepsUnsaved untilAnswered;
+    const AnsweringUser byItself(mainViewer(), Cause::Time);
+    if (isAsked)
+        return mayEndSession();
+    if (ends)
+        QueryExitRuntime(ExitReason::EndOfSession);
+    else
+        sessionGoesOn();
+    return 0;
 }
 
 // A font that a book has brought was left out because the system had it, and may be gone now.
@@ -131,13 +143,8 @@ LRESULT MainWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
         destroy();
         return 0;
     case WM_QUERYENDSESSION:
-        return mayEndSession();
     case WM_ENDSESSION:
-        if (wParam)
-            QueryExitRuntime(ExitReason::EndOfSession);
-        else
-            sessionGoesOn();
-        return 0;
+        return answerSession(number == WM_QUERYENDSESSION, wParam != 0);
     case WM_WININICHANGE:
         settingsChanged(pointerIn<const char>(lParam));
         return 0;
