@@ -38,6 +38,7 @@ bool beingFilled = false;
 // Counted, and not released when the process ends: its library may have gone by then.
 IDataObject* source = nullptr;
 uint32_t ownCopies = 0, copiesOfOthers = 0, copiedAt = 0;
+bool isNews = false;  // the last of these copies
 
 const QMimeData* outside() { return QGuiApplication::clipboard()->mimeData(); }
 
@@ -236,12 +237,17 @@ void countCopies()
         }
         copiesOfOthers++;
         copiedAt = desktopTimeOfCopy();
+        isNews = true;
+        // Keys that waited with this news are only told now.
+        QMetaObject::invokeMethod(
+            qGuiApp, [] { isNews = false; }, Qt::QueuedConnection);
     });
 }
 
 uint32_t copiesBefore(uint32_t pressedAt)
 {
-    const bool isNewer = pressedAt != 0 && copiedAt != 0 && int32_t(copiedAt - pressedAt) > 0;
+    // Wayland doesn't tell when somebody copies. The user may have done so after he had pressed what waited with the news.
+    const bool isNewer = copiedAt ? pressedAt != 0 && int32_t(copiedAt - pressedAt) > 0 : isNews;
     return copiesOfOthers - isNewer;
 }
 
