@@ -90,6 +90,7 @@ public:
             TRY((this->*step)());
         makeHeader();
         TRY(keepWhatGoes());
+        TRY(checkIsLast());
         Result<void> done = Status::NoMemory;
         try {
             done = writeAll();
@@ -312,6 +313,16 @@ private:
         StreamReader book(book_);
         TRY_SET(marks_, keepOld(book_, book, uint64_t(bookBytes_), stored(header_), std::move(ranges)));
         return {};
+    }
+
+    // At another machine, which may know nothing of this one's locks, somebody may have begun to save the book meanwhile. The
+    // rollback file stays: it may be his by now.
+    Result<void> checkIsLast()
+    {
+        StoredHeader now;
+        ForgetRead(book_.file, book_.base, headerBytes);
+        TRY(readFrom(book_, book_.base, now.data(), headerBytes));
+        return now == before_ ? Status::Ok : Status::TargetIsOpen;
     }
 
     Result<void> writeAll()

@@ -159,6 +159,26 @@ TEST_CASE("a book whose file has gone is saved anew, and another one in its plac
     }
 }
 
+TEST_CASE("what is saved at another machine while a save begins here stays as it is")
+{
+    const Store store;
+    SavedBook book("both.vlk");
+    static std::string others;
+    Disk::remembered = others = contentsOf(book.path);
+    others.replace(others.find("\x03JBO") + 236, 4, "tick");
+    constexpr auto saveAsOther = [](ObjSegment*) -> Result<bool> {
+        Disk::remembering = platform::findFile(openFiles.front()->book->file)->descriptor;
+        std::fstream(home() / "both.vlk", std::ios::in | std::ios::out | std::ios::binary) << others;
+        return false;
+    };
+    setStoreHooks({.compact = saveAsOther});
+    const AtExit reset([] { setStoreHooks({}); });
+    book.write(book.page, "new");
+    CHECK(!book.save());
+    CHECK(book.status == STATUS(Status::TargetIsOpen));
+    CHECK(contentsOf(book.path) == others);
+}
+
 TEST_CASE("a book can be read on when its server has been away, also while others are at work on it")
 {
     const Store store;
