@@ -6,6 +6,7 @@
 #include "platform/endrequest.h"
 #include "platform/font.h"
 #include "platform/inner/attention.h"
+#include "platform/inner/thread.h"
 #include "platform/inner/tree.h"
 #include "platform/module.h"
 #include "platform/monitor.h"
@@ -332,11 +333,13 @@ std::string TitleWithOrigin(const std::string& title)
 void SetDialogsGuard(bool (*mayOpen)()) { dialogsGuard = mayOpen; }
 
 // Above one of somebody else it would take what the user types there, such as a password.
-ComingUp::ComingUp()
+ComingUp::ComingUp(bool isByItself)
     : origin_(dialogsOrigin()),
       may_((origin_.empty() || originInFront.value_or(origin_) == origin_) && dialogsGuard()),
       inFront_(originInFront, origin_)
 {
+    if (isByItself)
+        typedOn.emplace();
     if (const HWND capture = may_ ? GetCapture() : 0) {
         SendMessage(capture, WM_CANCELMODE, 0, 0);
         ReleaseCapture();
@@ -386,7 +389,7 @@ intptr_t DialogBoxIndirectParam(HMODULE module, const void* text, HWND owner, DL
         SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return -1;
     }
-    const ComingUp comesUp;
+    ComingUp comesUp(isAnsweringEnd());
     if (!comesUp)
         return 0;
     // Into others he may have typed ahead.
@@ -395,7 +398,7 @@ intptr_t DialogBoxIndirectParam(HMODULE module, const void* text, HWND owner, DL
     return runDialogBox(comesUp, module, text, owner, procedure, parameter);
 }
 
-intptr_t runDialogBox(const ComingUp&, HMODULE module, const void* text, HWND owner, DLGPROC procedure,
+intptr_t runDialogBox(ComingUp& comesUp, HMODULE module, const void* text, HWND owner, DLGPROC procedure,
                       LPARAM parameter)
 {
     // The owner wakes up before the dialog goes: then it takes the dialog's place.
@@ -427,7 +430,7 @@ intptr_t runDialogBox(const ComingUp&, HMODULE module, const void* text, HWND ow
             PostQuitMessage(int(m.wParam));
             break;
         }
-        if (!IsDialogMessage(window, &m)) {
+        if (!(comesUp.typedOn && comesUp.typedOn->takes(window, m)) && !IsDialogMessage(window, &m)) {
             TranslateMessage(&m);
             DispatchMessage(&m);
         }

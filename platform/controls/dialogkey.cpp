@@ -1,11 +1,13 @@
 // How the keyboard works a dialog: Tab and arrows go from control to control,
 // mnemonics choose one, Return and Escape end the dialog.
 
+#include "platform/inner/attention.h"
 #include "platform/inner/dialog.h"
 #include "platform/inner/keyboard.h"
 
 #include "platform/input.h"
 #include "platform/letters.h"
+#include "platform/process.h"
 
 namespace platform {
 namespace {
@@ -209,6 +211,26 @@ HWND GetNextDlgGroupItem(HWND dialog, HWND control, bool previous)
             return first[ptrdiff_t(at)];
     }
     return control;
+}
+
+TypedOn::TypedOn() : isAwaited_(hasAskedByClick()), quietSince_(GetTickCount()) {}
+
+bool TypedOn::takes(HWND dialog, const MSG& m)
+{
+    constexpr uint32_t timeToLook = 500, timeToRead = 1500;
+    constexpr WPARAM moving[] = {VK_TAB, VK_LEFT, VK_UP, VK_RIGHT, VK_DOWN};
+    const bool isPressed = m.message == WM_KEYDOWN, isReturn = isPressed && m.wParam == VK_RETURN;
+    const bool isText = m.wParam == VK_SPACE ? isPressed : m.message == WM_CHAR;
+    const bool isMove = isPressed && std::ranges::count(moving, m.wParam);
+    if (!(isText || isReturn || isMove) || !isPushButton(dialogCode(m.hwnd)))
+        return false;
+    const uint32_t now = GetTickCount(), quiet = now - std::exchange(quietSince_, now);
+    // What looks like a field may be a page's question where he clicks.
+    if (isMove || (isReturn && quiet >= timeToLook) || (isText && isAwaited_ && quiet >= timeToRead))
+        return false;
+    if (isText)
+        SetFocus(defaultButton(dialog));  // wherever his Tab has led
+    return true;
 }
 
 bool IsDialogMessage(HWND dialog, MSG* message)

@@ -25,12 +25,26 @@ struct TemplateLine {
 // The dialog first. Nothing when a line can't be read.
 std::optional<std::vector<TemplateLine>> readTemplate(std::string_view text);
 
+// What the user types on into a question that comes by itself. He answers nothing by that, after a pause, too, nor by the Return
+// that ends his line.
+class TypedOn {
+public:
+    TypedOn();
+    // Else it works the dialog as ever.
+    bool takes(HWND dialog, const MSG& m);
+
+private:
+    const bool isAwaited_;  // by a click of his
+    uint32_t quietSince_;   // he hasn't typed, or moved on to another button
+};
+
 // Lives from before the user's windows are disabled for a dialog until that has gone. Nobody holds the mouse any more then.
 // False: it may not take his keys now.
 class [[nodiscard]] ComingUp {
 public:
-    ComingUp();
+    explicit ComingUp(bool isByItself);
     explicit operator bool() const { return may_; }
+    std::optional<TypedOn> typedOn;
 
 private:
     const std::string origin_;
@@ -39,7 +53,7 @@ private:
 };
 
 // DialogBoxIndirectParam for who has asked already whether it may come up.
-intptr_t runDialogBox(const ComingUp&, HMODULE module, const void* text, HWND owner, DLGPROC procedure,
+intptr_t runDialogBox(ComingUp& comesUp, HMODULE module, const void* text, HWND owner, DLGPROC procedure,
                       LPARAM parameter);
 
 // Of one that came up now (SetDialogsOrigin).

@@ -101,7 +101,6 @@ struct Box {
     uint32_t flags;
     const std::vector<Button>& buttons;
     AllDisabled& others;
-    bool isAwaited;  // by a click of his
 
     bool has(int id) const { return std::ranges::find(buttons, id, &Button::id) != buttons.end(); }
     uint32_t icon() const { return flags & 0xF0; }
@@ -214,42 +213,6 @@ void layOut(HWND dialog, const Box& box)
                  SWP_NOZORDER | SWP_NOACTIVATE);
 }
 
-WNDPROC buttonProcedure = nullptr;  // the one that all buttons have
-
-// Since when a question that comes by itself waits, and the user has typed nothing into it.
-uint32_t quietSince = 0;
-
-// Where he has clicked for it, and had the time to read it, a letter is his answer. A page could draw what looks like a field,
-// and ask when he clicks there.
-bool isTextMeant(HWND dialog)
-{
-    constexpr uint32_t timeToRead = 1500;
-    const auto& box = *reinterpret_cast<const Box*>(GetWindowLong(dialog, DWL_USER));
-    return box.isAwaited && GetTickCount() - quietSince >= timeToRead;
-}
-
-// Of a button in a question that comes by itself: a stranger's, or one at the end of a session. Whoever types on, after a pause,
-// too, answers nothing by that, nor by the Return that ends his line. Tab and arrows may also be meant for his text: they count
-// once he has stopped for a look.
-LRESULT unmovedByText(HWND button, uint32_t message, WPARAM wParam, LPARAM lParam)
-{
-    const HWND dialog = GetParent(button);
-    const bool isHeard = isTextMeant(dialog);
-    const auto* const key = message == WM_GETDLGCODE ? reinterpret_cast<const MSG*>(lParam) : nullptr;
-    const bool isUnheardSpace = message == WM_KEYDOWN && wParam == VK_SPACE && !isHeard;
-    if ((key && key->message == WM_CHAR) || isUnheardSpace)
-        quietSince = GetTickCount();
-    if (isUnheardSpace || (message == WM_CHAR && wParam != ' ')) {
-        LetUserLook(0);
-        SetFocus(defaultButton(dialog));  // wherever his Tab has led
-        return 0;
-    }
-    if (message == WM_SETFOCUS && GetKeyState(VK_LBUTTON) >= 0)
-        LetUserLook(0);
-    const LRESULT answer = CallWindowProc(buttonProcedure, button, message, wParam, lParam);
-    return message == WM_GETDLGCODE && !isHeard ? answer | DLGC_WANTCHARS : answer;
-}
-
 intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     const auto* const box = reinterpret_cast<const Box*>(GetWindowLong(dialog, DWL_USER));
@@ -259,13 +222,13 @@ intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
         SetWindowLong(dialog, DWL_USER, lParam);
         SetWindowText(dialog, made.title);
         MessageBeep(made.icon());
-        if (!originOfDialogs().empty() || isAnsweringEnd())
-            for (const Button& button : made.buttons)
-                buttonProcedure =
-                    WNDPROC(SetWindowLong(GetDlgItem(dialog, button.id), GWL_WNDPROC, intptr_t(unmovedByText)));
         SetFocus(GetDlgItem(dialog, usualOf(made.flags, made.buttons)));
         return 0;
     }
+    case WM_ACTIVATE:
+        if (LOWORD(wParam) != WA_INACTIVE && GetKeyState(VK_LBUTTON) >= 0)
+            LetUserLook(0);
+        return 0;
     // Not before its title also says whose it is.
     case WM_SHOWWINDOW:
         if (wParam)
@@ -305,15 +268,13 @@ intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 
 int ask(HWND owner, const char* text, const char* title, uint32_t flags, const std::vector<Button>& buttons)
 {
-    const ComingUp comesUp;
+    ComingUp comesUp(!originOfDialogs().empty() || isAnsweringEnd());
     if (!comesUp)
         return buttons.size() == 1 || std::ranges::count(buttons, IDCANCEL, &Button::id) ? buttons.back().id : 0;
     if (const std::optional<int> given = answerOfTest(
             {.title = TitleWithOrigin(title), .text = text, .flags = flags, .usual = usualOf(flags, buttons)}))
         return *given;
     LetUserLook(0);
-    quietSince = GetTickCount();
-    const bool isAwaited = hasAskedByClick();
     const HWND active = GetActiveWindow();
     const AtExit activate([&] {
         // Windows that died meanwhile may have left nobody to take over.
@@ -321,7 +282,7 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
             SetActiveWindow(active);
     });
     AllDisabled others(flags);
-    const Box box{text, title, flags, buttons, others, isAwaited};
+    const Box box{text, title, flags, buttons, others};
     const uint32_t style = WS_POPUP | WS_CAPTION | DS_MODALFRAME | DS_SETFONT
         | (box.has(IDCANCEL) || buttons.size() == 1 ? WS_SYSMENU : 0);
     std::string lines =

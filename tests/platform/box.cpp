@@ -100,6 +100,10 @@ TEST_CASE("a stranger's question is answered by the keys that move about in a bo
         {"the next field", {{600, Qt::Key_Tab, "\t"}, {0, Qt::Key_Return, "\r"}}, IDNO, IDCANCEL},
         {"text there", {{600, Qt::Key_Tab, "\t"}, {600, Qt::Key_Space, " "}, {600, Qt::Key_Return, "\r"}}, IDNO, IDYES},
         {"Tab and Return", {{600, Qt::Key_Tab, "\t"}, {600, Qt::Key_Return, "\r"}}, IDNO, IDNO},
+        {"Tab, Tab, Tab and Return",
+         {{600, Qt::Key_Tab, "\t"}, {300, Qt::Key_Tab, "\t"}, {300, Qt::Key_Tab, "\t"}, {600, Qt::Key_Return, "\r"}},
+         IDYES,
+         IDYES},
         {"the next line", {{600, Qt::Key_Down, ""}, {0, Qt::Key_Return, "\r"}}, IDNO, IDCANCEL},
         {"an arrow and Return", {{600, Qt::Key_Down, ""}, {600, Qt::Key_Return, "\r"}}, IDNO, IDNO},
         {"Alt and a letter", {{600, Qt::Key_N, "n", Qt::AltModifier}}, IDNO, IDNO},
@@ -230,7 +234,7 @@ TEST_CASE("a box has room for all that its title says")
     RECT box;
     whileOpen(title, [&] {
         GetWindowRect(FindWindow("#32770", title), &box);
-        user.key(VK_RETURN);
+        user.key(VK_ESCAPE);
     });
     CHECK(MessageBox(0, "No.", "Error", MB_OK) == IDOK);
     CHECK(box.right - box.left > 250);
