@@ -1,7 +1,6 @@
 // How the keyboard works a dialog: Tab and arrows go from control to control,
 // mnemonics choose one, Return and Escape end the dialog.
 
-#include "platform/inner/attention.h"
 #include "platform/inner/dialog.h"
 #include "platform/inner/keyboard.h"
 
@@ -213,24 +212,25 @@ HWND GetNextDlgGroupItem(HWND dialog, HWND control, bool previous)
     return control;
 }
 
-TypedOn::TypedOn() : isAwaited_(hasAskedByClick()), quietSince_(GetTickCount()) {}
+TypedOn::TypedOn() : quietSince_(GetTickCount()) {}
 
 bool TypedOn::takes(HWND dialog, const MSG& m)
 {
-    constexpr uint32_t timeToLook = 500, timeToRead = 1500;
-    constexpr WPARAM moving[] = {VK_TAB, VK_LEFT, VK_UP, VK_RIGHT, VK_DOWN};
-    const bool isPressed = m.message == WM_KEYDOWN, isReturn = isPressed && m.wParam == VK_RETURN;
-    const bool isText = m.wParam == VK_SPACE ? isPressed : m.message == WM_CHAR;
-    const bool isMove = isPressed && std::ranges::count(moving, m.wParam);
-    if (!(isText || isReturn || isMove) || !isPushButton(dialogCode(m.hwnd)))
+    constexpr uint32_t timeToLook = 500;
+    const bool isDown = m.message == WM_KEYDOWN;
+    if ((!isDown && m.message != WM_CHAR) || !isPushButton(dialogCode(m.hwnd)))
+        return false;
+    const bool isMove = isDown && (m.wParam == VK_TAB || (m.wParam >= VK_LEFT && m.wParam <= VK_DOWN));
+    // Where his Tab has led him, a space presses, too.
+    const bool isPress = isDown && (m.wParam == VK_RETURN || (m.wParam == VK_SPACE && m.hwnd != defaultButton(dialog)));
+    const bool isEdit = isDown && !isMove && !isPress && m.wParam >= VK_SPACE && m.wParam <= VK_DELETE;
+    const bool isText = isEdit || (!isDown && m.wParam != ' ');
+    if (!isMove && !isPress && !isText)
         return false;
     const uint32_t now = GetTickCount(), quiet = now - std::exchange(quietSince_, now);
-    // What looks like a field may be a page's question where he clicks.
-    if (isMove || (isReturn && quiet >= timeToLook) || (isText && isAwaited_ && quiet >= timeToRead))
-        return false;
     if (isText)
         SetFocus(defaultButton(dialog));  // wherever his Tab has led
-    return true;
+    return isText || (isPress && quiet < timeToLook);
 }
 
 bool IsDialogMessage(HWND dialog, MSG* message)

@@ -12,8 +12,6 @@ bool isAtOwnWork();
 
 // Whether the user has asked for what comes up now.
 bool hasAsked();
-// By a click, and he is typing nowhere.
-bool hasAskedByClick();
 // Whether what he types is for that window.
 bool isHeadedFor(HWND window);
 // He has closed a dialog of one of his own books: he expects what it asks next, and what he has typed there was no text.

@@ -34,8 +34,7 @@ public:
     bool takes(HWND dialog, const MSG& m);
 
 private:
-    const bool isAwaited_;  // by a click of his
-    uint32_t quietSince_;   // he hasn't typed, or moved on to another button
+    uint32_t quietSince_;  // he hasn't typed, or moved on to another button
 };
 
 // Lives from before the user's windows are disabled for a dialog until that has gone. Nobody holds the mouse any more then.

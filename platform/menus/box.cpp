@@ -101,6 +101,7 @@ struct Box {
     uint32_t flags;
     const std::vector<Button>& buttons;
     AllDisabled& others;
+    bool isByItself;
 
     bool has(int id) const { return std::ranges::find(buttons, id, &Button::id) != buttons.end(); }
     uint32_t icon() const { return flags & 0xF0; }
@@ -208,9 +209,14 @@ void layOut(HWND dialog, const Box& box)
     GetClientRect(dialog, &client);
     const int across = width + whole.right - whole.left - client.right,
               down = height + whole.bottom - whole.top - client.bottom;
-    SetWindowPos(dialog, 0, std::max(work.left, std::min((whole.left + whole.right - across) / 2, work.right - across)),
-                 std::max(work.top, std::min((whole.top + whole.bottom - down) / 2, work.bottom - down)), across, down,
-                 SWP_NOZORDER | SWP_NOACTIVATE);
+    POINT at = {std::max(work.left, std::min((whole.left + whole.right - across) / 2, work.right - across)),
+                std::max(work.top, std::min((whole.top + whole.bottom - down) / 2, work.bottom - down))};
+    // He may go on clicking where he does already.
+    const RECT place = {at.x, at.y, at.x + across, at.y + down};
+    POINT pointer;
+    if (box.isByItself && GetCursorPos(&pointer) && PtInRect(&place, pointer))
+        at.y = pointer.y + margin + down <= work.bottom ? pointer.y + margin : pointer.y - margin - down;
+    SetWindowPos(dialog, 0, at.x, at.y, across, down, SWP_NOZORDER | SWP_NOACTIVATE);
 }
 
 intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
@@ -282,7 +288,7 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
             SetActiveWindow(active);
     });
     AllDisabled others(flags);
-    const Box box{text, title, flags, buttons, others};
+    const Box box{text, title, flags, buttons, others, comesUp.typedOn.has_value()};
     const uint32_t style = WS_POPUP | WS_CAPTION | DS_MODALFRAME | DS_SETFONT
         | (box.has(IDCANCEL) || buttons.size() == 1 ? WS_SYSMENU : 0);
     std::string lines =

@@ -386,12 +386,6 @@ bool isHeadedFor(HWND window)
     return !isGuarded() || !goal || (mayTakeKeysOf(*goal, window) && !isInHisWay);
 }
 
-bool hasAskedByClick()
-{
-    const Caret& caret = queueOfThread().caret;
-    return last.kind == Act::Click && hasAsked() && (!caret.window || caret.hidden);
-}
-
 void LetUserLook(HWND window)
 {
     forgetInputOf(window);

@@ -91,25 +91,26 @@ TEST_CASE("a stranger's question is answered by the keys that move about in a bo
         std::string reason;
         std::vector<Key> keys;
         int own, ofStranger;
-        bool isClickedFor = false;
     } cases[] = {
         {"a letter", {{0, Qt::Key_N, "n"}}, IDNO, IDCANCEL},
         {"after a pause", {{600, Qt::Key_N, "n"}}, IDNO, IDCANCEL},
         {"of an input method", {{600, 0, "n"}}, IDNO, IDCANCEL},
         {"the end of a line", {{600, Qt::Key_A, "a"}, {0, Qt::Key_Return, "\r"}}, IDYES, IDCANCEL},
         {"the next field", {{600, Qt::Key_Tab, "\t"}, {0, Qt::Key_Return, "\r"}}, IDNO, IDCANCEL},
-        {"text there", {{600, Qt::Key_Tab, "\t"}, {600, Qt::Key_Space, " "}, {600, Qt::Key_Return, "\r"}}, IDNO, IDYES},
+        {"Tab and Space", {{600, Qt::Key_Tab, "\t"}, {600, Qt::Key_Space, " "}}, IDNO, IDNO},
         {"Tab and Return", {{600, Qt::Key_Tab, "\t"}, {600, Qt::Key_Return, "\r"}}, IDNO, IDNO},
         {"Tab, Tab, Tab and Return",
          {{600, Qt::Key_Tab, "\t"}, {300, Qt::Key_Tab, "\t"}, {300, Qt::Key_Tab, "\t"}, {600, Qt::Key_Return, "\r"}},
          IDYES,
          IDYES},
         {"the next line", {{600, Qt::Key_Down, ""}, {0, Qt::Key_Return, "\r"}}, IDNO, IDCANCEL},
+        {"the end of the next line",
+         {{600, Qt::Key_Down, ""}, {300, Qt::Key_End, ""}, {300, Qt::Key_Return, "\r"}},
+         IDNO,
+         IDCANCEL},
         {"an arrow and Return", {{600, Qt::Key_Down, ""}, {600, Qt::Key_Return, "\r"}}, IDNO, IDNO},
         {"Alt and a letter", {{600, Qt::Key_N, "n", Qt::AltModifier}}, IDNO, IDNO},
         {"a letter long after", {{1700, Qt::Key_N, "n"}}, IDNO, IDCANCEL},
-        {"long after his click", {{1700, Qt::Key_N, "n"}}, IDNO, IDNO, true},
-        {"a word after his click", {{1700, Qt::Key_A, "a"}, {0, Qt::Key_N, "n"}}, IDNO, IDCANCEL, true},
     };
     const RealUser user;
     const HWND owner = makeWindow();
@@ -120,14 +121,6 @@ TEST_CASE("a stranger's question is answered by the keys that move about in a bo
         title = isOfStranger ? "stranger - Title" : "Title";
         for (const auto& c : cases) {
             CAPTURE(c.reason);
-            if (c.isClickedFor) {
-                std::this_thread::sleep_for(std::chrono::milliseconds(600));
-                for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
-                    QMouseEvent click(type, {50, 50}, {60, 60}, Qt::LeftButton, Qt::LeftButton, {});
-                    click.setTimestamp(GetTickCount());
-                    QCoreApplication::sendEvent(NativeOf(owner), &click);
-                }
-            }
             left = c.keys;
             left.push_back(escape);
             const uintptr_t timer = SetTimer(0, 0, 10, [](HWND, uint32_t, uintptr_t, uint32_t) {
