@@ -10,6 +10,7 @@
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
+#include FT_OUTLINE_H
 #include FT_TRUETYPE_TABLES_H
 
 #include <QCryptographicHash>
@@ -69,7 +70,7 @@ bool drawsAll(FT_Face font)
 std::set<FT_UInt> findLetters(FT_Face font, const std::u16string& letters)
 {
     constexpr FT_ULong firstSymbol = 0xF000;
-    std::set<FT_UInt> glyphs;
+    std::set<FT_UInt> glyphs{0};  // drawn for each letter that the font hasn't
     for (int map = 0; map < font->num_charmaps; map++) {
         FT_Set_Charmap(font, font->charmaps[map]);
         FT_UInt glyph = 0;
@@ -86,11 +87,14 @@ std::set<FT_UInt> findLetters(FT_Face font, const std::u16string& letters)
 
 bool drawsQuickly(FT_Face font, const std::set<FT_UInt>& letters)
 {
-    // FreeType has no room for the pixels of much larger ones, and Qt crashes then.
+    // FreeType has no room for the pixels of much larger ones, or of some far off their place, and Qt crashes then.
     constexpr FT_Pos largest = 5 * 64 * pixels;
     const auto drawsWell = [&](FT_UInt glyph) {
-        const bool isDrawn = draws(font, glyph, FT_LOAD_DEFAULT);
-        return isDrawn && std::max(font->glyph->metrics.width, font->glyph->metrics.height) <= largest;
+        if (!draws(font, glyph, FT_LOAD_DEFAULT))
+            return false;
+        FT_BBox place;
+        FT_Outline_Get_CBox(&font->glyph->outline, &place);
+        return std::max({-place.xMin, -place.yMin, place.xMax, place.yMax}) <= largest;
     };
     // What is found out with the first of them serves for all sizes.
     if (!std::ranges::all_of(letters, drawsWell))

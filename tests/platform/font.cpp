@@ -326,6 +326,18 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
     CHECK(quick(with("head", 18, {1, 0})).empty());  // eight times as large
     CHECK(quick(with("hhea", 34, {0, 0})).empty());  // without widths
 
+    // The letter A, some ten times its size off its place.
+    const std::string triangle = bigEndian(1, 2) + std::string(8, '\0') + bigEndian(2, 2) + bigEndian(0, 2) + "\1\1\1"
+        + bigEndian(30'000, 2) + bigEndian(100, 2) + bigEndian(0, 2) + bigEndian(0, 2) + bigEndian(0, 2)
+        + bigEndian(100, 2) + '\0';
+    std::string places;
+    for (size_t i = 0; i < 675; i++)
+        places += bigEndian(i > 36 ? triangle.size() / 2 : 0, 2);
+    std::string astray = with("head", 50, {0, 0});
+    replaceInTable(astray, "loca", 0, places);
+    replaceInTable(astray, "glyf", 0, triangle);
+    CHECK(quick(astray).empty());
+
     // Each letter is twice the next one. FreeType takes them in any order, and places of four bytes for any format but 0.
     const struct {
         size_t format;
