@@ -75,8 +75,7 @@ Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
 Result<bool> openWhole(ObjFileRecord& file)
 {
     ObjFileStream& book = *file.book;
-    for (bool isSecondTry = false;; isSecondTry = true) {
-        TRY_SET(const bool oldIsKnown, undoBrokenSave(book.path));
+    for (bool isSecondTry = false, oldIsKnown = true;; isSecondTry = true) {
         if (!ObjNetOpen(&book, 0, 0))
             return Status::OpenFailed;
         if (!(book.flags & STREAM_WRITABLE))
@@ -84,8 +83,8 @@ Result<bool> openWhole(ObjFileRecord& file)
         TRY_SET(file.header, readHeader(book, file.onDisk));
         if (isSecondTry || !(file.header.number(HDR_FLAGS) & BOOK_SAVE_RUNS))
             return oldIsKnown;
-        // Whoever saves it may have begun, and died, since.
         ObjNetClose(&book);
+        TRY_SET(oldIsKnown, undoBrokenSave(book.path));
     }
 }
 

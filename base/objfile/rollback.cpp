@@ -18,7 +18,9 @@
 #include "platform/file.h"
 #include "platform/filesharing.h"
 #include "platform/place.h"
+#include "platform/process.h"
 #include "platform/separators.h"
+#include "platform/time.h"
 
 #include <algorithm>
 #include <array>
@@ -263,6 +265,41 @@ Result<bool> undoFrom(const Place& place, HANDLE book)
     return undone;
 }
 
+struct BookState {
+    StoredHeader header;
+    FILETIME written;
+    friend bool operator==(const BookState&, const BookState&) = default;
+};
+
+// Through a handle of its own: a server tells the time anew to whoever opens a file.
+Result<BookState> stateOf(const std::string& path)
+{
+    const SummedFile file(CreateFile(path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING));
+    BookState state;
+    if (!file || !GetFileTime(file.handle(), nullptr, nullptr, &state.written))
+        return Status::ReadFailed;
+    HandleFile book(file.handle());
+    TRY_SET(const uint32_t base, ExeBookLocation(book));
+    ForgetRead(file.handle(), base, headerBytes);
+    TRY(book.read(base, state.header.data(), headerBytes));
+    return state;
+}
+
+// At another machine, which may know nothing of this one's locks, somebody may be saving a book that looks half saved here.
+// Answers when that is done, or when nothing has changed for so long that he must have died.
+Result<void> awaitSaver(const std::string& path)
+{
+    constexpr int secondsAtRest = 5;
+    TRY_SET(BookState last, stateOf(path));
+    for (int seconds = 0; seconds < secondsAtRest && loadNumber<uint32_t>(&last.header[flagsAt]) & BOOK_SAVE_RUNS;) {
+        Sleep(1000);
+        TRY_SET(const BookState now, stateOf(path));
+        seconds = now == last ? seconds + 1 : 0;
+        last = now;
+    }
+    return {};
+}
+
 // Sorted, joined where they touch, and nothing behind the end of the book.
 std::vector<Range> tidy(std::vector<Range> ranges, uint64_t bookBytes)
 {
@@ -369,7 +406,7 @@ Result<bool> undoBrokenSave(const std::string& book, ObjFileStream* open)
     const SummedFile own(open ? INVALID_HANDLE_VALUE
                               : CreateFile(book, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING));
     // Others are reading or saving it, or this user may not write it. If its last save was cut short, he only reads it.
-    if (!open && !own)
+    if (!open && (!own || !awaitSaver(book)))
         return false;
     const HANDLE handle = open ? open->file : own.handle();
     bool isKnown = true;

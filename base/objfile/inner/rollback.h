@@ -31,10 +31,11 @@ StoredHeader withMarks(StoredHeader header, uint32_t marks, const StoredHeader& 
 Result<void> writeHeader(BookLocatorReader& book, HANDLE file, uint32_t base, const StoredHeader& header);
 // The save is complete.
 void forgetOld(const ObjFileStream& book);
-// Puts back what a save has left half done; nothing when there is no such save. A
-// book that this process has open is changed through its stream. A failure leaves
-// everything as it is, to be tried again. False: there is a file for it that this
-// user can't read or mustn't believe.
+// Puts back what a save has left half done; nothing when there is no such save. While
+// one goes on at another machine this waits for its end. A book that this process has
+// open is changed through its stream, at once. A failure leaves everything as it is,
+// to be tried again. False: there is a file for it that this user can't read or
+// mustn't believe.
 Result<bool> undoBrokenSave(const std::string& book, ObjFileStream* open = nullptr);
 
 }

@@ -2,6 +2,7 @@
 
 #include "base/objfile/format.h"
 #include "platform/file.h"
+#include "platform/process.h"
 
 #include <cerrno>
 #include <cstdarg>
@@ -151,6 +152,7 @@ void addName(const char* path, const std::string& before = {})
 bool Disk::isAway, Disk::isCdrom, Disk::hasFixedRights;
 std::string Disk::remembered, Disk::fullFor, Disk::foreignLink, Disk::unreadable;
 int Disk::forgotten = -1, Disk::remembering = -1;
+std::function<void()> Disk::meanwhile;
 std::atomic<uint64_t> Disk::read, Disk::written;
 
 void Disk::failAt(int n, Kind kind)
@@ -173,6 +175,12 @@ bool Disk::repair()
 // The libraries find these before the system's own.
 
 uint32_t platform::GetDriveType(std::string_view) { return Disk::isCdrom ? DRIVE_CDROM : DRIVE_FIXED; }
+
+void platform::Sleep(uint32_t)
+{
+    if (Disk::meanwhile)
+        Disk::meanwhile();
+}
 
 extern "C" {
 

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <string>
 
 struct Disk {
@@ -37,6 +38,9 @@ struct Disk {
     // A descriptor whose bytes the machine has in memory, whoever has written others elsewhere, until it is told to forget them.
     static int remembering;
     static std::string remembered;
+
+    // What happens at other machines in each second that the store waits; no test does.
+    static std::function<void()> meanwhile;
 
     // Its server doesn't answer yet: no file can be opened.
     static bool isAway;

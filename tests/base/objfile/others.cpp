@@ -179,6 +179,29 @@ TEST_CASE("what is saved at another machine while a save begins here stays as it
     CHECK(contentsOf(book.path) == others);
 }
 
+TEST_CASE("who opens a book while it is being saved at another machine has it when it is whole")
+{
+    const Store store;
+    HalfSaved book("both.vlk");
+    const std::string halfSaved = contentsOf(book.path), undo = contentsOf(book.path + ".undo");
+    book.open();
+    book.write(book.page, "new");
+    REQUIRE(book.save());
+    book.close(1);
+    const std::string whole = contentsOf(book.path);
+    writeFile(book.path, halfSaved);
+    writeFile(book.path + ".undo", undo);
+    int seconds = 0;
+    Disk::meanwhile = [&] {
+        if (++seconds == 20)
+            std::fstream(home() / "both.vlk", std::ios::in | std::ios::out | std::ios::binary) << whole;
+        fs::last_write_time(home() / "both.vlk", fs::file_time_type::clock::now() + std::chrono::seconds(seconds));
+    };
+    const AtExit reset([] { Disk::meanwhile = {}; });
+    book.open();
+    CHECK(book.isAsExpected());
+}
+
 TEST_CASE("a book can be read on when its server has been away, also while others are at work on it")
 {
     const Store store;
@@ -598,8 +621,11 @@ TEST_CASE("a rollback file that can't be removed isn't taken for that of a later
             fs::rename(home() / "hidden", kept);
         book.open();
         REQUIRE((book.isAsExpected() || (!saved && book.holds(old))));
-        if (saved)
+        if (saved) {
+            book.write(record, "newest");
+            REQUIRE(book.save());
             CHECK(undoElsewhere().empty());
+        }
     }
 }
 
