@@ -6,6 +6,7 @@
 
 #include "platform/inner/font.h"
 
+#include "platform/fontfile.h"
 #include "platform/inner/draw.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/wide.h"
@@ -192,6 +193,8 @@ Design makeDesign(const LOGFONT& font, const Key& key)
     design.family = choice.family;
     design.bold = key.bold;
     design.italic = key.italic;
+    design.isStrangers =
+        !design.family.isEmpty() && design.family[0] >= firstFamilyMark && design.family[0] <= lastFamilyMark;
     const QRawFont raw = rawFont(design, designSize, Look::Smooth, QFont::PreferNoHinting);
     design.isThickened = design.bold && lacksBold(raw);
     design.ascent = raw.ascent();
@@ -266,6 +269,14 @@ bool Typeface::isLifted(uint8_t c) const
         lifted_[c] = font(Look::Smooth).boundingRect(design.glyphs[c]).top() < -ascent;
     }
     return lifted_[c];
+}
+
+const QPainterPath& Typeface::shapeOf(uint8_t c) const
+{
+    const auto found = shapes_.find(c);
+    return found != shapes_.end()
+        ? found->second
+        : shapes_.emplace(c, plainFont(Look::Smooth).pathForGlyph(design.glyphs[c])).first->second;
 }
 
 std::shared_ptr<const FontShape> fontOf(HFONT font)

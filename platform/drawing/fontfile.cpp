@@ -119,15 +119,15 @@ private:
 // as it likes. Where a font has none, FreeType moves them itself.
 QByteArray fileOf(const std::function<QByteArray(const char* tag)>& tableOf, char familyMark = 0)
 {
-    constexpr qsizetype longestProgramAt = 26;  // in "maxp", whose short form is for fonts without any
+    constexpr qsizetype longestProgramAt = 26, maxpBytes = 32;  // FreeType reads on behind a shorter one
     std::vector<Table> tables;
     for (const char* const tag : tags) {
         QByteArray bytes = tableOf(tag);
         if (familyMark) {
             if (tag == std::string_view("fpgm") || tag == std::string_view("prep"))
                 continue;
-            if (tag == std::string_view("maxp") && bytes.size() > longestProgramAt)
-                bytes.replace(longestProgramAt, 2, "\0\0", 2);
+            if (tag == std::string_view("maxp"))
+                bytes = bytes.leftJustified(maxpBytes, '\0').replace(longestProgramAt, 2, "\0\0", 2);
             if (tag == std::string_view("name"))
                 bytes = withMarkedFamilies(bytes, familyMark);
         }

@@ -62,7 +62,7 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     int at = 0;
     for (size_t i = 0; i < text.size(); i++) {
         const uint8_t c = uint8_t(text[i]);
-        const bool plain = face.isLifted(c);
+        const bool plain = !face.design.isStrangers && face.isLifted(c);
         (plain ? plainGlyphs : glyphs).push_back(face.design.glyphs[c]);
         (plain ? plainPlaces : places).emplace_back(at, 0);
         at += advances[i];
@@ -85,7 +85,19 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
                 painter.drawGlyphRun(QPointF(x + std::max(1, face.size / 24), feet), run);
         }
     };
-    draw(face.font(look), glyphs, places);
+    if (face.design.isStrangers) {
+        const bool before = painter.testRenderHint(QPainter::Antialiasing);
+        painter.setRenderHint(QPainter::Antialiasing, look == Look::Smooth);
+        for (size_t i = 0; i < text.size() && !(i > 0 && i % atOnce == 0 && limit.isOver() && IsBreakAsked()); i++) {
+            const QPainterPath shape = face.shapeOf(uint8_t(text[i])).translated(x + places[i].x(), feet);
+            painter.fillPath(shape, colour);
+            if (face.design.isThickened)
+                painter.fillPath(shape.translated(std::max(1, face.size / 24), 0), colour);
+        }
+        painter.setRenderHint(QPainter::Antialiasing, before);
+    } else {
+        draw(face.font(look), glyphs, places);
+    }
     if (!plainGlyphs.empty())
         draw(face.plainFont(look), plainGlyphs, plainPlaces);
     const int thickness = std::max(1, face.height() / 16);

@@ -327,16 +327,32 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
     CHECK(quick(with("hhea", 34, {0, 0})).empty());  // without widths
 
     // The letter A, some ten times its size off its place.
-    const std::string triangle = bigEndian(1, 2) + std::string(8, '\0') + bigEndian(2, 2) + bigEndian(0, 2) + "\1\1\1"
-        + bigEndian(30'000, 2) + bigEndian(100, 2) + bigEndian(0, 2) + bigEndian(0, 2) + bigEndian(0, 2)
-        + bigEndian(100, 2) + '\0';
-    std::string places;
-    for (size_t i = 0; i < 675; i++)
-        places += bigEndian(i > 36 ? triangle.size() / 2 : 0, 2);
-    std::string astray = with("head", 50, {0, 0});
-    replaceInTable(astray, "loca", 0, places);
-    replaceInTable(astray, "glyf", 0, triangle);
-    CHECK(quick(astray).empty());
+    const auto withLetterAstray = [](std::string font) {
+        const std::string triangle = bigEndian(1, 2) + std::string(8, '\0') + bigEndian(2, 2) + bigEndian(0, 2)
+            + "\1\1\1" + bigEndian(30'000, 2) + bigEndian(100, 2) + bigEndian(0, 2) + bigEndian(0, 2) + bigEndian(0, 2)
+            + bigEndian(100, 2) + '\0';
+        std::string places;
+        for (size_t i = 0; i < 675; i++)
+            places += bigEndian(i > 36 ? triangle.size() / 2 : 0, 2);
+        replaceInTable(font, "head", 50, {0, 0});
+        replaceInTable(font, "loca", 0, places);
+        replaceInTable(font, "glyf", 0, triangle);
+        return font;
+    };
+    CHECK(quick(withLetterAstray(good)).empty());
+
+    // Where no trial shows it, as at another size, it is drawn as the shape that it is.
+    std::string farAstray = withLetterAstray(quick(good));
+    replaceInTable(farAstray, "head", 18, {0, 16});  // of its units make a letter's height
+    const std::string path = FolderPath(Folder::Temporary) + "/astray.ttf",
+                      face = firstFamilyMark + std::string("Liberation Mono");
+    std::ofstream(NativePath(path), std::ios::binary) << farAstray;
+    REQUIRE(AddFontResource(path.c_str()) == 1);
+    Page page(60, 60);
+    page.select(-20, face.c_str());
+    CHECK(GetTextFace(page.context) == face);
+    page.write(0, 0, "A");
+    CHECK(RemoveFontResource(path.c_str()));
 
     // Each letter is twice the next one. FreeType takes them in any order, and places of four bytes for any format but 0.
     const struct {
