@@ -42,6 +42,7 @@ int main(int argc, char** argv)
         return 2;
     setenv("VELLUMIA_HOME", home.c_str(), 1);
     setenv("XDG_RUNTIME_DIR", home.c_str(), 1);
+    setenv("XDG_DATA_HOME", home.c_str(), 1);  // with the trash
     useTestSurroundings();
     // Letters of two colours, so that stored pictures hold on every machine.
     std::filesystem::create_directories(home + "/config/Vellumia");

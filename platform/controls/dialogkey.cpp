@@ -221,16 +221,15 @@ bool TypedOn::takes(HWND dialog, const MSG& m)
     if ((!isDown && m.message != WM_CHAR) || !isPushButton(dialogCode(m.hwnd)))
         return false;
     const bool isMove = isDown && (m.wParam == VK_TAB || (m.wParam >= VK_LEFT && m.wParam <= VK_DOWN));
-    // Where his Tab has led him, a space presses, too.
-    const bool isPress = isDown && (m.wParam == VK_RETURN || (m.wParam == VK_SPACE && m.hwnd != defaultButton(dialog)));
-    const bool isEdit = isDown && !isMove && !isPress && m.wParam >= VK_SPACE && m.wParam <= VK_DELETE;
-    const bool isText = isEdit || (!isDown && m.wParam != ' ');
-    if (!isMove && !isPress && !isText)
+    const bool isReturn = isDown && m.wParam == VK_RETURN;
+    const bool isText =
+        isDown ? !isMove && m.wParam >= VK_SPACE && m.wParam <= VK_DELETE : m.wParam != ' ';  // which came as a key
+    if (!isMove && !isReturn && !isText)
         return false;
     const uint32_t now = GetTickCount(), quiet = now - std::exchange(quietSince_, now);
     if (isText)
         SetFocus(defaultButton(dialog));  // wherever his Tab has led
-    return isText || (isPress && quiet < timeToLook);
+    return isText || (isReturn && quiet < timeToLook);
 }
 
 bool IsDialogMessage(HWND dialog, MSG* message)

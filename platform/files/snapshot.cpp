@@ -8,6 +8,8 @@
 #include "platform/inner/file.h"
 #include "platform/inner/path.h"
 
+#include <QFile>
+
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -52,6 +54,13 @@ void Snapshot::take(uint64_t number, HANDLE other, const std::function<bool(HAND
     };
     if (descriptor >= 0)
         writer_ = startApart(work, descriptor);
+}
+
+void Snapshot::throwAway()
+{
+    hasEnded(true);
+    if (number() != 0 && QFile::moveToTrash(QString::fromStdString(newest_.file->path())))
+        newest_ = {};
 }
 
 uint64_t Snapshot::number() const { return newest_.isThere() ? newest_.number : 0; }

@@ -211,11 +211,12 @@ void layOut(HWND dialog, const Box& box)
               down = height + whole.bottom - whole.top - client.bottom;
     POINT at = {std::max(work.left, std::min((whole.left + whole.right - across) / 2, work.right - across)),
                 std::max(work.top, std::min((whole.top + whole.bottom - down) / 2, work.bottom - down))};
-    // He may go on clicking where he does already.
-    const RECT place = {at.x, at.y, at.x + across, at.y + down};
+    // He may go on clicking where he does already. Some desktops move the box to make room for its title bar.
+    constexpr int titleBar = 40;
+    const RECT place = {at.x, at.y - titleBar, at.x + across, at.y + down + titleBar};
     POINT pointer;
     if (box.isByItself && GetCursorPos(&pointer) && PtInRect(&place, pointer))
-        at.y = pointer.y + margin + down <= work.bottom ? pointer.y + margin : pointer.y - margin - down;
+        at.y = pointer.y + titleBar + down <= work.bottom ? pointer.y + titleBar : pointer.y - titleBar - down;
     SetWindowPos(dialog, 0, at.x, at.y, across, down, SWP_NOZORDER | SWP_NOACTIVATE);
 }
 

@@ -235,7 +235,7 @@ def make_book(home, text):
     (home / "case.txt").write_text(text)
     own = home / "own"  # no book lies there: the scripts of one in the run-time folder may do little
     own.mkdir(mode=0o700)
-    os.environ.update({name: str(own) for name in ("VELLUMIA_HOME", "XDG_RUNTIME_DIR", "TMPDIR")})
+    os.environ.update({name: str(own) for name in ("VELLUMIA_HOME", "XDG_RUNTIME_DIR", "XDG_DATA_HOME", "TMPDIR")})
     os.environ["QT_QPA_PLATFORM"] = "offscreen"
     subprocess.run([programs / "makebook", book, home / "case.txt"], check=True)
     os.environ["QT_QPA_PLATFORM"] = "xcb"
@@ -442,6 +442,9 @@ def save_session_and_log_out_twice():
             log_out()
         manager.end()
         wait("the reader's end", lambda: reader.poll() is not None)
+        thrown = book.parent / "own" / "Trash" / "files"
+        if not any(b"worked" in copy.read_bytes() for copy in thrown.glob("case (not saved).vlk*")):
+            sys.exit("what he has given up at the logout is gone for good")
 
 
 def work_while_another_program_asks():

@@ -97,7 +97,7 @@ TEST_CASE("a stranger's question is answered by the keys that move about in a bo
         {"of an input method", {{600, 0, "n"}}, IDNO, IDCANCEL},
         {"the end of a line", {{600, Qt::Key_A, "a"}, {0, Qt::Key_Return, "\r"}}, IDYES, IDCANCEL},
         {"the next field", {{600, Qt::Key_Tab, "\t"}, {0, Qt::Key_Return, "\r"}}, IDNO, IDCANCEL},
-        {"Tab and Space", {{600, Qt::Key_Tab, "\t"}, {600, Qt::Key_Space, " "}}, IDNO, IDNO},
+        {"a space there", {{600, Qt::Key_Tab, "\t"}, {600, Qt::Key_Space, " "}}, IDNO, IDCANCEL},
         {"Tab and Return", {{600, Qt::Key_Tab, "\t"}, {600, Qt::Key_Return, "\r"}}, IDNO, IDNO},
         {"Tab, Tab, Tab and Return",
          {{600, Qt::Key_Tab, "\t"}, {300, Qt::Key_Tab, "\t"}, {300, Qt::Key_Tab, "\t"}, {600, Qt::Key_Return, "\r"}},

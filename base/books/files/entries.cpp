@@ -83,7 +83,7 @@ void releaseFile(BookEntry& book)
 
 void closeFile(BookEntry& book)
 {
-    dropUnsavedCopy(book.file);
+    dropUnsavedCopy(book);
     releaseFile(book);
     forgetFieldViews(book);
     STATUS ignored;  // nothing is written

@@ -1,7 +1,10 @@
 // What the user has written and not saved lives in this process alone. A page from a URL can hold or crash it, and a session that
 // ends doesn't wait for his answers. So while one is open, or the program is asked to end, copies of his changed books lie beside
-// them: "diary (not saved).vlk". They go with the page or the request, or when he has saved the book or given its changes up. Only
-// a program that was ended from outside leaves them.
+// them: "diary (not saved).vlk". They go with the page or the request, or when he has saved the book. Only a program that was ended
+// from outside leaves them.
+//
+// He may also have given changes up without knowing: a page can ask while he types or plays, and a session's end does. So the copy
+// of what he has given up then goes to the desktop's trash.
 
 #include "base/books/inner/copies.h"
 #include "base/books/inner/saving.h"
@@ -106,6 +109,16 @@ void keep(BookEntry& book)
     });
 }
 
+void drop(const BookEntry& book)
+{
+    const auto found = copies.find(book.file);
+    if (found == copies.end())
+        return;
+    if (book.saveAnswer == SaveAnswer::Discard && found->second.file)
+        found->second.file->throwAway();
+    copies.erase(found);
+}
+
 void lookAtUnsavedBooks()
 {
     const bool isNeeded = bookTrust.mayKeepUnsaved() && (requests != 0 || isAnyStrangerOpen());
@@ -113,7 +126,7 @@ void lookAtUnsavedBooks()
         if (isNeeded && wouldBeMissed(*book))
             keep(*book);
         else
-            copies.erase(book->file);
+            drop(*book);
     KillTimer(0, std::exchange(timer, 0));
     if (isNeeded)
         timer = SetTimer(0, 0, millisecondsBetween, [](HWND, uint32_t, uintptr_t, uint32_t) { lookAtUnsavedBooks(); });
@@ -140,7 +153,7 @@ KeepsUnsaved::~KeepsUnsaved()
     lookAtUnsavedBooks();
 }
 
-void dropUnsavedCopy(ObjFile file) { copies.erase(file); }
+void dropUnsavedCopy(const BookEntry& book) { drop(book); }
 
 std::array<std::string, 2> freePathsForUnsaved(const std::string& book)
 {
