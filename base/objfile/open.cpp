@@ -75,14 +75,18 @@ Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
 Result<bool> openWhole(ObjFileRecord& file)
 {
     ObjFileStream& book = *file.book;
-    for (bool isSecondTry = false, oldIsKnown = true;; isSecondTry = true) {
+    std::optional<StoredHeader> halfSaved;
+    for (bool oldIsKnown = true;;) {
         if (!ObjNetOpen(&book, 0, 0))
             return Status::OpenFailed;
         if (!(book.flags & STREAM_WRITABLE))
             AwaitChange(book.file);  // else one that is being saved keeps others out
         TRY_SET(file.header, readHeader(book, file.onDisk));
-        if (isSecondTry || !(file.header.number(HDR_FLAGS) & BOOK_SAVE_RUNS))
+        if (!(file.header.number(HDR_FLAGS) & BOOK_SAVE_RUNS) || file.onDisk == halfSaved)
             return oldIsKnown;
+        if (halfSaved)
+            return Status::OpenFailed;  // that save is complete, and the next one has begun
+        halfSaved = file.onDisk;
         ObjNetClose(&book);
         TRY_SET(oldIsKnown, undoBrokenSave(book.path));
     }

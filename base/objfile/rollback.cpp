@@ -285,19 +285,20 @@ Result<BookState> stateOf(const std::string& path)
     return state;
 }
 
-// At another machine, which may know nothing of this one's locks, somebody may be saving a book that looks half saved here.
-// Answers when that is done, or when nothing has changed for so long that he must have died.
-Result<void> awaitSaver(const std::string& path)
+// Whether nobody is at work any more on a book that looks half saved. At another machine, which may know nothing of this
+// one's locks, somebody may be saving it. False: his save is complete. OpenFailed: it goes on.
+Result<bool> isAbandoned(const std::string& path)
 {
-    constexpr int secondsAtRest = 5;
-    TRY_SET(BookState last, stateOf(path));
-    for (int seconds = 0; seconds < secondsAtRest && loadNumber<uint32_t>(&last.header[flagsAt]) & BOOK_SAVE_RUNS;) {
+    constexpr int secondsAtMost = 5;  // the window stands still meanwhile
+    TRY_SET(const BookState first, stateOf(path));
+    BookState now = first;
+    for (int seconds = 0; loadNumber<uint32_t>(&now.header[flagsAt]) & BOOK_SAVE_RUNS; seconds++) {
+        if (seconds == secondsAtMost)
+            return now == first ? Result<bool>(true) : Status::OpenFailed;
         Sleep(1000);
-        TRY_SET(const BookState now, stateOf(path));
-        seconds = now == last ? seconds + 1 : 0;
-        last = now;
+        TRY_SET(now, stateOf(path));
     }
-    return {};
+    return false;
 }
 
 // Sorted, joined where they touch, and nothing behind the end of the book.
@@ -405,9 +406,14 @@ Result<bool> undoBrokenSave(const std::string& book, ObjFileStream* open)
         return true;
     const SummedFile own(open ? INVALID_HANDLE_VALUE
                               : CreateFile(book, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING));
-    // Others are reading or saving it, or this user may not write it. If its last save was cut short, he only reads it.
-    if (!open && (!own || !awaitSaver(book)))
-        return false;
+    if (!open) {
+        // Others are reading or saving it, or this user may not write it. If its last save was cut short, he only reads it.
+        if (!own)
+            return false;
+        TRY_SET(const bool isBroken, isAbandoned(book));
+        if (!isBroken)
+            return true;  // what lies there now may belong to the next save
+    }
     const HANDLE handle = open ? open->file : own.handle();
     bool isKnown = true;
     for (const Place& place : found) {

@@ -32,10 +32,10 @@ Result<void> writeHeader(BookLocatorReader& book, HANDLE file, uint32_t base, co
 // The save is complete.
 void forgetOld(const ObjFileStream& book);
 // Puts back what a save has left half done; nothing when there is no such save. While
-// one goes on at another machine this waits for its end. A book that this process has
-// open is changed through its stream, at once. A failure leaves everything as it is,
-// to be tried again. False: there is a file for it that this user can't read or
-// mustn't believe.
+// one goes on at another machine this waits for its end, some seconds at most, and then
+// answers OpenFailed. A book that this process has open is changed through its stream,
+// at once. A failure leaves everything as it is, to be tried again. False: there is a
+// file for it that this user can't read or mustn't believe.
 Result<bool> undoBrokenSave(const std::string& book, ObjFileStream* open = nullptr);
 
 }

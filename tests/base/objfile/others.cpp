@@ -179,27 +179,34 @@ TEST_CASE("what is saved at another machine while a save begins here stays as it
     CHECK(contentsOf(book.path) == others);
 }
 
-TEST_CASE("who opens a book while it is being saved at another machine has it when it is whole")
+TEST_CASE("who opens a book while it is being saved at another machine soon has it whole, or is told")
 {
     const Store store;
     HalfSaved book("both.vlk");
     const std::string halfSaved = contentsOf(book.path), undo = contentsOf(book.path + ".undo");
     book.open();
-    book.write(book.page, "new");
-    REQUIRE(book.save());
     book.close(1);
     const std::string whole = contentsOf(book.path);
-    writeFile(book.path, halfSaved);
-    writeFile(book.path + ".undo", undo);
-    int seconds = 0;
-    Disk::meanwhile = [&] {
-        if (++seconds == 20)
-            std::fstream(home() / "both.vlk", std::ios::in | std::ios::out | std::ios::binary) << whole;
-        fs::last_write_time(home() / "both.vlk", fs::file_time_type::clock::now() + std::chrono::seconds(seconds));
-    };
     const AtExit reset([] { Disk::meanwhile = {}; });
-    book.open();
-    CHECK(book.isAsExpected());
+    for (const int duration : {3, 20}) {
+        CAPTURE(duration);
+        writeFile(book.path, halfSaved);
+        writeFile(book.path + ".undo", undo);
+        int seconds = 0;
+        Disk::meanwhile = [&] {
+            if (++seconds == duration)
+                std::ofstream(home() / "both.vlk", std::ios::binary) << whole;
+            fs::last_write_time(home() / "both.vlk", fs::file_time_type::clock::now() + std::chrono::seconds(seconds));
+        };
+        book.file = ObjFileOpen(&book.status, currentBookType, book.path.c_str(), nullptr);
+        const bool isWhole = seconds == duration;
+        CHECK(seconds < 10);
+        CHECK(book.status == STATUS(isWhole ? Status::Ok : Status::OpenFailed));
+        CHECK(contentsOf(book.path) == (isWhole ? whole : halfSaved));
+        CHECK(contentsOf(book.path + ".undo") == undo);  // the next save may need it
+        if (book.file)
+            book.close(1);
+    }
 }
 
 TEST_CASE("a book can be read on when its server has been away, also while others are at work on it")
