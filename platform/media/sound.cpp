@@ -38,9 +38,11 @@ size_t Sound::read(std::span<Sample> samples)
 // Adds to what is ready. False: the sound has ended.
 bool Sound::convert(const Frame& frame)
 {
-    // A file may claim one sample to the second, and a few kilobytes of that would fill the memory.
+    // A few kilobytes that claim one sample to the second, or a billion, would fill the memory.
     constexpr std::chrono::minutes longestFrame(5);
-    if (!frame || frame.end - frame.begin > longestFrame)
+    constexpr int fewestSamplesPerSecond = 1000, mostSamplesPerSecond = 768'000;
+    if (!frame || frame.end - frame.begin > longestFrame || frame.data->sample_rate < fewestSamplesPerSecond
+        || frame.data->sample_rate > mostSamplesPerSecond)
         return false;
     AVFrame& from = *frame.data;
     if (const int channels = from.ch_layout.nb_channels; from.ch_layout.order == AV_CHANNEL_ORDER_UNSPEC)

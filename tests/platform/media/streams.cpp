@@ -159,11 +159,13 @@ TEST_CASE("a sound with an absurd rate is not blown up")
 {
     const std::string path = makeClip("slow.wav", "-c:a pcm_u8", 1);
     constexpr int placeOfRate = 24;
-    std::fstream(path).seekp(placeOfRate).write("\1\0\0\0\1\0\0\0", 8);
-    Sound sound(Stream::open(path, Stream::Kind::Sound).value());
-    Sample samples[10];
-    sound.seek(0s);
-    CHECK(sound.read(samples) == 0);
+    for (const char* const rate : {"\1\0\0\0\1\0\0\0", "\xE\0\0\0\xE\0\0\0", "\0\0\0\x40\0\0\0\x40"}) {
+        std::fstream(path).seekp(placeOfRate).write(rate, 8);
+        Sound sound(Stream::open(path, Stream::Kind::Sound).value());
+        Sample samples[10];
+        sound.seek(0s);
+        CHECK(sound.read(samples) == 0);
+    }
 }
 
 TEST_CASE("the sound server gets the stretch that is played, at its volume, and frames go by its clock")
