@@ -195,7 +195,7 @@ Design makeDesign(const LOGFONT& font, const Key& key)
     design.italic = key.italic;
     design.isStrangers =
         !design.family.isEmpty() && design.family[0] >= firstFamilyMark && design.family[0] <= lastFamilyMark;
-    const QRawFont raw = rawFont(design, designSize, Look::Smooth, QFont::PreferNoHinting);
+    const QRawFont& raw = design.outlines = rawFont(design, designSize, Look::Smooth, QFont::PreferNoHinting);
     design.isThickened = design.bold && lacksBold(raw);
     design.ascent = raw.ascent();
     design.descent = raw.descent();
@@ -271,12 +271,18 @@ bool Typeface::isLifted(uint8_t c) const
     return lifted_[c];
 }
 
-const QPainterPath& Typeface::shapeOf(uint8_t c) const
+QPainterPath Typeface::shapeOf(uint8_t c, QPointF place) const
 {
-    const auto found = shapes_.find(c);
-    return found != shapes_.end()
-        ? found->second
-        : shapes_.emplace(c, plainFont(Look::Smooth).pathForGlyph(design.glyphs[c])).first->second;
+    constexpr int mostPointsKept = 1000;
+    const double scale = double(size) / designSize;
+    const QTransform toPlace(scale, 0, 0, scale, place.x(), place.y());
+    if (const auto found = design.shapes.find(c); found != design.shapes.end())
+        return toPlace.map(found->second);
+    QPainterPath shape = design.outlines.pathForGlyph(design.glyphs[c]);
+    shape.setFillRule(Qt::WindingFill);  // parts of a letter may overlap
+    if (shape.elementCount() <= mostPointsKept)
+        design.shapes.emplace(c, shape);
+    return toPlace.map(shape);
 }
 
 std::shared_ptr<const FontShape> fontOf(HFONT font)

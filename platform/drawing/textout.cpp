@@ -89,7 +89,7 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
         const bool before = painter.testRenderHint(QPainter::Antialiasing);
         painter.setRenderHint(QPainter::Antialiasing, look == Look::Smooth);
         for (size_t i = 0; i < text.size() && !(i > 0 && i % atOnce == 0 && limit.isOver() && IsBreakAsked()); i++) {
-            const QPainterPath shape = face.shapeOf(uint8_t(text[i])).translated(x + places[i].x(), feet);
+            const QPainterPath shape = face.shapeOf(uint8_t(text[i]), {x + places[i].x(), feet});
             painter.fillPath(shape, colour);
             if (face.design.isThickened)
                 painter.fillPath(shape.translated(std::max(1, face.size / 24), 0), colour);

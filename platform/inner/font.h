@@ -32,6 +32,8 @@ struct Design {
     double ascent = 0, descent = 0, average = 0;
     std::array<uint32_t, 256> glyphs;
     std::array<double, 256> widths;
+    QRawFont outlines;
+    mutable std::map<uint8_t, QPainterPath> shapes;  // of letters that were drawn
 };
 
 // A font at one size in pixels. Qt's fonts are made when text is
@@ -47,7 +49,7 @@ public:
     bool isLifted(uint8_t c) const;
     // FreeType has no room for the pixels of letters that are too large or too far off, and Qt crashes then. A font can show such
     // ones at some sizes only, or now and then. So a stranger's letters are drawn as shapes.
-    const QPainterPath& shapeOf(uint8_t c) const;
+    QPainterPath shapeOf(uint8_t c, QPointF place) const;
     int height() const { return ascent + descent; }
     // How far a finer picture's letters must rise for their feet to stay in the cell, which has whole pixels. Never so far
     // that accents leave it.
@@ -60,7 +62,6 @@ public:
 private:
     mutable std::array<QRawFont, 2> fonts_, plainFonts_;
     mutable std::bitset<256> asked_, lifted_;
-    mutable std::map<uint8_t, QPainterPath> shapes_;
 };
 
 template<> Selected<FontShape> stockObject(int which);

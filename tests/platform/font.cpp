@@ -354,6 +354,19 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
     page.write(0, 0, "A");
     CHECK(RemoveFontResource(path.c_str()));
 
+    // Its ring overlaps the letter, and leaves no hole there.
+    std::ofstream(NativePath(path), std::ios::binary) << quick(good);
+    REQUIRE(AddFontResource(path.c_str()) == 1);
+    const auto whiteIn = [](const char* which) {
+        Page large(200, 300);
+        PatBlt(large.context, 0, 0, 200, 300, WHITENESS);
+        large.select(-250, which);
+        large.write(0, 0, "\xC5");
+        return std::ranges::count(large.surface->bits, large.surface->bits.back());
+    };
+    CHECK(std::abs(whiteIn(face.c_str()) - whiteIn("Liberation Mono")) < 100);
+    CHECK(RemoveFontResource(path.c_str()));
+
     // Each letter is twice the next one. FreeType takes them in any order, and places of four bytes for any format but 0.
     const struct {
         size_t format;
