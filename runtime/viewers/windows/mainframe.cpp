@@ -82,17 +82,18 @@ bool mayEndSession()
     return false;
 }
 
-// He may be typing, which answers no question, or may not be there to answer.
 LRESULT answerSession(bool isAsked, bool ends)
 {
+    if (!isAsked && !ends) {
+        sessionGoesOn();
+        return 0;
+    }
+    // He may be typing, which answers no question, or may not be there to answer.
     const KeepsUnsaved untilAnswered;
     const AnsweringUser byItself(mainViewer(), Cause::Time);
     if (isAsked)
         return mayEndSession();
-    if (ends)
-        QueryExitRuntime(ExitReason::EndOfSession);
-    else
-        sessionGoesOn();
+    QueryExitRuntime(ExitReason::EndOfSession);
     return 0;
 }
 
