@@ -222,8 +222,8 @@ bool TypedOn::takes(HWND dialog, const MSG& m)
         return false;
     const bool isMove = isDown && (m.wParam == VK_TAB || (m.wParam >= VK_LEFT && m.wParam <= VK_DOWN));
     const bool isReturn = isDown && m.wParam == VK_RETURN;
-    const bool isText =
-        isDown ? !isMove && m.wParam >= VK_SPACE && m.wParam <= VK_DELETE : m.wParam != ' ';  // which came as a key
+    // The space bar has been taken as a key when its letter comes.
+    const bool isText = isDown ? !isMove && m.wParam >= VK_SPACE && m.wParam <= VK_DELETE : m.wParam != ' ';
     if (!isMove && !isReturn && !isText)
         return false;
     const uint32_t now = GetTickCount(), quiet = now - std::exchange(quietSince_, now);
