@@ -40,9 +40,9 @@ int main(int argc, char** argv)
     std::string home = std::filesystem::temp_directory_path() / "vellumia-test-XXXXXX";
     if (!mkdtemp(home.data()))
         return 2;
-    setenv("VELLUMIA_HOME", home.c_str(), 1);
-    setenv("XDG_RUNTIME_DIR", home.c_str(), 1);
-    setenv("XDG_DATA_HOME", home.c_str(), 1);  // with the trash
+    // The trash lies in the last.
+    for (const char* name : {"HOME", "VELLUMIA_HOME", "XDG_RUNTIME_DIR", "XDG_DATA_HOME"})
+        setenv(name, home.c_str(), 1);
     useTestSurroundings();
     // Letters of two colours, so that stored pictures hold on every machine.
     std::filesystem::create_directories(home + "/config/Vellumia");

@@ -114,6 +114,8 @@ public:
     KeepsUnsaved(const KeepsUnsaved&) = delete;
     KeepsUnsaved& operator=(const KeepsUnsaved&) = delete;
 };
+// The user doesn't want to save them. If the question came by itself, he may not have known, and finds them in his trash.
+void throwAwayChanges(VALUE book);
 // Closes the books that nobody shows. Without a call-back, those that have changes stay.
 int CdbClearBookRefs(STATUS* status, SaveBookCallback ask);
 // Whether that may help.

@@ -8,6 +8,7 @@
 #include "platform/inner/file.h"
 #include "platform/inner/path.h"
 
+#include <QDir>
 #include <QFile>
 
 #include <sys/stat.h>
@@ -59,8 +60,14 @@ void Snapshot::take(uint64_t number, HANDLE other, const std::function<bool(HAND
 void Snapshot::throwAway()
 {
     hasEnded(true);
-    if (number() != 0 && QFile::moveToTrash(QString::fromStdString(newest_.file->path())))
-        newest_ = {};
+    if (number() == 0)
+        return;
+    const QString path = QFile::decodeName(newest_.file->path().c_str());
+    QString place;
+    // Where there is none that the user may write in, Qt takes the current folder for it.
+    if (QFile::moveToTrash(path, &place) && QDir::isRelativePath(place))
+        QFile::rename(place, path);
+    newest_ = {};
 }
 
 uint64_t Snapshot::number() const { return newest_.isThere() ? newest_.number : 0; }

@@ -42,7 +42,7 @@ std::string nameForUser(const std::string& path)
     return !name.empty() ? name : path.empty() ? mainViewer().title : path;
 }
 
-SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
+SaveAnswer askUser(const std::string& path, VALUE book, SaveKind kind, bool mayCancel)
 {
     // A script would take back the saveOnClose by which its book says that it has kept scores.
     const UnheardInSecureMode unheard;
@@ -58,16 +58,17 @@ SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
     const uint32_t buttons = writable ? (mayCancel ? MB_YESNOCANCEL : MB_YESNO) | MB_ICONQUESTION
                                       : MB_OKCANCEL | MB_ICONEXCLAMATION | MB_DEFBUTTON2;
     const int button = RuntimeMessageBox(text, buttons, {nameForUser(path)});
-    return button == IDYES                 ? SaveAnswer::Save
-        : button == IDNO || button == IDOK ? SaveAnswer::Discard
-                                           : SaveAnswer::Cancel;
+    if (button != IDNO && button != IDOK)
+        return button == IDYES ? SaveAnswer::Save : SaveAnswer::Cancel;
+    throwAwayChanges(book);
+    return SaveAnswer::Discard;
 }
 
 // He has saved a book from afar, and may save it there again. Its saveOnClose has no say in that. What its scripts change after
 // his answer isn't saved: a page that clears itself when it is left would take what he has written.
 SaveAnswer settleCopy(const std::string& copy, bool mayCancel)
 {
-    const SaveAnswer answer = askUser(copy, SaveKind::Writable, mayCancel);
+    const SaveAnswer answer = askUser(copy, mainViewer().bookRef, SaveKind::Writable, mayCancel);
     return answer == SaveAnswer::Save && !saveViewerBook(mainViewer()) ? SaveAnswer::Cancel : answer;
 }
 
@@ -82,7 +83,7 @@ SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer, bool mayCa
                                                           : SaveKind::ReadOnly;
     if (answer && (answer != SaveAnswer::Save || (kind == SaveKind::Writable && saveViewerBook(viewer))))
         return *answer;
-    answer = askUser(bookPathOf(viewer.bookRef), kind, mayCancel);
+    answer = askUser(bookPathOf(viewer.bookRef), viewer.bookRef, kind, mayCancel);
     return answer == SaveAnswer::Save && !saveViewerBook(viewer) ? SaveAnswer::Cancel : *answer;
 }
 
@@ -117,7 +118,7 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
     // A page that he has visited may have written into hundreds.
     if (isOfBookFromAfar(book) && !isOnShow(book) && !hasUserActedIn(path))
         return SaveAnswer::Discard;
-    answer = askUser(path, kind, true);
+    answer = askUser(path, book, kind, true);
     return answer == SaveAnswer::Save && !CheckPassword(book, PasswordCheck::Save) ? SaveAnswer::Cancel : *answer;
 }
 

@@ -235,7 +235,7 @@ def make_book(home, text):
     (home / "case.txt").write_text(text)
     own = home / "own"  # no book lies there: the scripts of one in the run-time folder may do little
     own.mkdir(mode=0o700)
-    os.environ.update({name: str(own) for name in ("VELLUMIA_HOME", "XDG_RUNTIME_DIR", "XDG_DATA_HOME", "TMPDIR")})
+    os.environ.update({name: str(own) for name in ("HOME", "VELLUMIA_HOME", "XDG_RUNTIME_DIR", "XDG_DATA_HOME", "TMPDIR")})
     os.environ["QT_QPA_PLATFORM"] = "offscreen"
     subprocess.run([programs / "makebook", book, home / "case.txt"], check=True)
     os.environ["QT_QPA_PLATFORM"] = "xcb"

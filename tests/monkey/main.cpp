@@ -71,7 +71,7 @@ void furnish(const fs::path& home, const fs::path& book)
     fs::create_directories(home / "config/Vellumia");
     std::ofstream(home / "config/Vellumia/platform.ini") << "[Drives]\nD=" << books.string() << '\n';
 
-    for (const char* name : {"VELLUMIA_HOME", "XDG_RUNTIME_DIR", "XDG_CACHE_HOME", "XDG_DATA_HOME", "TMPDIR"})
+    for (const char* name : {"HOME", "VELLUMIA_HOME", "XDG_RUNTIME_DIR", "XDG_CACHE_HOME", "XDG_DATA_HOME", "TMPDIR"})
         setenv(name, home.c_str(), 1);
     useTestSurroundings();
 }

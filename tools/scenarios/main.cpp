@@ -67,9 +67,9 @@ public:
         const std::string home = folder_ / "home", log = folder_ / "log";
         const pid_t process = fork();
         if (process == 0) {
-            setenv("VELLUMIA_HOME", home.c_str(), 1);
-            setenv("XDG_RUNTIME_DIR", home.c_str(), 1);
-            setenv("XDG_DATA_HOME", home.c_str(), 1);  // with the trash
+            // The trash lies in the last.
+            for (const char* name : {"HOME", "VELLUMIA_HOME", "XDG_RUNTIME_DIR", "XDG_DATA_HOME"})
+                setenv(name, home.c_str(), 1);
             const int output = open(log.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
             if (dup2(output, STDOUT_FILENO) < 0 || dup2(output, STDERR_FILENO) < 0 || chdir(books().c_str()) != 0)
                 _exit(127);

@@ -83,7 +83,7 @@ void releaseFile(BookEntry& book)
 
 void closeFile(BookEntry& book)
 {
-    dropUnsavedCopy(book);
+    dropUnsavedCopy(book.file);
     releaseFile(book);
     forgetFieldViews(book);
     STATUS ignored;  // nothing is written

@@ -58,7 +58,7 @@ Result<void> prepareSave(BookEntry& book, SaveOptions options, bool toOtherFile)
 void noteSaved(BookEntry& book)
 {
     book.fileType = currentBookType;
-    dropUnsavedCopy(book);
+    dropUnsavedCopy(book.file);
     takeStamps(book);
     setContextBook(book);
     InstNotifyCurBookViewers(Notice::ViewChanged);
@@ -133,7 +133,7 @@ Result<void> saveAs(BookEntry& book, const SaveAsRequest& request)
         noteSaved(book);
         return {};
     }
-    dropUnsavedCopy(book);
+    dropUnsavedCopy(book.file);
     noteControlsSavedAs(book, path);
     noteFieldsSavedAs(book, path);
     if (target && !target->file)

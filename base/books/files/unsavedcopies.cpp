@@ -1,16 +1,17 @@
 // What the user has written and not saved lives in this process alone. A page from a URL can hold or crash it, and a session that
 // ends doesn't wait for his answers. So while one is open, or the program is asked to end, copies of his changed books lie beside
-// them: "diary (not saved).vlk". They go with the page or the request, or when he has saved the book. Only a program that was ended
-// from outside leaves them.
+// them: "diary (not saved).vlk". They go with the page or the request, or when he has saved the book or given its changes up. Only
+// a program that was ended from outside leaves them.
 //
-// He may also have given changes up without knowing: a page can ask while he types or plays, and a session's end does. So the copy
-// of what he has given up then goes to the desktop's trash.
+// He may also give changes up without knowing: a page can ask while he types or plays, and a session's end does. So they are in his
+// trash then.
 
 #include "base/books/inner/copies.h"
 #include "base/books/inner/saving.h"
 #include "base/model/book.h"
 #include "base/model/classes.h"
 #include "base/objfile/format.h"
+#include "base/store/books.h"
 #include "base/store/files.h"
 #include "base/store/trust.h"
 #include "pcode/property.h"
@@ -54,11 +55,8 @@ bool isAnyStrangerOpen()
 
 bool wouldBeMissed(const BookEntry& book)
 {
-    if (!book.record || book.opening || book.closing || book.saveAnswer == SaveAnswer::Discard
-        || book.saveAnswer == SaveAnswer::Unchanged)
-        return false;
-    const uint16_t state = ObjGetFileState(book.file).valueOr(0);
-    return state & OBJ_DIRTY && !book.isRemote && !book.isSystemBook && !book.changesDropped
+    return isChanged(book) && !book.isRemote && !book.isSystemBook && !book.opening && !book.closing
+        && !book.changesDropped && book.saveAnswer != SaveAnswer::Discard && book.saveAnswer != SaveAnswer::Unchanged
         && bookOf(book.record).saveOnClose != SaveOnClose::No;
 }
 
@@ -67,22 +65,44 @@ uint64_t sizeOf(const ObjFileStream* stream)
     return stream ? uint64_t(std::max<int64_t>(GetFileSize(stream->file), 0)) : 0;
 }
 
-void keep(BookEntry& book)
+uint64_t sizeOf(const BookEntry& book)
+{
+    const ObjFileRecord& file = *fileOfNumber[book.file];
+    return sizeOf(file.book.get()) + sizeOf(file.temporary.get());
+}
+
+bool hasRoom(const std::string& path, uint64_t bytes)
+{
+    const std::string folder = WithoutFileName(path);
+    return TakesNewFiles(folder) && LeavesRoomForOthers(folder, bytes);
+}
+
+void write(BookEntry& book, const std::string& path, Snapshot& copy)
 {
     ObjFileRecord& file = *fileOfNumber[book.file];
+    // The user goes on with it, also if he may only read the book.
+    const HANDLE likeBook = file.book && !(file.state & OBJ_READ_ONLY) ? file.book->file : 0;
+    copy.take(file.lastChange, likeBook, [&](HANDLE target) {
+        hooks = {};  // no class, and so no script, hears of it
+        (void)setProperty(book.record, Property::OpenReadOnly, false);
+        nameBooksFrom(book, path);
+        const bool isWritten{writePlainCopy(file, target, {.path = {}, .type = currentBookType, .icon = {}})};
+        // Who saves the book meanwhile changes what was read here.
+        return isWritten && (!file.book || isAsOpened(file));
+    });
+}
+
+void keep(BookEntry& book)
+{
     UnsavedCopy& copy = copies[book.file];
     if (copy.file && (copy.file->isBeingTaken() || GetTickCount() - copy.begun < copy.rest))
         return;
     const uint64_t kept = copy.file ? copy.file->number() : 0;
     if (kept != 0)
         copy.before.reset();
-    if (kept == file.lastChange)
+    if (kept == fileOfNumber[book.file]->lastChange)
         return;
-    const uint64_t bytes = sizeOf(file.book.get()) + sizeOf(file.temporary.get());
-    const auto hasRoom = [](const std::string& path, uint64_t needed) {
-        const std::string folder = WithoutFileName(path);
-        return TakesNewFiles(folder) && LeavesRoomForOthers(folder, needed);
-    };
+    const uint64_t bytes = sizeOf(book);
     // Its disk may have filled up since the last one.
     if (kept == 0 || !hasRoom(copy.path, bytes)) {
         // As much again must be left, or the copy would keep the user from saving the book itself.
@@ -97,26 +117,7 @@ void keep(BookEntry& book)
     }
     copy.begun = GetTickCount();
     copy.rest = bytes / mostBytesPerMillisecond;
-    // The user goes on with it, also if he may only read the book.
-    const HANDLE likeBook = file.book && !(file.state & OBJ_READ_ONLY) ? file.book->file : 0;
-    copy.file->take(file.lastChange, likeBook, [&](HANDLE target) {
-        hooks = {};  // no class, and so no script, hears of it
-        (void)setProperty(book.record, Property::OpenReadOnly, false);
-        nameBooksFrom(book, copy.path);
-        const bool isWritten{writePlainCopy(file, target, {.path = {}, .type = currentBookType, .icon = {}})};
-        // Who saves the book meanwhile changes what was read here.
-        return isWritten && (!file.book || isAsOpened(file));
-    });
-}
-
-void drop(const BookEntry& book)
-{
-    const auto found = copies.find(book.file);
-    if (found == copies.end())
-        return;
-    if (book.saveAnswer == SaveAnswer::Discard && found->second.file)
-        found->second.file->throwAway();
-    copies.erase(found);
+    write(book, copy.path, *copy.file);
 }
 
 void lookAtUnsavedBooks()
@@ -126,7 +127,7 @@ void lookAtUnsavedBooks()
         if (isNeeded && wouldBeMissed(*book))
             keep(*book);
         else
-            drop(*book);
+            dropUnsavedCopy(book->file);
     KillTimer(0, std::exchange(timer, 0));
     if (isNeeded)
         timer = SetTimer(0, 0, millisecondsBetween, [](HWND, uint32_t, uintptr_t, uint32_t) { lookAtUnsavedBooks(); });
@@ -153,7 +154,23 @@ KeepsUnsaved::~KeepsUnsaved()
     lookAtUnsavedBooks();
 }
 
-void dropUnsavedCopy(const BookEntry& book) { drop(book); }
+void dropUnsavedCopy(ObjFile file) { copies.erase(file); }
+
+void throwAwayChanges(VALUE which)
+{
+    BookEntry* const book = bookEntryOf(which);
+    if (timer == 0 || !book || !wouldBeMissed(*book))
+        return;
+    const uint64_t bytes = sizeOf(*book);
+    // On the book's own disk there may be no trash that he may use.
+    const auto [beside, inHome] = freePathsForUnsaved(book->path);
+    const std::string& path = hasRoom(inHome, bytes) ? inHome : beside;
+    if (!hasRoom(path, bytes))
+        return;
+    Snapshot last(path);
+    write(*book, path, last);
+    last.throwAway();
+}
 
 std::array<std::string, 2> freePathsForUnsaved(const std::string& book)
 {

@@ -25,6 +25,6 @@ void takeBackNames(BookEntry& book, const NamesBefore& before);
 // Before a book from a URL is opened: what isn't saved is kept until none is open any more (unsavedcopies.cpp).
 void keepUnsavedBooks();
 // It is saved, or given up.
-void dropUnsavedCopy(const BookEntry& book);
+void dropUnsavedCopy(ObjFile file);
 
 }

@@ -224,7 +224,7 @@ TEST_CASE("a copy of what isn't saved leaves room to save it, and a large one is
 TEST_CASE("what isn't saved is kept in the user's home once the book's folder takes no file, and never nowhere")
 {
     const PageFromAfar page;
-    const std::string home = std::getenv("VELLUMIA_HOME"), homeBefore = std::getenv("HOME");
+    const std::string home = std::getenv("HOME");
     TestBook made;
     made.save();
     std::filesystem::create_directory(home + "/stick");
@@ -232,14 +232,12 @@ TEST_CASE("what isn't saved is kept in the user's home once the book's folder ta
     TestBook own(pathInHome("stick\\diary.vlk"));
     const auto keptAfter = [&](const char* change, int64_t room) {
         own.set(*own.page(0), Property::Name, change);
-        setenv("HOME", home.c_str(), 1);
         TestFullDisk(room);
         TestClock(11'000);
         TestPump(1);
         siginfo_t ended;
         waitid(P_ALL, 0, &ended, WEXITED | WNOWAIT);
         TestFullDisk(-1);
-        setenv("HOME", homeBefore.c_str(), 1);
         return std::pair(std::filesystem::exists(home + "/stick/diary (not saved).vlk"),
                          std::filesystem::exists(home + "/diary (not saved).vlk"));
     };
@@ -249,6 +247,19 @@ TEST_CASE("what isn't saved is kept in the user's home once the book's folder ta
     CHECK(keptAfter("second", 0) == std::pair(true, false));
     CHECK(keptAfter("third", -1) == std::pair(true, true));
     CHECK(keptAfter("fourth", -1) == std::pair(false, true));
+}
+
+TEST_CASE("what the user gives up beside a page is in his trash as it was")
+{
+    const PageFromAfar page;
+    TestBook own;
+    own.save();
+    keepUnsavedBooks();
+    own.set(*own.page(0), Property::Name, "given up");
+    throwAwayChanges(*own.book());
+    const std::string name = std::filesystem::path(fileOf(own, " (not saved).vlk")).filename();
+    std::ifstream copy(std::getenv("HOME") + ("/Trash/files/" + name));
+    CHECK(std::string(std::istreambuf_iterator<char>(copy), {}).find("given up") != std::string::npos);
 }
 
 TEST_CASE("a save that runs while a copy of what isn't saved is written takes nothing from that")
