@@ -2,6 +2,8 @@
 
 #include "platform/inner/apart.h"
 
+#include "platform/inner/thread.h"
+
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -50,6 +52,7 @@ pid_t startApart(const std::function<bool()>& work, int written)
     const rlimit none{0, 0};
     setrlimit(RLIMIT_CORE, &none);
     std::atexit([] { _exit(1); });  // before all that would tidy up behind the first process
+    leaveQt();
     try {
         leaveOnlyFilesToRead(written);
         _exit(work() ? 0 : 1);
