@@ -50,9 +50,10 @@ private:
 };
 constexpr std::chrono::seconds longestLook = 3s, longestStep = 1s;  // the index of a film of ten hours takes one or two
 
-// Some KB may claim the largest frames, sixteen of which a decoder keeps, and a page plays many films.
-constexpr int64_t mostBytesOfFrames = 1 << 30;
-std::atomic<int64_t> bytesOfFrames = 0;
+// Some KB may claim the largest frames, sixteen of which a decoder keeps, and a page plays many films. Decoders need more than
+// makeFrame hears of, and those of other libraries keep their frames themselves.
+constexpr int64_t mostBytesOfFilms = int64_t{2} << 30, bytesOfDecoderPerPixel = 16;
+std::atomic<int64_t> bytesOfFilms = 0;
 
 int makeFrame(AVCodecContext* codec, AVFrame* frame, int flags)
 {
@@ -62,10 +63,10 @@ int makeFrame(AVCodecContext* codec, AVFrame* frame, int flags)
     for (const AVBufferRef* const part : frame->buf)
         bytes += part ? part->size : 0;
     // Goes with the last who holds the frame.
-    const auto forget = [](void* counted, uint8_t*) { bytesOfFrames -= int64_t(reinterpret_cast<uintptr_t>(counted)); };
+    const auto forget = [](void* counted, uint8_t*) { bytesOfFilms -= int64_t(reinterpret_cast<uintptr_t>(counted)); };
     static uint8_t nothing;
     frame->opaque_ref = av_buffer_create(&nothing, 0, forget, reinterpret_cast<void*>(bytes), 0);
-    if (frame->opaque_ref && (bytesOfFrames += int64_t(bytes)) <= mostBytesOfFrames)
+    if (frame->opaque_ref && (bytesOfFilms += int64_t(bytes)) <= mostBytesOfFilms)
         return 0;
     av_frame_unref(frame);
     return AVERROR(ENOMEM);
@@ -116,8 +117,13 @@ DecoderPart<AVCodecContext> openDecoder(const AVStream& stream)
     if (!codec || avcodec_parameters_to_context(codec.get(), stream.codecpar) < 0)
         return nullptr;
     codec->pkt_timebase = stream.time_base;
-    codec->max_pixels = mostPixels;
+    const int64_t pixels = std::clamp<int64_t>(int64_t{codec->width} * codec->height, 0, mostPixels),
+                  bytes = pixels * bytesOfDecoderPerPixel;
+    codec->max_pixels = std::clamp<int64_t>(4 * pixels, 1'000'000, mostPixels);  // its size may change on the way
     codec->get_buffer2 = makeFrame;
+    codec->opaque = reinterpret_cast<void*>(bytes);
+    if ((bytesOfFilms += bytes) > mostBytesOfFilms)
+        return nullptr;
     return avcodec_open2(codec.get(), decoder, nullptr) >= 0 ? std::move(codec) : nullptr;
 }
 
@@ -135,7 +141,11 @@ int quarterTurnsOf(const AVStream& stream)
 
 }
 
-void FreeDecoderPart::operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
+void FreeDecoderPart::operator()(AVCodecContext* codec) const
+{
+    bytesOfFilms -= int64_t(reinterpret_cast<uintptr_t>(codec->opaque));
+    avcodec_free_context(&codec);
+}
 void FreeDecoderPart::operator()(AVFormatContext* file) const { avformat_close_input(&file); }
 void FreeDecoderPart::operator()(AVFrame* frame) const { av_frame_free(&frame); }
 void FreeDecoderPart::operator()(AVPacket* packet) const { av_packet_free(&packet); }
