@@ -3,6 +3,8 @@
 
 #include "platform/inner/urls.h"
 
+#include <span>
+
 namespace platform::internet {
 
 // What has come of a body, in a file without a name.

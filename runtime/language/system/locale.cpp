@@ -56,9 +56,10 @@ const EndOfVisit usersTabs([] {
     SetAllViewersDisplayState(DISPLAY_SET | DISPLAY_SET_TEXT_BYTE, uint8_t(intl().decimal[0]));
 });
 
+template<auto field> void keepIn(VALUE made) { replaceKept(environment.*field, made); }
+
 // A text that outlives the handler that sets it.
-template<auto field, void keep(VALUE) = [](VALUE made) { replaceKept(environment.*field, made); }>
-constexpr SystemAccess kept(S property)
+template<auto field, void keep(VALUE) = keepIn<field>> constexpr SystemAccess kept(S property)
 {
     return {property,
             [](S) -> ARG {
