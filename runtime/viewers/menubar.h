@@ -71,6 +71,9 @@ bool LoadMenuBarResource(MENUBAR& bar);
 // The same, if scripts have changed it.
 bool RestoreMenuBar(MENUBAR& bar);
 
+// No line of a menu or of the status bar shows more.
+constexpr size_t longestMenuText = 1000;
+
 // The name for which a caption stands: "&Open...\tCtrl+O" is "Open".
 std::string MakeMenuItemName(std::string_view caption);
 

@@ -99,7 +99,7 @@ template<Entry kind, auto exchange> VALUE setText(VALUE window, Text text, uint1
                                                    : parent->item(name);
     if (!place)
         return emptyValue;
-    const std::string before = exchange(parent->bar, *place, text);
+    const std::string before = exchange(parent->bar, *place, text.substr(0, longestMenuText));
     parent->changed();
     return textValue(before);
 }

@@ -60,7 +60,7 @@ void addMenu(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
         DestroyMenu(popup);
         return fail(ScriptError::NoMemoryForMenu);
     }
-    if (!AddPopupEntry(parent->bar, popup, commandOf(name, caption), std::string(help))) {
+    if (!AddPopupEntry(parent->bar, popup, commandOf(name, caption), std::string(help.substr(0, longestMenuText)))) {
         deleteMenuEntry(parent->bar, place);
         return fail(ScriptError::TooManyMenus);
     }
@@ -81,7 +81,8 @@ void addItem(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
     const bool isSeparator = caption.empty();
     if (!isSeparator && (!isShortEnough(caption) || !isShortEnough(name)))
         return;
-    const uint16_t id = addMenuItem(parent->bar, isSeparator ? "" : commandOf(name, caption), std::string(help));
+    const uint16_t id = addMenuItem(parent->bar, isSeparator ? "" : commandOf(name, caption),
+                                    std::string(help.substr(0, longestMenuText)));
     if (!id)
         return fail(ScriptError::NoMemoryForMenu);
     if (isScriptFromAfar())
