@@ -26,8 +26,8 @@ public:
     // other file may read this; if there is none, only the user may.
     void take(uint64_t number, HANDLE other, const std::function<bool(HANDLE file)>& write);
     bool isBeingTaken() { return !hasEnded(false); }
-    // Waits until the newest is complete, and leaves it to the desktop's trash, or where it is if there is none.
-    void throwAway();
+    // Waits until the newest is complete, and leaves it to the desktop's trash, or where it is if that can't be. False: no file.
+    bool throwAway();
     // Of the file that is there; 0: none, or not ours any more.
     uint64_t number() const;
 

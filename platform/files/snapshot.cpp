@@ -57,17 +57,18 @@ void Snapshot::take(uint64_t number, HANDLE other, const std::function<bool(HAND
         writer_ = startApart(work, descriptor);
 }
 
-void Snapshot::throwAway()
+bool Snapshot::throwAway()
 {
     hasEnded(true);
     if (number() == 0)
-        return;
+        return false;
     const QString path = QFile::decodeName(newest_.file->path().c_str());
     QString place;
     // Where there is none that the user may write in, Qt takes the current folder for it.
     if (QFile::moveToTrash(path, &place) && QDir::isRelativePath(place))
         QFile::rename(place, path);
     newest_ = {};
+    return true;
 }
 
 uint64_t Snapshot::number() const { return newest_.isThere() ? newest_.number : 0; }

@@ -165,11 +165,14 @@ void throwAwayChanges(VALUE which)
     // On the book's own disk there may be no trash that he may use.
     const auto [beside, inHome] = freePathsForUnsaved(book->path);
     const std::string& path = hasRoom(inHome, bytes) ? inHome : beside;
-    if (!hasRoom(path, bytes))
-        return;
     Snapshot last(path);
-    write(*book, path, last);
-    last.throwAway();
+    if (hasRoom(path, bytes))
+        write(*book, path, last);
+    // Those that lie beside the book may be older.
+    const UnsavedCopy& kept = copies[book->file];
+    for (Snapshot* const copy : {&last, kept.file.get(), kept.before.get()})
+        if (copy && copy->throwAway())
+            return;
 }
 
 std::array<std::string, 2> freePathsForUnsaved(const std::string& book)

@@ -249,17 +249,25 @@ TEST_CASE("what isn't saved is kept in the user's home once the book's folder ta
     CHECK(keptAfter("fourth", -1) == std::pair(false, true));
 }
 
-TEST_CASE("what the user gives up beside a page is in his trash as it was")
+TEST_CASE("what the user gives up beside a page is in his trash as it was, or as the last copy has it")
 {
     const PageFromAfar page;
     TestBook own;
     own.save();
+    own.set(*own.page(0), Property::Name, "copied");
     keepUnsavedBooks();
+    siginfo_t ended;
+    waitid(P_ALL, 0, &ended, WEXITED | WNOWAIT);
     own.set(*own.page(0), Property::Name, "given up");
-    throwAwayChanges(*own.book());
-    const std::string name = std::filesystem::path(fileOf(own, " (not saved).vlk")).filename();
-    std::ifstream copy(std::getenv("HOME") + ("/Trash/files/" + name));
-    CHECK(std::string(std::istreambuf_iterator<char>(copy), {}).find("given up") != std::string::npos);
+    const std::filesystem::path trash = std::getenv("HOME") + std::string("/Trash");
+    for (const auto& [end, wanted] : {std::pair(" (not saved 2).vlk", "given up"), {" (not saved).vlk", "copied"}}) {
+        throwAwayChanges(*own.book());
+        std::ifstream copy(trash / "files" / std::filesystem::path(fileOf(own, end)).filename());
+        CHECK(std::string(std::istreambuf_iterator<char>(copy), {}).find(wanted) != std::string::npos);
+        std::filesystem::remove_all(trash);
+        TestFullDisk(0);
+    }
+    TestFullDisk(-1);
 }
 
 TEST_CASE("a save that runs while a copy of what isn't saved is written takes nothing from that")
