@@ -18,7 +18,11 @@ namespace {
 // Space in the temporary file that is on the disk and not only promised.
 Result<uint32_t> takeTemporary(ObjFileRecord& file, uint32_t bytes)
 {
-    if (!LeavesRoomForOthers(GetTempPath(), bytes) && !hooks.mayFillDisk(file.number))
+    // On some machines that folder lies in memory.
+    constexpr uint64_t modest = 256 << 20;
+    const bool leavesRoom =
+        file.temporarySpace.end() + uint64_t{bytes} <= modest && LeavesRoomForOthers(GetTempPath(), bytes);
+    if (!leavesRoom && !hooks.mayFillDisk(file.number))
         return Status::DiskFull;
     TRY_SET(const uint32_t position, file.temporarySpace.take(bytes));
     const std::byte zero{};
