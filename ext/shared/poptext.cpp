@@ -101,7 +101,7 @@ SIZE layOut(Note& note, HDC screen)
     return {std::max(title.cx, body.right - margin) + aroundTexts, body.bottom - margin + aroundTexts};
 }
 
-// Of a window that is larger than the screen, the top left corner shows.
+// Of a note that is larger than the screen, the top left corner shows.
 RECT fittedToScreen(POINT corner, SIZE size)
 {
     const RECT screen = MonitorOf(GetActiveWindow());
@@ -109,7 +109,7 @@ RECT fittedToScreen(POINT corner, SIZE size)
         std::max(std::min(corner.x, screen.right - screenMargin.cx - size.cx), screen.left + screenMargin.cx);
     const int top =
         std::max(std::min(corner.y, screen.bottom - screenMargin.cy - size.cy), screen.top + screenMargin.cy);
-    return {left, top, left + size.cx, top + size.cy};
+    return {left, top, std::min(left + size.cx, screen.right), std::min(top + size.cy, screen.bottom)};
 }
 
 // Only numbers go into the expression, never the script's own text. Without the runtime's help they count as pixels.
