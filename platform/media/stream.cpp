@@ -51,8 +51,8 @@ private:
 constexpr std::chrono::seconds longestLook = 3s, longestStep = 1s;  // the index of a film of ten hours takes one or two
 
 // Some KB may claim the largest frames, sixteen of which a decoder keeps, and a page plays many films. Decoders need more than
-// makeFrame hears of, and those of other libraries keep their frames themselves.
-constexpr int64_t mostBytesOfFilms = int64_t{2} << 30, bytesOfDecoderPerPixel = 16;
+// makeFrame hears of.
+constexpr int64_t mostBytesOfFilms = int64_t{2} << 30;
 std::atomic<int64_t> bytesOfFilms = 0;
 
 int makeFrame(AVCodecContext* codec, AVFrame* frame, int flags)
@@ -117,9 +117,11 @@ DecoderPart<AVCodecContext> openDecoder(const AVStream& stream)
     if (!codec || avcodec_parameters_to_context(codec.get(), stream.codecpar) < 0)
         return nullptr;
     codec->pkt_timebase = stream.time_base;
-    const int64_t pixels = std::clamp<int64_t>(int64_t{codec->width} * codec->height, 0, mostPixels),
-                  bytes = pixels * bytesOfDecoderPerPixel;
-    codec->max_pixels = std::clamp<int64_t>(4 * pixels, 1'000'000, mostPixels);  // its size may change on the way
+    const int64_t pixels = std::clamp<int64_t>(int64_t{codec->width} * codec->height, 0, mostPixels);
+    // Those of other libraries keep their frames themselves.
+    const bool needsMuch = decoder->wrapper_name || decoder->id == AV_CODEC_ID_SNOW;
+    const int64_t bytes = pixels * (needsMuch ? 16 : 4);
+    codec->max_pixels = std::clamp<int64_t>(4 * pixels, 1920 * 1088, mostPixels);  // its size may change on the way
     codec->get_buffer2 = makeFrame;
     codec->opaque = reinterpret_cast<void*>(bytes);
     if ((bytesOfFilms += bytes) > mostBytesOfFilms)
