@@ -48,6 +48,7 @@ constexpr struct {
 constexpr int defaultHeight = -16;  // 12 points
 
 constexpr int designSize = 2048;
+constexpr int outlineSize = 48;  // Qt makes no larger outlines bold
 
 // What decides how a font looks. Without a height it names a design.
 struct Key {
@@ -148,18 +149,21 @@ int turnsOf(const QPolygonF& outline, qreal (QPointF::*along)() const)
     return turns;
 }
 
+bool isOrnate(const QPainterPath& letter)
+{
+    constexpr int mostTurns = 100;
+    int upAndDown = 0, sideways = 0;
+    for (const QPolygonF& outline : letter.toSubpathPolygons()) {
+        upAndDown += turnsOf(outline, &QPointF::y);
+        sideways += turnsOf(outline, &QPointF::x);
+    }
+    return std::max(upAndDown, sideways) > mostTurns;
+}
+
 // FreeType has no room for the sharp form of such a letter, and Qt crashes then.
 bool hasOrnateLetter(const QRawFont& font, const Design& design)
 {
-    constexpr int mostTurns = 100;
-    return std::ranges::any_of(design.glyphs, [&](quint32 glyph) {
-        int upAndDown = 0, sideways = 0;
-        for (const QPolygonF& outline : font.pathForGlyph(glyph).toSubpathPolygons()) {
-            upAndDown += turnsOf(outline, &QPointF::y);
-            sideways += turnsOf(outline, &QPointF::x);
-        }
-        return std::max(upAndDown, sideways) > mostTurns;
-    });
+    return std::ranges::any_of(design.glyphs, [&](quint32 glyph) { return isOrnate(font.pathForGlyph(glyph)); });
 }
 
 QRawFont rawFont(const Design& design, int size, Look look, QFont::HintingPreference hinting)
@@ -195,7 +199,9 @@ Design makeDesign(const LOGFONT& font, const Key& key)
     design.italic = key.italic;
     design.isStrangers =
         !design.family.isEmpty() && design.family[0] >= firstFamilyMark && design.family[0] <= lastFamilyMark;
-    const QRawFont& raw = design.outlines = rawFont(design, designSize, Look::Smooth, QFont::PreferNoHinting);
+    if (design.isStrangers)
+        design.outlines = rawFont(design, outlineSize, Look::Smooth, QFont::PreferNoHinting);
+    const QRawFont raw = rawFont(design, designSize, Look::Smooth, QFont::PreferNoHinting);
     design.isThickened = design.bold && lacksBold(raw);
     design.ascent = raw.ascent();
     design.descent = raw.descent();
@@ -271,18 +277,21 @@ bool Typeface::isLifted(uint8_t c) const
     return lifted_[c];
 }
 
-QPainterPath Typeface::shapeOf(uint8_t c, QPointF place) const
+LetterShape Typeface::shapeOf(uint8_t c, QPointF place) const
 {
-    constexpr int mostPointsKept = 1000;
-    const double scale = double(size) / designSize;
+    constexpr int mostPointsKept = 20'000;
+    const double scale = double(size) / outlineSize;
     const QTransform toPlace(scale, 0, 0, scale, place.x(), place.y());
     if (const auto found = design.shapes.find(c); found != design.shapes.end())
-        return toPlace.map(found->second);
-    QPainterPath shape = design.outlines.pathForGlyph(design.glyphs[c]);
-    shape.setFillRule(Qt::WindingFill);  // parts of a letter may overlap
-    if (shape.elementCount() <= mostPointsKept)
+        return {toPlace.map(found->second.path), found->second.isOrnate};
+    QPainterPath path = design.outlines.pathForGlyph(design.glyphs[c]);
+    path.setFillRule(Qt::WindingFill);  // parts of a letter may overlap
+    const LetterShape shape{path, isOrnate(path)};
+    if (design.pointsKept + path.elementCount() <= mostPointsKept) {
         design.shapes.emplace(c, shape);
-    return toPlace.map(shape);
+        design.pointsKept += path.elementCount();
+    }
+    return {toPlace.map(path), shape.isOrnate};
 }
 
 std::shared_ptr<const FontShape> fontOf(HFONT font)

@@ -5,6 +5,7 @@
 
 #include "platform/inner/font.h"
 #include "platform/inner/fonttrial.h"
+#include "platform/inner/wide.h"
 
 #include <QDataStream>
 #include <QFont>
@@ -58,33 +59,17 @@ QByteArray joined(const std::vector<Table>& tables)
     return directory + contents;
 }
 
-// Names in old encodings are left out: fonts have them in Unicode as well.
-QByteArray withMarkedFamilies(const QByteArray& names, char mark)
+// One family, and no other name.
+QByteArray namesWith(const std::u16string& family)
 {
-    constexpr quint16 headBytes = 6, recordBytes = 12, unicode = 0, singleByte = 1, windows = 3;  // platforms
-    QDataStream in(names);
-    quint16 format = 0, count = 0, textsAt = 0;
-    in >> format >> count >> textsAt;
-    QByteArray records, texts;
-    QDataStream out(&records, QIODevice::WriteOnly);
-    for (; count > 0 && !in.atEnd(); count--) {
-        quint16 platform = 0, encoding = 0, language = 0, number = 0, length = 0, offset = 0;
-        in >> platform >> encoding >> language >> number >> length >> offset;
-        const bool isWide = platform == unicode || (platform == windows && (encoding <= 1 || encoding == 10));
-        if (!isWide && platform != singleByte)
-            continue;
-        QByteArray text = names.mid(textsAt + offset, length);
-        if (number == 1 || number == 16 || number == 21)  // the same family, of four styles and of more
-            text.prepend(mark).prepend(isWide, '\0');
-        if (texts.size() + text.size() > 0xFFFF)
-            break;
-        out << platform << encoding << language << number << quint16(text.size()) << quint16(texts.size());
-        texts += text;
-    }
-    QByteArray head;
-    QDataStream(&head, QIODevice::WriteOnly)
-        << quint16(0) << quint16(records.size() / recordBytes) << quint16(headBytes + records.size());
-    return head + records + texts;
+    constexpr quint16 format = 0, textsAt = 18, windows = 3, unicode = 1, english = 0x409, ofFamily = 1;
+    QByteArray names;
+    QDataStream out(&names, QIODevice::WriteOnly);
+    out << format << quint16(1) << textsAt << windows << unicode << english << ofFamily << quint16(2 * family.size())
+        << quint16(0);
+    for (const char16_t letter : family)
+        out << quint16(letter);
+    return names;
 }
 
 // FreeType isn't asked about a stranger's file before it is tried. Tables that lie upon each other could fill the memory.
@@ -115,21 +100,21 @@ private:
     qsizetype left_;
 };
 
-// With a mark, for a stranger's. Each letter of it may bring a program that moves its points onto pixels, and runs for as long
+// With a family, for a stranger's. Each letter of it may bring a program that moves its points onto pixels, and runs for as long
 // as it likes. Where a font has none, FreeType moves them itself.
-QByteArray fileOf(const std::function<QByteArray(const char* tag)>& tableOf, char familyMark = 0)
+QByteArray fileOf(const std::function<QByteArray(const char* tag)>& tableOf, const std::u16string& family = {})
 {
     constexpr qsizetype longestProgramAt = 26, maxpBytes = 32;  // FreeType reads on behind a shorter one
     std::vector<Table> tables;
     for (const char* const tag : tags) {
         QByteArray bytes = tableOf(tag);
-        if (familyMark) {
+        if (!family.empty()) {
             if (tag == std::string_view("fpgm") || tag == std::string_view("prep"))
                 continue;
             if (tag == std::string_view("maxp"))
                 bytes = bytes.leftJustified(maxpBytes, '\0').replace(longestProgramAt, 2, "\0\0", 2);
             if (tag == std::string_view("name"))
-                bytes = withMarkedFamilies(bytes, familyMark);
+                bytes = namesWith(family);
         }
         if (!bytes.isEmpty())
             tables.push_back({tag, std::move(bytes)});
@@ -161,10 +146,10 @@ std::vector<std::byte> GetFontData(const LOGFONT& font)
     return bytesOf(fileOf([&](const char* tag) { return raw.fontTable(tag); }));
 }
 
-std::vector<std::byte> GetHarmlessFont(std::span<const std::byte> fontFile, char familyMark)
+std::vector<std::byte> GetHarmlessFont(std::span<const std::byte> fontFile, const std::string& family)
 {
     GivenTables given(QByteArray(reinterpret_cast<const char*>(fontFile.data()), qsizetype(fontFile.size())));
-    const std::vector<std::byte> file = bytesOf(fileOf([&](const char* tag) { return given.take(tag); }, familyMark));
+    const std::vector<std::byte> file = bytesOf(fileOf([&](const char* tag) { return given.take(tag); }, Wide(family)));
     return drawsQuickly(file) ? file : std::vector<std::byte>();
 }
 

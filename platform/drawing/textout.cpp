@@ -72,7 +72,8 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     const double scale = painter.transform().m22(), feet = baseline - (scale > 1 ? face.rise(scale) : 0);
     // A book's own font may have letters that take long, and a line of them for ever. Who closes meanwhile sees the rest no more.
     const double enlarged = std::sqrt(std::abs(painter.transform().determinant()));
-    const size_t atOnce = face.height() * enlarged < 64 ? 64 : 1;  // Qt fills large ones as a single shape
+    const size_t atOnce =
+        !face.design.isStrangers && face.height() * enlarged < 64 ? 64 : 1;  // Qt fills large ones as a single shape
     // To ask for the time takes a quarter as long as a short line.
     const WorkLimit limit = text.size() > atOnce ? WorkLimit(std::chrono::seconds(1)) : WorkLimit();
     const auto draw = [&](const QRawFont& raw, const std::vector<quint32>& which, const std::vector<QPointF>& where) {
@@ -87,9 +88,9 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     };
     if (face.design.isStrangers) {
         const bool before = painter.testRenderHint(QPainter::Antialiasing);
-        painter.setRenderHint(QPainter::Antialiasing, look == Look::Smooth);
-        for (size_t i = 0; i < text.size() && !(i > 0 && i % atOnce == 0 && limit.isOver() && IsBreakAsked()); i++) {
-            const QPainterPath shape = face.shapeOf(uint8_t(text[i]), {x + places[i].x(), feet});
+        for (size_t i = 0; i < text.size() && !(i > 0 && limit.isOver() && IsBreakAsked()); i++) {
+            const auto [shape, isOrnate] = face.shapeOf(uint8_t(text[i]), {x + places[i].x(), feet});
+            painter.setRenderHint(QPainter::Antialiasing, !isOrnate);  // sharp shapes lose thin strokes
             painter.fillPath(shape, colour);
             if (face.design.isThickened)
                 painter.fillPath(shape.translated(std::max(1, face.size / 24), 0), colour);

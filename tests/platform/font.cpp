@@ -300,8 +300,9 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
 {
     std::ifstream file("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf", std::ios::binary);
     const std::string good(std::istreambuf_iterator<char>(file), {});
-    const auto quickJustNow = [](const std::string& font) {
-        const std::vector<std::byte> bytes = GetHarmlessFont(std::as_bytes(std::span(font)), firstFamilyMark);
+    const std::string face = firstFamilyMark + std::string("Liberation Mono");
+    const auto quickJustNow = [&](const std::string& font) {
+        const std::vector<std::byte> bytes = GetHarmlessFont(std::as_bytes(std::span(font)), face);
         return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     };
     const auto quick = [&](const std::string& font) {
@@ -344,8 +345,7 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
     // Where no trial shows it, as at another size, it is drawn as the shape that it is.
     std::string farAstray = withLetterAstray(quick(good));
     replaceInTable(farAstray, "head", 18, {0, 16});  // of its units make a letter's height
-    const std::string path = FolderPath(Folder::Temporary) + "/astray.ttf",
-                      face = firstFamilyMark + std::string("Liberation Mono");
+    const std::string path = FolderPath(Folder::Temporary) + "/astray.ttf";
     std::ofstream(NativePath(path), std::ios::binary) << farAstray;
     REQUIRE(AddFontResource(path.c_str()) == 1);
     Page page(60, 60);
@@ -354,17 +354,17 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
     page.write(0, 0, "A");
     CHECK(RemoveFontResource(path.c_str()));
 
-    // Its ring overlaps the letter, and leaves no hole there.
-    std::ofstream(NativePath(path), std::ios::binary) << quick(good);
+    // Without a name of its own it is called as its book says. The ring over a letter overlaps that, and leaves no hole.
+    std::ofstream(NativePath(path), std::ios::binary) << quick(with("name", 2, {0, 0}));
     REQUIRE(AddFontResource(path.c_str()) == 1);
-    const auto whiteIn = [](const char* which) {
+    const auto darkIn = [](const char* which) {
         Page large(200, 300);
         PatBlt(large.context, 0, 0, 200, 300, WHITENESS);
         large.select(-250, which);
         large.write(0, 0, "\xC5");
-        return std::ranges::count(large.surface->bits, large.surface->bits.back());
+        return std::ranges::count_if(large.surface->bits, [](uint32_t pixel) { return (pixel & 0xFF) < 0x80; });
     };
-    CHECK(std::abs(whiteIn(face.c_str()) - whiteIn("Liberation Mono")) < 100);
+    CHECK(std::abs(darkIn(face.c_str()) - darkIn("Liberation Mono")) < 100);
     CHECK(RemoveFontResource(path.c_str()));
 
     // Each letter is twice the next one. FreeType takes them in any order, and places of four bytes for any format but 0.
