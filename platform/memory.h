@@ -110,6 +110,8 @@ struct MEMORYSTATUS {
     uint64_t dwAvailVirtual = 0;
 };
 void GlobalMemoryStatus(MEMORYSTATUS* status);
+// Of its own, on all machines, not of files; as it was some moments ago.
+uint64_t MemoryOfProcess();
 
 #pragma GCC visibility pop
 

@@ -6,6 +6,7 @@
 #include "platform/inner/handle.h"
 #include "platform/inner/lock.h"
 #include "platform/inner/memory.h"
+#include "platform/process.h"
 
 #include <algorithm>
 #include <array>
@@ -193,6 +194,28 @@ void GlobalMemoryStatus(MEMORYSTATUS* status)
     status->dwMemoryLoad = total ? uint32_t(100 - available * 100 / total) : 0;
     status->dwTotalVirtual = (size_t{1} << 32) - slotBytes;
     status->dwAvailVirtual = freeSlotBytes();
+}
+
+uint64_t MemoryOfProcess()
+{
+    constexpr int64_t holdsFor = 50'000'000;
+    static thread_local int64_t askedAt = -holdsFor;
+    static thread_local uint64_t bytes;
+    const int64_t now = QueryPerformanceCounter();
+    if (now - askedAt < holdsFor)
+        return bytes;
+    askedAt = now;
+    bytes = 0;
+    if (std::FILE* const file = std::fopen("/proc/self/status", "r")) {
+        char line[128];
+        unsigned long long kilobytes;
+        while (std::fgets(line, sizeof line, file))
+            for (const char* const kind : {"RssAnon: %llu", "RssShmem: %llu", "VmSwap: %llu"})
+                if (std::sscanf(line, kind, &kilobytes) == 1)
+                    bytes += kilobytes * 1024;
+        std::fclose(file);
+    }
+    return bytes;
 }
 
 }

@@ -78,6 +78,8 @@ IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_
     giveTurnTo(code->isFromAfar);
     if (topCall->ends != Ends::None) [[unlikely]]
         endIfLeft(*code);
+    if ((code->isFromAfar || env.secureMode) && code != &ownCode) [[unlikely]]
+        endIfItHoards();
     if (env.breakByte->load(std::memory_order_relaxed) && code != &ownCode) [[unlikely]]
         endIfUserWants();
 }

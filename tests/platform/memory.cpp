@@ -289,3 +289,12 @@ TEST_CASE("threads share global blocks")
     work(2);
     other.join();
 }
+
+TEST_CASE("what the process takes of the machine's memory is known soon")
+{
+    constexpr size_t bytes = 64 << 20;
+    const uint64_t before = MemoryOfProcess();
+    const std::vector<char> taken(bytes, 'x');
+    Sleep(100);
+    CHECK(MemoryOfProcess() - before > bytes / 2);
+}

@@ -4,6 +4,7 @@
 #include "runtime/shared/endingscripts.h"
 
 #include "platform/endrequest.h"
+#include "platform/memory.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/errorbox.h"
@@ -58,6 +59,20 @@ void endIfLeft(const Code& running)
 {
     if (isEnded(running))
         AbortToCurrentRecord();
+}
+
+void endIfItHoards()
+{
+    static const uint64_t most = [] {
+        constexpr uint64_t usual = uint64_t{2} << 30;
+        MEMORYSTATUS memory;
+        GlobalMemoryStatus(&memory);
+        return memory.dwTotalPhys ? std::min(memory.dwTotalPhys / 2, usual) : usual;
+    }();
+    if (MemoryOfProcess() <= most)
+        return;
+    raiseError(SeverityNumber, ScriptError::NoMemory);
+    stopRun();
 }
 
 void stopUntrustedScripts()

@@ -42,6 +42,7 @@ extern Call* topCall;  // the newest one
 inline std::span<const Call> openCalls() { return {calls, size_t(topCall - calls) + 1}; }
 
 void endIfLeft(const Code& running);
+void endIfItHoards();  // so much memory that the user's own work could run out of it
 
 extern Code* runningCode;      // up to date whenever native code runs
 extern double floatingResult;  // of the last routine or linked function that answered one
