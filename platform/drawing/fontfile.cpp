@@ -59,15 +59,16 @@ QByteArray joined(const std::vector<Table>& tables)
     return directory + contents;
 }
 
-// One family, and no other name.
-QByteArray namesWith(const std::u16string& family)
+// No others: fonts may have many, of any length.
+QByteArray namesWith(const std::u16string& family, const std::u16string& style)
 {
-    constexpr quint16 format = 0, textsAt = 18, windows = 3, unicode = 1, english = 0x409, ofFamily = 1;
+    constexpr quint16 format = 0, count = 2, textsAt = 6 + count * 12, windows = 3, unicode = 1, english = 0x409;
     QByteArray names;
     QDataStream out(&names, QIODevice::WriteOnly);
-    out << format << quint16(1) << textsAt << windows << unicode << english << ofFamily << quint16(2 * family.size())
-        << quint16(0);
-    for (const char16_t letter : family)
+    out << format << count << textsAt;
+    out << windows << unicode << english << quint16(1) << quint16(2 * family.size()) << quint16(0);
+    out << windows << unicode << english << quint16(2) << quint16(2 * style.size()) << quint16(2 * family.size());
+    for (const char16_t letter : family + style)
         out << quint16(letter);
     return names;
 }
@@ -102,7 +103,8 @@ private:
 
 // With a family, for a stranger's. Each letter of it may bring a program that moves its points onto pixels, and runs for as long
 // as it likes. Where a font has none, FreeType moves them itself.
-QByteArray fileOf(const std::function<QByteArray(const char* tag)>& tableOf, const std::u16string& family = {})
+QByteArray fileOf(const std::function<QByteArray(const char* tag)>& tableOf, const std::string& family = {},
+                  const std::string& style = {})
 {
     constexpr qsizetype longestProgramAt = 26, maxpBytes = 32;  // FreeType reads on behind a shorter one
     std::vector<Table> tables;
@@ -114,7 +116,7 @@ QByteArray fileOf(const std::function<QByteArray(const char* tag)>& tableOf, con
             if (tag == std::string_view("maxp"))
                 bytes = bytes.leftJustified(maxpBytes, '\0').replace(longestProgramAt, 2, "\0\0", 2);
             if (tag == std::string_view("name"))
-                bytes = namesWith(family);
+                bytes = namesWith(Wide(family), Wide(style));
         }
         if (!bytes.isEmpty())
             tables.push_back({tag, std::move(bytes)});
@@ -146,10 +148,12 @@ std::vector<std::byte> GetFontData(const LOGFONT& font)
     return bytesOf(fileOf([&](const char* tag) { return raw.fontTable(tag); }));
 }
 
-std::vector<std::byte> GetHarmlessFont(std::span<const std::byte> fontFile, const std::string& family)
+std::vector<std::byte> GetHarmlessFont(std::span<const std::byte> fontFile, const std::string& family,
+                                       const std::string& style)
 {
     GivenTables given(QByteArray(reinterpret_cast<const char*>(fontFile.data()), qsizetype(fontFile.size())));
-    const std::vector<std::byte> file = bytesOf(fileOf([&](const char* tag) { return given.take(tag); }, Wide(family)));
+    const std::vector<std::byte> file =
+        bytesOf(fileOf([&](const char* tag) { return given.take(tag); }, family, style));
     return drawsQuickly(file) ? file : std::vector<std::byte>();
 }
 

@@ -296,13 +296,40 @@ TEST_CASE("a letter of many strokes is drawn, sharp text or not")
     CHECK(RemoveFontResource(file.c_str()));
 }
 
+TEST_CASE("the styles of a stranger's font are as wide as they are in the files")
+{
+    const std::string own = "Liberation Sans", face = firstFamilyMark + own;
+    std::vector<std::string> added;
+    for (const std::string style : {"Regular", "Bold"}) {
+        std::ifstream file("/usr/share/fonts/truetype/liberation/LiberationSans-" + style + ".ttf", std::ios::binary);
+        const std::string bytes(std::istreambuf_iterator<char>(file), {});
+        const auto harmless = GetHarmlessFont(std::as_bytes(std::span(bytes)), face, style);
+        added.push_back(FolderPath(Folder::Temporary) + "/" + style + ".ttf");
+        std::ofstream(NativePath(added.back()), std::ios::binary)
+            .write(reinterpret_cast<const char*>(harmless.data()), std::streamsize(harmless.size()));
+        REQUIRE(AddFontResource(added.back().c_str()) == 1);
+    }
+    Page page(60, 60);
+    for (const int weight : {FW_NORMAL, FW_BOLD}) {
+        const auto widthIn = [&](const std::string& which) {
+            page.select(-100, which.c_str(), weight);
+            SIZE extent;
+            GetTextExtentPoint32(page.context, "Hamburg", 7, &extent);
+            return extent.cx;
+        };
+        CHECK(widthIn(face) == widthIn(own));
+    }
+    for (const std::string& path : added)
+        CHECK(RemoveFontResource(path.c_str()));
+}
+
 TEST_CASE("a font whose letters would hold the reader up is refused, and none brings programs of its own")
 {
     std::ifstream file("/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf", std::ios::binary);
     const std::string good(std::istreambuf_iterator<char>(file), {});
     const std::string face = firstFamilyMark + std::string("Liberation Mono");
     const auto quickJustNow = [&](const std::string& font) {
-        const std::vector<std::byte> bytes = GetHarmlessFont(std::as_bytes(std::span(font)), face);
+        const std::vector<std::byte> bytes = GetHarmlessFont(std::as_bytes(std::span(font)), face, "Regular");
         return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     };
     const auto quick = [&](const std::string& font) {

@@ -213,7 +213,8 @@ std::vector<std::byte> fileOf(const FontResource& resource)
         for (std::byte& byte : bytes)
             byte ^= key;
     }
-    return resource.familyMark ? GetHarmlessFont(bytes, resource.familyMark + resource.name.face) : bytes;
+    return resource.familyMark ? GetHarmlessFont(bytes, resource.familyMark + resource.name.face, resource.name.style)
+                               : bytes;
 }
 
 // A private one needn't outlast the machine, and waits for no disk.
