@@ -15,14 +15,23 @@
 namespace base {
 namespace {
 
+// Strangers' books share what they may take: on some machines the folder lies in memory.
+bool mayTakeTemporary(const ObjFileRecord& file, uint32_t bytes)
+{
+    constexpr uint64_t mostOfStrangers = 512 << 20;
+    if (hooks.mayFillDisk(file.number))
+        return true;
+    uint64_t taken = bytes;
+    for (const auto& open : openFiles)
+        if (!hooks.mayFillDisk(open->number))
+            taken += open->temporarySpace.end();
+    return taken <= mostOfStrangers && LeavesRoomForOthers(GetTempPath(), bytes);
+}
+
 // Space in the temporary file that is on the disk and not only promised.
 Result<uint32_t> takeTemporary(ObjFileRecord& file, uint32_t bytes)
 {
-    // On some machines that folder lies in memory.
-    constexpr uint64_t modest = 256 << 20;
-    const bool leavesRoom =
-        file.temporarySpace.end() + uint64_t{bytes} <= modest && LeavesRoomForOthers(GetTempPath(), bytes);
-    if (!leavesRoom && !hooks.mayFillDisk(file.number))
+    if (!mayTakeTemporary(file, bytes))
         return Status::DiskFull;
     TRY_SET(const uint32_t position, file.temporarySpace.take(bytes));
     const std::byte zero{};

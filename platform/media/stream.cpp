@@ -118,10 +118,10 @@ DecoderPart<AVCodecContext> openDecoder(const AVStream& stream)
         return nullptr;
     codec->pkt_timebase = stream.time_base;
     const int64_t pixels = std::clamp<int64_t>(int64_t{codec->width} * codec->height, 0, mostPixels);
-    // Those of other libraries keep their frames themselves.
+    // Those of other libraries keep their frames themselves. Only of the others may the size change on the way: these are counted.
     const bool needsMuch = decoder->wrapper_name || decoder->id == AV_CODEC_ID_SNOW;
-    const int64_t bytes = pixels * (needsMuch ? 16 : 4);
-    codec->max_pixels = std::clamp<int64_t>(4 * pixels, 1920 * 1088, mostPixels);  // its size may change on the way
+    const int64_t bytes = pixels * (needsMuch ? 48 : 4);
+    codec->max_pixels = needsMuch ? pixels : std::clamp<int64_t>(4 * pixels, 1920 * 1088, mostPixels);
     codec->get_buffer2 = makeFrame;
     codec->opaque = reinterpret_cast<void*>(bytes);
     if ((bytesOfFilms += bytes) > mostBytesOfFilms)
