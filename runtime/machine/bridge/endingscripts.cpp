@@ -71,7 +71,9 @@ void endIfItHoards()
     }();
     if (MemoryOfProcess() <= most)
         return;
-    raiseError(SeverityNumber, ScriptError::NoMemory);
+    // Without a word: each of its timers would bring another box, all over the user's own work.
+    ResetScriptError();
+    raiseError(SeverityAbort, ScriptError::None);
     stopRun();
 }
 
