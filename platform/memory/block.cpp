@@ -6,11 +6,12 @@
 #include "platform/inner/handle.h"
 #include "platform/inner/lock.h"
 #include "platform/inner/memory.h"
-#include "platform/process.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <ctime>
+#include <string_view>
 
 namespace platform {
 namespace {
@@ -80,6 +81,20 @@ public:
 } blockTable;
 
 uint32_t heapFlags(uint32_t flags) { return flags & GMEM_ZEROINIT ? HEAP_ZERO_MEMORY : 0; }
+
+// Lines like "MemTotal:   16384 kB".
+template<class Take> void readSizes(const char* path, Take take)
+{
+    std::FILE* const file = std::fopen(path, "r");
+    if (!file)
+        return;
+    char line[128], name[32];
+    unsigned long long kilobytes;
+    while (std::fgets(line, sizeof line, file))
+        if (std::sscanf(line, "%31[^:]: %llu", name, &kilobytes) == 2)
+            take(name, kilobytes * 1024);
+    std::fclose(file);
+}
 
 }
 
@@ -178,17 +193,12 @@ void GlobalMemoryStatus(MEMORYSTATUS* status)
 {
     *status = {};
     uint64_t total = 0, available = 0;
-    if (std::FILE* const file = std::fopen("/proc/meminfo", "r")) {
-        char line[128];
-        unsigned long long kilobytes;
-        while (std::fgets(line, sizeof line, file)) {
-            if (std::sscanf(line, "MemTotal: %llu", &kilobytes) == 1)
-                total = kilobytes * 1024;
-            else if (std::sscanf(line, "MemAvailable: %llu", &kilobytes) == 1)
-                available = kilobytes * 1024;
-        }
-        std::fclose(file);
-    }
+    readSizes("/proc/meminfo", [&](std::string_view name, uint64_t bytes) {
+        if (name == "MemTotal")
+            total = bytes;
+        else if (name == "MemAvailable")
+            available = bytes;
+    });
     status->dwTotalPhys = total;
     status->dwAvailPhys = available;
     status->dwMemoryLoad = total ? uint32_t(100 - available * 100 / total) : 0;
@@ -198,24 +208,21 @@ void GlobalMemoryStatus(MEMORYSTATUS* status)
 
 uint64_t MemoryOfProcess()
 {
-    constexpr int64_t holdsFor = 50'000'000;
+    constexpr int64_t holdsFor = 50;  // milliseconds
     static thread_local int64_t askedAt = -holdsFor;
-    static thread_local uint64_t bytes;
-    const int64_t now = QueryPerformanceCounter();
+    static thread_local uint64_t sum;
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &time);  // scripts bring many through here
+    const int64_t now = time.tv_sec * 1000 + time.tv_nsec / 1'000'000;
     if (now - askedAt < holdsFor)
-        return bytes;
+        return sum;
     askedAt = now;
-    bytes = 0;
-    if (std::FILE* const file = std::fopen("/proc/self/status", "r")) {
-        char line[128];
-        unsigned long long kilobytes;
-        while (std::fgets(line, sizeof line, file))
-            for (const char* const kind : {"RssAnon: %llu", "RssShmem: %llu", "VmSwap: %llu"})
-                if (std::sscanf(line, kind, &kilobytes) == 1)
-                    bytes += kilobytes * 1024;
-        std::fclose(file);
-    }
-    return bytes;
+    sum = 0;
+    readSizes("/proc/self/status", [](std::string_view name, uint64_t bytes) {
+        if (name == "RssAnon" || name == "RssShmem" || name == "VmSwap")
+            sum += bytes;
+    });
+    return sum;
 }
 
 }
