@@ -119,9 +119,10 @@ DecoderPart<AVCodecContext> openDecoder(const AVStream& stream)
     codec->pkt_timebase = stream.time_base;
     const int64_t pixels = std::clamp<int64_t>(int64_t{codec->width} * codec->height, 0, mostPixels);
     // Those of other libraries keep their frames themselves. Only of the others may the size change on the way: these are counted.
-    const bool needsMuch = decoder->wrapper_name || decoder->id == AV_CODEC_ID_SNOW;
-    const int64_t bytes = pixels * (needsMuch ? 48 : 4);
-    codec->max_pixels = needsMuch ? pixels : std::clamp<int64_t>(4 * pixels, 1920 * 1088, mostPixels);
+    const bool keepsFrames = decoder->wrapper_name || decoder->id == AV_CODEC_ID_SNOW;
+    constexpr int bytesPerPixel = 4, mostFramesKept = 12;
+    const int64_t bytes = pixels * bytesPerPixel * (keepsFrames ? mostFramesKept : 1);
+    codec->max_pixels = keepsFrames ? pixels : std::clamp<int64_t>(4 * pixels, 1920 * 1088, mostPixels);
     codec->get_buffer2 = makeFrame;
     codec->opaque = reinterpret_cast<void*>(bytes);
     if ((bytesOfFilms += bytes) > mostBytesOfFilms)
