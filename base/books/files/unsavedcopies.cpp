@@ -77,6 +77,13 @@ bool hasRoom(const std::string& path, uint64_t bytes)
     return TakesNewFiles(folder) && LeavesRoomForOthers(folder, bytes);
 }
 
+// The first that has room; empty: none.
+std::string pathWithRoom(const std::array<std::string, 2>& paths, uint64_t bytes)
+{
+    const auto found = std::ranges::find_if(paths, [&](const auto& path) { return hasRoom(path, bytes); });
+    return found != paths.end() ? *found : "";
+}
+
 void write(BookEntry& book, const std::string& path, Snapshot& copy)
 {
     ObjFileRecord& file = *fileOfNumber[book.file];
@@ -106,11 +113,10 @@ void keep(BookEntry& book)
     // Its disk may have filled up since the last one.
     if (kept == 0 || !hasRoom(copy.path, bytes)) {
         // As much again must be left, or the copy would keep the user from saving the book itself.
-        const auto paths = freePathsForUnsaved(book.path);
-        const auto found = std::ranges::find_if(paths, [&](const auto& path) { return hasRoom(path, 2 * bytes); });
-        if (found == paths.end())
+        const std::string path = pathWithRoom(freePathsForUnsaved(book.path), 2 * bytes);
+        if (path.empty())
             return;
-        copy.path = *found;
+        copy.path = path;
         if (kept != 0)
             copy.before = std::move(copy.file);
         copy.file = std::make_unique<Snapshot>(copy.path);
@@ -161,12 +167,11 @@ void throwAwayChanges(VALUE which)
     BookEntry* const book = bookEntryOf(which);
     if (timer == 0 || !book || !wouldBeMissed(*book))
         return;
-    const uint64_t bytes = sizeOf(*book);
     // On the book's own disk there may be no trash that he may use.
     const auto [beside, inHome] = freePathsForUnsaved(book->path);
-    const std::string& path = hasRoom(inHome, bytes) ? inHome : beside;
+    const std::string path = pathWithRoom({inHome, beside}, sizeOf(*book));
     Snapshot last(path);
-    if (hasRoom(path, bytes))
+    if (!path.empty())
         write(*book, path, last);
     // Those that lie beside the book may be older.
     const UnsavedCopy& kept = copies[book->file];
