@@ -39,10 +39,8 @@ size_t Sound::read(std::span<Sample> samples)
 bool Sound::convert(const Frame& frame)
 {
     // A few kilobytes that claim one sample to the second, or a billion, would fill the memory.
-    constexpr std::chrono::minutes longestFrame(5);
     constexpr int fewestSamplesPerSecond = 1000, mostSamplesPerSecond = 768'000;
-    if (!frame || frame.end - frame.begin > longestFrame || frame.data->sample_rate < fewestSamplesPerSecond
-        || frame.data->sample_rate > mostSamplesPerSecond)
+    if (!frame || frame.data->sample_rate < fewestSamplesPerSecond || frame.data->sample_rate > mostSamplesPerSecond)
         return false;
     AVFrame& from = *frame.data;
     if (const int channels = from.ch_layout.nb_channels; from.ch_layout.order == AV_CHANNEL_ORDER_UNSPEC)

@@ -77,6 +77,14 @@ MediaTime timeOf(int64_t stamp, AVRational unit)
     return std::clamp(MediaTime(av_rescale_q(stamp, unit, microseconds)), -longest, longest);
 }
 
+// A few bytes may claim millions of samples, and the decoder makes room for them. Only where each takes its bits does the file
+// bound them.
+int64_t mostSamplesIn(const AVStream& stream)
+{
+    constexpr int64_t mostPacked = 65536;
+    return av_get_bits_per_sample(stream.codecpar->codec_id) > 0 ? INT_MAX : mostPacked;
+}
+
 // Only containers that hold their data themselves: a play list would make a book's clip read any file.
 DecoderPart<AVFormatContext> openFile(const std::string& path)
 {
@@ -94,8 +102,10 @@ DecoderPart<AVFormatContext> openFile(const std::string& path)
         return nullptr;
     // It decodes some frames.
     std::vector<AVDictionary*> ofStreams(file->nb_streams);
-    for (AVDictionary*& ofStream : ofStreams)
-        av_dict_set_int(&ofStream, "max_pixels", mostPixels, 0);
+    for (size_t i = 0; i < ofStreams.size(); i++) {
+        av_dict_set_int(&ofStreams[i], "max_pixels", mostPixels, 0);
+        av_dict_set_int(&ofStreams[i], "max_samples", mostSamplesIn(*file->streams[i]), 0);
+    }
     const int found = avformat_find_stream_info(file.get(), ofStreams.data());
     for (AVDictionary*& ofStream : ofStreams)
         av_dict_free(&ofStream);
@@ -108,6 +118,24 @@ int findStream(AVFormatContext& file, Stream::Kind kind)
     const AVMediaType type = kind == Stream::Kind::Video ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO;
     const int index = av_find_best_stream(&file, type, -1, -1, nullptr, 0);
     return index >= 0 && file.streams[index]->disposition & AV_DISPOSITION_ATTACHED_PIC ? -1 : index;
+}
+
+// One chunk may hold minutes, and converted they take many times as much.
+DecoderPart<AVFrame> cutLongSound(AVFrame& frame)
+{
+    constexpr int most = 4096;
+    DecoderPart<AVFrame> rest(frame.nb_samples > most ? av_frame_clone(&frame) : nullptr);
+    if (!rest)
+        return nullptr;
+    const auto format = AVSampleFormat(frame.format);
+    const bool isEachApart = av_sample_fmt_is_planar(format);
+    const int channels = frame.ch_layout.nb_channels;
+    const int bytes = most * av_get_bytes_per_sample(format) * (isEachApart ? 1 : channels);
+    for (uint8_t*& samples : std::span(rest->extended_data, size_t(isEachApart ? channels : 1)))
+        samples += bytes;
+    rest->nb_samples -= most;
+    frame.nb_samples = most;
+    return rest;
 }
 
 DecoderPart<AVCodecContext> openDecoder(const AVStream& stream)
@@ -123,6 +151,7 @@ DecoderPart<AVCodecContext> openDecoder(const AVStream& stream)
     constexpr int bytesPerPixel = 4, mostFramesKept = 12;
     const int64_t bytes = pixels * bytesPerPixel * (keepsFrames ? mostFramesKept : 1);
     codec->max_pixels = keepsFrames ? pixels : std::clamp<int64_t>(4 * pixels, 1920 * 1088, mostPixels);
+    codec->max_samples = mostSamplesIn(stream);
     codec->get_buffer2 = makeFrame;
     codec->opaque = reinterpret_cast<void*>(bytes);
     if ((bytesOfFilms += bytes) > mostBytesOfFilms)
@@ -171,6 +200,7 @@ bool Stream::rewind()
 {
     constexpr double usualRate = 25;
     codec_.reset();
+    rest_.reset();
     reached_ = 0us;
     file_ = openFile(path_);
     index_ = file_ ? findStream(*file_, kind_) : -1;
@@ -218,6 +248,7 @@ bool Stream::jumpTo(MediaTime time)
     if (av_seek_frame(file_.get(), index_, stamp, AVSEEK_FLAG_BACKWARD) < 0)
         return false;
     avcodec_flush_buffers(codec_.get());
+    rest_.reset();
     reached_ = time;
     return true;
 }
@@ -239,11 +270,12 @@ void Stream::feedDecoder(const WorkLimit& limit)
 Frame Stream::next()
 {
     constexpr int mostFailures = 10'000;
-    Frame frame{DecoderPart<AVFrame>(av_frame_alloc())};
+    const bool goesOn{rest_};
+    Frame frame{goesOn ? std::move(rest_) : DecoderPart<AVFrame>(av_frame_alloc())};
     if (!codec_ || !frame || Reading::isUnwanted())
         return {};
     const WorkLimit limit(3s);
-    for (int failures = 0, outcome; (outcome = avcodec_receive_frame(codec_.get(), frame.data.get())) < 0;) {
+    for (int failures = 0, outcome; !goesOn && (outcome = avcodec_receive_frame(codec_.get(), frame.data.get())) < 0;) {
         if (limit.isOver()) {
             codec_.reset();  // else the next one would take as long
             return {};
@@ -252,8 +284,10 @@ Frame Stream::next()
             return {};
         feedDecoder(limit);
     }
+    if (kind_ == Kind::Sound)
+        rest_ = cutLongSound(*frame.data);
     const AVFrame& data = *frame.data;
-    const bool hasTime = timesHold_ && data.best_effort_timestamp != AV_NOPTS_VALUE;
+    const bool hasTime = !goesOn && timesHold_ && data.best_effort_timestamp != AV_NOPTS_VALUE;
     frame.begin = hasTime ? timeOf(data.best_effort_timestamp, file_->streams[index_]->time_base) - origin_ : reached_;
     frame.end = reached_ = frame.begin
         + (kind_ == Kind::Video ? MediaTime(std::llround(1e6 / framesPerSecond_))

@@ -66,6 +66,7 @@ private:
     DecoderPart<AVFormatContext> file_;
     DecoderPart<AVCodecContext> codec_;
     DecoderPart<AVPacket> packet_;
+    DecoderPart<AVFrame> rest_;  // of a long frame of sound
     int index_ = 0;
     bool timesHold_ = true;  // else frames are counted from the start
     MediaTime origin_{}, length_{}, reached_{};

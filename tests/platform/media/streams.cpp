@@ -3,6 +3,7 @@
 #include "common/guards.h"
 #include "platform/draw.h"
 #include "platform/endrequest.h"
+#include "platform/memory.h"
 #include "platform/process.h"
 #include "tests/media/clips.h"
 
@@ -22,6 +23,7 @@ const struct {
              {"packed.wav", "-c:a adpcm_ms"},
              {"sound.mp3", ""},
              {"video.avi", "-c:v mpeg4 -c:a pcm_s16le"},
+             {"two-chunks.avi", "-c:v mpeg4 -c:a pcm_s16le -af asetnsamples=n=100000:p=0"},
              {"video.mpg", "-c:v mpeg1video -bf 2"}};
 
 double hertzOf(std::span<const Sample> samples)
@@ -166,6 +168,19 @@ TEST_CASE("a sound with an absurd rate is not blown up")
         sound.seek(0s);
         CHECK(sound.read(samples) == 0);
     }
+}
+
+TEST_CASE("a sound of one chunk takes no more memory than others")
+{
+    constexpr int seconds = 280;
+    const std::string path = makeClip("chunk.avi", "-vn -c:a pcm_u8 -af aresample=1000,asetnsamples=n=280000", seconds);
+    Sound sound(Stream::open(path, Stream::Kind::Sound).value());
+    Sample samples[10];
+    const uint64_t before = MemoryOfProcess();
+    sound.seek(0s);
+    std::this_thread::sleep_for(100ms);
+    CHECK(sound.read(samples) == std::size(samples));
+    CHECK(MemoryOfProcess() - before < seconds * Sample::perSecond * sizeof(Sample) / 4);
 }
 
 TEST_CASE("the sound server gets the stretch that is played, at its volume, and frames go by its clock")
