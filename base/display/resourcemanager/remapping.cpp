@@ -12,6 +12,8 @@ namespace {
 // The stored id, counted as a use. `bring` answers the stored id of a resource in the target.
 Result<uint16_t> remap(ObjFile target, RESREMAP* table, ResourceType type, uint16_t oldStoredId, auto bring)
 {
+    if (type == ResourceType::Font)
+        return Status::Damaged;  // no object holds one, and a stranger's would be installed as the book's own
     const std::pair key(type, oldStoredId);
     TRY_SET(const uint16_t storedId, table && table->storedIds.contains(key) ? Result(table->storedIds[key]) : bring());
     TRY(ask(ResMgrAddRef, target, type, storedId));

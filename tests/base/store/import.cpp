@@ -4,6 +4,8 @@
 
 #include "base/display/resourceproperties.h"
 #include "base/display/resourcerequests.h"
+#include "base/model/handlers.h"
+#include "base/model/objectstreams.h"
 #include "base/model/textrecords.h"
 #include "base/model/viewer.h"
 #include "base/store/resourceusers.h"
@@ -181,6 +183,21 @@ TEST_CASE("resources, fonts and viewers come along, and each resource knows its 
     must(Result<void>(merge(into, from, Pages::All, 0)));
     CHECK(into.recordsOf(Viewer) == 2);
     CHECK(askReference(CdbCreateGraphicRef, *into.book(), Viewer, ObjectBy::Name, toArg("notes")));
+}
+
+TEST_CASE("an object that claims a font as its drag image brings none along")
+{
+    EditedBook from, into;
+    from.drawBoxes(1);
+    const std::string font("no letters");
+    must(IconResNew(from.file(), ResourceType::Font, nullptr, uint32_t(font.size()), font.data()));
+    RareData* const rare = must(GraphicRareEnsure(from.at(0)));
+    rare->dragImageType = uint16_t(ResourceType::Font);
+    rare->dragImageId = 101;
+    from.save();
+    const GlobalBlock object = must(XferWriteSelection(std::array{from.at(0)}));
+    CHECK(merge(into, from, Pages::All, 0) == Status::Damaged);
+    CHECK(XferReadObjects(into.layer(), object.handle(), Arrival::Pasted).status() == Status::Damaged);
 }
 
 TEST_CASE("a large resource keeps its data when a compacting save gives huge data other ids")
