@@ -85,7 +85,7 @@ struct Note {
 
 std::map<HWND, std::unique_ptr<Note>> shownNotes;
 
-// Answers the size of the window. The body is wrapped to about six times as wide as high.
+// Answers the size of the window. The body is wrapped to about six times as wide as high, but within the screen.
 SIZE layOut(Note& note, HDC screen)
 {
     constexpr int aspect = 6;
@@ -94,7 +94,10 @@ SIZE layOut(Note& note, HDC screen)
     if (line.cx == 0)
         return {title.cx + aroundTexts, title.cy + aroundTexts};
 
-    const int width = std::max({aspect * int(std::sqrt(line.cx * line.cy / aspect)), narrowestText, title.cx});
+    const RECT monitor = MonitorOf(GetActiveWindow());
+    const int widest = monitor.right - monitor.left - 2 * screenMargin.cx - aroundTexts;
+    const int width =
+        std::min(std::max({aspect * int(std::sqrt(line.cx * line.cy / aspect)), narrowestText, title.cx}), widest);
     const int top = margin + (title.cy ? title.cy + titleGap : 0);
     RECT& body = note.body.place = {margin, top, margin + width, top + width / aspect};
     note.body.draw(screen, DT_CALCRECT | DT_WORDBREAK);
