@@ -110,6 +110,7 @@ struct MPOPENPARMS {
     MediaType type = MediaType::Any;  // of a device. A file is opened as what it is.
     bool searchHardDisk = false, searchCd = false;
     uint16_t priority = 0;
+    bool isOfStranger = false;  // its films get a part of the memory only
 };
 
 // As it lies in the definition of a clip. One of version 0 was never set, and means the normal volume.

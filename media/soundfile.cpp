@@ -40,7 +40,7 @@ SoundOutcome playSoundFile(const std::string& path, SoundWait wait)
         return SoundOutcome::NoLibrary;
     if (!GetProcAddress(library, playerEntry))
         return SoundOutcome::WrongLibrary;
-    std::unique_ptr<Player> next = openPlayer(path);
+    std::unique_ptr<Player> next = openPlayer(path, FilmMemory::Bounded);  // sound needs little
     if (!next || !next->facts().hasSound)
         return SoundOutcome::NotPlayable;
 

@@ -22,6 +22,9 @@ struct MediaFacts {
     bool hasVideo() const { return size.cx > 0; }
 };
 
+// A stranger's film of some KB may claim frames that fill the memory, and a page plays many.
+enum class FilmMemory : bool { AsNeeded, Bounded };
+
 // For the user-interface thread. Whoever shows the frames asks for them; nothing calls back.
 class Player {
 public:
@@ -57,6 +60,6 @@ constexpr const char* playerEntry = "OpenPlayer";
 #pragma GCC visibility push(default)
 
 // The caller deletes it. Null: the file is of no known kind, holds nothing to play, or only names other files.
-platform::Player* OpenPlayer(const char* path);
+platform::Player* OpenPlayer(const char* path, platform::FilmMemory memory = platform::FilmMemory::AsNeeded);
 
 #pragma GCC visibility pop

@@ -50,8 +50,8 @@ private:
 };
 constexpr std::chrono::seconds longestLook = 3s, longestStep = 1s;  // the index of a film of ten hours takes one or two
 
-// Some KB may claim the largest frames, sixteen of which a decoder keeps, and a page plays many films. Decoders need more than
-// makeFrame hears of.
+// Of strangers' films. Some KB may claim the largest frames, sixteen of which a decoder keeps. Decoders need more than makeFrame
+// hears of.
 constexpr int64_t mostBytesOfFilms = int64_t{2} << 30;
 std::atomic<int64_t> bytesOfFilms = 0;
 
@@ -138,23 +138,30 @@ DecoderPart<AVFrame> cutLongSound(AVFrame& frame)
     return rest;
 }
 
-DecoderPart<AVCodecContext> openDecoder(const AVStream& stream)
+// False: films have taken all that is theirs.
+bool boundMemory(AVCodecContext& codec, const AVCodec& decoder)
+{
+    const int64_t pixels = std::clamp<int64_t>(int64_t{codec.width} * codec.height, 0, mostPixels);
+    // Those of other libraries keep their frames themselves. Only of the others may the size change on the way: these are counted.
+    const bool keepsFrames = decoder.wrapper_name || decoder.id == AV_CODEC_ID_SNOW;
+    constexpr int bytesPerPixel = 4, mostFramesKept = 12;
+    const int64_t bytes = pixels * bytesPerPixel * (keepsFrames ? mostFramesKept : 1);
+    codec.max_pixels = keepsFrames ? pixels : std::clamp<int64_t>(4 * pixels, 1920 * 1088, mostPixels);
+    codec.get_buffer2 = makeFrame;
+    codec.opaque = reinterpret_cast<void*>(bytes);
+    return (bytesOfFilms += bytes) <= mostBytesOfFilms;
+}
+
+DecoderPart<AVCodecContext> openDecoder(const AVStream& stream, FilmMemory memory)
 {
     const AVCodec* const decoder = avcodec_find_decoder(stream.codecpar->codec_id);
     DecoderPart<AVCodecContext> codec(decoder ? avcodec_alloc_context3(decoder) : nullptr);
     if (!codec || avcodec_parameters_to_context(codec.get(), stream.codecpar) < 0)
         return nullptr;
     codec->pkt_timebase = stream.time_base;
-    const int64_t pixels = std::clamp<int64_t>(int64_t{codec->width} * codec->height, 0, mostPixels);
-    // Those of other libraries keep their frames themselves. Only of the others may the size change on the way: these are counted.
-    const bool keepsFrames = decoder->wrapper_name || decoder->id == AV_CODEC_ID_SNOW;
-    constexpr int bytesPerPixel = 4, mostFramesKept = 12;
-    const int64_t bytes = pixels * bytesPerPixel * (keepsFrames ? mostFramesKept : 1);
-    codec->max_pixels = keepsFrames ? pixels : std::clamp<int64_t>(4 * pixels, 1920 * 1088, mostPixels);
+    codec->max_pixels = mostPixels;
     codec->max_samples = mostSamplesIn(stream);
-    codec->get_buffer2 = makeFrame;
-    codec->opaque = reinterpret_cast<void*>(bytes);
-    if ((bytesOfFilms += bytes) > mostBytesOfFilms)
+    if (memory == FilmMemory::Bounded && !boundMemory(*codec, *decoder))
         return nullptr;
     return avcodec_open2(codec.get(), decoder, nullptr) >= 0 ? std::move(codec) : nullptr;
 }
@@ -184,10 +191,10 @@ void FreeDecoderPart::operator()(AVPacket* packet) const { av_packet_free(&packe
 void FreeDecoderPart::operator()(SwrContext* resampler) const { swr_free(&resampler); }
 void FreeDecoderPart::operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
 
-std::optional<Stream> Stream::open(const std::string& nativePath, Kind kind)
+std::optional<Stream> Stream::open(const std::string& nativePath, Kind kind, FilmMemory memory)
 {
     const Reading reading(longestLook);
-    Stream stream(nativePath, kind);
+    Stream stream(nativePath, kind, memory);
     stream.packet_.reset(av_packet_alloc());
     if (!stream.packet_ || !stream.rewind())
         return std::nullopt;
@@ -223,7 +230,7 @@ bool Stream::rewind()
         pixelAspect_ = pixel.num > 0 && pixel.den > 0 ? std::clamp(av_q2d(pixel), 0.1, 10.0) : 1;
         quarterTurns_ = quarterTurnsOf(stream);
     }
-    codec_ = openDecoder(stream);
+    codec_ = openDecoder(stream, memory_);
     return bool(codec_);
 }
 

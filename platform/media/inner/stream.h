@@ -41,7 +41,8 @@ class Stream {
 public:
     enum class Kind { Sound, Video };
 
-    static std::optional<Stream> open(const std::string& nativePath, Kind kind);
+    static std::optional<Stream> open(const std::string& nativePath, Kind kind,
+                                      FilmMemory memory = FilmMemory::AsNeeded);
 
     MediaTime length() const { return length_; }
     double framesPerSecond() const { return framesPerSecond_; }
@@ -54,7 +55,10 @@ public:
     Frame seek(MediaTime time, const WorkLimit& limit = {});
 
 private:
-    Stream(std::string nativePath, Kind kind) : path_(std::move(nativePath)), kind_(kind) {}
+    Stream(std::string nativePath, Kind kind, FilmMemory memory)
+        : path_(std::move(nativePath)), kind_(kind), memory_(memory)
+    {
+    }
 
     bool rewind();
     bool jumpTo(MediaTime time);
@@ -63,6 +67,7 @@ private:
 
     std::string path_;
     Kind kind_;
+    FilmMemory memory_;
     DecoderPart<AVFormatContext> file_;
     DecoderPart<AVCodecContext> codec_;
     DecoderPart<AVPacket> packet_;
