@@ -12,6 +12,7 @@
 #include "common/stored.h"
 #include "common/types.h"
 #include "media/times.h"
+#include "platform/memory.h"
 
 #include <string>
 
@@ -110,7 +111,7 @@ struct MPOPENPARMS {
     MediaType type = MediaType::Any;  // of a device. A file is opened as what it is.
     bool searchHardDisk = false, searchCd = false;
     uint16_t priority = 0;
-    bool isOfStranger = false;  // its films get a part of the memory only
+    platform::MemoryFor memoryFor = platform::MemoryFor::User;
 };
 
 // As it lies in the definition of a clip. One of version 0 was never set, and means the normal volume.

@@ -30,7 +30,7 @@ void media::stopSoundFile()
     sound.reset();
 }
 
-SoundOutcome playSoundFile(const std::string& path, SoundWait wait)
+SoundOutcome playSoundFile(const std::string& path, SoundWait wait, MemoryFor whom)
 {
     constexpr uint32_t millisecondsWhileWaiting = 10, millisecondsInBackground = 250;
     if (path.empty())
@@ -40,7 +40,7 @@ SoundOutcome playSoundFile(const std::string& path, SoundWait wait)
         return SoundOutcome::NoLibrary;
     if (!GetProcAddress(library, playerEntry))
         return SoundOutcome::WrongLibrary;
-    std::unique_ptr<Player> next = openPlayer(path, FilmMemory::Bounded);  // sound needs little
+    std::unique_ptr<Player> next = openPlayer(path, whom);
     if (!next || !next->facts().hasSound)
         return SoundOutcome::NotPlayable;
 

@@ -90,9 +90,9 @@ MediaError takeStill(Media& media, const std::shared_ptr<Still>& still, const st
     return MediaError::None;
 }
 
-MediaError takeFile(Media& media, const std::string& path, FilmMemory memory)
+MediaError takeFile(Media& media, const std::string& path, MemoryFor whom)
 {
-    media.player = openPlayer(path, memory);
+    media.player = openPlayer(path, whom);
     if (!media.player)
         return takeStill(media, stillOfFile(path), path);
     const MediaFacts& facts = media.player->facts();
@@ -123,11 +123,11 @@ HMODULE media::loadPlayerLibrary()
     return library ? library : library = LoadLibrary(playerLibrary);
 }
 
-std::unique_ptr<Player> media::openPlayer(const std::string& path, FilmMemory memory)
+std::unique_ptr<Player> media::openPlayer(const std::string& path, MemoryFor whom)
 {
     const HMODULE library = loadPlayerLibrary();
     const auto open = reinterpret_cast<decltype(&OpenPlayer)>(library ? GetProcAddress(library, playerEntry) : nullptr);
-    return std::unique_ptr<Player>(open ? open(path.c_str(), memory) : nullptr);
+    return std::unique_ptr<Player>(open ? open(path.c_str(), whom) : nullptr);
 }
 
 MediaError media::openSource(Media& media, MPMEDIABLOCK& block, const MPOPENPARMS& source)
@@ -140,8 +140,7 @@ MediaError media::openSource(Media& media, MPMEDIABLOCK& block, const MPOPENPARM
         return std::ranges::count(playableTypes, source.type) ? MediaError::None : MediaError::CannotOpen;
     case MPOPENPARMS::Source::File:
         const std::string path = mpMediaFound(&block, &source);
-        const FilmMemory memory = source.isOfStranger ? FilmMemory::Bounded : FilmMemory::AsNeeded;
-        return path.empty() ? MediaError::NotFound : takeFile(media, path, memory);
+        return path.empty() ? MediaError::NotFound : takeFile(media, path, source.memoryFor);
     }
     return MediaError::BadRequest;
 }

@@ -112,6 +112,10 @@ struct MEMORYSTATUS {
 void GlobalMemoryStatus(MEMORYSTATUS* status);
 // Of its own, on all machines, not of files; as it was some moments ago.
 uint64_t MemoryOfProcess();
+// Whose work it takes more for. Strangers get two gigabytes at most, and nobody more than half of the machine: the system hands
+// out more than there is, and ends the program that uses it.
+enum class MemoryFor : bool { User, Stranger };
+bool IsMemoryShort(MemoryFor whom);
 
 #pragma GCC visibility pop
 

@@ -12,14 +12,14 @@ namespace {
 
 class FilePlayer final : public Player {
 public:
-    FilePlayer(const std::string& nativePath, FilmMemory memory)
+    FilePlayer(const std::string& nativePath, MemoryFor whom)
     {
-        if (std::optional<Stream> stream = Stream::open(nativePath, Stream::Kind::Video, memory)) {
+        if (std::optional<Stream> stream = Stream::open(nativePath, Stream::Kind::Video, whom)) {
             facts_.length = stream->length();
             facts_.framesPerSecond = stream->framesPerSecond();
             facts_.size = video_.emplace(std::move(*stream)).size();
         }
-        if (std::optional<Stream> stream = Stream::open(nativePath, Stream::Kind::Sound, memory)) {
+        if (std::optional<Stream> stream = Stream::open(nativePath, Stream::Kind::Sound, whom)) {
             // Packed sound is filled up to whole blocks, which doesn't make a video longer.
             constexpr std::chrono::milliseconds filling(100);
             if (!video_ || stream->length() > facts_.length + filling)
@@ -73,12 +73,12 @@ private:
 
 }
 
-platform::Player* OpenPlayer(const char* path, platform::FilmMemory memory)
+platform::Player* OpenPlayer(const char* path, platform::MemoryFor whom)
 {
     // Reading a pipe or a device might never end.
     const std::string native = platform::NativePath(path);
     if (std::error_code error; !std::filesystem::is_regular_file(native, error))
         return nullptr;
-    auto player = std::make_unique<platform::FilePlayer>(native, memory);
+    auto player = std::make_unique<platform::FilePlayer>(native, whom);
     return player->facts().hasSound || player->facts().hasVideo() ? player.release() : nullptr;
 }

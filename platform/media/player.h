@@ -5,6 +5,7 @@
 // the clock, a player keeps the time silently.
 #pragma once
 
+#include "platform/memory.h"
 #include "platform/types.h"
 
 #include <chrono>
@@ -21,9 +22,6 @@ struct MediaFacts {
 
     bool hasVideo() const { return size.cx > 0; }
 };
-
-// A stranger's film of some KB may claim frames that fill the memory, and a page plays many.
-enum class FilmMemory : bool { AsNeeded, Bounded };
 
 // For the user-interface thread. Whoever shows the frames asks for them; nothing calls back.
 class Player {
@@ -59,7 +57,8 @@ constexpr const char* playerEntry = "OpenPlayer";
 
 #pragma GCC visibility push(default)
 
-// The caller deletes it. Null: the file is of no known kind, holds nothing to play, or only names other files.
-platform::Player* OpenPlayer(const char* path, platform::FilmMemory memory = platform::FilmMemory::AsNeeded);
+// The caller deletes it. Null: the file is of no known kind, holds nothing to play, or only names other files. A film of some KB may
+// claim frames that fill the memory: where that gets short for those whose film it is, the film ends.
+platform::Player* OpenPlayer(const char* path, platform::MemoryFor whom = platform::MemoryFor::User);
 
 #pragma GCC visibility pop

@@ -12,7 +12,6 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
-#include <atomic>
 #include <utility>
 #include <vector>
 
@@ -50,38 +49,22 @@ private:
 };
 constexpr std::chrono::seconds longestLook = 3s, longestStep = 1s;  // the index of a film of ten hours takes one or two
 
-// Of strangers' films. Some KB may claim the largest frames, sixteen of which a decoder keeps. Decoders need more than makeFrame
-// hears of.
-constexpr int64_t mostBytesOfFilms = int64_t{2} << 30;
-std::atomic<int64_t> bytesOfFilms = 0;
-
-int makeFrame(AVCodecContext* codec, AVFrame* frame, int flags)
-{
-    if (const int failed = avcodec_default_get_buffer2(codec, frame, flags); failed < 0)
-        return failed;
-    size_t bytes = 0;
-    for (const AVBufferRef* const part : frame->buf)
-        bytes += part ? part->size : 0;
-    // Goes with the last who holds the frame.
-    const auto forget = [](void* counted, uint8_t*) { bytesOfFilms -= int64_t(reinterpret_cast<uintptr_t>(counted)); };
-    static uint8_t nothing;
-    frame->opaque_ref = av_buffer_create(&nothing, 0, forget, reinterpret_cast<void*>(bytes), 0);
-    if (frame->opaque_ref && (bytesOfFilms += int64_t(bytes)) <= mostBytesOfFilms)
-        return 0;
-    av_frame_unref(frame);
-    return AVERROR(ENOMEM);
-}
-
 MediaTime timeOf(int64_t stamp, AVRational unit)
 {
     return std::clamp(MediaTime(av_rescale_q(stamp, unit, microseconds)), -longest, longest);
+}
+
+// In some KB a frame of JPEG 2000 may claim a part for every few pixels, each of which takes a kilobyte. This bounds them, too.
+int64_t mostPixelsIn(const AVStream& stream)
+{
+    return stream.codecpar->codec_id == AV_CODEC_ID_JPEG2000 ? 2048 * 1152 : mostPixels;
 }
 
 // A few bytes may claim millions of samples, and the decoder makes room for them. Only where each takes its bits does the file
 // bound them.
 int64_t mostSamplesIn(const AVStream& stream)
 {
-    constexpr int64_t mostPacked = 65536;
+    constexpr int64_t mostPacked = 8 * 65536;  // of all channels together
     return av_get_bits_per_sample(stream.codecpar->codec_id) > 0 ? INT_MAX : mostPacked;
 }
 
@@ -103,7 +86,7 @@ DecoderPart<AVFormatContext> openFile(const std::string& path)
     // It decodes some frames.
     std::vector<AVDictionary*> ofStreams(file->nb_streams);
     for (size_t i = 0; i < ofStreams.size(); i++) {
-        av_dict_set_int(&ofStreams[i], "max_pixels", mostPixels, 0);
+        av_dict_set_int(&ofStreams[i], "max_pixels", mostPixelsIn(*file->streams[i]), 0);
         av_dict_set_int(&ofStreams[i], "max_samples", mostSamplesIn(*file->streams[i]), 0);
     }
     const int found = avformat_find_stream_info(file.get(), ofStreams.data());
@@ -138,31 +121,15 @@ DecoderPart<AVFrame> cutLongSound(AVFrame& frame)
     return rest;
 }
 
-// False: films have taken all that is theirs.
-bool boundMemory(AVCodecContext& codec, const AVCodec& decoder)
-{
-    const int64_t pixels = std::clamp<int64_t>(int64_t{codec.width} * codec.height, 0, mostPixels);
-    // Those of other libraries keep their frames themselves. Only of the others may the size change on the way: these are counted.
-    const bool keepsFrames = decoder.wrapper_name || decoder.id == AV_CODEC_ID_SNOW;
-    constexpr int bytesPerPixel = 4, mostFramesKept = 12;
-    const int64_t bytes = pixels * bytesPerPixel * (keepsFrames ? mostFramesKept : 1);
-    codec.max_pixels = keepsFrames ? pixels : std::clamp<int64_t>(4 * pixels, 1920 * 1088, mostPixels);
-    codec.get_buffer2 = makeFrame;
-    codec.opaque = reinterpret_cast<void*>(bytes);
-    return (bytesOfFilms += bytes) <= mostBytesOfFilms;
-}
-
-DecoderPart<AVCodecContext> openDecoder(const AVStream& stream, FilmMemory memory)
+DecoderPart<AVCodecContext> openDecoder(const AVStream& stream)
 {
     const AVCodec* const decoder = avcodec_find_decoder(stream.codecpar->codec_id);
     DecoderPart<AVCodecContext> codec(decoder ? avcodec_alloc_context3(decoder) : nullptr);
     if (!codec || avcodec_parameters_to_context(codec.get(), stream.codecpar) < 0)
         return nullptr;
     codec->pkt_timebase = stream.time_base;
-    codec->max_pixels = mostPixels;
+    codec->max_pixels = mostPixelsIn(stream);
     codec->max_samples = mostSamplesIn(stream);
-    if (memory == FilmMemory::Bounded && !boundMemory(*codec, *decoder))
-        return nullptr;
     return avcodec_open2(codec.get(), decoder, nullptr) >= 0 ? std::move(codec) : nullptr;
 }
 
@@ -180,21 +147,17 @@ int quarterTurnsOf(const AVStream& stream)
 
 }
 
-void FreeDecoderPart::operator()(AVCodecContext* codec) const
-{
-    bytesOfFilms -= int64_t(reinterpret_cast<uintptr_t>(codec->opaque));
-    avcodec_free_context(&codec);
-}
+void FreeDecoderPart::operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
 void FreeDecoderPart::operator()(AVFormatContext* file) const { avformat_close_input(&file); }
 void FreeDecoderPart::operator()(AVFrame* frame) const { av_frame_free(&frame); }
 void FreeDecoderPart::operator()(AVPacket* packet) const { av_packet_free(&packet); }
 void FreeDecoderPart::operator()(SwrContext* resampler) const { swr_free(&resampler); }
 void FreeDecoderPart::operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
 
-std::optional<Stream> Stream::open(const std::string& nativePath, Kind kind, FilmMemory memory)
+std::optional<Stream> Stream::open(const std::string& nativePath, Kind kind, MemoryFor whom)
 {
     const Reading reading(longestLook);
-    Stream stream(nativePath, kind, memory);
+    Stream stream(nativePath, kind, whom);
     stream.packet_.reset(av_packet_alloc());
     if (!stream.packet_ || !stream.rewind())
         return std::nullopt;
@@ -230,7 +193,7 @@ bool Stream::rewind()
         pixelAspect_ = pixel.num > 0 && pixel.den > 0 ? std::clamp(av_q2d(pixel), 0.1, 10.0) : 1;
         quarterTurns_ = quarterTurnsOf(stream);
     }
-    codec_ = openDecoder(stream, memory_);
+    codec_ = openDecoder(stream);
     return bool(codec_);
 }
 
@@ -249,10 +212,12 @@ void Stream::measure()
 
 bool Stream::jumpTo(MediaTime time)
 {
-    if (!codec_ || !timesHold_)
+    if (!file_ || !timesHold_)
         return false;
+    if (!codec_)  // it was over
+        codec_ = openDecoder(*file_->streams[index_]);
     const int64_t stamp = av_rescale_q((origin_ + time).count(), microseconds, file_->streams[index_]->time_base);
-    if (av_seek_frame(file_.get(), index_, stamp, AVSEEK_FLAG_BACKWARD) < 0)
+    if (!codec_ || av_seek_frame(file_.get(), index_, stamp, AVSEEK_FLAG_BACKWARD) < 0)
         return false;
     avcodec_flush_buffers(codec_.get());
     rest_.reset();
@@ -274,23 +239,30 @@ void Stream::feedDecoder(const WorkLimit& limit)
     avcodec_send_packet(codec_.get(), nullptr);
 }
 
-Frame Stream::next()
+// False: the stream is over, and needs no decoder any more.
+bool Stream::decode(AVFrame& frame)
 {
     constexpr int mostFailures = 10'000;
-    const bool goesOn{rest_};
-    Frame frame{goesOn ? std::move(rest_) : DecoderPart<AVFrame>(av_frame_alloc())};
-    if (!codec_ || !frame || Reading::isUnwanted())
-        return {};
     const WorkLimit limit(3s);
-    for (int failures = 0, outcome; !goesOn && (outcome = avcodec_receive_frame(codec_.get(), frame.data.get())) < 0;) {
-        if (limit.isOver()) {
-            codec_.reset();  // else the next one would take as long
-            return {};
+    for (int failures = 0, outcome; (outcome = avcodec_receive_frame(codec_.get(), &frame)) < 0;) {
+        const bool isTooMuch = limit.isOver() || isMemoryShort();
+        if (isTooMuch || outcome == AVERROR_EOF || ++failures > mostFailures) {
+            codec_.reset();
+            if (isTooMuch)
+                file_.reset();  // else the next one would take as long
+            return false;
         }
-        if (outcome == AVERROR_EOF || ++failures > mostFailures)
-            return {};
         feedDecoder(limit);
     }
+    return true;
+}
+
+Frame Stream::next()
+{
+    const bool goesOn{rest_};
+    Frame frame{goesOn ? std::move(rest_) : DecoderPart<AVFrame>(av_frame_alloc())};
+    if (!codec_ || !frame || Reading::isUnwanted() || (!goesOn && !decode(*frame.data)))
+        return {};
     if (kind_ == Kind::Sound)
         rest_ = cutLongSound(*frame.data);
     const AVFrame& data = *frame.data;

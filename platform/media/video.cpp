@@ -76,6 +76,8 @@ bool Video::ensureBitmap(SIZE size)
 {
     if (bitmap_ && size == bitmapSize_)
         return true;
+    if (stream_.isMemoryShort())
+        return false;
     const HBITMAP larger = CreateBitmap(roomFor(size.cx), size.cy + 1, 1, 32, nullptr);
     if (!context_)
         context_ = CreateCompatibleDC(0);

@@ -9,9 +9,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdio>
-#include <ctime>
-#include <string_view>
 
 namespace platform {
 namespace {
@@ -81,20 +78,6 @@ public:
 } blockTable;
 
 uint32_t heapFlags(uint32_t flags) { return flags & GMEM_ZEROINIT ? HEAP_ZERO_MEMORY : 0; }
-
-// Lines like "MemTotal:   16384 kB".
-template<class Take> void readSizes(const char* path, Take take)
-{
-    std::FILE* const file = std::fopen(path, "r");
-    if (!file)
-        return;
-    char line[128], name[32];
-    unsigned long long kilobytes;
-    while (std::fgets(line, sizeof line, file))
-        if (std::sscanf(line, "%31[^:]: %llu", name, &kilobytes) == 2)
-            take(name, kilobytes * 1024);
-    std::fclose(file);
-}
 
 }
 
@@ -187,42 +170,6 @@ uint32_t GlobalFlags(HGLOBAL handle)
     const OwnedLock::Hold hold(blocks.lock);
     const Block* const block = find(handle);
     return block ? std::min(block->locks, GMEM_LOCKCOUNT) : GMEM_INVALID_HANDLE;
-}
-
-void GlobalMemoryStatus(MEMORYSTATUS* status)
-{
-    *status = {};
-    uint64_t total = 0, available = 0;
-    readSizes("/proc/meminfo", [&](std::string_view name, uint64_t bytes) {
-        if (name == "MemTotal")
-            total = bytes;
-        else if (name == "MemAvailable")
-            available = bytes;
-    });
-    status->dwTotalPhys = total;
-    status->dwAvailPhys = available;
-    status->dwMemoryLoad = total ? uint32_t(100 - available * 100 / total) : 0;
-    status->dwTotalVirtual = (size_t{1} << 32) - slotBytes;
-    status->dwAvailVirtual = freeSlotBytes();
-}
-
-uint64_t MemoryOfProcess()
-{
-    constexpr int64_t holdsFor = 50;  // milliseconds
-    static thread_local int64_t askedAt = -holdsFor;
-    static thread_local uint64_t sum;
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC_COARSE, &time);  // scripts bring many through here
-    const int64_t now = time.tv_sec * 1000 + time.tv_nsec / 1'000'000;
-    if (now - askedAt < holdsFor)
-        return sum;
-    askedAt = now;
-    sum = 0;
-    readSizes("/proc/self/status", [](std::string_view name, uint64_t bytes) {
-        if (name == "RssAnon" || name == "RssShmem" || name == "VmSwap")
-            sum += bytes;
-    });
-    return sum;
 }
 
 }

@@ -41,8 +41,7 @@ class Stream {
 public:
     enum class Kind { Sound, Video };
 
-    static std::optional<Stream> open(const std::string& nativePath, Kind kind,
-                                      FilmMemory memory = FilmMemory::AsNeeded);
+    static std::optional<Stream> open(const std::string& nativePath, Kind kind, MemoryFor whom = MemoryFor::User);
 
     MediaTime length() const { return length_; }
     double framesPerSecond() const { return framesPerSecond_; }
@@ -50,24 +49,26 @@ public:
     int quarterTurns() const { return quarterTurns_; }
     // Above 1: its pixels are wider than high, as on DVDs.
     double pixelAspect() const { return pixelAspect_; }
+    bool isMemoryShort() const { return IsMemoryShort(memoryFor_); }
     Frame next();
     // The frame in which the time lies, or else the nearest that could be reached. The stream goes on behind it.
     Frame seek(MediaTime time, const WorkLimit& limit = {});
 
 private:
-    Stream(std::string nativePath, Kind kind, FilmMemory memory)
-        : path_(std::move(nativePath)), kind_(kind), memory_(memory)
+    Stream(std::string nativePath, Kind kind, MemoryFor whom)
+        : path_(std::move(nativePath)), kind_(kind), memoryFor_(whom)
     {
     }
 
     bool rewind();
     bool jumpTo(MediaTime time);
     void feedDecoder(const WorkLimit& limit);
+    bool decode(AVFrame& frame);
     void measure();
 
     std::string path_;
     Kind kind_;
-    FilmMemory memory_;
+    MemoryFor memoryFor_;
     DecoderPart<AVFormatContext> file_;
     DecoderPart<AVCodecContext> codec_;
     DecoderPart<AVPacket> packet_;

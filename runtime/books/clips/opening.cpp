@@ -58,7 +58,7 @@ Result<MPMEDIA> openDefined(const RESREF& clip, EngineErrors errors)
 {
     TRY_SET(const ClipDefinition definition, ClipDefinition::load(clip));
     TRY_SET(MPOPENPARMS source, sourceToPlay(definition));
-    source.isOfStranger = !isTrusted(bookEntryOf(bookOfResource(clip)));
+    source.memoryFor = isTrusted(bookEntryOf(bookOfResource(clip))) ? MemoryFor::User : MemoryFor::Stranger;
     TRY_SET(const MPMEDIA media, openMedia(source, errors));
     applySettings(media, definition.stored);
     return media;

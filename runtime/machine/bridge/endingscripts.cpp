@@ -63,13 +63,7 @@ void endIfLeft(const Code& running)
 
 void endIfItHoards()
 {
-    static const uint64_t most = [] {
-        constexpr uint64_t usual = uint64_t{2} << 30;
-        MEMORYSTATUS memory;
-        GlobalMemoryStatus(&memory);
-        return memory.dwTotalPhys ? std::min(memory.dwTotalPhys / 2, usual) : usual;
-    }();
-    if (MemoryOfProcess() <= most)
+    if (!IsMemoryShort(MemoryFor::Stranger))
         return;
     // Without a word: each of its timers would bring another box, all over the user's own work.
     ResetScriptError();

@@ -95,7 +95,7 @@ TEST_CASE("a small film with a minute of work for the processor keeps nobody wai
     // Nor do many of them fill the memory.
     std::vector<std::unique_ptr<Player>> others;
     do
-        others.emplace_back(OpenPlayer(path.c_str(), FilmMemory::Bounded));
+        others.emplace_back(OpenPlayer(path.c_str(), MemoryFor::Stranger));
     while (others.back() && others.size() < 9);
     CHECK(!others.back());
 }
