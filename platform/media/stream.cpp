@@ -69,7 +69,7 @@ int64_t mostSamplesIn(const AVStream& stream)
 }
 
 // Only containers that hold their data themselves: a play list would make a book's clip read any file.
-DecoderPart<AVFormatContext> openFile(const std::string& path)
+DecoderPart<AVFormatContext> openFile(const std::string& path, MemoryFor whom)
 {
     av_log_set_level(AV_LOG_QUIET);
     AVDictionary* options = nullptr;
@@ -82,6 +82,10 @@ DecoderPart<AVFormatContext> openFile(const std::string& path)
     av_dict_free(&options);
     DecoderPart<AVFormatContext> file(opened);
     if (!file)
+        return nullptr;
+    // One packet of AV1 may hide thousands of frames, and nothing ends its decoder amid them.
+    const auto isAv1 = [](const AVStream* stream) { return stream->codecpar->codec_id == AV_CODEC_ID_AV1; };
+    if (whom == MemoryFor::Stranger && std::any_of(file->streams, file->streams + file->nb_streams, isAv1))
         return nullptr;
     // It decodes some frames.
     std::vector<AVDictionary*> ofStreams(file->nb_streams);
@@ -172,7 +176,7 @@ bool Stream::rewind()
     codec_.reset();
     rest_.reset();
     reached_ = 0us;
-    file_ = openFile(path_);
+    file_ = openFile(path_, memoryFor_);
     index_ = file_ ? findStream(*file_, kind_) : -1;
     if (index_ < 0)
         return false;
@@ -212,12 +216,10 @@ void Stream::measure()
 
 bool Stream::jumpTo(MediaTime time)
 {
-    if (!file_ || !timesHold_)
+    if (!codec_ || !timesHold_)
         return false;
-    if (!codec_)  // it was over
-        codec_ = openDecoder(*file_->streams[index_]);
     const int64_t stamp = av_rescale_q((origin_ + time).count(), microseconds, file_->streams[index_]->time_base);
-    if (!codec_ || av_seek_frame(file_.get(), index_, stamp, AVSEEK_FLAG_BACKWARD) < 0)
+    if (av_seek_frame(file_.get(), index_, stamp, AVSEEK_FLAG_BACKWARD) < 0)
         return false;
     avcodec_flush_buffers(codec_.get());
     rest_.reset();
@@ -239,19 +241,18 @@ void Stream::feedDecoder(const WorkLimit& limit)
     avcodec_send_packet(codec_.get(), nullptr);
 }
 
-// False: the stream is over, and needs no decoder any more.
+// False: the stream is over.
 bool Stream::decode(AVFrame& frame)
 {
     constexpr int mostFailures = 10'000;
     const WorkLimit limit(3s);
     for (int failures = 0, outcome; (outcome = avcodec_receive_frame(codec_.get(), &frame)) < 0;) {
-        const bool isTooMuch = limit.isOver() || isMemoryShort();
-        if (isTooMuch || outcome == AVERROR_EOF || ++failures > mostFailures) {
-            codec_.reset();
-            if (isTooMuch)
-                file_.reset();  // else the next one would take as long
+        if (limit.isOver() || isMemoryShort()) {
+            codec_.reset();  // else the next one would take as long
             return false;
         }
+        if (outcome == AVERROR_EOF || ++failures > mostFailures)
+            return false;
         feedDecoder(limit);
     }
     return true;

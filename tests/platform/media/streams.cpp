@@ -100,6 +100,13 @@ TEST_CASE("a small film with a minute of work for the processor keeps nobody wai
     CHECK(!others.back());
 }
 
+TEST_CASE("films in AV1, whose decoder nothing ends, play only for the user")
+{
+    const std::string path = makeClip("modern.mp4", "-an -c:v libaom-av1 -cpu-used 8", 1);
+    CHECK(std::unique_ptr<Player>(OpenPlayer(path.c_str())));
+    CHECK(!std::unique_ptr<Player>(OpenPlayer(path.c_str(), MemoryFor::Stranger)));
+}
+
 TEST_CASE("a small film of which no frame can be decoded keeps nobody waiting")
 {
     const std::string one = makeClip("one.avi", "-an -c:v zlib -vf scale=4000:4000 -frames:v 1", 1),
