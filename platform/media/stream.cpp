@@ -69,7 +69,7 @@ int64_t mostSamplesIn(const AVStream& stream)
 }
 
 // Only containers that hold their data themselves: a play list would make a book's clip read any file.
-DecoderPart<AVFormatContext> openFile(const std::string& path, MemoryFor whom)
+DecoderPart<AVFormatContext> openFile(const std::string& path, Stream::Kind kind, MemoryFor whom)
 {
     av_log_set_level(AV_LOG_QUIET);
     AVDictionary* options = nullptr;
@@ -87,10 +87,11 @@ DecoderPart<AVFormatContext> openFile(const std::string& path, MemoryFor whom)
     const auto isAv1 = [](const AVStream* stream) { return stream->codecpar->codec_id == AV_CODEC_ID_AV1; };
     if (whom == MemoryFor::Stranger && std::any_of(file->streams, file->streams + file->nb_streams, isAv1))
         return nullptr;
-    // It decodes some frames.
+    // It decodes some frames of each stream. Each sound has a thread, and many pictures at once would fill the memory.
     std::vector<AVDictionary*> ofStreams(file->nb_streams);
     for (size_t i = 0; i < ofStreams.size(); i++) {
-        av_dict_set_int(&ofStreams[i], "max_pixels", mostPixelsIn(*file->streams[i]), 0);
+        av_dict_set_int(&ofStreams[i], "max_pixels", kind == Stream::Kind::Video ? mostPixelsIn(*file->streams[i]) : 1,
+                        0);
         av_dict_set_int(&ofStreams[i], "max_samples", mostSamplesIn(*file->streams[i]), 0);
     }
     const int found = avformat_find_stream_info(file.get(), ofStreams.data());
@@ -176,7 +177,7 @@ bool Stream::rewind()
     codec_.reset();
     rest_.reset();
     reached_ = 0us;
-    file_ = openFile(path_, memoryFor_);
+    file_ = openFile(path_, kind_, memoryFor_);
     index_ = file_ ? findStream(*file_, kind_) : -1;
     if (index_ < 0)
         return false;

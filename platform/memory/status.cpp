@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdio>
 #include <ctime>
+#include <mutex>
 #include <string_view>
 
 #include <malloc.h>
@@ -85,14 +86,17 @@ bool IsMemoryShort(MemoryFor whom)
     const uint64_t most = whom == MemoryFor::Stranger ? std::min(half, mostOfStrangers) : half;
     if (MemoryOfProcess() <= most)
         return false;
-    // The heap may keep what is free again.
+    // The heap may keep what is free again. Others wait until it is given back.
     constexpr int64_t millisecondsBetween = 1000;
-    static std::atomic<int64_t> givenBackAt = -millisecondsBetween;
-    if (coarseTime() - givenBackAt < millisecondsBetween)
-        return true;
-    givenBackAt = coarseTime();
-    malloc_trim(0);
-    return memoryOfProcess(0) > most;
+    static int64_t givenBackAt = -millisecondsBetween;
+    static std::mutex one;
+    const std::lock_guard hold(one);
+    if (coarseTime() - givenBackAt >= millisecondsBetween) {
+        malloc_trim(0);
+        (void)memoryOfProcess(0);
+        givenBackAt = coarseTime();
+    }
+    return MemoryOfProcess() > most;
 }
 
 }
