@@ -57,6 +57,8 @@ MediaTime timeOf(int64_t stamp, AVRational unit)
 // In some KB a frame of JPEG 2000 may claim a part for every few pixels, each of which takes a kilobyte. This bounds them, too.
 int64_t mostPixelsIn(const AVStream& stream)
 {
+    if (stream.disposition & AV_DISPOSITION_ATTACHED_PIC)
+        return 1;  // nobody sees it
     return stream.codecpar->codec_id == AV_CODEC_ID_JPEG2000 ? 2048 * 1152 : mostPixels;
 }
 
