@@ -2,6 +2,8 @@
 
 #include "runtime/books/inner/clips.h"
 
+#include "base/model/loaded.h"
+#include "base/store/trust.h"
 #include "runtime/shared/reach.h"
 
 namespace runtime {
@@ -19,7 +21,9 @@ Result<MPOPENPARMS> ClipDefinition::openParameters() const
                            .type = MediaType(stored.mediaType.get()),
                            .searchHardDisk = bool(stored.searchesHardDisk),
                            .searchCd = bool(stored.searchesCd),
-                           .priority = stored.priority};
+                           .priority = stored.priority,
+                           .memoryFor =
+                               isTrusted(bookEntryOf(bookOfResource(clip))) ? MemoryFor::User : MemoryFor::Stranger};
     if (stored.isFile == 0)
         return parameters;
     if (const auto urls = urlsOfSource(*this)) {

@@ -3,7 +3,6 @@
 
 #include "runtime/books/inner/clips.h"
 
-#include "base/model/loaded.h"
 #include "base/store/files.h"
 #include "base/store/objectvalues.h"
 #include "base/store/trust.h"
@@ -57,8 +56,7 @@ void applySettings(MPMEDIA media, const CLIPDEF& stored)
 Result<MPMEDIA> openDefined(const RESREF& clip, EngineErrors errors)
 {
     TRY_SET(const ClipDefinition definition, ClipDefinition::load(clip));
-    TRY_SET(MPOPENPARMS source, sourceToPlay(definition));
-    source.memoryFor = isTrusted(bookEntryOf(bookOfResource(clip))) ? MemoryFor::User : MemoryFor::Stranger;
+    TRY_SET(const MPOPENPARMS source, sourceToPlay(definition));
     TRY_SET(const MPMEDIA media, openMedia(source, errors));
     applySettings(media, definition.stored);
     return media;

@@ -116,7 +116,8 @@ Result<MPOPENPARMS> sourceToPlay(const ClipDefinition& clip)
         return source;
     const std::string folder = WithoutFileName(bookPathOf(bookOfResource(clip.clip)));
     for (std::string_view name = clip.source;; name.remove_prefix(FindSeparator(name) + 1)) {
-        const MPOPENPARMS beside{.file = folder + std::string(name), .priority = source.priority};
+        const MPOPENPARMS beside{
+            .file = folder + std::string(name), .priority = source.priority, .memoryFor = source.memoryFor};
         if (mayBePlayed(beside))
             return beside;
         if (!isWholePath(clip.source) || FindSeparator(name) == name.npos)
