@@ -44,7 +44,7 @@ std::string soundFile(std::string name)
 
 bool playSound(bool wait, std::string_view given)
 {
-    const std::string name(isScriptFromAfar() ? nameFromAfar(std::string(given)) : given);
+    const std::string name(isScriptFromAfar() && !given.empty() ? nameFromAfar(std::string(given)) : given);
     if (name.empty() && !given.empty())
         return false;
     const std::string file = name.empty() ? "" : soundFile(name);
