@@ -2,22 +2,51 @@
 
 #include "platform/media/player.h"
 
+#include "platform/endrequest.h"
 #include "platform/inner/path.h"
 #include "platform/media/inner/output.h"
 
 #include <filesystem>
+#include <future>
+#include <thread>
 
 namespace platform {
 namespace {
 
+// Some KB may hold minutes of work for one call of a decoder, which nothing ends. So strangers' films are decoded in threads. Nothing:
+// it takes too long, or the user wants to leave; the thread is left alone with all that it uses.
+template<class Work> auto doInTime(MemoryFor whom, Work work) -> std::optional<decltype(work())>
+{
+    constexpr std::chrono::milliseconds step(100), longest(5000);
+    constexpr int mostLeftAlone = 3;
+    static int leftAlone = 0;
+    if (whom == MemoryFor::User)
+        return work();
+    if (leftAlone == mostLeftAlone)
+        return std::nullopt;
+    std::packaged_task<decltype(work())()> task(work);
+    auto outcome = task.get_future();
+    std::thread(std::move(task)).detach();
+    for (auto waited = step; outcome.wait_for(step) != std::future_status::ready; waited += step)
+        if (waited >= longest || IsBreakAsked())
+            return leftAlone++, std::nullopt;
+    return outcome.get();
+}
+
 class FilePlayer final : public Player {
 public:
-    FilePlayer(const std::string& nativePath, MemoryFor whom)
+    FilePlayer(const std::string& nativePath, MemoryFor whom) : whom_(whom)
     {
-        if (std::optional<Stream> stream = Stream::open(nativePath, Stream::Kind::Video, whom)) {
-            facts_.length = stream->length();
-            facts_.framesPerSecond = stream->framesPerSecond();
-            facts_.size = video_.emplace(std::move(*stream)).size();
+        const auto openVideo = [nativePath, whom] {
+            std::optional<Stream> stream = Stream::open(nativePath, Stream::Kind::Video, whom);
+            return stream ? std::make_unique<Video>(std::move(*stream)) : nullptr;
+        };
+        std::optional<std::unique_ptr<Video>> video = doInTime(whom, openVideo);
+        if (video && *video) {
+            video_ = std::move(*video);
+            facts_.length = video_->stream().length();
+            facts_.framesPerSecond = video_->stream().framesPerSecond();
+            facts_.size = video_->size();
         }
         if (std::optional<Stream> stream = Stream::open(nativePath, Stream::Kind::Sound, whom)) {
             // Packed sound is filled up to whole blocks, which doesn't make a video longer.
@@ -51,7 +80,13 @@ public:
     bool takeFrame() override
     {
         constexpr std::chrono::milliseconds whilePlaying(100), atRest(2000);
-        return video_ && video_->goTo(position(), WorkLimit(output_ ? whilePlaying : atRest));
+        const auto goOn = [video = video_.get(), time = position(), most = output_ ? whilePlaying : atRest] {
+            return video->goTo(time, WorkLimit(most));
+        };
+        const std::optional<bool> isOther = video_ ? doInTime(whom_, goOn) : false;
+        if (!isOther)
+            (void)video_.release();
+        return isOther.value_or(true);
     }
     MediaTime untilChange() override
     {
@@ -61,9 +96,10 @@ public:
     HDC picture(SIZE size) override { return video_ ? video_->picture(size) : 0; }
 
 private:
+    const MemoryFor whom_;
     MediaFacts facts_;
     std::optional<Sound> sound_;
-    std::optional<Video> video_;
+    std::unique_ptr<Video> video_;
     std::atomic<int> volume_ = 1000;
     MediaTime position_{};
     std::optional<Output> output_;  // while it plays

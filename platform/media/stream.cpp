@@ -70,13 +70,30 @@ int64_t mostSamplesIn(const AVStream& stream)
     return av_get_bits_per_sample(stream.codecpar->codec_id) > 0 ? INT_MAX : mostPacked;
 }
 
+// Their names, as the library wants them.
+const std::string& soundDecoders()
+{
+    static const std::string all = [] {
+        std::string names;
+        void* at = nullptr;
+        while (const AVCodec* const codec = av_codec_iterate(&at))
+            if (av_codec_is_decoder(codec) && codec->type == AVMEDIA_TYPE_AUDIO)
+                names += std::string(names.empty() ? "" : ",") + codec->name;
+        return names;
+    }();
+    return all;
+}
+
 // Only containers that hold their data themselves: a play list would make a book's clip read any file.
-DecoderPart<AVFormatContext> openFile(const std::string& path, Stream::Kind kind, MemoryFor whom)
+DecoderPart<AVFormatContext> openFile(const std::string& path, Stream::Kind kind)
 {
     av_log_set_level(AV_LOG_QUIET);
     AVDictionary* options = nullptr;
     av_dict_set(&options, "format_whitelist", "wav,avi,mpeg,mpegvideo,mp3,mov,asf,aiff,au,flic", 0);
     av_dict_set(&options, "protocol_whitelist", "file", 0);
+    // The library decodes some frames of each stream, but each sound has a thread: many pictures at once would fill the memory.
+    if (kind == Stream::Kind::Sound)
+        av_dict_set(&options, "codec_whitelist", soundDecoders().c_str(), 0);
     AVFormatContext* opened = avformat_alloc_context();
     if (opened)
         opened->interrupt_callback.callback = Reading::mustEnd;
@@ -85,15 +102,9 @@ DecoderPart<AVFormatContext> openFile(const std::string& path, Stream::Kind kind
     DecoderPart<AVFormatContext> file(opened);
     if (!file)
         return nullptr;
-    // One packet of AV1 may hide thousands of frames, and nothing ends its decoder amid them.
-    const auto isAv1 = [](const AVStream* stream) { return stream->codecpar->codec_id == AV_CODEC_ID_AV1; };
-    if (whom == MemoryFor::Stranger && std::any_of(file->streams, file->streams + file->nb_streams, isAv1))
-        return nullptr;
-    // It decodes some frames of each stream. Each sound has a thread, and many pictures at once would fill the memory.
     std::vector<AVDictionary*> ofStreams(file->nb_streams);
     for (size_t i = 0; i < ofStreams.size(); i++) {
-        av_dict_set_int(&ofStreams[i], "max_pixels", kind == Stream::Kind::Video ? mostPixelsIn(*file->streams[i]) : 1,
-                        0);
+        av_dict_set_int(&ofStreams[i], "max_pixels", mostPixelsIn(*file->streams[i]), 0);
         av_dict_set_int(&ofStreams[i], "max_samples", mostSamplesIn(*file->streams[i]), 0);
     }
     const int found = avformat_find_stream_info(file.get(), ofStreams.data());
@@ -179,7 +190,7 @@ bool Stream::rewind()
     codec_.reset();
     rest_.reset();
     reached_ = 0us;
-    file_ = openFile(path_, kind_, memoryFor_);
+    file_ = openFile(path_, kind_);
     index_ = file_ ? findStream(*file_, kind_) : -1;
     if (index_ < 0)
         return false;

@@ -114,6 +114,7 @@ public:
     Video(const Video&) = delete;
     Video& operator=(const Video&) = delete;
 
+    const Stream& stream() const { return stream_; }
     // Empty when not one frame can be decoded.
     SIZE size() const;
     // False: the frame is the same. What is beyond the limit is left to the next call.

@@ -100,13 +100,6 @@ TEST_CASE("a small film with a minute of work for the processor keeps nobody wai
     CHECK(!others.back());
 }
 
-TEST_CASE("films in AV1, whose decoder nothing ends, play only for the user")
-{
-    const std::string path = makeClip("modern.mp4", "-an -c:v libaom-av1 -cpu-used 8", 1);
-    CHECK(std::unique_ptr<Player>(OpenPlayer(path.c_str())));
-    CHECK(!std::unique_ptr<Player>(OpenPlayer(path.c_str(), MemoryFor::Stranger)));
-}
-
 TEST_CASE("a small film of which no frame can be decoded keeps nobody waiting")
 {
     const std::string one = makeClip("one.avi", "-an -c:v zlib -vf scale=4000:4000 -frames:v 1", 1),
@@ -276,4 +269,28 @@ TEST_CASE("the sound server gets the stretch that is played, at its volume, and 
         std::this_thread::sleep_for(100ms);
     }
     kill(server, SIGCONT);
+}
+
+TEST_CASE("a stranger's film with a minute of work in one frame is left alone with it")
+{
+    constexpr uint16_t side = 4096, blackings = 60'000;
+    std::string film(128, 0);
+    const auto put = [&](size_t at, auto... numbers) {
+        ((film.replace(at, 2, {char(numbers & 0xFF), char(numbers >> 8)}), at += 2), ...);
+    };
+    put(4, 0xAF12, 1, side, side, 8, 3);
+    put(16, 100);  // milliseconds for each frame
+    const size_t frame = film.size();
+    film.resize(frame + 16);
+    put(frame + 4, 0xF1FA, blackings);
+    for (int i = 0; i < blackings; i++)
+        film += std::string("\6\0\0\0\15\0", 6);
+    put(0, film.size() & 0xFFFF, film.size() >> 16);
+    put(frame, (film.size() - frame) & 0xFFFF, (film.size() - frame) >> 16);
+    const std::string path = std::string(getenv("VELLUMIA_HOME")) + "/black.flc";
+    std::ofstream(path, std::ios::binary) << film;
+
+    const auto begun = std::chrono::steady_clock::now();
+    CHECK(!std::unique_ptr<Player>(OpenPlayer(path.c_str(), MemoryFor::Stranger)));
+    CHECK(std::chrono::steady_clock::now() - begun < 9s);
 }
