@@ -2,6 +2,7 @@
 
 #include "platform/media/player.h"
 
+#include "common/guards.h"
 #include "platform/endrequest.h"
 #include "platform/inner/path.h"
 #include "platform/media/inner/output.h"
@@ -13,23 +14,28 @@
 namespace platform {
 namespace {
 
+std::atomic<int> atWork = 0;  // of the threads below
+
 // Some KB may hold minutes of work for one call of a decoder, which nothing ends. So strangers' films are decoded in threads. Nothing:
 // it takes too long, or the user wants to leave; the thread is left alone with all that it uses.
 template<class Work> auto doInTime(MemoryFor whom, Work work) -> std::optional<decltype(work())>
 {
     constexpr std::chrono::milliseconds step(100), longest(5000);
-    constexpr int mostLeftAlone = 3;
-    static int leftAlone = 0;
+    constexpr int most = 3;
     if (whom == MemoryFor::User)
         return work();
-    if (leftAlone == mostLeftAlone)
+    if (atWork == most)
         return std::nullopt;
-    std::packaged_task<decltype(work())()> task(work);
+    atWork++;
+    std::packaged_task<decltype(work())()> task([work] {
+        const AtExit hasEnded([] { atWork--; });
+        return work();
+    });
     auto outcome = task.get_future();
     std::thread(std::move(task)).detach();
     for (auto waited = step; outcome.wait_for(step) != std::future_status::ready; waited += step)
         if (waited >= longest || IsBreakAsked())
-            return leftAlone++, std::nullopt;
+            return std::nullopt;
     return outcome.get();
 }
 
@@ -39,11 +45,10 @@ public:
     {
         const auto openVideo = [nativePath, whom] {
             std::optional<Stream> stream = Stream::open(nativePath, Stream::Kind::Video, whom);
-            return stream ? std::make_unique<Video>(std::move(*stream)) : nullptr;
+            return stream ? std::make_shared<Video>(std::move(*stream)) : nullptr;
         };
-        std::optional<std::unique_ptr<Video>> video = doInTime(whom, openVideo);
-        if (video && *video) {
-            video_ = std::move(*video);
+        video_ = doInTime(whom, openVideo).value_or(nullptr);
+        if (video_) {
             facts_.length = video_->stream().length();
             facts_.framesPerSecond = video_->stream().framesPerSecond();
             facts_.size = video_->size();
@@ -80,12 +85,12 @@ public:
     bool takeFrame() override
     {
         constexpr std::chrono::milliseconds whilePlaying(100), atRest(2000);
-        const auto goOn = [video = video_.get(), time = position(), most = output_ ? whilePlaying : atRest] {
+        const auto goOn = [video = video_, time = position(), most = output_ ? whilePlaying : atRest] {
             return video->goTo(time, WorkLimit(most));
         };
         const std::optional<bool> isOther = video_ ? doInTime(whom_, goOn) : false;
         if (!isOther)
-            (void)video_.release();
+            video_.reset();
         return isOther.value_or(true);
     }
     MediaTime untilChange() override
@@ -99,7 +104,7 @@ private:
     const MemoryFor whom_;
     MediaFacts facts_;
     std::optional<Sound> sound_;
-    std::unique_ptr<Video> video_;
+    std::shared_ptr<Video> video_;
     std::atomic<int> volume_ = 1000;
     MediaTime position_{};
     std::optional<Output> output_;  // while it plays
