@@ -190,6 +190,16 @@ QRect boxRound(const std::vector<POINT>& points)
     return QRect(QPoint(left.x, top.y), QPoint(right.x, bottom.y));
 }
 
+// Smooth edges that cross each other again and again take painters minutes.
+Edges edgesOf(const std::vector<POINT>& points, const QRect& box)
+{
+    constexpr int64_t mostCrossings = 10;
+    int64_t length = 0;
+    for (size_t i = 1; i < points.size(); i++)
+        length += std::abs(int64_t(points[i].x) - points[i - 1].x) + std::abs(int64_t(points[i].y) - points[i - 1].y);
+    return length > mostCrossings * (int64_t(box.width()) + box.height()) ? Edges::Straight : Edges::Smooth;
+}
+
 // The way of the pen's middle, for painters.
 QRectF wayRound(const QRect& rect, const Pen& pen)
 {
@@ -218,7 +228,8 @@ void drawLines(Context& context, const std::vector<POINT>& points)
         return;
     Marks marks;
     markLines(marks, context.clip.boundingRect(), Pen(context), points);
-    put(context, marks, boxRound(points), Edges::Smooth, [&](QPainter& painter) {
+    const QRect box = boxRound(points);
+    put(context, marks, box, edgesOf(points, box), [&](QPainter& painter) {
         QPolygon way;
         for (const POINT p : points)
             way << QPoint(p.x, p.y);
@@ -453,7 +464,8 @@ bool drawPolygon(Context& context, std::span<const POINT> points, FillRule rule)
     addPolygon(marks.inside, limit, way, rule);
     way.push_back(way.front());
     markLines(marks, limit, Pen(context), way);
-    put(context, marks, boxRound(way), Edges::Smooth, [&](QPainter& painter) {
+    const QRect box = boxRound(way);
+    put(context, marks, box, edgesOf(way, box), [&](QPainter& painter) {
         QPolygon polygon;
         for (const POINT p : way)
             polygon << QPoint(p.x, p.y);

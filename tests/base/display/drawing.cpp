@@ -3,6 +3,7 @@
 #include "base/display/geometry.h"
 #include "base/display/inner/backdrop.h"
 #include "base/model/requests.h"
+#include "platform/worklimit.h"
 #include "tests/base/pictures.h"
 #include "tests/base/resources.h"
 #include "tests/platform/picture.h"
@@ -164,6 +165,22 @@ TEST_CASE("a page with every shape, line style, pattern and line end looks as it
     window.scroll = {10 * cell, 8 * cell};
     window.uncover();
     CHECK(showsPicture(window, "shapes-magnified"));
+}
+
+TEST_CASE("a scaled screen shows soon what crosses itself hundreds of times")
+{
+    constexpr SIZE size{1000, 800};
+    std::vector<POINT> zigzag;
+    for (int i = 0; i < 300; i++)
+        zigzag.push_back({i * 37 % size.cx, i % 2 * size.cy});
+    const HDC context = CreateCompatibleDC(0);
+    const HBITMAP bitmap = CreateBitmap(size.cx, size.cy, 1, 32, nullptr);
+    SelectObject(context, bitmap);
+    const WorkLimit limit(std::chrono::seconds(3));
+    CHECK(Polygon(context, zigzag.data(), int(zigzag.size())));
+    CHECK(!limit.isOver());
+    DeleteDC(context);
+    DeleteObject(bitmap);
 }
 
 TEST_CASE("a scaled screen shows every shape, line style and line end in its full size")
