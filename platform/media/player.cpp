@@ -16,15 +16,20 @@ namespace {
 
 std::atomic<int> atWork = 0;  // of the threads below
 
+bool mayDecode(MemoryFor whom)
+{
+    constexpr int most = 3;
+    return whom == MemoryFor::User || atWork < most;
+}
+
 // Some KB may hold minutes of work for one call of a decoder, which nothing ends. So strangers' films are decoded in threads. Nothing:
 // it takes too long, or the user wants to leave; the thread is left alone with all that it uses.
 template<class Work> auto doInTime(MemoryFor whom, Work work) -> std::optional<decltype(work())>
 {
     constexpr std::chrono::milliseconds step(100), longest(5000);
-    constexpr int most = 3;
     if (whom == MemoryFor::User)
         return work();
-    if (atWork == most)
+    if (!mayDecode(whom))
         return std::nullopt;
     atWork++;
     std::packaged_task<decltype(work())()> task([work] {
@@ -85,10 +90,12 @@ public:
     bool takeFrame() override
     {
         constexpr std::chrono::milliseconds whilePlaying(100), atRest(2000);
+        if (!video_ || !mayDecode(whom_))
+            return false;
         const auto goOn = [video = video_, time = position(), most = output_ ? whilePlaying : atRest] {
             return video->goTo(time, WorkLimit(most));
         };
-        const std::optional<bool> isOther = video_ ? doInTime(whom_, goOn) : false;
+        const std::optional<bool> isOther = doInTime(whom_, goOn);
         if (!isOther)
             video_.reset();
         return isOther.value_or(true);
