@@ -190,14 +190,19 @@ QRect boxRound(const std::vector<POINT>& points)
     return QRect(QPoint(left.x, top.y), QPoint(right.x, bottom.y));
 }
 
-// Smooth edges that cross each other again and again take painters minutes.
-Edges edgesOf(const std::vector<POINT>& points, const QRect& box)
+// Where many smooth edges cross the same rows, they take painters minutes. What lies outside the picture takes no time.
+Edges edgesOf(const Context& context, const std::vector<POINT>& points)
 {
-    constexpr int64_t mostCrossings = 10;
-    int64_t length = 0;
+    constexpr double most = 300'000;
+    const QRect shown = boxRound(points) & context.surface->rect();
+    const auto nearest = [&](POINT point) {
+        return QPoint(std::clamp(point.x, shown.left(), std::max(shown.left(), shown.right())),
+                      std::clamp(point.y, shown.top(), std::max(shown.top(), shown.bottom())));
+    };
+    double length = 0;
     for (size_t i = 1; i < points.size(); i++)
-        length += std::abs(int64_t(points[i].x) - points[i - 1].x) + std::abs(int64_t(points[i].y) - points[i - 1].y);
-    return length > mostCrossings * (int64_t(box.width()) + box.height()) ? Edges::Straight : Edges::Smooth;
+        length += (nearest(points[i]) - nearest(points[i - 1])).manhattanLength();
+    return length * length > most * (shown.width() + shown.height()) ? Edges::Straight : Edges::Smooth;
 }
 
 // The way of the pen's middle, for painters.
@@ -228,8 +233,7 @@ void drawLines(Context& context, const std::vector<POINT>& points)
         return;
     Marks marks;
     markLines(marks, context.clip.boundingRect(), Pen(context), points);
-    const QRect box = boxRound(points);
-    put(context, marks, box, edgesOf(points, box), [&](QPainter& painter) {
+    put(context, marks, boxRound(points), edgesOf(context, points), [&](QPainter& painter) {
         QPolygon way;
         for (const POINT p : points)
             way << QPoint(p.x, p.y);
@@ -464,8 +468,7 @@ bool drawPolygon(Context& context, std::span<const POINT> points, FillRule rule)
     addPolygon(marks.inside, limit, way, rule);
     way.push_back(way.front());
     markLines(marks, limit, Pen(context), way);
-    const QRect box = boxRound(way);
-    put(context, marks, box, edgesOf(way, box), [&](QPainter& painter) {
+    put(context, marks, boxRound(way), edgesOf(context, way), [&](QPainter& painter) {
         QPolygon polygon;
         for (const POINT p : way)
             polygon << QPoint(p.x, p.y);

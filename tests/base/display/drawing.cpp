@@ -170,7 +170,7 @@ TEST_CASE("a page with every shape, line style, pattern and line end looks as it
 TEST_CASE("a scaled screen shows soon what crosses itself hundreds of times")
 {
     constexpr SIZE size{1000, 800};
-    std::vector<POINT> zigzag;
+    std::vector<POINT> zigzag = {{32000, 32000}};
     for (int i = 0; i < 300; i++)
         zigzag.push_back({i * 37 % size.cx, i % 2 * size.cy});
     const HDC context = CreateCompatibleDC(0);
