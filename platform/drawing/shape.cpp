@@ -193,7 +193,7 @@ QRect boxRound(const std::vector<POINT>& points)
 // Where many smooth edges cross the same rows, they take painters minutes. What lies outside the picture takes no time.
 Edges edgesOf(const Context& context, const std::vector<POINT>& points)
 {
-    constexpr double most = 300'000;
+    constexpr double most = 300'000;  // pixels of the way, times how often it goes along the picture
     const QRect shown = boxRound(points) & context.surface->rect();
     const auto nearest = [&](POINT point) {
         return QPoint(std::clamp(point.x, shown.left(), std::max(shown.left(), shown.right())),
