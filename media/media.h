@@ -111,7 +111,7 @@ struct MPOPENPARMS {
     MediaType type = MediaType::Any;  // of a device. A file is opened as what it is.
     bool searchHardDisk = false, searchCd = false;
     uint16_t priority = 0;
-    platform::MemoryFor memoryFor = platform::MemoryFor::Stranger;  // whose book it is
+    platform::Whose whose = platform::Whose::Stranger;  // whose book it is
 };
 
 // As it lies in the definition of a clip. One of version 0 was never set, and means the normal volume.

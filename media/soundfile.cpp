@@ -30,7 +30,7 @@ void media::stopSoundFile()
     sound.reset();
 }
 
-SoundOutcome playSoundFile(const std::string& path, SoundWait wait, MemoryFor whom)
+SoundOutcome playSoundFile(const std::string& path, SoundWait wait, Whose whose)
 {
     constexpr uint32_t millisecondsWhileWaiting = 10, millisecondsInBackground = 250;
     if (path.empty())
@@ -40,7 +40,7 @@ SoundOutcome playSoundFile(const std::string& path, SoundWait wait, MemoryFor wh
         return SoundOutcome::NoLibrary;
     if (!GetProcAddress(library, playerEntry))
         return SoundOutcome::WrongLibrary;
-    std::unique_ptr<Player> next = openPlayer(path, whom);
+    std::unique_ptr<Player> next = openPlayer(path, whose);
     if (!next || !next->facts().hasSound)
         return SoundOutcome::NotPlayable;
 

@@ -11,6 +11,6 @@ enum class SoundWait : bool { No, Yes };
 #pragma GCC visibility push(default)
 
 // Stops the sound before it; an empty path does only that. No messages are served while it waits.
-SoundOutcome playSoundFile(const std::string& path, SoundWait wait, platform::MemoryFor whom);
+SoundOutcome playSoundFile(const std::string& path, SoundWait wait, platform::Whose whose);
 
 #pragma GCC visibility pop

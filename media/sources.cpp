@@ -90,9 +90,9 @@ MediaError takeStill(Media& media, const std::shared_ptr<Still>& still, const st
     return MediaError::None;
 }
 
-MediaError takeFile(Media& media, const std::string& path, MemoryFor whom)
+MediaError takeFile(Media& media, const std::string& path, Whose whose)
 {
-    media.player = openPlayer(path, whom);
+    media.player = openPlayer(path, whose);
     if (!media.player)
         return takeStill(media, stillOfFile(path), path);
     const MediaFacts& facts = media.player->facts();
@@ -123,11 +123,11 @@ HMODULE media::loadPlayerLibrary()
     return library ? library : library = LoadLibrary(playerLibrary);
 }
 
-std::unique_ptr<Player> media::openPlayer(const std::string& path, MemoryFor whom)
+std::unique_ptr<Player> media::openPlayer(const std::string& path, Whose whose)
 {
     const HMODULE library = loadPlayerLibrary();
     const auto open = reinterpret_cast<decltype(&OpenPlayer)>(library ? GetProcAddress(library, playerEntry) : nullptr);
-    return std::unique_ptr<Player>(open ? open(path.c_str(), whom) : nullptr);
+    return std::unique_ptr<Player>(open ? open(path.c_str(), whose) : nullptr);
 }
 
 MediaError media::openSource(Media& media, MPMEDIABLOCK& block, const MPOPENPARMS& source)
@@ -140,7 +140,7 @@ MediaError media::openSource(Media& media, MPMEDIABLOCK& block, const MPOPENPARM
         return std::ranges::count(playableTypes, source.type) ? MediaError::None : MediaError::CannotOpen;
     case MPOPENPARMS::Source::File:
         const std::string path = mpMediaFound(&block, &source);
-        return path.empty() ? MediaError::NotFound : takeFile(media, path, source.memoryFor);
+        return path.empty() ? MediaError::NotFound : takeFile(media, path, source.whose);
     }
     return MediaError::BadRequest;
 }

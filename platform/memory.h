@@ -112,10 +112,11 @@ struct MEMORYSTATUS {
 void GlobalMemoryStatus(MEMORYSTATUS* status);
 // Of its own, on all machines, not of files; as it was some moments ago.
 uint64_t MemoryOfProcess();
-// Whose work it takes more for. Strangers get two gigabytes at most, and nobody more than half of the machine: the system hands
-// out more than there is, and ends the program that uses it.
-enum class MemoryFor : bool { User, Stranger };
-bool IsMemoryShort(MemoryFor whom);
+// What the program may take at most: the system hands out more than there is, and ends the program that uses it.
+uint64_t HalfOfMemory();
+// Those whose books or scripts aren't trusted get less of the machine, and no work of theirs holds up the user.
+enum class Whose : bool { User, Stranger };
+bool IsMemoryShort(Whose whose);
 
 #pragma GCC visibility pop
 

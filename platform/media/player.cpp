@@ -16,20 +16,20 @@ namespace {
 
 std::atomic<int> atWork = 0;  // of the threads below
 
-bool mayDecode(MemoryFor whom)
+bool mayDecode(Whose whose)
 {
     constexpr int most = 3;
-    return whom == MemoryFor::User || atWork < most;
+    return whose == Whose::User || atWork < most;
 }
 
 // Some KB may hold minutes of work for one call of a decoder, which nothing ends. So strangers' films are decoded in threads. Nothing:
 // it takes too long, or the user wants to leave; the thread is left alone with all that it uses.
-template<class Work> auto doInTime(MemoryFor whom, Work work) -> std::optional<decltype(work())>
+template<class Work> auto doInTime(Whose whose, Work work) -> std::optional<decltype(work())>
 {
     constexpr std::chrono::milliseconds step(100), longest(5000);
-    if (whom == MemoryFor::User)
+    if (whose == Whose::User)
         return work();
-    if (!mayDecode(whom))
+    if (!mayDecode(whose))
         return std::nullopt;
     atWork++;
     std::packaged_task<decltype(work())()> task([work] {
@@ -46,19 +46,19 @@ template<class Work> auto doInTime(MemoryFor whom, Work work) -> std::optional<d
 
 class FilePlayer final : public Player {
 public:
-    FilePlayer(const std::string& nativePath, MemoryFor whom) : whom_(whom)
+    FilePlayer(const std::string& nativePath, Whose whose) : whose_(whose)
     {
-        const auto openVideo = [nativePath, whom] {
-            std::optional<Stream> stream = Stream::open(nativePath, Stream::Kind::Video, whom);
+        const auto openVideo = [nativePath, whose] {
+            std::optional<Stream> stream = Stream::open(nativePath, Stream::Kind::Video, whose);
             return stream ? std::make_shared<Video>(std::move(*stream)) : nullptr;
         };
-        video_ = doInTime(whom, openVideo).value_or(nullptr);
+        video_ = doInTime(whose, openVideo).value_or(nullptr);
         if (video_) {
             facts_.length = video_->stream().length();
             facts_.framesPerSecond = video_->stream().framesPerSecond();
             facts_.size = video_->size();
         }
-        if (std::optional<Stream> stream = Stream::open(nativePath, Stream::Kind::Sound, whom)) {
+        if (std::optional<Stream> stream = Stream::open(nativePath, Stream::Kind::Sound, whose)) {
             // Packed sound is filled up to whole blocks, which doesn't make a video longer.
             constexpr std::chrono::milliseconds filling(100);
             if (!video_ || stream->length() > facts_.length + filling)
@@ -90,12 +90,12 @@ public:
     bool takeFrame() override
     {
         constexpr std::chrono::milliseconds whilePlaying(100), atRest(2000);
-        if (!video_ || !mayDecode(whom_))
+        if (!video_ || !mayDecode(whose_))
             return false;
         const auto goOn = [video = video_, time = position(), most = output_ ? whilePlaying : atRest] {
             return video->goTo(time, WorkLimit(most));
         };
-        const std::optional<bool> isOther = doInTime(whom_, goOn);
+        const std::optional<bool> isOther = doInTime(whose_, goOn);
         if (!isOther)
             video_.reset();
         return isOther.value_or(true);
@@ -108,7 +108,7 @@ public:
     HDC picture(SIZE size) override { return video_ ? video_->picture(size) : 0; }
 
 private:
-    const MemoryFor whom_;
+    const Whose whose_;
     MediaFacts facts_;
     std::optional<Sound> sound_;
     std::shared_ptr<Video> video_;
@@ -121,12 +121,12 @@ private:
 
 }
 
-platform::Player* OpenPlayer(const char* path, platform::MemoryFor whom)
+platform::Player* OpenPlayer(const char* path, platform::Whose whose)
 {
     // Reading a pipe or a device might never end.
     const std::string native = platform::NativePath(path);
     if (std::error_code error; !std::filesystem::is_regular_file(native, error))
         return nullptr;
-    auto player = std::make_unique<platform::FilePlayer>(native, whom);
+    auto player = std::make_unique<platform::FilePlayer>(native, whose);
     return player->facts().hasSound || player->facts().hasVideo() ? player.release() : nullptr;
 }

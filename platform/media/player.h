@@ -59,6 +59,6 @@ constexpr const char* playerEntry = "OpenPlayer";
 
 // The caller deletes it. Null: the file is of no known kind, holds nothing to play, or only names other files. A film of some KB may
 // claim frames that fill the memory: where that gets short for those whose film it is, the film ends.
-platform::Player* OpenPlayer(const char* path, platform::MemoryFor whom = platform::MemoryFor::User);
+platform::Player* OpenPlayer(const char* path, platform::Whose whose = platform::Whose::User);
 
 #pragma GCC visibility pop

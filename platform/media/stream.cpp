@@ -172,10 +172,10 @@ void FreeDecoderPart::operator()(AVPacket* packet) const { av_packet_free(&packe
 void FreeDecoderPart::operator()(SwrContext* resampler) const { swr_free(&resampler); }
 void FreeDecoderPart::operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
 
-std::optional<Stream> Stream::open(const std::string& nativePath, Kind kind, MemoryFor whom)
+std::optional<Stream> Stream::open(const std::string& nativePath, Kind kind, Whose whose)
 {
     const Reading reading(longestLook);
-    Stream stream(nativePath, kind, whom);
+    Stream stream(nativePath, kind, whose);
     stream.packet_.reset(av_packet_alloc());
     if (!stream.packet_ || !stream.rewind())
         return std::nullopt;

@@ -75,15 +75,21 @@ void GlobalMemoryStatus(MEMORYSTATUS* status)
 
 uint64_t MemoryOfProcess() { return memoryOfProcess(50); }
 
-bool IsMemoryShort(MemoryFor whom)
+uint64_t HalfOfMemory()
 {
-    constexpr uint64_t mostOfStrangers = uint64_t{2} << 30;
+    constexpr uint64_t whenUnknown = uint64_t{2} << 30;
     static const uint64_t half = [] {
         MEMORYSTATUS memory;
         GlobalMemoryStatus(&memory);
-        return memory.dwTotalPhys ? memory.dwTotalPhys / 2 : mostOfStrangers;
+        return memory.dwTotalPhys ? memory.dwTotalPhys / 2 : whenUnknown;
     }();
-    const uint64_t most = whom == MemoryFor::Stranger ? std::min(half, mostOfStrangers) : half;
+    return half;
+}
+
+bool IsMemoryShort(Whose whose)
+{
+    constexpr uint64_t mostOfStrangers = uint64_t{2} << 30;
+    const uint64_t most = whose == Whose::Stranger ? std::min(HalfOfMemory(), mostOfStrangers) : HalfOfMemory();
     if (MemoryOfProcess() <= most)
         return false;
     // The heap may keep what is free again. Others wait until it is given back.

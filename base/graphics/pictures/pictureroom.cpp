@@ -8,23 +8,10 @@
 #include <algorithm>
 
 namespace base {
-namespace {
-
-constexpr int64_t mostOfStrangers = 1 << 30;
-
-// The system hands out more than there is, and ends the program that uses it.
-int64_t halfOfMachine()
-{
-    MEMORYSTATUS memory;
-    GlobalMemoryStatus(&memory);
-    return std::max(int64_t(memory.dwTotalPhys / 2), mostOfStrangers);
-}
-
-}
 
 PictureAccount& accountOfPicture(const void* picture)
 {
-    static PictureAccount strangers{mostOfStrangers}, own{halfOfMachine()};
+    static PictureAccount own{int64_t(HalfOfMemory())}, strangers{std::min<int64_t>(own.most, 1 << 30)};
     return isTrusted(BookFindByNumber(fileOfRecord(picture))) ? own : strangers;
 }
 

@@ -41,7 +41,7 @@ class Stream {
 public:
     enum class Kind { Sound, Video };
 
-    static std::optional<Stream> open(const std::string& nativePath, Kind kind, MemoryFor whom = MemoryFor::User);
+    static std::optional<Stream> open(const std::string& nativePath, Kind kind, Whose whose = Whose::User);
 
     MediaTime length() const { return length_; }
     double framesPerSecond() const { return framesPerSecond_; }
@@ -49,16 +49,13 @@ public:
     int quarterTurns() const { return quarterTurns_; }
     // Above 1: its pixels are wider than high, as on DVDs.
     double pixelAspect() const { return pixelAspect_; }
-    bool isMemoryShort() const { return IsMemoryShort(memoryFor_); }
+    bool isMemoryShort() const { return IsMemoryShort(whose_); }
     Frame next();
     // The frame in which the time lies, or else the nearest that could be reached. The stream goes on behind it.
     Frame seek(MediaTime time, const WorkLimit& limit = {});
 
 private:
-    Stream(std::string nativePath, Kind kind, MemoryFor whom)
-        : path_(std::move(nativePath)), kind_(kind), memoryFor_(whom)
-    {
-    }
+    Stream(std::string nativePath, Kind kind, Whose whose) : path_(std::move(nativePath)), kind_(kind), whose_(whose) {}
 
     bool rewind();
     bool jumpTo(MediaTime time);
@@ -68,7 +65,7 @@ private:
 
     std::string path_;
     Kind kind_;
-    MemoryFor memoryFor_;
+    Whose whose_;
     DecoderPart<AVFormatContext> file_;
     DecoderPart<AVCodecContext> codec_;
     DecoderPart<AVPacket> packet_;

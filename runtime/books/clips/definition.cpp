@@ -22,8 +22,7 @@ Result<MPOPENPARMS> ClipDefinition::openParameters() const
                            .searchHardDisk = bool(stored.searchesHardDisk),
                            .searchCd = bool(stored.searchesCd),
                            .priority = stored.priority,
-                           .memoryFor =
-                               isTrusted(bookEntryOf(bookOfResource(clip))) ? MemoryFor::User : MemoryFor::Stranger};
+                           .whose = isTrusted(bookEntryOf(bookOfResource(clip))) ? Whose::User : Whose::Stranger};
     if (stored.isFile == 0)
         return parameters;
     if (const auto urls = urlsOfSource(*this)) {

@@ -50,9 +50,8 @@ bool playSound(bool wait, std::string_view given)
     const std::string file = name.empty() ? "" : soundFile(name);
     if (!file.empty() && !bookTrust.mayBeRead(file))
         return false;
-    const bool isOfStranger = isScriptFromAfar() || environment.secureMode;
     const SoundOutcome outcome =
-        playSoundFile(file, SoundWait(wait), isOfStranger ? MemoryFor::Stranger : MemoryFor::User);
+        playSoundFile(file, SoundWait(wait), isScriptUntrusted() ? Whose::Stranger : Whose::User);
     endIfUserWants();
     if (outcome == SoundOutcome::NoLibrary)
         raiseError(SeverityNumber, ScriptError::NoMediaLibrary);

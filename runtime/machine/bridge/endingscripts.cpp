@@ -63,7 +63,7 @@ void endIfLeft(const Code& running)
 
 void endIfItHoards()
 {
-    if (!IsMemoryShort(MemoryFor::Stranger))
+    if (!IsMemoryShort(Whose::Stranger))
         return;
     // Without a word: each of its timers would bring another box, all over the user's own work.
     ResetScriptError();

@@ -95,7 +95,7 @@ TEST_CASE("a small film with a minute of work for the processor keeps nobody wai
     // Nor do many of them fill the memory.
     std::vector<std::unique_ptr<Player>> others;
     do
-        others.emplace_back(OpenPlayer(path.c_str(), MemoryFor::Stranger));
+        others.emplace_back(OpenPlayer(path.c_str(), Whose::Stranger));
     while (others.back() && others.size() < 9);
     CHECK(!others.back());
 }
@@ -291,6 +291,6 @@ TEST_CASE("a stranger's film with a minute of work in one frame is left alone wi
     std::ofstream(path, std::ios::binary) << film;
 
     const auto begun = std::chrono::steady_clock::now();
-    CHECK(!std::unique_ptr<Player>(OpenPlayer(path.c_str(), MemoryFor::Stranger)));
+    CHECK(!std::unique_ptr<Player>(OpenPlayer(path.c_str(), Whose::Stranger)));
     CHECK(std::chrono::steady_clock::now() - begun < 9s);
 }
