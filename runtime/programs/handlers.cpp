@@ -172,7 +172,7 @@ std::optional<LRESULT> runHandler(const Translation& translation, Generation gen
     const Replaced wide(environment.translating32, uint32_t{!isClassic});
     LRESULT result = 0;
     if (!environment.severity) {
-        const OnBehalf whose(asked.whose, {}, asked.server);
+        const OnBehalf whose(asked.whose, {}, {asked.server});
         const VALUE value = sendScriptMessageByName(*target, asked.handler.c_str(), arguments,
                                                     asked.resultKind == noResult ? MessageHandle : MessageGet);
         // Nobody has such a handler.

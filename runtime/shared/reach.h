@@ -1,6 +1,7 @@
 // How far scripts may go beyond books and what they show (pcode/reach.h), and whose script it is that wants to.
 #pragma once
 
+#include "base/model/handlercache.h"
 #include "pcode/reach.h"
 #include "runtime/shared/environment.h"
 
@@ -56,8 +57,8 @@ class OnBehalf {
 public:
     enum Whose { OfUser, OfBook, OfBookFromAfar };
 
-    // With the file that the user himself has named, if it is one, or the server of the script from afar that has put it off.
-    explicit OnBehalf(Whose whose, std::string file = {}, std::string server = {});
+    // With the file that the user himself has named, if it is one, or where the script from afar is from that has put it off.
+    explicit OnBehalf(Whose whose, std::string file = {}, Origin origin = {});
     ~OnBehalf();
     OnBehalf(const OnBehalf&) = delete;
     OnBehalf& operator=(const OnBehalf&) = delete;
@@ -70,8 +71,8 @@ public:
     static bool isUsersChoice();
     // The file that he has named for it. "": none.
     static std::string fileOfUser();
-    // Whose script has put off what happens now. "": none from afar.
-    static std::string server();
+    // Whose script has put off what happens now. Its server is "": none from afar.
+    static Origin origin();
     // Of the message that the system has sent last.
     static Whose ofMessage();
     // Of what the system does when no script takes a message, by the arguments with which it has come there.
@@ -81,7 +82,18 @@ private:
     const OnBehalf* const outer_;
     const SCRIPTCALLREC* const call_;  // the innermost one when this began
     const Whose whose_;
-    const std::string file_, server_;
+    const std::string file_;
+    const Origin origin_;
+};
+
+// Lives while the system follows what is stored in a book. One from a URL gets no further by that than its scripts do, whoever
+// has led to it.
+class OnBehalfOfBook {
+public:
+    explicit OnBehalfOfBook(VALUE object);
+
+private:
+    std::optional<OnBehalf> book_;
 };
 
 // Lives while the system does what a message with these arguments asks for. What the user wants is done once: a handler that

@@ -120,7 +120,7 @@ int runOneDeferred(DeferredQueue queue)
     const uint64_t lastBefore = Deferred::lastNumber;
     const uint32_t boxes = errorBoxesShown;
     {
-        const OnBehalf whose(call.whose, {}, call.server);
+        const OnBehalf whose(call.whose, {}, {call.server});
         const CurrentViewerKept before;
         const VALUE receiver = receiverOf(call);
         SetCurrentViewer(ViewerForLater(call.window, referenceToName(receiver)));

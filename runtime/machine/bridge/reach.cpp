@@ -184,6 +184,12 @@ bool mayReachByMessage(Reach reach, std::span<const VALUE> arguments)
     return mayGo(reach, [&] { return isFromAfar; });
 }
 
+OnBehalfOfBook::OnBehalfOfBook(VALUE object)
+{
+    if (CdbIsBookRemote(object))
+        book_.emplace(OnBehalf::OfBookFromAfar, "", originOfBook(object));
+}
+
 CarryingOut::CarryingOut(std::span<const VALUE> arguments)
     : whose(OnBehalf::ofCommand(arguments)),
       sender_(callOfSender()),
@@ -206,12 +212,12 @@ bool mayCallLinkedFunction()
     });
 }
 
-OnBehalf::OnBehalf(Whose whose, std::string file, std::string server)
+OnBehalf::OnBehalf(Whose whose, std::string file, Origin origin)
     : outer_(innermost),
       call_(environment.record),
       whose_(whose == OfBookFromAfar && areBooksFromAfarTrusted ? OfBook : whose),
       file_(std::move(file)),
-      server_(server.empty() ? OnBehalf::server() : std::move(server))
+      origin_(origin.server.empty() ? OnBehalf::origin() : std::move(origin))
 {
     innermost = this;
 }
@@ -226,7 +232,7 @@ bool OnBehalf::isUsersChoice() { return ofNow() == OfUser; }
 
 std::string OnBehalf::fileOfUser() { return isUsersChoice() ? innermost->file_ : ""; }
 
-std::string OnBehalf::server() { return innermost ? innermost->server_ : ""; }
+Origin OnBehalf::origin() { return innermost ? innermost->origin_ : Origin(); }
 
 OnBehalf::Whose OnBehalf::ofMessage()
 {

@@ -25,8 +25,8 @@ Origin originOfRunningCode()
         code = call->code;
     if (isKnown(code))
         return *code->origin;
-    const std::string server = OnBehalf::server();
-    return server.empty() ? originOfBook(environment.currentPage) : Origin{server};
+    const Origin origin = OnBehalf::origin();
+    return origin.server.empty() ? originOfBook(environment.currentPage) : origin;
 }
 
 // For whose pages the scripts of a book work.

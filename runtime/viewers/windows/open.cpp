@@ -53,20 +53,29 @@ void reportOutsideScripts()
         ReportPendingScriptError();
 }
 
+// "this page" may be one of the user's own: no book from a URL puts that into its windows.
+Reference findPage(const std::string& text, VALUE book, const VIEWER& viewer)
+{
+    const OnBehalfOfBook whose(viewer.viewerRef);
+    VALUE found = noValue;
+    CDBValueLayerFromStrBook(&environment, &found, text.c_str(), uint16_t(text.size()), book, viewer.instance);
+    Reference page(found);
+    return isOfBookFromAfar(viewer.viewerRef) && !CdbIsBookRemote(*page) ? Reference() : std::move(page);
+}
+
 Reference defaultPageOf(const VIEWER& viewer, VALUE book)
 {
     const auto name = storeGet(viewer.viewerRef, Property::DefaultPage, static_cast<ENVPACKET*>(&environment));
     const std::string text(name ? textOf(&environment, valueIn(*name)) : "");
     if (text.empty())
         return {};
-    VALUE found = noValue;
-    if (!CDBValueLayerFromStrBook(&environment, &found, text.c_str(), uint16_t(text.size()), book, viewer.instance)) {
+    Reference page = findPage(text, book, viewer);
+    if (!page) {
         ResetScriptError();
         raiseError(SeverityValue, ScriptError::BadDefaultPage, valueIn(*name));
         ReportPendingScriptError();
         return {};
     }
-    Reference page(found);
     if (CdbSameVALUEP(*page, book, Same::Book))
         return page;
     STATUS status;
