@@ -112,11 +112,13 @@ struct MEMORYSTATUS {
 void GlobalMemoryStatus(MEMORYSTATUS* status);
 // Of its own, on all machines, not of files; as it was some moments ago.
 uint64_t MemoryOfProcess();
-// What the program may take at most: the system hands out more than there is, and ends the program that uses it.
-uint64_t HalfOfMemory();
-// Those whose books or scripts aren't trusted get less of the machine, and no work of theirs holds up the user.
+// Whose books, scripts or media something is for. Strangers get two gigabytes at most, and nobody more than half of the machine: the
+// system hands out more than there is, and ends the program that uses it.
 enum class Whose : bool { User, Stranger };
+uint64_t MostMemoryFor(Whose whose);
 bool IsMemoryShort(Whose whose);
+// Beyond that it gets none any more. Counted is what it has and takes by itself, not files.
+void LimitMemory(uint64_t more);
 
 #pragma GCC visibility pop
 

@@ -6,6 +6,7 @@
 #include "platform/inner/apart.h"
 #include "platform/inner/clock.h"
 #include "platform/inner/wide.h"
+#include "platform/memory.h"
 #include "platform/worklimit.h"
 
 #include <ft2build.h>
@@ -17,12 +18,10 @@
 
 #include <sys/resource.h>
 #include <sys/wait.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cmath>
-#include <fstream>
 #include <set>
 #include <string>
 #include <utility>
@@ -119,15 +118,11 @@ bool passes(std::span<const std::byte> file, const std::u16string& letters)
 
 void limitThisProcess(std::chrono::nanoseconds work)
 {
-    constexpr rlim_t mostMemory = 256 << 20;
-    rlim_t pages = 0;
-    std::ifstream("/proc/self/statm") >> pages;
-    const auto limit = [](auto what, rlim_t most) {
-        const rlimit both{most, most};
-        setrlimit(what, &both);
-    };
-    limit(RLIMIT_AS, pages * rlim_t(sysconf(_SC_PAGESIZE)) + mostMemory);
-    limit(RLIMIT_CPU, rlim_t(std::ceil(std::chrono::duration<double>(work).count())));
+    constexpr uint64_t mostMemory = 256 << 20;
+    const auto seconds = rlim_t(std::ceil(std::chrono::duration<double>(work).count()));
+    const rlimit processor{seconds, seconds};
+    LimitMemory(mostMemory);
+    setrlimit(RLIMIT_CPU, &processor);
 }
 
 std::chrono::nanoseconds durationOf(const timeval& time)

@@ -57,8 +57,7 @@ constexpr const char* playerEntry = "OpenPlayer";
 
 #pragma GCC visibility push(default)
 
-// The caller deletes it. Null: the file is of no known kind, holds nothing to play, or only names other files. A film of some KB may
-// claim frames that fill the memory: where that gets short for those whose film it is, the film ends.
+// The caller deletes it. Null: the file is of no known kind, holds nothing to play, or only names other files.
 platform::Player* OpenPlayer(const char* path, platform::Whose whose = platform::Whose::User);
 
 #pragma GCC visibility pop

@@ -172,10 +172,10 @@ void FreeDecoderPart::operator()(AVPacket* packet) const { av_packet_free(&packe
 void FreeDecoderPart::operator()(SwrContext* resampler) const { swr_free(&resampler); }
 void FreeDecoderPart::operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
 
-std::optional<Stream> Stream::open(const std::string& nativePath, Kind kind, Whose whose)
+std::optional<Stream> Stream::open(const std::string& nativePath, Kind kind)
 {
     const Reading reading(longestLook);
-    Stream stream(nativePath, kind, whose);
+    Stream stream(nativePath, kind);
     stream.packet_.reset(av_packet_alloc());
     if (!stream.packet_ || !stream.rewind())
         return std::nullopt;
@@ -261,7 +261,7 @@ bool Stream::decode(AVFrame& frame)
     constexpr int mostFailures = 10'000;
     const WorkLimit limit(3s);
     for (int failures = 0, outcome; (outcome = avcodec_receive_frame(codec_.get(), &frame)) < 0;) {
-        if (limit.isOver() || isMemoryShort()) {
+        if (limit.isOver() || IsMemoryShort(Whose::User)) {
             codec_.reset();  // else the next one would take as long
             return false;
         }

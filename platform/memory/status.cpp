@@ -11,6 +11,7 @@
 #include <string_view>
 
 #include <malloc.h>
+#include <sys/resource.h>
 
 namespace platform {
 namespace {
@@ -75,21 +76,20 @@ void GlobalMemoryStatus(MEMORYSTATUS* status)
 
 uint64_t MemoryOfProcess() { return memoryOfProcess(50); }
 
-uint64_t HalfOfMemory()
+uint64_t MostMemoryFor(Whose whose)
 {
-    constexpr uint64_t whenUnknown = uint64_t{2} << 30;
+    constexpr uint64_t mostOfStrangers = uint64_t{2} << 30;
     static const uint64_t half = [] {
         MEMORYSTATUS memory;
         GlobalMemoryStatus(&memory);
-        return memory.dwTotalPhys ? memory.dwTotalPhys / 2 : whenUnknown;
+        return memory.dwTotalPhys ? memory.dwTotalPhys / 2 : mostOfStrangers;
     }();
-    return half;
+    return whose == Whose::Stranger ? std::min(half, mostOfStrangers) : half;
 }
 
 bool IsMemoryShort(Whose whose)
 {
-    constexpr uint64_t mostOfStrangers = uint64_t{2} << 30;
-    const uint64_t most = whose == Whose::Stranger ? std::min(HalfOfMemory(), mostOfStrangers) : HalfOfMemory();
+    const uint64_t most = MostMemoryFor(whose);
     if (MemoryOfProcess() <= most)
         return false;
     // The heap may keep what is free again. Others wait until it is given back.
@@ -103,6 +103,15 @@ bool IsMemoryShort(Whose whose)
         givenBackAt = coarseTime();
     }
     return MemoryOfProcess() > most;
+}
+
+void LimitMemory(uint64_t more)
+{
+    readSizes("/proc/self/status", [&](std::string_view name, uint64_t bytes) {
+        const rlimit limit{bytes + more, bytes + more};
+        if (name == "VmData")
+            setrlimit(RLIMIT_DATA, &limit);
+    });
 }
 
 }

@@ -11,7 +11,7 @@ namespace base {
 
 PictureAccount& accountOfPicture(const void* picture)
 {
-    static PictureAccount own{int64_t(HalfOfMemory())}, strangers{std::min<int64_t>(own.most, 1 << 30)};
+    static PictureAccount own{int64_t(MostMemoryFor(Whose::User))}, strangers{std::min<int64_t>(own.most, 1 << 30)};
     return isTrusted(BookFindByNumber(fileOfRecord(picture))) ? own : strangers;
 }
 

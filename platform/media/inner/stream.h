@@ -41,7 +41,7 @@ class Stream {
 public:
     enum class Kind { Sound, Video };
 
-    static std::optional<Stream> open(const std::string& nativePath, Kind kind, Whose whose = Whose::User);
+    static std::optional<Stream> open(const std::string& nativePath, Kind kind);
 
     MediaTime length() const { return length_; }
     double framesPerSecond() const { return framesPerSecond_; }
@@ -49,13 +49,12 @@ public:
     int quarterTurns() const { return quarterTurns_; }
     // Above 1: its pixels are wider than high, as on DVDs.
     double pixelAspect() const { return pixelAspect_; }
-    bool isMemoryShort() const { return IsMemoryShort(whose_); }
     Frame next();
     // The frame in which the time lies, or else the nearest that could be reached. The stream goes on behind it.
     Frame seek(MediaTime time, const WorkLimit& limit = {});
 
 private:
-    Stream(std::string nativePath, Kind kind, Whose whose) : path_(std::move(nativePath)), kind_(kind), whose_(whose) {}
+    Stream(std::string nativePath, Kind kind) : path_(std::move(nativePath)), kind_(kind) {}
 
     bool rewind();
     bool jumpTo(MediaTime time);
@@ -65,7 +64,6 @@ private:
 
     std::string path_;
     Kind kind_;
-    Whose whose_;
     DecoderPart<AVFormatContext> file_;
     DecoderPart<AVCodecContext> codec_;
     DecoderPart<AVPacket> packet_;
@@ -107,9 +105,6 @@ private:
 class Video {
 public:
     explicit Video(Stream stream);
-    ~Video();
-    Video(const Video&) = delete;
-    Video& operator=(const Video&) = delete;
 
     const Stream& stream() const { return stream_; }
     // Empty when not one frame can be decoded.
@@ -117,19 +112,14 @@ public:
     // False: the frame is the same. What is beyond the limit is left to the next call.
     bool goTo(MediaTime time, const WorkLimit& limit);
     std::optional<MediaTime> nextChange() const { return next_ ? std::optional(next_.begin) : std::nullopt; }
-    HDC picture(SIZE size);
+    // For a FramePicture.
+    bool draw(SIZE size, std::span<uint32_t> pixels);
 
 private:
-    bool ensureBitmap(SIZE size);
-
     Stream stream_;
     Frame shown_, next_;
     MediaTime asked_{};  // the last time that was gone to
     DecoderPart<SwsContext> scaler_;
-    HDC context_ = 0;
-    HBITMAP bitmap_ = 0;
-    SIZE bitmapSize_;
-    bool isConverted_ = false;
 };
 
 }

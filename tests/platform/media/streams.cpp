@@ -59,10 +59,11 @@ TEST_CASE("a file that is cut short plays as far as it goes")
     for (const auto& clip : clips)
         for (const int tenths : {0, 1, 5}) {
             CAPTURE(std::string(clip.name));
+            const Whose whose = tenths == 5 ? Whose::Stranger : Whose::User;
             const std::string whole = makeClip(clip.name, clip.codecs), cut = whole + ".cut";
             std::filesystem::copy_file(whole, cut, std::filesystem::copy_options::overwrite_existing);
             std::filesystem::resize_file(cut, 30 + std::filesystem::file_size(whole) * size_t(tenths) / 10);
-            const std::unique_ptr<Player> player(OpenPlayer(cut.c_str()));
+            const std::unique_ptr<Player> player(OpenPlayer(cut.c_str(), whose));
             REQUIRE((player || tenths < 5));
             if (!player)
                 continue;
@@ -96,7 +97,7 @@ TEST_CASE("a small film with a minute of work for the processor keeps nobody wai
     std::vector<std::unique_ptr<Player>> others;
     do
         others.emplace_back(OpenPlayer(path.c_str(), Whose::Stranger));
-    while (others.back() && others.size() < 9);
+    while (others.back() && others.size() < 15);
     CHECK(!others.back());
 }
 
@@ -149,12 +150,14 @@ TEST_CASE("a film stands upright, however the phone was held, and is as wide as 
     const std::string path = lying + ".turned.mp4";
     const std::string turn = "ffmpeg -v error -nostdin -y -i " + lying + " -c copy -metadata:s:v:0 rotate=90 " + path;
     REQUIRE(std::system(turn.c_str()) == 0);
-    const std::unique_ptr<Player> player(OpenPlayer(path.c_str()));
-    REQUIRE(player);
-    CHECK(player->facts().size == SIZE{32, 100});
-    const HDC picture = player->picture({32, 100});
-    CHECK((GetPixel(picture, 16, 10) & 0xFF) < 0x40);
-    CHECK((GetPixel(picture, 16, 90) & 0xFF) > 0xC0);
+    for (const Whose whose : {Whose::User, Whose::Stranger}) {
+        const std::unique_ptr<Player> player(OpenPlayer(path.c_str(), whose));
+        REQUIRE(player);
+        CHECK(player->facts().size == SIZE{32, 100});
+        const HDC picture = player->picture({32, 100});
+        CHECK((GetPixel(picture, 16, 10) & 0xFF) < 0x40);
+        CHECK((GetPixel(picture, 16, 90) & 0xFF) > 0xC0);
+    }
 }
 
 TEST_CASE("a sound with an absurd rate is not blown up")
