@@ -4,8 +4,10 @@
 #include "platform/inner/draw.h"
 
 #include "platform/inner/outline.h"
+#include "platform/screenscale.h"
 
 #include <QPainter>
+#include <QPainterPath>
 
 #include <cmath>
 #include <numeric>
@@ -190,19 +192,41 @@ QRect boxRound(const std::vector<POINT>& points)
     return QRect(QPoint(left.x, top.y), QPoint(right.x, bottom.y));
 }
 
-// Where many smooth edges cross the same rows, they take painters minutes. What lies outside the picture takes no time.
+QPolygon polygonOf(const std::vector<POINT>& points)
+{
+    QPolygon polygon;
+    for (const POINT p : points)
+        polygon << QPoint(p.x, p.y);
+    return polygon;
+}
+
+// Painters make smooth edges a few rows at a time, the fewer the more edges there are, and each time go along the whole
+// of each edge in these rows. With many long ones that takes minutes.
 Edges edgesOf(const Context& context, const std::vector<POINT>& points)
 {
-    constexpr double most = 300'000;  // pixels of the way, times how often it goes along the picture
-    const QRect shown = boxRound(points) & context.surface->rect();
-    const auto nearest = [&](POINT point) {
-        return QPoint(std::clamp(point.x, shown.left(), std::max(shown.left(), shown.right())),
-                      std::clamp(point.y, shown.top(), std::max(shown.top(), shown.bottom())));
-    };
+    constexpr double most = 150e6;         // pixels to go along: about a second
+    constexpr size_t mostPoints = 15'000;  // about a second, however near they lie
+    constexpr double rowByRow = 400;       // from so many edges on
+    const int scale = ScreenScale();
+    if (scale == 1 || points.size() > mostPoints)
+        return Edges::Straight;
+    QPainterPath filled;
+    filled.addPolygon(polygonOf(points));
+    if (const Pen pen(context); pen.width > 0)
+        filled = QPainterPathStroker(QPen(Qt::black, pen.width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin))
+                     .createStroke(filled);
     double length = 0;
-    for (size_t i = 1; i < points.size(); i++)
-        length += (nearest(points[i]) - nearest(points[i - 1])).manhattanLength();
-    return length * length > most * (shown.width() + shown.height()) ? Edges::Straight : Edges::Smooth;
+    int edges = 0;
+    for (int i = 1; i < filled.elementCount(); i++) {
+        // The shortest take their time as well.
+        const QRectF box = QRectF(filled.elementAt(i - 1), filled.elementAt(i)).normalized().adjusted(0, 0, 10, 10);
+        const double rows = std::min<double>(box.bottom(), context.surface->height) - std::max(box.top(), 0.0);
+        if (rows > 0) {
+            length += rows * (box.width() + box.height());
+            edges++;
+        }
+    }
+    return length * scale * scale * std::min(1.0, edges / rowByRow) > most ? Edges::Straight : Edges::Smooth;
 }
 
 // The way of the pen's middle, for painters.
@@ -233,12 +257,8 @@ void drawLines(Context& context, const std::vector<POINT>& points)
         return;
     Marks marks;
     markLines(marks, context.clip.boundingRect(), Pen(context), points);
-    put(context, marks, boxRound(points), edgesOf(context, points), [&](QPainter& painter) {
-        QPolygon way;
-        for (const POINT p : points)
-            way << QPoint(p.x, p.y);
-        painter.drawPolyline(way);
-    });
+    put(context, marks, boxRound(points), edgesOf(context, points),
+        [&](QPainter& painter) { painter.drawPolyline(polygonOf(points)); });
 }
 
 // The part of an ellipse between two directions from its middle, counter-clockwise.
@@ -469,10 +489,7 @@ bool drawPolygon(Context& context, std::span<const POINT> points, FillRule rule)
     way.push_back(way.front());
     markLines(marks, limit, Pen(context), way);
     put(context, marks, boxRound(way), edgesOf(context, way), [&](QPainter& painter) {
-        QPolygon polygon;
-        for (const POINT p : way)
-            polygon << QPoint(p.x, p.y);
-        painter.drawPolygon(polygon, rule == FillRule::Winding ? Qt::WindingFill : Qt::OddEvenFill);
+        painter.drawPolygon(polygonOf(way), rule == FillRule::Winding ? Qt::WindingFill : Qt::OddEvenFill);
     });
     return true;
 }

@@ -167,20 +167,45 @@ TEST_CASE("a page with every shape, line style, pattern and line end looks as it
     CHECK(showsPicture(window, "shapes-magnified"));
 }
 
-TEST_CASE("a scaled screen shows soon what crosses itself hundreds of times")
+TEST_CASE("a scaled screen shows shapes with smooth edges, unless these take long")
 {
     constexpr SIZE size{1000, 800};
-    std::vector<POINT> zigzag = {{32000, 32000}};
-    for (int i = 0; i < 300; i++)
-        zigzag.push_back({i * 37 % size.cx, i % 2 * size.cy});
-    const HDC context = CreateCompatibleDC(0);
-    const HBITMAP bitmap = CreateBitmap(size.cx, size.cy, 1, 32, nullptr);
-    SelectObject(context, bitmap);
-    const WorkLimit limit(std::chrono::seconds(3));
-    CHECK(Polygon(context, zigzag.data(), int(zigzag.size())));
-    CHECK(!limit.isOver());
-    DeleteDC(context);
-    DeleteObject(bitmap);
+    const struct {
+        std::string_view name;
+        int points, height, pen;
+        bool isSmooth;
+    } cases[] = {
+        {"a large chart", 60, 400, 1, true},
+        {"a large chart with a thick line", 60, 400, 40, true},
+        {"hundreds of lines from top to bottom", 300, size.cy, 1, false},
+        {"a few lines from far above to far below", 28, 60000, 1, false},
+        {"a pen much wider than its steps", 2000, 1, 400, false},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.name);
+        std::vector<POINT> zigzag;
+        for (int i = 0; i < c.points; i++)
+            zigzag.push_back({i * size.cx / c.points, (size.cy + (i % 2 ? c.height : -c.height)) / 2});
+        const HWND window =
+            CreateWindowEx(0, "Static", "", WS_POPUP | WS_VISIBLE, 0, 0, size.cx, size.cy, 0, 0, 0, nullptr);
+        const HDC context = GetDC(window);
+        const HPEN pen = CreatePen(PS_SOLID, c.pen, RGB(0, 0, 0));
+        SelectObject(context, pen);
+        const WorkLimit limit(std::chrono::seconds(3));
+        CHECK(Polyline(context, zigzag.data(), c.points));
+        CHECK(!limit.isOver());
+        ReleaseDC(window, context);
+
+        const TestPicture shown = TestScreenPixels(window);
+        const int scale = shown.width / size.cx;
+        int differing = 0;
+        for (int y = 0; y < shown.height; y++)
+            for (int x = 0; x < shown.width; x++)
+                differing += shown.at(x, y) != shown.at(x / scale * scale, y / scale * scale);
+        CHECK((differing > 0) == (c.isSmooth && scale > 1));
+        DestroyWindow(window);
+        DeleteObject(pen);
+    }
 }
 
 TEST_CASE("a scaled screen shows every shape, line style and line end in its full size")
