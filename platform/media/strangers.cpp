@@ -118,6 +118,7 @@ public:
     Process(const Process&) = delete;
     Process& operator=(const Process&) = delete;
 
+    bool isRunning() const { return number_ != 0; }
     // What it answers. Whoever calls may go on to send or receive more. Nothing: the process has been ended.
     template<class Answer> std::optional<Answer> ask(const Request& request, std::string_view path = {})
     {
@@ -149,19 +150,25 @@ private:
 
 class StrangersPlayer final : public Player {
 public:
-    explicit StrangersPlayer(const std::string& nativePath) : process_(Process::get())
-    {
-        static uint32_t last = 0;
-        number_ = ++last;
-        const Request open{.call = Call::Open, .player = number_, .number = std::ssize(nativePath)};
-        facts_ = process_ ? process_->ask<MediaFacts>(open, nativePath).value_or(MediaFacts()) : MediaFacts();
-    }
+    explicit StrangersPlayer(std::string nativePath) : path_(std::move(nativePath)) { facts_ = open(); }
     ~StrangersPlayer() override { ask(Call::Close); }
 
     const MediaFacts& facts() const override { return facts_; }
-    void play(MediaTime until) override { ask(Call::Play, until.count()); }
+    void play(MediaTime until) override
+    {
+        // Another one has ended the process.
+        if (!process_ || !process_->isRunning()) {
+            open();
+            seek(position_);
+        }
+        ask(Call::Play, until.count());
+    }
     void pause() override { ask(Call::Pause); }
-    void seek(MediaTime to) override { ask(Call::Seek, to.count()); }
+    void seek(MediaTime to) override
+    {
+        position_ = to;
+        ask(Call::Seek, to.count());
+    }
     MediaTime position() override { return position_ = MediaTime(ask(Call::Position).value_or(position_.count())); }
     bool isOver() override { return ask(Call::IsOver).value_or(true); }
     void setVolume(int thousandths) override { ask(Call::SetVolume, thousandths); }
@@ -181,14 +188,23 @@ public:
     }
 
 private:
+    MediaFacts open()
+    {
+        process_ = Process::get();
+        const Request request{.call = Call::Open, .player = number_, .number = std::ssize(path_)};
+        return process_ ? process_->ask<MediaFacts>(request, path_).value_or(MediaFacts()) : MediaFacts();
+    }
     std::optional<int64_t> ask(Call call, int64_t number = 0, SIZE size = {})
     {
         return process_ ? process_->ask<int64_t>({.call = call, .player = number_, .number = number, .size = size})
                         : std::nullopt;
     }
 
-    const std::shared_ptr<Process> process_;
-    uint32_t number_ = 0;
+    static inline uint32_t last_ = 0;
+
+    const std::string path_;
+    const uint32_t number_ = ++last_;
+    std::shared_ptr<Process> process_;
     MediaFacts facts_;
     MediaTime position_{};
     FramePicture picture_{Whose::Stranger};
