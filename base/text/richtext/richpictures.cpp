@@ -69,7 +69,8 @@ Result<RESREF> lookUp(const RtfResource& reference, uint16_t book)
 }
 
 // None of its scripts runs, nor any library that it lists.
-Result<FetchedPicture> copyFromBook(const RtfResource& reference, uint16_t ownBook, CDBID view, OtherBooks& others)
+Result<FetchedPicture> copyFromBook(const RtfResource& reference, const BookEntry& ownBook, CDBID view,
+                                    OtherBooks& others)
 {
     const auto [opened, isFirst] = others.try_emplace(reference.bookName);
     if (!isFirst && !opened->second)
@@ -85,13 +86,14 @@ Result<FetchedPicture> copyFromBook(const RtfResource& reference, uint16_t ownBo
         book->closesAfterCall |= book->locks == 0;
         opened->second = std::make_unique<const BookLock>(book);
     }
-    if (!bookTrust.mayScriptAsk(*other))
+    // The text may be a stranger's as well as the field that the user pastes it into.
+    if (!bookTrust.mayScriptAsk(*other) || (isStranger(ownBook) && !book->isRemote))
         return Status::NotFound;
     TRY_SET(const RESREF original, lookUp(reference, book->number));
-    if (const Result<uint16_t> storedId = ResMgrFindCopy(ownBook, &original))
-        return FetchedPicture{{original.type, uint16_t(*storedId - 1), ownBook}};
+    if (const Result<uint16_t> storedId = ResMgrFindCopy(ownBook.number, &original))
+        return FetchedPicture{{original.type, uint16_t(*storedId - 1), ownBook.number}};
     FetchedPicture copy{{}, true};
-    TRY(ask(ResMgrImport, &copy.resource, ownBook, original.type, nullptr, ResourceSource::OtherBook,
+    TRY(ask(ResMgrImport, &copy.resource, ownBook.number, original.type, nullptr, ResourceSource::OtherBook,
             toArg(&original)));
     return copy;
 }
@@ -109,7 +111,7 @@ Result<FetchedPicture> resolve(const RtfResource& reference, CDBID view, OtherBo
     if (reference.bookName.empty() || !view)
         return Status::NotFound;
     const BookLock staysOpen(book);
-    return copyFromBook(reference, book->number, view, others);
+    return copyFromBook(reference, *book, view, others);
 }
 
 Result<RESREF> importMetafile(const RtfPicture& picture)
