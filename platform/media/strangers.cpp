@@ -139,7 +139,7 @@ private:
             return;
         kill(number_, SIGKILL);
         waitpid(std::exchange(number_, 0), nullptr, 0);
-        // What has held up the user may come again at once.
+        // What has held up the user may come again at once. It rests for twice as long as he had to wait.
         mayFollowAt_ = Clock::now() + 2 * (Clock::now() - askedAt_);
     }
 
@@ -246,20 +246,22 @@ std::unique_ptr<Player> openApart(const std::string& nativePath)
 
 int ServePlayers()
 {
-    // What it's at when the reader has ended goes no further than the end of a sound.
+    // Once the reader has ended, the last sound may still be heard, and no more.
     std::thread([] {
         pollfd line{STDIN_FILENO, 0, 0};
         while (poll(&line, 1, -1) < 0) {}
         std::this_thread::sleep_for(longestStep);
         _exit(0);
     }).detach();
-    setsid();  // Ctrl+C in the reader's terminal is a question there
+    setsid();    // Ctrl+C in the reader's terminal is a question there
+    chdir("/");  // else the disk with the user's book stays in use
     const rlimit none{0, 0};
     setrlimit(RLIMIT_CORE, &none);
     LimitMemory(MostMemoryFor(Whose::Stranger));
 
     const Line line(STDIN_FILENO, [](pollfd waiting) { return poll(&waiting, 1, -1) > 0 || errno == EINTR; });
     std::map<uint32_t, std::unique_ptr<FilePlayer>> players;
+    std::vector<uint32_t> pixels;  // to take new memory for each frame would take longer than to draw it
     for (Request request; line.receive(request);) {
         FollowTestClock(request.testTime);
         std::unique_ptr<FilePlayer>& player = players[request.player];
@@ -273,7 +275,7 @@ int ServePlayers()
             players.erase(request.player);
             line.send(int64_t{0});
         } else if (request.call == Call::Draw) {
-            std::vector<uint32_t> pixels(FramePicture::pixelsOf(request.size));
+            pixels.resize(FramePicture::pixelsOf(request.size));
             const int64_t isDrawn = player->draw(request.size, pixels);
             if (line.send(isDrawn) && isDrawn)
                 line.sendAll(std::span<const uint32_t>(pixels));
