@@ -50,11 +50,22 @@ private:
     std::chrono::nanoseconds left_ = most;
 };
 
+FT_Pos lengthOf(const FT_Outline& outline)
+{
+    FT_Pos length = 0;
+    for (int i = 1; i < outline.n_points; i++)
+        length += std::abs(outline.points[i].x - outline.points[i - 1].x)
+            + std::abs(outline.points[i].y - outline.points[i - 1].y);
+    return length;
+}
+
 // Broken ones are drawn as nothing, but lack of memory only ends those that go on and on.
 bool draws(FT_Face font, FT_UInt glyph, FT_Int32 hinting)
 {
-    constexpr int mostPoints = 10'000;  // those of a large letter are filled anew each time
-    return FT_Load_Glyph(font, glyph, hinting) != FT_Err_Out_Of_Memory && font->glyph->outline.n_points <= mostPoints;
+    // A large letter is filled anew each time, and that takes the square of how often its outline goes up and down.
+    constexpr int mostPoints = 10'000, mostHeights = 300;
+    return FT_Load_Glyph(font, glyph, hinting) != FT_Err_Out_Of_Memory && font->glyph->outline.n_points <= mostPoints
+        && lengthOf(font->glyph->outline) <= FT_Pos{mostHeights} * pixels * 64;
 }
 
 bool drawsAll(FT_Face font)
