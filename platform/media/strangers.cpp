@@ -160,6 +160,7 @@ public:
         if (!process_ || !process_->isRunning()) {
             open();
             seek(position_);
+            setVolume(volume_);
         }
         ask(Call::Play, until.count());
     }
@@ -171,7 +172,7 @@ public:
     }
     MediaTime position() override { return position_ = MediaTime(ask(Call::Position).value_or(position_.count())); }
     bool isOver() override { return ask(Call::IsOver).value_or(true); }
-    void setVolume(int thousandths) override { ask(Call::SetVolume, thousandths); }
+    void setVolume(int thousandths) override { ask(Call::SetVolume, volume_ = thousandths); }
     bool takeFrame() override
     {
         const bool isOther = ask(Call::TakeFrame).value_or(false);
@@ -207,6 +208,7 @@ private:
     std::shared_ptr<Process> process_;
     MediaFacts facts_;
     MediaTime position_{};
+    int volume_ = 1000;
     FramePicture picture_{Whose::Stranger};
 };
 
