@@ -277,21 +277,20 @@ bool Typeface::isLifted(uint8_t c) const
     return lifted_[c];
 }
 
-LetterShape Typeface::shapeOf(uint8_t c, QPointF place) const
+QPainterPath Typeface::shapeOf(uint8_t c, QPointF place) const
 {
     constexpr int mostPointsKept = 20'000;
     const double scale = double(size) / outlineSize;
     const QTransform toPlace(scale, 0, 0, scale, place.x(), place.y());
     if (const auto found = design.shapes.find(c); found != design.shapes.end())
-        return {toPlace.map(found->second.path), found->second.isOrnate};
+        return toPlace.map(found->second);
     QPainterPath path = design.outlines.pathForGlyph(design.glyphs[c]);
     path.setFillRule(Qt::WindingFill);  // parts of a letter may overlap
-    const LetterShape shape{path, isOrnate(path)};
     if (design.pointsKept + path.elementCount() <= mostPointsKept) {
-        design.shapes.emplace(c, shape);
+        design.shapes.emplace(c, path);
         design.pointsKept += path.elementCount();
     }
-    return {toPlace.map(path), shape.isOrnate};
+    return toPlace.map(path);
 }
 
 std::shared_ptr<const FontShape> fontOf(HFONT font)

@@ -200,13 +200,10 @@ QPolygon polygonOf(const std::vector<POINT>& points)
     return polygon;
 }
 
-// Painters make smooth edges a few rows at a time, the fewer the more edges there are, and each time go along the whole
-// of each edge in these rows. With many long ones that takes minutes.
+// With a pen, its own outline is filled.
 Edges edgesOf(const Context& context, const std::vector<POINT>& points)
 {
-    constexpr double most = 150e6;         // pixels to go along: about a second
-    constexpr size_t mostPoints = 15'000;  // about a second, however near they lie
-    constexpr double rowByRow = 400;       // from so many edges on
+    constexpr size_t mostPoints = 4000;  // however near they lie
     const int scale = ScreenScale();
     if (scale == 1 || points.size() > mostPoints)
         return Edges::Straight;
@@ -215,18 +212,7 @@ Edges edgesOf(const Context& context, const std::vector<POINT>& points)
     if (const Pen pen(context); pen.width > 0)
         filled = QPainterPathStroker(QPen(Qt::black, pen.width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin))
                      .createStroke(filled);
-    double length = 0;
-    int edges = 0;
-    for (int i = 1; i < filled.elementCount(); i++) {
-        // The shortest take their time as well.
-        const QRectF box = QRectF(filled.elementAt(i - 1), filled.elementAt(i)).normalized().adjusted(0, 0, 10, 10);
-        const double rows = std::min<double>(box.bottom(), context.surface->height) - std::max(box.top(), 0.0);
-        if (rows > 0) {
-            length += rows * (box.width() + box.height());
-            edges++;
-        }
-    }
-    return length * scale * scale * std::min(1.0, edges / rowByRow) > most ? Edges::Straight : Edges::Smooth;
+    return isSoonSmooth(filled, scale, context.surface->height) ? Edges::Smooth : Edges::Straight;
 }
 
 // The way of the pen's middle, for painters.

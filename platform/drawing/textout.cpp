@@ -4,6 +4,7 @@
 
 #include "platform/endrequest.h"
 #include "platform/inner/draw.h"
+#include "platform/inner/outline.h"
 #include "platform/text.h"
 #include "platform/worklimit.h"
 
@@ -89,8 +90,9 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     if (face.design.isStrangers) {
         const bool before = painter.testRenderHint(QPainter::Antialiasing);
         for (size_t i = 0; i < text.size() && !(i > 0 && limit.isOver() && IsBreakAsked()); i++) {
-            const auto [shape, isOrnate] = face.shapeOf(uint8_t(text[i]), {x + places[i].x(), feet});
-            painter.setRenderHint(QPainter::Antialiasing, !isOrnate);  // sharp shapes lose thin strokes
+            const QPainterPath shape = face.shapeOf(uint8_t(text[i]), {x + places[i].x(), feet});
+            const bool isSmooth = isSoonSmooth(shape, enlarged, painter.device()->height() / enlarged);
+            painter.setRenderHint(QPainter::Antialiasing, isSmooth);  // sharp shapes lose thin strokes
             painter.fillPath(shape, colour);
             if (face.design.isThickened)
                 painter.fillPath(shape.translated(std::max(1, face.size / 24), 0), colour);

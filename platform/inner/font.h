@@ -21,11 +21,6 @@ struct FontShape {
 // Smooth letters are grey at their edges, sharp ones have two colours.
 enum class Look { Smooth, Sharp };
 
-struct LetterShape {
-    QPainterPath path;
-    bool isOrnate = false;  // it takes long to smooth
-};
-
 // What a face looks like at any size, in units of 2,048 to its height.
 struct Design {
     std::string name;  // that GetTextFace answers
@@ -37,8 +32,8 @@ struct Design {
     double ascent = 0, descent = 0, average = 0;
     std::array<uint32_t, 256> glyphs;
     std::array<double, 256> widths;
-    QRawFont outlines;                              // a stranger's
-    mutable std::map<uint8_t, LetterShape> shapes;  // of letters that were drawn, but for those of too many points
+    QRawFont outlines;                               // a stranger's
+    mutable std::map<uint8_t, QPainterPath> shapes;  // of letters that were drawn, but for those of too many points
     mutable int pointsKept = 0;
 };
 
@@ -55,7 +50,7 @@ public:
     bool isLifted(uint8_t c) const;
     // FreeType has no room for the pixels of letters that are too large or too far off, and Qt crashes then. A font can show such
     // ones at some sizes only, or now and then. So a stranger's letters are drawn as shapes.
-    LetterShape shapeOf(uint8_t c, QPointF place) const;
+    QPainterPath shapeOf(uint8_t c, QPointF place) const;
     int height() const { return ascent + descent; }
     // How far a finer picture's letters must rise for their feet to stay in the cell, which has whole pixels. Never so far
     // that accents leave it.
