@@ -50,25 +50,11 @@ private:
     std::chrono::nanoseconds left_ = most;
 };
 
-// Up and down and sideways, in pixels.
-FT_Pos lengthOf(const FT_Outline& outline)
-{
-    FT_Pos length = 0;
-    for (int i = 1; i < outline.n_points; i++)
-        length += std::abs(outline.points[i].x - outline.points[i - 1].x)
-            + std::abs(outline.points[i].y - outline.points[i - 1].y);
-    return length / 64;
-}
-
 // Broken ones are drawn as nothing, but lack of memory only ends those that go on and on.
 bool draws(FT_Face font, FT_UInt glyph, FT_Int32 hinting)
 {
-    // A letter as high as the screen is filled anew each time, which takes half a second then.
-    constexpr FT_Pos mostCrossings = 150'000;
-    if (FT_Load_Glyph(font, glyph, hinting) == FT_Err_Out_Of_Memory)
-        return false;
-    const FT_Outline& outline = font->glyph->outline;
-    return lengthOf(outline) * outline.n_points <= mostCrossings * pixels;
+    constexpr int mostPoints = 10'000;  // those of a large letter are filled anew each time
+    return FT_Load_Glyph(font, glyph, hinting) != FT_Err_Out_Of_Memory && font->glyph->outline.n_points <= mostPoints;
 }
 
 bool drawsAll(FT_Face font)

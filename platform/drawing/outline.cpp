@@ -212,10 +212,10 @@ void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& po
 
 // Painters make smooth edges a few rows at a time, the fewer the more edges there are, and each time go along the whole
 // of each edge in these rows. With many long ones that takes minutes.
-bool isSoonSmooth(const QPainterPath& shape, double scale, double height)
+bool isSoonSmooth(const QPainterPath& shape, double height)
 {
     constexpr double most = 90e6;     // pixels to go along
-    constexpr double rowByRow = 400;  // from so many edges on
+    constexpr double rowByRow = 100;  // from so many edges on
     double length = 0;
     int edges = 0;
     for (int i = 1; i < shape.elementCount(); i++) {
@@ -227,7 +227,7 @@ bool isSoonSmooth(const QPainterPath& shape, double scale, double height)
             edges++;
         }
     }
-    return length * scale * scale * std::min(1.0, edges / rowByRow) <= most;
+    return length * std::min(1.0, edges / rowByRow) <= most;
 }
 
 }

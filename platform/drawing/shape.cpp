@@ -212,7 +212,9 @@ Edges edgesOf(const Context& context, const std::vector<POINT>& points)
     if (const Pen pen(context); pen.width > 0)
         filled = QPainterPathStroker(QPen(Qt::black, pen.width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin))
                      .createStroke(filled);
-    return isSoonSmooth(filled, scale, context.surface->height) ? Edges::Smooth : Edges::Straight;
+    return isSoonSmooth(QTransform::fromScale(scale, scale).map(filled), context.surface->height * scale)
+        ? Edges::Smooth
+        : Edges::Straight;
 }
 
 // The way of the pen's middle, for painters.

@@ -52,6 +52,27 @@ int logicalHeight(const Context& c, int pixels)
     return c.mapping.toLogical({0, pixels + c.mapping.viewportOrigin.y}).y - c.mapping.windowOrigin.y;
 }
 
+// Painters take minutes for some letters. As sets of pixels all are drawn soon, without smooth edges.
+void fillLetter(QPainter& painter, const QPainterPath& letter, const QColor& colour)
+{
+    const QPaintDevice& device = *painter.device();
+    const QTransform toDevice = painter.transform();
+    if (device.devType() != QInternal::Image || isSoonSmooth(toDevice.map(letter), device.height())) {
+        painter.fillPath(letter, colour);
+        return;
+    }
+    std::vector<POINT> outline;
+    for (const QPointF& point : letter.toFillPolygon(toDevice))
+        outline.push_back({int(std::lround(point.x())), int(std::lround(point.y()))});
+    Pixels pixels;
+    addPolygon(pixels, {0, 0, device.width(), device.height()}, outline, FillRule::Winding);
+    pixels.tidy();
+    painter.resetTransform();
+    for (const Pixels::Run& run : pixels.runs())
+        painter.fillRect(run.left, run.y, run.right - run.left, 1, colour);
+    painter.setTransform(toDevice);
+}
+
 void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int x, int baseline, std::string_view text,
                  const std::vector<int>& advances, Look look)
 {
@@ -89,13 +110,12 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     };
     if (face.design.isStrangers) {
         const bool before = painter.testRenderHint(QPainter::Antialiasing);
+        painter.setRenderHint(QPainter::Antialiasing);
         for (size_t i = 0; i < text.size() && !(i > 0 && limit.isOver() && IsBreakAsked()); i++) {
-            const QPainterPath shape = face.shapeOf(uint8_t(text[i]), {x + places[i].x(), feet});
-            const bool isSmooth = isSoonSmooth(shape, enlarged, painter.device()->height() / enlarged);
-            painter.setRenderHint(QPainter::Antialiasing, isSmooth);  // sharp shapes lose thin strokes
-            painter.fillPath(shape, colour);
+            const QPainterPath letter = face.shapeOf(uint8_t(text[i]), {x + places[i].x(), feet});
+            fillLetter(painter, letter, colour);
             if (face.design.isThickened)
-                painter.fillPath(shape.translated(std::max(1, face.size / 24), 0), colour);
+                fillLetter(painter, letter.translated(std::max(1, face.size / 24), 0), colour);
         }
         painter.setRenderHint(QPainter::Antialiasing, before);
     } else {

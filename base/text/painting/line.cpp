@@ -3,6 +3,7 @@
 
 #include "base/text/inner/drawing.h"
 
+#include "base/display/endabledrawing.h"
 #include "base/display/paint.h"
 #include "base/display/pens.h"
 #include "base/display/view.h"
@@ -127,7 +128,7 @@ private:
 
     void write(POINT at, std::string_view letters, const int* advances)
     {
-        if (!letters.empty())
+        if (!letters.empty() && !EndableDrawing::isEnded())
             failed_ |=
                 !ExtTextOut(ctx_->hdc, at.x, at.y, 0, nullptr, letters.data(), uint32_t(letters.size()), advances);
     }
