@@ -19,7 +19,6 @@
 #include "util/language.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 
 namespace base {
@@ -71,22 +70,6 @@ Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
     return header;
 }
 
-// Each half-saved book takes seconds, or a box, and a stranger's folder may be full of them. So of those that may only be read here,
-// a few are mended in a minute, and others count as being saved.
-bool hasMendedEnough(const ObjFileStream& book)
-{
-    using Clock = std::chrono::steady_clock;
-    constexpr int most = 3;
-    constexpr std::chrono::minutes pause(1);
-    static int count = 0;
-    static Clock::time_point last;
-    if (!(book.flags & STREAM_ONLY_READ))
-        return false;
-    if (Clock::now() - std::exchange(last, Clock::now()) > pause)
-        count = 0;
-    return ++count > most;
-}
-
 // Opens the book when nobody is changing it. False: if its last save was cut short, there is a way back that this user can't
 // take.
 Result<bool> openWhole(ObjFileRecord& file)
@@ -103,8 +86,6 @@ Result<bool> openWhole(ObjFileRecord& file)
             return oldIsKnown;
         if (halfSaved)
             return Status::OpenFailed;  // that save is complete, and the next one has begun
-        if (hasMendedEnough(book))
-            return Status::OpenFailed;
         halfSaved = file.onDisk;
         ObjNetClose(&book);
         TRY_SET(oldIsKnown, undoBrokenSave(book.path));
