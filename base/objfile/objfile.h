@@ -52,6 +52,8 @@ struct ObjStoreHooks {
     bool (*mayBeSaved)(const char* path) = [](const char*) { return true; };
     // Or whether a book leaves some room to other programs.
     bool (*mayFillDisk)(ObjFile file) = [](ObjFile) { return true; };
+    // A half-saved book is brought back, or waited for, also where it may only be read.
+    bool (*bringsBack)() = [] { return true; };
 };
 
 #pragma GCC visibility push(default)

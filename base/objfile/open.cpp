@@ -70,6 +70,9 @@ Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
     return header;
 }
 
+// To bring a half-saved book back takes seconds, and a stranger's folder may be full of them.
+bool isReadAsItIs(const ObjFileStream& book) { return book.flags & STREAM_ONLY_READ && !hooks.bringsBack(); }
+
 // Opens the book when nobody is changing it. False: if its last save was cut short, there is a way back that this user can't
 // take.
 Result<bool> openWhole(ObjFileRecord& file)
@@ -82,7 +85,7 @@ Result<bool> openWhole(ObjFileRecord& file)
         if (!(book.flags & STREAM_WRITABLE))
             AwaitChange(book.file);  // else one that is being saved keeps others out
         TRY_SET(file.header, readHeader(book, file.onDisk));
-        if (!(file.header.number(HDR_FLAGS) & BOOK_SAVE_RUNS) || file.onDisk == halfSaved)
+        if (!(file.header.number(HDR_FLAGS) & BOOK_SAVE_RUNS) || file.onDisk == halfSaved || isReadAsItIs(book))
             return oldIsKnown;
         if (halfSaved)
             return Status::OpenFailed;  // that save is complete, and the next one has begun
@@ -201,7 +204,7 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
         return Status::WrongFileType;
     TRY(knowType(type));
     const uint32_t flags = header.number(HDR_FLAGS);
-    if (flags & BOOK_SAVE_RUNS) {
+    if (flags & BOOK_SAVE_RUNS && !isReadAsItIs(*file->book)) {
         // Where somebody else has the old bytes, or they lie beside another name of the book, another save would make the
         // damage final.
         const bool waitsForOther = flags & BOOK_OLD_ELSEWHERE || !oldIsKnown || HasOtherNames(file->book->file);

@@ -143,6 +143,7 @@ Result<void> startLayersBelow()
         .memoryIsShort = HCacheOutOfGlobal,
         .mayBeSaved = [](const char* path) { return bookTrust.mayBeSaved(path); },
         .mayFillDisk = [](ObjFile file) { return isTrusted(BookFindByNumber(file)); },
+        .bringsBack = [] { return bookTrust.allowsLibraries(); },
     });
     setWaitHooks({
         .save = []() -> void* { return new SavedContext(); },
