@@ -214,7 +214,7 @@ void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& po
 // of each edge in these rows. With many long ones that takes minutes.
 bool isSoonSmooth(const QPainterPath& shape, double height)
 {
-    constexpr double most = 90e6;     // pixels to go along
+    constexpr double most = 25e6;     // pixels to go along: a fifth of a second
     constexpr double rowByRow = 100;  // from so many edges on
     double length = 0;
     int edges = 0;

@@ -61,6 +61,8 @@ void fillLetter(QPainter& painter, const QPainterPath& letter, const QColor& col
         painter.fillPath(letter, colour);
         return;
     }
+    if (IsBreakAsked())
+        return;
     std::vector<POINT> outline;
     for (const QPointF& point : letter.toFillPolygon(toDevice))
         outline.push_back({int(std::lround(point.x())), int(std::lround(point.y()))});

@@ -175,8 +175,8 @@ TEST_CASE("a scaled screen shows shapes with smooth edges, unless these take lon
         int points, height, pen;
         bool isSmooth;
     } cases[] = {
-        {"a large chart", 60, 400, 1, true},
-        {"a large chart with a thick line", 60, 400, 40, true},
+        {"a chart", 30, 200, 1, true},
+        {"a chart with a thick line", 30, 200, 40, true},
         {"hundreds of lines from top to bottom", 300, size.cy, 1, false},
         {"a few lines from far above to far below", 28, 60000, 1, false},
         {"a pen much wider than its steps", 2000, 1, 400, false},
