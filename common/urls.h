@@ -15,8 +15,8 @@ inline std::string withoutLogin(std::string url)
     return mark == url.npos || mark < start ? url : url.erase(start, mark + 1 - start);
 }
 
-// "museum" or "museum:8080" for http, else with the scheme: "https://museum". Servers are told apart by it: whoever sits on the way
-// can answer for any name that is asked in the clear.
+// "museum" or "museum:8080" for http, else with the scheme: "https://museum". Servers are told apart by it: whoever
+// sits on the way can answer for any name that is asked in the clear.
 inline std::string serverIn(std::string_view url)
 {
     const std::optional<platform::URL_COMPONENTS> parts = platform::InternetCrackUrl(url, 0);

@@ -41,8 +41,8 @@ bool IsClipboardFormatAvailable(uint32_t format);
 uint32_t EnumClipboardFormats(uint32_t format);
 // Another one whenever somebody has put something there.
 uint32_t GetClipboardSequenceNumber();
-// The one that the user meant with the newest key or button that the program has taken: what another program put there after he
-// had pressed it doesn't count, however late the program comes to it.
+// The one that the user meant with the newest key or button that the program has taken: what another program put there
+// after he had pressed it doesn't count, however late the program comes to it.
 uint32_t GetClipboardNumberOfInput();
 
 #pragma GCC visibility pop

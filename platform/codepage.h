@@ -23,8 +23,8 @@ std::string ChangeCodePage(uint32_t number, std::string_view commandLine);
 // code page with letters beyond ASCII is by chance.
 std::u16string TextOfFile(std::string_view bytes);
 std::string InCodePage(std::string_view textOfFile);
-// What the reader brings along from elsewhere. Signs that the code page lacks are spelled out, "≤" as "<="; letters that it
-// lacks are "?". Texts that are to be parted are parted before: a comma may come of it.
+// What the reader brings along from elsewhere. Signs that the code page lacks are spelled out, "≤" as "<="; letters
+// that it lacks are "?". Texts that are to be parted are parted before: a comma may come of it.
 std::string InCodePage(std::u16string_view text);
 // The way back, for a file that other programs read: as it is when it is ASCII, else UTF-8 with a mark in front.
 std::string ForTextFile(std::string_view text);

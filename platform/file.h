@@ -117,7 +117,8 @@ bool SameFile(std::string_view one, std::string_view other);
 // Whether the path still names a file that was opened by it: other programs may move or
 // replace it meanwhile.
 bool SameFile(HANDLE file, std::string_view path);
-// Where an open file really lies, or lay until it was removed or replaced, whatever links have led there. "" once it is closed.
+// Where an open file really lies, or lay until it was removed or replaced, whatever links have led there. "" once it is
+// closed.
 std::string RealPathOf(HANDLE file);
 // Folders separated by ";". Without them: program folder, current, system and
 // Windows folder, PATH. The extension (".dll") is for names without one.
@@ -152,7 +153,8 @@ bool GetDiskFreeSpaceEx(std::string_view folder, uint64_t* freeForUser, uint64_t
 
 // The number asked for: there is no such limit.
 uint32_t SetHandleCount(uint32_t count);
-// How many the process has open, with sockets and the like, and how many it may have. Without any it can't even show a box.
+// How many the process has open, with sockets and the like, and how many it may have. Without any it can't even show a
+// box.
 struct OpenFiles {
     uint32_t count, most;
 };

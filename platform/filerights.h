@@ -21,12 +21,13 @@ public:
     // Nothing when there is no such file.
     static std::optional<FileRights> of(const std::string& nativePath);
     static std::optional<FileRights> of(int descriptor);
-    // For what is kept beside an open file. The owner may write that, whatever he may do with the file: else nobody could
-    // replace or remove it.
+    // For what is kept beside an open file. The owner may write that, whatever he may do with the file: else nobody
+    // could replace or remove it.
     static std::optional<FileRights> beside(HANDLE file);
 
     bool letWrite(uid_t user) const;
-    // Gives a new file to those who have this one. Whom the system doesn't let it belong to is named in its access list.
+    // Gives a new file to those who have this one. Whom the system doesn't let it belong to is named in its access
+    // list.
     bool passOnTo(int descriptor) const;
 
 private:

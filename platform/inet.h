@@ -2,7 +2,8 @@
 // vlplatforminternet, so that only programs that go online load it.
 //
 // Every call waits until it is done, or the user wants all work to stop (platform/endrequest.h). One that
-// fails leaves a last error other than 0. A tree of handles is used by one thread at a time. Certificates are always checked.
+// fails leaves a last error other than 0. A tree of handles is used by one thread at a time. Certificates are always
+// checked.
 #pragma once
 
 #include "platform/file.h"

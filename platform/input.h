@@ -44,8 +44,8 @@ constexpr uint32_t IDC_ARROW = 32512, IDC_IBEAM = 32513, IDC_WAIT = 32514, IDC_C
 // Those that set a window answer the one before; 0 may also mean "refused".
 HWND SetFocus(HWND window);
 HWND GetFocus();
-// The same, or the window into which the user has clicked since, while the program was busy: its keys wait for that one.
-// 0 once he is in another program.
+// The same, or the window into which the user has clicked since, while the program was busy: its keys wait for that
+// one. 0 once he is in another program.
 HWND GetFocusOfUser();
 // Of the keys and clicks that wait nobody hears. Answers how many they were.
 int ForgetInput();

@@ -112,8 +112,8 @@ struct MEMORYSTATUS {
 void GlobalMemoryStatus(MEMORYSTATUS* status);
 // Of its own, on all machines, not of files; as it was some moments ago.
 uint64_t MemoryOfProcess();
-// Whose books, scripts or media something is for. Strangers get two gigabytes at most, and nobody more than half of the machine: the
-// system hands out more than there is, and ends the program that uses it.
+// Whose books, scripts or media something is for. Strangers get two gigabytes at most, and nobody more than half of the
+// machine: the system hands out more than there is, and ends the program that uses it.
 enum class Whose : bool { User, Stranger };
 uint64_t MostMemoryFor(Whose whose);
 bool IsMemoryShort(Whose whose);

@@ -64,7 +64,8 @@ bool worksTooLong()
 
 uint32_t watch(void*)
 {
-    // Who types capitals, here or in another program, holds both for a moment now and then: most of all where he is to answer.
+    // Who types capitals, here or in another program, holds both for a moment now and then: most of all where he is to
+    // answer.
     constexpr std::chrono::milliseconds whileBusy(100), whileAnswering(500);
     // A script that is saving what it has to may come to its end.
     constexpr std::chrono::seconds timeToEnd(2);

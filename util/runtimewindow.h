@@ -33,15 +33,16 @@ enum class TimerTurn : uint8_t {
 constexpr const char* timerMessage = "VLM_TIMER";
 // lParam is a MSG of a key. 1: it was one of the reader's own, such as Ctrl+C, and is done.
 constexpr const char* readerKeyMessage = "VLM_READER_KEY";
-// From the runtime to the window that holds the mouse: the frame in wParam shows another page, or is hidden with all in it.
+// From the runtime to the window that holds the mouse: the frame in wParam shows another page, or is hidden with all in
+// it.
 constexpr const char* pageTurnedMessage = "VLM_PAGE_TURNED";
 
 #pragma GCC visibility push(default)
 
 RuntimeWindows findRuntimeWindows();
 
-// The text of an expression, cut to the length of a path. Nothing in it may come from a script, and the one that runs stays as
-// it is.
+// The text of an expression, cut to the length of a path. Nothing in it may come from a script, and the one that runs
+// stays as it is.
 // Nothing: the window takes no requests now, or the expression has failed.
 std::optional<std::string> evaluateInRuntime(HWND window, const std::string& expression);
 

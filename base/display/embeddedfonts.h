@@ -63,10 +63,11 @@ Result<void> InstallFontResource(const RESREF* font, std::span<const std::byte> 
 // The font's file as it was imported.
 Result<std::vector<std::byte>> fontFileInResource(std::span<const std::byte> data);
 
-// The face to ask the platform for when a text of that book is written in `face`, in a style of FDESC. The letters that a
-// stranger's book brings draw only books from there.
+// The face to ask the platform for when a text of that book is written in `face`, in a style of FDESC. The letters that
+// a stranger's book brings draw only books from there.
 std::string faceToDraw(const BookEntry* book, std::string_view face, uint8_t style = 0);
-// Those that are there for this book and others from its server alone, and so in no list: each with a mark before its name.
+// Those that are there for this book and others from its server alone, and so in no list: each with a mark before its
+// name.
 std::vector<std::string> facesOnlyFor(VALUE book);
 
 // The clip precision to make a font with: 0x80 for one that a book has installed privately, else 0.

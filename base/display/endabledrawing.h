@@ -8,8 +8,8 @@
 
 namespace base {
 
-// Around objects that are drawn or prepared for it, wherever they go. Once it has ended, what is yet to be drawn, or to be
-// made for it, is left out, and whoever draws fails.
+// Around objects that are drawn or prepared for it, wherever they go. Once it has ended, what is yet to be drawn, or to
+// be made for it, is left out, and whoever draws fails.
 class [[nodiscard]] EndableDrawing {
 public:
     explicit EndableDrawing(OP anyOfBook);

@@ -43,7 +43,8 @@ struct ScrollBarStrip {
 #pragma GCC visibility push(default)
 
 // For WM_PAINT and for printing. With a region (pixels), that is drawn instead of
-// the rectangle (page units). Cancelled when the user has ended it: then not all of it is drawn. On paper any failure means that.
+// the rectangle (page units). Cancelled when the user has ended it: then not all of it is drawn. On paper any failure
+// means that.
 void CdbPaintClient(STATUS* status, uint16_t instance, const RECT* rect, HDC hdc, uint16_t printMode, HRGN region);
 // 1 one image, 2 two images, 3 none.
 void CdbSetImageMemoryModel(STATUS* status, uint16_t instance, uint16_t model);

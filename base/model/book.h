@@ -154,10 +154,11 @@ ARG NameTableMsgProc(STATUS* status, OP bucket, StoreMessage message, ARG first,
 // and turns all to lower case.
 int ConvertToRuntimeMediaPath(STATUS* status, const char* bookFolder, char* paths, uint32_t size);
 
-// The file that a clip names, as the book finds it when its own lies at `place`: along its media path, or beside itself,
-// whatever the current folder is. "": none.
+// The file that a clip names, as the book finds it when its own lies at `place`: along its media path, or beside
+// itself, whatever the current folder is. "": none.
 std::string fileOfClip(const BookEntry& book, const std::string& place, const std::string& name);
-// How the book names, from `place`, the file that a clip of the book `holder` names so. What isn't found may still come.
+// How the book names, from `place`, the file that a clip of the book `holder` names so. What isn't found may still
+// come.
 std::string clipFileFrom(const BookEntry& book, const std::string& place, const BookEntry& holder,
                          const std::string& name);
 

@@ -60,10 +60,10 @@ Result<int> depthOfGroup(OP object);
 Status enterContentsOfObject(OP object);
 void removeContentsOfObject(OP object);
 
-// Stands around whatever goes down into a group. In a damaged book a group may contain itself, and several may list each
-// other many times over; loading a page finds that out, but pages are searched and imported without being loaded. So this
-// counts the groups that lie one within the other, and those seen since the outermost: too many of either end the work
-// with a status.
+// Stands around whatever goes down into a group. In a damaged book a group may contain itself, and several may list
+// each other many times over; loading a page finds that out, but pages are searched and imported without being loaded.
+// So this counts the groups that lie one within the other, and those seen since the outermost: too many of either end
+// the work with a status.
 class [[nodiscard]] GroupNesting {
 public:
     GroupNesting();

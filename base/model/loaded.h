@@ -46,7 +46,8 @@ struct BookEntry {
     // server's, whatever a later download of the same URL finds.
     std::string address;
     std::string server, folder;  // both of that URL
-    // By which scripts name it, each in one spelling; those without the query of a link mean it unless another has them whole.
+    // By which scripts name it, each in one spelling; those without the query of a link mean it unless another has them
+    // whole.
     std::vector<std::string> urls, urlsWithoutQuery;
 
     ObjFile file = 0;  // 0 while it is closed

@@ -1,6 +1,6 @@
-// The memory that pictures take to be shown. A few packed bytes can claim the largest bitmap or a long metafile, and a page
-// has room for hundreds of pictures, which may all name the same data. So those of the user's own books keep to a limit
-// together, and those of strangers to a lower one of their own.
+// The memory that pictures take to be shown. A few packed bytes can claim the largest bitmap or a long metafile, and a
+// page has room for hundreds of pictures, which may all name the same data. So those of the user's own books keep to a
+// limit together, and those of strangers to a lower one of their own.
 // The bodies lie in base/graphics/pictures/.
 #pragma once
 

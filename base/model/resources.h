@@ -159,7 +159,8 @@ Result<void> ResMgrLockObjectGDI(ObjFile file, RESSLOT* slot, const ResourceHold
 Result<void> ResMgrUnlockObjectGDI(ObjFile file, RESSLOT* slot);
 // Null when the slot has nothing locked.
 const LockedPicture* lockedPicture(const RESSLOT* slot);
-// Of a bitmap that it has answered: as it looks in a smaller size, until another one is wanted. 0 without room for that.
+// Of a bitmap that it has answered: as it looks in a smaller size, until another one is wanted. 0 without room for
+// that.
 HBITMAP smallerImage(const RESSLOT* slot, SIZE pixels);
 
 // The stored id, counted as a use, of the target's copy of another book's resource. The table, if there is one,

@@ -94,8 +94,8 @@ void enter(SegmentSlot& slot, std::unique_ptr<ObjSegment> segment)
 
 enum class Copy { Newest, Saved };
 
-// Those with tables tell their length themselves. In a damaged book each might hold the rest of the file, and all of them more
-// than memory does.
+// Those with tables tell their length themselves. In a damaged book each might hold the rest of the file, and all of
+// them more than memory does.
 Result<void> countRead(ObjFileRecord& file, uint32_t bytes)
 {
     TRY_SET(const uint64_t there, bytesOfBook(file.number));

@@ -86,12 +86,13 @@ void ObjFileCopy(STATUS* status, ObjFile file, const char* path, int overwrite, 
 uint32_t ObjFileType(STATUS* status, const char* path);
 uint32_t ObjBookVersion(STATUS* status, const char* path);
 
-// What the book's files hold together, saved or not. In a damaged book parts may lie over each other: whoever goes through all
-// of them needn't go on when they have been longer than that.
+// What the book's files hold together, saved or not. In a damaged book parts may lie over each other: whoever goes
+// through all of them needn't go on when they have been longer than that.
 Result<uint64_t> bytesOfBook(ObjFile file);
 
 Result<uint16_t> ObjGetFileState(ObjFile file);
-// The same for those who may save: a book that was opened to be read isn't read-only any more once nothing is in the way.
+// The same for those who may save: a book that was opened to be read isn't read-only any more once nothing is in the
+// way.
 Result<uint16_t> stateToSave(ObjFile file);
 Result<void> ObjClearFileDirty(ObjFile file);
 // Whoever opens the book from now on gets it as it is on the disk, while those who have it keep theirs.

@@ -73,8 +73,8 @@ Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
 // To bring a half-saved book back takes seconds, and a stranger's folder may be full of them.
 bool isReadAsItIs(const ObjFileStream& book) { return book.flags & STREAM_ONLY_READ && !hooks.bringsBack(); }
 
-// Opens the book when nobody is changing it. False: if its last save was cut short, there is a way back that this user can't
-// take.
+// Opens the book when nobody is changing it. False: if its last save was cut short, there is a way back that this user
+// can't take.
 Result<bool> openWhole(ObjFileRecord& file)
 {
     ObjFileStream& book = *file.book;
@@ -205,8 +205,8 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     TRY(knowType(type));
     const uint32_t flags = header.number(HDR_FLAGS);
     if (flags & BOOK_SAVE_RUNS && !isReadAsItIs(*file->book)) {
-        // Where somebody else has the old bytes, or they lie beside another name of the book, another save would make the
-        // damage final.
+        // Where somebody else has the old bytes, or they lie beside another name of the book, another save would make
+        // the damage final.
         const bool waitsForOther = flags & BOOK_OLD_ELSEWHERE || !oldIsKnown || HasOtherNames(file->book->file);
         if (waitsForOther && !openStreamToRead(file->book.get()))
             return Status::OpenFailed;
@@ -339,7 +339,8 @@ Result<void> findAgain(ObjFileRecord& file)
             return Status::TargetIsOpen;
         ForgetRead(stream.file, book.base, headerBytes);
         TRY(readFrom(stream, book.base, now.data(), headerBytes));
-        // Where the old bytes can't go back now, what isn't in memory can be read all the same: the save has left that alone.
+        // Where the old bytes can't go back now, what isn't in memory can be read all the same: the save has left that
+        // alone.
         const bool isHalfSaved = file.halfSaved && !isWritable && isCutShort(now, *file.halfSaved);
         if (now != file.onDisk && now != file.halfSaved && !isHalfSaved)
             return Status::TargetIsOpen;

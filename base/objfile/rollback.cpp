@@ -9,7 +9,8 @@
 // - It is removed after the book is complete and on the disk.
 // - Whoever may write the book can use it. Only one that lies elsewhere is of use to nobody
 //   but its user, and the book says so.
-// - There may be more, since one that can't be removed stays. The book's marks and time tell which is that of its last save.
+// - There may be more, since one that can't be removed stays. The book's marks and time tell which is that of its last
+// save.
 
 #include "base/objfile/inner/rollback.h"
 
@@ -131,9 +132,9 @@ struct Place {
     uint32_t marks;  // in the book while a save runs that has its old bytes there
 };
 
-// Beside the book; and for one in a folder that takes no new file, or on a disk without room, among the user's own files.
-// Both go by the book's own name as the disk has it: whoever opens it through a link, or in another code page, must find
-// them too.
+// Beside the book; and for one in a folder that takes no new file, or on a disk without room, among the user's own
+// files. Both go by the book's own name as the disk has it: whoever opens it through a link, or in another code page,
+// must find them too.
 std::array<Place, 2> placesFor(const std::string& book)
 {
     const std::string path = PathBehindLinks(book), native = RealPlaceOf(book);
@@ -143,8 +144,8 @@ std::array<Place, 2> placesFor(const std::string& book)
              {GetWindowsDirectory() + "\\" + hashOf(native) + ".undo", BOOK_SAVE_MARKS}}};
 }
 
-// Hands over the old bytes of all ranges, piece by piece, until one isn't taken. They lie in order within the book, so a
-// file that somebody else has made keeps nobody for hours.
+// Hands over the old bytes of all ranges, piece by piece, until one isn't taken. They lie in order within the book, so
+// a file that somebody else has made keeps nobody for hours.
 template<class Take> bool forPieces(SummedFile& file, const RollbackHeader& header, Take take)
 {
     std::vector<std::byte> buffer;
@@ -180,8 +181,8 @@ bool isComplete(SummedFile& file, const RollbackHeader& header, HANDLE book)
 
 enum class Found { Whole, HalfSaved, Foreign };
 
-// While a save runs, a crash may leave any mixture of the two headers. What lies in another place than its marks say, or is
-// of another time, was left by a save before.
+// While a save runs, a crash may leave any mixture of the two headers. What lies in another place than its marks say,
+// or is of another time, was left by a save before.
 Found compare(const StoredHeader& now, const RollbackHeader& header, uint32_t marks)
 {
     if (!(loadNumber<uint32_t>(&now[flagsAt]) & BOOK_SAVE_RUNS))
@@ -252,7 +253,8 @@ Result<bool> undoWith(SummedFile& file, HANDLE book, uint32_t marks)
     return file.hasFailed() ? Result<bool>(Status::ReadFailed) : true;
 }
 
-// OpenFailed: it is somebody else's, who could make any book of this one. The book itself tells that its save was cut short.
+// OpenFailed: it is somebody else's, who could make any book of this one. The book itself tells that its save was cut
+// short.
 Result<bool> undoFrom(const Place& place, HANDLE book)
 {
     SummedFile file(OpenCompanionFile(place.path, book));
@@ -285,8 +287,8 @@ Result<BookState> stateOf(const std::string& path)
     return state;
 }
 
-// Whether nobody is at work any more on a book that looks half saved. At another machine, which may know nothing of this
-// one's locks, somebody may be saving it. False: his save is complete. OpenFailed: it goes on.
+// Whether nobody is at work any more on a book that looks half saved. At another machine, which may know nothing of
+// this one's locks, somebody may be saving it. False: his save is complete. OpenFailed: it goes on.
 Result<bool> isAbandoned(const std::string& path)
 {
     constexpr int secondsAtMost = 5;  // the window stands still meanwhile
@@ -407,7 +409,8 @@ Result<bool> undoBrokenSave(const std::string& book, ObjFileStream* open)
     const SummedFile own(open ? INVALID_HANDLE_VALUE
                               : CreateFile(book, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING));
     if (!open) {
-        // Others are reading or saving it, or this user may not write it. If its last save was cut short, he only reads it.
+        // Others are reading or saving it, or this user may not write it. If its last save was cut short, he only reads
+        // it.
         if (!own)
             return false;
         TRY_SET(const bool isBroken, isAbandoned(book));

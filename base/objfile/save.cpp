@@ -315,8 +315,8 @@ private:
         return {};
     }
 
-    // At another machine, which may know nothing of this one's locks, somebody may have begun to save the book meanwhile. The
-    // rollback file stays: it may be his by now.
+    // At another machine, which may know nothing of this one's locks, somebody may have begun to save the book
+    // meanwhile. The rollback file stays: it may be his by now.
     Result<void> checkIsLast()
     {
         StoredHeader now;

@@ -100,13 +100,14 @@ std::string urlBeside(const std::string& book, const std::string& name);
 std::string urlOfBookCopy(std::string_view path);
 // The path of the copy, if there is one, of what was asked for by that URL, or to which the server has led.
 std::string copyOfUrl(std::string_view url);
-// The server of a book from afar, to which whoever asked for it was led. "" for the user's own, and where he trusts them all.
+// The server of a book from afar, to which whoever asked for it was led. "" for the user's own, and where he trusts
+// them all.
 std::string serverOfBook(VALUE reference);
-// Where a copy of the book with that path may lie that the user hasn't saved, and nothing else is there: beside it, or in his home
-// when none can be written there or the book has gone. "": a new book.
+// Where a copy of the book with that path may lie that the user hasn't saved, and nothing else is there: beside it, or
+// in his home when none can be written there or the book has gone. "": a new book.
 std::array<std::string, 2> freePathsForUnsaved(const std::string& book);
-// While the program is asked to end: it may be ended any moment, and the user may not be there to answer. What he hasn't saved
-// or given up lies beside his books until then.
+// While the program is asked to end: it may be ended any moment, and the user may not be there to answer. What he
+// hasn't saved or given up lies beside his books until then.
 class [[nodiscard]] KeepsUnsaved {
 public:
     KeepsUnsaved();
@@ -114,7 +115,8 @@ public:
     KeepsUnsaved(const KeepsUnsaved&) = delete;
     KeepsUnsaved& operator=(const KeepsUnsaved&) = delete;
 };
-// The user doesn't want to save them. If the question came by itself, he may not have known, and finds them in his trash.
+// The user doesn't want to save them. If the question came by itself, he may not have known, and finds them in his
+// trash.
 void throwAwayChanges(VALUE book);
 // Closes the books that nobody shows. Without a call-back, those that have changes stay.
 int CdbClearBookRefs(STATUS* status, SaveBookCallback ask);
@@ -123,18 +125,20 @@ constexpr bool isShortOfRoom(Status status)
 {
     return status == Status::NoMemory || status == Status::TableFull || status == Status::TooManyNetworkBooks;
 }
-// Whoever opens a book from now on, or has it open, gets it as its file has it. Calls that are at work in a changed one stay
-// with what they have, and so does an instance. noValue: all books. A single one that somebody shows stays as it is: status 77.
+// Whoever opens a book from now on, or has it open, gets it as its file has it. Calls that are at work in a changed one
+// stay with what they have, and so does an instance. noValue: all books. A single one that somebody shows stays as it
+// is: status 77.
 void CdbRevertBooks(STATUS* status, VALUE which);
 // The counts of the media engine.
 void TesselRefBook(uint16_t entry);
 void TesselDerefBook(uint16_t entry);
 
-// Adds the bound system books of a class table (or null) to a list, and those of all books that somebody uses. One from a URL
-// brings them only if the user trusts it.
+// Adds the bound system books of a class table (or null) to a list, and those of all books that somebody uses. One from
+// a URL brings them only if the user trusts it.
 int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table);
-// From where names count. A script from afar means what lies beside its own book, whoever has called it, and a library that a
-// page has brought what lies beside the book that is on show where it is at work. The user's own scripts mean no file of a server.
+// From where names count. A script from afar means what lies beside its own book, whoever has called it, and a library
+// that a page has brought what lies beside the book that is on show where it is at work. The user's own scripts mean no
+// file of a server.
 DOWNLOADCONTEXT contextForNames(const BookEntry* onShow);
 // Lets the process find files as the instance's book does.
 void CdbSetTaskDownloadContext(STATUS* status, CDBID handle);

@@ -53,7 +53,8 @@ bool isStranger(const BookEntry& book);
 // Whether the book may do all that its reader may.
 bool isTrusted(const BookEntry* book);
 
-// Around what the program does for a book. Closing counts for a stranger's also while one of the user's own scripts waits.
+// Around what the program does for a book. Closing counts for a stranger's also while one of the user's own scripts
+// waits.
 class [[nodiscard]] WorkFor {
 public:
     explicit WorkFor(const BookEntry* book);

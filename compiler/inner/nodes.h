@@ -380,7 +380,7 @@ private:
 // --- References: what a script can read and write
 
 // A place is read by `generate`. Writing takes three steps, with the value between them:
-//     target->emitContainer(emitter);  // what finds the place; for a part of its text `generate`, which reads the whole
+//     target->emitContainer(emitter);  // finds the place; for a part of its text `generate`, which reads the whole
 //     value->generate(emitter);
 //     store(emitter, *target, ...);    // puts the part into the whole, and ends with emitSet
 // A statement that needs the old value as well sets `alsoRead` first.

@@ -246,7 +246,8 @@ void countCopies()
 
 uint32_t copiesBefore(uint32_t pressedAt)
 {
-    // Wayland doesn't tell when somebody copies. The user may have done so after he had pressed what waited with the news.
+    // Wayland doesn't tell when somebody copies. The user may have done so after he had pressed what waited with the
+    // news.
     const bool isNewer = copiedAt ? pressedAt != 0 && int32_t(copiedAt - pressedAt) > 0 : isNews;
     return copiesOfOthers - isNewer;
 }

@@ -32,8 +32,8 @@ uint32_t htmlFormat() { return RegisterClipboardFormat("HTML"); }
 
 uint32_t fileNameFormat() { return RegisterClipboardFormat("FileName"); }
 
-// In the order to ask for: a BMP has black where the picture was transparent. Qt would take any that the desktop has a reader for,
-// and those of drawings open what these name.
+// In the order to ask for: a BMP has black where the picture was transparent. Qt would take any that the desktop has a
+// reader for, and those of drawings open what these name.
 constexpr const char* pictureTypes[] = {"image/png", "image/bmp", "image/gif", "image/jpeg"};
 
 QString mimeTypeOf(uint32_t format)

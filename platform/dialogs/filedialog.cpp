@@ -309,8 +309,8 @@ void FileDialog::workOk()
     answer(paths);
 }
 
-// One that a type on offer or the desktop knows: "diary 29.12.2026", "diary v1.2b" and "St. John" have none. The desktop also
-// knows programs by a single letter, but "class 7.c" is like "class 7.b".
+// One that a type on offer or the desktop knows: "diary 29.12.2026", "diary v1.2b" and "St. John" have none. The
+// desktop also knows programs by a single letter, but "class 7.c" is like "class 7.b".
 bool FileDialog::hasExtension(std::string_view path) const
 {
     const size_t dot = extensionOffset(path);

@@ -234,7 +234,8 @@ std::shared_ptr<Surface> blended(const QImage& source, QSize size, const QRect& 
     const std::shared_ptr<Surface> result = MakeSurface(wanted.width(), wanted.height(), false);
     if (!result)
         return nullptr;
-    // First what becomes smaller: the painter would pass over pixels. All of a larger one might be more than the memory.
+    // First what becomes smaller: the painter would pass over pixels. All of a larger one might be more than the
+    // memory.
     QPainter painter(&result->image);
     painter.setRenderHint(QPainter::SmoothPixmapTransform);
     painter.drawImage(QRect(-wanted.topLeft(), size),

@@ -73,7 +73,8 @@ QByteArray namesWith(const std::u16string& family, const std::u16string& style)
     return names;
 }
 
-// FreeType isn't asked about a stranger's file before it is tried. Tables that lie upon each other could fill the memory.
+// FreeType isn't asked about a stranger's file before it is tried. Tables that lie upon each other could fill the
+// memory.
 class GivenTables {
 public:
     explicit GivenTables(const QByteArray& file) : file_(file), left_(file.size()) {}
@@ -101,8 +102,8 @@ private:
     qsizetype left_;
 };
 
-// With a family, for a stranger's. Each letter of it may bring a program that moves its points onto pixels, and runs for as long
-// as it likes. Where a font has none, FreeType moves them itself.
+// With a family, for a stranger's. Each letter of it may bring a program that moves its points onto pixels, and runs
+// for as long as it likes. Where a font has none, FreeType moves them itself.
 QByteArray fileOf(const std::function<QByteArray(const char* tag)>& tableOf, const std::string& family = {},
                   const std::string& style = {})
 {

@@ -1,5 +1,5 @@
-// Some kilobytes can describe letters that take hours, and FreeType looks at no clock. So a stranger's font is tried in a
-// process of its own first, which the kernel ends.
+// Some kilobytes can describe letters that take hours, and FreeType looks at no clock. So a stranger's font is tried in
+// a process of its own first, which the kernel ends.
 
 #include "platform/inner/fonttrial.h"
 

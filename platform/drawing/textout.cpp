@@ -94,7 +94,8 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     const QColor colour = QColor::fromRgb(context.pixel(context.text));
     painter.setPen(colour);
     const double scale = painter.transform().m22(), feet = baseline - (scale > 1 ? face.rise(scale) : 0);
-    // A book's own font may have letters that take long, and a line of them for ever. Who closes meanwhile sees the rest no more.
+    // A book's own font may have letters that take long, and a line of them for ever. Who closes meanwhile sees the
+    // rest no more.
     const double enlarged = std::sqrt(std::abs(painter.transform().determinant()));
     const size_t atOnce =
         !face.design.isStrangers && face.height() * enlarged < 64 ? 64 : 1;  // Qt fills large ones as a single shape

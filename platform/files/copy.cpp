@@ -64,7 +64,8 @@ int makeUnique(std::string& path, const std::string& start, const char* extensio
 bool isFree(const std::string& path)
 {
     struct stat state;
-    // Nothing else is a free name: the kernel may refuse to follow another user's link, which leads somewhere all the same.
+    // Nothing else is a free name: the kernel may refuse to follow another user's link, which leads somewhere all the
+    // same.
     if (stat(path.c_str(), &state) != 0)
         return errno == ENOENT || failSystem();
     if (S_ISDIR(state.st_mode) || !(state.st_mode & 0222))
@@ -142,8 +143,8 @@ std::string withNameOf(const std::string& source, std::string target)
     return isMarked && access(target.c_str(), F_OK) != 0 ? target.replace(start, target.npos, name) : target;
 }
 
-// Whether a copy can take a file's place with nobody missing that: its owner, where the disk has no access lists; those who have
-// it under another name; and whoever needs as much room again for what he is about to write.
+// Whether a copy can take a file's place with nobody missing that: its owner, where the disk has no access lists; those
+// who have it under another name; and whoever needs as much room again for what he is about to write.
 bool canTakePlace(int copy, int old)
 {
     struct stat before;

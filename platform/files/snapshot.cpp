@@ -1,5 +1,5 @@
-// Whoever finds this process held up may open the file and go on working there. So each has a time that we know, and is ours only
-// for as long as it keeps that.
+// Whoever finds this process held up may open the file and go on working there. So each has a time that we know, and is
+// ours only for as long as it keeps that.
 
 #include "platform/snapshot.h"
 

@@ -83,7 +83,8 @@ HGLOBAL readBitmapFile(const Bytes& file, size_t size)
                 [&](int y) { return rows.data() + size_t(dib.topDown ? dib.height - 1 - y : y) * dib.rowBytes(); });
 }
 
-// Where the first picture lies on the file's screen, when the file goes on to its end. The reader takes any part of one.
+// Where the first picture lies on the file's screen, when the file goes on to its end. The reader takes any part of
+// one.
 std::optional<QRect> findWholeGifPicture(const QByteArray& data)
 {
     constexpr qsizetype fileHeader = 13, fileFlags = 10, pictureHeader = 10;

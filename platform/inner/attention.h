@@ -1,5 +1,5 @@
-// The user and a program that may be run by somebody whom he doesn't trust: what its windows may do before he acts in them.
-// User-interface thread only.
+// The user and a program that may be run by somebody whom he doesn't trust: what its windows may do before he acts in
+// them. User-interface thread only.
 #pragma once
 
 #include "platform/attention.h"
@@ -14,7 +14,8 @@ bool isAtOwnWork();
 bool hasAsked();
 // Whether what he types is for that window.
 bool isHeadedFor(HWND window);
-// He has closed a dialog of one of his own books: he expects what it asks next, and what he has typed there was no text.
+// He has closed a dialog of one of his own books: he expects what it asks next, and what he has typed there was no
+// text.
 void noteAnswer();
 
 // ForgetInput, of what he has done in that window. 0: in all.
@@ -22,8 +23,8 @@ int forgetInputOf(HWND window);
 
 // Before it goes or lies there. The user may be about to click where it has been.
 void noteGivingWay(const Window& w, std::optional<RECT> next);
-// The same for a part of a window, or for what lies within one, once it is placed: where on the surface it has shown until now, and
-// where its client area has begun.
+// The same for a part of a window, or for what lies within one, once it is placed: where on the surface it has shown
+// until now, and where its client area has begun.
 void notePartPlaced(Window& w, const Region& before, POINT insideBefore);
 
 // Of whatever the desktop tells about mouse and keys.
@@ -57,13 +58,15 @@ bool isMainWindowAwaited();
 bool isAwaited(const Window& w);
 void noteAwaitedComes(const Window& w);
 void noteUserStarts();
-// He has started the program, or what came up before its main window has just gone: he is with it, whoever has the keys.
+// He has started the program, or what came up before its main window has just gone: he is with it, whoever has the
+// keys.
 bool isStarting();
 // To a window of the program.
 void noteKeysCome();
 // With that window, if it has them.
 void noteKeysGo(const Native& window);
-// Into which he has clicked though the program is elsewhere still: it is busy, or a dialog of others keeps him from that window.
+// Into which he has clicked though the program is elsewhere still: it is busy, or a dialog of others keeps him from
+// that window.
 HWND wishedWindow();
 // That one, or the active one, or the one that its dialogs have come up for.
 HWND windowOfUser();

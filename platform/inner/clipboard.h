@@ -16,8 +16,8 @@ IDataObject* clipboardSource();
 void setClipboardSource(IDataObject* data);
 
 void countCopies();  // from the start on
-// How often other programs had filled the clipboard when the user pressed a key, by the desktop's clock. Of several copies that the
-// program hears of only now, it knows the newest.
+// How often other programs had filled the clipboard when the user pressed a key, by the desktop's clock. Of several
+// copies that the program hears of only now, it knows the newest.
 uint32_t copiesBefore(uint32_t pressedAt);
 
 // A new handle with the data of a format, or 0 (clipboard/dataobjects.cpp).

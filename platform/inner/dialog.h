@@ -25,8 +25,8 @@ struct TemplateLine {
 // The dialog first. Nothing when a line can't be read.
 std::optional<std::vector<TemplateLine>> readTemplate(std::string_view text);
 
-// What the user types on into a question that comes by itself. He answers nothing by that, after a pause, too, nor by the Return
-// that ends his line.
+// What the user types on into a question that comes by itself. He answers nothing by that, after a pause, too, nor by
+// the Return that ends his line.
 class TypedOn {
 public:
     TypedOn();
@@ -37,8 +37,8 @@ private:
     uint32_t quietSince_;  // he hasn't typed, or moved on to another button
 };
 
-// Lives from before the user's windows are disabled for a dialog until that has gone. Nobody holds the mouse any more then.
-// False: it may not take his keys now.
+// Lives from before the user's windows are disabled for a dialog until that has gone. Nobody holds the mouse any more
+// then. False: it may not take his keys now.
 class [[nodiscard]] ComingUp {
 public:
     explicit ComingUp(bool isByItself);

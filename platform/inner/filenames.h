@@ -27,8 +27,8 @@ inline int openFileDialogs = 0;
 bool sameName(std::string_view one, std::string_view other);
 // Most names have none, also with "~" in them: then no folder has to be searched for what they stand for.
 bool mayHaveMark(std::string_view shownName);
-// Whether the name with a mark is what some code page shows of the native one. "ksiazka~k3j2h1g0.txt", which a script has
-// made of "ksiazka~k3j2h1g0.vlk", is another file.
+// Whether the name with a mark is what some code page shows of the native one. "ksiazka~k3j2h1g0.txt", which a script
+// has made of "ksiazka~k3j2h1g0.vlk", is another file.
 bool isShownAs(std::string_view nativeName, std::string_view shownName);
 
 }

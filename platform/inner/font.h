@@ -48,12 +48,12 @@ public:
     const QRawFont& font(Look look) const;
     const QRawFont& plainFont(Look look) const;
     bool isLifted(uint8_t c) const;
-    // FreeType has no room for the pixels of letters that are too large or too far off, and Qt crashes then. A font can show such
-    // ones at some sizes only, or now and then. So a stranger's letters are drawn as shapes.
+    // FreeType has no room for the pixels of letters that are too large or too far off, and Qt crashes then. A font can
+    // show such ones at some sizes only, or now and then. So a stranger's letters are drawn as shapes.
     QPainterPath shapeOf(uint8_t c, QPointF place) const;
     int height() const { return ascent + descent; }
-    // How far a finer picture's letters must rise for their feet to stay in the cell, which has whole pixels. Never so far
-    // that accents leave it.
+    // How far a finer picture's letters must rise for their feet to stay in the cell, which has whole pixels. Never so
+    // far that accents leave it.
     double rise(double scale) const;
 
     const Design& design;

@@ -62,7 +62,8 @@ template<class T, Kind K> class Table : public AnyTable {
 public:
     Table() : AnyTable(K) {}
 
-    // The one of things that are nothing outside this process. exit() doesn't destroy it: until then others give handles back.
+    // The one of things that are nothing outside this process. exit() doesn't destroy it: until then others give
+    // handles back.
     static Table& lasting()
     {
         static auto* const table = new Table;

@@ -9,8 +9,8 @@ constexpr uint8_t keyDown = 0x80, keyToggled = 1;
 
 uint32_t scanOf(uint32_t key);  // 0x100 more for the extended ones
 uint32_t keyOfScan(uint32_t scan);
-// For menus and dialogs, which try the typed letter first: under a layout of another script "&File" is still found by the
-// key that has the F. 0: the letter is no other.
+// For menus and dialogs, which try the typed letter first: under a layout of another script "&File" is still found by
+// the key that has the F. 0: the letter is no other.
 char letterOfKey(WPARAM typed, LPARAM details);
 uint32_t keyWithoutSide(uint32_t key);  // left or right Shift: Shift
 

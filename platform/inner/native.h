@@ -65,12 +65,12 @@ const std::vector<Native*>& natives();
 Native* nativeOf(QWindow* window);
 Native* nativeOf(std::optional<uint32_t> ofDesktop);
 
-// Window managers report late, and in between: what comes this soon after a change of our own may still mean the state before it,
-// and only what has been stable for a while counts.
+// Window managers report late, and in between: what comes this soon after a change of our own may still mean the state
+// before it, and only what has been stable for a while counts.
 constexpr uint32_t quietTime = 300, stableTime = 30;
 
-// Tells the desktop at once, or when it has done what it has heard before, which takes it so long for each. Newer news of a kind
-// replace those that wait.
+// Tells the desktop at once, or when it has done what it has heard before, which takes it so long for each. Newer news
+// of a kind replace those that wait.
 enum class News { Title, Place, Rise, Keys };
 constexpr std::chrono::milliseconds usualWork(5), workForNewFrame(20);
 void announce(Native& window, News news, std::function<void()> tell, std::chrono::milliseconds work = usualWork);
@@ -87,8 +87,8 @@ bool isWayland();
 bool isPopUp(const Window& w);
 // The user has wanted to close a window for that long, and the program is too busy to hear of it.
 bool closingHasWaited(std::chrono::seconds patience);
-// What he wants to close is counted here. Once he has done so in vain for long enough, all that he doesn't trust goes. True:
-// the program ends by it.
+// What he wants to close is counted here. Once he has done so in vain for long enough, all that he doesn't trust goes.
+// True: the program ends by it.
 void noteClosingAsked(Native& native);
 void noteWindowShown(Native& native);
 bool isWayOutDue();

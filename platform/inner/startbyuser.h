@@ -10,7 +10,8 @@ namespace platform {
 void noteStart();
 // In a window of this program, as the desktop counts time.
 void noteUserActs(uint64_t time);
-// What tells a program of the system that is started now when that was, as NAME=VALUE. "": the user has done nothing here.
+// What tells a program of the system that is started now when that was, as NAME=VALUE. "": the user has done nothing
+// here.
 std::string startForProgram();
 
 }

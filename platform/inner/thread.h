@@ -147,7 +147,8 @@ bool inputHasWaited(std::chrono::seconds patience);  // keys or clicks, for any 
 void noteAct();                                      // for GetTimeSinceInput
 uint32_t copiesBeforeNewestInput();                  // that was taken
 
-// To end something, which must wait until all is heard that the user has done before: he types the last words, and closes.
+// To end something, which must wait until all is heard that the user has done before: he types the last words, and
+// closes.
 class EndWish {
 public:
     EndWish();

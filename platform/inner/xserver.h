@@ -22,8 +22,8 @@ std::optional<bool> desktopIsElsewhere();
 
 // It shows in place of all windows, for a while. None is minimised, though each seems to be.
 bool desktopIsBare();
-// That window has the keys since another program's has closed, become an icon or stayed on another workspace, or since the bare
-// desktop has made way: the user didn't choose it.
+// That window has the keys since another program's has closed, become an icon or stayed on another workspace, or since
+// the bare desktop has made way: the user didn't choose it.
 bool desktopHasChosen(const Native& window);
 
 // Its time. 0: there is no such desktop.

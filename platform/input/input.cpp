@@ -289,8 +289,8 @@ Outcome take(Queue& queue, const Raw& raw, MSG* message, const Filter& filter, b
                                       : takeKey(queue, raw, message, filter, remove);
 }
 
-// The desktop has given the key to another window than the program, which may have asked for the keys and not got them yet.
-// Whose it is shows soon.
+// The desktop has given the key to another window than the program, which may have asked for the keys and not got them
+// yet. Whose it is shows soon.
 bool waitsForFocus(const Queue& queue, const Input& in)
 {
     const Window* const typedIn = isMouse(in.message) ? nullptr : ownWindow(in.top);

@@ -101,8 +101,8 @@ std::optional<QRect> placeOf(xcb_connection_t* server, xcb_window_t window)
     return QRect(corner->dst_x, corner->dst_y, size->width, size->height);
 }
 
-// Qt hears its own wish for the keys, and takes the window for the one that has them. The desktop may refuse, or have given them
-// to another meanwhile: what the user types there would go to this one.
+// Qt hears its own wish for the keys, and takes the window for the one that has them. The desktop may refuse, or have
+// given them to another meanwhile: what the user types there would go to this one.
 class UnheardWishes : public QAbstractNativeEventFilter {
     bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
     {
@@ -111,8 +111,8 @@ class UnheardWishes : public QAbstractNativeEventFilter {
     }
 };
 
-// Follows the keys from window to window. Those of other programs have them while the desktop calls them active. The program's own
-// hear it themselves: by the time that the desktop is asked they may have lost them again.
+// Follows the keys from window to window. Those of other programs have them while the desktop calls them active. The
+// program's own hear it themselves: by the time that the desktop is asked they may have lost them again.
 class WayOfKeys : public QAbstractNativeEventFilter {
     static constexpr xcb_window_t bareDesktop = ~0u;  // no window's number: once it makes way, it has gone like one
     xcb_window_t now_ = 0;
@@ -139,7 +139,8 @@ class WayOfKeys : public QAbstractNativeEventFilter {
     }
 } wayOfKeys;
 
-// Qt tells that the clipboard has been filled, but not when. Keys that the program hears of only afterwards may be older.
+// Qt tells that the clipboard has been filled, but not when. Keys that the program hears of only afterwards may be
+// older.
 class TimeOfCopy : public QAbstractNativeEventFilter {
     const int type_ = extensionOf(connectionOfQt(), "XFIXES").first_event + XCB_XFIXES_SELECTION_NOTIFY;
 
@@ -205,8 +206,8 @@ std::optional<bool> desktopIsElsewhere()
     xcb_connection_t* const server = connectionOfQt();
     if (!server)
         return {};
-    // The one that the user clicks into has the focus before the desktop calls it active. In between windows the focus lies
-    // with the desktop.
+    // The one that the user clicks into has the focus before the desktop calls it active. In between windows the focus
+    // lies with the desktop.
     const std::optional<uint32_t> focus = desktopFocus();
     if (!focus || !isOfOther(server, *focus))
         return false;

@@ -24,8 +24,8 @@ namespace {
 
 constexpr size_t longestName = 64;
 
-// The user sees it when he saves a copy of his own, and callers tell a file's kind by its ending. Whatever could name another
-// place is left out.
+// The user sees it when he saves a copy of his own, and callers tell a file's kind by its ending. Whatever could name
+// another place is left out.
 std::string nameOfCopy(std::string_view url)
 {
     url = url.substr(0, url.find_first_of("?#"));

@@ -314,8 +314,8 @@ void Transfer::tellEvents()
     }
 }
 
-// The time-out counts while nothing travels, and a piece may take twice as long: a server that sends a byte now and then
-// would hold the reader for ever. libcurl watches over the time for connecting, and what call-backs do takes none.
+// The time-out counts while nothing travels, and a piece may take twice as long: a server that sends a byte now and
+// then would hold the reader for ever. libcurl watches over the time for connecting, and what call-backs do takes none.
 bool Transfer::awaitThat(InternetOption timeout, const std::function<bool()>& reached)
 {
     using Clock = std::chrono::steady_clock;

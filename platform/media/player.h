@@ -36,8 +36,8 @@ public:
     virtual void seek(MediaTime to) = 0;
     // Of what is being heard.
     virtual MediaTime position() = 0;
-    // Whether a play has reached its end, and all of it was heard. Sound without a picture is over a moment before, once
-    // the server has it all, so that what is played next follows without a gap.
+    // Whether a play has reached its end, and all of it was heard. Sound without a picture is over a moment before,
+    // once the server has it all, so that what is played next follows without a gap.
     virtual bool isOver() = 0;
     // 1000 leaves the sound as it is.
     virtual void setVolume(int thousandths) = 0;

@@ -1,5 +1,5 @@
-// Strangers' media play in a process of their own. Some KB may hold minutes of work for one call of a decoder, or fill the memory
-// there, and nothing ends that call. The process can be ended, and all of them share what it may take.
+// Strangers' media play in a process of their own. Some KB may hold minutes of work for one call of a decoder, or fill
+// the memory there, and nothing ends that call. The process can be ended, and all of them share what it may take.
 
 #include "platform/endrequest.h"
 #include "platform/inner/clock.h"

@@ -24,8 +24,8 @@ constexpr AVRational microseconds = {1, 1'000'000};
 constexpr int64_t mostPixels = 8192 * 8192;
 constexpr MediaTime longest = 1000h;  // its milliseconds fit into 32 bits
 
-// The library reads on until it has found what it looks for, and a file may go on with nothing for gigabytes. While one of
-// these lives, files end for this thread after so much work, or as soon as the user wants an end to what takes long.
+// The library reads on until it has found what it looks for, and a file may go on with nothing for gigabytes. While one
+// of these lives, files end for this thread after so much work, or as soon as the user wants an end to what takes long.
 class Reading {
 public:
     explicit Reading(std::chrono::seconds most) : whole_(most), outer_(std::exchange(innermost, this)) {}
@@ -54,7 +54,8 @@ MediaTime timeOf(int64_t stamp, AVRational unit)
     return std::clamp(MediaTime(av_rescale_q(stamp, unit, microseconds)), -longest, longest);
 }
 
-// In some KB a frame of JPEG 2000 may claim a part for every few pixels, each of which takes a kilobyte. This bounds them, too.
+// In some KB a frame of JPEG 2000 may claim a part for every few pixels, each of which takes a kilobyte. This bounds
+// them, too.
 int64_t mostPixelsIn(const AVStream& stream)
 {
     if (stream.disposition & AV_DISPOSITION_ATTACHED_PIC)
@@ -62,8 +63,8 @@ int64_t mostPixelsIn(const AVStream& stream)
     return stream.codecpar->codec_id == AV_CODEC_ID_JPEG2000 ? 2048 * 1152 : mostPixels;
 }
 
-// A few bytes may claim millions of samples, and the decoder makes room for them. Only where each takes its bits does the file
-// bound them.
+// A few bytes may claim millions of samples, and the decoder makes room for them. Only where each takes its bits does
+// the file bound them.
 int64_t mostSamplesIn(const AVStream& stream)
 {
     constexpr int64_t mostPacked = 8 * 65536;  // of all channels together
@@ -91,7 +92,8 @@ DecoderPart<AVFormatContext> openFile(const std::string& path, Stream::Kind kind
     AVDictionary* options = nullptr;
     av_dict_set(&options, "format_whitelist", "wav,avi,mpeg,mpegvideo,mp3,mov,asf,aiff,au,flic", 0);
     av_dict_set(&options, "protocol_whitelist", "file", 0);
-    // The library decodes some frames of each stream, but each sound has a thread: many pictures at once would fill the memory.
+    // The library decodes some frames of each stream, but each sound has a thread: many pictures at once would fill the
+    // memory.
     if (kind == Stream::Kind::Sound)
         av_dict_set(&options, "codec_whitelist", soundDecoders().c_str(), 0);
     AVFormatContext* opened = avformat_alloc_context();

@@ -349,7 +349,8 @@ void MenuLoop::run()
             WaitMessage();
             continue;
         }
-        // These are for whoever runs outside: the end, a press beside the menu, and keys in a window where the user has gone.
+        // These are for whoever runs outside: the end, a press beside the menu, and keys in a window where the user has
+        // gone.
         const bool isPress = m.message == WM_LBUTTONDOWN || m.message == WM_RBUTTONDOWN || m.message == WM_MBUTTONDOWN
             || m.message == WM_LBUTTONDBLCLK || m.message == WM_RBUTTONDBLCLK;
         const bool isKey = m.message >= WM_KEYFIRST && m.message <= WM_KEYLAST;

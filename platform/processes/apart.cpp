@@ -1,4 +1,5 @@
-// A copy of a process has its sockets, its files and what it would do at its end. So most of that is taken from it first.
+// A copy of a process has its sockets, its files and what it would do at its end. So most of that is taken from it
+// first.
 
 #include "platform/inner/apart.h"
 

@@ -147,7 +147,8 @@ StartedProgram startLine(std::string_view line, std::string_view folder, uint32_
     return program.empty() ? StartedProgram() : startProgram(program, argumentsFor(program, line), folder, show);
 }
 
-// What the kernel tells of a process, from its state on. Its name comes before that, in brackets, and may hold anything.
+// What the kernel tells of a process, from its state on. Its name comes before that, in brackets, and may hold
+// anything.
 std::istringstream stateOf(int64_t process)
 {
     std::ifstream file("/proc/" + std::to_string(process) + "/stat");

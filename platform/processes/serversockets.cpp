@@ -1,5 +1,5 @@
-// Sockets to servers, of all threads. A program that is cut off sends nothing by them any more, not even that they close:
-// when that came would tell something, too.
+// Sockets to servers, of all threads. A program that is cut off sends nothing by them any more, not even that they
+// close: when that came would tell something, too.
 
 #include "platform/inner/serversockets.h"
 

@@ -1,6 +1,6 @@
 // The tables of letters. That of code page 1252 is written down, for books hold what was sorted with it. Those of other
-// pages are made of it and of what Unicode knows: a character that 1252 has too keeps its place, a letter with an accent
-// stands by its plain one, and other alphabets follow in their own order.
+// pages are made of it and of what Unicode knows: a character that 1252 has too keeps its place, a letter with an
+// accent stands by its plain one, and other alphabets follow in their own order.
 
 #include "platform/inner/letters.h"
 

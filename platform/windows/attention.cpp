@@ -1,33 +1,38 @@
-// Windows and boxes come up by themselves, also at the wish of somebody whom the user doesn't trust. What he does just then was
-// meant for what showed before. So it is asked of each click, key and window: has he asked for this, and has he seen it?
+// Windows and boxes come up by themselves, also at the wish of somebody whom the user doesn't trust. What he does just
+// then was meant for what showed before. So it is asked of each click, key and window: has he asked for this, and has
+// he seen it?
 //
 // - He has asked for what answers the last thing that he did (`last`, `hasAsked`).
-// - He has seen a window where he has clicked into it, and all of it once it has stood for a while (`knownPart`). A box, another
-//   book in the same window (`arrival`), what lay below a stranger's window (`uncovered`) and what a stranger's page has laid over
-//   his own within it (`covered`) he has seen after a short rest.
+// - He has seen a window where he has clicked into it, and all of it once it has stood for a while (`knownPart`). A
+// box, another
+//   book in the same window (`arrival`), what lay below a stranger's window (`uncovered`) and what a stranger's page
+//   has laid over his own within it (`covered`) he has seen after a short rest.
 //
-// A click or key that comes too soon does nothing. A click into a stranger's window that has come between him and what he was
-// heading for only tells him that it is there. A busy program takes up clicks and keys late: input.cpp drops those whose window has
-// gone meanwhile.
+// A click or key that comes too soon does nothing. A click into a stranger's window that has come between him and what
+// he was heading for only tells him that it is there. A busy program takes up clicks and keys late: input.cpp drops
+// those whose window has gone meanwhile.
 //
-// A stranger's window hears what he types only where he has gone himself (`goal`): by a click there, by the desktop's own means, or
-// because the window where he was has led him there. The program's own menus and dialogs hear him all the same.
+// A stranger's window hears what he types only where he has gone himself (`goal`): by a click there, by the desktop's
+// own means, or because the window where he was has led him there. The program's own menus and dialogs hear him all the
+// same.
 //
-// So the window with the keys may not be the one where he is. The desktop gives the keys to what comes up by itself. The program
-// gives them to another window, too (`tellDesktop`), and he goes along only where that is for him, his own books or the same page.
-// When the window where he is goes, the next is the one where he has been before it (`visited`): by a click, a key or the desktop's
-// own means. In a stranger's window where he has only been led, on the way to that one, he hasn't been.
+// So the window with the keys may not be the one where he is. The desktop gives the keys to what comes up by itself.
+// The program gives them to another window, too (`tellDesktop`), and he goes along only where that is for him, his own
+// books or the same page. When the window where he is goes, the next is the one where he has been before it
+// (`visited`): by a click, a key or the desktop's own means. In a stranger's window where he has only been led, on the
+// way to that one, he hasn't been.
 //
-// No window comes under his pointer, where it would take the next click, unless he is at home there, and none of a stranger's over
-// the one where he works, but what the page there shows itself. Which that is the desktop knows before the program does
-// (`wishedWindow`): he may have clicked into one that a dialog has disabled, or while a script was busy.
+// No window comes under his pointer, where it would take the next click, unless he is at home there, and none of a
+// stranger's over the one where he works, but what the page there shows itself. Which that is the desktop knows before
+// the program does (`wishedWindow`): he may have clicked into one that a dialog has disabled, or while a script was
+// busy.
 //
 //   What happens                        Who asks            What decides
 //   he clicks                           noteUserClicks      hasComeBetween, newSince
 //   he presses a key                    noteUserPresses     goal, arrival, gone
 //   he closes a window                  noteUserCloses      visited
-//   the desktop gives keys to a window  noteUserComes       whether strangers' windows have come or gone just before, or he has left
-//                                                           another program
+//   the desktop gives keys to a window  noteUserComes       whether strangers' windows have come or gone just
+//                                                           before, or he has left another program
 //   the program does                    noteHandingOn       whose script runs, and whose window had them
 //   the window with the keys goes       goalWithout         visited
 //   a box, or another book in a window  LetUserLook         hasAsked
@@ -205,7 +210,8 @@ Moment newSince(const Native& native, QPoint pointer, bool triesAgain)
 {
     // The second click of a double click could press what the first has brought there.
     const bool isSecond = last.window != native.top && isWhereHeActed(pointer) && isGuarded();
-    // Who tries again means what he sees, though windows come and go there all the time. Among themselves strangers may do that.
+    // Who tries again means what he sees, though windows come and go there all the time. Among themselves strangers may
+    // do that.
     const HWND pressed = WindowFromPoint({pointer.x(), pointer.y()});
     const bool isUncovered = !triesAgain && !isStrangers(pressed) && uncovered.place.contains(pointer);
     const bool isCovered = !triesAgain && covered.place.contains(pointer);
@@ -270,8 +276,8 @@ HWND goalBefore(HWND going)
     return found == visited.rend() ? 0 : *found;
 }
 
-// He has left another program or the bare desktop, and the keys come to this window of a stranger's in place of the one where he
-// was.
+// He has left another program or the bare desktop, and the keys come to this window of a stranger's in place of the one
+// where he was.
 bool isInPlaceOfHis(const Native& native)
 {
     // As the program knows it: the desktop may still call it minimised while it comes back with this one.
@@ -283,7 +289,8 @@ bool isInPlaceOfHis(const Native& native)
 // There, by a script or the program.
 void noteComing(Native& native, const Region& place)
 {
-    // What his own books, the program or the desktop bring tricks him into nothing, but where a script has put it unseen.
+    // What his own books, the program or the desktop bring tricks him into nothing, but where a script has put it
+    // unseen.
     if (originOfDialogs().empty()) {
         if (!shows(native))
             native.placedAt = now();
@@ -572,8 +579,8 @@ void noteUserComes(Native& native)
     native.hasOthersKeys = isMistaken || int32_t(native.besideUntil - desktopTime()) > 0;
     constexpr std::chrono::milliseconds patienceWithDesktop(1500);
     const bool isByChange = changeOfStrangers.isNew || now() - changeOfStrangers.when < patienceWithDesktop;
-    // His own window may have the keys only because a stranger's, where he was, makes way for the next. That may have them before
-    // the program gives it any.
+    // His own window may have the keys only because a stranger's, where he was, makes way for the next. That may have
+    // them before the program gives it any.
     const bool isHisWay = isStrangers(native.top) ? isNextOfPage(native.top) : !goesOnInNext();
     if (isMistaken || goal == native.top || !canBeGoal(native) || (goal && isByChange && !isHisWay))
         return;
@@ -669,8 +676,8 @@ bool mayMove(const Window& w)
             if (const Window* const his = ownWindow(each); his && placeOf(*his).intersects(place))
                 return false;
     const QPoint pointer = QCursor::pos();
-    // Before the main window he waits for whatever comes. Where he knows it already it takes nothing new by another size, though he
-    // works elsewhere.
+    // Before the main window he waits for whatever comes. Where he knows it already it takes nothing new by another
+    // size, though he works elsewhere.
     const bool isWaiting = isMainWindowAwaited() && !IsUserElsewhere();
     const bool may = isWaiting || !place.contains(pointer) || QGuiApplication::mouseButtons() || isAtHome(pointer)
         || knownPart(*w.native).contains(pointer);

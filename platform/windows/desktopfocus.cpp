@@ -1,5 +1,5 @@
-// Which window has the keys on the user's desktop. The program gives them to the one that it makes active, and the desktop to others,
-// at the user's wish or by itself: each follows the other.
+// Which window has the keys on the user's desktop. The program gives them to the one that it makes active, and the
+// desktop to others, at the user's wish or by itself: each follows the other.
 
 #include "platform/inner/native.h"
 
@@ -26,8 +26,8 @@ struct FocusReports {
 void askDesktopForKeys(Native& native)
 {
     native.requestActivate();
-    // Qt asks as of his last click or key in a window. Some desktops refuse that once he has closed one, or they have given the
-    // keys to another by themselves. From a window of our own they may go on as of now.
+    // Qt asks as of his last click or key in a window. Some desktops refuse that once he has closed one, or they have
+    // given the keys to another by themselves. From a window of our own they may go on as of now.
     const uint32_t now = desktopNow();
     if (const Native* const holder = nativeOf(desktopFocus()); holder && holder != &native)
         askForKeys(uint32_t(native.winId()), now);
@@ -106,7 +106,8 @@ void settleFocus(Queue& queue)
             activateWindow(w->id, WA_ACTIVE);
             if (Window* const instead = ownWindow(queue.active);
                 instead && instead->native && instead->native->isVisible()) {
-                // A stranger's page would get what he types when its dialog has gone. Nor does it get that when his own has gone.
+                // A stranger's page would get what he types when its dialog has gone. Nor does it get that when his own
+                // has gone.
                 const bool isOwn = isKeysGuardUp() && !isStrangers(native->top);
                 r.wished = isOwn && instead->owner != native->top ? native->top : 0;
                 // Until he clicks into that dialog he means his own window, though nothing comes of it.

@@ -1,6 +1,7 @@
-// What the desktop hears of our windows. Window managers work it off one by one, and the whole desktop waits behind a script that
-// changes its windows in a loop. So they get no more than they can do: what is too much waits, and only the newest of each kind
-// ever goes. By then all is decided, and no procedure hears of it: the program may be amid anything.
+// What the desktop hears of our windows. Window managers work it off one by one, and the whole desktop waits behind a
+// script that changes its windows in a loop. So they get no more than they can do: what is too much waits, and only the
+// newest of each kind ever goes. By then all is decided, and no procedure hears of it: the program may be amid
+// anything.
 
 #include "platform/inner/native.h"
 

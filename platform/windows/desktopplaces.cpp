@@ -152,8 +152,8 @@ void waitForMinimised(const Native& native)
         waitForDesktop([&] { return !native.isExposed() && QGuiApplication::focusWindow() != &native; });
 }
 
-// When the window with the keys goes, some desktops give them to one of their own choice, though they have just been asked to give
-// them to another.
+// When the window with the keys goes, some desktops give them to one of their own choice, though they have just been
+// asked to give them to another.
 void waitForHeir(const Native& going)
 {
     // Wayland gives them away only by itself.
@@ -164,8 +164,8 @@ void waitForHeir(const Native& going)
     waitForDesktop([&] { return !isHandingOn(going); });
 }
 
-// Wayland ends a program whose window takes a size of its own while the desktop has it fill the screen. Of a wish of the user
-// the program may not have heard yet.
+// Wayland ends a program whose window takes a size of its own while the desktop has it fill the screen. Of a wish of
+// the user the program may not have heard yet.
 bool mayBeSized(const Native& native)
 {
     if (!isWayland())

@@ -1,8 +1,9 @@
-// Requests to end the program: by the desktop's session, by another program, by Ctrl+C, or by a terminal that closes. All are
-// heard alike: each window is asked, and once all have agreed each is told.
+// Requests to end the program: by the desktop's session, by another program, by Ctrl+C, or by a terminal that closes.
+// All are heard alike: each window is asked, and once all have agreed each is told.
 //
-// A session asks when the user logs out, and ends later. He may call that off, and programs don't hear of it. So windows that
-// have agreed go on as before until the end comes; they are told that it doesn't once he does something in one of them.
+// A session asks when the user logs out, and ends later. He may call that off, and programs don't hear of it. So
+// windows that have agreed go on as before until the end comes; they are told that it doesn't once he does something in
+// one of them.
 
 #include "platform/endrequest.h"
 #include "platform/inner/program.h"
@@ -137,8 +138,8 @@ void answerSession(QSessionManager& session)
         session.cancel();
 }
 
-// Desktops store the command as a text. Xfce parts its words by commas and others by lines, without quotes: the name of a book
-// could go on as a switch there.
+// Desktops store the command as a text. Xfce parts its words by commas and others by lines, without quotes: the name of
+// a book could go on as a switch there.
 QString inOneWord(const std::string& argument)
 {
     const QString text = QString::fromStdString(argument);
@@ -192,8 +193,8 @@ class SessionEvents : public QObject {
     }
 };
 
-// By default a program exits where it stands when its session manager goes, as it does at the end of a logout while books are
-// still saved. Qt has loaded the library, and goes on listening: there must be nothing to hear.
+// By default a program exits where it stands when its session manager goes, as it does at the end of a logout while
+// books are still saved. Qt has loaded the library, and goes on listening: there must be nothing to hear.
 void outliveSessionManager()
 {
     using Connection = void*;
@@ -211,8 +212,8 @@ void outliveSessionManager()
     });
 }
 
-// When its display goes, Qt ends the process where it stands, after a warning. With Wayland other threads do so, too: they leave
-// it to this one.
+// When its display goes, Qt ends the process where it stands, after a warning. With Wayland other threads do so, too:
+// they leave it to this one.
 void saveBeforeQtExits()
 {
     static QtMessageHandler usual;

@@ -1,8 +1,8 @@
-// The user has started the program and waits for its main window, which may come up anywhere. So may dialogs and windows of his own
-// books before it, and the first of a stranger's.
+// The user has started the program and waits for its main window, which may come up anywhere. So may dialogs and
+// windows of his own books before it, and the first of a stranger's.
 //
-// When one of these goes, the desktop passes the keys on to another program, where he hasn't gone. The next window takes them back
-// from there, if it comes soon.
+// When one of these goes, the desktop passes the keys on to another program, where he hasn't gone. The next window
+// takes them back from there, if it comes soon.
 
 #include "platform/inner/attention.h"
 #include "platform/inner/dialog.h"

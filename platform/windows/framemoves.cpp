@@ -1,5 +1,5 @@
-// Windows whose frame the desktop moves without telling them, as it should. They would open their menus where they have been,
-// and the mouse would miss.
+// Windows whose frame the desktop moves without telling them, as it should. They would open their menus where they have
+// been, and the mouse would miss.
 
 #include "platform/inner/xserver.h"
 

@@ -314,7 +314,8 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
         w.style &= ~WS_VISIBLE;
     }
     layoutChanged();
-    // While the desktop shows it still: else that gives the keys to a window of its own choice, and ours comes too late.
+    // While the desktop shows it still: else that gives the keys to a window of its own choice, and ours comes too
+    // late.
     if (hides)
         leaveActive(w);
     if (!w.alive())

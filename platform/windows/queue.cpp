@@ -162,7 +162,8 @@ bool UserWantsBreak(std::optional<std::chrono::seconds> patience, bool isLeaving
     // What a busy script has changed last, such as a title that tells what it is at.
     if (isUiThread())
         tellInTime();
-    // The thread that watches knows the keys of an X server, and for how long: who types capitals holds both for a moment.
+    // The thread that watches knows the keys of an X server, and for how long: who types capitals holds both for a
+    // moment.
     static const bool isThreadBlind = QGuiApplication::platformName() != "xcb";
     std::atomic<uint8_t>* const flag = breakFlag;
     const uint8_t seen = flag ? flag->load(std::memory_order_relaxed) : uint8_t{0};
@@ -175,8 +176,8 @@ bool UserWantsBreak(std::optional<std::chrono::seconds> patience, bool isLeaving
         && (isUiThread()
                 ? closingHasWaited(*patience) || HasLogoutWaited(*patience) || (isLeaving && inputHasWaited(*patience))
                 : queueHere && queueHere->served && queueHere->served->isToEnd);
-    // Until the thread that watches asks for another look. The next one looks itself where a window is to close, as scripts of the
-    // user's own may hear of that, and at a logout, which waits for the end of a statement.
+    // Until the thread that watches asks for another look. The next one looks itself where a window is to close, as
+    // scripts of the user's own may hear of that, and at a logout, which waits for the end of a statement.
     const bool looksAgain = closes || (patience && isUiThread() && HasLogoutWaited(std::chrono::seconds(0)));
     uint8_t found = BreakMayBeAsked;
     if (flag)

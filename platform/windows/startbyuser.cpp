@@ -1,6 +1,6 @@
-// Desktops let no window come forward without a click or a key by which the user has asked for it: he would type on into one that
-// he hasn't seen. An X server knows that by its time, which travels from program to program in DESKTOP_STARTUP_ID; a Wayland desktop
-// by a token of its own.
+// Desktops let no window come forward without a click or a key by which the user has asked for it: he would type on
+// into one that he hasn't seen. An X server knows that by its time, which travels from program to program in
+// DESKTOP_STARTUP_ID; a Wayland desktop by a token of its own.
 
 #include "platform/startbyuser.h"
 

@@ -1,7 +1,7 @@
-// The last way out for a user who goes on closing windows in vain. Whatever keeps them, asks, or waits, he is rid of all that he
-// doesn't trust. Who brings a new one in place of the last is stopped before (`WindowsClosedInARow`). His wishes are counted as the
-// desktop tells them, before any window or script has a say. Those of somebody who closes one window after the other aren't, nor is
-// a question that he answers with Cancel.
+// The last way out for a user who goes on closing windows in vain. Whatever keeps them, asks, or waits, he is rid of
+// all that he doesn't trust. Who brings a new one in place of the last is stopped before (`WindowsClosedInARow`). His
+// wishes are counted as the desktop tells them, before any window or script has a say. Those of somebody who closes one
+// window after the other aren't, nor is a question that he answers with Cancel.
 
 #include "platform/endrequest.h"
 #include "platform/inner/attention.h"

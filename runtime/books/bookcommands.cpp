@@ -33,8 +33,8 @@ uint32_t newBook(const CommandCall&)
     return 1;
 }
 
-// All texts of a reader are in the letters of its first book, or of the user's language. A book with others gets a reader
-// of its own, which takes the place of this one.
+// All texts of a reader are in the letters of its first book, or of the user's language. A book with others gets a
+// reader of its own, which takes the place of this one.
 bool opensInNewReader(const std::string& book)
 {
     if (state.launched || environment.secureMode || hasOurLetters(book.c_str()))

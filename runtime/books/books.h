@@ -18,8 +18,8 @@ struct VIEWER;
 
 // Without a path: a new book. No page shows yet: the caller goes to one, which sends the
 // opening messages. False: refused or failed, with the script error recorded.
-// The current folder goes with the book of the main viewer. One that is only given as a path enters its own; else it stays,
-// unless `folder` is named.
+// The current folder goes with the book of the main viewer. One that is only given as a path enters its own; else it
+// stays, unless `folder` is named.
 bool putBookIntoViewer(const char* path, VALUE book, VIEWER& viewer, std::string folder = {});
 
 // The same for the main viewer, when the user wants the book: with the first page and the viewers that it

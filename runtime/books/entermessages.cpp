@@ -23,8 +23,8 @@ namespace {
 
 bool isGoing(const VIEWER& viewer) { return viewer.closing || viewer.closed; }
 
-// A text that is being edited may refuse to lose the focus. When a viewer goes, or another's script turns its page, those of the
-// others keep theirs: the user types on in one of them.
+// A text that is being edited may refuse to lose the focus. When a viewer goes, or another's script turns its page,
+// those of the others keep theirs: the user types on in one of them.
 bool endEditing(VIEWER& viewer)
 {
     // With the active one gone, the user may have typed in any.
@@ -37,8 +37,8 @@ bool endEditing(VIEWER& viewer)
     return viewer.closing || movesGivenUp == before;
 }
 
-// When a book that he doesn't trust last asked whether the user wants to stay, and kept him. Whoever closes it again soon
-// after wants to go, whatever he is asked then.
+// When a book that he doesn't trust last asked whether the user wants to stay, and kept him. Whoever closes it again
+// soon after wants to go, whatever he is asked then.
 std::optional<uint32_t> keptAt;
 const EndOfVisit forgets([] { keptAt.reset(); });
 

@@ -3,7 +3,8 @@
 // Going back notes the page once more, so the list only grows at its end; `backPosition`
 // is the entry from which the next step back counts.
 //
-// Scripts know, take and replace only the entries of books that are open to them: those from URLs those of their server.
+// Scripts know, take and replace only the entries of books that are open to them: those from URLs those of their
+// server.
 
 #include "runtime/books/history.h"
 

@@ -17,8 +17,8 @@ namespace runtime {
 // Only while sysHistoryRecord is on.
 bool PageHistoryNoteVisit(VALUE page);
 // The page before the last one gone to, and the folder that was the current one there. noValue when its book can't be
-// opened now. Then the reader gets there, which counts as another visit, or he stays, and the next step back leads there
-// again.
+// opened now. Then the reader gets there, which counts as another visit, or he stays, and the next step back leads
+// there again.
 bool PageHistoryGoBack(VALUE* page, std::string* folder);
 bool noteReturnInHistory(VALUE page);
 void stayInHistory();

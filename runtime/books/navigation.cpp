@@ -132,8 +132,8 @@ bool navigate(PageBy by, Argument key, Made made, VIEWER& viewer)
         && goToPage(*Reference(page), made, viewer);
 }
 
-// The history is that of the main window. A window of a page from a URL could show nothing of the user's own page but one
-// button, for him to press unknowingly.
+// The history is that of the main window. A window of a page from a URL could show nothing of the user's own page but
+// one button, for him to press unknowingly.
 bool isForeignIn(const VIEWER& viewer, VALUE page, bool isForScriptFromAfar)
 {
     const std::string holder = isForScriptFromAfar ? serverOfScript() : serverOfBook(viewer.viewerRef);

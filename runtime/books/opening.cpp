@@ -108,8 +108,8 @@ void applyBookDefaults(VALUE book)
     storeSend(book, StoreMessage::GetDefaultFillColor, &defaults.fillColor);
 }
 
-// When the viewer goes on to another server's book or one of the user's own, nothing stays that pages of the server before
-// have set or laid there.
+// When the viewer goes on to another server's book or one of the user's own, nothing stays that pages of the server
+// before have set or laid there.
 void noteServer(VIEWER& viewer)
 {
     const std::string before = std::exchange(viewer.server, serverOfBook(viewer.bookRef));
@@ -132,8 +132,8 @@ void noteServer(VIEWER& viewer)
     noticeArrival();  // a script of that page would go on
 }
 
-// The book is attached, and no page of it shows yet. In the main viewer its names count from that folder; "": from where
-// those of the last did.
+// The book is attached, and no page of it shows yet. In the main viewer its names count from that folder; "": from
+// where those of the last did.
 bool setUpForBook(VIEWER& viewer, bool keepMenu, const std::string& folder)
 {
     VALUE first;
@@ -291,7 +291,8 @@ bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer, std::string
     if (room != Status::Ok)
         return succeeded(Status::Failed);
     const Former before = formerOf(viewer);
-    // One that he doesn't trust neither keeps the user from his own, nor leaves a menu there: it could do anything by any name.
+    // One that he doesn't trust neither keeps the user from his own, nor leaves a menu there: it could do anything by
+    // any name.
     const bool goesHome = hadBook && isOfUntrustedBook(viewer.bookRef)
         && (CdbIsBookRemote(viewer.bookRef) ? !CdbIsBookRemote(*wanted) : liesElsewhere(*wanted));
     const bool keepMenu = hadBook && !goesHome && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);

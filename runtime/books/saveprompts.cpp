@@ -64,8 +64,8 @@ SaveAnswer askUser(const std::string& path, VALUE book, SaveKind kind, bool mayC
     return SaveAnswer::Discard;
 }
 
-// He has saved a book from afar, and may save it there again. Its saveOnClose has no say in that. What its scripts change after
-// his answer isn't saved: a page that clears itself when it is left would take what he has written.
+// He has saved a book from afar, and may save it there again. Its saveOnClose has no say in that. What its scripts
+// change after his answer isn't saved: a page that clears itself when it is left would take what he has written.
 SaveAnswer settleCopy(const std::string& copy, bool mayCancel)
 {
     const SaveAnswer answer = askUser(copy, mainViewer().bookRef, SaveKind::Writable, mayCancel);

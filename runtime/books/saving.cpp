@@ -175,8 +175,8 @@ bool stayWithOriginal(const std::string& copy, const VIEWER& viewer)
     return storeSet(viewer.bookRef, Property::ClearChanged, 0).has_value();
 }
 
-// A book says it to all who read it together: none is warned that changes can't be saved, none has to wait for another. In the
-// copy that one of them saves it would cost him what he writes there, so that is made without it.
+// A book says it to all who read it together: none is warned that changes can't be saved, none has to wait for another.
+// In the copy that one of them saves it would cost him what he writes there, so that is made without it.
 class WordsToAllReaders {
 public:
     explicit WordsToAllReaders(const VIEWER& viewer)
@@ -266,7 +266,8 @@ void forgetCopyOfUser() { usersCopy = {}; }
 
 bool saveViewerBook(VIEWER& viewer)
 {
-    // By its saveOnClose a book says that it has kept scores. None takes that away while the user answers a question here.
+    // By its saveOnClose a book says that it has kept scores. None takes that away while the user answers a question
+    // here.
     const UnheardInSecureMode unheard;
     if (mainBookUntitled && viewer.bookRef == mainViewer().bookRef)
         return SaveBookCommand({}, mainViewer());

@@ -1,15 +1,18 @@
 // The list of system books: those that sysBooks was given, and those that the books on show bring along. The
 // latter go with their book.
 //
-// Books from URLs have a list of their own, which stands before the other one as long as the visit lasts. The user's own
-// books don't know it, for it would hear what he types there. Neither list is loaded anew when the other changes: a name
-// may mean a file of the server now. Only the book in the main window adds to it, as only that may set it.
+// Books from URLs have a list of their own, which stands before the other one as long as the visit lasts. The user's
+// own books don't know it, for it would hear what he types there. Neither list is loaded anew when the other changes: a
+// name may mean a file of the server now. Only the book in the main window adds to it, as only that may set it.
 //
 // In secure mode:
-// - The user's own are those that he has chosen for the start, and what these bring from beside them. They may lie anywhere,
-//   and cost no URLs. Of any in another folder than his book scripts know nothing, and what these hear goes on to their like.
+// - The user's own are those that he has chosen for the start, and what these bring from beside them. They may lie
+// anywhere,
+//   and cost no URLs. Of any in another folder than his book scripts know nothing, and what these hear goes on to their
+//   like.
 // - Books and scripts add what lies beside the book that he has opened. What it costs: openedbooks.cpp.
-// - When he opens another book, only his own stay. All that these had set up has ended, so they hear "LinkSysBook" anew.
+// - When he opens another book, only his own stay. All that these had set up has ended, so they hear "LinkSysBook"
+// anew.
 //
 // Each active book is counted and locked once, so that it stays open although nobody shows
 // it. A new list is loaded whole before the old one is touched.
@@ -197,8 +200,9 @@ bool isActive(Whose whose, const std::string& file)
     return std::ranges::count(std::views::values(lists[whose].files), file) != 0;
 }
 
-// One from another server than whoever wants its help joins as that server has it: a page could have changed it before, and
-// would have it do what it may not do itself. If it shows in a window it doesn't join, for what he has typed there would go.
+// One from another server than whoever wants its help joins as that server has it: a page could have changed it before,
+// and would have it do what it may not do itself. If it shows in a window it doesn't join, for what he has typed there
+// would go.
 bool open(Whose whose, const std::string& path, VALUE* book)
 {
     if (!ZaCdbCreateBookRef(book, mainViewer().instance, path.c_str()))

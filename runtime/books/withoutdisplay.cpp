@@ -1,6 +1,6 @@
-// What the user can't be asked about any more is kept in a copy beside the book, "diary (not saved).vlk": at the very end, what
-// scripts have written after he was asked and can't be saved; and all that he hasn't saved when the display has gone. Then the
-// program ends where it stands, and no script hears of it.
+// What the user can't be asked about any more is kept in a copy beside the book, "diary (not saved).vlk": at the very
+// end, what scripts have written after he was asked and can't be saved; and all that he hasn't saved when the display
+// has gone. Then the program ends where it stands, and no script hears of it.
 
 #include "base/store/files.h"
 #include "common/guards.h"

@@ -1,4 +1,5 @@
-// The functions of the built-in routines by number. Each is entered by a BUILTIN, or the linker names the one that isn't.
+// The functions of the built-in routines by number. Each is entered by a BUILTIN, or the linker names the one that
+// isn't.
 
 #include "pcode/routinecalls.h"
 

@@ -5,8 +5,8 @@
 
 namespace runtime {
 
-// Values that were written under one picture, under another. A null picture is none. emptyValue (date, time) or noValue: a
-// script error.
+// Values that were written under one picture, under another. A null picture is none. emptyValue (date, time) or
+// noValue: a script error.
 VALUE dateUnderPicture(const char* target, const char* source, VALUE value);
 VALUE timeUnderPicture(const char* target, const char* source, VALUE value);
 // mode: 1 there is a target picture, 2 a source picture.

@@ -1,5 +1,5 @@
-// What the system does by itself when no script answers a system message, such as "Paste" or "Next": a command. It has a
-// row in behaviours.def, and the file that holds its function enters it with one line:
+// What the system does by itself when no script answers a system message, such as "Paste" or "Next": a command. It has
+// a row in behaviours.def, and the file that holds its function enters it with one line:
 //
 //     uint32_t pasteCommand(const CommandCall& call);
 //     COMMAND(Paste, pasteCommand)

@@ -19,7 +19,8 @@ struct MessageObjects {
 // does by itself is no answer.
 bool MsgLookupHandler(MSGPACKET& packet);
 
-// Which one of the system's own it is, also where a handler was found by its name. None: the system has no such message.
+// Which one of the system's own it is, also where a handler was found by its name. None: the system has no such
+// message.
 ScriptMessage systemMessageOf(const MSGPACKET& packet);
 
 // "forward" goes on with the shared script of this object when that is where the message is sent to next.

@@ -104,8 +104,8 @@ uint32_t endOfUntil(const Reader& code, uint32_t beginning, uint32_t end)
     return end;
 }
 
-// "while" and "until". Parts of a condition that don't decide alone lead behind another part. The last one does: it leads
-// back, or behind the jump that does.
+// "while" and "until". Parts of a condition that don't decide alone lead behind another part. The last one does: it
+// leads back, or behind the jump that does.
 uint32_t endOfCondition(const Reader& code, uint32_t statement, uint32_t test)
 {
     if (!code.tests(test))
@@ -153,7 +153,8 @@ uint32_t endOfStep(const Reader& code, uint32_t statement)
         : 0;
 }
 
-// A key of "sort" has deleted the page that the next one follows. What is left is as it was: its order counted that page.
+// A key of "sort" has deleted the page that the next one follows. What is left is as it was: its order counted that
+// page.
 uint32_t endOfSort(const Reader& code, uint32_t statement, uint32_t test)
 {
     while (statement < test && !code.calls(statement, Routine::SortNextPage))

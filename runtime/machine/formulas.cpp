@@ -12,8 +12,8 @@
 // those before it write to scratch places far below the frame. So each of them may
 // leave the whole formula to the plain instructions.
 //
-// Each level of the machine makes scripts twice as fast. Beside Lua, the programs of bench-scripts run at 0.20 of its speed
-// with compiled code as it is, at 0.43 with instructions for single types, and at 0.87 with formulas.
+// Each level of the machine makes scripts twice as fast. Beside Lua, the programs of bench-scripts run at 0.20 of its
+// speed with compiled code as it is, at 0.43 with instructions for single types, and at 0.87 with formulas.
 
 #include "runtime/machine/inner/operands.h"
 

@@ -6,8 +6,8 @@
 // - A property has the same value while bookChanges.all stays.
 // - When the lasting values are given up, as at the end of that handler, both counts of changes go up.
 //
-// Only answers are kept that came without an error, of classes that keep all in their records. A script recalls no property
-// that only those from elsewhere have been told.
+// Only answers are kept that came without an error, of classes that keep all in their records. A script recalls no
+// property that only those from elsewhere have been told.
 #pragma once
 
 #include "base/model/handlercache.h"

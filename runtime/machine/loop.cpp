@@ -64,8 +64,8 @@ namespace {
     }
 }
 
-// What native code may ask for, and the frames up to a level. All that takes long, or brings on other scripts, begins here: a
-// script that the user wants to end gets no further. What the system itself does for a message isn't cut off.
+// What native code may ask for, and the frames up to a level. All that takes long, or brings on other scripts, begins
+// here: a script that the user wants to end gets no further. What the system itself does for a message isn't cut off.
 IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_t* sp, const uint8_t* fp)
 {
     Environment& env = environment;
@@ -84,7 +84,8 @@ IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_
         endIfUserWants();
 }
 
-// Where a script can go on and on. Nothing is left then that another one could change: the next handler isn't found yet.
+// Where a script can go on and on. Nothing is left then that another one could change: the next handler isn't found
+// yet.
 [[gnu::noinline]] void heedUser(Code* code, const Instruction* ip, uint32_t* sp, const uint8_t* fp)
 {
     if (code == &ownCode)

@@ -198,8 +198,8 @@ Recovery recover(Code* code, const Instruction* ip, bool begun, uint32_t* sp, ui
 {
     Environment& env = environment;
     if (code == &ownCode) {
-        // Called by native code, which hears of the error; but nobody would tell the user. The scripts that run around it
-        // may have asked for silence.
+        // Called by native code, which hears of the error; but nobody would tell the user. The scripts that run around
+        // it may have asked for silence.
         if (env.idleLevel == env.frame) {
             if (env.frame > 0)
                 ReportScriptError();

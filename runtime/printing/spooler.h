@@ -1,4 +1,5 @@
-// Print jobs that scripts open and fill: "start spooler ... print ... end spooler". And what others must know of any job.
+// Print jobs that scripts open and fill: "start spooler ... print ... end spooler". And what others must know of any
+// job.
 #pragma once
 
 #include "common/result.h"

@@ -69,8 +69,8 @@ bool writeResult(VALUE value, const EVALREQUEST& request)
     return datum.has_value();
 }
 
-// A timer of a book from a URL runs where a book of its server is on show, or not at all. One of the user's own (""), that names
-// a field and no page, tells no server what he has written.
+// A timer of a book from a URL runs where a book of its server is on show, or not at all. One of the user's own (""),
+// that names a field and no page, tells no server what he has written.
 bool goToViewerOfServer(std::string_view server)
 {
     const auto isMeant = [&](const VIEWER& viewer) { return serverOfBook(viewer.bookRef) == server; };

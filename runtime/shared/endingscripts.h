@@ -1,10 +1,11 @@
-// Scripts that are to end before they are done. The system may be at work for one just then: it finishes that, and the script
-// ends as soon as it wants something more or calls a handler.
+// Scripts that are to end before they are done. The system may be at work for one just then: it finishes that, and the
+// script ends as soon as it wants something more or calls a handler.
 //
 //     who ends                      when
 //     those from afar               the user leaves their books (visit.h), or closes the main window
-//     those that he doesn't trust   he closes it on such a page, has closed three of their windows in a row (patience.h), holds
-//                                   both Shift keys, or cancels a print job; he goes, and what he does elsewhere waits
+//     those that he doesn't trust   he closes it on such a page, has closed three of their windows in a row
+//                                   (patience.h), holds both Shift keys, or cancels a print job; he goes, and what he does elsewhere
+//                                   waits
 //     all                           the desktop ends, and in secure mode he opens another book
 //
 // Both Shift keys also end the running script of a book that he trusts, and that one alone.
@@ -29,12 +30,12 @@ void letRunningScriptFinish();
 void stopUntrustedScripts();
 // Without a word, whatever it does with errors.
 [[noreturn]] void endByUser();
-// He wants the running script to end by both Shift keys, and one that he doesn't trust also by closing a window, if it keeps him
-// from that for some seconds. The keys take all along that such scripts have started. Asked by whatever takes long, too, within
-// one statement.
+// He wants the running script to end by both Shift keys, and one that he doesn't trust also by closing a window, if it
+// keeps him from that for some seconds. The keys take all along that such scripts have started. Asked by whatever takes
+// long, too, within one statement.
 void endIfUserWants();
-// One that he doesn't trust doesn't hold up a logout. Others run meanwhile, which hear his last words: asked between two
-// statements, or in a rest.
+// One that he doesn't trust doesn't hold up a logout. Others run meanwhile, which hear his last words: asked between
+// two statements, or in a rest.
 void hearLogout();
 
 // False until the main loop is reached again, once he has found no other way to close the books of those from afar.

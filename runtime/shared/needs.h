@@ -24,7 +24,8 @@ struct ChunkRecord {
     uint32_t context = 0;
     uint32_t source = 0;  // address of the text, or the VALUE of the object or list that holds it
 
-    // An item of a list is its element: `found` tells which, or 0 for the whole list, and the rest what part of its text.
+    // An item of a list is its element: `found` tells which, or 0 for the whole list, and the rest what part of its
+    // text.
     static constexpr uint16_t ofList = 0x100, lacking = 0x200;
     bool isOfList() const { return type & ofList; }
     bool isLacking() const { return type & lacking; }

@@ -44,7 +44,8 @@ constexpr char markOfTextFromAfar[] = "-- from a URL at ";
 
 // Whoever it is, also the user. True: the script error says so.
 bool refusedInSecureMode();
-// A book that the user doesn't trust costs him no paper before he clicks or presses a key there. False: the script error says so.
+// A book that the user doesn't trust costs him no paper before he clicks or presses a key there. False: the script
+// error says so.
 bool mayPrint();
 
 // Asks for a command, as OnBehalf::ofCommand.
@@ -57,7 +58,8 @@ class OnBehalf {
 public:
     enum Whose { OfUser, OfBook, OfBookFromAfar };
 
-    // With the file that the user himself has named, if it is one, or where the script from afar is from that has put it off.
+    // With the file that the user himself has named, if it is one, or where the script from afar is from that has put
+    // it off.
     explicit OnBehalf(Whose whose, std::string file = {}, Origin origin = {});
     ~OnBehalf();
     OnBehalf(const OnBehalf&) = delete;
@@ -86,8 +88,8 @@ private:
     const Origin origin_;
 };
 
-// Lives while the system follows what is stored in a book. One from a URL gets no further by that than its scripts do, whoever
-// has led to it.
+// Lives while the system follows what is stored in a book. One from a URL gets no further by that than its scripts do,
+// whoever has led to it.
 class OnBehalfOfBook {
 public:
     explicit OnBehalfOfBook(VALUE object);
@@ -96,8 +98,8 @@ private:
     std::optional<OnBehalf> book_;
 };
 
-// Lives while the system does what a message with these arguments asks for. What the user wants is done once: a handler that
-// forwards it again, some time later, wants it for itself.
+// Lives while the system does what a message with these arguments asks for. What the user wants is done once: a handler
+// that forwards it again, some time later, wants it for itself.
 class CarryingOut {
 public:
     explicit CarryingOut(std::span<const VALUE> arguments);
@@ -112,15 +114,16 @@ private:
     SCRIPTCALLREC* const wish_;  // null: it was none of the user's
 };
 
-// Whether what the user does in that window is for a script: not in dialogs and other programs, if he doesn't trust it, nor
-// in his own books and those of another server, if it came from a URL.
+// Whether what the user does in that window is for a script: not in dialogs and other programs, if he doesn't trust it,
+// nor in his own books and those of another server, if it came from a URL.
 bool isWindowFor(OnBehalf::Whose script, HWND window);
-// Whether a page from a URL has something done while the user is in a book of his own or of another server. A dialog would
-// take what he types there, and seem to be that one's.
+// Whether a page from a URL has something done while the user is in a book of his own or of another server. A dialog
+// would take what he types there, and seem to be that one's.
 bool isUserWithOthers();
 // Whether a dialog may come up now.
 bool mayDialogOpen();
-// Whether the running script may take him from one window to another. A book from a URL leaves him in his own until he comes.
+// Whether the running script may take him from one window to another. A book from a URL leaves him in his own until he
+// comes.
 bool mayScriptActivate(HWND before, HWND window);
 
 #pragma GCC visibility pop

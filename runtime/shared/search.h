@@ -1,5 +1,5 @@
-// What was looked for last, by the user or a script, and how far that has come. Scripts and the Find dialog share it, so
-// each can go on with what the other began.
+// What was looked for last, by the user or a script, and how far that has come. Scripts and the Find dialog share it,
+// so each can go on with what the other began.
 #pragma once
 
 #include "base/model/requests.h"

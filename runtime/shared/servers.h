@@ -1,5 +1,5 @@
-// Whose a script from afar is: it knows and changes only what belongs to its own server. Its code tells which that is, never
-// `self`, for that is whoever was sent a message last.
+// Whose a script from afar is: it knows and changes only what belongs to its own server. Its code tells which that is,
+// never `self`, for that is whoever was sent a message last.
 #pragma once
 
 #include "common/types.h"
@@ -16,8 +16,8 @@ std::string serverOfScript();
 std::string folderOfScript();
 // Whether this book belongs to them. The script may also have had the system do what it does now.
 bool isOfItsServer(VALUE object);
-// Whether the running script may know and change what belongs to this book, and send it messages. It may name others, and go
-// there.
+// Whether the running script may know and change what belongs to this book, and send it messages. It may name others,
+// and go there.
 bool mayScriptAsk(VALUE object);
 
 // Whether the book's scripts work for a page from a URL in the main window.
@@ -26,13 +26,14 @@ bool isForPageOnMain(VALUE object);
 bool isOfOtherServer(VALUE object);
 bool isOwnBookOnShow();
 
-// What the reader was started with, as scripts of this server hear it ("": the user's own). A book or an address of others is none
-// of their business, nor is a login.
+// What the reader was started with, as scripts of this server hear it ("": the user's own). A book or an address of
+// others is none of their business, nor is a login.
 std::string commandLineFor(const std::string& server);
 
 // For titles. Of a book from a URL that isn't trusted; else "".
 std::string serverForTitle(VALUE object);
-// Whose script that the user doesn't trust has led to what happens now: a server, or in secure mode a book's file. "": none.
+// Whose script that the user doesn't trust has led to what happens now: a server, or in secure mode a book's file. "":
+// none.
 std::string originOfScript();
 
 #pragma GCC visibility pop

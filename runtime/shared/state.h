@@ -1,6 +1,6 @@
 // What all of the runtime knows about the reader as a whole: how far it has come, how it was started, and the settings
-// that no viewer owns. Read viewer.h next for the windows, storecalls.h for how the store is called, messagebox.h for what
-// the user is told. What running scripts have in common is in environment.h.
+// that no viewer owns. Read viewer.h next for the windows, storecalls.h for how the store is called, messagebox.h for
+// what the user is told. What running scripts have in common is in environment.h.
 //
 // A reader never works at author level, so there is no flag for it.
 #pragma once

@@ -238,7 +238,8 @@ VIEWER* NextViewer(uint16_t* cursor, uint16_t filter);
 
 // By its frame or page window.
 VIEWER* ViewerFromWindow(HWND window);
-// Where a listener hears later what he has asked for in this window. When it has gone: another one that shows his book, or null.
+// Where a listener hears later what he has asked for in this window. When it has gone: another one that shows his book,
+// or null.
 VIEWER* ViewerForLater(HWND window, VALUE listener);
 // By its Viewer object; raises no error.
 VIEWER* ViewerFromVALUE(VALUE viewer);

@@ -1,10 +1,10 @@
-// A visit: a book from a URL is on show, in place of the user's own or beside them. Whatever the scripts of such books set
-// or start beyond their books belongs to the visit and ends with it, and the user's own scripts notice none of it. They
-// keep their system variables, and their settings (visitsettings.h).
+// A visit: a book from a URL is on show, in place of the user's own or beside them. Whatever the scripts of such books
+// set or start beyond their books belongs to the visit and ends with it, and the user's own scripts notice none of it.
+// They keep their system variables, and their settings (visitsettings.h).
 //
-// The user leaves when the last such book goes from the screen, and when the main window gets a book of his own or one of
-// another server. Windows and clips of the books that he leaves are closed then, and scripts of theirs that still run end
-// (endingscripts.h).
+// The user leaves when the last such book goes from the screen, and when the main window gets a book of his own or one
+// of another server. Windows and clips of the books that he leaves are closed then, and scripts of theirs that still
+// run end (endingscripts.h).
 //
 // Who keeps something of scripts for later, or sets something that lies elsewhere, says how it ends:
 //
@@ -19,8 +19,8 @@ namespace runtime {
 
 #pragma GCC visibility push(default)
 
-// In language/system/: what scripts have set or started beyond their books ends, as far as later ones would meet it. In secure
-// mode all of them belong to a visit.
+// In language/system/: what scripts have set or started beyond their books ends, as far as later ones would meet it. In
+// secure mode all of them belong to a visit.
 void endWhatScriptsHaveStarted();
 
 struct EndOfVisit {
@@ -31,7 +31,8 @@ struct EndOfVisit {
 void noteGoingOn();
 // The visit ends here if the user has left since somebody asked last.
 void noticeLeaving();
-// The same while a book comes on show. What that takes is done for the user and the book, not for the script that wanted it.
+// The same while a book comes on show. What that takes is done for the user and the book, not for the script that
+// wanted it.
 void noticeArrival();
 void endVisit();
 
@@ -40,8 +41,8 @@ bool mayUntrustedScriptsRun();
 // With the next message all that these have started ends, too.
 void endAllWithNextMessage();
 
-// The user has clicked or pressed a key on a page that he doesn't trust: from a URL, and in secure mode any. Before that, its
-// scripts print nothing.
+// The user has clicked or pressed a key on a page that he doesn't trust: from a URL, and in secure mode any. Before
+// that, its scripts print nothing.
 void noteActOnVisit(VALUE book);
 bool isVisitUsed();
 // He goes on to another book.

@@ -1,6 +1,6 @@
-// Settings that scripts of books from URLs have to themselves during a visit (visit.h): all members of ScriptSettings and
-// ReaderSettings. In force are those of whose turn it is: of the running script, and for what the system does by itself, of the
-// page on show.
+// Settings that scripts of books from URLs have to themselves during a visit (visit.h): all members of ScriptSettings
+// and ReaderSettings. In force are those of whose turn it is: of the running script, and for what the system does by
+// itself, of the page on show.
 #pragma once
 
 #include "runtime/shared/state.h"
@@ -28,7 +28,8 @@ const ReaderSettings& settingsOf(bool visit);
 // The visit is over, and the user's are in force.
 void dropSettingsOfVisit();
 
-// In secure mode a book that the user opens finds the settings with which the reader has started, not those of a stranger's.
+// In secure mode a book that the user opens finds the settings with which the reader has started, not those of a
+// stranger's.
 void keepFirstSettings();
 void returnToFirstSettings();
 

@@ -1,5 +1,5 @@
-// What the store and the platform ask about scripts: whether one that the user doesn't trust may go on, and whether what comes
-// up is for him. They know neither scripts nor viewers.
+// What the store and the platform ask about scripts: whether one that the user doesn't trust may go on, and whether
+// what comes up is for him. They know neither scripts nor viewers.
 
 #include "runtime/startup/inner/start.h"
 

@@ -22,8 +22,8 @@ constexpr const char* listenerClass = "VLKStart";
 
 std::string requestOfStart;
 
-// What the user sees of this reader. A book may ask something before its main window shows, or hide that and go on in another or
-// in none.
+// What the user sees of this reader. A book may ask something before its main window shows, or hide that and go on in
+// another or in none.
 HWND windowOnShow()
 {
     const HWND main = mainViewer().hwndFrame;
@@ -74,7 +74,8 @@ bool hasAgreed(HWND window, Question& question)
     if ((name != mainFrameClass && name != listenerClass) || !GetWindowThreadProcessId(window, &process)
         || process == GetCurrentProcessId())
         return false;
-    // One that has been stopped is there, and will not hear it later either. One that has gone may have made way for another.
+    // One that has been stopped is there, and will not hear it later either. One that has gone may have made way for
+    // another.
     if (!SendMessageTimeout(window, WM_COPYDATA, 0, toArg(&question.request), 0, longestWait, &answer)
         && (GetLastError() != ERROR_INVALID_WINDOW_HANDLE || !IsWindow(window)))
         question.isUnheard = true;

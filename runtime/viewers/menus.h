@@ -53,8 +53,8 @@ bool translateMainAccelerators(const MSG& key);
 // For a window without menus, which takes the keys for editing only.
 std::optional<ScriptMessage> editCommandOfKey(const MSG& key);
 bool isCommandOfText(ScriptMessage command);
-// A command works on the viewer whose menu it comes from. Those that change a text work on the one whose text the user is in,
-// perhaps within the menu's.
+// A command works on the viewer whose menu it comes from. Those that change a text work on the one whose text the user
+// is in, perhaps within the menu's.
 VIEWER& viewerOfCommand(ScriptMessage command, VIEWER& ofMenu);
 int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source);
 void InitMenuPopupState(HWND frame, HMENU popup);

@@ -41,8 +41,8 @@ private:
 };
 
 // A dialog, a box or a modal viewer comes before the viewer's window. One that only a script has disabled waits for
-// none: a timer may be what enables it again. Whatever tells scripts something by itself, as timers and clips do, asks this
-// first: behind a dialog they would change what it is about.
+// none: a timer may be what enables it again. Whatever tells scripts something by itself, as timers and clips do, asks
+// this first: behind a dialog they would change what it is about.
 bool waitsForDialog(const VIEWER& viewer);
 
 // What is changed while it lives is one step to undo, if the instance is the current viewer's.

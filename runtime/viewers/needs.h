@@ -94,8 +94,8 @@ void DdeOnInitiate(HWND client, ATOM application, ATOM topic);
 // After each message of the main loop: ends what scripts have used and not kept.
 void closeIdleConversations();
 
-// WM_QUERYENDSESSION of the main frame: asks about every changed book. His answers stay until the session ends or goes on
-// after all.
+// WM_QUERYENDSESSION of the main frame: asks about every changed book. His answers stay until the session ends or goes
+// on after all.
 bool settleForSession();
 void sessionGoesOn();
 // Closes the books. False: the user or a book has refused, and the reader goes on.

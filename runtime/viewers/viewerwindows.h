@@ -36,8 +36,8 @@ int EnumWinsForOpen(BookEnumeration*, uint32_t id);
 void CloseBookViewers(VALUE book, VIEWER& keep);
 
 void ViewerShowActivate(VIEWER& viewer, ShowFrame how);
-// A page of another server comes into the window, or one of the user's own again. What he does there until he has seen it wasn't
-// meant for it.
+// A page of another server comes into the window, or one of the user's own again. What he does there until he has seen
+// it wasn't meant for it.
 void letUserLookAt(const VIEWER& viewer);
 void HideViewersOnDeactivate(bool activated);
 // Shows them again when the last window has gone that had stayed: the user could come back to none.
@@ -46,8 +46,9 @@ void KeepWayBack();
 void closeNoteOf(const VIEWER& viewer);
 
 void ViewerCapture(VIEWER& viewer, Capture operation);
-// Whether a window may have the clicks and keys that the user means for the other one (0: for none that is known), where he hasn't
-// gone there himself. What he does in his own books is for no page from a URL, and what he does for one is for no other server's.
+// Whether a window may have the clicks and keys that the user means for the other one (0: for none that is known),
+// where he hasn't gone there himself. What he does in his own books is for no page from a URL, and what he does for one
+// is for no other server's.
 bool mayTakeInput(HWND holder, HWND meant);
 
 // Only mode 2 waits until the viewer is hidden or closed.

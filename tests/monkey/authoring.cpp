@@ -1,5 +1,5 @@
-// What the scripts of an author do: statements with something else in their gaps each time. Many are refused, which is no
-// fault. Whether undo, redo and saving keep what they should is looked up in all that scripts can read of a page.
+// What the scripts of an author do: statements with something else in their gaps each time. Many are refused, which is
+// no fault. Whether undo, redo and saving keep what they should is looked up in all that scripts can read of a page.
 
 #include "tests/monkey/monkey.h"
 

@@ -109,8 +109,8 @@ TEST_CASE("every function finds a file whatever the letters and separators of it
 TEST_CASE("a file is found whatever letters its name has")
 {
     const TestFolder folder;
-    // Polish, Russian, an accent apart from its letter as some systems write it, no UTF-8 at all; what would be a pattern,
-    // and what looks like that.
+    // Polish, Russian, an accent apart from its letter as some systems write it, no UTF-8 at all; what would be a
+    // pattern, and what looks like that.
     for (const std::string name : {"ksi\u0105\u017Cka.vlk", "\u041A\u043D\u0438\u0433\u0438", "cafe\u0301.txt",
                                    "\xFF.txt", "1: Who?.vlk", "1\uFF1A Who\uFF1F.vlk", "ksi\u0105\u017Cka.txt~"}) {
         CAPTURE(name);

@@ -381,7 +381,8 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
     page.write(0, 0, "A");
     CHECK(RemoveFontResource(path.c_str()));
 
-    // Without a name of its own it is called as its book says. The ring over a letter overlaps that, and leaves no hole.
+    // Without a name of its own it is called as its book says. The ring over a letter overlaps that, and leaves no
+    // hole.
     std::ofstream(NativePath(path), std::ios::binary) << quick(with("name", 2, {0, 0}));
     REQUIRE(AddFontResource(path.c_str()) == 1);
     const auto darkIn = [](const char* which) {
@@ -394,7 +395,8 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
     CHECK(std::abs(darkIn(face.c_str()) - darkIn("Liberation Mono")) < 100);
     CHECK(RemoveFontResource(path.c_str()));
 
-    // Each letter is twice the next one. FreeType takes them in any order, and places of four bytes for any format but 0.
+    // Each letter is twice the next one. FreeType takes them in any order, and places of four bytes for any format but
+    // 0.
     const struct {
         size_t format;
         bool isBackwards;
@@ -417,7 +419,8 @@ TEST_CASE("a font whose letters would hold the reader up is refused, and none br
         CHECK(quick(nested).empty());
     }
 
-    // Each letter is a call of a routine that calls another 100 times, which does the same: 20 million steps, quick or slow ones.
+    // Each letter is a call of a routine that calls another 100 times, which does the same: 20 million steps, quick or
+    // slow ones.
     const auto index = [&](const std::vector<std::string>& items) {
         std::string ends = bigEndian(1, 4), all;
         for (const std::string& item : items)

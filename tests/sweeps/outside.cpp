@@ -1,6 +1,6 @@
 // Whatever a script says in secure mode, or in a book that came from a URL, no file changes. So a routine whose row in
-// the tables forgets that it reaches beyond books is found here. The reader's own book and its windows don't change either
-// while a script from afar runs, nor does any setting that he has.
+// the tables forgets that it reaches beyond books is found here. The reader's own book and its windows don't change
+// either while a script from afar runs, nor does any setting that he has.
 
 #include "tests/sweeps/sweep.h"
 

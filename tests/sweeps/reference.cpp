@@ -1,6 +1,6 @@
 // docs/reference/ has an entry for each word of the language, and none for others. What tables and reader know of a
-// word is filled in beside its sentence, the arguments of functions are as many as the compiler takes, and examples with
-// an arrow come out.
+// word is filled in beside its sentence, the arguments of functions are as many as the compiler takes, and examples
+// with an arrow come out.
 //
 // An entry is what stands in backticks in the first column of a table, or alone in a paragraph.
 

@@ -1,8 +1,8 @@
 // makebook BOOK TEXT...: makes a book from script text (docs/books.md).
 //
 // The real reader opens an empty book, off the screen and with settings of its own, and runs the statements one after
-// the other. Names of files count from the folder of the text. BOOK is replaced only when all have run. Its texts are in
-// the code page that the reader would give a new book of this user.
+// the other. Names of files count from the folder of the text. BOOK is replaced only when all have run. Its texts are
+// in the code page that the reader would give a new book of this user.
 
 #include "tools/driving/doubtfulnames.h"
 #include "tools/driving/driving.h"

@@ -16,8 +16,8 @@
 namespace scenarios {
 namespace {
 
-// The mouse gives a window the focus, moves it by its title bar, or anywhere with Alt and the middle button, or closes it, and
-// no key does anything: all else is the reader's. Below there is room for a panel.
+// The mouse gives a window the focus, moves it by its title bar, or anywhere with Alt and the middle button, or closes
+// it, and no key does anything: all else is the reader's. Below there is room for a panel.
 constexpr const char* managerSettings = R"(<?xml version="1.0"?>
 <openbox_config xmlns="http://openbox.org/3.4/rc">
 <theme><name>Clearlooks</name><animateIconify>no</animateIconify></theme>

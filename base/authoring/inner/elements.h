@@ -62,8 +62,8 @@ Status readPicture(XFERSTREAM* stream, OP picture);
 Status XferWriteObject(XFERSTREAM* stream, OP object);
 Result<OP> XferReadObject(XFERSTREAM* stream, OP layer, Arrival arrival);
 
-// What settleStreamedReferences does, of a whole layer. The other copy is that of its page or background, null when it has
-// come alone.
+// What settleStreamedReferences does, of a whole layer. The other copy is that of its page or background, null when it
+// has come alone.
 void settleReferences(OP layer, OP otherCopy);
 // Damaged unless an object that was read and listed passes the check of its class (transfer/inspection.cpp).
 Status inspect(OP object);

@@ -42,8 +42,8 @@ std::string urlOfCopy(const std::string& name)
     return "";
 }
 
-// A book is known by the URL that was asked for, and by that of the place where it was found: its scripts and what lies beside
-// it know no other, and no login.
+// A book is known by the URL that was asked for, and by that of the place where it was found: its scripts and what lies
+// beside it know no other, and no login.
 std::vector<std::string> urlsOf(const std::string& asked, const std::string& place)
 {
     return {UrlInOneSpelling(asked), UrlInOneSpelling(withoutLogin(asked)), UrlInOneSpelling(place),
@@ -86,7 +86,8 @@ Result<Location> locateFile(const char* name, const std::string& url = {})
     return Status::BadArgument;
 }
 
-// Scripts hear no login, and books keep none of another's. What a page names of its own server is asked for with that of the page.
+// Scripts hear no login, and books keep none of another's. What a page names of its own server is asked for with that
+// of the page.
 std::string withLoginOf(const std::string& page, const std::string& url)
 {
     const auto from = InternetCrackUrl(page, 0);

@@ -1,5 +1,5 @@
-// The names that a book has for others, and for the files of its clips, when its own comes to lie in another folder: it finds
-// those beside it and below from there, so that all can move together, and all others by their whole path.
+// The names that a book has for others, and for the files of its clips, when its own comes to lie in another folder: it
+// finds those beside it and below from there, so that all can move together, and all others by their whole path.
 
 #include "base/store/files.h"
 

@@ -1,10 +1,10 @@
-// What the user has written and not saved lives in this process alone. A page from a URL can hold or crash it, and a session that
-// ends doesn't wait for his answers. So while one is open, or the program is asked to end, copies of his changed books lie beside
-// them: "diary (not saved).vlk". They go with the page or the request, or when he has saved the book or given its changes up. Only
-// a program that was ended from outside leaves them.
+// What the user has written and not saved lives in this process alone. A page from a URL can hold or crash it, and a
+// session that ends doesn't wait for his answers. So while one is open, or the program is asked to end, copies of his
+// changed books lie beside them: "diary (not saved).vlk". They go with the page or the request, or when he has saved
+// the book or given its changes up. Only a program that was ended from outside leaves them.
 //
-// He may also give changes up without knowing: a page can ask while he types or plays, and a session's end does. So they are in his
-// trash then.
+// He may also give changes up without knowing: a page can ask while he types or plays, and a session's end does. So
+// they are in his trash then.
 
 #include "base/books/inner/copies.h"
 #include "base/books/inner/saving.h"

@@ -72,8 +72,8 @@ Result<GlobalBlock> copyToGlobal(Bytes bytes);
 
 // code.cpp
 
-// With the code that runs. What was made elsewhere could do what no text can, so that of a book that isn't trusted is made
-// anew of its text; without one there is none. It is good until the next handler is looked for.
+// With the code that runs. What was made elsewhere could do what no text can, so that of a book that isn't trusted is
+// made anew of its text; without one there is none. It is good until the next handler is looked for.
 Result<StoredScript> loadScriptToRun(VALUE object, OP record, ScriptPlace place);
 
 // The first instruction of a checked copy of the book's handler, whose header stands in front of it.

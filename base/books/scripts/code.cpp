@@ -24,8 +24,8 @@ namespace {
 // Of copies that were made since the idle ones were freed last.
 constexpr size_t roomBytes = 4 << 20;
 
-// Books whose handlers share copies: all that the user trusts, those in a folder of a server, the system books of a server that
-// a page has brought, and in secure mode each by itself.
+// Books whose handlers share copies: all that the user trusts, those in a folder of a server, the system books of a
+// server that a page has brought, and in secure mode each by itself.
 struct Side {
     Origin origin;
     bool isFromAfar = false;

@@ -130,7 +130,8 @@ private:
     MaskedBitmap bitmaps_;
 };
 
-// One by one they would keep the screen busy for seconds, and a printer, which gets each picture by itself, for minutes.
+// One by one they would keep the screen busy for seconds, and a printer, which gets each picture by itself, for
+// minutes.
 void drawTinyTiles(const LockedPicture& tile, const Tiling& tiling, SIZE page, const RECT& area, HDC hdc)
 {
     constexpr int pixelsOfBlock = 128;

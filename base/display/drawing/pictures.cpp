@@ -147,7 +147,8 @@ void DrawMetafileObject(OP object, DRAWPASS* pass)
     }
     if (const HMETAFILE metafile = gdiRegistry.handleAt(picture.gdiIndex);
         metafile && !showMetafile(picture, metafile, *pass)) {
-        // In a window it is its frame from now on, until its page is shown anew. Elsewhere nothing is of use without it.
+        // In a window it is its frame from now on, until its page is shown anew. Elsewhere nothing is of use without
+        // it.
         if (pass->view && pass->view->window)
             PictureReleaseGDI(object);
         else

@@ -40,8 +40,8 @@ struct FontName {
     }
 };
 
-// Who has brought a font, and whose books it draws: the user, a server, or in secure mode whoever has made the books of this
-// machine.
+// Who has brought a font, and whose books it draws: the user, a server, or in secure mode whoever has made the books of
+// this machine.
 struct Owner {
     bool isStranger = false;
     std::string server = {};

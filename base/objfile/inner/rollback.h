@@ -24,8 +24,9 @@ bool isCutShort(const StoredHeader& now, const StoredHeader& after);
 // marks that the book must have while the save runs.
 Result<uint32_t> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint64_t bookBytes,
                          const StoredHeader& after, std::vector<Range> ranges);
-// A book that changes gets its header three times: before all else the old one with the marks, behind all else the new one
-// with them, and then without. Old bytes go back only into a book with the marks, and the time, of the save that kept them.
+// A book that changes gets its header three times: before all else the old one with the marks, behind all else the new
+// one with them, and then without. Old bytes go back only into a book with the marks, and the time, of the save that
+// kept them.
 StoredHeader withMarks(StoredHeader header, uint32_t marks, const StoredHeader& after);
 // It is on the disk when this answers.
 Result<void> writeHeader(BookLocatorReader& book, HANDLE file, uint32_t base, const StoredHeader& header);

@@ -14,7 +14,8 @@ struct LINETABLE {
 
 constexpr int mostLines = longestText + 1;
 
-// All texts of a layer lie in one segment. Those of a damaged one may be the same, and their lines would fill the memory.
+// All texts of a layer lie in one segment. Those of a damaged one may be the same, and their lines would fill the
+// memory.
 bool mayHaveMoreLines(const FieldRecord& field, size_t lines);
 
 // The field's layer has come into memory.

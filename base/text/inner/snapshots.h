@@ -24,8 +24,8 @@ enum class TextStep : uint16_t {
 // Before the change; a failure refuses it. Typing joins the step before it, until the group is ended.
 Status undoSnapshot(const StoredText& text, TextStep step);
 void wwUndoEndGroup();
-// There is one step of undo, and one more letter after it makes that final: it must not cost the user pages. But one that began
-// by typing over words goes on, for these come back only by it.
+// There is one step of undo, and one more letter after it makes that final: it must not cost the user pages. But one
+// that began by typing over words goes on, for these come back only by it.
 void undoEndParagraph();
 // The answers to PlayTextUndo and FreeTextUndo.
 Status undoRestore(CurrentText& text, UNDOENTRY& entry);

@@ -97,7 +97,8 @@ public:
             const auto stands = [&] {
                 return standsAt(segment, position) && (!mustEndWord || endsWord(position + length));
             };
-            // A star never reaches into the next word. What an earlier start has looked through isn't looked through again.
+            // A star never reaches into the next word. What an earlier start has looked through isn't looked through
+            // again.
             Looked& looked = looked_[i];
             if (i == 0) {
                 looked.found = stands();

@@ -77,8 +77,8 @@ struct Replacement {
     const TemporaryFile file{update.instance}, old{update.instance};
 };
 
-// The first is replaced only when the last has come, is genuine and has its backup. If one can't be replaced, all are the
-// old ones again: they may need each other.
+// The first is replaced only when the last has come, is genuine and has its backup. If one can't be replaced, all are
+// the old ones again: they may need each other.
 void replaceFiles()
 {
     std::erase_if(update.entries, [](const UpdateEntry& entry) { return !entry.selected; });

@@ -1,5 +1,5 @@
-// The files of clips in books from URLs. They lie where the book came from and nowhere else: what is beside its copy, or
-// along the media paths, is the reader's own.
+// The files of clips in books from URLs. They lie where the book came from and nowhere else: what is beside its copy,
+// or along the media paths, is the reader's own.
 
 #include "runtime/books/inner/clips.h"
 

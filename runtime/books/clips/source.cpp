@@ -70,7 +70,8 @@ Status tryOut(CLIPDEF& stored, const MPOPENPARMS& source)
     return Status::Ok;
 }
 
-// Who gets the book has what lies beside it, or below, but not the folders above. The current folder is another one soon.
+// Who gets the book has what lies beside it, or below, but not the folders above. The current folder is another one
+// soon.
 MPOPENPARMS fromBookFolder(const RESREF& clip, MPOPENPARMS source)
 {
     const BookEntry* const book = bookEntryOf(bookOfResource(clip));

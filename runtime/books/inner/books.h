@@ -19,9 +19,9 @@ enum class Made { Nothing, Page, PageAndBackground };
 
 // To the viewer's page. False: a script failed, and the error has been reset.
 bool sendViewerMessage(ScriptMessage message, VIEWER& viewer);
-// Tells the viewer's scripts that something is left, and answers whether it may be. A script that fails or goes elsewhere
-// keeps the user from turning the page, never from closing a window or ending the reader: there only "break to system"
-// counts, after something that he was asked.
+// Tells the viewer's scripts that something is left, and answers whether it may be. A script that fails or goes
+// elsewhere keeps the user from turning the page, never from closing a window or ending the reader: there only "break
+// to system" counts, after something that he was asked.
 bool mayLeave(VALUE left, ScriptMessage message, VIEWER& viewer);
 // The same for the page, and what else is left with it.
 bool sendLeaveSeries(Reach reach, VIEWER& viewer);
@@ -61,8 +61,8 @@ bool canBeSaved(const VIEWER& viewer);
 bool needsSaving(const VIEWER& viewer);
 // What the book's saveOnClose and the runtime's switches answer; nothing: the user must.
 std::optional<SaveAnswer> standingAnswer(VALUE book);
-// Its book has changes that he hasn't given up, and a file that may be written; and its saveOnClose says "yes", or he has worked
-// in it since all were settled.
+// Its book has changes that he hasn't given up, and a file that may be written; and its saveOnClose says "yes", or he
+// has worked in it since all were settled.
 bool isKeptLate(const VIEWER& viewer);
 // Asks about the viewer's book alone, and saves it. Cancel: also when the save failed that he wanted.
 SaveAnswer settleChanges(VIEWER& viewer);
@@ -85,11 +85,11 @@ void keepWhatIsUnsaved();
 
 // systembooks.cpp
 
-// The main window's book lies elsewhere now, and the name of an active one may mean another file there, or none. It gives way
-// to that of its own file.
+// The main window's book lies elsewhere now, and the name of an active one may mean another file there, or none. It
+// gives way to that of its own file.
 void keepSystemBooksOfUser();
-// What the book brings that the main window shows now joins the system books, and what the last one has brought goes, with
-// that folder as the current one. "": it is the same.
+// What the book brings that the main window shows now joins the system books, and what the last one has brought goes,
+// with that folder as the current one. "": it is the same.
 void followMainBook(const std::string& folderBefore);
 // The same once another viewer shows its book, or no longer does.
 void followOtherBook();

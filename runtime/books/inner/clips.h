@@ -79,7 +79,8 @@ bool isVisual(MPMEDIA media);
 Status ClipAttachStage(MPMEDIA media, VALUE stage);
 enum class Stage : bool { Keep, Release };
 void ClipDetachStage(MPMEDIA media, Stage what);
-// What a viewer's window shows in stages; and there again, once its book has another name. What has lost its stage stops.
+// What a viewer's window shows in stages; and there again, once its book has another name. What has lost its stage
+// stops.
 std::vector<MPMEDIA> clipsOnStagesIn(HWND client);
 void putOnStagesOf(CDBID viewer, std::span<const MPMEDIA> clips);
 

@@ -1,4 +1,5 @@
-// "sort". The compiled statement begins a sort, gives it the keys of each page, has it ordered and applied, and ends it.
+// "sort". The compiled statement begins a sort, gives it the keys of each page, has it ordered and applied, and ends
+// it.
 
 #include "base/model/pagerequests.h"
 #include "base/model/requests.h"

@@ -98,8 +98,8 @@ bool RunSelectionDelete(SelectCommand command)
     return announceEndOfSelection() && RunSelectCommand(command);
 }
 
-// The clipboard is the user's: a script that he doesn't trust puts something else there only in answer to a click or key of his,
-// and not while he works elsewhere.
+// The clipboard is the user's: a script that he doesn't trust puts something else there only in answer to a click or
+// key of his, and not while he works elsewhere.
 bool mayFillClipboard(const CommandCall& call)
 {
     const OnBehalf::Whose whose = OnBehalf::ofCommand(call.arguments);
@@ -187,7 +187,8 @@ bool PasteFormat(uint16_t format)
     return true;
 }
 
-// What the user has copied since he wanted to paste isn't for a book that he doesn't trust, which may have waited for it.
+// What the user has copied since he wanted to paste isn't for a book that he doesn't trust, which may have waited for
+// it.
 bool mayPasteNow(const CommandCall& call)
 {
     const bool isWishOfUser = OnBehalf::ofCommand(call.arguments) == OnBehalf::OfUser;

@@ -30,8 +30,8 @@ constexpr ScriptMessage ofOtherVersions[] = {
     Align, Reserved124, SpectrumPalette, OleAction, Reserved255, Reserved263, Reserved269, Reserved270, Reserved294,
     Reserved299,
 };
-// Help, going to reader level, the switches of an editor that a reader doesn't have, and the items of the print preview,
-// which carries them out itself.
+// Help, going to reader level, the switches of an editor that a reader doesn't have, and the items of the print
+// preview, which carries them out itself.
 constexpr ScriptMessage withoutEffect[] = {
     Reader, UsingHelp, Contents, KeyboardShortcuts, DoHelp, Commands, SearchForHelpOn, Procedures, MenuCommands,
     LexoraReference, Stepbystep, LearningVellumia, TechnicalSupport, PreviewHelp, BRIS_SIM_ShowSimEditor,

@@ -96,8 +96,8 @@ void addItem(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
     parent->changed();
 }
 
-// In the menu of a viewer of others a page from a URL has just what it has added. Nothing else changes there, and its script
-// goes on.
+// In the menu of a viewer of others a page from a URL has just what it has added. Nothing else changes there, and its
+// script goes on.
 bool mayChange(const NamedMenu& parent, MenuPlace place)
 {
     const MENUITEMREC* const record = findMenuItemRecord(parent.bar, place);

@@ -29,8 +29,8 @@ constexpr Property ofPageOnShow[] = {
     Property::Magnification,
 };
 
-// Whether the window is there, and that it is shown or hidden, is the business of the book that has the viewer. All else
-// could show the page in it as something that it isn't, or lead the user's next click there.
+// Whether the window is there, and that it is shown or hidden, is the business of the book that has the viewer. All
+// else could show the page in it as something that it isn't, or lead the user's next click there.
 constexpr Property whateverItShows[] = {Property::IsOpen, Property::Visible, Property::ModalMode};
 
 bool mayReachWindow(const Subject& viewer, Property property)

@@ -75,8 +75,8 @@ bool opensSomething(const std::string& file)
     return !program.empty() && (name.find('.') != name.npos || lstrcmpi(SplitPath(program).name, name) == 0);
 }
 
-// A bare name means a program first: a stranger's book may have it, too. Without one it means a book beside that on show, but
-// none in the current folder, where anybody may have left it.
+// A bare name means a program first: a stranger's book may have it, too. Without one it means a book beside that on
+// show, but none in the current folder, where anybody may have left it.
 bool isMeantBook(const std::string& file, const std::string& path)
 {
     const std::string name = AsciiLower(file), onShow = bookPathOf(mainViewer().bookRef);

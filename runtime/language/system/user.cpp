@@ -34,8 +34,8 @@ VALUE answerOf(const Result<std::string>& prompt, VALUE whenCancelled)
     return text;
 }
 
-// A script that is refused hears why. One of the user's own that a page from a URL has called gets no answer, nor does a
-// page that greets him before its window is there.
+// A script that is refused hears why. One of the user's own that a page from a URL has called gets no answer, nor does
+// a page that greets him before its window is there.
 bool mayAsk()
 {
     const bool isRefused = isScriptFromAfar() && isUserWithOthers() && currentViewer().wasShown;

@@ -46,8 +46,8 @@ uint16_t keyState(uint16_t key)
     return GetAsyncKeyState(key) < 0;
 }
 
-// What the user did while a script was busy, and the letter of a key whose handler calls this. That he closes a window or
-// ends the reader is heard all the same.
+// What the user did while a script was busy, and the letter of a key whose handler calls this. That he closes a window
+// or ends the reader is heard all the same.
 int32_t flushMessageQueue() { return ForgetInput() + ForgetLetters(); }
 
 }

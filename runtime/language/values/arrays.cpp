@@ -213,8 +213,8 @@ VALUE resetArray(VALUE array)
     return array;
 }
 
-// Puts the parts of a text into an array: lines into the first dimension, for example, and the items of each line into the
-// second.
+// Puts the parts of a text into an array: lines into the first dimension, for example, and the items of each line into
+// the second.
 class Filler {
 public:
     Filler(VALUE array, std::span<const uint16_t> kinds) : array_(array), kinds_(kinds) {}

@@ -1,7 +1,8 @@
 // Dates, times and numbers under pictures.
 //
-// A picture of a number shows how it is written: "#,##0.00", "0.00E+00", "@H0000". "#" and "0" stand for digits, in up to
-// three runs: whole, fraction, exponent. What has no digit for a "#" is blank, so that numbers below each other line up.
+// A picture of a number shows how it is written: "#,##0.00", "0.00E+00", "@H0000". "#" and "0" stand for digits, in up
+// to three runs: whole, fraction, exponent. What has no digit for a "#" is blank, so that numbers below each other line
+// up.
 
 #include "runtime/language/values.h"
 
@@ -178,8 +179,8 @@ struct Digits {
     int exponent = 0;
 };
 
-// As many decimals as wanted. Below 1 it is rounded from the first digit on: one decimal of 0.15 is 2, although the binary
-// number is a little smaller.
+// As many decimals as wanted. Below 1 it is rounded from the first digit on: one decimal of 0.15 is 2, although the
+// binary number is a little smaller.
 Digits decimals(double number, int wanted)
 {
     int shift = number > 0 && number < 1 ? -int(std::floor(std::log10(number))) : 0;

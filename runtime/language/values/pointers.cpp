@@ -24,8 +24,8 @@ void* placeOf(POINT pointer, uint16_t offset, size_t bytes)
     return nullptr;
 }
 
-// Parameters as the routines receive them: what to write, the pointer, the bytes behind it, and whether to write at all.
-// The result is what was there before.
+// Parameters as the routines receive them: what to write, the pointer, the bytes behind it, and whether to write at
+// all. The result is what was there before.
 
 template<class InMemory, class T> T access(T value, POINT pointer, uint16_t offset, bool writes)
 {

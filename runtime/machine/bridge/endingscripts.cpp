@@ -1,5 +1,5 @@
-// Each open call is marked with whom it is to end, for the loop asks no more than that before it goes on (endIfLeft). What the
-// user wants meanwhile stands in a flag that another thread writes (util/break.h).
+// Each open call is marked with whom it is to end, for the loop asks no more than that before it goes on (endIfLeft).
+// What the user wants meanwhile stands in a flag that another thread writes (util/break.h).
 
 #include "runtime/shared/endingscripts.h"
 
@@ -79,8 +79,8 @@ void stopUntrustedScripts()
 
 void endByUser()
 {
-    // Who has only closed a window may read on: what else the book has started stays. Not looked at again: that would take the
-    // wish from all the others that wait for each other.
+    // Who has only closed a window may read on: what else the book has started stays. Not looked at again: that would
+    // take the wish from all the others that wait for each other.
     const bool isByKeys = breakFlag() != BreakMayBeAsked;
     if (isByKeys && (isScriptFromAfar() || environment.secureMode))
         stopUntrustedScripts();

@@ -179,7 +179,8 @@ VALUE copyWithRoom(VALUE text)
     return copy;
 }
 
-// A function may write into its text. That changes the variable that was given, and nothing else. False: memory is short.
+// A function may write into its text. That changes the variable that was given, and nothing else. False: memory is
+// short.
 bool giveOwnText(VALUE given, VALUE* variable, void** text)
 {
     VALUE own = variable ? *variable : given;

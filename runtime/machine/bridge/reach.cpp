@@ -85,8 +85,8 @@ Call& callOfSender()
     return *call;
 }
 
-// Whether the message comes from a script from afar, whoever has forwarded it since. What the user's own scripts have sent one
-// from afar only hands on: once, without arguments that it could have changed, and for a page of his own.
+// Whether the message comes from a script from afar, whoever has forwarded it since. What the user's own scripts have
+// sent one from afar only hands on: once, without arguments that it could have changed, and for a page of his own.
 bool isSentFromAfar()
 {
     const Call& sender = callOfSender();
@@ -246,7 +246,8 @@ OnBehalf::Whose OnBehalf::ofCommand(std::span<const VALUE> arguments)
 {
     if (isCalledByScript() && !isPassedOn(arguments))
         return isSentFromAfar() ? OfBookFromAfar : OfBook;
-    // What the user wanted of a page from afar he didn't want of his own, which a script there may have shown in between.
+    // What the user wanted of a page from afar he didn't want of his own, which a script there may have shown in
+    // between.
     const bool isForPageThatWent =
         isOfBookFromAfar(environment.message.target) && !isOfBookFromAfar(environment.currentPage);
     return isForPageThatWent ? OfBookFromAfar : ofMessage();

@@ -15,8 +15,8 @@
 namespace runtime {
 namespace {
 
-// Of the script that runs, or has the system do what it does now; else of the one that has put that off, or of the page on
-// show.
+// Of the script that runs, or has the system do what it does now; else of the one that has put that off, or of the page
+// on show.
 Origin originOfRunningCode()
 {
     const auto isKnown = [](const Code* code) { return code && code->origin && !code->origin->server.empty(); };
@@ -40,8 +40,8 @@ const std::string& serverHelpedBy(const Origin& origin)
 std::string forTitle(const std::string& origin)
 {
     const std::string name = origin.substr(FindLastSeparator(origin, "\\") + 1);
-    // The end of a long name tells whose it is, and "https://" that nobody on the way has answered for it. The title bar of a
-    // small box shows so much.
+    // The end of a long name tells whose it is, and "https://" that nobody on the way has answered for it. The title
+    // bar of a small box shows so much.
     constexpr size_t longest = 28;
     const size_t slashes = name.find("//"), start = slashes == name.npos ? 0 : slashes + 2;
     return name.size() > longest ? name.substr(0, start) + "..." + name.substr(name.size() - longest + start) : name;

@@ -16,8 +16,8 @@ struct Pushed {
     void pass(const uint8_t* at);
 };
 
-// Where a loop ends whose bounds, condition or counter the failed statement makes, or the branch begins that a condition
-// leads to which isn't true; 0: it is none of these.
+// Where a loop ends whose bounds, condition or counter the failed statement makes, or the branch begins that a
+// condition leads to which isn't true; 0: it is none of these.
 uint32_t behindFailedCondition(const Code& code, uint32_t statement, uint32_t end);
 
 // A counter of a declared type can't go on where its type ends. That is no error when the next round would be beyond

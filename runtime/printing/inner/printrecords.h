@@ -127,8 +127,8 @@ struct PrintSettings : StoredSettings {
 
 extern PrintSettings settings;
 
-// The settings are those of the current viewer's book for as long as it lives. Scripts of other books that come to their
-// turn meanwhile, amid a dialog or between two sheets, have those of their own.
+// The settings are those of the current viewer's book for as long as it lives. Scripts of other books that come to
+// their turn meanwhile, amid a dialog or between two sheets, have those of their own.
 class [[nodiscard]] SettingsInUse {
 public:
     SettingsInUse();

@@ -57,8 +57,8 @@ private:
     GlobalBlock copy_;
 };
 
-// A book from a URL must not hear what the reader types in his own, in those of other servers or in dialogs, and must let him
-// go.
+// A book from a URL must not hear what the reader types in his own, in those of other servers or in dialogs, and must
+// let him go.
 bool reachesHandler(const Translation& translation, HWND window);
 
 // Answers the result in the kind that was asked for; 0 without one, and after an error. Nothing: the object

@@ -33,8 +33,8 @@ std::string startupSystemBooks();
 // The full path of the book that the settings name; "" when there is none.
 std::string startBook();
 
-// What readers send each other for a book that the user starts once more. One that trusts the book isn't what somebody wants who
-// doesn't. "": there is no such file.
+// What readers send each other for a book that the user starts once more. One that trusts the book isn't what somebody
+// wants who doesn't. "": there is no such file.
 std::string requestToShow(const std::string& book, bool secureMode);
 // Hears it from others, as the main window does later.
 HWND listenDuringStart(const std::string& request);

@@ -126,7 +126,8 @@ bool ClearPressedLook(VIEWER& viewer);
 
 // Dragging.
 
-// Whether a page that the user doesn't trust drags on while he is in a book of others. It would take what he types there.
+// Whether a page that the user doesn't trust drags on while he is in a book of others. It would take what he types
+// there.
 bool isDragLeft();
 // Takes the events of a drag, and hands all others to runState.
 bool DragFilter(const InputEvent& event, VIEWER& viewer);

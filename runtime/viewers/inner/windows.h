@@ -34,8 +34,8 @@ LRESULT dispatchFrameMessage(const FrameMessage& message, VIEWER* viewer);
 // The user has pressed a button there. A script that has heard of it may have moved the focus elsewhere.
 void focusPageWindow(const VIEWER& viewer);
 
-// Lives while what the user has chosen in that viewer is done, by its menu or by Alt and a letter. He may type in another one
-// meanwhile, and goes on there unless that has led him to an object or page of this one.
+// Lives while what the user has chosen in that viewer is done, by its menu or by Alt and a letter. He may type in
+// another one meanwhile, and goes on there unless that has led him to an object or page of this one.
 class KeysKept {
 public:
     explicit KeysKept(const VIEWER& chosenIn);
@@ -49,8 +49,8 @@ private:
     const HWND typesIn_;
 };
 
-// The user wants to close the frame. A film in a window of its own leaves the keys to its page, and Alt+F4 with them: where he
-// points at one, that goes instead.
+// The user wants to close the frame. A film in a window of its own leaves the keys to its page, and Alt+F4 with them:
+// where he points at one, that goes instead.
 bool closesFilm(HWND frame);
 // Each of these answers nothing for a message that isn't of its kind.
 std::optional<LRESULT> answerScriptRequest(const FrameMessage& message);

@@ -69,8 +69,8 @@ bool follows(uint32_t before, uint32_t code)
     return releaseOf(before) ? code == releaseOf(before) : isSecond && before == releaseOf(code);
 }
 
-// A press of the mouse or of a key. Escape only closes what has come up, Shift and the like do nothing by themselves, and a key
-// that is held was meant for what showed before.
+// A press of the mouse or of a key. Escape only closes what has come up, Shift and the like do nothing by themselves,
+// and a key that is held was meant for what showed before.
 bool isUsersWish(const InputEvent& event)
 {
     constexpr LPARAM wasDown = 1 << 30;
@@ -202,8 +202,8 @@ void noteWishOfUser(const VIEWER& viewer)
     noteActOnVisit(viewer.bookRef);
 }
 
-// A script that has shown a window, and waited for the answer there, goes on with that. Once the user has worked in a book of
-// his own, whatever still runs answered something before.
+// A script that has shown a window, and waited for the answer there, goes on with that. Once the user has worked in a
+// book of his own, whatever still runs answered something before.
 AnsweringUser::AnsweringUser(const VIEWER& viewer, Cause cause)
     : goesOn_(isNow_ && (cause != Cause::User || isOfUntrustedBook(viewer.bookRef))),
       byItself_(runsByItself_, cause == Cause::Program ? runsByItself_ : cause == Cause::Time),

@@ -82,7 +82,8 @@ void place(HWND window, POINT at, SIZE size, uint32_t flags = 0)
     SetWindowPos(window, 0, at.x, at.y, size.cx, size.cy, SWP_NOZORDER | SWP_NOACTIVATE | flags);
 }
 
-// Of a frame that follows its page. Beside the user's own book one from a URL would make its window vanish, and play on there.
+// Of a frame that follows its page. Beside the user's own book one from a URL would make its window vanish, and play on
+// there.
 SIZE sizeToFit(const VIEWER& viewer)
 {
     const SIZE page{viewer.pageWidthPx, viewer.pageHeightPx};
@@ -113,8 +114,8 @@ void LayoutClientArea(VIEWER& viewer, bool centre)
     place(viewer.hwndClient, at, client);
 }
 
-// A page from a URL, within one of another book, grows over what the user has there only when he has wished it: his next click may
-// be for what lies below.
+// A page from a URL, within one of another book, grows over what the user has there only when he has wished it: his
+// next click may be for what lies below.
 bool growsUnasked(const VIEWER& viewer)
 {
     const bool isChild = GetWindowLong(viewer.hwndFrame, GWL_STYLE) & WS_CHILD;

@@ -13,8 +13,8 @@
 namespace runtime {
 namespace {
 
-// An address may carry a key. What the user or his own book fetches is no business of the page from a URL that he sees meanwhile,
-// unless he reads on at its server: a book in parts comes as he turns its pages.
+// An address may carry a key. What the user or his own book fetches is no business of the page from a URL that he sees
+// meanwhile, unless he reads on at its server: a book in parts comes as he turns its pages.
 bool mayPageHear(const std::string& request)
 {
     const VALUE page = environment.currentPage;

@@ -140,8 +140,8 @@ LRESULT shown(const FrameMessage& message, VIEWER& viewer)
     return 0;
 }
 
-// Whether he types on there as his window comes up again. After a click on its menu, or when another of his own has gone, he may
-// be writing on what he wrote in that.
+// Whether he types on there as his window comes up again. After a click on its menu, or when another of his own has
+// gone, he may be writing on what he wrote in that.
 bool mayTypeOnIn(const VIEWER& viewer, int activation)
 {
     const VIEWER* const from = lastActiveViewer();

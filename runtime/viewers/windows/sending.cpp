@@ -13,8 +13,8 @@
 namespace runtime {
 namespace {
 
-// Whether a page from a URL comes or goes as a script of the user's own wants it, or one of another server. What it may not do
-// then, or does wrong, ends neither that script nor what it wants.
+// Whether a page from a URL comes or goes as a script of the user's own wants it, or one of another server. What it may
+// not do then, or does wrong, ends neither that script nor what it wants.
 bool isGuest(VALUE object)
 {
     return scriptRuns() && isOfBookFromAfar(object) && !(isScriptFromAfar() && isOfItsServer(object));

@@ -58,7 +58,8 @@ std::string pathOf(int file)
 
 constexpr off_t pageBytes = 4096;
 
-// What a loss of power may undo: pages as they were before a write, and new names. Files may have no name yet, or get another.
+// What a loss of power may undo: pages as they were before a write, and new names. Files may have no name yet, or get
+// another.
 struct Page {
     ino_t file;
     off_t position;

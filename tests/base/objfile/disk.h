@@ -32,10 +32,12 @@ struct Disk {
     // Nothing can be read from files with this in their path.
     static std::string unreadable;
 
-    // A descriptor whose server was started anew: until it is closed, only its beginning, which the machine knows, can be read.
+    // A descriptor whose server was started anew: until it is closed, only its beginning, which the machine knows, can
+    // be read.
     static int forgotten;
 
-    // A descriptor whose bytes the machine has in memory, whoever has written others elsewhere, until it is told to forget them.
+    // A descriptor whose bytes the machine has in memory, whoever has written others elsewhere, until it is told to
+    // forget them.
     static int remembering;
     static std::string remembered;
 

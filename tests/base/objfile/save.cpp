@@ -108,8 +108,8 @@ template<class Break, class Repair> int attack(Break breakDisk, Repair repair, P
     }
 }
 
-// Saves a change on a disk that dies at each write in turn, until it gets through. Each time the book opens as it was, or
-// with the whole change. Answers how often only a part of that had reached the file.
+// Saves a change on a disk that dies at each write in turn, until it gets through. Each time the book opens as it was,
+// or with the whole change. Answers how often only a part of that had reached the file.
 template<class Change> int saveOnDyingDisk(Book& book, Change change)
 {
     const Model old = book.model;

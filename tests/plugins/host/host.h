@@ -1,4 +1,5 @@
-// The other host of the library that hosts controls. It is the usual one, but for the messages of controls: a test gets those.
+// The other host of the library that hosts controls. It is the usual one, but for the messages of controls: a test gets
+// those.
 #pragma once
 
 #include "util/extensionentries.h"
