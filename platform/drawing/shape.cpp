@@ -200,16 +200,17 @@ QPolygon polygonOf(const std::vector<POINT>& points)
     return polygon;
 }
 
-// With a pen, its own outline is filled.
+// Smooth ones show on scaled screens only, and painters take long for some. What they fill for a line is its outline.
 Edges edgesOf(const Context& context, const std::vector<POINT>& points)
 {
-    constexpr size_t mostPoints = 4000;  // however near they lie
+    constexpr size_t mostPoints = 4000;  // however near they lie; only metafiles have so many
     const int scale = ScreenScale();
-    if (scale == 1 || points.size() > mostPoints)
+    const Pen pen(context);
+    if (scale == 1 || points.size() > mostPoints || !pen.dashes.empty())
         return Edges::Straight;
     QPainterPath filled;
     filled.addPolygon(polygonOf(points));
-    if (const Pen pen(context); pen.width > 0)
+    if (pen.width > 0)
         filled = QPainterPathStroker(QPen(Qt::black, pen.width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin))
                      .createStroke(filled);
     return isSoonSmooth(QTransform::fromScale(scale, scale).map(filled), context.surface->height * scale)

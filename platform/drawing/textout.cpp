@@ -75,6 +75,25 @@ void fillLetter(QPainter& painter, const QPainterPath& letter, const QColor& col
     painter.setTransform(toDevice);
 }
 
+// Who closes meanwhile sees the rest no more.
+bool isLeft(const WorkLimit& limit) { return limit.isOver() && IsBreakAsked(); }
+
+void paintStrangersLetters(QPainter& painter, const Typeface& face, QPointF at, std::string_view text,
+                           const std::vector<int>& advances, const QColor& colour)
+{
+    const WorkLimit limit(std::chrono::seconds(1));
+    const bool before = painter.testRenderHint(QPainter::Antialiasing);
+    painter.setRenderHint(QPainter::Antialiasing);
+    for (size_t i = 0; i < text.size() && !(i > 0 && isLeft(limit)); i++) {
+        const QPainterPath letter = face.shapeOf(uint8_t(text[i]), at);
+        fillLetter(painter, letter, colour);
+        if (face.design.isThickened)
+            fillLetter(painter, letter.translated(std::max(1, face.size / 24), 0), colour);
+        at.rx() += advances[i];
+    }
+    painter.setRenderHint(QPainter::Antialiasing, before);
+}
+
 void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int x, int baseline, std::string_view text,
                  const std::vector<int>& advances, Look look)
 {
@@ -94,36 +113,24 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     const QColor colour = QColor::fromRgb(context.pixel(context.text));
     painter.setPen(colour);
     const double scale = painter.transform().m22(), feet = baseline - (scale > 1 ? face.rise(scale) : 0);
-    // A book's own font may have letters that take long, and a line of them for ever. Who closes meanwhile sees the
-    // rest no more.
     const double enlarged = std::sqrt(std::abs(painter.transform().determinant()));
-    const size_t atOnce =
-        !face.design.isStrangers && face.height() * enlarged < 64 ? 64 : 1;  // Qt fills large ones as a single shape
+    const size_t atOnce = face.height() * enlarged < 64 ? 64 : 1;  // Qt fills large ones as a single shape
     // To ask for the time takes a quarter as long as a short line.
     const WorkLimit limit = text.size() > atOnce ? WorkLimit(std::chrono::seconds(1)) : WorkLimit();
     const auto draw = [&](const QRawFont& raw, const std::vector<quint32>& which, const std::vector<QPointF>& where) {
         QGlyphRun run;
         run.setRawFont(raw);
-        for (size_t i = 0; i < which.size() && !(i > 0 && limit.isOver() && IsBreakAsked()); i += atOnce) {
+        for (size_t i = 0; i < which.size() && !(i > 0 && isLeft(limit)); i += atOnce) {
             run.setRawData(&which[i], &where[i], int(std::min(atOnce, which.size() - i)));
             painter.drawGlyphRun(QPointF(x, feet), run);
             if (face.design.isThickened)
                 painter.drawGlyphRun(QPointF(x + std::max(1, face.size / 24), feet), run);
         }
     };
-    if (face.design.isStrangers) {
-        const bool before = painter.testRenderHint(QPainter::Antialiasing);
-        painter.setRenderHint(QPainter::Antialiasing);
-        for (size_t i = 0; i < text.size() && !(i > 0 && limit.isOver() && IsBreakAsked()); i++) {
-            const QPainterPath letter = face.shapeOf(uint8_t(text[i]), {x + places[i].x(), feet});
-            fillLetter(painter, letter, colour);
-            if (face.design.isThickened)
-                fillLetter(painter, letter.translated(std::max(1, face.size / 24), 0), colour);
-        }
-        painter.setRenderHint(QPainter::Antialiasing, before);
-    } else {
+    if (face.design.isStrangers)
+        paintStrangersLetters(painter, face, {double(x), feet}, text, advances, colour);
+    else
         draw(face.font(look), glyphs, places);
-    }
     if (!plainGlyphs.empty())
         draw(face.plainFont(look), plainGlyphs, plainPlaces);
     const int thickness = std::max(1, face.height() / 16);

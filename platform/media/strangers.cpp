@@ -93,9 +93,9 @@ public:
     static std::shared_ptr<Process> get()
     {
         static std::shared_ptr<Process> last;
-        if (!last || (last->number_ == 0 && Clock::now() >= last->mayFollowAt_))
+        if (!last || (last->id_ == 0 && Clock::now() >= last->mayFollowAt_))
             last = std::make_shared<Process>();
-        return last->number_ ? last : nullptr;
+        return last->id_ ? last : nullptr;
     }
 
     Process()
@@ -108,8 +108,8 @@ public:
         posix_spawn_file_actions_t actions;
         posix_spawn_file_actions_init(&actions);
         posix_spawn_file_actions_adddup2(&actions, ends[1], STDIN_FILENO);
-        if (posix_spawn(&number_, program.c_str(), &actions, nullptr, arguments, environ) != 0)
-            number_ = 0;
+        if (posix_spawn(&id_, program.c_str(), &actions, nullptr, arguments, environ) != 0)
+            id_ = 0;
         posix_spawn_file_actions_destroy(&actions);
         close(ends[1]);
         socket_ = ends[0];
@@ -118,14 +118,14 @@ public:
     Process(const Process&) = delete;
     Process& operator=(const Process&) = delete;
 
-    bool isRunning() const { return number_ != 0; }
+    bool isRunning() const { return id_ != 0; }
     // What it answers. Whoever calls may go on to send or receive more. Nothing: the process has been ended.
     template<class Answer> std::optional<Answer> ask(const Request& request, std::string_view path = {})
     {
         Answer answer;
         askedAt_ = Clock::now();
         const bool isAnswered =
-            number_ && line().send(request) && line().sendAll(std::span(path)) && line().receive(answer);
+            id_ && line().send(request) && line().sendAll(std::span(path)) && line().receive(answer);
         return isAnswered ? std::optional(answer) : (end(), std::nullopt);
     }
     bool receive(std::span<uint32_t> pixels) { return line().receiveAll(pixels) || (end(), false); }
@@ -135,16 +135,16 @@ private:
 
     void end()
     {
-        if (number_ == 0)
+        if (id_ == 0)
             return;
-        kill(number_, SIGKILL);
-        waitpid(std::exchange(number_, 0), nullptr, 0);
+        kill(id_, SIGKILL);
+        waitpid(std::exchange(id_, 0), nullptr, 0);
         // What has held up the user may come again at once. It rests for twice as long as he had to wait.
         mayFollowAt_ = Clock::now() + 2 * (Clock::now() - askedAt_);
     }
 
     int socket_ = -1;
-    pid_t number_ = 0;
+    pid_t id_ = 0;
     Clock::time_point askedAt_, mayFollowAt_;
 };
 

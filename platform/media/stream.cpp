@@ -263,6 +263,7 @@ bool Stream::decode(AVFrame& frame)
     constexpr int mostFailures = 10'000;
     const WorkLimit limit(3s);
     for (int failures = 0, outcome; (outcome = avcodec_receive_frame(codec_.get(), &frame)) < 0;) {
+        // Strangers' media play in a process that has less (LimitMemory).
         if (limit.isOver() || IsMemoryShort(Whose::User)) {
             codec_.reset();  // else the next one would take as long
             return false;
