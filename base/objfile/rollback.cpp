@@ -10,7 +10,7 @@
 // - Whoever may write the book can use it. Only one that lies elsewhere is of use to nobody
 //   but its user, and the book says so.
 // - There may be more, since one that can't be removed stays. The book's marks and time tell which is that of its last
-// save.
+//   save.
 
 #include "base/objfile/inner/rollback.h"
 

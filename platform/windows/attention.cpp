@@ -4,9 +4,8 @@
 //
 // - He has asked for what answers the last thing that he did (`last`, `hasAsked`).
 // - He has seen a window where he has clicked into it, and all of it once it has stood for a while (`knownPart`). A
-// box, another
-//   book in the same window (`arrival`), what lay below a stranger's window (`uncovered`) and what a stranger's page
-//   has laid over his own within it (`covered`) he has seen after a short rest.
+//   box, another book in the same window (`arrival`), what lay below a stranger's window (`uncovered`) and what a
+//   stranger's page has laid over his own within it (`covered`) he has seen after a short rest.
 //
 // A click or key that comes too soon does nothing. A click into a stranger's window that has come between him and what
 // he was heading for only tells him that it is there. A busy program takes up clicks and keys late: input.cpp drops

@@ -3,12 +3,10 @@
 //
 // - They read books in the folder of the one that he has opened, or gone back to, and other files there and below it.
 // - They fetch from servers until they have read a second book, as the request could tell what that says. For a book
-// that keeps
-//   scores nothing is fetched: they may hold what another one says. Those that are called system books (".sbk") don't
-//   count: they hold scripts for others, and keep no scores.
+//   that keeps scores nothing is fetched: they may hold what another one says. Those that are called system books
+//   (".sbk") don't count: they hold scripts for others, and keep no scores.
 // - Scores are kept in the first book that he opens, and only until he opens another. All that scripts have set or
-// started
-//   ends then, and he gets all books as they are on the disk.
+//   started ends then, and he gets all books as they are on the disk.
 
 #include "base/model/book.h"
 #include "base/model/store.h"

@@ -7,12 +7,11 @@
 //
 // In secure mode:
 // - The user's own are those that he has chosen for the start, and what these bring from beside them. They may lie
-// anywhere,
-//   and cost no URLs. Of any in another folder than his book scripts know nothing, and what these hear goes on to their
-//   like.
+//   anywhere, and cost no URLs. Of any in another folder than his book scripts know nothing, and what these hear goes
+//   on to their like.
 // - Books and scripts add what lies beside the book that he has opened. What it costs: openedbooks.cpp.
 // - When he opens another book, only his own stay. All that these had set up has ended, so they hear "LinkSysBook"
-// anew.
+//   anew.
 //
 // Each active book is counted and locked once, so that it stays open although nobody shows
 // it. A new list is loaded whole before the old one is touched.

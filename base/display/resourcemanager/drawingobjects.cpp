@@ -4,7 +4,7 @@
 // - An entry lives while a slot names it.
 // - An entry whose resource has changed is stale: it stays with its holders, and nobody else gets it.
 // - An image is made when it is drawn. All together keep to a limit: the one that was drawn longest ago goes until
-// then.
+//   then.
 
 #include "base/display/endabledrawing.h"
 #include "base/display/inner/resources.h"
