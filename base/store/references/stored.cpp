@@ -5,6 +5,7 @@
 #include "base/model/loaded.h"
 #include "base/store/files.h"
 #include "base/store/inner/references.h"
+#include "base/store/trust.h"
 #include "base/value/arraylayout.h"
 #include "base/value/kinds.h"
 #include "common/urls.h"
@@ -185,6 +186,16 @@ std::string pageTextFrom(const BookEntry& holder, std::string_view name, OwnBook
             return bookPathFrom(holder, book);
         return book.empty() ? "" : bookPathForScripts(holder, book);
     });
+}
+
+std::string pageTextToCopy(const BookEntry& holder, std::string_view name, OwnBook own)
+{
+    bool isOfUser = false;
+    withBookOfPage(name, [&](const std::string& book) {
+        isOfUser = !book.empty() && bookPathFrom(holder, book).find("://") == std::string::npos;
+        return book;
+    });
+    return isOfUser && isStranger(holder) ? "" : pageTextFrom(holder, name, own);
 }
 
 StoredReference::Part StoredReference::partOf(ObjectClass objectClass, uint32_t id)
