@@ -52,8 +52,9 @@ struct ObjStoreHooks {
     bool (*mayBeSaved)(const char* path) = [](const char*) { return true; };
     // Or whether a book leaves some room to other programs.
     bool (*mayFillDisk)(ObjFile file) = [](ObjFile) { return true; };
-    // A half-saved book is brought back, or waited for, also where it may only be read.
-    bool (*bringsBack)() = [] { return true; };
+    // Or whether one that is half saved is brought back, and one that is being saved waited for, before it is only read.
+    // That takes seconds.
+    bool (*mayTakeTime)(const char* path) = [](const char*) { return true; };
 };
 
 #pragma GCC visibility push(default)

@@ -70,8 +70,7 @@ Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
     return header;
 }
 
-// To bring a half-saved book back takes seconds, and a stranger's folder may be full of them.
-bool isReadAsItIs(const ObjFileStream& book) { return book.flags & STREAM_ONLY_READ && !hooks.bringsBack(); }
+bool isReadAsItIs(const ObjFileStream& book) { return book.flags & STREAM_ONLY_READ && !hooks.mayTakeTime(book.path); }
 
 // Opens the book when nobody is changing it. False: if its last save was cut short, there is a way back that this user
 // can't take.

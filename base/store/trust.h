@@ -41,6 +41,8 @@ struct BookTrust {
     void (*noteOpened)(const std::string& path) = [](const std::string&) {};
     // It may be saved in its place now. Others can write into one that is opened while it may not, until it is saved.
     bool (*mayBeSaved)(const std::string& path) = [](const std::string&) { return true; };
+    // It may take seconds to bring it back first, if it is half saved. A stranger's folder may be full of such books.
+    bool (*mayTakeTime)(const std::string& path) = [](const std::string&) { return true; };
     // What the user hasn't saved may be kept beside his books.
     bool (*mayKeepUnsaved)() = [] { return false; };
     // The code of an object's script, made of its compressed text. 0: the text is damaged, or has a mistake.

@@ -41,8 +41,12 @@ bool mayBookBeNamed(const std::string& path);
 bool mayFileBeRead(const std::string& path);
 // In secure mode a script that opens a book besides its own is cut off from servers before that is read.
 void noteBookOpened(const std::string& path);
+// The same when the reader has something brought in from a file of his: the book that gets it has scripts that go on.
+void noteFileUsed();
 // In secure mode: whether it is the one that the reader has opened, and no other yet.
 bool mayBookBeSaved(const std::string& path);
+// In secure mode: whether he has chosen it himself, so that he waits for it.
+bool mayBookTakeTime(const std::string& path);
 // In secure mode: the last book of this machine that the reader himself has chosen. "": none.
 const std::string& bookOfReader();
 

@@ -118,6 +118,11 @@ bool mayBookBeSaved(const std::string& path)
     return !environment.secureMode || (isFirst && !isCalledSystemBook(path));
 }
 
+bool mayBookTakeTime(const std::string& path)
+{
+    return !environment.secureMode || SameFile(path, OnBehalf::fileOfUser());
+}
+
 const std::string& bookOfReader() { return opened; }
 
 bool mayKeepScores(VALUE book) { return !openedByReader.empty() && mayBookBeSaved(bookPathOf(book)); }
@@ -144,6 +149,12 @@ void noteBookOpened(const std::string& path)
 {
     const std::string named = OnBehalf::fileOfUser();
     if (environment.secureMode && !SameFile(path, named.empty() ? opened : named) && !isCalledSystemBook(path))
+        CutOffServers();
+}
+
+void noteFileUsed()
+{
+    if (environment.secureMode)
         CutOffServers();
 }
 

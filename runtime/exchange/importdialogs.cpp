@@ -119,7 +119,6 @@ std::optional<std::string> askForFile(FileChoice& choice)
 
 bool mergeBook(const std::string& path)
 {
-    noteBookOpened(path);  // the book that gets its pages has scripts that go on
     const OnBehalf whose(OnBehalf::OfUser, path);
     VALUE book;
     if (!ZaCdbCreateBookRef(&book, currentViewer().instance, path.c_str()))
@@ -163,6 +162,8 @@ bool ImportExportTextCommand(HWND, TextTransfer direction)
     const std::optional<std::string> path = askForFile(choice);
     if (!path)
         return false;
+    if (direction == TextTransfer::Import)
+        noteFileUsed();
     const bool done = choice.isBook ? mergeBook(*path) : transferText(*path, direction);
     if (!done || environment.severity)
         showFailure(choice.isBook);

@@ -76,7 +76,7 @@ bool isBook(const std::string& path) { return bool(ask(ObjBookVersion, path.c_st
 // The other book is open while the resource that the user chooses there is used.
 Status withResourceOfBook(HWND dialog, const std::string& path, ResourceType type, auto use)
 {
-    noteBookOpened(path);  // the book that gets it has scripts that go on
+    noteFileUsed();
     const OnBehalf whose(OnBehalf::OfUser, path);
     VALUE opened;
     if (!ZaCdbCreateBookRef(&opened, currentViewer().instance, path.c_str()))

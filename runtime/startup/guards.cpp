@@ -77,6 +77,7 @@ void setGuards(const Switches& switches)
                  .trustsBooksFromAfar = trustsBooksFromAfar,
                  .noteOpened = noteBookOpened,
                  .mayBeSaved = mayBookBeSaved,
+                 .mayTakeTime = mayBookTakeTime,
                  .mayKeepUnsaved = mayWriteBooks,
                  .compile = compileScript};
     SetKeysGuard(mayUntrustedScriptsRun);

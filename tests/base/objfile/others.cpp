@@ -514,7 +514,7 @@ TEST_CASE("a stranger's folder of half-saved books keeps nobody waiting")
     HalfSaved book("strange.vlk");
     const std::string halfSaved = contentsOf(book.path);
     const Boxes boxes;
-    setStoreHooks({.mayBeSaved = [](const char*) { return false; }, .bringsBack = [] { return false; }});
+    setStoreHooks({.mayBeSaved = [](const char*) { return false; }, .mayTakeTime = [](const char*) { return false; }});
     const AtExit reset([] { setStoreHooks({}); });
     const auto begun = std::chrono::steady_clock::now();
     book.open();
