@@ -8,6 +8,7 @@
 #include "platform/attention.h"
 #include "platform/choose.h"
 #include "platform/input.h"
+#include "platform/memory.h"
 #include "platform/process.h"
 #include "runtime/books/books.h"
 #include "runtime/dialogs/procedures.h"
@@ -59,6 +60,10 @@ std::unique_ptr<Printout> printoutOf(std::unique_ptr<PageSelection> selection, c
 
 Status checked(int spoolerAnswer)
 {
+    // The document lies in memory until its end.
+    const Whose whose = isOfUntrustedBook(mainViewer().bookRef) ? Whose::Stranger : Whose::User;
+    if (spoolerAnswer >= 0 && IsMemoryShort(whose))
+        spoolerAnswer = SP_OUTOFMEMORY;
     ReportSpoolerError(spoolerAnswer);
     job.failed |= spoolerAnswer < 0;
     return job.aborted ? Status::PrintingCancelled : job.failed ? Status::Failed : Status::Ok;
