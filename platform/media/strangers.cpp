@@ -156,18 +156,18 @@ public:
     const MediaFacts& facts() const override { return facts_; }
     void play(MediaTime until) override
     {
-        // Another one has ended the process.
-        if (!process_ || !process_->isRunning()) {
-            open();
+        if (!isOpen())
             seek(position_);
-            setVolume(volume_);
-        }
         ask(Call::Play, until.count());
     }
     void pause() override { ask(Call::Pause); }
     void seek(MediaTime to) override
     {
         position_ = to;
+        if (!isOpen()) {  // another one has ended the process
+            open();
+            setVolume(volume_);
+        }
         ask(Call::Seek, to.count());
     }
     MediaTime position() override { return position_ = MediaTime(ask(Call::Position).value_or(position_.count())); }
@@ -189,6 +189,7 @@ public:
     }
 
 private:
+    bool isOpen() const { return process_ && process_->isRunning(); }
     MediaFacts open()
     {
         process_ = Process::get();
