@@ -53,7 +53,7 @@ private:
 // Broken ones are drawn as nothing, but lack of memory only ends those that go on and on.
 bool draws(FT_Face font, FT_UInt glyph, FT_Int32 hinting)
 {
-    constexpr int mostPoints = 4000;  // those of a large letter are filled anew each time
+    constexpr int mostPoints = 10'000;  // those of a large letter are filled anew each time
     return FT_Load_Glyph(font, glyph, hinting) != FT_Err_Out_Of_Memory && font->glyph->outline.n_points <= mostPoints;
 }
 
