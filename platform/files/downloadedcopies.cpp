@@ -4,10 +4,8 @@
 #include "platform/download.h"
 #include "platform/file.h"
 #include "platform/inner/path.h"
-#include "platform/inner/process.h"
 #include "platform/place.h"
 
-#include <cstdlib>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -23,7 +21,6 @@ struct OwnFolder {
     OwnFolder()
     {
         mkdir(folderOfAllCopies().c_str(), S_IRWXU);
-        removeThoseOfEndedProcesses();
         mkdir(path.c_str(), S_IRWXU);
     }
     ~OwnFolder()
@@ -33,16 +30,6 @@ struct OwnFolder {
     }
 
     const std::string path = folderOfAllCopies() + '/' + std::to_string(getpid());
-
-private:
-    // Somebody has killed them. The folder lies in memory on most machines.
-    static void removeThoseOfEndedProcesses()
-    {
-        std::error_code ignored;
-        for (const auto& folder : std::filesystem::directory_iterator(folderOfAllCopies(), ignored))
-            if (startOfProcess(std::atoll(folder.path().filename().c_str())) == 0)
-                std::filesystem::remove_all(folder, ignored);
-    }
 };
 
 // Downloads run on two threads.
