@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/inner/region.h"
+#include "platform/memory.h"
 
 #include <QImage>
 
@@ -28,8 +29,9 @@ struct Surface {
     bool mono = false;           // each pixel is black or white
     std::vector<uint32_t> bits;  // 0xFFrrggbb
     QImage image;
-    Region dirty;              // drawn but not shown yet
-    QPainter* page = nullptr;  // the sheet that gets the same calls, or null
+    Region dirty;               // drawn but not shown yet
+    QPainter* page = nullptr;   // the sheet that gets the same calls, or null
+    Whose sheet = Whose::User;  // who pays for its memory
 
     // For scaled screens alone: the same picture in more pixels, drawn by the same calls. There is none as long as
     // it would just repeat the pixels, so whoever writes bits by himself drops it.

@@ -226,6 +226,7 @@ int StartDoc(HDC printer, const DOCINFO* description)
         if (document->path.empty())
             return SP_USERABORT;
     }
+    sheet->Surface::sheet = description->whose;
     document->bytes.open(QIODevice::WriteOnly);
     document->writer.setTitle(qtText(document->title));
     document->writer.setCreator("Vellumia");
@@ -259,7 +260,7 @@ int EndPage(HDC printer)
     const std::shared_ptr<Sheet> sheet = sheetOf(printer);
     if (!sheet || !std::exchange(sheet->page, nullptr))
         return SP_ERROR;
-    return sheet->goesOn(printer) ? 1 : SP_APPABORT;
+    return !sheet->goesOn(printer) ? SP_APPABORT : IsMemoryShort(sheet->Surface::sheet) ? SP_OUTOFMEMORY : 1;
 }
 
 int EndDoc(HDC printer)

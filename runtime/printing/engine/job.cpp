@@ -8,7 +8,6 @@
 #include "platform/attention.h"
 #include "platform/choose.h"
 #include "platform/input.h"
-#include "platform/memory.h"
 #include "platform/process.h"
 #include "runtime/books/books.h"
 #include "runtime/dialogs/procedures.h"
@@ -60,10 +59,6 @@ std::unique_ptr<Printout> printoutOf(std::unique_ptr<PageSelection> selection, c
 
 Status checked(int spoolerAnswer)
 {
-    // The document lies in memory until its end.
-    const Whose whose = isOfUntrustedBook(mainViewer().bookRef) ? Whose::Stranger : Whose::User;
-    if (spoolerAnswer >= 0 && IsMemoryShort(whose))
-        spoolerAnswer = SP_OUTOFMEMORY;
     ReportSpoolerError(spoolerAnswer);
     job.failed |= spoolerAnswer < 0;
     return job.aborted ? Status::PrintingCancelled : job.failed ? Status::Failed : Status::Ok;
@@ -162,7 +157,9 @@ bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner)
     const bool isSecure = environment.secureMode;
     const std::string book = isSecure ? bookOfReader() : mainViewer().title, folder = isSecure ? OwnFolder() : "";
     const std::string name = CharUpper(std::string_view(SplitPath(book).name));
-    const DOCINFO document{.lpszDocName = name.c_str(), .folderToPropose = folder.c_str()};
+    const DOCINFO document{.lpszDocName = name.c_str(),
+                           .folderToPropose = folder.c_str(),
+                           .whose = isOfUntrustedBook(mainViewer().bookRef) ? Whose::Stranger : Whose::User};
     const int started = [&] {
         const ModalScope modal(owner);
         return modal ? StartDoc(context, &document) : SP_USERABORT;
