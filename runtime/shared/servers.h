@@ -25,6 +25,8 @@ bool isForPageOnMain(VALUE object);
 // Of a book from a URL, while the main window shows one of the user's own or of another server.
 bool isOfOtherServer(VALUE object);
 bool isOwnBookOnShow();
+// Any that isn't of the same server, also one of the user's own.
+bool isOtherBookOnShow(VALUE book);
 
 // What the reader was started with, as scripts of this server hear it ("": the user's own). A book or an address of
 // others is none of their business, nor is a login.

@@ -47,6 +47,15 @@ std::string forTitle(const std::string& origin)
     return name.size() > longest ? name.substr(0, start) + "..." + name.substr(name.size() - longest + start) : name;
 }
 
+bool isOnShow(auto isMeant)
+{
+    // A preview hides them all but the main one.
+    for (const VIEWER& viewer : Viewers(state.previewed ? 0 : ViewersVisible))
+        if (viewer.bookRef != noValue && isMeant(viewer.bookRef))
+            return true;
+    return false;
+}
+
 }
 
 std::string serverOfScript() { return serverHelpedBy(originOfRunningCode()); }
@@ -89,11 +98,12 @@ bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOfB
 
 bool isOwnBookOnShow()
 {
-    // A preview hides them all but the main one.
-    for (const VIEWER& viewer : Viewers(state.previewed ? 0 : ViewersVisible))
-        if (viewer.bookRef != noValue && !CdbIsBookRemote(viewer.bookRef))
-            return true;
-    return false;
+    return isOnShow([](VALUE book) { return !CdbIsBookRemote(book); });
+}
+
+bool isOtherBookOnShow(VALUE book)
+{
+    return isOnShow([server = serverOfBook(book)](VALUE other) { return serverOfBook(other) != server; });
 }
 
 std::string serverForTitle(VALUE object) { return forTitle(serverOfBook(object)); }

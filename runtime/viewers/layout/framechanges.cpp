@@ -101,7 +101,7 @@ POINT keptInSight(POINT corner, const RECT& room)
 
 bool mustNameServer(const VIEWER& viewer)
 {
-    return hasTitle(viewer) && !serverForTitle(viewer.viewerRef).empty() && isOwnBookOnShow();
+    return hasTitle(viewer) && !serverForTitle(viewer.viewerRef).empty() && isOtherBookOnShow(viewer.viewerRef);
 }
 
 void SetViewerTitle(VIEWER& viewer, std::string_view text)

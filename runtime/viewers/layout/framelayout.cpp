@@ -87,7 +87,8 @@ void place(HWND window, POINT at, SIZE size, uint32_t flags = 0)
 SIZE sizeToFit(const VIEWER& viewer)
 {
     const SIZE page{viewer.pageWidthPx, viewer.pageHeightPx};
-    if (viewer.viewerType == ViewerType::Child || serverForTitle(viewer.bookRef).empty() || !isOwnBookOnShow())
+    if (viewer.viewerType == ViewerType::Child || serverForTitle(viewer.bookRef).empty()
+        || !isOtherBookOnShow(viewer.bookRef))
         return page;
     return {std::max(page.cx, leastToSee.cx), std::max(page.cy, leastToSee.cy)};
 }
