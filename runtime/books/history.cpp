@@ -57,7 +57,7 @@ bool isForRunningScript(const Entry& entry)
 {
     if (isScriptFromAfar())
         return entry.isOfServer(serverOfScript());
-    return entry.isFromAfar || entry.book.empty() || mayBookBeNamed(entry.book);
+    return entry.isFromAfar ? !environment.secureMode : entry.book.empty() || mayBookBeNamed(entry.book);
 }
 
 void startFromNewest() { backPosition = entries.empty() ? 0 : entries.size() - 1; }

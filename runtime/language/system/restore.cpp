@@ -10,6 +10,7 @@
 #include "runtime/books/systembooks.h"
 #include "runtime/language/inner/timers.h"
 #include "runtime/machine/bridge.h"
+#include "runtime/machine/errors.h"
 #include "runtime/machine/variables.h"
 #include "runtime/programs/dde.h"
 #include "runtime/programs/translation.h"
@@ -103,6 +104,9 @@ void endWhatScriptsHaveStarted()
     endVisit();
     forgetActsOnVisit();
     restoreSettings();
+    // Both may tell of his other books.
+    keepSystemError(emptyValue);
+    state.commandLine.clear();
 }
 
 }
