@@ -63,8 +63,8 @@ std::string bookNameAt(const std::string& place, std::string path);
 enum class OwnBook : bool { LeftOut, Named };
 std::string pageNameIn(const BookEntry& holder, std::string_view text);
 std::string pageTextFrom(const BookEntry& holder, std::string_view name, OwnBook own);
-// For a copy, which may come to lie in a book with more rights. "": the viewer of a stranger's book names one of the
-// user's own.
+// For a copy, which may come to lie in a book with more rights: a stranger's viewer leads to no other book from there.
+// "": none.
 std::string pageTextToCopy(const BookEntry& holder, std::string_view name, OwnBook own);
 
 #pragma GCC visibility pop

@@ -139,7 +139,9 @@ void ScriptedMessage::copyBack()
 
 bool reachesHandler(const Translation& translation, HWND window)
 {
-    constexpr uint32_t lettingOut[] = {WM_SYSCOMMAND, WM_CLOSE, WM_QUERYENDSESSION, WM_ENDSESSION};
+    // By these the user gets out, or the program draws a title: whatever a stranger answers would keep him.
+    constexpr uint32_t ofProgram[] = {WM_SYSCOMMAND, WM_CLOSE,   WM_QUERYENDSESSION,
+                                      WM_ENDSESSION, WM_GETTEXT, WM_GETTEXTLENGTH};
     const bool isFromAfar = translation.whose == OnBehalf::OfBookFromAfar;
     if (!environment.secureMode && !isFromAfar)
         return true;
@@ -151,7 +153,7 @@ bool reachesHandler(const Translation& translation, HWND window)
         return CdbIsBookRemote(page) && serverOfBook(page) == translation.server;
     };
     return viewer && (!isFromAfar || isOfItsServer(viewer->pageRef))
-        && !std::ranges::count(lettingOut, translation.message);
+        && !std::ranges::count(ofProgram, translation.message);
 }
 
 std::optional<LRESULT> runHandler(const Translation& translation, Generation generation, HWND window,

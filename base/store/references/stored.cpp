@@ -190,12 +190,8 @@ std::string pageTextFrom(const BookEntry& holder, std::string_view name, OwnBook
 
 std::string pageTextToCopy(const BookEntry& holder, std::string_view name, OwnBook own)
 {
-    bool isOfUser = false;
-    withBookOfPage(name, [&](const std::string& book) {
-        isOfUser = !book.empty() && bookPathFrom(holder, book).find("://") == std::string::npos;
-        return book;
-    });
-    return isOfUser && isStranger(holder) ? "" : pageTextFrom(holder, name, own);
+    const bool mayNameBook = name.find('"') != name.npos;
+    return mayNameBook && isStranger(holder) ? "" : pageTextFrom(holder, name, own);
 }
 
 StoredReference::Part StoredReference::partOf(ObjectClass objectClass, uint32_t id)
