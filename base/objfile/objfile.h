@@ -52,8 +52,7 @@ struct ObjStoreHooks {
     bool (*mayBeSaved)(const char* path) = [](const char*) { return true; };
     // Or whether a book leaves some room to other programs.
     bool (*mayFillDisk)(ObjFile file) = [](ObjFile) { return true; };
-    // Or whether one that is half saved is brought back, and one that is being saved waited for, before it is only read.
-    // That takes seconds.
+    // Whether the user may be kept waiting for a book, some seconds, while a save that was cut short is undone.
     bool (*mayTakeTime)(const char* path) = [](const char*) { return true; };
 };
 

@@ -41,7 +41,7 @@ struct BookTrust {
     void (*noteOpened)(const std::string& path) = [](const std::string&) {};
     // It may be saved in its place now. Others can write into one that is opened while it may not, until it is saved.
     bool (*mayBeSaved)(const std::string& path) = [](const std::string&) { return true; };
-    // It may take seconds to bring it back first, if it is half saved. A stranger's folder may be full of such books.
+    // He may be kept waiting for it while a save that was cut short is undone. A stranger's folder may be full of such.
     bool (*mayTakeTime)(const std::string& path) = [](const std::string&) { return true; };
     // What the user hasn't saved may be kept beside his books.
     bool (*mayKeepUnsaved)() = [] { return false; };

@@ -205,12 +205,11 @@ Edges edgesOf(const Context& context, const std::vector<POINT>& points)
 {
     constexpr size_t mostPoints = 4000;  // however near they lie; only metafiles have so many
     const int scale = ScreenScale();
-    const Pen pen(context);
-    if (scale == 1 || points.size() > mostPoints || !pen.dashes.empty())
+    if (scale == 1 || points.size() > mostPoints)
         return Edges::Straight;
     QPainterPath filled;
     filled.addPolygon(polygonOf(points));
-    if (pen.width > 0)
+    if (const Pen pen(context); pen.width > 0)
         filled = QPainterPathStroker(QPen(Qt::black, pen.width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin))
                      .createStroke(filled);
     return isSoonSmooth(QTransform::fromScale(scale, scale).map(filled), context.surface->height * scale)
