@@ -249,6 +249,13 @@ void restyle(VIEWER& viewer, std::optional<uint16_t> style)
         ViewerSizeChanged(viewer, false, false);
 }
 
+void nameServers()
+{
+    for (VIEWER& viewer : Viewers(ViewersVisible))
+        if (viewer.captionBar != CaptionBar::Normal && mustNameServer(viewer))
+            restyle(viewer);
+}
+
 void applyStyles(VIEWER& viewer, WindowStyles styles)
 {
     const HWND frame = viewer.hwndFrame;
