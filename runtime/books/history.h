@@ -37,6 +37,8 @@ bool PageHistoryChoose(int line);
 void PageHistoryDropBook();
 void PageHistoryRefreshBookPath(const std::string& before);
 void clearPageHistory();
+// The user still goes back there.
+void hideHistoryFromScripts();
 
 #pragma GCC visibility pop
 

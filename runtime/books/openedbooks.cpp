@@ -18,6 +18,7 @@
 #include "platform/place.h"
 #include "platform/text.h"
 #include "runtime/books/books.h"
+#include "runtime/books/history.h"
 #include "runtime/books/inner/books.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/environment.h"
@@ -33,7 +34,8 @@ namespace runtime {
 namespace {
 
 std::vector<std::string> openedByReader;
-std::string opened;  // the last of them that he has chosen
+std::string opened;  // the last book of this machine that he has chosen
+std::string chosen;  // the last of all, also from a URL
 std::string folder;  // a native path
 
 bool isOpenedByReader(const std::string& path) { return std::ranges::count(openedByReader, path) != 0; }
@@ -91,7 +93,7 @@ bool noteWhoOpened(VIEWER& viewer)
     const std::string path = bookPathOf(viewer.bookRef);
     const bool isLocal = !CdbIsBookRemote(viewer.bookRef);
     const bool isChosen = OnBehalf::isUsersChoice() && !path.empty();
-    const bool isAnother = isChosen && isLocal && !opened.empty() && !SameFile(path, opened);
+    const bool isAnother = isChosen && !chosen.empty() && !SameFile(path, chosen);
     const bool leavesOthers = isAnother || liesElsewhere(viewer.bookRef);
     if (isLocal)
         folder = RealFolderOf(path);  // "" of a new book
@@ -101,7 +103,10 @@ bool noteWhoOpened(VIEWER& viewer)
         if (!readBooksAnew(viewer, path))
             return false;
         endWhatScriptsHaveStarted();
+        hideHistoryFromScripts();
     }
+    if (isChosen)
+        chosen = path;
     if (isChosen && isLocal) {
         opened = path;
         if (quietlyGet(viewer.bookRef, Property::SaveOnClose) == ARG(SaveOnClose::Yes))
