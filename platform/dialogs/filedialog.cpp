@@ -375,9 +375,13 @@ bool FileDialog::mayReplace(const std::string& path) const
     if (const std::string ofType = extensionOfPatterns(patterns_); !asksForExtension() && !ofType.empty())
         written.push_back(path + ofType);
     return std::ranges::all_of(written, [&](const std::string& file) {
+        if (!exists(file))
+            return true;
+        // A stranger's game may have him click on and on where the answers will be.
+        if (!originOfDialogs().empty())
+            return complain(IDC_FILENAME, file + " already exists.\nPlease use a different file name."), false;
         const std::string question = file + " already exists.\nDo you want to replace it?";
-        return !exists(file)
-            || MessageBox(window, question.c_str(), GetWindowText(window).c_str(),
+        return MessageBox(window, question.c_str(), GetWindowText(window).c_str(),
                           MB_YESNO | MB_DEFBUTTON2 | MB_ICONEXCLAMATION)
             == IDYES;
     });
