@@ -190,8 +190,7 @@ std::string pageTextFrom(const BookEntry& holder, std::string_view name, OwnBook
 
 std::string pageTextToCopy(const BookEntry& holder, std::string_view name, OwnBook own)
 {
-    const bool mayNameBook = name.find('"') != name.npos;
-    return mayNameBook && isStranger(holder) ? "" : pageTextFrom(holder, name, own);
+    return isStranger(holder) && !isPageOfOwnBook(name) ? "" : pageTextFrom(holder, name, own);
 }
 
 StoredReference::Part StoredReference::partOf(ObjectClass objectClass, uint32_t id)
