@@ -159,7 +159,7 @@ bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner)
     const std::string name = CharUpper(std::string_view(SplitPath(book).name));
     const DOCINFO document{.lpszDocName = name.c_str(),
                            .folderToPropose = folder.c_str(),
-                           .whose = isOfUntrustedBook(mainViewer().bookRef) ? Whose::Stranger : Whose::User};
+                           .whose = isOfUntrustedBook(currentViewer().bookRef) ? Whose::Stranger : Whose::User};
     const int started = [&] {
         const ModalScope modal(owner);
         return modal ? StartDoc(context, &document) : SP_USERABORT;
