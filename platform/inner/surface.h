@@ -29,9 +29,9 @@ struct Surface {
     bool mono = false;           // each pixel is black or white
     std::vector<uint32_t> bits;  // 0xFFrrggbb
     QImage image;
-    Region dirty;               // drawn but not shown yet
-    QPainter* page = nullptr;   // the sheet that gets the same calls, or null
-    Whose sheet = Whose::User;  // who pays for its memory
+    Region dirty;                   // drawn but not shown yet
+    QPainter* page = nullptr;       // the sheet that gets the same calls, or null
+    Whose whosePage = Whose::User;  // its memory counts as theirs
 
     // For scaled screens alone: the same picture in more pixels, drawn by the same calls. There is none as long as
     // it would just repeat the pixels, so whoever writes bits by himself drops it.

@@ -226,7 +226,7 @@ int StartDoc(HDC printer, const DOCINFO* description)
         if (document->path.empty())
             return SP_USERABORT;
     }
-    sheet->Surface::sheet = description->whose;
+    sheet->whosePage = description->whose;
     document->bytes.open(QIODevice::WriteOnly);
     document->writer.setTitle(qtText(document->title));
     document->writer.setCreator("Vellumia");
@@ -260,7 +260,7 @@ int EndPage(HDC printer)
     const std::shared_ptr<Sheet> sheet = sheetOf(printer);
     if (!sheet || !std::exchange(sheet->page, nullptr))
         return SP_ERROR;
-    return !sheet->goesOn(printer) ? SP_APPABORT : IsMemoryShort(sheet->Surface::sheet) ? SP_OUTOFMEMORY : 1;
+    return !sheet->goesOn(printer) ? SP_APPABORT : IsMemoryShort(sheet->whosePage) ? SP_OUTOFMEMORY : 1;
 }
 
 int EndDoc(HDC printer)

@@ -41,8 +41,9 @@ bool mayBookBeNamed(const std::string& path);
 bool mayFileBeRead(const std::string& path);
 // In secure mode a script that opens a book besides its own is cut off from servers before that is read.
 void noteBookOpened(const std::string& path);
-// The same when the reader has something brought in from a file of his: the book that gets it has scripts that go on.
-void noteFileUsed();
+// Whether the reader may bring in a file that he has chosen: the book that gets it has scripts that go on. To a server
+// it would go at once, and in secure mode nothing is fetched any more then. False: the script error says so.
+bool mayBringIn();
 // In secure mode: whether it is the one that the reader has opened, and no other yet.
 bool mayBookBeSaved(const std::string& path);
 // In secure mode: whether he has chosen it himself, so that he waits for it.

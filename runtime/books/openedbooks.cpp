@@ -157,10 +157,13 @@ void noteBookOpened(const std::string& path)
         CutOffServers();
 }
 
-void noteFileUsed()
+bool mayBringIn()
 {
+    if (isOfBookFromAfar(environment.currentPage))
+        return raiseError(SeverityNumber, ScriptError::NotForRemoteBook), false;
     if (environment.secureMode)
         CutOffServers();
+    return true;
 }
 
 bool mayFileBeRead(const std::string& path)

@@ -162,9 +162,8 @@ bool ImportExportTextCommand(HWND, TextTransfer direction)
     const std::optional<std::string> path = askForFile(choice);
     if (!path)
         return false;
-    if (direction == TextTransfer::Import)
-        noteFileUsed();
-    const bool done = choice.isBook ? mergeBook(*path) : transferText(*path, direction);
+    const bool done = (direction == TextTransfer::Export || mayBringIn())
+        && (choice.isBook ? mergeBook(*path) : transferText(*path, direction));
     if (!done || environment.severity)
         showFailure(choice.isBook);
     return done;

@@ -68,7 +68,11 @@ Result<ChosenFile> chooseFile(HWND dialog, ResourceType type, RuntimeText title)
     const bool saves = title == RuntimeText::ExportResourceTitle;
     ResourceFileChoice choice{dialog, type, caption.c_str(), saves, saves, state.gifInterlaced};
     TRY_SET(const int chosen, ask(ResMgrChooseFile, &choice));
-    return chosen ? Result(ChosenFile{choice.path, choice.interlaced}) : Status::Cancelled;
+    if (!chosen)
+        return Status::Cancelled;
+    if (!saves && !mayBringIn())
+        return complainOfScriptError(), Status::Cancelled;
+    return ChosenFile{choice.path, choice.interlaced};
 }
 
 bool isBook(const std::string& path) { return bool(ask(ObjBookVersion, path.c_str())); }
@@ -76,7 +80,6 @@ bool isBook(const std::string& path) { return bool(ask(ObjBookVersion, path.c_st
 // The other book is open while the resource that the user chooses there is used.
 Status withResourceOfBook(HWND dialog, const std::string& path, ResourceType type, auto use)
 {
-    noteFileUsed();
     const OnBehalf whose(OnBehalf::OfUser, path);
     VALUE opened;
     if (!ZaCdbCreateBookRef(&opened, currentViewer().instance, path.c_str()))

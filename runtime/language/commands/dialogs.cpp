@@ -5,7 +5,6 @@
 #include "runtime/dialogs/commanddialogs.h"
 #include "runtime/language/inner/arguments.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 
@@ -35,9 +34,6 @@ template<SearchKind kind> uint32_t search(const CommandCall&)
 
 template<TextTransfer direction> uint32_t transferText(const CommandCall&)
 {
-    // Its server would get what the user has chosen.
-    if (direction == TextTransfer::Import && isOfBookFromAfar(environment.currentPage))
-        return raiseError(SeverityNumber, ScriptError::NotForRemoteBook), 0;
     PrepareViewersForCommand();
     return ImportExportTextCommand(ownerWindow(), direction);
 }

@@ -47,7 +47,7 @@ std::string forTitle(const std::string& origin)
     return name.size() > longest ? name.substr(0, start) + "..." + name.substr(name.size() - longest + start) : name;
 }
 
-bool isOnShow(auto isMeant)
+bool showsAny(auto isMeant)
 {
     // A preview hides them all but the main one.
     for (const VIEWER& viewer : Viewers(state.previewed ? 0 : ViewersVisible))
@@ -98,12 +98,12 @@ bool isOfOtherServer(VALUE object) { return CdbIsBookRemote(object) && serverOfB
 
 bool isOwnBookOnShow()
 {
-    return isOnShow([](VALUE book) { return !CdbIsBookRemote(book); });
+    return showsAny([](VALUE book) { return !CdbIsBookRemote(book); });
 }
 
 bool isOtherBookOnShow(VALUE book)
 {
-    return isOnShow([server = serverOfBook(book)](VALUE other) { return serverOfBook(other) != server; });
+    return showsAny([server = serverOfBook(book)](VALUE other) { return serverOfBook(other) != server; });
 }
 
 std::string serverForTitle(VALUE object) { return forTitle(serverOfBook(object)); }
