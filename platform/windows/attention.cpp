@@ -500,9 +500,6 @@ HWND noteUserClicks(Native& taker, const QMouseEvent& click)
             noteVisit(native);
         else if (isBetween)
             goal = 0;
-        // A game may have him click on and on where the answers will be.
-        if (!isHeard && isDialog(native.top) && isStrangers(native.top))
-            arrival.when = std::max(arrival.when, when);
         if (!isHeard)
             last = {.kind = Act::UnheardClick,
                     .window = native.top,

@@ -42,7 +42,6 @@ struct Entry {
     bool isFromAfar = false;
     std::string server;  // from which it came
     std::string folder;  // from which the names in its scripts counted
-    bool isHidden = false;
 
     bool isOf(std::string_view path) const { return lstrcmpi(book, path) == 0; }
     bool isOfServer(const std::string& name) const { return isFromAfar && server == name; }
@@ -58,7 +57,7 @@ bool isForRunningScript(const Entry& entry)
 {
     if (isScriptFromAfar())
         return entry.isOfServer(serverOfScript());
-    return entry.isFromAfar ? !entry.isHidden : entry.book.empty() || mayBookBeNamed(entry.book);
+    return entry.isFromAfar || entry.book.empty() || mayBookBeNamed(entry.book);
 }
 
 void startFromNewest() { backPosition = entries.empty() ? 0 : entries.size() - 1; }
@@ -317,10 +316,9 @@ void PageHistoryRefreshBookPath(const std::string& before)
         }
 }
 
-void hideHistoryFromScripts()
+void forgetPagesFromAfar()
 {
-    for (Entry& entry : entries)
-        entry.isHidden = true;
+    removeEntries([](const Entry& entry) { return entry.isFromAfar; });
 }
 
 void clearPageHistory()

@@ -37,8 +37,7 @@ bool PageHistoryChoose(int line);
 void PageHistoryDropBook();
 void PageHistoryRefreshBookPath(const std::string& before);
 void clearPageHistory();
-// The user still goes back there.
-void hideHistoryFromScripts();
+void forgetPagesFromAfar();
 
 #pragma GCC visibility pop
 

@@ -34,8 +34,7 @@ namespace runtime {
 namespace {
 
 std::vector<std::string> openedByReader;
-std::string opened;  // the last book of this machine that he has chosen
-std::string chosen;  // the last of all, also from a URL
+std::string opened;  // the last of them that he has chosen, if it is a book of this machine
 std::string folder;  // a native path
 
 bool isOpenedByReader(const std::string& path) { return std::ranges::count(openedByReader, path) != 0; }
@@ -93,7 +92,7 @@ bool noteWhoOpened(VIEWER& viewer)
     const std::string path = bookPathOf(viewer.bookRef);
     const bool isLocal = !CdbIsBookRemote(viewer.bookRef);
     const bool isChosen = OnBehalf::isUsersChoice() && !path.empty();
-    const bool isAnother = isChosen && !chosen.empty() && !SameFile(path, chosen);
+    const bool isAnother = isChosen && isLocal && !openedByReader.empty() && !SameFile(path, opened);
     const bool leavesOthers = isAnother || liesElsewhere(viewer.bookRef);
     if (isLocal)
         folder = RealFolderOf(path);  // "" of a new book
@@ -103,10 +102,8 @@ bool noteWhoOpened(VIEWER& viewer)
         if (!readBooksAnew(viewer, path))
             return false;
         endWhatScriptsHaveStarted();
-        hideHistoryFromScripts();
+        forgetPagesFromAfar();
     }
-    if (isChosen)
-        chosen = path;
     if (isChosen && isLocal) {
         opened = path;
         if (quietlyGet(viewer.bookRef, Property::SaveOnClose) == ARG(SaveOnClose::Yes))

@@ -196,6 +196,11 @@ void CdbRevertBooks(STATUS* status, VALUE which)
     const SavedContext saved;
     for (const HeldBook& book : holdAllBooks()) {
         const bool isMeant = which == noValue || bookEntryOf(which) == &*book;
+        // The next book could know a page's address, and have it read with the login by which the user was there.
+        if (which == noValue) {
+            book->urls.clear();
+            book->urlsWithoutQuery.clear();
+        }
         if (!isMeant || book->path.empty() || (!isChanged(*book) && !book->changesDropped))
             continue;
         if (which != noValue && book->users != book->namedUsers) {
