@@ -252,8 +252,11 @@ void restyle(VIEWER& viewer, std::optional<uint16_t> style)
 void nameServers()
 {
     for (VIEWER& viewer : Viewers(ViewersVisible))
-        if (viewer.captionBar != CaptionBar::Normal && mustNameServer(viewer))
+        if (viewer.captionBar != CaptionBar::Normal && mustNameServer(viewer)) {
             restyle(viewer);
+            const RECT place = frameRectOf(viewer);
+            SetViewerGeometry(viewer, POINT{place.left, place.top}, {});
+        }
 }
 
 void applyStyles(VIEWER& viewer, WindowStyles styles)
@@ -285,6 +288,7 @@ bool setVisible(VIEWER& viewer, bool visible, uint32_t options)
     VIEWER& before = currentViewer();
     if (visible) {
         show(viewer, options == 0);
+        nameServers();
     } else {
         enableOwnerOfModal(viewer);
         ViewerShowActivate(viewer, ShowFrame::Hide);
