@@ -392,8 +392,8 @@ intptr_t DialogBoxIndirectParam(HMODULE module, const void* text, HWND owner, DL
     ComingUp comesUp(isAnsweringEnd());
     if (!comesUp)
         return 0;
-    // Into his own he may have typed ahead.
-    if (!hasAsked() || !originOfDialogs().empty())
+    // Into others he may have typed ahead.
+    if (!hasAsked())
         LetUserLook(0);
     return runDialogBox(comesUp, module, text, owner, procedure, parameter);
 }
