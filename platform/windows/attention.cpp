@@ -228,6 +228,16 @@ bool hasComeBetween(const Native& native, QPoint pointer, Moment when)
     return isGuarded() && !isWayland() && native.type() != Qt::ToolTip && std::ranges::none_of(natives(), isKnown);
 }
 
+// A game can bring the menu bar of its window under his pointer while he clicks on and on.
+bool isPlaying(const Native& native, QPoint pointer, Moment when)
+{
+    constexpr std::chrono::milliseconds betweenFastClicks(700);
+    static Moment before;
+    const auto pause = when - std::exchange(before, when);
+    return pause < betweenFastClicks && isGuarded() && isStrangers(native.top)
+        && hitFrame(*ownWindow(native.top), {pointer.x(), pointer.y()}) == HTMENU;
+}
+
 // An open menu takes the clicks beside it, too.
 Native& clickedThrough(Native& taker, QPoint pointer)
 {
@@ -492,7 +502,8 @@ HWND noteUserClicks(Native& taker, const QMouseEvent& click)
         Native& native = clickedThrough(taker, pointer);
         const bool triesAgain = last.kind == Act::UnheardClick && last.window == native.top;
         const bool isBetween = hasComeBetween(native, pointer, when);
-        const bool isHeard = !isBetween && when - newSince(native, pointer, triesAgain) >= shortRest;
+        const bool isHeard = !isPlaying(native, pointer, when) && !isBetween
+            && when - newSince(native, pointer, triesAgain) >= shortRest;
         native.known = Native::wherever;
         if (isHeard && isDialog(native.top) && isStrangers(native.top))
             visit(askerOf(native.top));  // else what he types there would be refused
