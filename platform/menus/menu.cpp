@@ -5,6 +5,7 @@
 
 #include "platform/inner/menu.h"
 
+#include "platform/inner/attention.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/wide.h"
 #include "platform/letters.h"
@@ -297,6 +298,8 @@ HMENU GetMenu(HWND window)
 
 bool DrawMenuBar(HWND window)
 {
+    if (const Window* const w = ownWindow(window))
+        noteMenuBar(*w);
     // The line may need another height now.
     return SetWindowPos(window, 0, 0, 0, 0, 0,
                         SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);

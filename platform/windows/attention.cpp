@@ -6,6 +6,8 @@
 // - He has seen a window where he has clicked into it, and all of it once it has stood for a while (`knownPart`). A
 //   box, another book in the same window (`arrival`), what lay below a stranger's window (`uncovered`) and what a
 //   stranger's page has laid over his own within it (`covered`) he has seen after a short rest.
+// - A menu bar that a stranger's page has brought there (`barSince`) he has seen once he has paused. Whoever plays
+//   clicks on and on, or as soon as the game says so.
 //
 // A click or key that comes too soon does nothing. A click into a stranger's window that has come between him and what
 // he was heading for only tells him that it is there. A busy program takes up clicks and keys late: input.cpp drops
@@ -66,6 +68,7 @@ bool (*ownWork)() = [] { return false; };
 using Moment = std::chrono::steady_clock::time_point;
 Moment now() { return std::chrono::steady_clock::now(); }
 constexpr std::chrono::milliseconds shortRest(500);
+constexpr std::chrono::milliseconds longEnoughToSee(1500);
 // Who types slowly has his eyes on the keys.
 constexpr std::chrono::milliseconds restFromText(1500);
 
@@ -80,6 +83,9 @@ struct Act {
     int intrusions = 0;                     // since then
     std::optional<std::string> ended = {};  // whose window or dialog has gone by it: he waits for what follows
 } last;
+
+Moment lastPress;    // of a button of the mouse
+Moment lookedUntil;  // when he had last pressed none for long enough to see what is there
 
 // The window where he has gone. 0: he has met another on his way there. Nothing: he has just started the program.
 std::optional<HWND> goal;
@@ -140,11 +146,7 @@ bool isWhereHeActed(QPoint pointer)
 // Qt calls a minimised one visible.
 bool shows(const Native& native) { return native.isVisible() && !(native.windowStates() & Qt::WindowMinimized); }
 
-bool hasStoodForLong(const Native& native, Moment when = now())
-{
-    constexpr std::chrono::milliseconds longEnough(1500);
-    return when - native.placedAt >= longEnough;
-}
+bool hasStoodForLong(const Native& native, Moment when = now()) { return when - native.placedAt >= longEnoughToSee; }
 
 Region knownPart(const Native& native, Moment when = now())
 {
@@ -218,6 +220,17 @@ Moment newSince(const Native& native, QPoint pointer, bool triesAgain)
                      isUncovered ? uncovered.when : Moment(), isCovered ? covered.when : Moment()});
 }
 
+void uncover(const Region& place)
+{
+    uncovered.add(place);
+    for (Native* const each : natives()) {
+        const Window& w = *ownWindow(each->top);
+        const QRect bar = rectangleOf(barPlace(w)).translated(w.rect.left + w.shift.x, w.rect.top + w.shift.y);
+        if (place.intersects(bar))
+            each->barSince = now();
+    }
+}
+
 // He was on his way to what he has seen there.
 bool hasComeBetween(const Native& native, QPoint pointer, Moment when)
 {
@@ -228,13 +241,9 @@ bool hasComeBetween(const Native& native, QPoint pointer, Moment when)
     return isGuarded() && !isWayland() && native.type() != Qt::ToolTip && std::ranges::none_of(natives(), isKnown);
 }
 
-// A game can bring the menu bar of its window under his pointer while he clicks on and on.
-bool isPlaying(const Native& native, QPoint pointer, Moment when)
+bool isInNewBar(const Native& native, QPoint pointer)
 {
-    constexpr std::chrono::milliseconds betweenFastClicks(700);
-    static Moment before;
-    const auto pause = when - std::exchange(before, when);
-    return pause < betweenFastClicks && isGuarded() && isStrangers(native.top)
+    return isGuarded() && lookedUntil - native.barSince < longEnoughToSee
         && hitFrame(*ownWindow(native.top), {pointer.x(), pointer.y()}) == HTMENU;
 }
 
@@ -306,7 +315,7 @@ void noteComing(Native& native, const Region& place)
         return;
     }
     native.known = hasAsked() ? Native::wherever : knownPart(native) & place;
-    native.placedAt = now();  // the desktop reports it later
+    native.placedAt = native.barSince = now();  // the desktop reports it later
 }
 
 // What he types there is for the active window, if the desktop has given it the keys only because it has come up.
@@ -451,7 +460,7 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     // A window that moves takes along what of others lies within it.
     if (next && next->left == w.rect.left && next->top == w.rect.top)
         cleared -= rectangleOf(*next);
-    uncovered.add(isWayland() && !cleared.isEmpty() ? Region(Native::wherever) : cleared);
+    uncover(isWayland() && !cleared.isEmpty() ? Region(Native::wherever) : cleared);
 }
 
 void notePartPlaced(Window& w, const Region& before, POINT insideBefore)
@@ -470,7 +479,7 @@ void notePartPlaced(Window& w, const Region& before, POINT insideBefore)
     };
     // One of his own makes room for one of theirs.
     if (!isStrangers(w.id))
-        return uncovered.add(onScreen(after));
+        return uncover(onScreen(after));
     const Region either = before | after, changed = before ^ after;
     // What lies within it has gone along, and may be cut off now where others come.
     Region ofOthers = placeOfOthers(w.id, w, Native::wherever.boundingRect());
@@ -479,10 +488,16 @@ void notePartPlaced(Window& w, const Region& before, POINT insideBefore)
         ofOthers |= placeOfOthers(w.id, *w.parent, either.boundingRect());
     if (ofOthers.isEmpty())
         return;
-    uncovered.add(onScreen((way.isNull() ? changed : either) & ofOthers));
+    uncover(onScreen((way.isNull() ? changed : either) & ofOthers));
     // Only then does it ask the X server for the pointer: a game may move a window thousands of times.
     if (const Region over = onScreen(changed & ofOthers); !over.isEmpty() && !hasAsked())
         covered.add(over);
+}
+
+void noteMenuBar(const Window& w)
+{
+    if (w.native && (isStrangers(w.id) || !originOfDialogs().empty()))
+        w.native->barSince = now();
 }
 
 void noteTimeOfInput(uint64_t timestamp)
@@ -502,8 +517,10 @@ HWND noteUserClicks(Native& taker, const QMouseEvent& click)
         Native& native = clickedThrough(taker, pointer);
         const bool triesAgain = last.kind == Act::UnheardClick && last.window == native.top;
         const bool isBetween = hasComeBetween(native, pointer, when);
-        const bool isHeard = !isPlaying(native, pointer, when) && !isBetween
-            && when - newSince(native, pointer, triesAgain) >= shortRest;
+        if (when - std::exchange(lastPress, when) >= longEnoughToSee)
+            lookedUntil = when;
+        const bool isHeard =
+            !isInNewBar(native, pointer) && !isBetween && when - newSince(native, pointer, triesAgain) >= shortRest;
         native.known = Native::wherever;
         if (isHeard && isDialog(native.top) && isStrangers(native.top))
             visit(askerOf(native.top));  // else what he types there would be refused
@@ -677,9 +694,13 @@ bool mayMove(const Window& w)
         last.at = QCursor::pos();
         return true;
     }
-    if (!isGuarded() || isWayland())
-        return true;
     const QRect place = placeOf(w);
+    if (!isGuarded())
+        return true;
+    if (isWayland()) {
+        noteComing(*w.native, place);
+        return true;
+    }
     // It would take the next click that he makes there, and what he types then.
     if (w.keptBehind && w.keptBehind == windowOfUser() && !isShownByPageOfUser(w))
         for (const HWND each : {w.keptBehind, GetActiveWindow()})
