@@ -179,7 +179,7 @@ int IdlePeekMessage(MSG* message)
         if (!isAnyAtWork())
             forgetBreak();
         noticeLeaving();
-        nameServers();
+        showTitleBars();
         for (size_t calls = deferredCalls(DeferredQueue::BeforeNextMessage); calls > 0; calls--)
             runOneDeferred(DeferredQueue::BeforeNextMessage);
         if (PeekMessage(message, 0, 0, 0, PM_REMOVE)) {

@@ -249,13 +249,14 @@ void restyle(VIEWER& viewer, std::optional<uint16_t> style)
         ViewerSizeChanged(viewer, false, false);
 }
 
-void nameServers()
+void showTitleBars()
 {
     for (VIEWER& viewer : Viewers(ViewersVisible))
         if (viewer.captionBar != CaptionBar::Normal && mustNameServer(viewer)) {
             restyle(viewer);
+            // The desktop puts the bar above what is there.
             const RECT place = frameRectOf(viewer);
-            SetViewerGeometry(viewer, POINT{place.left, place.top}, {});
+            SetViewerGeometry(viewer, POINT{place.left, std::max(place.top, GetSystemMetrics(SM_CYCAPTION))}, {});
         }
 }
 
@@ -288,7 +289,7 @@ bool setVisible(VIEWER& viewer, bool visible, uint32_t options)
     VIEWER& before = currentViewer();
     if (visible) {
         show(viewer, options == 0);
-        nameServers();
+        showTitleBars();
     } else {
         enableOwnerOfModal(viewer);
         ViewerShowActivate(viewer, ShowFrame::Hide);
