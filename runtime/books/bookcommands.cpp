@@ -6,8 +6,6 @@
 #include "base/store/inplace.h"
 #include "common/guards.h"
 #include "platform/file.h"
-#include "platform/module.h"
-#include "platform/process.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
 #include "runtime/books/navigation.h"
@@ -33,20 +31,20 @@ uint32_t newBook(const CommandCall&)
     return 1;
 }
 
-// All texts of a reader are in the letters of its first book, or of the user's language. A book with others gets a
-// reader of its own, which takes the place of this one.
-bool opensInNewReader(const std::string& book)
+// All texts of a reader are in the letters of its first book, or of the user's language. One in secure mode knows no
+// other book of the user's: whatever the first one has learned or left would reach it.
+bool needsNewReader(const std::string& book)
 {
-    if (state.launched || environment.secureMode || hasOurLetters(book.c_str()))
+    return environment.secureMode || (!state.launched && !hasOurLetters(book.c_str()));
+}
+
+// It takes the place of this one, which ends only if the book can be opened.
+bool openInNewReader(const std::string& book)
+{
+    if (!canBeFirstBook(book))
         return false;
-    // The user's answers hold until this one ends.
-    if (!ZaCdbQueryMultiSave(MultiSave::All))
-        return true;
-    if (WinExec('"' + GetModuleFileName(0) + "\" \"" + book + '"', 1) <= 31) {
-        forgetAnswers();
-        return false;
-    }
-    PostMessage(state.mainFrame, WM_CLOSE, 0, 0);
+    state.nextBook = book;
+    leaveReader(currentViewer());
     return true;
 }
 
@@ -62,10 +60,11 @@ std::optional<std::string> askForBook()
 uint32_t open(const CommandCall&)
 {
     PrepareViewersForCommand();
-    if (const std::optional<std::string> path = askForBook(); path && !opensInNewReader(*path)) {
+    if (const std::optional<std::string> path = askForBook()) {
         const OnBehalf whose(OnBehalf::OfUser, *path);
+        const bool isOpen = needsNewReader(*path) ? openInNewReader(*path) : OpenBookInMainViewer(path->c_str());
         // An error tells scripts what he has chosen.
-        if (!OpenBookInMainViewer(path->c_str()) && environment.secureMode)
+        if (!isOpen && environment.secureMode)
             setSystemError(emptyValue, 0);
     }
     ZaCdbClearBookRefs();

@@ -325,7 +325,7 @@ bool closeBooksAtExit()
     ResetScriptError();
     relinkSystemBooks();
     showMainViewerAgain();
-    UserStaysAfterFatal();
+    noteUserStays();
     return false;
 }
 

@@ -9,6 +9,7 @@
 #include "base/model/book.h"
 #include "base/objfile/format.h"
 #include "base/store/files.h"
+#include "base/store/trust.h"
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
@@ -322,6 +323,21 @@ bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer, std::string
     else
         detachBook(viewer);
     return reportOpenError(reason, path);
+}
+
+bool canBeFirstBook(const std::string& path)
+{
+    const Replaced likeFirst(
+        bookTrust.mayBeSaved, +[](const std::string&) { return true; });
+    VALUE book;
+    if (ZaCdbCreateBookRef(&book, mainViewer().instance, FileBehindLink(path).c_str())) {
+        CdbDerefVALUE(book);
+        return true;
+    }
+    reportOpenError(ErrorCode(environment.code), path);
+    if (environment.severity > SeverityAbort)
+        ReportPendingScriptError();
+    return false;
 }
 
 bool OpenBookInMainViewer(const char* path)

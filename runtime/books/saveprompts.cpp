@@ -199,6 +199,12 @@ int BookQuerySave(const char* path, VALUE book, SaveKind kind)
     return answer == SaveAnswer::Save ? IDYES : answer == SaveAnswer::Discard ? IDNO : IDCANCEL;
 }
 
+void noteUserStays()
+{
+    state.nextBook.clear();
+    UserStaysAfterFatal();
+}
+
 bool ZaCdbQueryMultiSave(MultiSave which)
 {
     isSettledForSession = false;
@@ -207,7 +213,7 @@ bool ZaCdbQueryMultiSave(MultiSave which)
                                       state.module, mainViewer().bookRef);
     const bool goesOn = succeeded(status) && agreed;
     if (!goesOn)
-        UserStaysAfterFatal();
+        noteUserStays();
     return goesOn;
 }
 

@@ -4,9 +4,9 @@
 //     who ends                      when
 //     those from afar               the user leaves their books (visit.h), or closes the main window
 //     those that he doesn't trust   he closes it on such a page, has closed three of their windows in a row
-//                                   (patience.h), holds both Shift keys, or cancels a print job; he goes,
-//                                   and what he does elsewhere waits
-//     all                           the desktop ends, and in secure mode he opens another book
+//                                   (patience.h), holds both Shift keys, or cancels a print job; he opens a
+//                                   book that gets another reader; he goes, and what he does elsewhere waits
+//     all                           the desktop ends
 //
 // Both Shift keys also end the running script of a book that he trusts, and that one alone.
 #pragma once

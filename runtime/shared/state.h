@@ -89,6 +89,7 @@ struct State : ReaderSettings {
     //     environment.noScripts     none hears of what goes now: it has had its say
     //     mayScriptsFromAfarBegin   false: he has found no other way to be rid of them (endingscripts.h)
     bool exitRequested = false;  // the main loop will ask the books whether it may end
+    std::string nextBook;        // another reader opens it once this one has ended; "": none
     bool sessionEnds = false;    // the user has agreed, and may not be there any more: nobody is asked
     bool quitting = false;       // the books go, and nothing brings them back
 

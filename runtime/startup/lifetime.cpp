@@ -16,6 +16,7 @@
 #include "platform/file.h"
 #include "platform/filesharing.h"
 #include "platform/input.h"
+#include "platform/module.h"
 #include "platform/place.h"
 #include "platform/process.h"
 #include "platform/settings.h"
@@ -162,7 +163,7 @@ bool openFirstBook(const Switches& switches)
     if (void* breakByte = nullptr; ObjNetGetBreakAddress(&breakByte) && breakByte)
         environment.breakByte = static_cast<const std::atomic<uint8_t>*>(breakByte);
     state.newObjectDefaults.font = startFont();
-    if (!OpenInitialBook() || !CreateMainFrameWindow(IsWindow(state.hostWindow) ? state.hostWindow : 0))
+    if (!OpenInitialBook() || !CreateMainFrameWindow(IsWindow(state.hostWindow) ? state.hostWindow : 0, switches.place))
         return false;
     setUpDisplay();
     loadSystemBooks();
@@ -267,6 +268,47 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     return true;
 }
 
+// Another book comes where the user has the window of the last one.
+struct {
+    std::string place;
+    uint32_t show = SW_SHOWNORMAL;
+} windowOfNext;
+
+void noteWindowForNext()
+{
+    const HWND frame = state.mainFrame;
+    RECT bounds;
+    if (IsZoomed(frame))
+        windowOfNext.show = SW_SHOWMAXIMIZED;
+    else if (!IsIconic(frame) && GetWindowRect(frame, &bounds))
+        windowOfNext.place = Format(" -SYS:AT=%d,%d", bounds.left, bounds.top);
+}
+
+// As this one was started, but for what belongs to its book.
+std::string switchesForNext()
+{
+    const std::string& books = systemBooksOfCommandLine();
+    const char* const trust = environment.secureMode ? " -SYS:S" : trustsBooksFromAfar() ? " -SYS:NS" : "";
+    return trust + windowOfNext.place + (books.empty() ? "" : " -SYS:STARTUPSYSBOOK=\"" + books + '"');
+}
+
+uint32_t startProgramAnew(const std::string& book, const std::string& switches, uint32_t show)
+{
+    return WinExec('"' + GetModuleFileName(0) + "\" \"" + book + '"' + switches, show);
+}
+
+// Its book may be one that was open here, or that only one program at a time may have.
+int startNext()
+{
+    constexpr uint32_t lastError = 32;
+    constexpr int offset = 3;
+    if (state.nextBook.empty() || state.sessionEnds)
+        return 0;
+    SetCurrentDirectory(SplitPath(state.nextBook).folder);
+    const uint32_t outcome = startNextReader(state.nextBook, switchesForNext(), windowOfNext.show);
+    return outcome > lastError ? 0 : int(outcome) + offset;
+}
+
 void runUntilExit()
 {
     for (;;) {
@@ -315,8 +357,10 @@ int WinMainProxy(HMODULE module, HMODULE, char* commandLine, int show, HWND* spl
     StopVlkNet3Thread();
     ShutdownConfig();
     ShutdownW32to16(1);
-    return 0;
+    return startNext();
 }
+
+uint32_t (*startNextReader)(const std::string& book, const std::string& switches, uint32_t show) = startProgramAnew;
 
 bool QueryExitRuntime(ExitReason reason)
 {
@@ -331,6 +375,7 @@ bool QueryExitRuntime(ExitReason reason)
         return false;
     }
     if (reason == ExitReason::Close) {
+        noteWindowForNext();
         ResetViewerResources(mainViewer());
         DestroyWindow(state.mainFrame);
     }

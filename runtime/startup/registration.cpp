@@ -118,14 +118,14 @@ bool InitFirstInstance()
         && ask(ZaCdbInit);
 }
 
-bool CreateMainFrameWindow(HWND host)
+bool CreateMainFrameWindow(HWND host, POINT place)
 {
     // No window has its parent in another process: the frame stands by itself then.
     if (uint32_t process = 0; !GetWindowThreadProcessId(host, &process) || process != GetCurrentProcessId())
         host = 0;
     const uint32_t style = WS_OVERLAPPEDWINDOW | WS_CLIPCHILDREN | (host ? WS_CHILD : 0);
-    const HWND frame = CreateWindowEx(0, mainFrameClass, "", style, CW_USEDEFAULT, CW_USEDEFAULT, CW_USEDEFAULT,
-                                      CW_USEDEFAULT, host, 0, state.module, nullptr);
+    const HWND frame = CreateWindowEx(0, mainFrameClass, "", style, place.x, place.y, CW_USEDEFAULT, CW_USEDEFAULT,
+                                      host, 0, state.module, nullptr);
     if (!IsWindow(frame))
         return false;
     if (state.launched) {

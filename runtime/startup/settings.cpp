@@ -33,6 +33,7 @@ constexpr size_t longestList = 1024;
 constexpr int largestPage = 31680, lowestPage = 144;
 
 std::string extraSystemBook, startFolder;  // the names count from there, too
+std::string extraAtStart;                  // as they were found then
 
 std::string setting(const char* key)
 {
@@ -43,7 +44,7 @@ std::string setting(const char* key)
 
 bool isTrue(const std::string& text) { return text.starts_with('t') || text.starts_with('T'); }
 
-// "": no book has the name. One with a folder means the same file when the user has opened another book.
+// "": no book has the name. One with a folder means the same file beside another book.
 std::string findSystemBook(const std::string& name)
 {
     for (const std::string& book : {name, GetFullPathName(startFolder + "\\" + name)}) {
@@ -53,6 +54,21 @@ std::string findSystemBook(const std::string& name)
             return isFile && FindLastSeparator(name) != name.npos ? GetFullPathName(found) : book;
     }
     return "";
+}
+
+// Without those that no book has.
+std::string validOnes(const std::string& names)
+{
+    std::vector<std::string> items;
+    for (const auto item : std::views::split(names, ','))
+        items.emplace_back(item.begin(), item.end());
+    std::string valid;
+    for (const std::string& name : namesOfItems(items, [](const auto& name) { return !findSystemBook(name).empty(); }))
+        if (const std::string book = findSystemBook(name); !book.empty())
+            valid += (valid.empty() ? "" : ",") + book;
+        else
+            RuntimeMessageBox(RuntimeText::SystemBookNotFound, MB_ICONEXCLAMATION, {name});
+    return valid;
 }
 
 int pageLength(const char* key, int least, int otherwise)
@@ -92,19 +108,14 @@ void setStartupSystemBook(std::string names)
     startFolder = GetCurrentDirectory();
 }
 
+const std::string& systemBooksOfCommandLine() { return extraAtStart; }
+
 std::string startupSystemBooks()
 {
-    std::vector<std::string> items;
-    for (const std::string& names : {extraSystemBook, setting("startupSysBooks")})
-        for (const auto item : std::views::split(names, ','))
-            items.emplace_back(item.begin(), item.end());
-    std::string valid;
-    for (const std::string& name : namesOfItems(items, [](const auto& name) { return !findSystemBook(name).empty(); }))
-        if (const std::string book = findSystemBook(name); !book.empty())
-            valid += (valid.empty() ? "" : ",") + book;
-        else
-            RuntimeMessageBox(RuntimeText::SystemBookNotFound, MB_ICONEXCLAMATION, {name});
-    return valid;
+    const std::string extra = validOnes(extraSystemBook), own = validOnes(setting("startupSysBooks"));
+    if (state.starting)
+        extraAtStart = extra;
+    return extra + (extra.empty() || own.empty() ? "" : ",") + own;
 }
 
 std::string startBook()

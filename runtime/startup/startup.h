@@ -3,14 +3,20 @@
 
 #include "common/types.h"
 
+#include <string>
+
 namespace runtime {
 
 #pragma GCC visibility push(default)
 
 // The reader from its start to its end, for the start program, whose splash window it
-// takes away. Always 0: the user or the launching window has heard of a failure.
+// takes away. 0: the user or the launching window has heard of any failure. Else the next reader could not be started:
+// an error of ShellExecute plus 3.
 int WinMainProxy(HMODULE module, HMODULE previous, char* commandLine, int show, HWND* splash, HMODULE program,
                  const char* iniName);
+
+// Starts the reader that takes the place of this one. Tests that live in its process do without another.
+extern uint32_t (*startNextReader)(const std::string& book, const std::string& switches, uint32_t show);
 
 #pragma GCC visibility pop
 

@@ -13,7 +13,7 @@ namespace runtime {
 namespace {
 
 constexpr std::string_view blanks = " \t\n";
-constexpr size_t longestValue = 260, longestPageName = 31;
+constexpr size_t longestValue = 260, longestList = 1024, longestPageName = 31;
 
 bool beginsWith(std::string_view text, std::string_view start)
 {
@@ -32,12 +32,12 @@ size_t lengthOfWord(std::string_view text)
     return text.size();
 }
 
-std::string valueOf(std::string_view word)
+std::string valueOf(std::string_view word, size_t longest = longestValue)
 {
     word.remove_prefix(std::min(word.find('='), word.size() - 1) + 1);
     if (word.starts_with('"'))
         word = word.substr(1, word.find('"', 1) - 1);
-    return std::string(word.substr(0, longestValue));
+    return std::string(word.substr(0, longest));
 }
 
 uint16_t pagePositionOf(const std::string& number)
@@ -58,6 +58,15 @@ HWND windowOf(std::string_view number)
     return std::from_chars(number.data() + prefix, end, window, 16).ptr == end ? window : 0;
 }
 
+POINT placeOf(const std::string& numbers)
+{
+    POINT place{CW_USEDEFAULT, CW_USEDEFAULT};
+    const char* const end = numbers.data() + numbers.size();
+    if (const char* const comma = std::from_chars(numbers.data(), end, place.x).ptr; comma != end)
+        std::from_chars(comma + 1, end, place.y);
+    return place;
+}
+
 struct Parse {
     Switches switches;
     bool secureGiven = false;
@@ -67,7 +76,7 @@ struct Parse {
     {
         const auto is = [&](std::string_view name) { return beginsWith(word, name); };
         if (is("SYS:STARTUPSYSBOOK=")) {
-            switches.systemBook = valueOf(word);
+            switches.systemBook = valueOf(word, longestList);
         } else if (is("SYS:PG#=")) {
             switches.firstPage = pagePositionOf(valueOf(word));
         } else if (is("SYS:PG=")) {
@@ -81,6 +90,8 @@ struct Parse {
             switches.secure = is("SYS:S");
             switches.trusting = !switches.secure;
             secureGiven = true;
+        } else if (is("SYS:AT=")) {
+            switches.place = placeOf(valueOf(word));
         } else if (is("SYS:TMP") || is("SYS:TEMP")) {
             return SetEnvironmentVariable(is("SYS:TMP") ? "tmp" : "temp", valueOf(word).c_str());
         }

@@ -45,6 +45,9 @@ void KeepWayBack();
 // A note that a script has shown belongs to the page, and nobody may be there to click it away.
 void closeNoteOf(const VIEWER& viewer);
 
+// Whatever scripts do that he doesn't trust, the books are asked next whether he may go.
+void leaveReader(const VIEWER& viewer);
+
 void ViewerCapture(VIEWER& viewer, Capture operation);
 // Whether a window may have the clicks and keys that the user means for the other one (0: for none that is known),
 // where he hasn't gone there himself. What he does in his own books is for no page from a URL, and what he does for one

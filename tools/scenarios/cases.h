@@ -19,6 +19,7 @@ struct Run {
     std::string book = "case.vlk";
     std::string switches;  // behind it on the command line
     std::vector<Step> steps;
+    std::filesystem::path folder = ".";  // in which it starts
 };
 
 struct Case {

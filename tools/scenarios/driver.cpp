@@ -13,6 +13,7 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/viewer.h"
+#include "runtime/startup/startup.h"
 #include "tools/scenarios/user.h"
 
 #include <sys/time.h>
@@ -50,7 +51,8 @@ struct Driver {
     std::deque<ExpectedBox> boxes;
     bool errorExpected = false;
     int idleMoments = 0;
-    std::filesystem::path progress;  // whole: the reader changes the current folder
+    std::filesystem::path progress, nextReader;  // whole: the reader changes the current folder
+    bool isFollowed = false;
 } driver;
 
 void limitStep()
@@ -133,8 +135,23 @@ void onIdle()
     }
 }
 
+// Boxes that are still expected may come as it starts.
+uint32_t noteNextReader(const std::string& book, const std::string& switches, uint32_t)
+{
+    constexpr uint32_t done = 33;
+    driver.isFollowed = true;
+    std::ofstream(driver.nextReader) << std::filesystem::current_path().native() << '\n'
+                                     << toUtf8(book) << '\n'
+                                     << toUtf8(switches) << '\n'
+                                     << driver.next << ' ' << driver.boxes.size();
+    return done;
+}
+
 int startReader(HMODULE instance, const char*, int show)
 {
+    startNextReader = noteNextReader;
+    while (nextStep() && nextStep()->word == "answer")
+        runStep(driver.run->steps[driver.next++]);
     TestClock(0);
     TestAnswer(answerBox);
     TestWhenIdle(onIdle);
@@ -143,6 +160,8 @@ int startReader(HMODULE instance, const char*, int show)
     const int code = runStartProgram(readerProgram, instance, commandLine.c_str(), show);
     TestWhenIdle(nullptr);
 
+    if (driver.isFollowed)
+        return code;
     // A step may end the reader itself, when no other follows or the next one starts it anew.
     const Step* next = nextStep();
     if (driver.phase == Phase::Starting || (next && next->word != "reopen"))
@@ -159,8 +178,31 @@ int driveReader(const Run& run, int argc, char** argv)
 {
     driver.run = &run;
     driver.progress = std::filesystem::absolute(progressFile);
+    driver.nextReader = std::filesystem::absolute(nextFile);
+    std::filesystem::current_path(run.folder);
     limitStep();
     return PlatformRun(argc, argv, startReader);
+}
+
+std::optional<Run> takeNextRun(const Run& run, const std::filesystem::path& books)
+{
+    const std::filesystem::path file = books / nextFile;
+    std::ifstream in(file);
+    Run next;
+    std::string folder;
+    size_t step = 0, boxes = 0;
+    if (!std::getline(in, folder) || !std::getline(in, next.book) || !std::getline(in, next.switches)
+        || !(in >> step >> boxes))
+        return std::nullopt;
+    std::filesystem::remove(file);
+    next.folder = folder;
+    next.steps.assign(run.steps.begin() + ptrdiff_t(step), run.steps.end());
+    for (size_t at = step; boxes > 0 && at-- > 0;)
+        if (run.steps[at].word == "answer") {
+            next.steps.insert(next.steps.begin(), run.steps[at]);
+            boxes--;
+        }
+    return next;
 }
 
 void fail(const std::string& reason)

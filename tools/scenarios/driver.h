@@ -16,6 +16,8 @@ using namespace driving;
 
 // Beside the case's folder: the line of the step under way, for whoever sees the process die.
 constexpr const char* progressFile = "../line";
+// The same of the reader that takes the place of this one.
+constexpr const char* nextFile = "../next";
 // Of the environment: the folder in which the runner was started.
 constexpr const char* startFolderVariable = "SCENARIOS_START_FOLDER";
 
@@ -23,6 +25,8 @@ constexpr const char* startFolderVariable = "SCENARIOS_START_FOLDER";
 bool isHang(int signal);
 // The exit code of the process.
 int driveReader(const Run& run, int argc, char** argv);
+// The rest of the steps, if another reader has taken the place of the one that lived through that run.
+std::optional<Run> takeNextRun(const Run& run, const std::filesystem::path& books);
 
 // What the steps are made of.
 

@@ -105,8 +105,9 @@ std::optional<std::string> failureOf(const Case& c, const Place& place)
         if (&run != &c.runs.front() && run.book.find("://") == run.book.npos)
             if (const auto damage = place.failureOf([&] { return runBookinfo(run.book); }))
                 return "bookinfo refuses " + run.book + ":\n" + *damage;
-        if (auto failure = place.failureOf([&] { return driveReader(run, 1, programArguments); }))
-            return failure;
+        for (std::optional<Run> part = run; part; part = takeNextRun(*part, place.books()))
+            if (auto failure = place.failureOf([&] { return driveReader(*part, 1, programArguments); }))
+                return failure;
     }
     return std::nullopt;
 }

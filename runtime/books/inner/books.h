@@ -42,6 +42,8 @@ bool adoptBook(VIEWER& viewer);
 // Puts the book in and lets showPage go to a page of it. If none comes to show, the old book returns.
 bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::function<bool()>& showPage,
                 const std::string& folder = {});
+// Whether a reader that starts with the book could open it. If not, the user hears why.
+bool canBeFirstBook(const std::string& path);
 // The main viewer after a failure that has left it without a book.
 void startOverInMainViewer();
 
@@ -68,6 +70,9 @@ bool isKeptLate(const VIEWER& viewer);
 SaveAnswer settleChanges(VIEWER& viewer);
 // The same once the scripts of a book have heard that it closes: nobody was asked if it had no changes before.
 bool settleLateChanges(VIEWER& viewer);
+
+// He has been asked whether the reader may end, or something has kept him.
+void noteUserStays();
 
 // closing.cpp
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/types.h"
+#include "platform/window.h"
 
 #include <optional>
 #include <string>
@@ -16,8 +17,9 @@ struct Switches {
     bool secure = false;
     std::variant<std::monostate, uint16_t, std::string> firstPage;  // by position from 0, or by name
     std::string systemBook;
-    std::string rest;       // the command line without them
-    bool trusting = false;  // not secure, and said so: books from afar may do what others do
+    std::string rest;                           // the command line without them
+    bool trusting = false;                      // not secure, and said so: books from afar may do what others do
+    POINT place{CW_USEDEFAULT, CW_USEDEFAULT};  // of the main window, unless the book says where
 };
 
 // Nothing: a variable of the environment could not be set.
@@ -30,6 +32,8 @@ std::string bookNameIn(std::string_view commandLine);
 void setStartupSystemBook(std::string names);
 // The valid ones among those that the command line and the settings name. The user hears of the others.
 std::string startupSystemBooks();
+// Those of the command line, for the next reader.
+const std::string& systemBooksOfCommandLine();
 // The full path of the book that the settings name; "" when there is none.
 std::string startBook();
 
@@ -47,7 +51,7 @@ void setGuards(const Switches& switches);
 bool registerWindowMessages();
 // Display metrics, window classes, clipboard formats and the store.
 bool InitFirstInstance();
-bool CreateMainFrameWindow(HWND host);
+bool CreateMainFrameWindow(HWND host, POINT place);
 
 // Sends the registered message of this name to the program that has launched us, if there is one.
 void tellHost(const char* message, WPARAM wParam = 0);

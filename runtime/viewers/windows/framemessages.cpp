@@ -266,10 +266,7 @@ LRESULT systemCommand(const FrameMessage& message, VIEWER& viewer)
 
     // A page that he doesn't trust has no say: it could keep the user for ever.
     if (command == SC_CLOSE && isOfUntrustedBook(viewer.pageRef)) {
-        endUntrustedScripts();
-        closeNoteOf(viewer);  // the script may be waiting for that
-        state.exitRequested = true;
-        PostMessage(state.mainFrame, WM_NULL, 0, 0);
+        leaveReader(viewer);
         return 0;
     }
     if (command == SC_CLOSE) {
@@ -435,6 +432,14 @@ KeysKept::~KeysKept()
     if (chosenIn_.leads != leadsBefore_ && GetFocus() == typesIn_ && IsWindowEnabled(page)
         && mayTakeInput(page, typesIn_))
         letUserTypeIn(page);
+}
+
+void leaveReader(const VIEWER& viewer)
+{
+    endUntrustedScripts();
+    closeNoteOf(viewer);  // the script may be waiting for that
+    state.exitRequested = true;
+    PostMessage(state.mainFrame, WM_NULL, 0, 0);
 }
 
 bool closesFilm(HWND frame)

@@ -206,7 +206,7 @@ void SetUpMainViewer(bool keepMenu)
     if (state.pendingShow == SW_SHOWMINNOACTIVE)
         settings.defaultState = ViewerState::Minimized;
     else if (settings.defaultState == ViewerState::None)
-        settings.defaultState = viewer.state;
+        settings.defaultState = state.pendingShow == SW_SHOWMAXIMIZED ? ViewerState::Maximized : viewer.state;
     if (state.launched && state.hostWindow && GetParent(viewer.hwndFrame) == state.hostWindow)
         settings.defaultType = ViewerType::Child;
 
