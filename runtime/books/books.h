@@ -44,12 +44,14 @@ void noteBookOpened(const std::string& path);
 // Whether the reader may bring in a file that he has chosen: the book that gets it has scripts that go on. To a server
 // it would go at once, and in secure mode nothing is fetched any more then. False: the script error says so.
 bool mayBringIn();
-// In secure mode: whether it is the one that the reader has opened, and no other yet.
+// In secure mode: whether it is the one with which the reader has started.
 bool mayBookBeSaved(const std::string& path);
 // In secure mode: whether he has chosen it himself, so that he waits for it.
 bool mayBookTakeTime(const std::string& path);
-// In secure mode: the last book of this machine that the reader himself has chosen. "": none.
-const std::string& bookOfReader();
+// The reader has started with this book, at the user's wish. Before any script of it runs.
+void noteFirstBook(VALUE book);
+// In secure mode: its path. "": it is from a URL, or there is none.
+std::string bookOfReader();
 
 // Before a command of the menus: objects that are active in place give their windows back.
 void PrepareViewersForCommand();

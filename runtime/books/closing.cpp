@@ -123,9 +123,7 @@ template<class Close> void closeUntold(Close close)
 CloseOutcome closeMainBook()
 {
     VIEWER& viewer = mainViewer();
-    // In secure mode all others end, too, when the user opens another.
-    const bool endsAll = environment.secureMode && OnBehalf::isUsersChoice();
-    if (!settleBooks(endsAll ? MultiSave::All : MultiSave::OfOwner))
+    if (!settleBooks(MultiSave::OfOwner))
         return CloseOutcome::Cancelled;
     const Replaced settled(mainBookSettled, true);
     CloseBookViewers(viewer.bookRef, viewer);
@@ -273,16 +271,6 @@ void closeWindowsLeftIn(const VIEWER& parent)
 void closeWindowsFromAfar()
 {
     closeWindows([](const VIEWER&) { return true; });
-}
-
-void closeAllBesideMainBook()
-{
-    const Replaced settled(mainBookSettled, true);
-    closeUntold([] {
-        unlinkSystemBooks();
-        (void)ClipCommandByType("all", ClipClose);
-        destroyOtherViewers();
-    });
 }
 
 bool mayCloseViewer(VIEWER& viewer)

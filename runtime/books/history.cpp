@@ -3,8 +3,7 @@
 // Going back notes the page once more, so the list only grows at its end; `backPosition`
 // is the entry from which the next step back counts.
 //
-// Scripts know, take and replace only the entries of books that are open to them: those from URLs those of their
-// server.
+// Scripts of books from URLs know, take and replace only the entries of their server.
 
 #include "runtime/books/history.h"
 
@@ -53,12 +52,7 @@ std::vector<Entry> listed;  // by line of the dialog's list
 
 std::string mainBookPath() { return bookPathOf(mainViewer().bookRef); }
 
-bool isForRunningScript(const Entry& entry)
-{
-    if (isScriptFromAfar())
-        return entry.isOfServer(serverOfScript());
-    return entry.isFromAfar || entry.book.empty() || mayBookBeNamed(entry.book);
-}
+bool isForRunningScript(const Entry& entry) { return !isScriptFromAfar() || entry.isOfServer(serverOfScript()); }
 
 void startFromNewest() { backPosition = entries.empty() ? 0 : entries.size() - 1; }
 
@@ -183,7 +177,6 @@ bool PageHistoryGoBack(VALUE* page, std::string* folder)
         return false;
     while (entries.size() >= 2) {
         backPosition = (backPosition < 1 ? entries.size() - 1 : backPosition) - 1;
-        const GoingBackTo back(entries[backPosition].book);
         *folder = entries[backPosition].folder;
         if (findPage(entries[backPosition], page))
             return true;
@@ -281,7 +274,6 @@ bool PageHistoryChoose(int line)
     if (line < 0 || size_t(line) >= choices.size())
         return true;
     const Entry& entry = choices[size_t(line)];
-    const GoingBackTo back(entry.book);
     VALUE page;
     return findPage(entry, &page) && ViewerGoToObject(*Reference(page), mainViewer(), entry.folder);
 }
@@ -314,11 +306,6 @@ void PageHistoryRefreshBookPath(const std::string& before)
             entry.book = now;
             entry.folder = GetCurrentDirectory();
         }
-}
-
-void forgetPagesFromAfar()
-{
-    removeEntries([](const Entry& entry) { return entry.isFromAfar; });
 }
 
 void clearPageHistory()

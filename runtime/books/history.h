@@ -37,7 +37,6 @@ bool PageHistoryChoose(int line);
 void PageHistoryDropBook();
 void PageHistoryRefreshBookPath(const std::string& before);
 void clearPageHistory();
-void forgetPagesFromAfar();
 
 #pragma GCC visibility pop
 

@@ -186,7 +186,6 @@ bool goBackInViewer(VIEWER& viewer, OnBehalf::Whose whose)
     const Reference page(found);
     if (!well || !page)
         return false;
-    const GoingBackTo back(bookPathOf(*page));
     const Replaced going(goingBackTo, *page);
     // He has cancelled the question about his changes, say, or an error of "leavePage" has ended all this.
     const AtExit stays([] {
@@ -194,7 +193,7 @@ bool goBackInViewer(VIEWER& viewer, OnBehalf::Whose whose)
             stayInHistory();
     });
     const bool isForScript = whose == OnBehalf::OfBookFromAfar;
-    VIEWER& where = back.isHiddenFromScripts() || isForeignIn(viewer, *page, isForScript) ? mainViewer() : viewer;
+    VIEWER& where = isForeignIn(viewer, *page, isForScript) ? mainViewer() : viewer;
     if (isForScript && !isOfItsServer(where.pageRef))
         return raiseError(SeverityNumber, ScriptError::NotForRemoteBook), false;
     return ViewerGoToObject(*page, where, folder);

@@ -1,12 +1,11 @@
 // What scripts may read, fetch and keep in secure mode. The user trusts no book then, and his own may lie beside the
-// one that he opens.
+// one with which the reader has started. Each further one that he opens gets a reader of its own.
 //
-// - They read books in the folder of the one that he has opened, or gone back to, and other files there and below it.
+// - They read books in the folder of the first one, and other files there and below it.
 // - They fetch from servers until they have read a second book, as the request could tell what that says. For a book
 //   that keeps scores nothing is fetched: they may hold what another one says. Those that are called system books
 //   (".sbk") don't count: they hold scripts for others, and keep no scores.
-// - Scores are kept in the first book that he opens, and only until he opens another. All that scripts have set or
-//   started ends then, and he gets all books as they are on the disk.
+// - Scores are kept in the first one alone.
 
 #include "base/model/book.h"
 #include "base/model/store.h"
@@ -18,26 +17,19 @@
 #include "platform/place.h"
 #include "platform/text.h"
 #include "runtime/books/books.h"
-#include "runtime/books/history.h"
 #include "runtime/books/inner/books.h"
-#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 
-#include <algorithm>
 #include <filesystem>
 
 namespace runtime {
 namespace {
 
-std::vector<std::string> openedByReader;
-std::string opened;  // the last of them that he has chosen, if it is a book of this machine
-std::string folder;  // a native path
-
-bool isOpenedByReader(const std::string& path) { return std::ranges::count(openedByReader, path) != 0; }
+std::string opened;  // the first one; of one from a URL the copy
+std::string folder;  // of one of this machine: a native path
 
 bool liesIn(const std::string& inner, const std::string& outer)
 {
@@ -66,17 +58,6 @@ bool mayHoldBook(const std::string& path)
     return status != Status::NotABook && status != Status::BadArgument;
 }
 
-// He would take for his own what scripts have made of his books, or of the system books that help these.
-bool readBooksAnew(VIEWER& viewer, const std::string& path)
-{
-    if (path.empty())
-        return bool(ask(CdbRevertBooks, noValue));
-    CdbDerefVALUE(std::exchange(viewer.bookRef, noValue));
-    return ask(ZaCdbFileClose, viewer.instance, 1) && ask(CdbRevertBooks, noValue)
-        && ask(ZaCdbFileOpen, viewer.instance, path.c_str())
-        && ZaCdbCreateBookRef(&viewer.bookRef, viewer.instance, nullptr);
-}
-
 }
 
 bool liesElsewhere(VALUE book)
@@ -85,39 +66,21 @@ bool liesElsewhere(VALUE book)
         && RealFolderOf(bookPathOf(book)) != folder;
 }
 
-bool noteWhoOpened(VIEWER& viewer)
+void noteFirstBook(VALUE book)
 {
-    if (!environment.secureMode || !isMainViewer(viewer))
-        return true;
-    const std::string path = bookPathOf(viewer.bookRef);
-    const bool isLocal = !CdbIsBookRemote(viewer.bookRef);
-    const bool isChosen = OnBehalf::isUsersChoice() && !path.empty();
-    const bool isAnother = isChosen && isLocal && !openedByReader.empty() && !SameFile(path, opened);
-    const bool leavesOthers = isAnother || liesElsewhere(viewer.bookRef);
-    if (isLocal)
-        folder = RealFolderOf(path);  // "" of a new book
-    if (leavesOthers) {
-        endRunningScripts();
-        closeAllBesideMainBook();
-        if (!readBooksAnew(viewer, path))
-            return false;
-        endWhatScriptsHaveStarted();
-        forgetPagesFromAfar();
-    }
-    if (isChosen && isLocal) {
-        opened = path;
-        if (quietlyGet(viewer.bookRef, Property::SaveOnClose) == ARG(SaveOnClose::Yes))
-            CutOffServers();
-    }
-    if (isChosen && !isOpenedByReader(path))
-        openedByReader.push_back(path);
-    return true;
+    if (!environment.secureMode)
+        return;
+    opened = bookPathOf(book);
+    if (CdbIsBookRemote(book))
+        return;
+    folder = RealFolderOf(opened);
+    if (quietlyGet(book, Property::SaveOnClose) == ARG(SaveOnClose::Yes))
+        CutOffServers();
 }
 
 bool mayBookBeSaved(const std::string& path)
 {
-    const bool isFirst = openedByReader.empty() || (openedByReader.size() == 1 && isOpenedByReader(path));
-    return !environment.secureMode || (isFirst && !isCalledSystemBook(path));
+    return !environment.secureMode || ((opened.empty() || SameFile(path, opened)) && !isCalledSystemBook(path));
 }
 
 bool mayBookTakeTime(const std::string& path)
@@ -125,17 +88,9 @@ bool mayBookTakeTime(const std::string& path)
     return !environment.secureMode || SameFile(path, OnBehalf::fileOfUser());
 }
 
-const std::string& bookOfReader() { return opened; }
+std::string bookOfReader() { return folder.empty() ? "" : opened; }
 
-bool mayKeepScores(VALUE book) { return !openedByReader.empty() && mayBookBeSaved(bookPathOf(book)); }
-
-GoingBackTo::GoingBackTo(const std::string& book)
-{
-    // The scripts of the book on show know nothing of another that he has opened, as in File > Open.
-    const bool isAnother = isOpenedByReader(book) && !SameFile(book, opened);
-    if (environment.secureMode && (isAnother || !mayBookBeNamed(book)))
-        whose_.emplace(OnBehalf::OfUser, book);
-}
+bool mayKeepScores(VALUE book) { return !opened.empty() && mayBookBeSaved(bookPathOf(book)); }
 
 bool mayBookBeNamed(const std::string& path)
 {

@@ -233,7 +233,7 @@ Status detachBook(VIEWER& viewer)
 
 bool adoptBook(VIEWER& viewer)
 {
-    if (!ZaCdbCreateBookRef(&viewer.bookRef, viewer.instance, nullptr) || !noteWhoOpened(viewer))
+    if (!ZaCdbCreateBookRef(&viewer.bookRef, viewer.instance, nullptr))
         return false;
     ViewerSetBkgndMode(viewer, true);
     if (!isMainViewer(viewer))
@@ -292,10 +292,8 @@ bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer, std::string
     if (room != Status::Ok)
         return succeeded(Status::Failed);
     const Former before = formerOf(viewer);
-    // One that he doesn't trust neither keeps the user from his own, nor leaves a menu there: it could do anything by
-    // any name.
-    const bool goesHome = hadBook && isOfUntrustedBook(viewer.bookRef)
-        && (CdbIsBookRemote(viewer.bookRef) ? !CdbIsBookRemote(*wanted) : liesElsewhere(*wanted));
+    // One from a URL neither keeps the user from his own, nor leaves a menu there: it could do anything by any name.
+    const bool goesHome = hadBook && isOfBookFromAfar(viewer.bookRef) && !CdbIsBookRemote(*wanted);
     const bool keepMenu = hadBook && !goesHome && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);
     // What the user has answered holds until the windows have closed that go with the old book.
     const AtExit forget([&] {

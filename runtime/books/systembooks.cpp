@@ -10,8 +10,6 @@
 //   anywhere, and cost no URLs. Of any in another folder than his book scripts know nothing, and what these hear goes
 //   on to their like.
 // - Books and scripts add what lies beside the book that he has opened. What it costs: openedbooks.cpp.
-// - When he opens another book, only his own stay. All that these had set up has ended, so they hear "LinkSysBook"
-//   anew.
 //
 // Each active book is counted and locked once, so that it stays open although nobody shows
 // it. A new list is loaded whole before the old one is touched.
@@ -210,7 +208,7 @@ bool open(Whose whose, const std::string& path, VALUE* book)
     if (serverOfBook(*book) == server || isActive(OfUser, file) || isActive(whose, file))
         return true;
     const Reference asItWas(*book);
-    return ask(CdbRevertBooks, *book) && ZaCdbCreateBookRef(book, mainViewer().instance, path.c_str());
+    return ask(CdbRevertBook, *book) && ZaCdbCreateBookRef(book, mainViewer().instance, path.c_str());
 }
 
 // From the last to the first: the names get those that the books bring themselves.
@@ -389,12 +387,8 @@ bool SetSystemBooks(VALUE list)
 
 void dropSystemBooksOfScripts()
 {
-    // A name without a folder may mean another file now, or none, and the one before was a stranger's.
-    lists[OfUser] = {};
-    Names given = givenByUser;
-    std::erase_if(given, [](const std::string& name) { return pathOf(OfUser, name).empty(); });
-    const std::optional<Names> names = withBoundBooks(OfUser, given);
-    if (!names || !activate(OfUser, given, *names))
+    const std::optional<Names> names = withBoundBooks(OfUser, givenByUser);
+    if (!names || !activate(OfUser, givenByUser, *names))
         activate(OfUser, {}, {});
     ResetScriptError();
 }
@@ -447,7 +441,6 @@ void followMainBook(const std::string& folderBefore)
     keepSystemBooksOfUser();
     const Replaced left(folderLeft, folderBefore);
     boundSystemBooksChanged(addBoundSystemBooks | reportSystemBookFailure);
-    relinkSystemBooks();  // what they had set up may have ended with the last book
 }
 
 void followOtherBook()

@@ -45,8 +45,6 @@ void endAllWithNextMessage();
 // that, its scripts print nothing.
 void noteActOnVisit(VALUE book);
 bool isVisitUsed();
-// He goes on to another book.
-void forgetActsOnVisit();
 // Whether he has ever done so in the book with that path: what has changed there may be his own work.
 bool hasUserActedIn(const std::string& path);
 

@@ -28,11 +28,6 @@ const ReaderSettings& settingsOf(bool visit);
 // The visit is over, and the user's are in force.
 void dropSettingsOfVisit();
 
-// In secure mode a book that the user opens finds the settings with which the reader has started, not those of a
-// stranger's.
-void keepFirstSettings();
-void returnToFirstSettings();
-
 // A setting that the system itself changes for a while.
 template<class T> class [[nodiscard]] SetForNow {
 public:

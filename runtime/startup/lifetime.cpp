@@ -38,7 +38,6 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/visit.h"
-#include "runtime/shared/visitsettings.h"
 #include "runtime/startup/inner/start.h"
 #include "runtime/viewers/keyboard.h"
 #include "runtime/viewers/messageloop.h"
@@ -102,6 +101,7 @@ bool OpenInitialBook()
     const OnBehalf whose(OnBehalf::OfUser, book);
     mainViewer().title = book;  // what boxes on the way are about
     if (!book.empty() && putBookIntoViewer(book.c_str(), noValue, mainViewer())) {
+        noteFirstBook(mainViewer().bookRef);
         if (state.launched)
             PluginSetLaunchBook(bookPathOf(mainViewer().bookRef).c_str());
         return true;
@@ -150,12 +150,7 @@ bool showFirstPage(const Switches& switches)
 bool startStore()
 {
     const StartLock lock(productSection);  // all wait for it: the user is asked nothing meanwhile
-    if (!lock.isHeld() || !InitFirstInstance() || !ReadStartupSettings(SettingsToRead::AtStart)
-        || !createMainInstance())
-        return false;
-    if (environment.secureMode)
-        keepFirstSettings();
-    return true;
+    return lock.isHeld() && InitFirstInstance() && ReadStartupSettings(SettingsToRead::AtStart) && createMainInstance();
 }
 
 bool openFirstBook(const Switches& switches)

@@ -190,30 +190,21 @@ int CdbClearBookRefs(STATUS* status, SaveBookCallback query)
     });
 }
 
-void CdbRevertBooks(STATUS* status, VALUE which)
+void CdbRevertBook(STATUS* status, VALUE reference)
 {
     *status = 0;
     const SavedContext saved;
-    for (const HeldBook& book : holdAllBooks()) {
-        const bool isMeant = which == noValue || bookEntryOf(which) == &*book;
-        // The next book could know a page's address, and have it read with the login by which the user was there.
-        if (which == noValue) {
-            book->urls.clear();
-            book->urlsWithoutQuery.clear();
-        }
-        if (!isMeant || book->path.empty() || (!isChanged(*book) && !book->changesDropped))
-            continue;
-        if (which != noValue && book->users != book->namedUsers) {
-            *status = STATUS(Status::TargetIsOpen);
-            return;
-        }
-        if (book->locks == book->users) {
-            closeBook(*book);
-        } else {
-            book->path.clear();
-            (void)ObjHideFile(book->file);
-            closeWhenIdle(*book);
-        }
+    const HeldBook book = holdBook(bookEntryOf(reference));
+    if (book->path.empty() || (!isChanged(*book) && !book->changesDropped))
+        return;
+    if (book->users != book->namedUsers) {
+        *status = STATUS(Status::TargetIsOpen);
+    } else if (book->locks == book->users) {
+        closeBook(*book);
+    } else {
+        book->path.clear();
+        (void)ObjHideFile(book->file);
+        closeWhenIdle(*book);
     }
 }
 

@@ -3,7 +3,6 @@
 
 #include "base/model/loaded.h"
 #include "base/value/message.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
 
 #include <functional>
@@ -76,8 +75,6 @@ void noteUserStays();
 
 // closing.cpp
 
-// Other viewers and all clips. No script hears of it.
-void closeAllBesideMainBook();
 // Child viewers of another server than that of the page on which they lie now.
 void closeWindowsLeftIn(const VIEWER& parent);
 // Asks about every changed book.
@@ -103,20 +100,8 @@ void followOtherBook();
 
 // In secure mode: whether scripts of the book on show may know nothing of this one.
 bool liesElsewhere(VALUE book);
-// The viewer has just got its book. False: it could not be read without what scripts have made of it.
-bool noteWhoOpened(VIEWER& viewer);
 // In secure mode: whether saveOnClose counts.
 bool mayKeepScores(VALUE book);
-// The user returns to a book where he has been, whatever scripts may name.
-class GoingBackTo {
-public:
-    explicit GoingBackTo(const std::string& book);
-    // Scripts may not name it. In the main window theirs end, in another viewer they would have it before them.
-    bool isHiddenFromScripts() const { return whose_.has_value(); }
-
-private:
-    std::optional<OnBehalf> whose_;
-};
 
 // systembooks.cpp: tell all system books, unless that was the last they heard.
 

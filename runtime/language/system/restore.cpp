@@ -10,7 +10,6 @@
 #include "runtime/books/systembooks.h"
 #include "runtime/language/inner/timers.h"
 #include "runtime/machine/bridge.h"
-#include "runtime/machine/errors.h"
 #include "runtime/machine/variables.h"
 #include "runtime/programs/dde.h"
 #include "runtime/programs/translation.h"
@@ -19,7 +18,6 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/visit.h"
-#include "runtime/shared/visitsettings.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -100,13 +98,8 @@ void endWhatScriptsHaveStarted()
     FreeDeferredCalls();
     RemoveAllTranslations(0);
     dropVariables();
-    returnToFirstSettings();
     endVisit();
-    forgetActsOnVisit();
     restoreSettings();
-    // Both may tell of his other books.
-    keepSystemError(emptyValue);
-    state.commandLine.clear();
 }
 
 }

@@ -66,7 +66,7 @@ void noticeLeaving()
         endWhatScriptsHaveStarted();
     const bool hasLeft = std::exchange(isElsewhere, false) || isUnwanted;
     const bool isOver = hasLeft || (hasVisitBegun && !isAnyOnShow());
-    // In secure mode he trusts no book, and what he has used stays so until he opens another.
+    // In secure mode he trusts no book, and what he has used stays so.
     if (hasLeft || (isOver && !environment.secureMode))
         isUsed = false;
     if (!hasVisitBegun || !isOver)
@@ -101,7 +101,6 @@ void noteActOnVisit(VALUE book)
     booksUsedEver.insert(bookPathOf(book));
 }
 bool isVisitUsed() { return isUsed; }
-void forgetActsOnVisit() { isUsed = false; }
 bool hasUserActedIn(const std::string& path) { return booksUsedEver.contains(path); }
 
 }

@@ -1,4 +1,4 @@
-// Two sets of settings, of which one is in force, and in secure mode a third: that of the start.
+// Two sets of settings, of which one is in force.
 
 #include "runtime/shared/visitsettings.h"
 
@@ -43,8 +43,6 @@ struct Settings {
 
 // Those of the side whose turn it isn't. None: both have the same.
 std::optional<Settings> others;
-// Those that the reader has started with, in secure mode.
-std::optional<Settings> first;
 
 // A copy with formats of its own in the heap.
 Settings copyOf(const Settings& settings)
@@ -63,10 +61,9 @@ void forget(Settings& settings)
 }
 
 const Roots ofOthers([](const KeepValue& keep) {
-    for (std::optional<Settings>* const settings : {&others, &first})
-        if (*settings)
-            for (const VALUE* const format : (*settings)->formats())
-                keep(*format);
+    if (others)
+        for (const VALUE* const format : others->formats())
+            keep(*format);
 });
 
 }
@@ -101,18 +98,6 @@ void dropSettingsOfVisit()
     if (others)
         forget(*others);
     others.reset();
-}
-
-void keepFirstSettings() { first = copyOf(Settings()); }
-
-void returnToFirstSettings()
-{
-    if (!first)
-        return;
-    giveTurnTo(false);
-    Settings settings = copyOf(*first);
-    settings.swapWithThoseInForce();
-    forget(settings);
 }
 
 }
