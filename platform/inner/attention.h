@@ -26,8 +26,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next);
 // The same for a part of a window, or for what lies within one, once it is placed: where on the surface it has shown
 // until now, and where its client area has begun.
 void notePartPlaced(Window& w, const Region& before, POINT insideBefore);
-// The menu bar of a window comes, or shows other menus.
-void noteMenuBar(const Window& w);
+// The menu bar of a window has come, or may show other menus.
+void noteMenuBar(Window& w);
 
 // Of whatever the desktop tells about mouse and keys.
 void noteTimeOfInput(uint64_t timestamp);

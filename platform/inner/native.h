@@ -49,7 +49,6 @@ public:
     bool isAhead = false;         // shown before the program has come to it
     std::chrono::steady_clock::time_point placedAt;  // or shown, by the program
     Region known = wherever;                         // to the user, when it was placed
-    std::chrono::steady_clock::time_point barSince;  // others have brought its menu bar there
     QRect caret;                                     // as last shown
     int wheelRest = 0;                               // less than a line
 

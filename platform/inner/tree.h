@@ -30,6 +30,13 @@ struct ScrollState {
 
 class Native;
 
+// One of a menu bar, from the window's corner on.
+struct BarMenu {
+    RECT place;
+    std::string words;  // with those that it holds
+    bool operator==(const BarMenu&) const = default;
+};
+
 struct Window {
     HWND id = 0;
     std::shared_ptr<Class> kind;
@@ -64,6 +71,7 @@ struct Window {
     Region seen;  // kept until any window changes
     uint64_t seenAt = 0;
     ScrollState bars[3];  // across, down, the window itself as a bar
+    std::vector<BarMenu> menus;
 
     bool published = false;  // other processes can find it
     bool dying = false;
@@ -154,6 +162,7 @@ void defaultPosChanged(Window& w, const WINDOWPOS& told);
 // frame.cpp: borders, caption and bars of the styles.
 void defaultClientArea(const Window& w, RECT& rect);
 RECT barPlace(const Window& w);  // menu line, from the window's corner on
+std::vector<BarMenu> menusInBar(const Window& w);
 void paintDefaultFrame(Window& w);
 int hitFrame(const Window& w, POINT screen);
 // Runs the queue with the mouse captured and shows what comes for the window

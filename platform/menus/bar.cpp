@@ -6,6 +6,33 @@
 #include "platform/inner/tree.h"
 
 namespace platform {
+namespace {
+
+std::string wordsOf(const MenuItem& item)
+{
+    std::string words = item.text + '\n';
+    if (const std::shared_ptr<Menu> popup = item.isPopup() ? menuOf(item.popup) : nullptr)
+        for (const MenuItem& each : popup->items)
+            words += wordsOf(each);
+    return words;
+}
+
+}
+
+std::vector<BarMenu> menusInBar(const Window& w)
+{
+    const std::shared_ptr<Menu> menu = menuOf(GetMenu(w.id));
+    const RECT bar = barPlace(w);
+    std::vector<BarMenu> menus;
+    if (!menu || IsRectEmpty(&bar))
+        return menus;
+    const MenuLayout layout = layOutBar(*menu, bar.right - bar.left);
+    for (size_t i = 0; i < menu->items.size(); i++) {
+        menus.push_back({layout.items[i], wordsOf(menu->items[i])});
+        OffsetRect(&menus.back().place, bar.left, bar.top);
+    }
+    return menus;
+}
 
 int BarHeight(HMENU handle, int width)
 {

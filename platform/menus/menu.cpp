@@ -298,11 +298,12 @@ HMENU GetMenu(HWND window)
 
 bool DrawMenuBar(HWND window)
 {
-    if (const Window* const w = ownWindow(window))
-        noteMenuBar(*w);
     // The line may need another height now.
-    return SetWindowPos(window, 0, 0, 0, 0, 0,
-                        SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);
+    const bool isDrawn =
+        SetWindowPos(window, 0, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);
+    if (Window* const w = ownWindow(window))
+        noteMenuBar(*w);
+    return isDrawn;
 }
 
 }

@@ -6,7 +6,7 @@
 // - He has seen a window where he has clicked into it, and all of it once it has stood for a while (`knownPart`). A
 //   box, another book in the same window (`arrival`), what lay below a stranger's window (`uncovered`) and what a
 //   stranger's page has laid over his own within it (`covered`) he has seen after a short rest.
-// - A menu bar that a stranger's page has brought there (`barSince`) he has seen once he has paused. Whoever plays
+// - A menu bar that a stranger's page has brought there (`newBars`) he has seen once he has paused. Whoever plays
 //   clicks on and on, or as soon as the game says so.
 //
 // A click or key that comes too soon does nothing. A click into a stranger's window that has come between him and what
@@ -84,8 +84,12 @@ struct Act {
     std::optional<std::string> ended = {};  // whose window or dialog has gone by it: he waits for what follows
 } last;
 
-Moment lastPress;    // of a button of the mouse
-Moment lookedUntil;  // when he had last pressed none for long enough to see what is there
+Moment lastPress;    // of a key or a button
+Moment pausedUntil;  // for long enough to see what is there
+
+// Where others have brought menu bars, or laid them open. Once he has paused he has seen them.
+Region newBars;
+Moment newBarsCame;
 
 // The window where he has gone. 0: he has met another on his way there. Nothing: he has just started the program.
 std::optional<HWND> goal;
@@ -220,15 +224,36 @@ Moment newSince(const Native& native, QPoint pointer, bool triesAgain)
                      isUncovered ? uncovered.when : Moment(), isCovered ? covered.when : Moment()});
 }
 
+QRect onScreen(const Window& w, const RECT& part)
+{
+    return rectangleOf(part).translated(w.rect.left + w.shift.x, w.rect.top + w.shift.y);
+}
+
+void notePress(Moment when)
+{
+    if (when - std::exchange(lastPress, when) >= longEnoughToSee)
+        pausedUntil = when;
+}
+
+void noteNewBar(const Region& place)
+{
+    if (place.isEmpty())
+        return;
+    newBars = HasPausedSince(newBarsCame) ? place : newBars | place;
+    newBarsCame = now();
+}
+
+void noteBarsIn(const Region& place)
+{
+    for (const Native* const each : natives())
+        if (const Window& w = *ownWindow(each->top); each->isVisible())
+            noteNewBar(place & onScreen(w, barPlace(w)));
+}
+
 void uncover(const Region& place)
 {
     uncovered.add(place);
-    for (Native* const each : natives()) {
-        const Window& w = *ownWindow(each->top);
-        const QRect bar = rectangleOf(barPlace(w)).translated(w.rect.left + w.shift.x, w.rect.top + w.shift.y);
-        if (place.intersects(bar))
-            each->barSince = now();
-    }
+    noteBarsIn(place);
 }
 
 // He was on his way to what he has seen there.
@@ -243,7 +268,7 @@ bool hasComeBetween(const Native& native, QPoint pointer, Moment when)
 
 bool isInNewBar(const Native& native, QPoint pointer)
 {
-    return isGuarded() && lookedUntil - native.barSince < longEnoughToSee
+    return !HasPausedSince(newBarsCame) && newBars.contains(pointer)
         && hitFrame(*ownWindow(native.top), {pointer.x(), pointer.y()}) == HTMENU;
 }
 
@@ -315,7 +340,10 @@ void noteComing(Native& native, const Region& place)
         return;
     }
     native.known = hasAsked() ? Native::wherever : knownPart(native) & place;
-    native.placedAt = native.barSince = now();  // the desktop reports it later
+    native.placedAt = now();  // the desktop reports it later
+    if (const Window& w = *ownWindow(native.top);
+        !shows(native) || place.boundingRect().topLeft() != native.frameGeometry().topLeft())
+        noteNewBar(onScreen(w, barPlace(w)));
 }
 
 // What he types there is for the active window, if the desktop has given it the keys only because it has come up.
@@ -373,6 +401,8 @@ void SetActivationGuard(bool (*mayActivate)(HWND, HWND)) { activationGuard = may
 void SetPressGuard(bool (*mayTake)(HWND, HWND)) { pressGuard = mayTake; }
 void SetExpectation(bool (*isAnswer)()) { isExpected = isAnswer; }
 void SetOwnWork(bool (*isNow)()) { ownWork = isNow; }
+
+bool HasPausedSince(Moment change) { return !isGuarded() || pausedUntil - change >= longEnoughToSee; }
 
 bool IsKeptForLater(HWND window)
 {
@@ -438,8 +468,14 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     if (!next && w.id == last.window && last.kind != Act::UnheardClick && !originOfDialogs().empty()
         && mayTakePress(w.id, GetFocusOfUser()))
         last.ended = originOfDialogs();
-    if (!w.native || !isGuarded() || !isStrangers(w.id) || isByUser(*w.native))
+    if (!w.native || !isGuarded() || !isStrangers(w.id))
         return;
+    if (isByUser(*w.native)) {
+        // A click into a note ends it. In a game the next one comes there, too.
+        if (w.native->type() == Qt::ToolTip)
+            noteBarsIn(w.native->frameGeometry());
+        return;
+    }
     // One that he doesn't see has covered nothing. The program may bring it back there, when he comes.
     if (!shows(*w.native)) {
         if (!hasAsked()) {
@@ -494,10 +530,13 @@ void notePartPlaced(Window& w, const Region& before, POINT insideBefore)
         covered.add(over);
 }
 
-void noteMenuBar(const Window& w)
+void noteMenuBar(Window& w)
 {
+    const std::vector<BarMenu> before = std::exchange(w.menus, menusInBar(w));
     if (w.native && (isStrangers(w.id) || !originOfDialogs().empty()))
-        w.native->barSince = now();
+        for (const BarMenu& menu : w.menus)
+            if (!std::ranges::count(before, menu))
+                noteNewBar(onScreen(w, menu.place));
 }
 
 void noteTimeOfInput(uint64_t timestamp)
@@ -517,8 +556,7 @@ HWND noteUserClicks(Native& taker, const QMouseEvent& click)
         Native& native = clickedThrough(taker, pointer);
         const bool triesAgain = last.kind == Act::UnheardClick && last.window == native.top;
         const bool isBetween = hasComeBetween(native, pointer, when);
-        if (when - std::exchange(lastPress, when) >= longEnoughToSee)
-            lookedUntil = when;
+        notePress(when);
         const bool isHeard =
             !isInNewBar(native, pointer) && !isBetween && when - newSince(native, pointer, triesAgain) >= shortRest;
         native.known = Native::wherever;
@@ -554,6 +592,7 @@ bool noteUserPresses(const Native& reached, int key, uint64_t timestamp, bool is
         return false;
     const bool isLetter = key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown;
     const Moment when = momentOf(timestamp);
+    notePress(when);
     const bool isHeldSince = isHeldDown && last.when < gone.when;
     if ((when < gone.typesUntil || isHeldSince) && !isStrangers(native.top)) {
         gone.typesUntil = std::min(when + shortRest, gone.when + longestForGone);
@@ -589,6 +628,8 @@ void noteGoing(Native& native)
 
 void noteNewState(Native& native)
 {
+    if (!originOfDialogs().empty())
+        noteNewBar(Native::wherever);
     noteComing(native, native.frameGeometry());
     noteChange(native);
 }

@@ -8,6 +8,7 @@
 
 #include "common/types.h"
 
+#include <chrono>
 #include <map>
 #include <optional>
 #include <string>
@@ -22,6 +23,7 @@ struct MENUITEMREC {
     uint16_t symbol = 0;      // of the name among the messages, for a pop-up among the menus; 0: none
     bool unanswered = false;  // gray, since no script has an answer to the command
     std::string server = {};  // whose page from a URL has added it; "": none
+    std::chrono::steady_clock::time_point reshapedAt = {};  // a pop-up: by scripts that the user doesn't trust
 };
 
 // From a key to a command. The key's upper byte tells what is held: 1 Alt, 2 Shift, 4 Ctrl.

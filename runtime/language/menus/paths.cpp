@@ -4,6 +4,7 @@
 
 #include "runtime/machine/routines.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/menus.h"
 
@@ -45,6 +46,13 @@ void NamedMenu::changed() const
     bar.edited = true;
     if (isBar() && &bar == GetMenuBar(viewer))
         ShowMenuBar(viewer);
+}
+
+void NamedMenu::reshaped() const
+{
+    if (!isBar() && isForUntrustedScript())
+        bar.popups[menu].reshapedAt = std::chrono::steady_clock::now();
+    changed();
 }
 
 std::optional<NamedMenu> findMenu(VIEWER& viewer, uint16_t level, VALUE path)

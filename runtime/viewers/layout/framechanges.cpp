@@ -254,9 +254,12 @@ void showTitleBars()
     for (VIEWER& viewer : Viewers(ViewersVisible))
         if (viewer.captionBar != CaptionBar::Normal && mustNameServer(viewer)) {
             restyle(viewer);
-            // The desktop puts the bar above what is there.
-            const RECT place = frameRectOf(viewer);
-            SetViewerGeometry(viewer, POINT{place.left, std::max(place.top, GetSystemMetrics(SM_CYCAPTION))}, {});
+            // The desktop puts the bar above what is there. It's no higher than what lies above the main page.
+            const RECT place = frameRectOf(viewer), main = frameRectOf(mainViewer());
+            POINT page{};
+            ClientToScreen(mainViewer().hwndFrame, &page);
+            const LONG highest = std::max<LONG>(page.y - main.top, GetSystemMetrics(SM_CYCAPTION));
+            SetViewerGeometry(viewer, POINT{place.left, std::max(place.top, highest)}, {});
         }
 }
 
