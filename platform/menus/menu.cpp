@@ -5,7 +5,6 @@
 
 #include "platform/inner/menu.h"
 
-#include "platform/inner/attention.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/wide.h"
 #include "platform/letters.h"
@@ -299,11 +298,8 @@ HMENU GetMenu(HWND window)
 bool DrawMenuBar(HWND window)
 {
     // The line may need another height now.
-    const bool isDrawn =
-        SetWindowPos(window, 0, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);
-    if (Window* const w = ownWindow(window))
-        noteMenuBar(*w);
-    return isDrawn;
+    return SetWindowPos(window, 0, 0, 0, 0, 0,
+                        SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);
 }
 
 }
