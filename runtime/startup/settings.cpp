@@ -44,14 +44,18 @@ std::string setting(const char* key)
 
 bool isTrue(const std::string& text) { return text.starts_with('t') || text.starts_with('T'); }
 
-// "": no book has the name. One with a folder means the same file beside another book.
+// "": no book has the name. One with a folder counts from where the reader was started: a stranger's book could bring a
+// folder of that name.
 std::string findSystemBook(const std::string& name)
 {
-    for (const std::string& book : {name, GetFullPathName(startFolder + "\\" + name)}) {
+    const bool hasFolder = FindLastSeparator(name) != name.npos,
+               isWhole = name.starts_with('\\') || name.find(':') == 1;
+    const std::string fromStart = isWhole ? name : GetFullPathName(startFolder + "\\" + name);
+    for (const std::string& book : {hasFolder ? fromStart : name, fromStart}) {
         char found[MAX_PATH + 1] = "";
         const bool isFile = FileInWinPath(book.c_str(), nullptr, found);
         if (ask(ObjBookVersion, isFile ? found : book.c_str()))
-            return isFile && FindLastSeparator(name) != name.npos ? GetFullPathName(found) : book;
+            return isFile && hasFolder ? GetFullPathName(found) : book;
     }
     return "";
 }

@@ -145,13 +145,20 @@ TEST_CASE("a name on the command line can't end where it likes and go on as a sw
         {"/X:\"1 2\"", "/X:\"1 2\""},
         {"-SYS:PG=My \"page\"", "-SYS:PG=\"My page\""},
         {"-a -SYS:NS=b", "\"-a -SYS:NS=b\""},
+        {"C:\\a.vlk", "C:\\a.vlk"},
     };
+    // Whoever likes could put such files into a folder.
+    const std::vector<std::string> traps{"-SYS:S", "C:\\a.vlk"};
+    for (const std::string& trap : traps)
+        std::ofstream(trap) << "trap";
     for (const auto& c : cases) {
         CAPTURE(c.argument);
         std::string program = "reader", argument = c.argument, last = "-SYS:S";
         char* arguments[] = {program.data(), argument.data(), last.data()};
         CHECK(joinCommandLine(3, arguments) == c.line + " -SYS:S");
     }
+    for (const std::string& trap : traps)
+        std::filesystem::remove(trap);
 }
 
 TEST_CASE("another's process is watched by its number")
