@@ -70,8 +70,8 @@ struct Window {
     bool eraseDue = false, frameDue = false;
     Region seen;  // kept until any window changes
     uint64_t seenAt = 0;
-    ScrollState bars[3];  // across, down, the window itself as a bar
-    std::vector<BarMenu> menus;
+    ScrollState bars[3];         // across, down, the window itself as a bar
+    std::vector<BarMenu> menus;  // as last painted
 
     bool published = false;  // other processes can find it
     bool dying = false;

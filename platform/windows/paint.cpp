@@ -6,6 +6,7 @@
 
 #include "platform/inner/tree.h"
 
+#include "platform/inner/attention.h"
 #include "platform/inner/bar.h"
 #include "platform/inner/draw.h"
 #include "platform/inner/handle.h"
@@ -255,15 +256,15 @@ void paintFrame(Window& w)
         w.frameDue = false;
     }
     send(w, WM_NCPAINT, 1, 0);
+    if (!w.alive() || w.parent)
+        return;
     // The menu line belongs to the layer, whoever painted the rest.
-    if (w.alive() && !w.parent && w.number) {
-        const RECT place = barPlace(w);
-        if (place.bottom > place.top) {
-            const HDC context = makeContext(w, false, nullptr);
-            DrawBar(w.id, context, place);
-            CloseAny(context);
-        }
+    if (const RECT place = barPlace(w); w.number && place.bottom > place.top) {
+        const HDC context = makeContext(w, false, nullptr);
+        DrawBar(w.id, context, place);
+        CloseAny(context);
     }
+    noteMenuBar(w);
 }
 
 HDC makeContext(Window& w, bool client, const Region* within)

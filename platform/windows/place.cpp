@@ -331,8 +331,6 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
 
     if (w.parent || clientOnSurface(w) != insideBefore)
         notePartPlaced(w, seenBefore, insideBefore);
-    if (!w.parent && (sizeOf(w.rect) != sizeOf(rectBefore) || flags & SWP_FRAMECHANGED))
-        noteMenuBar(w);
 
     const bool changed =
         w.rect != rectBefore || w.client != clientBefore || shows || hides || ordered || flags & SWP_FRAMECHANGED;
