@@ -89,8 +89,8 @@ std::string joinCommandLine(int argc, char** argv)
         if (argument.starts_with("file://"))
             argument = QUrl(QString::fromStdString(argument)).toLocalFile().toStdString();
         struct stat state;
-        // A switch ("/P") may look like a path; only a file that exists is one. A file may be named like a switch, too. But
-        // whoever puts one into a folder must not take "-SYS:S" or "C:\a.vlk" from those who open his books there.
+        // A switch ("/P") may look like a path; only a file that exists is one. A file may be named like a switch, too.
+        // But whoever puts one into a folder must not take "-SYS:S" or "C:\a.vlk" from those who open his books there.
         const size_t colon = argument.find(':');
         const bool isTaken = colon != argument.npos && (argument[0] == '-' || argument.find('\\') == colon + 1);
         const bool isFile = !isTaken && stat(argument.c_str(), &state) == 0 && S_ISREG(state.st_mode);

@@ -44,14 +44,13 @@ std::string setting(const char* key)
 
 bool isTrue(const std::string& text) { return text.starts_with('t') || text.starts_with('T'); }
 
-// "": no book has the name. One with a folder counts from where the reader was started: a stranger's book could bring a
-// folder of that name.
+// "": no book has the name. One with a folder counts from where the reader was started before it counts from the book's
+// folder, where a stranger could bring one of that name.
 std::string findSystemBook(const std::string& name)
 {
-    const bool hasFolder = FindLastSeparator(name) != name.npos,
-               isWhole = name.starts_with('\\') || name.find(':') == 1;
-    const std::string fromStart = isWhole ? name : GetFullPathName(startFolder + "\\" + name);
-    for (const std::string& book : {hasFolder ? fromStart : name, fromStart}) {
+    const bool hasFolder = FindLastSeparator(name) != name.npos;
+    const std::string fromStart = GetFullPathName(startFolder + "\\" + name);
+    for (const std::string& book : {hasFolder ? fromStart : name, hasFolder ? name : fromStart}) {
         char found[MAX_PATH + 1] = "";
         const bool isFile = FileInWinPath(book.c_str(), nullptr, found);
         if (ask(ObjBookVersion, isFile ? found : book.c_str()))
