@@ -26,7 +26,7 @@ void noteGivingWay(const Window& w, std::optional<RECT> next);
 // The same for a part of a window, or for what lies within one, once it is placed: where on the surface it has shown
 // until now, and where its client area has begun.
 void notePartPlaced(Window& w, const Region& before, POINT insideBefore);
-// The menu bar of a window has been painted. It may have come, show other menus, or have them elsewhere.
+// The menu bar of a window shows as it is now. It may have come, hold other menus, or have them elsewhere.
 void noteMenuBar(Window& w);
 
 // Of whatever the desktop tells about mouse and keys.

@@ -71,7 +71,7 @@ struct Window {
     Region seen;  // kept until any window changes
     uint64_t seenAt = 0;
     ScrollState bars[3];         // across, down, the window itself as a bar
-    std::vector<BarMenu> menus;  // as last painted
+    std::vector<BarMenu> menus;  // as last seen
 
     bool published = false;  // other processes can find it
     bool dying = false;

@@ -557,6 +557,8 @@ HWND noteUserClicks(Native& taker, const QMouseEvent& click)
         const bool triesAgain = last.kind == Act::UnheardClick && last.window == native.top;
         const bool isBetween = hasComeBetween(native, pointer, when);
         notePress(when);
+        // A script may have been busy since it has changed the bar.
+        noteMenuBar(*ownWindow(native.top));
         const bool isHeard =
             !isInNewBar(native, pointer) && !isBetween && when - newSince(native, pointer, triesAgain) >= shortRest;
         native.known = Native::wherever;

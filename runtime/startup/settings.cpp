@@ -49,7 +49,8 @@ bool isTrue(const std::string& text) { return text.starts_with('t') || text.star
 std::string findSystemBook(const std::string& name)
 {
     const bool hasFolder = FindLastSeparator(name) != name.npos;
-    const std::string fromStart = GetFullPathName(startFolder + "\\" + name);
+    const bool isWhole = name.starts_with('\\') || name.find(':') == 1;
+    const std::string fromStart = isWhole ? name : GetFullPathName(startFolder + "\\" + name);
     for (const std::string& book : {hasFolder ? fromStart : name, hasFolder ? name : fromStart}) {
         char found[MAX_PATH + 1] = "";
         const bool isFile = FileInWinPath(book.c_str(), nullptr, found);

@@ -87,7 +87,8 @@ struct Parse {
             switches.launched = true;
             switches.secure = switches.secure || !secureGiven;
         } else if (is("SYS:NS") || is("SYS:S")) {
-            switches.secure = is("SYS:S");
+            // A file can be called like a switch, and come by a pattern.
+            switches.secure = is("SYS:S") || (secureGiven && switches.secure);
             switches.trusting = !switches.secure;
             secureGiven = true;
         } else if (is("SYS:AT=")) {
