@@ -28,6 +28,7 @@ TEST_CASE("the runtime takes its own switches out of the command line")
         {"/SYS:HP /SYS:ACX16 /SYS:OTHER -x /SYS:STARTUPSYSBOOK=s.sbk", {0, false, false, {}, "s.sbk", "-x "}},
         // The name of a book can't end secure mode.
         {"-SYS:S \"a /SYS:NS b.vlk\" c/SYS:NS", {0, false, true, {}, "", "\"a /SYS:NS b.vlk\" c/SYS:NS"}},
+        {"-SYS:S -SYS:NS.vlk a.vlk", {0, false, true, {}, "", "a.vlk"}},
     };
     const auto all = [](const Switches& s) {
         return std::tie(s.hostWindow, s.launched, s.secure, s.firstPage, s.systemBook, s.rest);
