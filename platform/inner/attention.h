@@ -28,6 +28,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next);
 void notePartPlaced(Window& w, const Region& before, POINT insideBefore);
 // The menu bar of a window shows as it is now. It may have come, hold other menus, or have them elsewhere.
 void noteMenuBar(Window& w);
+// By a click that is carried out now, though he may have made it before the menu was there.
+bool mayOpenMenuAt(Window& w, POINT screen);
 
 // Of whatever the desktop tells about mouse and keys.
 void noteTimeOfInput(uint64_t timestamp);

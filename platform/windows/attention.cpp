@@ -37,6 +37,7 @@
 //   the program does                    noteHandingOn       whose script runs, and whose window had them
 //   the window with the keys goes       goalWithout         visited
 //   a box, or another book in a window  LetUserLook         hasAsked
+//   he presses a menu bar               mayOpenMenuAt       newBars, whether he has paused since they came
 //   a window is shown, moved or sized   mayMove             isAtHome, knownPart, where he works, isAwaited
 //   a window goes from there            noteGivingWay       whether it showed
 //   a part of one is placed             notePartPlaced      whether what isn't its server's lies there, or goes along
@@ -264,12 +265,6 @@ bool hasComeBetween(const Native& native, QPoint pointer, Moment when)
             && (knownPart(*n, when) & uncoveredPart(*ownWindow(n->top))).contains(pointer);
     };
     return isGuarded() && !isWayland() && native.type() != Qt::ToolTip && std::ranges::none_of(natives(), isKnown);
-}
-
-bool isInNewBar(const Native& native, QPoint pointer)
-{
-    return !HasPausedSince(newBarsCame) && newBars.contains(pointer)
-        && hitFrame(*ownWindow(native.top), {pointer.x(), pointer.y()}) == HTMENU;
 }
 
 // An open menu takes the clicks beside it, too.
@@ -539,6 +534,13 @@ void noteMenuBar(Window& w)
                 noteNewBar(onScreen(w, menu.place));
 }
 
+bool mayOpenMenuAt(Window& w, POINT screen)
+{
+    // A script may have changed the bar, and been busy since.
+    noteMenuBar(w);
+    return HasPausedSince(newBarsCame) || !newBars.contains(QPoint(screen.x, screen.y));
+}
+
 void noteTimeOfInput(uint64_t timestamp)
 {
     const Moment::duration way = now().time_since_epoch() - std::chrono::milliseconds(timestamp);
@@ -557,10 +559,7 @@ HWND noteUserClicks(Native& taker, const QMouseEvent& click)
         const bool triesAgain = last.kind == Act::UnheardClick && last.window == native.top;
         const bool isBetween = hasComeBetween(native, pointer, when);
         notePress(when);
-        // A script may have been busy since it has changed the bar.
-        noteMenuBar(*ownWindow(native.top));
-        const bool isHeard =
-            !isInNewBar(native, pointer) && !isBetween && when - newSince(native, pointer, triesAgain) >= shortRest;
+        const bool isHeard = !isBetween && when - newSince(native, pointer, triesAgain) >= shortRest;
         native.known = Native::wherever;
         if (isHeard && isDialog(native.top) && isStrangers(native.top))
             visit(askerOf(native.top));  // else what he types there would be refused

@@ -4,6 +4,7 @@
 
 #include "platform/inner/tree.h"
 
+#include "platform/inner/attention.h"
 #include "platform/inner/bar.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/image.h"
@@ -386,7 +387,8 @@ void pressFrame(Window& w, int part, POINT screen)
         command = SC_VSCROLL | HTVSCROLL;
         break;
     case HTMENU:
-        BarPress(window, screen);
+        if (mayOpenMenuAt(w, screen))
+            BarPress(window, screen);
         return;
     case HTSYSMENU:
         command = SC_MOUSEMENU | HTSYSMENU;
