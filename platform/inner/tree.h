@@ -33,7 +33,7 @@ class Native;
 // One of a menu bar, from the window's corner on.
 struct BarMenu {
     RECT place;
-    std::string words;  // with those that it holds
+    std::string title;
     bool operator==(const BarMenu&) const = default;
 };
 

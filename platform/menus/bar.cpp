@@ -6,18 +6,6 @@
 #include "platform/inner/tree.h"
 
 namespace platform {
-namespace {
-
-std::string wordsOf(const MenuItem& item)
-{
-    std::string words = item.text + '\n';
-    if (const std::shared_ptr<Menu> popup = item.isPopup() ? menuOf(item.popup) : nullptr)
-        for (const MenuItem& each : popup->items)
-            words += wordsOf(each);
-    return words;
-}
-
-}
 
 std::vector<BarMenu> menusInBar(const Window& w)
 {
@@ -28,7 +16,7 @@ std::vector<BarMenu> menusInBar(const Window& w)
         return menus;
     const MenuLayout layout = layOutBar(*menu, bar.right - bar.left);
     for (size_t i = 0; i < menu->items.size(); i++) {
-        menus.push_back({layout.items[i], wordsOf(menu->items[i])});
+        menus.push_back({layout.items[i], menu->items[i].text});
         OffsetRect(&menus.back().place, bar.left, bar.top);
     }
     return menus;

@@ -65,6 +65,7 @@ private:
 
     void mouse(uint32_t message, POINT at);
     void hover(POINT at);
+    void openAtPointer(size_t level, int position, POINT at);
     void release(POINT at);
     void pause(OpenMenu& level);
 
@@ -140,7 +141,7 @@ void MenuLoop::mouse(uint32_t message, POINT at)
         closesOnRelease_ = isBar(size_t(level)) && levels[0].opened == position;
         select(size_t(level), position, MF_MOUSESELECT);
         if (levels[size_t(level)].opened != position)
-            open(size_t(level), position);
+            openAtPointer(size_t(level), position, at);
         break;
     }
     case WM_LBUTTONUP:
@@ -183,7 +184,17 @@ void MenuLoop::hover(POINT at)
     if (!isBar(level))
         SetTimer(levels[level].window, 1, openDelay, nullptr);
     else if (wasOpen || held_)
+        openAtPointer(level, position, at);
+}
+
+// The bar may have moved since the first press.
+void MenuLoop::openAtPointer(size_t level, int position, POINT at)
+{
+    Window* const frame = ownWindow(owner);
+    if (!isBar(level) || !frame || mayOpenMenuAt(*frame, at))
         open(level, position);
+    else
+        closeBelow(level);
 }
 
 // The pointer has rested on an item.

@@ -466,8 +466,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     if (!w.native || !isGuarded() || !isStrangers(w.id))
         return;
     if (isByUser(*w.native)) {
-        // A click into a note ends it. In a game the next one comes there, too.
-        if (w.native->type() == Qt::ToolTip)
+        // In a game he may have closed one there again and again.
+        if (!next)
             noteBarsIn(w.native->frameGeometry());
         return;
     }
@@ -554,6 +554,8 @@ HWND noteUserClicks(Native& taker, const QMouseEvent& click)
     static HWND clicked = 0;  // by the last press, and so by its release
     const QPoint pointer = click.globalPosition().toPoint();
     const Moment when = momentOf(click.timestamp());
+    if (click.type() == QEvent::MouseButtonRelease)
+        lastPress = when;  // who holds it hasn't paused
     if (click.type() == QEvent::MouseButtonPress) {
         Native& native = clickedThrough(taker, pointer);
         const bool triesAgain = last.kind == Act::UnheardClick && last.window == native.top;

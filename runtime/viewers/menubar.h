@@ -23,7 +23,6 @@ struct MENUITEMREC {
     uint16_t symbol = 0;      // of the name among the messages, for a pop-up among the menus; 0: none
     bool unanswered = false;  // gray, since no script has an answer to the command
     std::string server = {};  // whose page from a URL has added it; "": none
-    std::chrono::steady_clock::time_point reshapedAt = {};  // a pop-up: by scripts that the user doesn't trust
 };
 
 // From a key to a command. The key's upper byte tells what is held: 1 Alt, 2 Shift, 4 Ctrl.
@@ -43,7 +42,10 @@ struct MENUBAR {
     MENUBAR& operator=(const MENUBAR&) = delete;
 
     MenuSource source;
+    std::string words;    // of its resource
     bool edited = false;  // by scripts, since it was loaded
+    // Something else may stand since then where the user has clicked before.
+    std::chrono::steady_clock::time_point changedAt = {};
     bool hidden = false;
     bool showPending = false;
 

@@ -50,8 +50,8 @@ void NamedMenu::changed() const
 
 void NamedMenu::reshaped() const
 {
-    if (!isBar() && isForUntrustedScript())
-        bar.popups[menu].reshapedAt = std::chrono::steady_clock::now();
+    if (isForUntrustedScript())
+        bar.changedAt = std::chrono::steady_clock::now();
     changed();
 }
 

@@ -75,10 +75,7 @@ std::optional<ChosenItem> chosenIn(MENUBAR* bar, uint16_t id)
     const MENUITEMREC* const record = place ? findMenuItemRecord(*bar, *place) : nullptr;
     if (!record)
         return {};
-    // In a game "Paste" could come to where he has clicked again and again.
-    const auto popup = bar->popups.find(place->menu);
-    const bool isKnown = popup == bar->popups.end() || HasPausedSince(popup->second.reshapedAt);
-    return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name, isKnown, record->server};
+    return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name, false, record->server};
 }
 
 VALUE receiverOf(ScriptMessage command, VALUE object)
@@ -125,7 +122,8 @@ int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source)
     MENUBAR* const bar = GetMenuBar(viewer.menuRec ? viewer : mainViewer());
     std::optional<ChosenItem> chosen = chosenIn(bar, command);
     if (chosen && isMenuItemId(command))
-        chosen->isKnown &= saysOnly(GetChosenMenuText(), nameOfCommand(chosen->symbol));
+        chosen->isKnown =
+            HasPausedSince(bar->changedAt) && saysOnly(GetChosenMenuText(), nameOfCommand(chosen->symbol));
     if (!chosen || (ScriptMessage{chosen->symbol} == ScriptMessage::DoHelp && !offersHelp(bar)))
         return 0;
     if (source == CommandSource::Direct) {

@@ -78,6 +78,8 @@ bool fill(MENUBAR& bar, MenuSource source)
     const auto entries = readMenuDefinition(GlobalBlock(*data).bytes());
     if (!entries)
         return failAsDamaged();
+    for (const MenuEntry& entry : *entries)
+        bar.words += entry.caption + '\n';
     std::span<const MenuEntry> rest = *entries;
     return rest.empty() || addLevel(bar, bar.menu, rest);
 }
@@ -108,6 +110,9 @@ bool LoadMenuBarResource(MENUBAR& bar)
     bar.popups = std::move(fresh.popups);
     bar.keys = std::move(fresh.keys);
     bar.lastItemId = fresh.lastItemId;
+    if (bar.words != fresh.words || bar.edited)
+        bar.changedAt = std::chrono::steady_clock::now();
+    bar.words = std::move(fresh.words);
     bar.edited = false;
     return true;
 }
@@ -148,7 +153,11 @@ void RefreshBookMenuBarRef(VIEWER& viewer)
 
 void SetViewerMenuBar(VIEWER& viewer, MENUBAR* bar)
 {
-    FreeMenuBar(std::exchange(viewer.menuRec, bar));
+    const std::unique_ptr<MENUBAR> before(std::exchange(viewer.menuRec, bar));
+    if (!before || state.starting)
+        bar->changedAt = {};
+    else if (before->words == bar->words && !before->edited)
+        bar->changedAt = before->changedAt;
     bar->edited = false;
 }
 
