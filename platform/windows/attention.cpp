@@ -88,10 +88,6 @@ struct Act {
 Moment lastPress;    // of a key or a button
 Moment pausedUntil;  // for long enough to see what is there
 
-// Where others have brought menu bars, or laid them open. Once he has paused he has seen them.
-Region newBars;
-Moment newBarsCame;
-
 // The window where he has gone. 0: he has met another on his way there. Nothing: he has just started the program.
 std::optional<HWND> goal;
 std::vector<HWND> visited;  // where he has gone himself, the last one last
@@ -121,17 +117,18 @@ struct NewThere {
     Region place;
     Moment when;
 
-    void add(Region more)
+    void add(Region more, bool isRestSeen)
     {
         if (more.isEmpty())
             return;
-        if (now() - when < shortRest)
+        if (!isRestSeen)
             more |= place;
         *this = {more, now()};
     }
 };
 NewThere uncovered;  // strangers' windows have been there, or have pushed his own there
 NewThere covered;    // parts of strangers' windows have come over what isn't theirs there
+NewThere newBars;    // others have brought menu bars, or laid them open: once he has paused he has seen them
 
 bool goesByItself = false;  // a window
 
@@ -225,7 +222,7 @@ Moment newSince(const Native& native, QPoint pointer, bool triesAgain)
                      isUncovered ? uncovered.when : Moment(), isCovered ? covered.when : Moment()});
 }
 
-QRect onScreen(const Window& w, const RECT& part)
+QRect placeOfPart(const Window& w, const RECT& part)
 {
     return rectangleOf(part).translated(w.rect.left + w.shift.x, w.rect.top + w.shift.y);
 }
@@ -236,24 +233,18 @@ void notePress(Moment when)
         pausedUntil = when;
 }
 
-void noteNewBar(const Region& place)
-{
-    if (place.isEmpty())
-        return;
-    newBars = HasPausedSince(newBarsCame) ? place : newBars | place;
-    newBarsCame = now();
-}
+void noteNewBar(const Region& place) { newBars.add(place, HasPausedSince(newBars.when)); }
 
 void noteBarsIn(const Region& place)
 {
     for (const Native* const each : natives())
         if (const Window& w = *ownWindow(each->top); each->isVisible())
-            noteNewBar(place & onScreen(w, barPlace(w)));
+            noteNewBar(place & placeOfPart(w, barPlace(w)));
 }
 
 void uncover(const Region& place)
 {
-    uncovered.add(place);
+    uncovered.add(place, now() - uncovered.when >= shortRest);
     noteBarsIn(place);
 }
 
@@ -338,7 +329,7 @@ void noteComing(Native& native, const Region& place)
     native.placedAt = now();  // the desktop reports it later
     if (const Window& w = *ownWindow(native.top);
         !shows(native) || place.boundingRect().topLeft() != native.frameGeometry().topLeft())
-        noteNewBar(onScreen(w, barPlace(w)));
+        noteNewBar(placeOfPart(w, barPlace(w)));
 }
 
 // What he types there is for the active window, if the desktop has given it the keys only because it has come up.
@@ -522,7 +513,7 @@ void notePartPlaced(Window& w, const Region& before, POINT insideBefore)
     uncover(onScreen((way.isNull() ? changed : either) & ofOthers));
     // Only then does it ask the X server for the pointer: a game may move a window thousands of times.
     if (const Region over = onScreen(changed & ofOthers); !over.isEmpty() && !hasAsked())
-        covered.add(over);
+        covered.add(over, now() - covered.when >= shortRest);
 }
 
 void noteMenuBar(Window& w)
@@ -531,14 +522,14 @@ void noteMenuBar(Window& w)
     if (w.native && (isStrangers(w.id) || !originOfDialogs().empty()))
         for (const BarMenu& menu : w.menus)
             if (!std::ranges::count(before, menu))
-                noteNewBar(onScreen(w, menu.place));
+                noteNewBar(placeOfPart(w, menu.place));
 }
 
 bool mayOpenMenuAt(Window& w, POINT screen)
 {
     // A script may have changed the bar, and been busy since.
     noteMenuBar(w);
-    return HasPausedSince(newBarsCame) || !newBars.contains(QPoint(screen.x, screen.y));
+    return HasPausedSince(newBars.when) || !newBars.place.contains(QPoint(screen.x, screen.y));
 }
 
 void noteTimeOfInput(uint64_t timestamp)

@@ -33,7 +33,6 @@ constexpr size_t longestList = 1024;
 constexpr int largestPage = 31680, lowestPage = 144;
 
 std::string extraSystemBook, startFolder;  // the names count from there, too
-std::string extraAtStart;                  // as they were found then
 
 std::string setting(const char* key)
 {
@@ -112,13 +111,13 @@ void setStartupSystemBook(std::string names)
     startFolder = GetCurrentDirectory();
 }
 
-const std::string& systemBooksOfCommandLine() { return extraAtStart; }
+const std::string& systemBooksOfCommandLine() { return extraSystemBook; }
 
 std::string startupSystemBooks()
 {
     const std::string extra = validOnes(extraSystemBook), own = validOnes(setting("startupSysBooks"));
     if (state.starting)
-        extraAtStart = extra;
+        extraSystemBook = extra;  // the next reader gets them as they were found here
     return extra + (extra.empty() || own.empty() ? "" : ",") + own;
 }
 

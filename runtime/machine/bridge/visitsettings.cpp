@@ -44,22 +44,6 @@ struct Settings {
 // Those of the side whose turn it isn't. None: both have the same.
 std::optional<Settings> others;
 
-// A copy with formats of its own in the heap.
-Settings copyOf(const Settings& settings)
-{
-    Settings copy = settings;
-    for (VALUE* const format : copy.formats())
-        if (!VALUEcopy(&environment, format, globalFrame, *format))
-            *format = emptyValue;
-    return copy;
-}
-
-void forget(Settings& settings)
-{
-    for (VALUE* const format : settings.formats())
-        replaceKept(*format, emptyValue);
-}
-
 const Roots ofOthers([](const KeepValue& keep) {
     if (others)
         for (const VALUE* const format : others->formats())
@@ -86,7 +70,11 @@ void keepSettingsApart()
     if (others || !isTurnOfVisit)
         return;
     // The script gets the copy: a format that finds no memory is lost there, and not to the user.
-    copyOf(others.emplace()).swapWithThoseInForce();
+    Settings copy = others.emplace();
+    for (VALUE* const format : copy.formats())
+        if (!VALUEcopy(&environment, format, globalFrame, *format))
+            *format = emptyValue;
+    copy.swapWithThoseInForce();
 }
 
 const ReaderSettings& settingsOf(bool visit) { return others && visit != isTurnOfVisit ? others->ofReader : state; }
@@ -96,7 +84,8 @@ void dropSettingsOfVisit()
     giveTurnTo(false);
     hasVisitBegun = false;
     if (others)
-        forget(*others);
+        for (VALUE* const format : others->formats())
+            replaceKept(*format, emptyValue);
     others.reset();
 }
 

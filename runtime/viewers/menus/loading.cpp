@@ -8,6 +8,7 @@
 #include "common/globalblock.h"
 #include "pcode/property.h"
 #include "platform/menu.h"
+#include "platform/window.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
@@ -154,9 +155,9 @@ void RefreshBookMenuBarRef(VIEWER& viewer)
 void SetViewerMenuBar(VIEWER& viewer, MENUBAR* bar)
 {
     const std::unique_ptr<MENUBAR> before(std::exchange(viewer.menuRec, bar));
-    if (!before || state.starting)
-        bar->changedAt = {};
-    else if (before->words == bar->words && !before->edited)
+    if (isMainViewer(viewer) && !IsWindowVisible(viewer.hwndFrame))
+        bar->changedAt = {};  // the first one
+    else if (before && before->words == bar->words && !before->edited)
         bar->changedAt = before->changedAt;
     bar->edited = false;
 }
