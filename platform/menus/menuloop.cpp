@@ -84,6 +84,7 @@ private:
     bool closesOnRelease_ = false;
     bool done_ = false;
     uint16_t chosen_ = 0;
+    std::string text_;  // of that item
     bool hasChosen_ = false;
 };
 
@@ -106,7 +107,7 @@ void MenuLoop::work(size_t level, int position)
     }
     chosen_ = decided->number;
     const std::vector<std::string>& texts = levels[level].texts;
-    textOfChosen = size_t(position) < texts.size() ? texts[size_t(position)] : "";
+    text_ = size_t(position) < texts.size() ? texts[size_t(position)] : "";
     hasChosen_ = done_ = true;
 }
 
@@ -393,6 +394,9 @@ void MenuLoop::run()
     end();
     if (!hasChosen_)
         return;
+    // A script may have shown a menu of its own since.
+    if (kind == Kind::Bar)
+        textOfChosen = text_;
     if (kind == Kind::System)
         // Sizing by the menu pulls at the lower right corner.
         PostMessage(owner, WM_SYSCOMMAND, chosen_ == SC_SIZE ? SC_SIZE | (HTBOTTOMRIGHT - HTLEFT + 1) : chosen_,
