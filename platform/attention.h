@@ -3,7 +3,6 @@
 
 #include "platform/types.h"
 
-#include <chrono>
 #include <string>
 
 #pragma GCC visibility push(default)
@@ -19,9 +18,8 @@ bool IsKeptForLater(HWND window);
 // Whether the desktop gives the keys to each window that comes up, also to one that is to leave them where they are.
 bool ComesUpWithKeys();
 
-// Whether he has pressed nothing for long enough to see what has changed then. Whoever plays a game may press on and on.
-// True while the guard below isn't up.
-bool HasPausedSince(std::chrono::steady_clock::time_point change);
+// All windows of the program show what he doesn't trust.
+void TrustNobody();
 
 // While this says yes, somebody whom he doesn't trust may be at work here. A program that he has left, also because its
 // last window has gone, then has the keys back only by his own click, and none of its windows comes under his pointer

@@ -8,6 +8,8 @@
 
 #include "platform/types.h"
 
+#include <chrono>
+
 namespace platform {
 
 // What an item is, its state, and how a call finds it
@@ -65,8 +67,9 @@ HMENU GetSystemMenu(HWND window, bool toDefault);
 // Runs the menu at a point of the screen, beside the rectangle when there is one.
 // What was chosen then waits as WM_COMMAND for the owner.
 bool TrackPopupMenu(HMENU menu, uint32_t flags, int x, int y, int unused, HWND owner, const RECT* keptFree);
-// What the user has read on the item that he chose last, in a pop-up.
-std::string GetChosenMenuText();
+// What the user has read on the item that he chose last, in a menu of a bar. "": he can't have, as he has pressed on
+// and on since it was changed.
+std::string GetChosenMenuText(std::chrono::steady_clock::time_point changedAt);
 
 #pragma GCC visibility pop
 

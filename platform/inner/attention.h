@@ -26,6 +26,11 @@ void noteGivingWay(const Window& w, std::optional<RECT> next);
 // The same for a part of a window, or for what lies within one, once it is placed: where on the surface it has shown
 // until now, and where its client area has begun.
 void notePartPlaced(Window& w, const Region& before, POINT insideBefore);
+// Whether he has pressed nothing for long enough to see what has changed then, and when that has last ended: whoever
+// plays a game may press on and on. He has seen all while nobody may be at work whom he doesn't trust.
+bool hasPausedSince(std::chrono::steady_clock::time_point change);
+bool hasSeen(std::chrono::steady_clock::time_point change, std::chrono::steady_clock::time_point endOfPause);
+std::chrono::steady_clock::time_point endOfPause();
 // The menu bar of a window shows as it is now. It may have come, hold other menus, or have them elsewhere.
 void noteMenuBar(Window& w);
 // By a click that is carried out now, though he may have made it before the menu was there.

@@ -48,6 +48,7 @@ public:
     bool waitsForUser = false;    // to be shown
     bool isAhead = false;         // shown before the program has come to it
     std::chrono::steady_clock::time_point placedAt;  // or shown, by the program
+    std::chrono::steady_clock::time_point movedAt;   // and not only sized, by a script that he may not trust
     Region known = wherever;                         // to the user, when it was placed
     QRect caret;                                     // as last shown
     int wheelRest = 0;                               // less than a line

@@ -16,7 +16,11 @@ namespace {
 constexpr uint32_t openDelay = 250;  // the pointer may cut a corner on its way into a pop-up
 constexpr int stillNear = 4;
 
-std::string textOfChosen;
+// What the user has chosen last. Before its command arrives a script may have him do more.
+struct {
+    std::string text;
+    std::chrono::steady_clock::time_point pause;  // the last one before it
+} chosen;
 
 // What the owner does with a letter that no item has.
 LRESULT offerLetter(HWND owner, HMENU menu, uint16_t letters, uint32_t flags)
@@ -85,6 +89,7 @@ private:
     bool done_ = false;
     uint16_t chosen_ = 0;
     std::string text_;  // of that item
+    std::chrono::steady_clock::time_point pause_;
     bool hasChosen_ = false;
 };
 
@@ -108,6 +113,7 @@ void MenuLoop::work(size_t level, int position)
     chosen_ = decided->number;
     const std::vector<std::string>& texts = levels[level].texts;
     text_ = size_t(position) < texts.size() ? texts[size_t(position)] : "";
+    pause_ = endOfPause();
     hasChosen_ = done_ = true;
 }
 
@@ -394,9 +400,8 @@ void MenuLoop::run()
     end();
     if (!hasChosen_)
         return;
-    // A script may have shown a menu of its own since.
     if (kind == Kind::Bar)
-        textOfChosen = text_;
+        chosen = {text_, pause_};
     if (kind == Kind::System)
         // Sizing by the menu pulls at the lower right corner.
         PostMessage(owner, WM_SYSCOMMAND, chosen_ == SC_SIZE ? SC_SIZE | (HTBOTTOMRIGHT - HTLEFT + 1) : chosen_,
@@ -407,7 +412,10 @@ void MenuLoop::run()
 
 }
 
-std::string GetChosenMenuText() { return textOfChosen; }
+std::string GetChosenMenuText(std::chrono::steady_clock::time_point changedAt)
+{
+    return hasSeen(changedAt, chosen.pause) ? chosen.text : "";
+}
 
 bool BarPress(HWND frame, POINT screen)
 {

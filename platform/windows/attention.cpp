@@ -66,6 +66,8 @@ bool (*pressGuard)(HWND, HWND) = [](HWND, HWND) { return true; };
 bool (*isExpected)() = [] { return true; };
 bool (*ownWork)() = [] { return false; };
 
+bool trustsNobody = false;
+
 using Moment = std::chrono::steady_clock::time_point;
 Moment now() { return std::chrono::steady_clock::now(); }
 constexpr std::chrono::milliseconds shortRest(500);
@@ -222,6 +224,9 @@ Moment newSince(const Native& native, QPoint pointer, bool triesAgain)
                      isUncovered ? uncovered.when : Moment(), isCovered ? covered.when : Moment()});
 }
 
+// Whoever may have him click there to his harm.
+bool isUntrusted(HWND window) { return trustsNobody || isStrangers(window); }
+
 QRect placeOfPart(const Window& w, const RECT& part)
 {
     return rectangleOf(part).translated(w.rect.left + w.shift.x, w.rect.top + w.shift.y);
@@ -233,7 +238,7 @@ void notePress(Moment when)
         pausedUntil = when;
 }
 
-void noteNewBar(const Region& place) { newBars.add(place, HasPausedSince(newBars.when)); }
+void noteNewBar(const Region& place) { newBars.add(place, hasPausedSince(newBars.when)); }
 
 void noteBarsIn(const Region& place)
 {
@@ -327,9 +332,9 @@ void noteComing(Native& native, const Region& place)
     }
     native.known = hasAsked() ? Native::wherever : knownPart(native) & place;
     native.placedAt = now();  // the desktop reports it later
-    if (const Window& w = *ownWindow(native.top);
-        !shows(native) || place.boundingRect().topLeft() != native.frameGeometry().topLeft())
-        noteNewBar(placeOfPart(w, barPlace(w)));
+    // The desktop may put it elsewhere than the program wishes.
+    if (!shows(native) || place.boundingRect().topLeft() != native.frameGeometry().topLeft())
+        native.movedAt = native.placedAt;
 }
 
 // What he types there is for the active window, if the desktop has given it the keys only because it has come up.
@@ -388,13 +393,17 @@ void SetPressGuard(bool (*mayTake)(HWND, HWND)) { pressGuard = mayTake; }
 void SetExpectation(bool (*isAnswer)()) { isExpected = isAnswer; }
 void SetOwnWork(bool (*isNow)()) { ownWork = isNow; }
 
-bool HasPausedSince(Moment change) { return !isGuarded() || pausedUntil - change >= longEnoughToSee; }
+bool hasSeen(Moment change, Moment endOfPause) { return !isGuarded() || endOfPause - change >= longEnoughToSee; }
+bool hasPausedSince(Moment change) { return hasSeen(change, pausedUntil); }
+Moment endOfPause() { return pausedUntil; }
 
 bool IsKeptForLater(HWND window)
 {
     const Window* const w = ownWindow(window);
     return w && w->native && w->native->waitsForUser;
 }
+
+void TrustNobody() { trustsNobody = true; }
 
 bool isKeysGuardUp() { return guard(); }
 bool isAtOwnWork() { return ownWork(); }
@@ -454,14 +463,14 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     if (!next && w.id == last.window && last.kind != Act::UnheardClick && !originOfDialogs().empty()
         && mayTakePress(w.id, GetFocusOfUser()))
         last.ended = originOfDialogs();
-    if (!w.native || !isGuarded() || !isStrangers(w.id))
+    if (!w.native || !isGuarded())
         return;
-    if (isByUser(*w.native)) {
-        // In a game he may have closed one there again and again.
-        if (!next)
-            noteBarsIn(w.native->frameGeometry());
+    // In a game he may have closed one there again and again.
+    const bool isByHim = isByUser(*w.native);
+    if (isUntrusted(w.id) && !(next && isByHim))
+        noteBarsIn(Region(w.native->frameGeometry()) - rectangleOf(next.value_or(RECT{})));
+    if (!isStrangers(w.id) || isByHim)
         return;
-    }
     // One that he doesn't see has covered nothing. The program may bring it back there, when he comes.
     if (!shows(*w.native)) {
         if (!hasAsked()) {
@@ -519,7 +528,7 @@ void notePartPlaced(Window& w, const Region& before, POINT insideBefore)
 void noteMenuBar(Window& w)
 {
     const std::vector<BarMenu> before = std::exchange(w.menus, menusInBar(w));
-    if (w.native && (isStrangers(w.id) || !originOfDialogs().empty()))
+    if (w.native && isUntrusted(w.id))
         for (const BarMenu& menu : w.menus)
             if (!std::ranges::count(before, menu))
                 noteNewBar(placeOfPart(w, menu.place));
@@ -529,7 +538,8 @@ bool mayOpenMenuAt(Window& w, POINT screen)
 {
     // A script may have changed the bar, and been busy since.
     noteMenuBar(w);
-    return HasPausedSince(newBars.when) || !newBars.place.contains(QPoint(screen.x, screen.y));
+    const bool isNew = !hasPausedSince(newBars.when) && newBars.place.contains(QPoint(screen.x, screen.y));
+    return !isNew && (!w.native || hasPausedSince(w.native->movedAt));
 }
 
 void noteTimeOfInput(uint64_t timestamp)

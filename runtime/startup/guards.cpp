@@ -90,8 +90,10 @@ void setGuards(const Switches& switches)
     SetOwnWork(isScriptTrusted);
     SetDialogsOrigin(originOfScript);
     SetDialogsGuard(mayDialogOpen);
-    if (environment.secureMode)
+    if (environment.secureMode) {
         SetTitleEnding(" (Secure Mode)");
+        TrustNobody();
+    }
 }
 
 }

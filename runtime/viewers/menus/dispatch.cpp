@@ -8,7 +8,6 @@
 #include "base/tables/classkinds.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
-#include "platform/attention.h"
 #include "platform/menu.h"
 #include "platform/text.h"
 #include "runtime/machine/commands.h"
@@ -122,8 +121,7 @@ int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source)
     MENUBAR* const bar = GetMenuBar(viewer.menuRec ? viewer : mainViewer());
     std::optional<ChosenItem> chosen = chosenIn(bar, command);
     if (chosen && isMenuItemId(command))
-        chosen->isKnown =
-            HasPausedSince(bar->changedAt) && saysOnly(GetChosenMenuText(), nameOfCommand(chosen->symbol));
+        chosen->isKnown = saysOnly(GetChosenMenuText(bar->changedAt), nameOfCommand(chosen->symbol));
     if (!chosen || (ScriptMessage{chosen->symbol} == ScriptMessage::DoHelp && !offersHelp(bar)))
         return 0;
     if (source == CommandSource::Direct) {
