@@ -221,7 +221,9 @@ Status writeCopy(const std::string& path, const SaveAsOptions& options, const VI
                           .stubKind = options.kind == BookFileKind::Program,
                           .checkLevel = state.safeSave};
     ZaCdbFileSaveAs(&status, viewer.instance, request);
-    if (status != Status::TargetExists || options.fromScript || request.overwrite)
+    // A stranger's game may have the user click on and on where the answers will be.
+    const bool isStrangers = isOfUntrustedBook(viewer.bookRef) && !SameFile(path, copyOfUser(viewer.bookRef));
+    if (status != Status::TargetExists || options.fromScript || request.overwrite || isStrangers)
         return Status(status);
     if (RuntimeMessageBox(RuntimeText::ReplaceFile, MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION, {path}) != IDYES)
         return Status::Cancelled;
