@@ -31,7 +31,7 @@ void notePartPlaced(Window& w, const Region& before, POINT insideBefore);
 bool hasPausedSince(std::chrono::steady_clock::time_point change);
 bool hasSeen(std::chrono::steady_clock::time_point change, std::chrono::steady_clock::time_point endOfPause);
 std::chrono::steady_clock::time_point endOfPause();
-// The menu bar of a window shows as it is now. It may have come, hold other menus, or have them elsewhere.
+// The menu bar of a window shows as it is now. It may have come, or have menus of other names or elsewhere.
 void noteMenuBar(Window& w);
 // By a click that is carried out now, though he may have made it before the menu was there.
 bool mayOpenMenuAt(Window& w, POINT screen);

@@ -91,9 +91,9 @@ std::string joinCommandLine(int argc, char** argv)
         struct stat state;
         // A switch ("/P") may look like a path; only a file that exists is one. A file may be named like a switch, too.
         // But whoever puts one into a folder must not take "-SYS:S", "http://…" or "C:\…" from those who open his books.
-        const bool isTaken =
+        const bool isSwitchOrAddress =
             argument.find(argument.starts_with('-') ? ":" : "://") != argument.npos || argument.find(":\\") == 1;
-        const bool isFile = !isTaken && stat(argument.c_str(), &state) == 0 && S_ISREG(state.st_mode);
+        const bool isFile = !isSwitchOrAddress && stat(argument.c_str(), &state) == 0 && S_ISREG(state.st_mode);
         const bool needsFolder = argument.find('/') != argument.npos || argument.starts_with('-');
         line += (i > 1 ? " " : "")
             + asOneWord(!isFile           ? FromUtf8(withEscapedUrl(argument))
