@@ -92,6 +92,8 @@ bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& 
 bool CopyFile(std::string_view from, std::string_view to, bool failIfExists);
 bool MoveFile(std::string_view from, std::string_view to);
 bool DeleteFile(std::string_view path);
+// Into the desktop's trash. It stays where it is if that can't be.
+void ThrowFileAway(std::string_view path);
 bool CreateDirectory(std::string_view path);
 bool RemoveDirectory(std::string_view path);
 

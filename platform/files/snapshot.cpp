@@ -8,9 +8,6 @@
 #include "platform/inner/file.h"
 #include "platform/inner/path.h"
 
-#include <QDir>
-#include <QFile>
-
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -62,11 +59,7 @@ bool Snapshot::throwAway()
     hasEnded(true);
     if (number() == 0)
         return false;
-    const QString path = QFile::decodeName(newest_.file->path().c_str());
-    QString place;
-    // Where there is none that the user may write in, Qt takes the current folder for it.
-    if (QFile::moveToTrash(path, &place) && QDir::isRelativePath(place))
-        QFile::rename(place, path);
+    moveToTrash(newest_.file->path());
     newest_ = {};
     return true;
 }

@@ -18,18 +18,21 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/file.h"
+#include "platform/settings.h"
 #include "runtime/books/books.h"
 #include "runtime/books/history.h"
 #include "runtime/books/inner/books.h"
 #include "runtime/books/inner/clips.h"
 #include "runtime/books/navigation.h"
 #include "runtime/books/passwords.h"
+#include "runtime/shared/filenames.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/unheard.h"
+#include "runtime/shared/visit.h"
 #include "runtime/viewers/filedialogs.h"
 #include "runtime/viewers/leaving.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -207,6 +210,19 @@ private:
     std::vector<std::pair<Property, ARG>> said_;
 };
 
+// A page from a URL may have led the user by a game to what he answers here, also if it has gone since.
+void throwAwayCopyOf(const std::string& path)
+{
+    if (visitsLeft == 0 && !mayUntrustedScriptsRun())
+        return;
+    const std::string home = GetFullPathName(GetEnvironmentVariable("HOME")) + "\\", name = SplitPath(path).name;
+    std::string copy = home + "Replaced " + name;
+    for (int number = 2; GetFileAttributes(copy) != INVALID_FILE_ATTRIBUTES; number++)
+        copy = home + "Replaced " + std::to_string(number) + ' ' + name;
+    if (CopyFile(path, copy, true))
+        ThrowFileAway(copy);
+}
+
 Status writeCopy(const std::string& path, const SaveAsOptions& options, const VIEWER& viewer)
 {
     const WaitCursor hourglass;
@@ -227,6 +243,7 @@ Status writeCopy(const std::string& path, const SaveAsOptions& options, const VI
         return Status(status);
     if (RuntimeMessageBox(RuntimeText::ReplaceFile, MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION, {path}) != IDYES)
         return Status::Cancelled;
+    throwAwayCopyOf(path);
     request.overwrite = true;
     return ask(ZaCdbFileSaveAs, viewer.instance, request).status();
 }
