@@ -89,10 +89,10 @@ bool mayTakeKeysOf(HWND before, HWND window);
 // Of somebody whom he doesn't trust.
 bool isStrangers(HWND window);
 // To the place that it wants, on the screen.
-bool mayMove(const Window& w);
+bool mayMove(Window& w);
 // Before it comes in front of those that lie over it: what they cover of it he may still take for theirs.
 void noteRising(const Window& w);
 // There in front of others, with or without the keys.
-bool mayComeToFront(const Window& w);
+bool mayComeToFront(Window& w);
 
 }

@@ -13,6 +13,7 @@
 #include "platform/inner/thread.h"
 #include "platform/inner/window.h"
 
+#include <chrono>
 #include <set>
 
 namespace platform {
@@ -72,6 +73,7 @@ struct Window {
     uint64_t seenAt = 0;
     ScrollState bars[3];         // across, down, the window itself as a bar
     std::vector<BarMenu> menus;  // as last seen
+    std::chrono::steady_clock::time_point untrustedUntil;
 
     bool published = false;  // other processes can find it
     bool dying = false;

@@ -332,9 +332,14 @@ void noteComing(Native& native, const Region& place)
     }
     native.known = hasAsked() ? Native::wherever : knownPart(native) & place;
     native.placedAt = now();  // the desktop reports it later
+}
+
+void noteMoving(Native& native, const QRect& place)
+{
     // The desktop may put it elsewhere than the program wishes.
-    if (!shows(native) || place.boundingRect().topLeft() != native.frameGeometry().topLeft())
-        native.movedAt = native.placedAt;
+    if (!originOfDialogs().empty() && (!shows(native) || place.topLeft() != native.frameGeometry().topLeft()))
+        native.movedAt = now();
+    noteComing(native, place);
 }
 
 // What he types there is for the active window, if the desktop has given it the keys only because it has come up.
@@ -393,7 +398,10 @@ void SetPressGuard(bool (*mayTake)(HWND, HWND)) { pressGuard = mayTake; }
 void SetExpectation(bool (*isAnswer)()) { isExpected = isAnswer; }
 void SetOwnWork(bool (*isNow)()) { ownWork = isNow; }
 
-bool hasSeen(Moment change, Moment endOfPause) { return !isGuarded() || endOfPause - change >= longEnoughToSee; }
+bool hasSeen(Moment change, Moment endOfPause)
+{
+    return change == Moment() || !desktopFrames() || endOfPause - change >= longEnoughToSee;
+}
 bool hasPausedSince(Moment change) { return hasSeen(change, pausedUntil); }
 Moment endOfPause() { return pausedUntil; }
 
@@ -491,7 +499,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     // A window that moves takes along what of others lies within it.
     if (next && next->left == w.rect.left && next->top == w.rect.top)
         cleared -= rectangleOf(*next);
-    uncover(isWayland() && !cleared.isEmpty() ? Region(Native::wherever) : cleared);
+    uncovered.add(isWayland() && !cleared.isEmpty() ? Region(Native::wherever) : cleared,
+                  now() - uncovered.when >= shortRest);
 }
 
 void notePartPlaced(Window& w, const Region& before, POINT insideBefore)
@@ -528,7 +537,9 @@ void notePartPlaced(Window& w, const Region& before, POINT insideBefore)
 void noteMenuBar(Window& w)
 {
     const std::vector<BarMenu> before = std::exchange(w.menus, menusInBar(w));
-    if (w.native && isUntrusted(w.id))
+    // A stranger's page may have left the window to a book of his own.
+    w.untrustedUntil = isUntrusted(w.id) ? Moment::max() : std::min(w.untrustedUntil, now());
+    if (w.native && !hasPausedSince(w.untrustedUntil))
         for (const BarMenu& menu : w.menus)
             if (!std::ranges::count(before, menu))
                 noteNewBar(placeOfPart(w, menu.place));
@@ -726,16 +737,21 @@ bool mayActivate(const Window& w)
 
 void noteRising(const Window& w)
 {
-    if (w.native && shows(*w.native) && isGuarded())
-        noteComing(*w.native, uncoveredPart(w));
+    if (!w.native || !shows(*w.native) || !isGuarded())
+        return;
+    const Region shown = uncoveredPart(w);
+    if (!originOfDialogs().empty())
+        noteNewBar(Region(placeOfPart(w, barPlace(w))) - shown);
+    noteComing(*w.native, shown);
 }
 
-bool mayMove(const Window& w)
+bool mayMove(Window& w)
 {
     if (isPopUp(w))
         return true;
     if (isAwaited(w)) {
         noteAwaitedComes(w);
+        w.menus = menusInBar(w);
         last.at = QCursor::pos();
         return true;
     }
@@ -743,7 +759,7 @@ bool mayMove(const Window& w)
     if (!isGuarded())
         return true;
     if (isWayland()) {
-        noteComing(*w.native, place);
+        noteMoving(*w.native, place);
         return true;
     }
     // It would take the next click that he makes there, and what he types then.
@@ -758,11 +774,11 @@ bool mayMove(const Window& w)
     const bool may = isWaiting || !place.contains(pointer) || QGuiApplication::mouseButtons() || isAtHome(pointer)
         || knownPart(*w.native).contains(pointer);
     if (may)
-        noteComing(*w.native, place);
+        noteMoving(*w.native, place);
     return may;
 }
 
-bool mayComeToFront(const Window& w)
+bool mayComeToFront(Window& w)
 {
     // What came before the main window has had the keys, and the desktop has given them to another program.
     const bool isDue = isAwaited(w) && (!isDialog(w.id) || isAtOwnWork());
