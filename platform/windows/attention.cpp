@@ -475,7 +475,8 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
         return;
     // In a game he may have closed one there again and again.
     const bool isByHim = isByUser(*w.native);
-    if (isUntrusted(w.id) && !(next && isByHim))
+    // Where a box has lain Wayland doesn't tell.
+    if (isUntrusted(w.id) && !(next && isByHim) && !(isWayland() && isDialog(w.id)))
         noteBarsIn(Region(w.native->frameGeometry()) - rectangleOf(next.value_or(RECT{})));
     if (!isStrangers(w.id) || isByHim)
         return;
@@ -751,7 +752,7 @@ bool mayMove(Window& w)
         return true;
     if (isAwaited(w)) {
         noteAwaitedComes(w);
-        w.menus = menusInBar(w);
+        w.menus = menusInBar(w);  // none of them is new to him
         last.at = QCursor::pos();
         return true;
     }

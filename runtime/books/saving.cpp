@@ -210,17 +210,24 @@ private:
     std::vector<std::pair<Property, ARG>> said_;
 };
 
-// A page from a URL may have led the user by a game to what he answers here, also if it has gone since.
-void throwAwayCopyOf(const std::string& path)
+// A page from a URL may have led the user by a game to where he replaces a file, also if it has gone since. So he finds
+// the old one in his trash.
+Status replaceFile(const std::string& path, const std::function<Status()>& save)
 {
     if (visitsLeft == 0 && !mayUntrustedScriptsRun())
-        return;
+        return save();
     const std::string home = GetFullPathName(GetEnvironmentVariable("HOME")) + "\\", name = SplitPath(path).name;
     std::string copy = home + "Replaced " + name;
     for (int number = 2; GetFileAttributes(copy) != INVALID_FILE_ATTRIBUTES; number++)
         copy = home + "Replaced " + std::to_string(number) + ' ' + name;
-    if (CopyFile(path, copy, true))
+    if (!CopyFile(path, copy, true))
+        return GetLastError() == ERROR_DISK_FULL ? Status::DiskFull : Status::TargetExists;
+    const Status saved = save();
+    if (saved == Status::Ok)
         ThrowFileAway(copy);
+    else
+        DeleteFile(copy);
+    return saved;
 }
 
 Status writeCopy(const std::string& path, const SaveAsOptions& options, const VIEWER& viewer)
@@ -243,9 +250,8 @@ Status writeCopy(const std::string& path, const SaveAsOptions& options, const VI
         return Status(status);
     if (RuntimeMessageBox(RuntimeText::ReplaceFile, MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION, {path}) != IDYES)
         return Status::Cancelled;
-    throwAwayCopyOf(path);
     request.overwrite = true;
-    return ask(ZaCdbFileSaveAs, viewer.instance, request).status();
+    return replaceFile(path, [&] { return ask(ZaCdbFileSaveAs, viewer.instance, request).status(); });
 }
 
 void reportFailure(Status status, bool fromScript)
