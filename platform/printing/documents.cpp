@@ -8,6 +8,7 @@
 #include "platform/control.h"
 #include "platform/file.h"
 #include "platform/inner/answer.h"
+#include "platform/inner/dialog.h"
 #include "platform/inner/made.h"
 #include "platform/inner/profile.h"
 #include "platform/inner/queue.h"
@@ -24,9 +25,10 @@
 #include <QPdfWriter>
 #include <QProcess>
 
-#include <cstring>
-
 #include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <thread>
 
 namespace platform {
 namespace {
@@ -42,6 +44,9 @@ struct Document {
     QBuffer bytes;
     QPdfWriter writer{&bytes};
     QPainter painter;  // active from the first page on
+    int sheets = 0;
+    const bool isByStranger = !originOfDialogs().empty();
+    const std::chrono::steady_clock::time_point began = std::chrono::steady_clock::now();
 };
 
 // The surface of a printer's context. So the document ends with that, when nobody has ended it.
@@ -138,6 +143,20 @@ int writeToFile(const Document& document)
     return written ? 1 : GetLastError() == ERROR_DISK_FULL ? SP_OUTOFDISK : SP_ERROR;
 }
 
+constexpr std::chrono::milliseconds untilNextLook(100);
+
+// He may have clicked on a stranger's page for something else. Many sheets take him longer to see.
+bool isLeftToGoOn(const Document& document, const Sheet& sheet, HDC printer)
+{
+    constexpr std::chrono::milliseconds timeToCancel(2000), moreForEachSheet(100);
+    const auto until = document.began + std::max(timeToCancel, document.sheets * moreForEachSheet);
+    for (; document.isByStranger && std::chrono::steady_clock::now() < until;
+         std::this_thread::sleep_for(untilNextLook))
+        if (sheet.mayGoOn && !sheet.mayGoOn(printer, 0))
+            return false;
+    return true;
+}
+
 int handToSpooler(const Document& document, const Sheet& sheet, HDC printer)
 {
     QProcess spooler;
@@ -150,8 +169,7 @@ int handToSpooler(const Document& document, const Sheet& sheet, HDC printer)
     spooler.write(document.bytes.data());
     spooler.closeWriteChannel();
     // A large document takes its time over a slow line, and `lp` gives up a silent server only after minutes.
-    constexpr int untilNextLook = 100;  // milliseconds
-    while (spooler.state() != QProcess::NotRunning && !spooler.waitForFinished(untilNextLook))
+    while (spooler.state() != QProcess::NotRunning && !spooler.waitForFinished(int(untilNextLook.count())))
         if (sheet.mayGoOn && !sheet.mayGoOn(printer, 0)) {
             spooler.kill();
             spooler.waitForFinished();
@@ -248,6 +266,7 @@ int StartPage(HDC printer)
     Document& document = *sheet->document;
     if (!(document.painter.isActive() ? document.writer.newPage() : document.painter.begin(&document.writer)))
         return SP_ERROR;
+    document.sheets++;
     // As JPEG, hatches would lose their colour.
     document.painter.setRenderHint(QPainter::LosslessImageRendering);
     sheet->wipe();
@@ -273,6 +292,8 @@ int EndDoc(HDC printer)
         return 1;
     if (!document->painter.end())
         return SP_ERROR;
+    if (!isLeftToGoOn(*document, *sheet, printer))
+        return SP_USERABORT;
     return document->path.empty() ? handToSpooler(*document, *sheet, printer) : writeToFile(*document);
 }
 

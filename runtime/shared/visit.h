@@ -41,10 +41,10 @@ bool mayUntrustedScriptsRun();
 // With the next message all that these have started ends, too.
 void endAllWithNextMessage();
 
-// The user has clicked or pressed a key on a page that he doesn't trust: from a URL, and in secure mode any. Before
-// that, its scripts print nothing.
+// The user has clicked or pressed a key on a page that he doesn't trust: from a URL, and in secure mode any.
 void noteActOnVisit(VALUE book);
-bool isVisitUsed();
+// By each such act scripts may print once.
+bool takeActOnVisit();
 // Whether he has ever done so in the book with that path: what has changed there may be his own work.
 bool hasUserActedIn(const std::string& path);
 

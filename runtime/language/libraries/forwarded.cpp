@@ -117,7 +117,7 @@ int32_t getBinaryKey(uint16_t size, Addr32 buffer, const char* name, const char*
 int16_t textToPrinter(int16_t showsAbortDialog, uint32_t owner, const char* setup, const char* text)
 {
     using Plain = Forwarder<Routine::TextToPrinter, cbt, "TextToPrinter", decltype(::TextToPrinter)>;
-    return mayPrint() ? Plain::call(showsAbortDialog, owner, setup, text) : notCalled;
+    return mayPrint() ? Plain::call(showsAbortDialog || isForUntrustedScript(), owner, setup, text) : notCalled;
 }
 
 VALUE displayFonts(const char* family)

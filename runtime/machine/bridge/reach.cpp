@@ -166,7 +166,7 @@ bool refusedInSecureMode()
 
 bool mayPrint()
 {
-    const bool isWanted = !isForUntrustedScript() || (isVisitUsed() && !isUserWithOthers());
+    const bool isWanted = !isForUntrustedScript() || (!isUserWithOthers() && takeActOnVisit());
     if (!isWanted)
         raiseError(SeverityNumber,
                    environment.secureMode ? ScriptError::NotInSecureMode : ScriptError::NotForRemoteBook);

@@ -100,7 +100,7 @@ void noteActOnVisit(VALUE book)
     isUsed = true;
     booksUsedEver.insert(bookPathOf(book));
 }
-bool isVisitUsed() { return isUsed; }
+bool takeActOnVisit() { return std::exchange(isUsed, false); }
 bool hasUserActedIn(const std::string& path) { return booksUsedEver.contains(path); }
 
 }

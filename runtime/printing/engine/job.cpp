@@ -8,7 +8,6 @@
 #include "platform/attention.h"
 #include "platform/choose.h"
 #include "platform/input.h"
-#include "platform/process.h"
 #include "runtime/books/books.h"
 #include "runtime/dialogs/procedures.h"
 #include "runtime/printing/printreport.h"
@@ -16,7 +15,6 @@
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/filenames.h"
-#include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
@@ -34,8 +32,6 @@ constexpr int abortTemplate = 701;
 struct PrintJobState {
     std::unique_ptr<PrinterDevice> printer;  // for as long as a job lasts
     HWND abortDialog = 0, focus = 0;         // where the keys were before
-    bool isForUntrusted = false;             // whose script may have been ended when the user's press is heard
-    uint32_t began = 0;
     bool aborted = false, failed = false, amidSheets = false;
 } job;
 
@@ -67,23 +63,10 @@ Status checked(int spoolerAnswer)
 void cancel()
 {
     job.aborted = true;
-    if (job.isForUntrusted)
-        noteClosedByUser();  // its timer could print for ever
     endUntrustedScripts();
     // Who is between two sheets of its own job may never come to the next one.
     if (!job.amidSheets)
         EndScriptSpooler();
-}
-
-// Short jobs, one after the other, would leave the user no time to press Cancel.
-void waitForCancel()
-{
-    constexpr uint32_t longestPause = 5000, timeToPress = 2000;
-    static uint32_t lastEnd = 0;
-    const bool isNext = job.isForUntrusted && lastEnd && job.began - lastEnd < longestPause;
-    while (isNext && GetTickCount() - job.began < timeToPress && PrintAbortProc(job.printer->context(), 0))
-        SleepUntilMessage(50);
-    lastEnd = GetTickCount();
 }
 
 HWND makeAbortDialog(HWND owner)
@@ -174,7 +157,7 @@ bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner)
         EnableTaskWindows(0, true);
         return false;
     }
-    job = {std::move(printer), dialog, focus, isForUntrustedScript(), GetTickCount()};
+    job = {std::move(printer), dialog, focus};
     state.printing = true;
     UpdateWindow(dialog);
     SetAbortProc(context, PrintAbortProc);
@@ -209,7 +192,6 @@ void PrintJobEnd()
     const int ended = [] {
         const Replaced amid(job.amidSheets, true);  // the user may cancel until the spooler has it all
         const HDC context = job.printer->context();
-        waitForCancel();
         return (PrintAbortProc(context, 0) && !job.failed ? EndDoc : AbortDoc)(context);
     }();
     const PrintJobState ending = std::exchange(job, {});
