@@ -114,12 +114,6 @@ int32_t getBinaryKey(uint16_t size, Addr32 buffer, const char* name, const char*
     return buffer ? Plain::call(size, buffer, name, path) : badBuffer;
 }
 
-int16_t textToPrinter(int16_t showsAbortDialog, uint32_t owner, const char* setup, const char* text)
-{
-    using Plain = Forwarder<Routine::TextToPrinter, cbt, "TextToPrinter", decltype(::TextToPrinter)>;
-    return mayPrint() ? Plain::call(showsAbortDialog || isForUntrustedScript(), owner, setup, text) : notCalled;
-}
-
 VALUE displayFonts(const char* family)
 {
     using Plain = Forwarder<Routine::DisplayFonts, win, "DisplayFonts", decltype(::DisplayFonts)>;
@@ -168,6 +162,7 @@ BUILTIN(ModalPopText, (showNote<Routine::ModalPopText, "ModalPopText">))
 FORWARD(PathOfFile, cbt, PathOfFile)
 FORWARD(ReadEncryptedFile, cbt, ReadEncryptedFile)
 FORWARD(ShortFileName, cbt, ShortFileName)
+FORWARD(TextToPrinter, cbt, TextToPrinter)
 FORWARD(TextlineContains, cbt, TextlineContains)
 FORWARD(TextlineOffset, cbt, TextlineOffset)
 FORWARD(WriteEncryptedFile, cbt, WriteEncryptedFile)
@@ -228,7 +223,6 @@ FORWARD(RegistrySetKey, reg, RegistrySetKey)
 FORWARD(RegistryValueList, reg, RegistryValueList)
 BUILTIN(DisplayFonts, displayFonts)
 BUILTIN(RegistryGetBinaryKey32, getBinaryKey)
-BUILTIN(TextToPrinter, textToPrinter)
 
 FILE_SERVICE(ChooseDirectoryDlg, ChooseDirectoryDlg32)
 FILE_SERVICE(CopyFile, CopyFile32)
