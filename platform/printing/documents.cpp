@@ -220,11 +220,12 @@ void ReadMessagesWhilePrinting(HWND dialog, bool& cancelled)
 {
     // A job works between its looks, so it is not made to rest as a loop that only looks is.
     queueOfThread().emptyPeeks = 0;
+    static TypedOn typedOn;
     for (MSG message; !cancelled && PeekMessage(&message, 0, 0, 0, PM_REMOVE);) {
         if (message.message == WM_QUIT) {
             PostQuitMessage(int(message.wParam));
             cancelled = true;
-        } else if (!dialog || !IsDialogMessage(dialog, &message)) {
+        } else if (!dialog || !(typedOn.takes(dialog, message) || IsDialogMessage(dialog, &message))) {
             TranslateMessage(&message);
             DispatchMessage(&message);
         }
