@@ -33,6 +33,8 @@
 namespace platform {
 namespace {
 
+TypedOn typedOn;  // while a document is printed
+
 constexpr int rasterPrinter = 2;
 constexpr int printerRasterCaps = 0x6A81;
 
@@ -220,7 +222,6 @@ void ReadMessagesWhilePrinting(HWND dialog, bool& cancelled)
 {
     // A job works between its looks, so it is not made to rest as a loop that only looks is.
     queueOfThread().emptyPeeks = 0;
-    static TypedOn typedOn;
     for (MSG message; !cancelled && PeekMessage(&message, 0, 0, 0, PM_REMOVE);) {
         if (message.message == WM_QUIT) {
             PostQuitMessage(int(message.wParam));
@@ -246,6 +247,7 @@ int StartDoc(HDC printer, const DOCINFO* description)
             return SP_USERABORT;
     }
     sheet->whosePage = description->whose;
+    typedOn = {};
     document->bytes.open(QIODevice::WriteOnly);
     document->writer.setTitle(qtText(document->title));
     document->writer.setCreator("Vellumia");
