@@ -27,7 +27,7 @@ void noteGivingWay(const Window& w, std::optional<RECT> next);
 // until now, and where its client area has begun.
 void notePartPlaced(Window& w, const Region& before, POINT insideBefore);
 // Whether he has pressed nothing for long enough to see what has changed then, and when that has last ended: whoever
-// plays a game may press on and on. He has seen all while nobody may be at work whom he doesn't trust.
+// plays a game may press on and on. Without a desktop that frames windows he has seen all.
 bool hasPausedSince(std::chrono::steady_clock::time_point change);
 bool hasSeen(std::chrono::steady_clock::time_point change, std::chrono::steady_clock::time_point endOfPause);
 std::chrono::steady_clock::time_point endOfPause();

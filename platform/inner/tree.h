@@ -73,7 +73,8 @@ struct Window {
     uint64_t seenAt = 0;
     ScrollState bars[3];         // across, down, the window itself as a bar
     std::vector<BarMenu> menus;  // as last seen
-    std::chrono::steady_clock::time_point untrustedUntil;
+    std::chrono::steady_clock::time_point
+        untrustedUntil;  // when a stranger's page was last seen there; max: it still is
 
     bool published = false;  // other processes can find it
     bool dying = false;

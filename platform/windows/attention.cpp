@@ -6,8 +6,9 @@
 // - He has seen a window where he has clicked into it, and all of it once it has stood for a while (`knownPart`). A
 //   box, another book in the same window (`arrival`), what lay below a stranger's window (`uncovered`) and what a
 //   stranger's page has laid over his own within it (`covered`) he has seen after a short rest.
-// - A menu bar that a stranger's page has brought there (`newBars`) he has seen once he has paused. Whoever plays
-//   clicks on and on, or as soon as the game says so.
+// - A menu bar that a stranger's page has brought there (`newBars`), also by moving its window (`movedAt`) or by going
+//   itself (`untrustedUntil`), he has seen once he has paused. Whoever plays clicks on and on, or as soon as the game
+//   says so.
 //
 // A click or key that comes too soon does nothing. A click into a stranger's window that has come between him and what
 // he was heading for only tells him that it is there. A busy program takes up clicks and keys late: input.cpp drops
@@ -37,7 +38,7 @@
 //   the program does                    noteHandingOn       whose script runs, and whose window had them
 //   the window with the keys goes       goalWithout         visited
 //   a box, or another book in a window  LetUserLook         hasAsked
-//   he presses a menu bar               mayOpenMenuAt       newBars, whether he has paused since they came
+//   he presses a menu bar               mayOpenMenuAt       newBars, movedAt, whether he has paused since
 //   a window is shown, moved or sized   mayMove             isAtHome, knownPart, where he works, isAwaited
 //   a window goes from there            noteGivingWay       whether it showed
 //   a part of one is placed             notePartPlaced      whether what isn't its server's lies there, or goes along
@@ -119,6 +120,7 @@ struct NewThere {
     Region place;
     Moment when;
 
+    void add(const Region& more) { add(more, now() - when >= shortRest); }
     void add(Region more, bool isRestSeen)
     {
         if (more.isEmpty())
@@ -249,7 +251,7 @@ void noteBarsIn(const Region& place)
 
 void uncover(const Region& place)
 {
-    uncovered.add(place, now() - uncovered.when >= shortRest);
+    uncovered.add(place);
     noteBarsIn(place);
 }
 
@@ -500,8 +502,7 @@ void noteGivingWay(const Window& w, std::optional<RECT> next)
     // A window that moves takes along what of others lies within it.
     if (next && next->left == w.rect.left && next->top == w.rect.top)
         cleared -= rectangleOf(*next);
-    uncovered.add(isWayland() && !cleared.isEmpty() ? Region(Native::wherever) : cleared,
-                  now() - uncovered.when >= shortRest);
+    uncovered.add(isWayland() && !cleared.isEmpty() ? Region(Native::wherever) : cleared);
 }
 
 void notePartPlaced(Window& w, const Region& before, POINT insideBefore)
@@ -532,7 +533,7 @@ void notePartPlaced(Window& w, const Region& before, POINT insideBefore)
     uncover(onScreen((way.isNull() ? changed : either) & ofOthers));
     // Only then does it ask the X server for the pointer: a game may move a window thousands of times.
     if (const Region over = onScreen(changed & ofOthers); !over.isEmpty() && !hasAsked())
-        covered.add(over, now() - covered.when >= shortRest);
+        covered.add(over);
 }
 
 void noteMenuBar(Window& w)

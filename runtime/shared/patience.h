@@ -15,7 +15,7 @@ namespace runtime {
 
 // Asked before a window holds him up.
 bool mayHoldUp();
-void noteClosedByUser(bool hasComeSoon = false);  // after the last that he has closed
+void noteClosedByUser(bool hasComeSoon);  // after the last that he has closed
 // Whether a window may be minimised, maximised or brought back now. Some script that he doesn't trust may have asked
 // for it before.
 bool mayChangeState(ViewerState wanted);

@@ -21,7 +21,7 @@ std::vector<void (*)()>& allEnds()
     return ends;
 }
 
-bool isUsed = false;  // by the user
+bool hasActed = false;  // the user, and no script has printed since
 std::set<std::string> booksUsedEver;
 // The user has stopped the scripts, and what they have started is to end, too.
 bool areAllUnwanted = false;
@@ -66,9 +66,9 @@ void noticeLeaving()
         endWhatScriptsHaveStarted();
     const bool hasLeft = std::exchange(isElsewhere, false) || isUnwanted;
     const bool isOver = hasLeft || (hasVisitBegun && !isAnyOnShow());
-    // In secure mode he trusts no book, and what he has used stays so.
+    // In secure mode he trusts no book, and what he has done there still counts.
     if (hasLeft || (isOver && !environment.secureMode))
-        isUsed = false;
+        hasActed = false;
     if (!hasVisitBegun || !isOver)
         return;
     endScriptsFromAfar();
@@ -97,10 +97,10 @@ void endAllWithNextMessage() { areAllUnwanted = true; }
 
 void noteActOnVisit(VALUE book)
 {
-    isUsed = true;
+    hasActed = true;
     booksUsedEver.insert(bookPathOf(book));
 }
-bool takeActOnVisit() { return std::exchange(isUsed, false); }
+bool takeActOnVisit() { return std::exchange(hasActed, false); }
 bool hasUserActedIn(const std::string& path) { return booksUsedEver.contains(path); }
 
 }
