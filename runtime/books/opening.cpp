@@ -20,6 +20,7 @@
 #include "platform/place.h"
 #include "runtime/books/history.h"
 #include "runtime/books/inner/books.h"
+#include "runtime/books/lastbook.h"
 #include "runtime/books/navigation.h"
 #include "runtime/books/passwords.h"
 #include "runtime/books/saving.h"
@@ -349,6 +350,7 @@ bool OpenBookInMainViewer(const char* path)
         return false;
     }
     RegisterOpenBookEnum();
+    noteLastBook();
     return true;
 }
 

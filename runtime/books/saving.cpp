@@ -23,6 +23,7 @@
 #include "runtime/books/history.h"
 #include "runtime/books/inner/books.h"
 #include "runtime/books/inner/clips.h"
+#include "runtime/books/lastbook.h"
 #include "runtime/books/navigation.h"
 #include "runtime/books/passwords.h"
 #include "runtime/shared/filenames.h"
@@ -352,8 +353,10 @@ bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)
         return false;
     }
     const bool hasMoved = moveViewers(*Reference(CdbRefVALUE(viewer.bookRef)), own, path);
-    if (hasMoved)
+    if (hasMoved) {
         goBack.cancel();
+        noteLastBook();
+    }
     if (hasMoved && code)
         LinkSetEnvironmentPacketError(&environment, code, text.c_str());
     return hasMoved;

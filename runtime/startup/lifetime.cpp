@@ -23,6 +23,7 @@
 #include "runtime/books/books.h"
 #include "runtime/books/clipcommands.h"
 #include "runtime/books/history.h"
+#include "runtime/books/lastbook.h"
 #include "runtime/books/passwords.h"
 #include "runtime/books/systembooks.h"
 #include "runtime/machine/bridge.h"
@@ -256,8 +257,10 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     }
     if (mainViewer().barsStale)
         StatusBarRefreshPage(mainViewer());
-    if (!state.exitRequested)
+    if (!state.exitRequested) {
         RegisterOpenBookEnum();
+        noteLastBook();
+    }
     if (state.openOnStart)
         PostMessage(state.mainFrame, WM_COMMAND, WPARAM(ScriptMessage::Open), 0);
     return true;
