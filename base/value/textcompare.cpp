@@ -6,6 +6,7 @@
 #include "platform/letters.h"
 #include "platform/text.h"
 
+#include <algorithm>
 #include <cstring>
 #include <vector>
 
@@ -14,13 +15,13 @@ namespace {
 
 bool isBlank(char c) { return c == ' ' || c == '\t'; }
 
-uint32_t characterBytes(const char* at) { return leadBytes().lead[uint8_t(*at)] && at[1] ? 2 : 1; }
+uint32_t characterBytes(const LeadBytes& pairs, const char* at) { return pairs.lead[uint8_t(*at)] && at[1] ? 2 : 1; }
 
 // Whether the text begins like the pattern. Characters of two bytes have no case.
-bool beginsLike(const char* text, const char* pattern, const char* lower)
+bool beginsLike(const char* text, const char* pattern, const char* lower, const LeadBytes& pairs)
 {
     while (*pattern) {
-        const uint32_t bytes = characterBytes(pattern);
+        const uint32_t bytes = characterBytes(pairs, pattern);
         if (bytes == 2 ? text[0] != pattern[0] || text[1] != pattern[1]
                        : lower[uint8_t(*text)] != lower[uint8_t(*pattern)])
             return false;
@@ -28,6 +29,45 @@ bool beginsLike(const char* text, const char* pattern, const char* lower)
         pattern += bytes;
     }
     return true;
+}
+
+// What all forms of a letter have in common: these bits are the same in each of them, and in few other characters.
+struct CommonBits {
+    uint8_t bits, value;
+
+    CommonBits(char letter, const char* lower)
+    {
+        uint8_t differing = 0;
+        for (int c = 0; c < 256; c++)
+            differing |= lower[c] == lower[uint8_t(letter)] ? uint8_t(c ^ letter) : 0;
+        bits = uint8_t(~differing);
+        value = uint8_t(letter & bits);
+    }
+
+    // 0: it may be the letter.
+    uint8_t missing(char character) const { return uint8_t((character & bits) ^ value); }
+};
+
+// Skips what doesn't hold the pattern, but for its length and a block at the end. Each character has one byte here.
+const char* skipWithout(const char* text, const char* pattern, const char* lower, const LeadBytes& pairs)
+{
+    constexpr int block = 64;
+    // From its first to its last letter: many words begin alike.
+    const size_t last = std::strlen(pattern) - 1, second = last / 3, third = last * 2 / 3;
+    const CommonBits a(pattern[0], lower), b(pattern[second], lower), c(pattern[third], lower), d(pattern[last], lower);
+    const char* const end = text + std::strlen(text);
+    for (; size_t(end - text) > block + last; text += block) {
+        // The compiler looks at 16 places at a time, as long as this is so plain.
+        uint8_t least = 255;
+        for (int i = 0; i < block; i++)
+            least = std::min(least,
+                             uint8_t(a.missing(text[i]) | b.missing((text + second)[i]) | c.missing((text + third)[i])
+                                     | d.missing((text + last)[i])));
+        for (int i = 0; least == 0 && i < block; i++)
+            if (beginsLike(text + i, pattern, lower, pairs))
+                return text + i;
+    }
+    return text;
 }
 
 // Words of the first line, each with the blanks behind it.
@@ -54,9 +94,13 @@ const char* VALUEstrstri(const char* text, const char* pattern)
     if (!text || !pattern)
         return nullptr;
     const char* const lower = LowerLetters();
+    const LeadBytes& pairs = leadBytes();
     const char first = lower[uint8_t(*pattern)];
-    for (;; text += characterBytes(text)) {
-        if ((first == 0 || lower[uint8_t(*text)] == first) && beginsLike(text, pattern, lower))
+    constexpr int shortText = 256;  // is looked through before the way for long ones has begun
+    for (int passed = 0;; text += characterBytes(pairs, text), passed++) {
+        if (passed == shortText && !pairs.any)
+            text = skipWithout(text, pattern, lower, pairs);
+        if ((first == 0 || lower[uint8_t(*text)] == first) && beginsLike(text, pattern, lower, pairs))
             return text;
         if (*text == 0)
             return nullptr;
@@ -66,8 +110,9 @@ const char* VALUEstrstri(const char* text, const char* pattern)
 int compareStringValues(const char* a, const char* b)
 {
     const char* const lower = LowerLetters();
+    const LeadBytes& pairs = leadBytes();
     for (;;) {
-        const uint32_t bytes = characterBytes(a);
+        const uint32_t bytes = characterBytes(pairs, a);
         int order = uint8_t(lower[uint8_t(*a)]) - uint8_t(lower[uint8_t(*b)]);
         if (order == 0 && bytes == 2)
             order = uint8_t(a[1]) - uint8_t(b[1]);

@@ -179,6 +179,13 @@ TEST_CASE("small services for texts")
     CHECK(VALUEstrstri(text, "") == text);
     CHECK(VALUEstrstri(text, "themes") == nullptr);
     CHECK(VALUEstrstri(nullptr, "a") == nullptr);
+    for (const size_t place : {0, 255, 256, 300, 319, 320, 700, 995}) {
+        CAPTURE(place);
+        std::string longText(1000, 't');
+        longText.replace(place, 5, "tH\xC9me");
+        CHECK(VALUEstrstri(longText.c_str(), "th\xE9M") == longText.c_str() + place);
+        CHECK(VALUEstrstri(longText.c_str(), "th\xE9mes") == nullptr);
+    }
 
     char buffer[6];
     CHECK(std::string(VALUEcleanSTRING(buffer, sizeof buffer, " \ta b\t ", 0)) == "a b");
