@@ -27,15 +27,19 @@ constexpr size_t regionBytes = size_t{1} << 32;
 constexpr size_t guardBytes = size_t{16} << 20;
 constexpr uint32_t slotCount = regionBytes / slotBytes;
 
+[[noreturn]] void endWithoutRoom()
+{
+    std::fputs("There is no room for 4 GB of addresses.\n", stderr);
+    std::abort();
+}
+
 std::byte* mapRegion()
 {
     // Twice the room, so that a 4 GiB boundary lies in it; the rest is given back.
     void* room =
         mmap(nullptr, 2 * regionBytes + guardBytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (room == MAP_FAILED) {
-        std::fputs("There is no room for 4 GB of addresses.\n", stderr);
-        std::abort();
-    }
+    if (room == MAP_FAILED)
+        endWithoutRoom();
     auto* const start = static_cast<std::byte*>(room);
     const size_t before = -reinterpret_cast<uintptr_t>(start) % regionBytes;
     auto* const base = start + before;
@@ -43,7 +47,9 @@ std::byte* mapRegion()
         munmap(start, before);
     // What stays behind the end is never readable: an index that is too large ends there.
     munmap(base + regionBytes + guardBytes, regionBytes - before);
-    mprotect(base + slotBytes, regionBytes - slotBytes, PROT_READ | PROT_WRITE);
+    // Only now they count where the data of a process are limited.
+    if (mprotect(base + slotBytes, regionBytes - slotBytes, PROT_READ | PROT_WRITE) != 0)
+        endWithoutRoom();
     return base;
 }
 
@@ -57,7 +63,7 @@ struct Slot {
 struct Slots {
     std::mutex lock;
     std::array<Slot, slotCount> slots;
-    uint32_t next = 1;  // where the search begins: behind the run given out last
+    uint32_t last = 0;  // of the run given out last: the search begins behind it
 };
 
 Slots& all()
@@ -91,9 +97,9 @@ uint32_t findFree(const Slots& s, uint32_t count)
         }
         return 0;
     };
-    if (const uint32_t found = search(s.next, slotCount))
+    if (const uint32_t found = search(s.last + 1, slotCount))
         return found;
-    return search(1, std::min(slotCount, s.next + count - 1));
+    return search(1, std::min(slotCount, s.last + count));
 }
 
 void take(Slots& s, uint32_t first, uint32_t from, uint32_t count)
@@ -124,7 +130,7 @@ uint16_t allocate(Slots& s, size_t bytes)
         return 0;
     take(s, first, first, count);
     s.slots[first].bytes = uint32_t(bytes);
-    s.next = first + count < slotCount ? first + count : 1;
+    s.last = first + count - 1;
     return uint16_t(first);
 }
 
