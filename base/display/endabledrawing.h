@@ -4,7 +4,9 @@
 #include "base/store/trust.h"
 #include "platform/worklimit.h"
 
+#include <chrono>
 #include <cstdint>
+#include <optional>
 
 namespace base {
 
@@ -24,12 +26,16 @@ public:
     static void countUnpacked(int64_t bytes, int64_t most);
 
 private:
+    using Clock = std::chrono::steady_clock;
+
+    bool takesLong();
+
     static EndableDrawing* innermost_;
 
     EndableDrawing* const around_;
     const WorkFor work_;
-    // What is drawn sooner is seen, also by who ends a script or types capitals.
-    const platform::WorkLimit patience_{std::chrono::seconds(1)};
+    const Clock::time_point begun_ = Clock::now();
+    std::optional<platform::WorkLimit> patience_;
     int64_t unpackedBytes_ = 0;
     bool isEnded_ = false;
 };
