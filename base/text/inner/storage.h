@@ -47,6 +47,9 @@ struct RunPlace {
     int run() const { return after >= 0 ? after : before; }
 };
 
+// Whether a run that began there would part the two characters of a line break.
+bool splitsLineBreak(std::string_view text, int position);
+
 // The text of a field, a record field or a combo box, or the items of the latter.
 class StoredText {
 public:
@@ -136,7 +139,6 @@ protected:
     OP holder_ = nullptr;
 
 private:
-    bool splitsLineBreak(int position) const;
     bool isRecordField() const;
     bool hasPage() const;
     RecordTextBlock* findPageText() const;

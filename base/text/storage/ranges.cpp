@@ -129,19 +129,19 @@ Status StoredText::deleteRange(int from, int to)
     return Status::Ok;
 }
 
-bool StoredText::splitsLineBreak(int position) const
+bool splitsLineBreak(std::string_view text, int position)
 {
-    return position > 0 && position < textLength() && text().substr(size_t(position) - 1, 2) == "\r\n";
+    return position > 0 && size_t(position) < text.size() && text.substr(size_t(position) - 1, 2) == "\r\n";
 }
 
 void StoredText::keepLineBreaksWhole()
 {
-    const auto splitsBreak = [&](const TextRun& run) { return splitsLineBreak(run.start); };
+    const auto splitsBreak = [all = text()](const TextRun& run) { return splitsLineBreak(all, run.start); };
     if (std::ranges::none_of(runs(), splitsBreak) || checkEditable() != Status::Ok)
         return;
     std::vector<TextRun> gone;
     for (int run = runCount() - 1; run > 0; run--) {
-        if (!splitsBreak(runs()[run]))
+        if (!splitsLineBreak(text(), runs()[run].start))
             continue;
         if (runEnd(run) == runStart(run) + 1)
             gone.push_back(takeRuns(run, run + 1).front());

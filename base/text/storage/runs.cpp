@@ -226,8 +226,8 @@ Result<std::span<TextRun>> StoredText::splitRunsForRange(int from, int to)
 {
     if (std::max(from, 0) >= std::min(to, textLength()))
         return std::span<TextRun>();
-    TRY_SET(const int first, splitRunAt(from - splitsLineBreak(from)));
-    TRY_SET(const int behind, splitRunAt(to + splitsLineBreak(to)));
+    TRY_SET(const int first, splitRunAt(from - splitsLineBreak(text(), from)));
+    TRY_SET(const int behind, splitRunAt(to + splitsLineBreak(text(), to)));
     touch(holder_);
     return runs().subspan(size_t(first), size_t(behind - first));
 }
