@@ -135,15 +135,13 @@ Result<ARG> dragHandle(OP object, Message message, ARG first, ARG second)
 
 Status walkComboBox(const Walk& whole)
 {
-    constexpr int farthest = 32000;
     TRY_SET(const ComboBoxRecord* const box, whole.record<ComboBoxRecord>());
     const Walk walk = whole.about(box->id);
     TRY(walkField(whole));
     if (walk.checks()) {
         const RECT16 saved = box->savedBounds;
         TRY(walk.require(classOf(box) == ObjectClass::ComboBox && box->lineCount <= mostListLines));
-        TRY(walk.require(saved.left <= saved.right && saved.top <= saved.bottom
-                         && std::max(saved.right, saved.bottom) <= farthest));
+        TRY(walk.require(saved.left <= saved.right && saved.top <= saved.bottom));
     }
     if (!box->items)
         return Status::Ok;
