@@ -5,8 +5,10 @@
 //   are error numbers and offsets, and 0 is null.
 // - All other memory of the region may be read and written, also the rest of a
 //   block's last slot, so that a damaged 16-bit offset hits nothing foreign.
-// - Slots that nobody holds read as zeros and take no memory. The search for new
-//   ones goes round the whole region, so a stale address is long no good one again.
+// - Slots that nobody holds read as zeros. They take no memory, but for a few spare ones: on
+//   a virtual machine a new page from the system costs a hundred times what it takes to clear
+//   an old one, and small books are opened and closed all the time.
+// - A freed slot waits before it is given out again, so a stale address isn't soon a good one.
 
 #include "common/poison.h"
 #include "platform/inner/memory.h"
@@ -18,6 +20,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <span>
 #include <sys/mman.h>
 
 namespace platform {
@@ -26,6 +29,7 @@ namespace {
 constexpr size_t regionBytes = size_t{1} << 32;
 constexpr size_t guardBytes = size_t{16} << 20;
 constexpr uint32_t slotCount = regionBytes / slotBytes;
+constexpr size_t sparesAtMost = 32, pageBytes = 4096;
 
 [[noreturn]] void endWithoutRoom()
 {
@@ -58,12 +62,15 @@ std::byte* mapRegion()
 struct Slot {
     std::atomic<uint32_t> bytes = 0;  // asked for; 0 unless a run begins here
     std::atomic<uint32_t> first = 0;  // slot where the run begins that this one belongs to; 0: free
+    bool hasPages = false;            // reading it causes no fault
 };
 
 struct Slots {
     std::mutex lock;
     std::array<Slot, slotCount> slots;
-    uint32_t last = 0;  // of the run given out last: the search begins behind it
+    uint32_t last = 0;                            // of the run given out last: the search begins behind it
+    std::array<uint16_t, sparesAtMost> spares{};  // free, with their pages; the oldest first
+    size_t spareCount = 0;
 };
 
 Slots& all()
@@ -106,7 +113,19 @@ void take(Slots& s, uint32_t first, uint32_t from, uint32_t count)
 {
     for (uint32_t i = from; i < from + count; i++)
         s.slots[i].first = first;
+    const auto isTaken = [&](uint16_t spare) { return s.slots[spare].first != 0; };
+    s.spareCount -= std::ranges::remove_if(std::span(s.spares).first(s.spareCount), isTaken).size();
     unpoison(regionBase + size_t{from} * slotBytes, size_t{count} * slotBytes);
+}
+
+// Pages that were never written stay so, and take no memory.
+void clearUsedPages(std::byte* slot)
+{
+    static constexpr std::byte zeros[pageBytes] = {};
+    unpoison(slot, slotBytes);
+    for (std::byte* page = slot; page < slot + slotBytes; page += pageBytes)
+        if (std::memcmp(page, zeros, pageBytes) != 0)
+            std::memset(page, 0, pageBytes);
 }
 
 void giveBack(Slots& s, uint32_t from, uint32_t count)
@@ -114,10 +133,21 @@ void giveBack(Slots& s, uint32_t from, uint32_t count)
     if (count == 0)
         return;
     std::byte* const start = regionBase + size_t{from} * slotBytes;
-    madvise(start, size_t{count} * slotBytes, MADV_DONTNEED);
+    const bool isSpare = count == 1 && s.spareCount < sparesAtMost;
+    if (isSpare) {
+        // One call instead of a fault for each page that is looked at.
+        if (!s.slots[from].hasPages)
+            madvise(start, slotBytes, MADV_POPULATE_READ);
+        clearUsedPages(start);
+        s.spares[s.spareCount++] = uint16_t(from);
+    } else {
+        madvise(start, size_t{count} * slotBytes, MADV_DONTNEED);
+    }
     poison(start, size_t{count} * slotBytes);
-    for (uint32_t i = from; i < from + count; i++)
+    for (uint32_t i = from; i < from + count; i++) {
         s.slots[i].first = s.slots[i].bytes = 0;
+        s.slots[i].hasPages = isSpare;
+    }
 }
 
 uint16_t allocate(Slots& s, size_t bytes)
@@ -125,12 +155,14 @@ uint16_t allocate(Slots& s, size_t bytes)
     if (bytes == 0 || bytes > regionBytes - slotBytes)
         return 0;
     const uint32_t count = slotsFor(bytes);
-    const uint32_t first = findFree(s, count);
+    const bool takesSpare = count == 1 && s.spareCount > sparesAtMost / 2;
+    const uint32_t first = takesSpare ? s.spares[0] : findFree(s, count);
     if (first == 0)
         return 0;
     take(s, first, first, count);
     s.slots[first].bytes = uint32_t(bytes);
-    s.last = first + count - 1;
+    if (!takesSpare)
+        s.last = first + count - 1;
     return uint16_t(first);
 }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <span>
 #include <utility>
 #include <vector>
@@ -33,19 +34,19 @@ TEST_CASE("a slot keeps its place and contents while it grows, and is zeros when
     CHECK(SlotAlloc(10) != slot);  // freed numbers come last
 }
 
-TEST_CASE("a freed slot waits until all others had their turn, and is all zeros then")
+TEST_CASE("a freed slot waits for its turn, and is all zeros then")
 {
-    const uint16_t first = SlotAlloc(10);
-    const std::span bytes(static_cast<char*>(SlotAddress(first)), slotBytes);
-    bytes[1] = bytes[30000] = bytes.back() = 'x';
-    int turns = 0;
-    for (uint16_t slot = first; turns == 0 || slot != first; turns++) {
+    std::map<uint16_t, int> lastRounds;
+    for (int round = 0; round < 200; round++) {
+        const uint16_t slot = SlotAlloc(10);
+        const std::span bytes(static_cast<char*>(SlotAddress(slot)), slotBytes);
+        REQUIRE(std::ranges::count(bytes, 0) == slotBytes);
+        if (lastRounds.contains(slot))
+            CHECK(round - lastRounds[slot] > 15);
+        lastRounds[slot] = round;
+        bytes[size_t(round) * 327] = bytes.back() = 'x';
         SlotFree(slot);
-        slot = SlotAlloc(10);
     }
-    CHECK(turns > 60000);
-    CHECK(std::ranges::count(bytes, 0) == slotBytes);
-    SlotFree(first);
 }
 
 TEST_CASE("a run that cannot grow in place moves with its contents")

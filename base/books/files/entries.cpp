@@ -83,6 +83,7 @@ void releaseFile(BookEntry& book)
 
 void closeFile(BookEntry& book)
 {
+    const size_t freeBefore = mallinfo2().fordblks;
     dropUnsavedCopy(book.file);
     releaseFile(book);
     forgetFieldViews(book);
@@ -91,9 +92,10 @@ void closeFile(BookEntry& book)
     // Whoever needs the book again fetches it again.
     if (PathIsURL(book.source.c_str()))
         DropDownloadedCopy(book.path);
-    // What thousands of pages have left would stay with the program.
-    constexpr size_t muchFree = size_t{4} << 20;
-    if (mallinfo2().fordblks > muchFree)
+    // What thousands of pages have left would stay with the program. To give back less costs more than to open a small
+    // book, and the next one needs it again.
+    constexpr size_t much = size_t{4} << 20;
+    if (mallinfo2().fordblks > freeBefore + much)
         malloc_trim(0);
 }
 
