@@ -26,6 +26,7 @@
 #include "runtime/books/lastbook.h"
 #include "runtime/books/navigation.h"
 #include "runtime/books/passwords.h"
+#include "runtime/machine/routines.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
@@ -258,6 +259,8 @@ Status writeCopy(const std::string& path, const SaveAsOptions& options, const VI
 void reportFailure(Status status, bool fromScript)
 {
     if (status == Status::Cancelled || status == Status::Failed) {
+        if (status == Status::Cancelled)
+            reportOutcome(Outcome::Cancel);
         succeeded(Status::Failed);
     } else if (fromScript) {
         ResetScriptError();
