@@ -144,12 +144,18 @@ bool asDouble(Compilation& compilation, Literal& literal, double* out)
     }
 }
 
+bool isLong(double number)
+{
+    using Limits = std::numeric_limits<int32_t>;
+    return number >= Limits::min() && number <= Limits::max();
+}
+
 bool asNumberRecord(Compilation& compilation, Literal& literal, NumberRecord* out)
 {
     *out = {};
     if (!asDouble(compilation, literal, &out->real))
         return false;
-    if (std::abs(out->real) <= 0x7FFFFFFF && out->real == std::trunc(out->real)) {
+    if (isLong(out->real) && out->real == std::trunc(out->real)) {
         out->isInteger = true;
         out->integer = int32_t(out->real);
         // A text keeps its digits as they are written.
@@ -171,7 +177,7 @@ bool asInteger(Compilation& compilation, Literal& literal, int32_t* out)
         return true;
     // The literal keeps its fraction: somebody else may want it.
     const double rounded = std::floor(record.real + 0.5);
-    if (!(std::abs(rounded) <= 0x7FFFFFFF))
+    if (!isLong(rounded))
         return false;
     *out = int32_t(rounded);
     return true;

@@ -13,6 +13,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <ranges>
 #include <vector>
 
 namespace runtime {
@@ -229,20 +230,50 @@ Number netPresentValue(bool atBeginning, VALUE flows, Number rate)
     return like(rate, numbers.empty() ? 0 : checked(presentValueOf(numbers, rate.asReal(), atBeginning)));
 }
 
+// What the flows are worth when money grows by this factor in each period, or a multiple: only its sign counts, and no
+// power of the factor may become too large.
+double worthOf(const std::vector<double>& flows, double growth)
+{
+    double sum = 0;
+    if (growth < 1)
+        for (const double flow : flows)
+            sum = sum * growth + flow;
+    else
+        for (const double flow : flows | std::views::reverse)
+            sum = sum / growth + flow;
+    return sum;
+}
+
+// The nearest one to the guess, as a list may have several.
 Number internalRateOfReturn(Number guess, VALUE list)
 {
     const std::vector<double> flows = numbersOf(list);
     if (flows.empty())
         return like(guess, 0);
-    double low = (usableGuess(guess) - 4) / 2, high = (usableGuess(guess) + 4) / 2;
-    const bool isGain = presentValueOf(flows, high, false) > 0;
-    for (int round = 0; round < mostRounds && high - low >= precise; round++) {
-        const double middle = (low + high) / 2;
-        ((presentValueOf(flows, middle, false) > 0) == isGain ? high : low) = middle;
+    const double first = 1 + usableGuess(guess);
+    const bool isGain = worthOf(flows, first) > 0;
+    const auto isBeyond = [&](double growth) { return (worthOf(flows, growth) > 0) != isGain; };
+    constexpr double step = 1.1;
+    double above = first * step, below = first / step;
+    int round = 0;
+    while (!isBeyond(above) && !isBeyond(below) && ++round < mostRounds) {
+        above *= step;
+        below /= step;
     }
-    if (high - low >= precise)
+    if (round == mostRounds) {
         noteDoubt();
-    return like(guess, (low + high) / 2);
+        return like(guess, first - 1);
+    }
+    double beyond = isBeyond(above) ? above : below;
+    double before = beyond == above ? above / step : below * step;
+    constexpr double asExactAsNumbers = 1e-15;
+    while (std::fabs(beyond - before) > asExactAsNumbers * beyond) {
+        const double middle = (before + beyond) / 2;
+        (isBeyond(middle) ? beyond : before) = middle;
+    }
+    // What is left of the growth has fewer digits when the rate is small.
+    constexpr double certain = 1e12;
+    return like(guess, std::round((before - 1) * certain) / certain);
 }
 
 // What a payment takes off the debt, which is the difference between the debts before and after it.
