@@ -1,15 +1,19 @@
 // Import, export and the passwords of a book, and what only an author may do with one.
 
+#include "base/value/convert.h"
 #include "pcode/routinecalls.h"
 #include "runtime/books/passwords.h"
 #include "runtime/exchange/exchange.h"
 #include "runtime/language/subject.h"
+#include "runtime/machine/plainvalues.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
+
+#include <cstring>
 
 namespace runtime {
 namespace {
@@ -33,14 +37,19 @@ void importPages(uint16_t withBackground, VALUE book, uint16_t last, uint16_t fi
     endIfCancelled(MergeBookFile(book, option, first, last));
 }
 
-VALUE passwordTypes(const char* path)
+// A book or the path of one, which comes as a text both times. Only that of a reference has quotation marks.
+VALUE passwordTypes(const char* nameOrPath)
 {
     // A book without a file has no name, not even an empty one.
-    if (!path || !*path)
+    if (!nameOrPath || !*nameOrPath)
         return raiseError(SeverityNumber, ScriptError::PasswordsOfUnsavedBook), emptyValue;
     VALUE book, kinds = emptyValue;
-    if (ZaCdbCreateBookRef(&book, currentViewer().instance, path))
+    if (std::strchr(nameOrPath, '"')) {
+        if (VALUEas(&environment, KindBook, &book, textValue(nameOrPath)))
+            PasswordTypes(book, &kinds);
+    } else if (ZaCdbCreateBookRef(&book, currentViewer().instance, nameOrPath)) {
         PasswordTypes(*Reference(book), &kinds);
+    }
     return kinds;
 }
 
