@@ -38,27 +38,21 @@ private:
 
 Result<uint64_t> CNeFormat::table()
 {
-    const auto flags = file_.number<uint16_t>(uint64_t{header_} + 12);
-    const auto offset = file_.number<uint16_t>(uint64_t{header_} + 36);
-    if (!flags || !offset)
-        return Status::ReadFailed;
-    const bool isLibrary = *flags & 0x8000;
-    if (isLibrary || *offset == 0)
+    TRY_SET(const auto flags, file_.number<uint16_t>(uint64_t{header_} + 12));
+    TRY_SET(const auto offset, file_.number<uint16_t>(uint64_t{header_} + 36));
+    const bool isLibrary = flags & 0x8000;
+    if (isLibrary || offset == 0)
         return Status::NotABook;
-    return uint64_t{header_} + *offset;
+    return uint64_t{header_} + offset;
 }
 
 Result<uint32_t> CNeFormat::unit()
 {
-    const auto at = table();
-    if (!at)
-        return at.status();
-    const auto shift = file_.number<uint16_t>(*at);
-    if (!shift)
-        return shift.status();
-    if (*shift >= 32)
+    TRY_SET(const auto at, table());
+    TRY_SET(const auto shift, file_.number<uint16_t>(at));
+    if (shift >= 32)
         return Status::NotABook;
-    return uint32_t{1} << *shift;
+    return uint32_t{1} << shift;
 }
 
 Result<bool> CNeFormat::matches(uint64_t table, uint16_t id, const ResourceKey& key)
@@ -67,13 +61,11 @@ Result<bool> CNeFormat::matches(uint64_t table, uint16_t id, const ResourceKey& 
         return key.name.empty() && (id & 0x7FFF) == key.id;
     if (key.name.empty())
         return false;
-    const auto length = file_.number<uint8_t>(table + id);
-    if (!length)
-        return length.status();
-    if (*length != key.name.size())
+    TRY_SET(const auto length, file_.number<uint8_t>(table + id));
+    if (length != key.name.size())
         return false;
-    std::string name(*length, '\0');
-    TRY(file_.read(uint32_t(table + id + 1), name.data(), *length));
+    std::string name(length, '\0');
+    TRY(file_.read(uint32_t(table + id + 1), name.data(), length));
     return name == key.name;
 }
 
@@ -102,37 +94,25 @@ template<class R> Result<R> storedRecord(BookLocatorReader& file, uint64_t posit
 
 Result<FoundResource> CNeFormat::findResource(ResourceKey type, ResourceKey name)
 {
-    const auto start = table();
-    if (!start)
-        return start.status();
-    const auto bytesEach = unit();
-    if (!bytesEach)
-        return bytesEach.status();
+    TRY_SET(const auto start, table());
+    TRY_SET(const auto bytesEach, unit());
 
-    uint64_t at = *start + 2;
-    while (at < *start + tableLimit) {
-        const auto block = storedRecord<NeType>(file_, at);
-        if (!block)
-            return block.status();
-        if (block->id == 0)
+    uint64_t at = start + 2;
+    while (at < start + tableLimit) {
+        TRY_SET(const auto block, storedRecord<NeType>(file_, at));
+        if (block.id == 0)
             return Status::NotFound;
         at += storedSize<NeType>();
-        const auto typeFits = matches(*start, block->id, type);
-        if (!typeFits)
-            return typeFits.status();
-        for (int i = 0; i < block->count; i++, at += storedSize<NeResource>()) {
-            if (!*typeFits)
+        TRY_SET(const auto typeFits, matches(start, block.id, type));
+        for (int i = 0; i < block.count; i++, at += storedSize<NeResource>()) {
+            if (!typeFits)
                 continue;
-            const auto resource = storedRecord<NeResource>(file_, at);
-            if (!resource)
-                return resource.status();
-            const auto nameFits = matches(*start, resource->id, name);
+            TRY_SET(const auto resource, storedRecord<NeResource>(file_, at));
+            TRY_SET(const auto nameFits, matches(start, resource.id, name));
             if (!nameFits)
-                return nameFits.status();
-            if (!*nameFits)
                 continue;
-            const uint64_t data = uint64_t{resource->offset} * *bytesEach;
-            const uint64_t size = uint64_t{resource->length} * *bytesEach;
+            const uint64_t data = uint64_t{resource.offset} * bytesEach;
+            const uint64_t size = uint64_t{resource.length} * bytesEach;
             if (data + size > UINT32_MAX)
                 return Status::NotABook;
             return FoundResource{uint32_t(data), uint32_t(size), uint32_t(at)};
@@ -169,19 +149,15 @@ Result<CPeFormat::Root> CPeFormat::root()
 {
     if (root_)
         return *root_;
-    const auto sections = file_.number<uint16_t>(coff_ + 2);
-    const auto optionalSize = file_.number<uint16_t>(coff_ + 16);
-    const auto address = file_.number<uint32_t>(coff_ + 20 + 112);
-    if (!sections || !optionalSize || !address)
-        return Status::ReadFailed;
-    uint64_t section = coff_ + 20 + *optionalSize;
-    for (int i = 0; i < *sections; i++, section += 40) {
-        const auto name = file_.number<uint64_t>(section);
-        const auto place = file_.number<uint32_t>(section + 20);
-        if (!name || !place)
-            return Status::ReadFailed;
-        if (*name == loadNumber<uint64_t>(".rsrc\0\0")) {
-            root_ = Root{*place, *address};
+    TRY_SET(const auto sections, file_.number<uint16_t>(coff_ + 2));
+    TRY_SET(const auto optionalSize, file_.number<uint16_t>(coff_ + 16));
+    TRY_SET(const auto address, file_.number<uint32_t>(coff_ + 20 + 112));
+    uint64_t section = coff_ + 20 + optionalSize;
+    for (int i = 0; i < sections; i++, section += 40) {
+        TRY_SET(const auto name, file_.number<uint64_t>(section));
+        TRY_SET(const auto place, file_.number<uint32_t>(section + 20));
+        if (name == loadNumber<uint64_t>(".rsrc\0\0")) {
+            root_ = Root{place, address};
             return *root_;
         }
     }
@@ -191,16 +167,12 @@ Result<CPeFormat::Root> CPeFormat::root()
 Result<bool> CPeFormat::hasName(uint32_t entryName, std::string_view name)
 {
     const uint64_t at = uint64_t{root_->place} + (entryName & ~isDirectory);
-    const auto length = file_.number<uint16_t>(at);
-    if (!length)
-        return length.status();
-    if (*length != name.size())
+    TRY_SET(const auto length, file_.number<uint16_t>(at));
+    if (length != name.size())
         return false;
     for (size_t i = 0; i < name.size(); i++) {
-        const auto character = file_.number<uint16_t>(at + 2 + 2 * i);
-        if (!character)
-            return character.status();
-        if (*character != uint8_t(name[i]))
+        TRY_SET(const auto character, file_.number<uint16_t>(at + 2 + 2 * i));
+        if (character != uint8_t(name[i]))
             return false;
     }
     return true;
@@ -209,20 +181,14 @@ Result<bool> CPeFormat::hasName(uint32_t entryName, std::string_view name)
 // The second number of a row: where it leads, counted from the root.
 Result<uint32_t> CPeFormat::entryOf(uint64_t directory, const ResourceKey& key)
 {
-    const auto named = file_.number<uint16_t>(directory + 12);
-    const auto numbered = file_.number<uint16_t>(directory + 14);
-    if (!named || !numbered)
-        return Status::ReadFailed;
+    TRY_SET(const auto named, file_.number<uint16_t>(directory + 12));
+    TRY_SET(const auto numbered, file_.number<uint16_t>(directory + 14));
     const bool byName = !key.name.empty();
-    uint64_t entry = directory + 16 + (byName ? 0 : 8 * uint64_t{*named});
-    for (int i = byName ? *named : *numbered; i > 0; i--, entry += 8) {
-        const auto id = file_.number<uint32_t>(entry);
-        if (!id)
-            return id.status();
-        const auto fits = byName ? hasName(*id, key.name) : Result<bool>(*id == key.id);
-        if (!fits)
-            return fits.status();
-        if (*fits)
+    uint64_t entry = directory + 16 + (byName ? 0 : 8 * uint64_t{named});
+    for (int i = byName ? named : numbered; i > 0; i--, entry += 8) {
+        TRY_SET(const auto id, file_.number<uint32_t>(entry));
+        TRY_SET(const auto fits, byName ? hasName(id, key.name) : Result<bool>(id == key.id));
+        if (fits)
             return file_.number<uint32_t>(entry + 4);
     }
     return Status::NotFound;
@@ -230,45 +196,34 @@ Result<uint32_t> CPeFormat::entryOf(uint64_t directory, const ResourceKey& key)
 
 Result<FoundResource> CPeFormat::findResource(ResourceKey type, ResourceKey name)
 {
-    const auto start = root();
-    if (!start)
-        return start.status();
+    TRY_SET(const auto start, root());
 
     uint32_t offset = isDirectory;
     for (const ResourceKey& key : {type, name, ResourceKey(english)}) {
         if (!(offset & isDirectory))
             break;  // a resource that has no languages
-        const auto next = entryOf(uint64_t{start->place} + (offset & ~isDirectory), key);
-        if (!next)
-            return next.status();
-        offset = *next;
+        TRY_SET(offset, entryOf(uint64_t{start.place} + (offset & ~isDirectory), key));
     }
     if (offset & isDirectory)
         return Status::NotABook;
 
-    const uint64_t entry = uint64_t{start->place} + offset;
-    const auto address = file_.number<uint32_t>(entry);
-    const auto size = file_.number<uint32_t>(entry + 4);
-    if (!address || !size)
-        return Status::ReadFailed;
-    const uint64_t data = uint64_t{*address} - start->address + start->place;
-    if (*address < start->address || data + *size > UINT32_MAX)
+    const uint64_t entry = uint64_t{start.place} + offset;
+    TRY_SET(const auto address, file_.number<uint32_t>(entry));
+    TRY_SET(const auto size, file_.number<uint32_t>(entry + 4));
+    const uint64_t data = uint64_t{address} - start.address + start.place;
+    if (address < start.address || data + size > UINT32_MAX)
         return Status::NotABook;
-    return FoundResource{uint32_t(data), *size, uint32_t(entry)};
+    return FoundResource{uint32_t(data), size, uint32_t(entry)};
 }
 
 // 0 when the file doesn't begin as a program that can have resources.
 Result<uint32_t> newHeaderOffset(BookLocatorReader& file)
 {
-    const auto mark = file.number<uint16_t>(0);
-    if (!mark)
-        return mark.status();
-    if (*mark != loadNumber<uint16_t>("MZ"))
+    TRY_SET(const auto mark, file.number<uint16_t>(0));
+    if (mark != loadNumber<uint16_t>("MZ"))
         return 0u;
-    const auto relocations = file.number<uint16_t>(24);
-    if (!relocations)
-        return relocations.status();
-    return *relocations < 64 ? Result<uint32_t>(0u) : file.number<uint32_t>(60);
+    TRY_SET(const auto relocations, file.number<uint16_t>(24));
+    return relocations < 64 ? Result<uint32_t>(0u) : file.number<uint32_t>(60);
 }
 
 Result<std::unique_ptr<CExeFormat>> recognise(BookLocatorReader& file)
@@ -278,18 +233,14 @@ Result<std::unique_ptr<CExeFormat>> recognise(BookLocatorReader& file)
         return Status::NotABook;  // new files are empty, which is no failure
     if (*magic == bookMagic)
         return std::unique_ptr<CExeFormat>(new CPlainFormat);
-    const auto header = newHeaderOffset(file);
-    if (!header)
-        return header.status();
-    if (*header == 0)
+    TRY_SET(const auto header, newHeaderOffset(file));
+    if (header == 0)
         return Status::NotABook;
-    const auto mark = file.number<uint32_t>(*header);
-    if (!mark)
-        return mark.status();
-    if (uint16_t(*mark) == loadNumber<uint16_t>("NE"))
-        return std::unique_ptr<CExeFormat>(new CNeFormat(file, *header));
-    if (*mark == loadNumber<uint32_t>("PE\0"))
-        return std::unique_ptr<CExeFormat>(new CPeFormat(file, *header));
+    TRY_SET(const auto mark, file.number<uint32_t>(header));
+    if (uint16_t(mark) == loadNumber<uint16_t>("NE"))
+        return std::unique_ptr<CExeFormat>(new CNeFormat(file, header));
+    if (mark == loadNumber<uint32_t>("PE\0"))
+        return std::unique_ptr<CExeFormat>(new CPeFormat(file, header));
     return Status::NotABook;
 }
 
@@ -301,22 +252,17 @@ BookLocatorReader::~BookLocatorReader() = default;
 Result<CExeFormat*> BookLocatorReader::format()
 {
     if (!format_) {
-        auto format = recognise(*this);
-        if (!format)
-            return format.status();
-        format_ = std::move(*format);
+        TRY_SET(format_, recognise(*this));
     }
     return format_.get();
 }
 
 Result<uint32_t> BookLocatorReader::bookLocation()
 {
-    const auto kind = format();
-    if (!kind)
-        return kind.status();
-    if ((*kind)->isPlainBook())
+    TRY_SET(const auto kind, format());
+    if (kind->isPlainBook())
         return 0u;
-    const auto marker = (*kind)->findResource(rawResource, bookLocationMarker);
+    const auto marker = kind->findResource(rawResource, bookLocationMarker);
     if (!marker)
         return marker.status() == Status::NotFound ? Status::NotABook : marker.status();
     return number<uint32_t>(marker->data);
