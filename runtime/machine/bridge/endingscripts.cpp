@@ -3,13 +3,16 @@
 
 #include "runtime/shared/endingscripts.h"
 
+#include "common/guards.h"
 #include "platform/endrequest.h"
 #include "platform/memory.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/errorbox.h"
+#include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/state.h"
 #include "runtime/shared/visit.h"
 
 #include <algorithm>
@@ -32,6 +35,18 @@ bool isEnded(const Code& code)
 }
 
 uint8_t breakFlag() { return environment.breakByte->load(std::memory_order_relaxed); }
+
+// Whoever has written the book looks for the loop that has no end. Not while the program ends, and nobody reads it.
+void tellWhichHasEnded()
+{
+    constexpr RuntimeText scriptStopped{7053};
+    if (environment.severity || state.sessionEnds || IsEndAsked())
+        return;
+    // It stands before the next round, and not behind what it has done last.
+    const Replaced standing(environment.position, environment.position + 1);
+    if (const std::vector<ScriptPlace> places = placesOfScripts(); !places.empty())
+        RuntimeMessageBox(scriptStopped, MB_ICONASTERISK, {places.front().words.c_str()});
+}
 
 }
 
@@ -96,8 +111,11 @@ void endIfUserWants()
     const auto patience = endsByClosing ? std::optional(patienceWithClosing) : std::nullopt;
     if (flag
         && (flag != BreakMayBeAsked || (endsByClosing && hasUserLeftForLong())
-            || UserWantsBreak(patience, isUserLeaving())))  // the last: it may lower the flag
+            || UserWantsBreak(patience, isUserLeaving()))) {  // the last: it may lower the flag
+        if (!endsByClosing)
+            tellWhichHasEnded();
         endByUser();
+    }
 }
 
 void hearLogout()

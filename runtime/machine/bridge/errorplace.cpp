@@ -68,9 +68,11 @@ uint32_t lineIn(const std::string& script, const ScriptFrame& frame, Known how)
             continue;
         // It stands behind what it has done last.
         const uint32_t offset = std::max<uint32_t>(frame.offset, 1) - 1;
-        const void* const entry =
-            CompilerDebugEntryFromPCoffset(table.bytes().data(), offset, handler.header.sourceStart, nullptr);
-        return lineAt(static_cast<const compiler::DebugRecord*>(entry)->source.start);
+        const auto* entry = static_cast<const compiler::DebugRecord*>(
+            CompilerDebugEntryFromPCoffset(table.bytes().data(), offset, handler.header.sourceStart, nullptr));
+        while (entry->source.length == 0)  // the way back to a loop's beginning has no text; the handler's head has
+            --entry;
+        return lineAt(entry->source.start);
     }
     return 0;
 }
