@@ -5,6 +5,7 @@
 #include "base/objfile/codepage.h"
 #include "base/store/inplace.h"
 #include "common/guards.h"
+#include "generated/scriptmessage.h"
 #include "platform/file.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
@@ -22,6 +23,8 @@
 
 namespace runtime {
 namespace {
+
+std::string droppedFile;
 
 uint32_t newBook(const CommandCall&)
 {
@@ -57,16 +60,20 @@ std::optional<std::string> askForBook()
     return runOpenBookDialog();
 }
 
+void openChosenBook(const std::string& path)
+{
+    const OnBehalf whose(OnBehalf::OfUser, path);
+    const bool isOpen = needsNewReader(path) ? openInNewReader(path) : OpenBookInMainViewer(path.c_str());
+    // An error tells scripts what he has chosen.
+    if (!isOpen && environment.secureMode)
+        setSystemError(emptyValue, 0);
+}
+
 uint32_t open(const CommandCall&)
 {
     PrepareViewersForCommand();
-    if (const std::optional<std::string> path = askForBook()) {
-        const OnBehalf whose(OnBehalf::OfUser, *path);
-        const bool isOpen = needsNewReader(*path) ? openInNewReader(*path) : OpenBookInMainViewer(path->c_str());
-        // An error tells scripts what he has chosen.
-        if (!isOpen && environment.secureMode)
-            setSystemError(emptyValue, 0);
-    }
+    if (const std::optional<std::string> path = askForBook())
+        openChosenBook(*path);
     ZaCdbClearBookRefs();
     return 0;
 }
@@ -162,6 +169,22 @@ void PrepareViewersForCommand()
         STATUS ignored = 0;
         CdbDeactivateOLEServer(&ignored, viewer.instance);
     }
+}
+
+void fileWasDropped(const char* path)
+{
+    droppedFile = path;
+    PostMessage(state.mainFrame, WM_COMMAND, WPARAM(ScriptMessage::FileDropped), 0);
+}
+
+bool openDroppedBook()
+{
+    const std::string path = std::exchange(droppedFile, "");
+    if (path.empty())
+        return false;
+    PrepareViewersForCommand();
+    openChosenBook(path);
+    return true;
 }
 
 COMMAND(NewBackground, newPage<NewPageOn::NewBackground>)

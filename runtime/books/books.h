@@ -25,6 +25,8 @@ bool putBookIntoViewer(const char* path, VALUE book, VIEWER& viewer, std::string
 // The same for the main viewer, when the user wants the book: with the first page and the viewers that it
 // shows by itself; an error is reported.
 bool OpenBookInMainViewer(const char* path);
+// The one that he has dropped onto the main window. False: none.
+bool openDroppedBook();
 
 // Gives an instance without a book a new one: one page of this size, in page units.
 void startNewBook(STATUS* status, uint16_t instance, SIZE page);

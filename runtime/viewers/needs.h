@@ -59,6 +59,8 @@ bool ViewerGoToObject(VALUE object, VIEWER& viewer, const std::string& folder = 
 
 // Before a viewer other than the main one closes: asks about changes that would be lost. False: it is to stay.
 bool mayCloseViewer(VIEWER& viewer);
+// The user has dropped a file onto the main window. He is heard like one who chooses Open.
+void fileWasDropped(const char* path);
 // Asks about changes, sends the leave messages and closes the viewer's book.
 CloseOutcome ViewerCloseBook(VIEWER& viewer, TellWindow tell);
 // Asks about each changed book. False: the user has cancelled.

@@ -75,10 +75,12 @@ uint32_t sendMail(const CommandCall&)
     return succeeded(outcomeOfMail(send(currentViewer().hwndFrame, ",", "", "", 0)));
 }
 
-// With the file's name, and perhaps the point at which it fell.
+// With the file's name, and perhaps the point at which it fell. Without them: by the user himself, who reads books.
 uint32_t fileDropped(const CommandCall& call)
 {
-    const auto name = call.arguments.empty() ? std::nullopt : asText(call.argument(0));
+    if (call.arguments.empty())
+        return openDroppedBook();
+    const auto name = asText(call.argument(0));
     if (!name || (call.arguments.size() > 1 && !datumOf(KindPoint, call.argument(1))))
         return 0;
     const OnBehalf whose(OnBehalf::ofCommand(call.arguments), *name);

@@ -5,6 +5,7 @@
 
 #include "base/display/embeddedfonts.h"
 #include "base/display/resourcerequests.h"
+#include "base/graphics/clipdata.h"
 #include "base/model/handlercache.h"
 #include "base/store/files.h"
 #include "generated/scriptmessage.h"
@@ -61,6 +62,7 @@ LRESULT create(HWND window, const CREATESTRUCT& creation)
         return -1;
     }
     AddViewer(viewer);
+    InitDragDrop(window, 1, viewer.instance);
     return 0;
 }
 

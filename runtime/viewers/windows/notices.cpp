@@ -283,6 +283,9 @@ bool takeNews(VIEWER& viewer, Notice notice, ARG first, ARG second)
     case Notice::WantTicks:
         viewer.ticksWanted = first != 0;
         break;
+    case Notice::FileDropped:
+        fileWasDropped(pointerIn<const char>(first));
+        break;
     case Notice::EndMouseTracking:
         viewer.mouse.generation++;
         break;
