@@ -26,10 +26,13 @@ foreach(command program IN ZIP_LISTS commands programs)
 endforeach()
 
 file(GLOB sample CONFIGURE_DEPENDS samples/planets/*.*)
-foreach(made planets.vlk flight.avi years.wav clips.txt)
+foreach(made planets.vlk flight.avi years.wav)
     list(APPEND sample ${CMAKE_BINARY_DIR}/samples/${made})
 endforeach()
 install(FILES ${sample} DESTINATION share/vellumia)
+set(link ${CMAKE_BINARY_DIR}/generated/sample)  # by which the reader finds it
+file(CREATE_LINK ../../share/vellumia ${link} SYMBOLIC)
+install(FILES ${link} DESTINATION ${own})
 install(FILES README.md DESTINATION share/doc/vellumia)
 install(DIRECTORY docs DESTINATION share/doc/vellumia)
 

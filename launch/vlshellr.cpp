@@ -1,6 +1,7 @@
 // The reader: opens the book that its command line names.
 
 #include "launch/start/program.h"
+#include "launch/start/sample.h"
 #include "platform/process.h"
 
 #include <cstdio>
@@ -16,6 +17,8 @@ int main(int argc, char** argv)
                          "BOOK is a file or a URL. With -SYS:S its scripts reach no files, programs or other books.")
             < 0;
     return PlatformRun(argc, argv, [](HMODULE instance, const char* commandLine, int show) {
-        return runStartProgram(readerProgram, instance, commandLine, show);
+        const std::string sample = *commandLine ? "" : sampleForNewReader(instance);
+        return runStartProgram(readerProgram, instance, sample.empty() ? commandLine : ('"' + sample + '"').c_str(),
+                               show);
     });
 }

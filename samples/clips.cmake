@@ -22,6 +22,4 @@ string(APPEND bells "+sin(2*PI*523*t)*exp(-5*mod(t,2))+sin(2*PI*330*t)*exp(-3*mo
 add_custom_command(OUTPUT years.wav
     COMMAND ${ffmpeg} -f lavfi -i "aevalsrc='${bells}':s=22050" -t 7.2 years.wav VERBATIM)
 
-configure_file(${CMAKE_CURRENT_LIST_DIR}/import.txt clips.txt COPYONLY)
-list(PREPEND texts ${CMAKE_CURRENT_BINARY_DIR}/clips.txt)
 set(clips flight.avi years.wav)

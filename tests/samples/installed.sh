@@ -32,6 +32,13 @@ prefix="$home/my programs"
 mv "$home/first" "$prefix"
 PATH=$prefix/bin:$PATH
 
+# Who starts it for the first time, and without a book, reads a copy of the sample that is his own.
+vellumia & reader=$!
+for _ in {1..300}; do [ -e data/Vellumia/planets.vlk ] && break; sleep 0.1; done
+kill $reader; wait $reader || true
+cmp data/Vellumia/planets.vlk "$prefix/share/vellumia/planets.vlk" || fail "the first start has no book"
+[ -w data/Vellumia/flight.avi ] || fail "its film is missing"
+
 cat >tour.txt <<END
 script of this book =
 | to handle enterApplication

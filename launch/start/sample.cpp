@@ -1,0 +1,30 @@
+// `sample` beside the programs is a link to the folder of the sample book, in the build as where it is installed.
+
+#include "launch/start/sample.h"
+
+#include "launch/start/program.h"
+#include "platform/file.h"
+#include "platform/module.h"
+#include "platform/separators.h"
+#include "util/config.h"
+
+std::string sampleForNewReader(HMODULE program)
+{
+    STATUS status = 0;
+    InitConfig(&status, program, nullptr, program, nullptr, readerProgram.iniName);
+    char chosen[MAX_PATH + 1] = "";
+    GetVlkIniProfileString("Vellumia", "startupBook", "", chosen, sizeof chosen);
+    if (*chosen)
+        return "";
+
+    const std::string from = WithoutFileName(GetModuleFileName(program)) + "sample\\";
+    const std::string to = SHGetFolderPath(CSIDL_LOCAL_APPDATA) + "\\Vellumia\\";
+    CreateDirectory(to);
+    // The book comes last: once it is there, so are its clips.
+    const std::string book = to + "planets.vlk";
+    if (GetFileAttributes(book) != INVALID_FILE_ATTRIBUTES)
+        return "";
+    for (const char* clip : {"flight.avi", "years.wav"})
+        CopyFile(from + clip, to + clip, false);
+    return CopyFile(from + "planets.vlk", book, true) ? book : "";
+}
