@@ -3,7 +3,7 @@
 # that folder.
 #
 # The blocks marked "book" are one text for makebook; guide.txt uses the book that comes of it. Each block marked
-# "script" becomes a scenario: its handlers are the page's script, and the values behind "-->" must come out.
+# "script" is a text of its own, and stands in a folder with what the examples need.
 set -euo pipefail
 programs=$1
 here=$(dirname "$(realpath "$0")")
@@ -11,38 +11,39 @@ work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 export VELLUMIA_HOME=$work/home LC_ALL=C.UTF-8
 
-awk -v book="$work/hello.txt" '
+mkdir "$work/examples"
+awk -v folder="$work/" '
     FNR == 1 { name = FILENAME; gsub(/.*\/|\.md/, "", name) }
-    /^```/ && kind == "script" { printf "%s%s> get shown\nresult \"%s\"\n\n", handlers, statements, values }
-    /^```/ {
-        kind = substr($0, 4); handlers = values = ""; statements = "> shown = null\n"
-        if (kind == "script") print "case " name "-" FNR
-        next
-    }
-    kind == "book" { print > book }
-    kind != "script" || $0 == "" { next }
-    /^to / { inHandler = 1; if (handlers == "") handlers = "script this page\n" }
-    inHandler { handlers = handlers "| " $0 "\n"; inHandler = $0 != "end"; next }
-    split($0, halves, / +--> /) == 2 {
-        statements = statements "> get " halves[1] "; put it & \"|\" after shown\n"
-        gsub(/"/, "\\\"", halves[2]); values = values halves[2] "|"
-        next
-    }
-    { statements = statements "> " $0 "\n" }
-' "$here"/../../docs/{books,recipes,reference/internet}.md > "$work/language.txt"
+    /^```/ { kind = substr($0, 4); text = folder "examples/" name "-" FNR ".txt"; next }
+    kind == "book" { print > (folder "hello.txt") }
+    kind == "script" { print > text }
+' "$here"/../../docs/{books,recipes,reference/internet}.md
 
 cp "$here/../../docs/sample.jpg" "$work"
 # A service may start it that doesn't want to know how programs end.
 env --ignore-signal=CHLD "$programs/makebook" "$work/hello.vlk" "$work/hello.txt"
 sed "s|@book@|$work/hello.vlk|" "$here/guide.txt" > "$work/book.txt"
-"$programs/scenarios" --jobs 1 "$work/book.txt" "$work/language.txt"
+"$programs/scenarios" --jobs 1 "$work/book.txt"
+
+echo > "$work/empty.txt"
+"$programs/makebook" "$work/other.vlk" "$work/empty.txt"
+convert -size 32x32 xc:red "BMP3:$work/red.bmp"
+try() {
+    mkdir "${1%.txt}"
+    cp "$work"/{other.vlk,red.bmp,sample.jpg} "$1" "${1%.txt}"
+    said=$("$programs/makebook" "${1%.txt}/made.vlk" "${1%.txt}/${1##*/}" 2>&1) || echo "$said"
+}
+export -f try
+export work programs
+said=$(printf '%s\0' "$work"/examples/*.txt | xargs -0 -n 1 -P 4 bash -c 'try "$1"' -)
+[[ -z $said ]] || { echo "$said" >&2; exit 1; }
 
 # refused TEXT COMPLAINT: makebook ends with that complaint, and leaves the old book alone.
 refused() {
     printf '%b\n' "$1" > "$work/bad.txt"
-    echo old > "$work/bad.vlk"
+    cp "$work/other.vlk" "$work/bad.vlk"
     said=$(timeout 60 "$programs/makebook" "$work/bad.vlk" "$work/bad.txt" 2>&1) && said="nothing"
-    [[ $said == "$work/bad.txt:$2"* && $(<"$work/bad.vlk") == old ]] || { echo "of '$1' makebook said: $said" >&2; exit 1; }
+    [[ $said == "$work/bad.txt:$2"*"$work/bad.vlk is as it was." ]] && cmp "$work/other.vlk" "$work/bad.vlk" || { echo "of '$1' makebook said: $said" >&2; exit 1; }
 }
 refused 'if true\n\nend\nscript of this page =\n| to handle a\n|   x = = 2\n| end' "6: at '=': Syntax error."
 refused 'script of this page =\n| to get a\n|   if true\n|   return 1\n| end\n| to get b\n| end' "2: What begins here is not complete."
@@ -52,7 +53,21 @@ refused 'script of this page =\n| to get a\n|   return 1 + item 2 of q\n| end\n|
     $'9: Not a number: .\n    2 - a in Page 1, bad.txt:3\n    6 - b in Page 1, bad.txt:7'
 refused 'script of this page =\n| to handle a\n|   lsit = 1 -- of all\n| end\nrequest 1' "3: warning: 'lsit' stands nowhere else."
 refused 'x = cuont("a") + cuont("b")\nrequest 1' "1: warning: 'cuont' is a function that no script here has"
-refused 'to handle a\n  beep 1\nend' "1: A handler stands in a script"
+refused 'to get a\n  return 5\nend\na() + 1 --> 6\na() --> 6' "5: The value is \"5\", and not \"6\"."
+refused 'script of this page =\nto handle a\nend' "1: A text is missing behind the \"=\"."
+refused 'script of this page\n| to handle a\n| end' "1: A \"=\" is missing"
+refused 'script of this page = "to handle a; reqest ""hi""; end"' "1: at '\"hi\"': Syntax error."
+refused 'importGraphic "gone.jpg"' "1: 'gone.jpg' isn't there."
+refused 'importGraphic "bad.txt"' "1: 'bad.txt' can't be read as a picture."
+# Books that aren't there have handlers, too.
+others='sysBooks = "other.vlk"\nscript of this page =\n| to handle a\n'
+refused 'script of this page =\n| to handle buttonClik\n| end\nrequest 1' "2: warning: 'buttonClik' stands nowhere else. Is it 'buttonClick'?"
+refused "$others|   beep itemCuont(\"a,b\")\n| end\nrequest 1" "4: warning: 'itemCuont' is a function that no script here has, and answers null. Is it"
+refused "$others|   send tidyUp\n| end\n| to handle tidyUpp\n| end\nrequest 1" "4: warning: 'tidyUp' stands nowhere else. Is it 'tidyUpp'?"
+refused 'points of this page = 0\nscript of this page =\n| to handle a\n|   points = 1\n| end\nrequest 1' \
+    "4: warning: 'points' is a variable of this handler alone."
+refused 'system lives\nscript of this page =\n| to handle a\n|   decrement lives\n|   beep lives\n| end\nrequest 1' \
+    "4: warning: 'lives' is a variable of this handler alone."
 refused 'script of this page =\n| to handle leavePage\n|   break to system\n| end\nsend newPage' "5: A handler has ended this"
 refused 'script of this page =\n| to handle a\n|   request 1\n| end\nsend a' $'5: This opens a dialog, and nobody is there to answer it: 1\n    2 - a in Page 1, bad.txt:3'
 refused 'script of this page =\n| to handle a\n|   send a\n| end\nsend a' "5: Calls to handlers are nested too deeply."

@@ -1,10 +1,12 @@
-// The language doesn't know the name, and no other place in the texts does either.
+// A name that stands at one place only is misspelt there. Handlers may be called by other books, and other books have
+// handlers: there a name counts as misspelt if it differs by a letter from one that would fit.
 
 #include "tools/driving/doubtfulnames.h"
 
 #include "pcode/propertyrows.h"
 #include "pcode/routines.h"
 #include "platform/text.h"
+#include "tools/driving/scriptwords.h"
 #include "util/names.h"
 
 #include <algorithm>
@@ -30,6 +32,83 @@ constexpr const char* otherWords[] = {
 #include "compiler/words.def"
 };
 
+// Names in the texts, by their small letters.
+struct Uses {
+    size_t all = 0, calls = 0, sends = 0, handlers = 0;
+    std::string word;            // as it is written where it comes first
+    std::optional<size_t> line;  // of the first that can be a mistake
+
+    bool isCalled() const { return all > handlers; }
+};
+using Names = std::map<std::string, Uses>;
+
+// As scripts write it. "": the system sends no such message.
+std::string systemMessage(const std::string& name)
+{
+    const uint32_t number = SymLookupNumber(SYM_MESSAGES, name.c_str());
+    char written[256] = "";
+    if (number != SYM_MISSING)
+        SymLookupName(SYM_MESSAGES, uint16_t(number), written, sizeof written);
+    written[0] = AsciiLower(written[0]);
+    return written;
+}
+
+// All that one gets by a letter too much, one too few, another one, or two in the wrong order.
+std::vector<std::string> neighboursOf(const std::string& name)
+{
+    constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz";
+    constexpr size_t shortest = 4;  // shorter ones are alike by chance
+    std::vector<std::string> all;
+    for (size_t at = 0; name.size() >= shortest && at <= name.size(); at++) {
+        // "part1" and "part2" are alike on purpose.
+        if (at < name.size() && std::isdigit(uint8_t(name[at])))
+            continue;
+        for (const char letter : letters) {
+            all.push_back(std::string(name).insert(at, 1, letter));
+            if (at < name.size())
+                all.push_back(std::string(name).replace(at, 1, 1, letter));
+        }
+        if (at < name.size())
+            all.push_back(std::string(name).erase(at, 1));
+        if (at + 1 < name.size()) {
+            all.push_back(name);
+            std::swap(all.back()[at], all.back()[at + 1]);
+        }
+    }
+    std::erase(all, name);
+    return all;
+}
+
+// What a handler may have been meant to answer: a message of the system, or what is called here and nobody answers.
+std::string messageLike(const std::string& handler, const Names& names)
+{
+    for (const std::string& other : neighboursOf(handler)) {
+        if (const std::string message = systemMessage(other); !message.empty())
+            return message;
+        if (const auto found = names.find(other); found != names.end() && !found->second.handlers
+            && found->second.calls + found->second.sends && !isOfTheLanguage(other))
+            return found->second.word;
+    }
+    return "";
+}
+
+std::string nameLike(const std::string& name, const Names& names)
+{
+    const bool isSent = names.at(name).sends > 0;
+    for (const std::string& other : neighboursOf(name)) {
+        const std::string message = systemMessage(other);
+        if (isSent && !message.empty())
+            return message;
+        if (const auto found = names.find(other); found != names.end() && found->second.line)
+            return found->second.word;
+        if (message.empty() && isOfTheLanguage(other))
+            return other;
+    }
+    return "";
+}
+
+}
+
 bool isOfTheLanguage(const std::string& name)
 {
     const auto isThis = [&](std::string_view word) { return AsciiLower(word) == name; };
@@ -43,85 +122,49 @@ bool isOfTheLanguage(const std::string& name)
            });
 }
 
-struct Word {
-    std::string text;
-    bool isCode = true;   // neither quoted nor in a comment
-    bool isCall = false;  // like "total(3)"
-};
-
-bool isOfName(char c) { return std::isalnum(uint8_t(c)) || c == '_' || c & 0x80; }
-
-// What has more than one letter.
-std::vector<Word> wordsIn(const std::string& line)
-{
-    std::vector<Word> words;
-    bool isQuoted = false, isComment = false;
-    for (size_t at = 0; at < line.size();) {
-        size_t end = at;
-        while (end < line.size() && isOfName(line[end]))
-            end++;
-        if (end == at) {
-            isQuoted ^= line[at] == '"';
-            isComment |= !isQuoted && line.compare(at, 2, "--") == 0;
-            at++;
-            continue;
-        }
-        if (end - at > 1 && !std::isdigit(uint8_t(line[at])))
-            words.push_back({line.substr(at, end - at), !isQuoted && !isComment, line[end] == '('});
-        at = end;
-    }
-    return words;
-}
-
-// "to get total", "notifyAfter enterPage".
-bool declares(const std::string& firstWord)
-{
-    constexpr std::string_view beginnings[] = {"to", "notifybefore", "notifyafter"};
-    return std::ranges::find(beginnings, firstWord) != std::end(beginnings);
-}
-
-struct Uses {
-    size_t all = 0, calls = 0, sends = 0;
-    std::optional<size_t> line;  // of the first that can be a mistake
-    std::string word;            // ... as it is written there
-};
-
-}
-
 std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
 {
-    std::map<std::string, Uses> names;
+    Names names;
     bool isOfLibrary = false, hasOtherBooks = false;
     for (size_t n = 0; n < lines.size(); n++) {
         const std::vector<Word> words = wordsIn(lines[n].text);
-        const std::string first = words.empty() ? "" : AsciiLower(words.front().text);
+        const std::string first = words.empty() ? "" : words.front().name;
         isOfLibrary = first.starts_with("linkdll") || (isOfLibrary && first != "end");
         hasOtherBooks |= AsciiLower(lines[n].text).find("book \"") != std::string::npos;
-        std::string before;
-        for (const Word& word : words) {
-            Uses& uses = names[AsciiLower(word.text)];
+        const size_t handler = placeOfHandlerName(words);
+        bool isOfHead = handler > 0;  // the parameters are what they are
+        for (size_t at = 0; at < words.size(); at++) {
+            const Word& word = words[at];
+            isOfHead &= at == 0 || !word.beginsStatement();
+            if (word.text.size() == 1)
+                continue;
+            const bool isHandler = handler > 0 && at == handler;
+            Uses& uses = names[word.name];
             uses.all++;
+            uses.handlers += isHandler;
             uses.calls += word.isCall && !isOfLibrary;
-            uses.sends += before == "send";
-            before = AsciiLower(word.text);
-            if (!uses.line && lines[n].isScript && word.isCode && !declares(first) && !isOfLibrary) {
-                uses.line = n;
+            uses.sends += at > 0 && (words[at - 1].name == "send" || words[at - 1].name == "alias");
+            if (uses.word.empty())
                 uses.word = word.text;
-            }
+            if (!uses.line && lines[n].isScript && word.isCode && (!isOfHead || isHandler) && !isOfLibrary)
+                uses.line = n;
         }
     }
+    hasOtherBooks |= names.contains("sysbook") || names.contains("sysbooks");
 
     std::vector<DoubtfulName> doubtful;
-    hasOtherBooks |= names.contains("sysbook") || names.contains("sysbooks");
     for (const auto& [name, uses] : names) {
         const bool isUnknownFunction = uses.calls == uses.all;
-        const bool mayBeElsewhere = hasOtherBooks && uses.calls + uses.sends == uses.all;
-        if (!uses.line || mayBeElsewhere || (!isUnknownFunction && uses.all > 1) || isOfTheLanguage(name))
+        if (!uses.line || (uses.isCalled() && !isUnknownFunction && uses.all > 1) || isOfTheLanguage(name))
             continue;
-        doubtful.push_back({*uses.line,
-                            '\'' + uses.word
-                                + (isUnknownFunction ? "' is a function that no script here has, and answers null."
-                                                     : "' stands nowhere else. Is it misspelt?")});
+        const bool mayBeElsewhere = !uses.isCalled() || (hasOtherBooks && uses.calls + uses.sends == uses.all);
+        const std::string other = uses.isCalled() ? nameLike(name, names) : messageLike(name, names);
+        if (mayBeElsewhere && other.empty())
+            continue;
+        const std::string reason = isUnknownFunction ? "' is a function that no script here has, and answers null."
+            : other.empty()                          ? "' stands nowhere else. Is it misspelt?"
+                                                     : "' stands nowhere else.";
+        doubtful.push_back({*uses.line, '\'' + uses.word + reason + (other.empty() ? "" : " Is it '" + other + "'?")});
     }
     std::ranges::stable_sort(doubtful, {}, &DoubtfulName::line);
     return doubtful;

@@ -1,5 +1,5 @@
-// Names in script text that are probably misspelt. To the system they are no mistake: they have a value, their own
-// letters or null.
+// What is probably a mistake in script texts. To the system it is none: a misspelt name has a value, its own letters or
+// null, and so has a variable that another handler keeps.
 #pragma once
 
 #include <string>
@@ -17,6 +17,11 @@ struct DoubtfulName {
     std::string reason;
 };
 
+// Those that the language doesn't know, and no other place in the texts either.
 std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines);
+// Variables of one handler that are kept elsewhere, as "system" or as a property, and of no use as they are.
+std::vector<DoubtfulName> doubtfulVariables(const std::vector<ScriptLine>& lines);
+
+bool isOfTheLanguage(const std::string& name);  // in small letters
 
 }

@@ -9,6 +9,7 @@
 #include "platform/text.h"
 #include "platform/window.h"
 #include "runtime/books/books.h"
+#include "runtime/machine/variables.h"
 #include "runtime/programs/scriptrequests.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/state.h"
@@ -81,6 +82,24 @@ std::optional<std::string> evaluate(std::string_view expression)
     if (!SendMessage(mainFrame(), RegisterWindowMessage("VLM_EVALUATE"), 0, reinterpret_cast<LPARAM>(&request)))
         return std::nullopt;
     return toUtf8(result.c_str());
+}
+
+std::optional<std::string> resultOf(std::string_view statements)
+{
+    // Behind what a key of a system variable begins with. Scripts of books from URLs have variables of their own.
+    constexpr char key[] = "\0\0\0\0\0\0lastResult";
+    const std::string name = key + 6;
+    if (!execute("system " + name + "\r\n" + std::string(statements) + "\r\n" + name + " = it"))
+        return std::nullopt;
+    std::string text;
+    for (NamedValues** const variables : {&environment.systemVariables, &environment.variablesFromAfar}) {
+        uint32_t handle = UINT32_MAX;
+        VALUE result;
+        VALUEtoSTRING(&environment, &result, NamedValueGet(variables, key, &handle));
+        text += toUtf8(textOf(&environment, result));
+        NamedValueSetByKey(variables, key, emptyValue);
+    }
+    return text;
 }
 
 int lastError() { return environment.sysErrorNumber; }

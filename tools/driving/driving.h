@@ -30,6 +30,8 @@ void endReader();
 // Texts are UTF-8 here. False or nothing: an error ended the request.
 bool execute(std::string_view statements);
 std::optional<std::string> evaluate(std::string_view expression);
+// What they leave in "it".
+std::optional<std::string> resultOf(std::string_view statements);
 // sysErrorNumber, and a description of it.
 int lastError();
 std::string lastErrorText();

@@ -2,7 +2,7 @@
 //
 // The real reader opens an empty book, off the screen and with settings of its own, and runs the statements one after
 // the other. Names of files count from the folder of the text. BOOK is replaced only when all have run. Its texts are
-// in the code page that the reader would give a new book of this user.
+// in the code page that the reader would give a new book of this user. Ctrl+C tells what was running.
 
 #include "tools/driving/doubtfulnames.h"
 #include "tools/driving/driving.h"
@@ -26,11 +26,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <ranges>
 #include <regex>
+#include <set>
 #include <sstream>
 
 using namespace runtime;
@@ -43,7 +46,14 @@ std::vector<fs::path> texts;
 fs::path file;    // under way
 size_t line = 0;  // in it, from 1: where the statement under way begins
 
-void tell(size_t where, const std::string& what) { std::cerr << file.string() << ':' << where << ": " << what << '\n'; }
+// Once: what is compiled again would be warned of again.
+void tell(size_t where, const std::string& what)
+{
+    static std::set<std::string> told;
+    const std::string words = file.string() + ':' + std::to_string(where) + ": " + what + '\n';
+    if (told.insert(words).second)
+        std::cerr << words;
+}
 
 [[noreturn]] void fail(size_t where, const std::string& reason)
 {
@@ -72,7 +82,17 @@ struct Source {
 };
 
 // The quoted texts of all files so far, most of them scripts.
-std::vector<std::pair<fs::path, Source>> scripts;
+using Script = std::pair<fs::path, Source>;
+std::vector<Script> scripts;
+
+// Null: a handler has made it, or changed it since.
+const Script* findScript(const std::string& text)
+{
+    const auto newest = scripts | std::views::reverse;
+    const auto found =
+        std::ranges::find_if(newest, [&](const Script& one) { return fromUtf8(one.second.joined()) == text + "\r\n"; });
+    return found == newest.end() ? nullptr : &*found;
+}
 
 // A line for each handler that is running, as "    37 - showRoute in Page 3, walks.txt:90".
 std::string runningHandlers()
@@ -80,11 +100,9 @@ std::string runningHandlers()
     std::string all;
     for (const ScriptPlace& place : placesOfScripts()) {
         all += "\n    " + toUtf8(place.words);
-        for (const auto& [path, script] : scripts | std::views::reverse)
-            if (place.line <= script.lines.size() && fromUtf8(script.joined()) == place.script + "\r\n") {
-                all += ", " + path.filename().string() + ':' + std::to_string(script.numbers[place.line - 1]);
-                break;
-            }
+        if (const Script* const script = findScript(place.script); script && place.line <= script->second.lines.size())
+            all +=
+                ", " + script->first.filename().string() + ':' + std::to_string(script->second.numbers[place.line - 1]);
     }
     return all;
 }
@@ -239,22 +257,55 @@ Source withVariables(const Source& statement)
     return whole;
 }
 
-// A shared script that the statement imports, perhaps: any file that it names.
-std::vector<std::pair<fs::path, Source>> filesOf(const Source& statement)
+// The texts between quotation marks, with the lines on which they stand.
+Source quotedIn(const Source& statement)
 {
-    static const std::regex quoted("\"([^\"]+)\"");
-    std::vector<std::pair<fs::path, Source>> files;
-    const std::string text = withStraightQuotes(statement.joined());
-    for (const std::smatch& name : matches(text, quoted)) {
-        const fs::path path = file.parent_path() / name[1].str();
-        Source script;
-        std::ifstream in(path);
-        for (std::string each; std::getline(in, each);)
-            script.add(toUtf8(InCodePage(each.substr(0, each.find('\r')))), script.lines.size() + 1);
-        if (!script.lines.empty())
-            files.emplace_back(path, std::move(script));
+    static const std::regex quoted("\"((?:[^\"]|\"\")*)\"");
+    static const std::regex doubled("\"\"");
+    Source texts;
+    for (size_t at = 0; at < statement.lines.size(); at++) {
+        const std::string line = withStraightQuotes(statement.lines[at]);
+        for (const std::smatch& text : matches(line, quoted))
+            texts.add(std::regex_replace(text[1].str(), doubled, "\""), statement.numbers[at]);
     }
-    return files;
+    return texts;
+}
+
+Source scriptIn(const fs::path& path)
+{
+    Source script;
+    std::ifstream in(path);
+    for (std::string each; std::getline(in, each);)
+        script.add(toUtf8(InCodePage(each.substr(0, each.find('\r')))), script.lines.size() + 1);
+    return script;
+}
+
+[[noreturn]] void failForPicture(const Source& statement)
+{
+    std::string which = "A picture";
+    for (const std::string& name : quotedIn(statement).lines) {
+        const fs::path path = file.parent_path() / name;
+        if (!fs::path(name).has_extension())
+            continue;
+        if (!fs::exists(path))
+            fail(line, '\'' + name + "' isn't there. Names of files count from the folder of this text.");
+        which = '\'' + name + '\'';
+    }
+    fail(line, which + " can't be read as a picture. BMP, GIF, JPEG, PNG and WMF can.");
+}
+
+// As the reader has it from both Shift keys.
+std::atomic<uint8_t> isStopped = 0;
+constexpr const char* stoppedText = "Ctrl+C has stopped this.";
+
+// Once. Who presses it again doesn't wait for what else the program is at.
+void stopByCtrlC()
+{
+    std::signal(SIGINT, [](int) {
+        std::signal(SIGINT, SIG_DFL);
+        isStopped = 3;
+    });
+    environment.breakByte = &isStopped;
 }
 
 // What a statement that asks for the last error finds there. All others begin without one.
@@ -269,6 +320,9 @@ void run(const Source& statement, const std::vector<Source>& quoted)
     if (execute("system itBefore; get itBefore\r\n" + statement.joined() + "itBefore = it")) {
         if (lastError() != before) {
             lastFailure = uint16_t(lastError());
+            // Nobody is here who could have cancelled anything else.
+            if (lastFailure == uint16_t(Outcome::Cancel))
+                failForPicture(statement);
             if (lastFailure > uint16_t(Outcome::Answered))  // commands for files above all only note failures
                 tell(line, "warning: this has left " + lastErrorText());
         }
@@ -277,17 +331,30 @@ void run(const Source& statement, const std::vector<Source>& quoted)
         return;
     }
     const bool isError = uint16_t(lastError()) > uint16_t(Outcome::Answered);
-    const std::string reason =
-        isError ? lastErrorText() : "A handler has ended this, by \"break to system\" or a new focus.";
+    const std::string reason = isError ? lastErrorText()
+        : isStopped                    ? stoppedText
+                                       : "A handler has ended this, by \"break to system\" or a new focus.";
     if (ScriptError(lastError()) == ScriptError::CompileFailed) {
         for (const Source& script : quoted)
             if (const std::optional<Complaint> mistake = mistakeIn(script, asHandlers))
                 fail(mistake->line, mistake->text);
-        for (const auto& [path, script] : filesOf(statement))
-            if (const std::optional<Complaint> mistake = mistakeIn(script, asHandlers)) {
+        const Source texts = quotedIn(statement);
+        for (size_t at = 0; at < texts.lines.size(); at++) {
+            const std::string& text = texts.lines[at];
+            // One that is put together of several texts is whole in none of them.
+            const bool isPart = codeOf(statement).find('&') != std::string::npos;
+            if (isHandler(text))
+                if (const std::optional<Complaint> mistake = mistakeIn({{text}, {texts.numbers[at]}}, asHandlers);
+                    mistake && !(isPart && mistake->isAtEnd))
+                    fail(mistake->line, mistake->text);
+            // Perhaps a shared script that the statement imports.
+            const fs::path path = file.parent_path() / text;
+            const Source script = scriptIn(path);
+            if (const auto mistake = script.lines.empty() ? std::nullopt : mistakeIn(script, asHandlers)) {
                 file = path;
                 fail(mistake->line, mistake->text);
             }
+        }
     }
     fail(line, reason);
 }
@@ -336,29 +403,110 @@ std::optional<std::string> behindBar(const std::string& text)
     return text.substr(bar + (text[bar + 1] == ' ' ? 2 : 1));
 }
 
-void warnOfNames()
-{
+// With the places of all lines.
+struct Listing {
     std::vector<ScriptLine> lines;
     std::vector<std::pair<fs::path, size_t>> places;
+
+    void add(const std::string& text, const fs::path& path, size_t number)
+    {
+        lines.push_back({text});
+        places.emplace_back(path, number);
+    }
+};
+
+// The texts, and the shared scripts that they import.
+Listing listAll()
+{
+    static const std::regex import(R"(^\s*import\s+sharedScript\s+resource\s+"([^"]+)\")", std::regex::icase);
+    Listing all;
     for (const fs::path& path : texts) {
         file = path;
-        const std::vector<std::string> all = linesOf(path);
-        for (size_t at = 0; at < all.size();) {
-            const size_t begin = lines.size();
-            bool isScript = !behindBar(all[at]);
-            for (const bool isCode = isScript; at < all.size() && !behindBar(all[at]) == isCode; at++) {
-                lines.push_back({withStraightQuotes(behindBar(all[at]).value_or(all[at]))});
-                places.emplace_back(path, at + 1);
-                isScript |= isHandler(lines.back().text);
+        const std::vector<std::string> lines = linesOf(path);
+        for (size_t at = 0; at < lines.size();) {
+            const size_t begin = all.lines.size();
+            bool isScript = !behindBar(lines[at]);
+            for (const bool isCode = isScript; at < lines.size() && !behindBar(lines[at]) == isCode; at++) {
+                all.add(withStraightQuotes(behindBar(lines[at]).value_or(lines[at])), path, at + 1);
+                isScript |= isHandler(all.lines.back().text);
             }
-            for (size_t n = begin; n < lines.size(); n++)
-                lines[n].isScript = isScript;
+            for (size_t n = begin; n < all.lines.size(); n++)
+                all.lines[n].isScript = isScript;
         }
+        for (const std::string& line : lines)
+            for (const std::smatch& name : matches(withStraightQuotes(line), import)) {
+                const fs::path shared = path.parent_path() / name[1].str();
+                const Source script = scriptIn(shared);
+                for (size_t at = 0; at < script.lines.size(); at++)
+                    all.add(script.lines[at], shared, at + 1);
+            }
     }
-    for (const DoubtfulName& name : doubtfulNames(lines)) {
-        file = places[name.line].first;
-        tell(places[name.line].second, "warning: " + name.reason);
+    return all;
+}
+
+void warnOfNames()
+{
+    const Listing all = listAll();
+    for (const auto find : {doubtfulNames, doubtfulVariables})
+        for (const DoubtfulName& name : find(all.lines)) {
+            file = all.places[name.line].first;
+            tell(all.places[name.line].second, "warning: " + name.reason);
+        }
+}
+
+// Handlers that stand in no script are the page's. Answers where the text goes on.
+size_t addToPage(const std::vector<std::string>& lines, size_t at)
+{
+    Source handler;
+    std::optional<Complaint> mistake;
+    do {
+        handler.add(lines[at], at + 1);
+        mistake = mistakeIn(handler, asHandlers);
+    } while (++at < lines.size() && mistake && mistake->isAtEnd);
+    if (mistake)
+        fail(mistake->line, mistake->text);
+
+    line = handler.numbers.front();
+    Source whole;
+    const std::string old = fromUtf8(evaluate("script of this page").value_or(""));
+    if (const Script* const known = findScript(old); known && known->first == file)
+        whole = known->second;
+    else if (std::istringstream in(old); !old.empty())
+        for (std::string each; std::getline(in, each);)
+            whole.add(toUtf8(each.substr(0, each.find('\r'))), line);
+    for (size_t n = 0; n < handler.lines.size(); n++)
+        whole.add(handler.lines[n], handler.numbers[n]);
+    scripts.emplace_back(file, whole);
+    run({{"script of this page = " + literalOf(whole.lines)}, {line}}, {whole});
+    return at;
+}
+
+// "2 + 3 --> 5": what stands before the arrow, and what must come of it.
+std::optional<std::pair<std::string, std::string>> exampleIn(const std::string& text)
+{
+    bool isQuoted = false;
+    for (size_t at = 0; at < text.size(); at++) {
+        isQuoted ^= text[at] == '"';
+        if (isQuoted || text.compare(at, 2, "--") != 0)
+            continue;
+        if (text.compare(at, 3, "-->") != 0 || text.find_first_not_of(" \t") == at)
+            break;
+        const size_t value = text.find_first_not_of(" \t", at + 3), end = text.find_last_not_of(" \t");
+        return std::pair(text.substr(0, at), value == text.npos ? "" : text.substr(value, end + 1 - value));
     }
+    return std::nullopt;
+}
+
+void checkExample(const std::string& expression, const std::string& expected)
+{
+    const Source whole = withVariables({{"get " + expression}, {line}});
+    if (const std::optional<Complaint> mistake = mistakeIn(whole, asStatements))
+        fail(line, mistake->text);
+    const std::optional<std::string> value = resultOf("system itBefore; get itBefore\r\n" + whole.joined());
+    if (!value)
+        fail(line, lastErrorText());
+    if (*value != expected)
+        fail(line, "The value is \"" + *value + "\", and not \"" + expected + "\".");
 }
 
 // A statement is as many lines as it takes to compile. Lines that begin with a bar are a text, which stands at the end
@@ -372,15 +520,30 @@ void runText(const fs::path& path)
     Source statement;
     std::vector<Source> quoted;
     for (size_t at = 0; at < lines.size();) {
-        statement.add(lines[at], at + 1);
-        line = statement.numbers.front();
+        if (statement.lines.empty()) {
+            line = at + 1;
+            if (isHandler(lines[at])) {
+                at = addToPage(lines, at);
+                continue;
+            }
+            if (const auto example = exampleIn(withStraightQuotes(lines[at]))) {
+                checkExample(example->first, example->second);
+                at++;
+                continue;
+            }
+        }
+        const std::string last = lines[at];
+        statement.add(last, at + 1);
         Source text;
         for (at++; at < lines.size() && behindBar(lines[at]); at++)
             text.add(*behindBar(lines[at]), at + 1);
+        const std::string literal = literalOf(text.lines);
         if (!text.lines.empty()) {
-            statement.lines.back() += " " + literalOf(text.lines);
+            statement.lines.back() += " " + literal;
             scripts.emplace_back(file, text);
-            quoted.push_back(std::move(text));
+            quoted.push_back(text);
+        } else if (std::regex_search(codeOf({{last}, {at}}), std::regex("=\\s*$"))) {
+            fail(at, "A text is missing behind the \"=\". Each line of a script begins with a bar.");
         }
         const bool hasMore = at < lines.size();
         if (hasMore && statement.lines.back().ends_with('\\'))
@@ -391,10 +554,10 @@ void runText(const fs::path& path)
             statement = {};
             quoted.clear();
         } else if (!mistake->isAtEnd || !hasMore) {
+            statement.lines.back() = last + " = " + literal;
             fail(mistake->line,
-                 isHandler(statement.lines.front())
-                     ? "A handler stands in a script: write \"script of this page =\" before it, and a bar before each "
-                       "of its lines."
+                 !text.lines.empty() && !mistakeIn(withVariables(statement), asStatements)
+                     ? "A \"=\" is missing before the lines with a bar."
                      : mistake->text);
         }
     }
@@ -414,8 +577,9 @@ std::string textOf(HWND dialog)
 void fillBook()
 {
     TestAnswer([](const TestQuestion& question) -> std::optional<int> {
-        fail(line, toUtf8(question.text) + runningHandlers());
+        fail(line, (isStopped ? stoppedText : toUtf8(question.text)) + runningHandlers());
     });
+    stopByCtrlC();
     whenWorkWaits([] {
         if (!IsWindowEnabled(mainFrame()))
             fail(line,
@@ -457,5 +621,10 @@ int main(int argc, char** argv)
     }
     for (int i = 2; i < argc; i++)
         texts.push_back(fs::absolute(argv[i]));
-    return runInNewBook(argv, fillBook, argv[1], pageOfUser()) ? EXIT_SUCCESS : EXIT_FAILURE;
+    std::signal(SIGINT, [](int) {});  // is for the reader; what it leaves behind is cleared away here
+    if (runInNewBook(argv, fillBook, argv[1], pageOfUser()))
+        return EXIT_SUCCESS;
+    if (fs::exists(argv[1]))
+        std::cerr << argv[1] << " is as it was.\n";
+    return EXIT_FAILURE;
 }

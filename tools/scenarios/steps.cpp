@@ -9,7 +9,6 @@
 #include "platform/process.h"
 #include "platform/text.h"
 #include "runtime/machine/protected.h"
-#include "runtime/machine/variables.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
@@ -126,9 +125,6 @@ std::string shown(std::string_view text)
 
 // Script text.
 
-// Where a request leaves its "it", behind what a key of a system variable begins with.
-constexpr char resultKey[] = "\0\0\0\0\0\0scenarioResult";
-constexpr const char* resultName = resultKey + 6;
 std::string lastResult;
 
 bool isFollowedBy(std::string_view word) { return nextStep() && nextStep()->word == word; }
@@ -147,20 +143,6 @@ std::string mustEvaluate(const std::string& expression)
     return *value;
 }
 
-// Scripts of books from URLs have system variables of their own.
-std::string takeResult()
-{
-    std::string text;
-    for (NamedValues** const variables : {&environment.systemVariables, &environment.variablesFromAfar}) {
-        uint32_t handle = UINT32_MAX;
-        VALUE result;
-        VALUEtoSTRING(&environment, &result, NamedValueGet(variables, resultKey, &handle));
-        text += toUtf8(textOf(&environment, result));
-        NamedValueSetByKey(variables, resultKey, emptyValue);
-    }
-    return text;
-}
-
 void setScript(std::string_view object, const std::vector<std::string>& lines)
 {
     mustExecute("script of " + std::string(object) + " = " + literalOf(lines));
@@ -169,8 +151,10 @@ void setScript(std::string_view object, const std::vector<std::string>& lines)
 void statements(const Step& step)
 {
     if (isFollowedBy("result")) {
-        mustExecute(Format("system %s\r\n%s\r\n%s = it", resultName, step.rest, resultName));
-        lastResult = takeResult();
+        const std::optional<std::string> result = resultOf(step.rest);
+        if (!result)
+            fail("expected no error\ncame     " + lastErrorText());
+        lastResult = *result;
     } else if (!isFollowedBy("error"))
         mustExecute(step.rest);
     else if (const std::string expected = nextStep()->rest; execute(step.rest))

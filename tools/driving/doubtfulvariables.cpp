@@ -1,0 +1,148 @@
+// A handler that counts in "points" means its own variable, unless it says "system points" or "points of this page". Where
+// others do, it has forgotten that if it never reads what it has set, or reads the variable before it has set it.
+
+#include "tools/driving/doubtfulnames.h"
+#include "tools/driving/scriptwords.h"
+#include "util/names.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <set>
+
+namespace driving {
+namespace {
+
+template<size_t count> bool isOneOf(const std::string& name, const std::array<std::string_view, count>& all)
+{
+    return std::ranges::find(all, name) != all.end();
+}
+
+bool isDeclaration(const Word& word) { return word.name == "local" || word.name == "system"; }
+
+bool isNameOfObject(const std::vector<Word>& words, size_t at)
+{
+    return at > 0 && SymLookupNumber(SYM_CLASSES, words[at - 1].name.c_str()) != SYM_MISSING;
+}
+
+// "item n of list", "chars 1 to n of name".
+bool countsParts(const std::vector<Word>& words, size_t at)
+{
+    constexpr std::array<std::string_view, 10> before{"item",  "items",     "word",       "words",    "char",
+                                                      "chars", "character", "characters", "textline", "to"};
+    return at > 0 && isOneOf(words[at - 1].name, before);
+}
+
+// "points of this page", "my points".
+bool isProperty(const std::vector<Word>& words, size_t at)
+{
+    return (at > 0 && words[at - 1].name == "my" && words[at - 1].isCode)
+        || (at + 1 < words.size() && words[at + 1].name == "of" && words[at].behind == 'o' && !isNameOfObject(words, at)
+            && !countsParts(words, at));
+}
+
+struct Variable {
+    size_t line = 0;  // of its first use
+    std::string word;
+    bool isSet = false, isRead = false, isReadUnset = false;
+};
+
+class Handler {
+public:
+    void add(size_t line, const std::vector<Word>& words)
+    {
+        for (size_t begin = 0, end; begin < words.size(); begin = end) {
+            end = begin + 1;
+            while (end < words.size() && !words[end].beginsStatement())
+                end++;
+            if (isDeclaration(words[begin]) || placeOfHandlerName(words) > begin)
+                for (size_t at = begin; at < end; at++)
+                    declared_.insert(words[at].name);
+            else
+                use(line, words, begin, end);
+        }
+    }
+
+    void tell(const std::set<std::string>& system, const std::set<std::string>& properties,
+              std::vector<DoubtfulName>& doubtful) const
+    {
+        for (const auto& [name, variable] : variables_) {
+            const bool isSystem = system.contains(name);
+            if ((!isSystem && !properties.contains(name)) || declared_.contains(name)
+                || (variable.isRead && !variable.isReadUnset) || isOfTheLanguage(name))
+                continue;
+            doubtful.push_back({variable.line,
+                                '\'' + variable.word + "' is a variable of this handler alone. Is "
+                                    + (isSystem ? "\"system " + variable.word + "\" missing?"
+                                                : "\"" + variable.word + " of ...\" meant, as elsewhere?")});
+        }
+    }
+
+private:
+    // The value comes before the variable that gets it.
+    void use(size_t line, const std::vector<Word>& words, size_t begin, size_t end)
+    {
+        constexpr std::array<std::string_view, 3> setting{"set", "into", "step"};
+        constexpr std::array<std::string_view, 5> changing{"increment", "decrement", "after", "before", "onto"};
+        std::vector<Variable*> set;
+        for (size_t at = begin; at < end; at++) {
+            const Word& word = words[at];
+            const std::string before = at > 0 ? words[at - 1].name : "";
+            if (!word.isCode || word.text.size() == 1 || word.isCall || word.behind == '[' || isProperty(words, at)
+                || isNameOfObject(words, at))
+                continue;
+            Variable& variable = variables_.try_emplace(word.name, Variable{line, word.text}).first->second;
+            const bool isChanged = isOneOf(before, changing);
+            if ((at == begin && word.behind == '=') || isOneOf(before, setting))
+                set.push_back(&variable);
+            else
+                variable.isRead |= !isChanged;
+            variable.isReadUnset |= !variable.isSet && (isChanged || set.empty() || set.back() != &variable);
+        }
+        for (Variable* const variable : set)
+            variable->isSet = true;
+    }
+
+    std::set<std::string> declared_;
+    std::map<std::string, Variable> variables_;
+};
+
+}
+
+std::vector<DoubtfulName> doubtfulVariables(const std::vector<ScriptLine>& lines)
+{
+    std::set<std::string> system, properties;
+    std::vector<Handler> handlers;
+    bool isInHandler = false;
+    size_t indentOfHandler = 0;
+    for (size_t n = 0; n < lines.size(); n++) {
+        std::vector<Word> words = wordsIn(lines[n].text);
+        if (!words.empty() && n > 0 && lines[n - 1].text.ends_with('\\'))
+            words[0].before = '\\';
+        for (size_t at = 0; at < words.size(); at++)
+            if (words[at].isCode && isProperty(words, at))
+                properties.insert(words[at].name);
+        if (!words.empty() && words[0].name == "system" && words[0].beginsStatement())
+            for (const Word& word : words)
+                system.insert(word.name);
+        const size_t indent = lines[n].text.find_first_not_of(" \t");
+        if (placeOfHandlerName(words)) {
+            handlers.emplace_back();
+            isInHandler = true;
+            indentOfHandler = indent;
+        }
+        if (isInHandler && lines[n].isScript)
+            handlers.back().add(n, words);
+        // On one line with its beginning, or below it.
+        const bool ends = !words.empty() && (words.front().name == "end" || words.back().name == "end");
+        isInHandler &= !ends || indent > indentOfHandler;
+    }
+
+    std::vector<DoubtfulName> doubtful;
+    for (const Handler& handler : handlers)
+        handler.tell(system, properties, doubtful);
+    std::ranges::stable_sort(doubtful, {}, &DoubtfulName::line);
+    return doubtful;
+}
+
+}

@@ -1,0 +1,56 @@
+#include "tools/driving/scriptwords.h"
+
+#include "common/types.h"
+#include "platform/text.h"
+
+#include <cctype>
+
+namespace driving {
+namespace {
+
+constexpr const char* blanks = " \t";
+
+bool isOfName(char c) { return std::isalnum(uint8_t(c)) || c == '_' || c & 0x80; }
+
+}
+
+std::vector<Word> wordsIn(const std::string& line)
+{
+    std::vector<Word> words;
+    bool isQuoted = false, isComment = false;
+    char before = ';';
+    for (size_t at = 0; at < line.size();) {
+        size_t end = at;
+        while (end < line.size() && isOfName(line[end]))
+            end++;
+        if (end == at) {
+            isQuoted ^= line[at] == '"';
+            isComment |= !isQuoted && line.compare(at, 2, "--") == 0;
+            if (line[at] != ' ' && line[at] != '\t')
+                before = line[at];
+            at++;
+            continue;
+        }
+        if (!std::isdigit(uint8_t(line[at]))) {
+            const std::string text = line.substr(at, end - at);
+            const size_t next = line.find_first_not_of(blanks, end);
+            const bool isCall = next == end && next < line.size() && line[next] == '(';
+            const char behind = next == line.npos ? ';' : line[next];
+            words.push_back({text, AsciiLower(text), !isQuoted && !isComment, isCall, before, behind});
+        }
+        before = line[end - 1];
+        at = end;
+    }
+    return words;
+}
+
+size_t placeOfHandlerName(const std::vector<Word>& words)
+{
+    if (words.size() < 2 || !words[0].isCode)
+        return 0;
+    if (words[0].name == "notifybefore" || words[0].name == "notifyafter")
+        return 1;
+    return words[0].name == "to" && words.size() > 2 ? 2 : 0;
+}
+
+}
