@@ -45,3 +45,5 @@ if(CMAKE_BUILD_TYPE STREQUAL Release)
     add_test(NAME installed COMMAND ${CMAKE_SOURCE_DIR}/tests/samples/installed.sh ${CMAKE_COMMAND} ${CMAKE_BINARY_DIR})
     set_tests_properties(installed PROPERTIES TIMEOUT 300)
 endif()
+
+include(cmake/Package.cmake)
