@@ -12,6 +12,7 @@
 #include "base/tables/classkinds.h"
 #include "base/tables/storemessage.h"
 #include "pcode/property.h"
+#include "platform/letters.h"
 #include "platform/text.h"
 
 #include <algorithm>
@@ -82,24 +83,24 @@ bool isTabStop(const CDBINSTANCE& instance, const Candidate& candidate, FocusMod
 }
 
 // "&&" stands for the sign itself.
-bool hasMnemonic(OP button, char upperCase)
+bool hasMnemonic(OP button, char letter)
 {
     const auto caption = storedText(ObjNearToOP(button, buttonOf(button).caption));
     const std::string_view text = caption ? *caption : "";
     for (size_t at = text.find('&'); at != text.npos && at + 1 < text.size(); at = text.find('&', at + 2))
-        if (text[at + 1] != '&' && CharUpper(text[at + 1]) == upperCase)
+        if (text[at + 1] != '&' && AltLetter(text[at + 1]) == AltLetter(letter))
             return true;
     return false;
 }
 
-bool answersTo(OP object, char upperCase)
+bool answersTo(OP object, char letter)
 {
     if (classOf(object) == ObjectClass::Button)
-        return hasMnemonic(object, upperCase) && holds(object, Property::Enabled);
+        return hasMnemonic(object, letter) && holds(object, Property::Enabled);
     const auto flags = getProperty(object, Property::InputFlags);
     if (!flags || !(*flags & takesInput) || !holds(object, Property::Enabled))
         return false;
-    const auto isIts = sendMessage(object, StoreMessage::IsMnemonic, uint8_t(upperCase));
+    const auto isIts = sendMessage(object, StoreMessage::IsMnemonic, uint8_t(CharUpper(letter)));
     return isIts && *isIts;
 }
 
@@ -153,10 +154,9 @@ Status findMnemonic(const CDBINSTANCE& instance, MnemonicSearch& search)
     TRY_SET(const auto all, candidatesOf(instance));
     const OP current = search.afterFocus ? focusedObject(instance) : nullptr;
     const bool onlyPage = current && classOf(principalOf(current)) == ObjectClass::Page;
-    const char upperCase = CharUpper(char(search.character));
     bool passed = !current;
     for (const auto& [object, onPage, takesPart] : all) {
-        if (takesPart && (onPage || !onlyPage) && answersTo(object, upperCase)) {
+        if (takesPart && (onPage || !onlyPage) && answersTo(object, char(search.character))) {
             const MnemonicSearch::Match match{true, onPage ? FocusMode::OnPage : FocusMode::OnBackground,
                                               classOf(object), scriptedOf(object).id};
             if (!search.fallback.found)

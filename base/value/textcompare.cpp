@@ -18,12 +18,11 @@ bool isBlank(char c) { return c == ' ' || c == '\t'; }
 uint32_t characterBytes(const LeadBytes& pairs, const char* at) { return pairs.lead[uint8_t(*at)] && at[1] ? 2 : 1; }
 
 // Whether the text begins like the pattern. Characters of two bytes have no case.
-bool beginsLike(const char* text, const char* pattern, const char* lower, const LeadBytes& pairs)
+bool beginsLike(const char* text, const char* pattern, const ComparedLetters& letters, const LeadBytes& pairs)
 {
     while (*pattern) {
         const uint32_t bytes = characterBytes(pairs, pattern);
-        if (bytes == 2 ? text[0] != pattern[0] || text[1] != pattern[1]
-                       : lower[uint8_t(*text)] != lower[uint8_t(*pattern)])
+        if (bytes == 2 ? text[0] != pattern[0] || text[1] != pattern[1] : !letters.isSame(*text, *pattern))
             return false;
         text += bytes;
         pattern += bytes;
@@ -35,11 +34,11 @@ bool beginsLike(const char* text, const char* pattern, const char* lower, const 
 struct CommonBits {
     uint8_t bits, value;
 
-    CommonBits(char letter, const char* lower)
+    CommonBits(char letter, const ComparedLetters& letters)
     {
         uint8_t differing = 0;
         for (int c = 0; c < 256; c++)
-            differing |= lower[c] == lower[uint8_t(letter)] ? uint8_t(c ^ letter) : 0;
+            differing |= letters.letter[size_t(c)] == letters.letter[uint8_t(letter)] ? uint8_t(c ^ letter) : 0;
         bits = uint8_t(~differing);
         value = uint8_t(letter & bits);
     }
@@ -49,12 +48,13 @@ struct CommonBits {
 };
 
 // Skips what doesn't hold the pattern, but for its length and a block at the end. Each character has one byte here.
-const char* skipWithout(const char* text, const char* pattern, const char* lower, const LeadBytes& pairs)
+const char* skipWithout(const char* text, const char* pattern, const ComparedLetters& letters, const LeadBytes& pairs)
 {
     constexpr int block = 64;
     // From its first to its last letter: many words begin alike.
     const size_t last = std::strlen(pattern) - 1, second = last / 3, third = last * 2 / 3;
-    const CommonBits a(pattern[0], lower), b(pattern[second], lower), c(pattern[third], lower), d(pattern[last], lower);
+    const CommonBits a(pattern[0], letters), b(pattern[second], letters), c(pattern[third], letters),
+        d(pattern[last], letters);
     const char* const end = text + std::strlen(text);
     for (; size_t(end - text) > block + last; text += block) {
         // The compiler looks at 16 places at a time, as long as this is so plain.
@@ -64,7 +64,7 @@ const char* skipWithout(const char* text, const char* pattern, const char* lower
                              uint8_t(a.missing(text[i]) | b.missing((text + second)[i]) | c.missing((text + third)[i])
                                      | d.missing((text + last)[i])));
         for (int i = 0; least == 0 && i < block; i++)
-            if (beginsLike(text + i, pattern, lower, pairs))
+            if (beginsLike(text + i, pattern, letters, pairs))
                 return text + i;
     }
     return text;
@@ -93,14 +93,14 @@ const char* VALUEstrstri(const char* text, const char* pattern)
 {
     if (!text || !pattern)
         return nullptr;
-    const char* const lower = LowerLetters();
+    const ComparedLetters& letters = LettersOfTexts();
     const LeadBytes& pairs = leadBytes();
-    const char first = lower[uint8_t(*pattern)];
+    const char first = letters.letter[uint8_t(*pattern)];
     constexpr int shortText = 256;  // is looked through before the way for long ones has begun
     for (int passed = 0;; text += characterBytes(pairs, text), passed++) {
         if (passed == shortText && !pairs.any)
-            text = skipWithout(text, pattern, lower, pairs);
-        if ((first == 0 || lower[uint8_t(*text)] == first) && beginsLike(text, pattern, lower, pairs))
+            text = skipWithout(text, pattern, letters, pairs);
+        if ((first == 0 || letters.letter[uint8_t(*text)] == first) && beginsLike(text, pattern, letters, pairs))
             return text;
         if (*text == 0)
             return nullptr;
@@ -109,11 +109,15 @@ const char* VALUEstrstri(const char* text, const char* pattern)
 
 int compareStringValues(const char* a, const char* b)
 {
-    const char* const lower = LowerLetters();
+    const ComparedLetters& letters = LettersOfTexts();
     const LeadBytes& pairs = leadBytes();
     for (;;) {
         const uint32_t bytes = characterBytes(pairs, a);
-        int order = uint8_t(lower[uint8_t(*a)]) - uint8_t(lower[uint8_t(*b)]);
+        int order = 0;
+        if (*a != *b && !letters.isSame(*a, *b)) {
+            order = uint8_t(letters.letter[uint8_t(*a)]) - uint8_t(letters.letter[uint8_t(*b)]);
+            order = order ? order : letters.forms[uint8_t(*a)] - letters.forms[uint8_t(*b)];
+        }
         if (order == 0 && bytes == 2)
             order = uint8_t(a[1]) - uint8_t(b[1]);
         if (order || *a == 0)

@@ -3,16 +3,19 @@
 #include "ext/cbt/cbt.h"
 
 #include "ext/shared/lists.h"
-#include "platform/text.h"
+#include "platform/letters.h"
 #include "util/scriptresults.h"
 
 namespace {
 
-bool equals(std::string_view part, std::string_view text) { return lstrcmpi(part, text) == 0; }
-
 bool contains(std::string_view part, std::string_view text)
 {
-    return !text.empty() && CharLower(part).find(CharLower(text)) != std::string::npos;
+    const ComparedLetters& letters = LettersOfTexts();
+    for (size_t at = 0; !text.empty() && at + text.size() <= part.size(); at++)
+        if (letters.isSame(part[at], text[0]) && IsSameText(part.substr(at, text.size()), text)
+            && !IsSecondByte(part, at))
+            return true;
+    return false;
 }
 
 template<auto split, auto matches> int positionOf(const char* text, const char* collection)
@@ -26,10 +29,10 @@ template<auto split, auto matches> int positionOf(const char* text, const char* 
 
 }
 
-int ItemOffset(const char* item, const char* list) { return positionOf<ext::itemsOf, equals>(item, list); }
+int ItemOffset(const char* item, const char* list) { return positionOf<ext::itemsOf, IsSameText>(item, list); }
 
 int ItemContains(const char* text, const char* list) { return positionOf<ext::itemsOf, contains>(text, list); }
 
-int TextlineOffset(const char* line, const char* lines) { return positionOf<ext::linesOf, equals>(line, lines); }
+int TextlineOffset(const char* line, const char* lines) { return positionOf<ext::linesOf, IsSameText>(line, lines); }
 
 int TextlineContains(const char* text, const char* lines) { return positionOf<ext::linesOf, contains>(text, lines); }

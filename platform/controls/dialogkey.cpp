@@ -39,8 +39,6 @@ HWND controlWith(HWND dialog, HWND window)
     return 0;
 }
 
-char folded(char c) { return char(CharacterOf(c).folded); }
-
 bool hasMnemonic(HWND control, char wanted)
 {
     const int code = dialogCode(control);
@@ -49,7 +47,7 @@ bool hasMnemonic(HWND control, char wanted)
     const std::string text = GetWindowText(control);
     for (size_t i = text.find('&'); i != text.npos && i + 1 < text.size(); i = text.find('&', i + 2))
         if (text[i + 1] != '&')
-            return folded(text[i + 1]) == folded(wanted);
+            return AltLetter(text[i + 1]) == AltLetter(wanted);
     return false;
 }
 

@@ -4,6 +4,7 @@
 #include "platform/inner/control.h"
 
 #include "platform/input.h"
+#include "platform/letters.h"
 #include "platform/text.h"
 
 #include <cstring>
@@ -421,12 +422,11 @@ int ListBox::find(int after, const char* text, bool whole) const
                 return i;
         return LB_ERR;
     }
-    const std::string wanted = CharLower(std::string_view(text ? text : ""));
+    const std::string_view wanted = text ? text : "";
     for (int i = 0; i < count(); i++) {
         const int index = int((int64_t(std::max(after, noItem)) + 1 + i) % count());
         const std::string_view own = items_[size_t(index)].text;
-        if (whole ? own.size() == wanted.size() && CharLower(own) == wanted
-                  : CharLower(own.substr(0, wanted.size())) == wanted)
+        if (IsSameText(whole ? own : own.substr(0, wanted.size()), wanted))
             return index;
     }
     return LB_ERR;

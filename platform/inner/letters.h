@@ -4,8 +4,7 @@
 // the page is known.
 #pragma once
 
-#include "common/characters.h"
-#include "platform/types.h"
+#include "platform/letters.h"
 
 #include <array>
 
@@ -38,7 +37,10 @@ struct Weight {
 };
 
 struct PageLetters {
-    Letters cases;
+    Letters cases;    // of what programs read: an ASCII letter has the same small one everywhere
+    Letters written;  // as people of the language write them
+    ComparedLetters compared;
+    std::array<char, 256> altKeys;
     std::array<Weight, 256> weights;
     std::array<CharacterInfo, 256> names;
 };

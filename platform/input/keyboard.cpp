@@ -3,6 +3,7 @@
 #include "platform/inner/keyboard.h"
 
 #include "platform/inner/xserver.h"
+#include "platform/letters.h"
 
 #include <atomic>
 
@@ -186,6 +187,8 @@ uint32_t keyOfScan(uint32_t scan)
 
 char letterOfKey(WPARAM typed, LPARAM details)
 {
+    if (const char other = OtherAltLetter(char(typed)))
+        return other;
     const uint32_t key = typed > 127 ? keyOfScan(uint32_t(details >> 16 & 0xFF)) : 0;
     return key >= 'A' && key <= 'Z' ? char(key - 'A' + 'a') : '\0';
 }

@@ -105,14 +105,12 @@ void destroy(HMENU handle, int depth)
             destroy(item.popup, depth + 1);
 }
 
-char lower(char c) { return char(CharacterOf(c).folded); }
-
 // The letter behind a single "&"; 0: none.
 char markedLetter(const std::string& label)
 {
     for (size_t i = 0; i + 1 < label.size(); i++)
         if (label[i] == '&' && label[++i] != '&')
-            return lower(label[i]);
+            return AltLetter(label[i]);
     return 0;
 }
 
@@ -133,7 +131,7 @@ std::shared_ptr<Menu> menuOf(HMENU menu) { return menus().get(menu); }
 
 Found findByLetter(const Menu& menu, char letter, int from)
 {
-    letter = lower(letter);
+    letter = AltLetter(letter);
     const int count = int(menu.items.size());
     for (const bool marked : {true, false}) {
         Found found;
@@ -141,7 +139,8 @@ Found findByLetter(const Menu& menu, char letter, int from)
             const int position = (std::max(from, 0) + i) % count;
             const MenuItem& item = menu.items[size_t(position)];
             const char mark = markedLetter(item.label());
-            const bool matches = marked ? mark == letter : !mark && !item.text.empty() && lower(item.text[0]) == letter;
+            const bool matches =
+                marked ? mark == letter : !mark && !item.text.empty() && AltLetter(item.text[0]) == letter;
             if (!matches || item.isSeparator())
                 continue;
             if (found.position >= 0)

@@ -9,6 +9,7 @@
 #include "platform/letters.h"
 #include "platform/text.h"
 
+#include <QLocale>
 #include <QString>
 
 #include <algorithm>
@@ -113,21 +114,34 @@ static_assert([] {
     return true;
 }());
 
-PageLetters westernLetters() { return {westernCases, westernWeights.of, characterTable}; }
+PageLetters westernLetters()
+{
+    PageLetters page{.cases = westernCases,
+                     .written = westernCases,
+                     .compared = {.letter = westernCases.lower, .forms = {}},
+                     .altKeys = westernCases.lower,
+                     .weights = westernWeights.of,
+                     .names = characterTable};
+    page.compared.forms.fill(1);
+    return page;
+}
 
 // Letters in the order of their alphabet where Unicode has another one.
 constexpr std::u16string_view cyrillic = u"абвгґдђеєжзѕиіїйјклљмнњопрстћуфхцчџшщъыьэюя";
 
 struct PageMaker {
-    PageLetters page;
+    PageLetters page = westernLetters();
     std::array<char16_t, 256> wide{};  // 0: the first byte of two
 
-    PageMaker() : page{.cases = {}, .weights = westernWeights.of, .names = characterTable}
+    PageMaker()
     {
         for (int c = 128; c < 256; c++)
             if (!IsDBCSLeadByte(uint8_t(c)))
                 wide[size_t(c)] = Wide(std::string(1, char(c)))[0];
         makeCases();
+        makeCompared();
+        makeAltKeys();
+        makeNames();
         makeWeights();
     }
 
@@ -136,6 +150,9 @@ struct PageMaker {
     {
         return character < 128 ? character : int(std::find(wide.begin() + 128, wide.end(), character) - wide.begin());
     }
+
+    // The i of Turkish has a dot in both cases, and another letter has none.
+    bool hasTwoI() const { return byteOf(u'ı') < 256; }
 
     // 0: code page 1252 doesn't have it.
     static uint8_t westernOf(char16_t character)
@@ -147,18 +164,56 @@ struct PageMaker {
 
     void makeCases()
     {
+        page.cases = {};
         for (int c = 128; c < 256; c++) {
-            if (wide[size_t(c)] == 0) {
-                page.names[size_t(c)] = {0, uint8_t(c)};
-                continue;
-            }
             const QChar character(wide[size_t(c)]);
+            if (character.isNull())
+                continue;
             if (const int lower = byteOf(character.toLower().unicode()); lower < 256)
                 page.cases.lower[size_t(c)] = char(lower);
             if (const int upper = byteOf(character.toUpper().unicode()); upper < 256)
                 page.cases.upper[size_t(c)] = char(upper);
+        }
+        page.written = page.cases;
+        if (hasTwoI()) {
+            page.written.pair(byteOf(u'İ'), 'i');
+            page.written.pair('I', byteOf(u'ı'));
+        }
+    }
+
+    void makeCompared()
+    {
+        for (size_t c = 0; c < 256; c++) {
+            // By its capital: that of ς is that of σ.
+            const uint8_t small = uint8_t(page.written.lower[c]);
+            page.compared.letter[c] = page.cases.lower[uint8_t(page.cases.upper[small])];
+            page.compared.forms[c] = 1;
+            const QChar character(wide[c]);
+            if (character.script() != QChar::Script_Greek || !character.isLetter())
+                continue;
+            page.compared.letter[c] = char(byteOf(plainLetter(wide[c])));
+            const QString parts = QString(character).normalized(QString::NormalizationForm_D);
+            const int accents = parts.contains(QChar(0x301)) | parts.contains(QChar(0x308)) << 1;
+            page.compared.forms[c] = uint8_t(1 << accents);
+            for (int more = 0; character.isUpper() && more < 4; more++)
+                if ((accents & more) == accents)
+                    page.compared.forms[c] |= uint8_t(1 << more);
+        }
+    }
+
+    void makeAltKeys()
+    {
+        page.altKeys = page.compared.letter;
+        if (hasTwoI())
+            page.altKeys['I'] = page.altKeys[size_t(byteOf(u'ı'))] = char(byteOf(u'ı'));
+    }
+
+    void makeNames()
+    {
+        for (size_t c = 128; c < 256; c++) {
+            const QChar character(wide[c]);
             const bool isInNames = character.isLetter() || character.isMark();
-            page.names[size_t(c)] = {uint8_t(isInNames * CharacterInfo::Letter), uint8_t(page.cases.lower[size_t(c)])};
+            page.names[c] = {uint8_t(isInNames * CharacterInfo::Letter), uint8_t(page.cases.lower[c])};
         }
     }
 
@@ -262,6 +317,52 @@ bool IsSecondByte(std::string_view text, size_t place)
     return at > place;
 }
 
-const char* LowerLetters() { return pageLetters().cases.lower.data(); }
+const ComparedLetters& LettersOfTexts() { return pageLetters().compared; }
+
+bool IsSameText(std::string_view a, std::string_view b)
+{
+    const ComparedLetters& letters = LettersOfTexts();
+    bool isSame = a.size() == b.size();
+    for (size_t i = 0; isSame && i < a.size(); i++)
+        isSame = a[i] == b[i] || (letters.isSame(a[i], b[i]) && !IsSecondByte(a, i));
+    return isSame;
+}
+
+static void changeAsWritten(std::span<char> text, const std::array<char, 256> Letters::*letters,
+                            QString (QLocale::*changeWords)(const QString&) const)
+{
+    constexpr uint32_t greekPage = 1253;
+    // A letter by itself may begin a sentence, where its accent stays.
+    const bool hasRulesForWords = GetACP() == greekPage && text.size() > 1;
+    const std::u16string before = hasRulesForWords ? Wide({text.data(), text.size()}) : u"";
+    const std::array<char, 256>& changed = pageLetters().written.*letters;
+    for (size_t i = 0; i < text.size(); i++) {
+        if (IsDBCSLeadByte(uint8_t(text[i])))
+            i++;
+        else
+            text[i] = changed[uint8_t(text[i])];
+    }
+    if (before.empty())
+        return;
+    const QString words = (QLocale(QLocale::Greek).*changeWords)(QString::fromStdU16String(before));
+    const std::string inWords = Bytes(words.toStdU16String());
+    for (size_t i = 0; i < text.size() && inWords.size() == text.size(); i++)
+        if (inWords[i] != '?')
+            text[i] = inWords[i];
+}
+
+void WriteInCapitals(std::span<char> text) { changeAsWritten(text, &Letters::upper, &QLocale::toUpper); }
+
+void WriteInSmallLetters(std::span<char> text) { changeAsWritten(text, &Letters::lower, &QLocale::toLower); }
+
+char AltLetter(char letter) { return pageLetters().altKeys[uint8_t(letter)]; }
+
+char OtherAltLetter(char letter)
+{
+    const PageLetters& page = pageLetters();
+    const char own = AltLetter(letter), common = page.compared.letter[uint8_t(own)];
+    const char other = own == common ? AltLetter(page.cases.upper[uint8_t(common)]) : common;
+    return other == own ? '\0' : other;
+}
 
 }

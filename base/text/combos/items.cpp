@@ -12,6 +12,7 @@
 #include "base/text/inner/ranges.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
+#include "platform/letters.h"
 #include "platform/text.h"
 
 namespace base {
@@ -80,13 +81,15 @@ Status storeItems(OP box, std::string_view text)
 int findItem(OP box, std::string_view pattern, int first)
 {
     const std::vector<std::string> items = itemsOf(box);
-    const std::string wanted = CharUpper(pattern);
+    const auto begins = [](std::string_view text, std::string_view part) {
+        return text.size() >= part.size() && IsSameText(text.substr(0, part.size()), part);
+    };
     int found = noItem;
-    for (int index = std::max(first, 0); index < std::ssize(items) && !wanted.empty(); index++) {
-        const std::string item = CharUpper(std::string_view(items[size_t(index)]));
-        if (item == wanted)
+    for (int index = std::max(first, 0); index < std::ssize(items) && !pattern.empty(); index++) {
+        const std::string& item = items[size_t(index)];
+        if (IsSameText(item, pattern))
             return index;
-        if (found == noItem && !item.empty() && (item.starts_with(wanted) || wanted.starts_with(item)))
+        if (found == noItem && !item.empty() && (begins(item, pattern) || begins(pattern, item)))
             found = index;
     }
     return found;

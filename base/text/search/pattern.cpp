@@ -4,6 +4,7 @@
 
 #include "base/text/inner/caret.h"
 #include "base/text/inner/fieldsearch.h"
+#include "platform/letters.h"
 #include "platform/text.h"
 
 #include <optional>
@@ -11,15 +12,6 @@
 
 namespace base {
 namespace {
-
-// A byte without case is its own.
-uint8_t otherCase(uint8_t byte)
-{
-    if (byte < 128)
-        return (byte | 0x20) >= 'a' && (byte | 0x20) <= 'z' ? byte ^ 0x20 : byte;
-    const char lower = CharLower(char(byte));
-    return uint8_t(lower == char(byte) ? CharUpper(lower) : lower);
-}
 
 std::string_view escaped(const char& letter)
 {
@@ -61,13 +53,15 @@ CompiledPattern compile(std::string_view pattern)
 
 void fillLastPositions(CompiledPattern& compiled, bool matchCase)
 {
+    const ComparedLetters& letters = LettersOfTexts();
     int fromEnd = compiled.elementCount;
     for (const std::vector<PatternElement>& segment : compiled.segments) {
         for (const PatternElement& element : segment) {
             const auto distance = uint8_t(std::min(fromEnd--, UINT8_MAX));
             compiled.lastPosition[element.byte] = distance;
-            if (!matchCase)
-                compiled.lastPosition[otherCase(element.byte)] = distance;
+            for (size_t byte = 0; byte < 256 && !matchCase; byte++)
+                if (letters.isSame(char(byte), char(element.byte)))
+                    compiled.lastPosition[byte] = distance;
         }
     }
 }
@@ -144,7 +138,7 @@ private:
             return !search_.wholeWord || !wwIsWordDelimiter(byte);
         if (element.byte == '\n' && element.literal && !followsReturn && position > 0 && all_[position - 1] == '\r')
             return false;
-        return byte == element.byte || (!search_.matchCase && byte == otherCase(element.byte));
+        return byte == element.byte || (!search_.matchCase && letters_.isSame(char(byte), char(element.byte)));
     }
 
     struct Looked {
@@ -154,6 +148,7 @@ private:
 
     const StoredText& text_;
     const SEARCHCTX& search_;
+    const ComparedLetters& letters_ = LettersOfTexts();
     std::vector<Looked> looked_ = std::vector<Looked>(search_.compiled.segments.size());
     const std::string_view all_ = text_.text();
     const int length_ = int(all_.size());

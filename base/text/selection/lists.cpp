@@ -3,7 +3,7 @@
 #include "base/text/inner/caret.h"
 
 #include "base/text/inner/linetable.h"
-#include "platform/text.h"
+#include "platform/letters.h"
 
 #include <algorithm>
 
@@ -54,7 +54,7 @@ int TextLines::findLineByChar(uint8_t character, int from) const
 {
     for (int step = 1; step < lineCount(); step++)
         if (const int number = (from + step) % lineCount();
-            CharUpper(char(textCharAt(line(number).first))) == CharUpper(char(character)))
+            LettersOfTexts().isSame(char(textCharAt(line(number).first)), char(character)))
             return number;
     return from;
 }

@@ -7,7 +7,7 @@
 #include "base/value/textcompare.h"
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
-#include "platform/text.h"
+#include "platform/letters.h"
 #include "runtime/machine/plainvalues.h"
 #include "runtime/shared/environment.h"
 
@@ -31,11 +31,11 @@ VALUE ansiToChar(uint16_t code)
     return textValue({&character, size_t(character != 0)});
 }
 
-template<char* (*change)(char*)> VALUE withLetters(std::string_view text)
+template<void (*change)(std::span<char>)> VALUE withLetters(std::string_view text)
 {
     const VALUE copy = textValue(text);
     if (char* const letters = VALUEstringPOINTER(&environment, copy))
-        change(letters);
+        change({letters, text.size()});
     return copy;
 }
 
@@ -59,8 +59,8 @@ BUILTIN(TextlineCount, count<ChunkLine>)
 BUILTIN(Offset, offset)
 BUILTIN(CharToAnsi, charToAnsi)
 BUILTIN(AnsiToChar, ansiToChar)
-BUILTIN(Uppercase, withLetters<CharUpper>)
-BUILTIN(Lowercase, withLetters<CharLower>)
+BUILTIN(Uppercase, withLetters<WriteInCapitals>)
+BUILTIN(Lowercase, withLetters<WriteInSmallLetters>)
 BUILTIN(KeyState, keyState)
 BUILTIN(FlushMessageQueue, flushMessageQueue)
 
