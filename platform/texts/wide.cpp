@@ -186,9 +186,22 @@ std::string narrow(const CodePage& page, std::u16string_view text)
     return bytes;
 }
 
+// Letters that only a newer table of characters tells apart from those of the code pages.
+constexpr std::pair<char16_t, char16_t> nearLetters[] = {
+    {u'Ș', u'Ş'},           {u'ș', u'ş'}, {u'Ț', u'Ţ'}, {u'ț', u'ţ'},  // Romanian, with a comma or a cedilla
+    {u'Ѐ', u'Е'},           {u'ѐ', u'е'}, {u'Ѝ', u'И'}, {u'ѝ', u'и'},  // Bulgarian and Macedonian
+    {u'\u02BC', u'\''},                                                // Ukrainian
+    {u'\u0387', u'\u00B7'},                                            // Greek
+};
+
+bool isAccentApart(char16_t c) { return c >= 0x0300 && c < 0x0370; }
+
 // "≤" as "<=", "ﬁ" as "fi". What has no other form stays.
 std::u16string spelledOut(char16_t character)
 {
+    if (const auto near = std::ranges::find(nearLetters, character, &std::pair<char16_t, char16_t>::first);
+        near != std::end(nearLetters))
+        return {near->second};
     const QChar sign(character);
     if (!sign.isLetter() && !sign.isMark() && !sign.isSurrogate()) {
         char spelled[16] = {};
@@ -266,6 +279,19 @@ std::u16string fromUtf8(std::string_view bytes)
     return text;
 }
 
+// Some systems write an accent apart from its letter. Hardly any page has a byte for it.
+bool hasForeignAccent(const CodePage& page, std::u16string_view text)
+{
+    return std::ranges::any_of(text, [&](char16_t c) { return isAccentApart(c) && page.bytes[c] == 0; });
+}
+
+std::u16string withAccentsInLetters(std::u16string_view text)
+{
+    return QString::fromUtf16(text.data(), qsizetype(text.size()))
+        .normalized(QString::NormalizationForm_C)
+        .toStdU16String();
+}
+
 // Copies a converted text as the two functions below answer it.
 template<class Text, class Unit> int handOver(const Text& text, Unit* to, int size)
 {
@@ -286,14 +312,7 @@ std::u16string Wide(std::string_view bytes) { return widen(systemPage(), bytes);
 std::string Bytes(std::u16string_view text)
 {
     const CodePage& page = systemPage();
-    // Some systems write an accent apart from its letter. Hardly any page has a byte for it.
-    const bool hasAccentApart =
-        std::ranges::any_of(text, [&](char16_t c) { return c >= 0x0300 && c < 0x0370 && page.bytes[c] == 0; });
-    if (!hasAccentApart)
-        return narrow(page, text);
-    const QString together =
-        QString::fromUtf16(text.data(), qsizetype(text.size())).normalized(QString::NormalizationForm_C);
-    return narrow(page, together.toStdU16String());
+    return hasForeignAccent(page, text) ? narrow(page, withAccentsInLetters(text)) : narrow(page, text);
 }
 
 std::string Utf8(std::string_view bytes) { return toUtf8(Wide(bytes)); }
@@ -308,6 +327,9 @@ std::string InCodePage(std::u16string_view text)
     const CodePage& page = systemPage();
     const auto isHeld = [&](char16_t c) { return page.bytes[c] || c == 0; };
     const auto isDigit = [](char16_t c) { return c >= '0' && c <= '9'; };
+    std::u16string together;
+    if (hasForeignAccent(page, text))
+        text = together = withAccentsInLetters(text);
     std::unordered_map<char16_t, std::u16string> spellings;
     std::u16string spelled;
     spelled.reserve(text.size());
@@ -321,7 +343,7 @@ std::string InCodePage(std::u16string_view text)
             i += power.size() - 1;
         } else if (isHeld(text[i])) {
             spelled += text[i];
-        } else {
+        } else if (!isAccentApart(text[i])) {  // dictionaries mark the stress of any letter
             const auto [known, isNew] = spellings.try_emplace(text[i]);
             if (isNew)
                 known->second = spelledOut(text[i]);
@@ -334,14 +356,43 @@ std::string InCodePage(std::u16string_view text)
     return Bytes(spelled);
 }
 
+// What a spreadsheet calls Unicode text; empty: something else.
+static std::u16string textOfUtf16(std::string_view bytes)
+{
+    const bool isLittle = bytes.starts_with("\xFF\xFE");
+    std::u16string text;
+    for (size_t i = 2; (isLittle || bytes.starts_with("\xFE\xFF")) && i + 1 < bytes.size(); i += 2)
+        text += char16_t(uint8_t(bytes[i + isLittle]) << 8 | uint8_t(bytes[i + !isLittle]));
+    return text;
+}
+
 std::u16string TextOfFile(std::string_view bytes)
 {
+    if (std::u16string text = textOfUtf16(bytes); !text.empty())
+        return text;
     constexpr char16_t unreadable = 0xFFFD;
     const std::u16string text = fromUtf8(bytes.substr(bytes.starts_with(utf8Mark) ? utf8Mark.size() : 0));
     return text.find(unreadable) == text.npos ? text : Wide(bytes);
 }
 
 std::string InCodePage(std::string_view textOfFile) { return InCodePage(TextOfFile(textOfFile)); }
+
+std::string InCodePage(uint32_t itsPage, std::string_view text)
+{
+    return itsPage == GetACP() || !isKnown(itsPage) ? std::string(text) : InCodePage(widen(loadPage(itsPage), text));
+}
+
+std::string WithNearLetters(std::string utf8)
+{
+    const CodePage& page = systemPage();
+    for (const auto& [letter, near] : nearLetters) {
+        const std::string from = toUtf8({&letter, 1}), to = toUtf8({&near, 1});
+        const bool isNeeded = page.bytes[letter] == 0 && page.bytes[near] != 0;
+        for (size_t at = 0; isNeeded && (at = utf8.find(from, at)) != utf8.npos; at += to.size())
+            utf8.replace(at, from.size(), to);
+    }
+    return utf8;
+}
 
 std::string ForTextFile(std::string_view text)
 {

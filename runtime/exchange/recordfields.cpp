@@ -35,6 +35,8 @@ namespace {
 
 using FieldIds = std::vector<uint32_t>;
 
+constexpr char16_t endOfText = 26;  // Ctrl-Z
+
 std::optional<FieldIds> recordFieldsOf(VALUE background)
 {
     const std::optional<ARG> count = storeSend(background, StoreMessage::CountRecordFields);
@@ -220,10 +222,12 @@ bool TextFileImport(const std::string& file, const RecordLayout& layout)
         RequestMouseSync();
     });
     std::string text;
-    for (uint16_t byte; (byte = ReadFileByte(opened)) != noFileByte;)
-        text += char(byte);
+    char bytes[4096];
+    for (size_t count; (count = readFileBytes(opened, bytes, sizeof bytes)) > 0;)
+        text.append(bytes, count);
     const bool readFailed = fileResult != FileResult::Done;
-    const std::u16string wide = TextOfFile(text);
+    std::u16string wide = TextOfFile(text);
+    wide.resize(std::min(wide.find(endOfText), wide.size()));
     RecordReader reader(layout, wide);
     if (!importRecords(currentViewer(), layout, reader))
         return false;

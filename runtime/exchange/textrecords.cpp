@@ -102,8 +102,8 @@ std::optional<TextRecord> RecordReader::next()
 
 void RecordReader::takeCharacter(std::u16string& field)
 {
-    // Within quotes. Fields part their lines with both.
-    if (unit_ == '\n' && lineEnd_ == '\n')
+    // Fields part their lines with both. Spreadsheets write LF within a cell, whatever ends their records.
+    if (unit_ == '\n' && !field.ends_with(u'\r'))
         field += '\r';
     do {
         field += *unit_;

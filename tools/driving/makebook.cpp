@@ -378,7 +378,7 @@ std::vector<std::string> linesOf(const fs::path& path)
     std::ifstream in(path);
     std::vector<std::string> lines;
     for (std::string text; std::getline(in, text);)
-        lines.push_back(text.substr(0, text.find_last_not_of('\r') + 1));
+        lines.push_back(WithNearLetters(text.substr(0, text.find_last_not_of('\r') + 1)));
     if (!in.eof())
         fail(1, "The file can't be read.");
     if (constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";

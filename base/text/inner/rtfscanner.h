@@ -43,7 +43,6 @@ private:
     Token scanToken();
     Token scanControl();
     int scanParameter();
-    void takeUnicode(char16_t character);
     void takeOfPage(char byte);
     void spellLetters();
 

@@ -116,11 +116,15 @@ private:
 
     Status takeText(const RTFCTX& context)
     {
-        const std::string text = withBreaks(context);
+        std::string text = withBreaks(context);
+        // Fields part their lines with both.
+        for (size_t end = text.find('\n'); end != text.npos && !format_.hidden; end = text.find('\n', end + 1))
+            if (end == 0 || text[end - 1] != '\r')
+                text.insert(end++, 1, '\r');
         if (!text.empty()) {
             if (!document.paragraph)
                 document.paragraph = context.paragraph;
-            TRY(add({format_, text}));
+            TRY(add({format_, std::move(text)}));
         }
         if (context.breaks & RTFCTX::GroupEnd && !saved_.empty()) {
             format_ = saved_.back();

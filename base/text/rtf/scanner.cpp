@@ -87,8 +87,11 @@ void Scanner::scan()
     if (token.kind == Token::Character && (uint8_t(token.character) >= 0x80 || !firstHalf_.empty()))
         return takeOfPage(token.character);
     firstHalf_.clear();
-    if (token.is("u"))
-        return takeUnicode(char16_t(token.parameter));
+    if (token.is("u")) {
+        letters_ += char16_t(token.parameter);
+        substitutesLeft_ = substituteLengths_.back();
+        return;
+    }
     if (const Word<char16_t>* const mark = findWord(marks, token.word)) {
         letters_ += mark->value;
         return;
@@ -107,14 +110,6 @@ void Scanner::scan()
     else if (token.is("ansicpg") && page_ == CP_ACP && uint32_t(token.parameter) != GetACP())
         page_ = uint32_t(token.parameter);  // another that is named later changes nothing
     ahead_.push_back(std::move(token));
-}
-
-void Scanner::takeUnicode(char16_t character)
-{
-    if (InCodePage(std::u16string_view(&character, 1)) == "?")
-        return;  // what stands behind it comes instead
-    letters_ += character;
-    substitutesLeft_ = substituteLengths_.back();
 }
 
 void Scanner::takeOfPage(char byte)

@@ -106,23 +106,27 @@ std::string inHex(uint8_t byte)
     return {digits[byte >> 4], digits[byte & 15]};
 }
 
-// Quotes, dashes and the like, which other programs take for control characters when they come as they are.
-bool looksLikeControl(uint8_t byte) { return byte >= 0x80 && byte < 0xA0 && !platform::IsDBCSLeadByte(byte); }
+// Marks that scripts set, which are no part of rich text. And quotes, dashes and the like: other programs take them for
+// control characters when they come as they are.
+bool looksLikeControl(uint8_t byte)
+{
+    return (byte < ' ' && byte != '\r') || (byte >= 0x80 && byte < 0xA0 && !platform::IsDBCSLeadByte(byte));
+}
 
 // A ";" would end a name.
 void writeEscaped(Output& out, std::string_view text, std::string_view escaped = "{}\\\t\n;")
 {
     size_t written = 0;
     for (size_t at = 0; at < text.size(); at++) {
-        const bool asHex = looksLikeControl(uint8_t(text[at]));
-        if (!asHex && escaped.find(text[at]) == escaped.npos)
+        const bool isControl = looksLikeControl(uint8_t(text[at]));
+        if (!isControl && escaped.find(text[at]) == escaped.npos)
             continue;
         out.letters(text.substr(written, at - written));
         written = at + 1;
-        if (asHex || text[at] == ';')
-            out.put("\\'" + inHex(uint8_t(text[at])));
-        else if (const std::string_view symbol = nameOf(symbols, text[at]); !symbol.empty())
+        if (const std::string_view symbol = nameOf(symbols, text[at]); !symbol.empty())
             out.word(symbol);
+        else if (isControl || text[at] == ';')
+            out.put("\\'" + inHex(uint8_t(text[at])));
         else
             out.put(std::string{'\\', text[at]});
     }
