@@ -88,11 +88,15 @@ void postKey(HWND top, const QKeyEvent& event)
     // The desktop makes no difference; programs know the key that deletes a word by its character.
     if (down && key == VK_BACK && event.modifiers() & Qt::ControlModifier)
         characters = char(0x7F);
-    // A letter that has no byte in the code page is with Alt that of its key.
+    // Keyboards without Latin letters have none for commands. Then the place of the key counts: always with Ctrl, and with
+    // Alt for a letter that has no byte in the code page.
     const std::string inPage = Bytes(event.text().toStdU16String());
-    const bool isLost = event.text() > QString("\x7F") && (inPage.size() != 1 || inPage == "?");
-    if (down && event.modifiers() & Qt::AltModifier && key >= 'A' && key <= 'Z' && isLost)
-        characters = std::string(1, char(key - 'A' + 'a'));
+    const bool isForeign = down && event.text() > QString("\x7F"), isLost = inPage.size() != 1 || inPage == "?";
+    const bool hasLatin = key >= 'A' && key <= 'Z';
+    if (isForeign && event.modifiers() & Qt::AltModifier)
+        characters = hasLatin && isLost ? std::string(1, char(key - 'A' + 'a')) : characters;
+    else if (isForeign && event.modifiers() & Qt::ControlModifier)
+        characters = hasLatin ? std::string(1, char(key - 'A' + 1)) : "";
     if (desktopFrames()) {
         constexpr uint32_t capsLock = 2, numLock = 16;
         if (key != VK_CAPITAL)
