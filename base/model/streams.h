@@ -1,5 +1,5 @@
 // Beginning and ending a transfer stream (transfer.h). Its first four bytes are its length;
-// then come the classes of the book that it was written in.
+// then come the classes of the book that it was written in. Behind its end stands the code page of its texts.
 // The bodies lie in base/authoring/transfer/.
 #pragma once
 

@@ -27,6 +27,7 @@ struct XFERSTREAM {
     uint32_t position = 0;
     uint32_t limit = 0;                           // writing: the room that there is; reading: the length
     ClassMap* classes = nullptr;                  // while reading
+    uint32_t codePage = 0;                        // while reading: of the texts; 0: nobody has said
     std::map<uint32_t, uint32_t> objectIds = {};  // of the objects read so far: the new ones by the old
 };
 

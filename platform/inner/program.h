@@ -17,8 +17,6 @@ enum class For { OwnProgram, Others };
 std::vector<std::string> splitCommandLine(std::string_view line, For reader);
 // The line that a program of the system sees for its arguments (native).
 std::string joinCommandLine(int argc, char** argv);
-// Native, for a program of the system. A file has its own letters, which the code page of that program may lack.
-std::string argumentInAnyPage(const std::string& argument);
 // Native, for a program from outside, which knows nothing of drive letters.
 std::string argumentForOthers(const std::string& argument);
 

@@ -103,10 +103,10 @@ std::string joinCommandLine(int argc, char** argv)
     return line;
 }
 
-std::string argumentInAnyPage(const std::string& argument)
+std::string ForAnyCodePage(std::string_view argument)
 {
     if (std::ranges::all_of(argument, [](char c) { return uint8_t(c) < 128; }))
-        return argument;
+        return std::string(argument);
     const std::string file = NativePath(argument);
     struct stat state;
     return stat(file.c_str(), &state) == 0 && S_ISREG(state.st_mode) ? file : Utf8(argument);
@@ -116,7 +116,7 @@ std::string ChangeCodePage(uint32_t number, std::string_view line)
 {
     std::vector<std::string> arguments = splitCommandLine(line, For::OwnProgram);
     for (std::string& argument : arguments)
-        argument = argumentInAnyPage(argument);
+        argument = ForAnyCodePage(argument);
     if (number == GetACP() || !UseCodePage(number))
         return std::string(line);
     readCurrentFolders();

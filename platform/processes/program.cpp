@@ -2,6 +2,7 @@
 
 #include "platform/inner/program.h"
 
+#include "platform/codepage.h"
 #include "platform/file.h"
 #include "platform/inner/ending.h"
 #include "platform/inner/handle.h"
@@ -93,7 +94,7 @@ std::vector<std::string> argumentsFor(const std::string& program, std::string_vi
     const bool own = isOwnProgram(program);
     std::vector<std::string> arguments = splitCommandLine(line, own ? For::OwnProgram : For::Others);
     for (std::string& argument : arguments)
-        argument = own ? argumentInAnyPage(argument) : argumentForOthers(argument);
+        argument = own ? ForAnyCodePage(argument) : argumentForOthers(argument);
     return arguments;
 }
 

@@ -10,6 +10,7 @@
 
 #include "common/guards.h"
 #include "platform/clipboard.h"
+#include "platform/codepage.h"
 #include "platform/memory.h"
 #include "platform/text.h"
 #include "platform/window.h"
@@ -264,7 +265,7 @@ DdeStatus DdeExecute(const DdeAddress& server, const std::string& command)
 
 DdeStatus DdeRequest(const DdeAddress& server, const std::string& item, std::string* result)
 {
-    Transaction transaction{WM_DDE_REQUEST, OwnedAtom(item)};
+    Transaction transaction{WM_DDE_REQUEST, OwnedAtom(ForTextFile(item))};
     const DdeStatus status = transact(server, transaction);
     *result = std::move(transaction.result);
     return status;
@@ -272,7 +273,8 @@ DdeStatus DdeRequest(const DdeAddress& server, const std::string& item, std::str
 
 DdeStatus DdePoke(const DdeAddress& server, const std::string& item, const std::string& value)
 {
-    Transaction transaction{WM_DDE_POKE, OwnedAtom(item), makeDdeBlock(DdeHead{DDE_FRELEASE, CF_TEXT}, value)};
+    Transaction transaction{WM_DDE_POKE, OwnedAtom(ForTextFile(item)),
+                            makeDdeBlock(DdeHead{DDE_FRELEASE, CF_TEXT}, value)};
     return transact(server, transaction);
 }
 

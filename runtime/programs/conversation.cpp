@@ -6,6 +6,7 @@
 #include "common/guards.h"
 #include "common/records.h"
 #include "platform/clipboard.h"
+#include "platform/codepage.h"
 #include "platform/endrequest.h"
 #include "platform/input.h"
 #include "platform/window.h"
@@ -30,7 +31,7 @@ std::optional<std::string> textBehind(HGLOBAL block, size_t head)
     const LockedGlobal locked(block);
     const std::string_view bytes(reinterpret_cast<const char*>(locked.bytes().data()), locked.bytes().size());
     const size_t end = bytes.find('\0', head);
-    return end == bytes.npos ? std::nullopt : std::optional(std::string(bytes.substr(head, end - head)));
+    return end == bytes.npos ? std::nullopt : std::optional(InCodePage(bytes.substr(head, end - head)));
 }
 
 DdeHead headOf(HGLOBAL block)
@@ -110,11 +111,13 @@ HGLOBAL makeDdeBlock(std::optional<DdeHead> head, const std::string& text)
     if (text.size() > longestText)
         return 0;
     const std::vector<std::byte> front = head ? writeRecord(*head) : std::vector<std::byte>();
+    // As in text files: the partner's book may have another code page.
+    const std::string forAll = ForTextFile(text);
     // Other programs count the head as six bytes, in an answer with the NUL.
     const size_t spare = !head ? 0 : head->flags & DDE_FRESPONSE ? 1 : 2;
-    GlobalBlock block(GlobalAlloc(GHND | GMEM_DDESHARE, front.size() + text.size() + 1 + spare));
+    GlobalBlock block(GlobalAlloc(GHND | GMEM_DDESHARE, front.size() + forAll.size() + 1 + spare));
     if (block)
-        std::ranges::copy(std::as_bytes(std::span(text)), std::ranges::copy(front, block.bytes().begin()).out);
+        std::ranges::copy(std::as_bytes(std::span(forAll)), std::ranges::copy(front, block.bytes().begin()).out);
     return block.release();
 }
 

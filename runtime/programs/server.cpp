@@ -7,6 +7,7 @@
 #include "runtime/programs/inner/dde.h"
 
 #include "platform/clipboard.h"
+#include "platform/codepage.h"
 #include "platform/memory.h"
 #include "platform/text.h"
 #include "platform/window.h"
@@ -76,7 +77,7 @@ private:
                 callbacks_.execute(*this, *command);
             return;
         }
-        const std::string item = GlobalGetAtomName(ATOM(message.high));
+        const std::string item = InCodePage(GlobalGetAtomName(ATOM(message.high)));
         if (item.empty())
             return;
         if (message.number == WM_DDE_REQUEST && message.low == CF_TEXT)

@@ -19,6 +19,7 @@
 #include "runtime/viewers/needs.h"
 #include "util/config.h"
 #include "util/language.h"
+#include "util/startupbook.h"
 #include "util/systemfolders.h"
 
 #include <ranges>
@@ -123,7 +124,7 @@ std::string startupSystemBooks()
 
 std::string startBook()
 {
-    const std::string name = setting("startupBook");
+    const std::string name = StartupBook();
     if (name.empty())
         return "";
     char found[MAX_PATH + 1] = "";

@@ -7,6 +7,7 @@
 #include "base/model/handlercache.h"
 #include "base/store/classmap.h"
 #include "common/records.h"
+#include "platform/codepage.h"
 #include "platform/memory.h"
 
 namespace base {
@@ -23,8 +24,10 @@ int XferOpenWrite(XFERSTREAM* stream)
 
 HGLOBAL XferCloseWrite(XFERSTREAM* stream)
 {
+    const uint32_t length = stream->position;
+    XferWriteWord(stream, uint16_t(GetACP()));
     const XFERSTREAM written = std::exchange(*stream, {});
-    storeNumber<uint32_t>(written.data, written.position);
+    storeNumber<uint32_t>(written.data, length);
     GlobalUnlock(written.memory);
     const HGLOBAL shrunk = CdbGlobalReAlloc(written.memory, written.position, 0);
     return shrunk ? shrunk : written.memory;
@@ -38,6 +41,8 @@ int XferOpenRead(XFERSTREAM* stream, HGLOBAL memory)
     const size_t size = GlobalSize(memory);
     stream->limit = size >= stream->position ? loadNumber<uint32_t>(stream->data) : 0;
     if (stream->limit >= stream->position && stream->limit <= size) {
+        if (size - stream->limit >= sizeof(uint16_t))
+            stream->codePage = loadNumber<uint16_t>(stream->data + stream->limit);
         const auto classes = ClassMapRead(storeContext.classes, stream);
         stream->classes = classes.valueOr(nullptr);
         if (classes && (stream->remap = ResMgrNewRemapTable()))

@@ -15,6 +15,7 @@
 #include "common/globalblock.h"
 #include "common/guards.h"
 #include "platform/clipboard.h"
+#include "platform/codepage.h"
 #include "platform/input.h"
 
 namespace base {
@@ -55,14 +56,21 @@ Result<int> streamToText(StoredText& text, TextRange range, HGLOBAL data)
     std::string bytes(count, '\0');
     if (count > longestText || !XferRead(&stream, bytes.data(), count))
         return Status::EndOfStream;
+    const std::string inOwnLetters = InCodePage(stream.codePage, bytes);
     if (text.field().dropDown)
-        return insertPlainText(text, range, bytes);
+        return insertPlainText(text, range, inOwnLetters);
+    if (inOwnLetters.size() != count) {
+        // The places of its formats are others now. Rich text has them beside their words.
+        const HANDLE richText = GetClipboardData(storeFormats.richText);
+        return richText ? rtfToField(text, range, bytesOf(LockedGlobal(richText)))
+                        : insertPlainText(text, range, inOwnLetters);
+    }
     if (text.textLength() - range.length() + count > longestText)
         return Status::TextTooLong;
 
     return allOrNothing(text, [&]() -> Result<int> {
         TRY(text.deleteRange(range.from, range.to));
-        TRY(text.textInsert(bytes, range.from));
+        TRY(text.textInsert(inOwnLetters, range.from));
         if (const Status read = XferReadItemTable(text, &stream, range.from, count); read != Status::Ok) {
             text.textDelete(count, range.from);
             return read;

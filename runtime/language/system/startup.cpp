@@ -6,6 +6,7 @@
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "util/config.h"
+#include "util/startupbook.h"
 
 namespace runtime {
 namespace {
@@ -20,7 +21,6 @@ const char* keyOf(S property)
         {StartupHeight, "startupHeight"},
         {StartupWidth, "startupWidth"},
         {StartupUnits, "startupUnits"},
-        {StartupBook, "startupBook"},
         {StartupSysBooks, "startupSysBooks"},
         {StartupDrawDirect, "startupDrawDirect"},
         {StartupGifInterlaced, "startupGifInterlaced"},
@@ -33,13 +33,17 @@ const char* keyOf(S property)
 }
 
 // No book that isn't trusted needs to know what the user starts with.
+bool mayKnowSettings() { return !environment.secureMode && !isScriptFromAfar(); }
+
 ARG getText(S property)
 {
     char text[2048] = "";
-    if (!environment.secureMode && !isScriptFromAfar())
+    if (mayKnowSettings())
         GetVlkIniProfileString(productSection, keyOf(property), "", text, sizeof text);
     return textValue(text).word;
 }
+
+ARG getStartupBook(S) { return textValue(mayKnowSettings() ? ::StartupBook() : "").word; }
 
 template<TypeCode::Name type, ARG otherwise> ARG getNumber(S property)
 {
@@ -88,7 +92,7 @@ constexpr SystemAccess properties[] = {
     {StartupHeight, getNumber<TypeCode::Word, 0>, setExtent},
     {StartupWidth, getNumber<TypeCode::Word, 0>, setExtent},
     {StartupUnits, getNumber<TypeCode::Units, 1>, setUnits},
-    {StartupBook, getText, [](S property, ARG path) { write(property, textIn(path)); }},
+    {StartupBook, getStartupBook, [](S, ARG path) { SetStartupBook(textIn(path)); }},
     {StartupSysBooks, getList, setList},
     {StartupDrawDirect, getNumber<TypeCode::Logical, 1>, setLogical},
     {StartupGifInterlaced, getNumber<TypeCode::Logical, 0>, setLogical},
