@@ -58,7 +58,7 @@ refused 'script of this page =\nto handle a\nend' "1: A text is missing behind t
 refused 'script of this page\n| to handle a\n| end' "1: A \"=\" is missing"
 refused 'script of this page = "to handle a; reqest ""hi""; end"' "1: at '\"hi\"': Syntax error."
 refused 'importGraphic "gone.jpg"' "1: 'gone.jpg' isn't there."
-refused 'importGraphic "bad.txt"' "1: 'bad.txt' can't be read as a picture."
+refused 'importGraphic "bad.txt"' "1: 'bad.txt' is no picture that a book takes"
 # Books that aren't there have handlers, too.
 others='sysBooks = "other.vlk"\nscript of this page =\n| to handle a\n'
 refused 'script of this page =\n| to handle buttonClik\n| end\nrequest 1' "2: warning: 'buttonClik' stands nowhere else. Is it 'buttonClick'?"

@@ -42,15 +42,40 @@ struct Uses {
 };
 using Names = std::map<std::string, Uses>;
 
-// As scripts write it. "": the system sends no such message.
-std::string systemMessage(const std::string& name)
+// "": the table hasn't got it.
+std::string symbolIn(int table, const std::string& name)
 {
-    const uint32_t number = SymLookupNumber(SYM_MESSAGES, name.c_str());
+    const uint32_t number = SymLookupNumber(table, name.c_str());
     char written[256] = "";
     if (number != SYM_MISSING)
-        SymLookupName(SYM_MESSAGES, uint16_t(number), written, sizeof written);
-    written[0] = AsciiLower(written[0]);
+        SymLookupName(table, uint16_t(number), written, sizeof written);
     return written;
+}
+
+// As scripts write it.
+std::string systemMessage(const std::string& name)
+{
+    std::string message = symbolIn(SYM_MESSAGES, name);
+    message[0] = AsciiLower(message[0]);
+    return message;
+}
+
+// "": the language hasn't got it.
+std::string wordOfLanguage(const std::string& name)
+{
+    const auto isThis = [&](std::string_view word) { return AsciiLower(word) == name; };
+    for (int table = SYM_MESSAGES; table <= SYM_KEYWORDS; table++)
+        if (const std::string written = symbolIn(table, name); !written.empty())
+            return written;
+    if (const auto* const word = std::ranges::find_if(otherWords, isThis); word != std::end(otherWords))
+        return *word;
+    for (const auto& row : pcode::propertyRows)
+        if (isThis(row.name.data()))
+            return row.name.data();
+    for (const pcode::Cfun& routine : pcode::routines)
+        if (routine.flags & pcode::CFUN_BY_NAME && isThis(routine.name))
+            return routine.name;
+    return "";
 }
 
 // All that one gets by a letter too much, one too few, another one, or two in the wrong order.
@@ -94,33 +119,23 @@ std::string messageLike(const std::string& handler, const Names& names)
 
 std::string nameLike(const std::string& name, const Names& names)
 {
+    constexpr size_t shortestOfLanguage = 5;  // it has many short ones
     const bool isSent = names.at(name).sends > 0;
     for (const std::string& other : neighboursOf(name)) {
-        const std::string message = systemMessage(other);
-        if (isSent && !message.empty())
-            return message;
-        if (const auto found = names.find(other); found != names.end() && found->second.line)
+        const auto found = names.find(other);
+        if (found != names.end() && (isSent ? found->second.handlers > 0 : found->second.line.has_value()))
             return found->second.word;
-        if (message.empty() && isOfTheLanguage(other))
-            return other;
+        std::string word = isSent ? systemMessage(other) : wordOfLanguage(other);
+        word[0] = AsciiLower(word[0]);
+        if (!word.empty() && name.size() >= shortestOfLanguage && (isSent || systemMessage(other).empty()))
+            return word;
     }
     return "";
 }
 
 }
 
-bool isOfTheLanguage(const std::string& name)
-{
-    const auto isThis = [&](std::string_view word) { return AsciiLower(word) == name; };
-    for (int table = SYM_MESSAGES; table <= SYM_KEYWORDS; table++)
-        if (SymLookupNumber(table, name.c_str()) != SYM_MISSING)
-            return true;
-    return std::ranges::any_of(otherWords, isThis)
-        || std::ranges::any_of(pcode::propertyRows, [&](const auto& row) { return isThis(row.name.data()); })
-        || std::ranges::any_of(pcode::routines, [&](const pcode::Cfun& routine) {
-               return routine.flags & pcode::CFUN_BY_NAME && isThis(routine.name);
-           });
-}
+bool isOfTheLanguage(const std::string& name) { return !wordOfLanguage(name).empty(); }
 
 std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
 {

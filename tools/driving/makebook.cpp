@@ -35,6 +35,7 @@
 #include <regex>
 #include <set>
 #include <sstream>
+#include <thread>
 
 using namespace runtime;
 using namespace driving;
@@ -282,30 +283,37 @@ Source scriptIn(const fs::path& path)
 
 [[noreturn]] void failForPicture(const Source& statement)
 {
-    std::string which = "A picture";
+    static const std::regex picture(R"(.*\.(bmp|dib|gif|jpe?g|png|pcx|wmf))", std::regex::icase);
     for (const std::string& name : quotedIn(statement).lines) {
-        const fs::path path = file.parent_path() / name;
         if (!fs::path(name).has_extension())
             continue;
-        if (!fs::exists(path))
+        if (!fs::exists(file.parent_path() / name))
             fail(line, '\'' + name + "' isn't there. Names of files count from the folder of this text.");
-        which = '\'' + name + '\'';
+        fail(line,
+             '\'' + name
+                 + (std::regex_match(name, picture)
+                        ? "' is damaged, or too large a picture for a book."
+                        : "' is no picture that a book takes: BMP, GIF, JPEG, PNG or WMF."));
     }
-    fail(line, which + " can't be read as a picture. BMP, GIF, JPEG, PNG and WMF can.");
+    fail(line, "A picture isn't there, or can't be read.");
 }
 
-// As the reader has it from both Shift keys.
-std::atomic<uint8_t> isStopped = 0;
+std::atomic<bool> isStopped = false;
 constexpr const char* stoppedText = "Ctrl+C has stopped this.";
 
-// Once. Who presses it again doesn't wait for what else the program is at.
+// It does what both Shift keys do in a reader. Who presses it again doesn't wait for what else the program is at.
 void stopByCtrlC()
 {
     std::signal(SIGINT, [](int) {
         std::signal(SIGINT, SIG_DFL);
-        isStopped = 3;
+        isStopped = true;
     });
-    environment.breakByte = &isStopped;
+    std::thread([] {
+        while (!isStopped)
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        TestKey(VK_LSHIFT, true);
+        TestKey(VK_RSHIFT, true);
+    }).detach();
 }
 
 // What a statement that asks for the last error finds there. All others begin without one.
@@ -356,7 +364,9 @@ void run(const Source& statement, const std::vector<Source>& quoted)
             }
         }
     }
-    fail(line, reason);
+    const bool lacksSelection = AsciiLower(codeOf(statement)).find("selection") != std::string::npos
+        && evaluate("selection").value_or("").empty();
+    fail(line, reason + (lacksSelection ? " Nothing is selected here." : ""));
 }
 
 // The first character of a line that the book can't hold.

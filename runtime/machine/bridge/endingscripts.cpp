@@ -5,6 +5,7 @@
 
 #include "common/guards.h"
 #include "platform/endrequest.h"
+#include "platform/input.h"
 #include "platform/memory.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
@@ -12,7 +13,6 @@
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
-#include "runtime/shared/state.h"
 #include "runtime/shared/visit.h"
 
 #include <algorithm>
@@ -36,11 +36,12 @@ bool isEnded(const Code& code)
 
 uint8_t breakFlag() { return environment.breakByte->load(std::memory_order_relaxed); }
 
-// Whoever has written the book looks for the loop that has no end. Not while the program ends, and nobody reads it.
+// Whoever has written the book looks for the loop that has no end.
 void tellWhichHasEnded()
 {
     constexpr RuntimeText scriptStopped{7053};
-    if (environment.severity || state.sessionEnds || IsEndAsked())
+    const bool isByKeys = GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
+    if (!isByKeys || environment.severity)
         return;
     // It stands before the next round, and not behind what it has done last.
     const Replaced standing(environment.position, environment.position + 1);

@@ -205,7 +205,7 @@ TEST_CASE("a script without memory ends, whatever it does with errors, and the n
     }
 }
 
-TEST_CASE("the user's break ends every script without a word, whatever sysSuspend says")
+TEST_CASE("the user's break ends every script, whatever sysSuspend says")
 {
     // Some of the loops are one instruction that jumps to itself.
     const char* const bodies[] = {
