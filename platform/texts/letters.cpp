@@ -181,12 +181,16 @@ struct PageMaker {
         }
     }
 
+    // By the capital: ς has that of σ, and ı that of i.
+    char commonCase(size_t c) const
+    {
+        return page.cases.lower[uint8_t(page.cases.upper[uint8_t(page.written.lower[c])])];
+    }
+
     void makeCompared()
     {
         for (size_t c = 0; c < 256; c++) {
-            // By its capital: that of ς is that of σ.
-            const uint8_t small = uint8_t(page.written.lower[c]);
-            page.compared.letter[c] = page.cases.lower[uint8_t(page.cases.upper[small])];
+            page.compared.letter[c] = commonCase(c);
             page.compared.forms[c] = 1;
             const QChar character(wide[c]);
             if (character.script() != QChar::Script_Greek || !character.isLetter())
@@ -213,7 +217,9 @@ struct PageMaker {
         for (size_t c = 128; c < 256; c++) {
             const QChar character(wide[c]);
             const bool isInNames = character.isLetter() || character.isMark();
-            page.names[c] = {uint8_t(isInNames * CharacterInfo::Letter), uint8_t(page.cases.lower[c])};
+            // Scripts have "kır" and "kir".
+            const char folded = uint8_t(commonCase(c)) < 128 ? page.written.lower[c] : commonCase(c);
+            page.names[c] = {uint8_t(isInNames * CharacterInfo::Letter), uint8_t(folded)};
         }
     }
 
@@ -234,7 +240,8 @@ struct PageMaker {
 
         for (size_t c = 128; c < 256; c++) {
             const char16_t plain = plainLetter(wide[c]);
-            const bool isCapital = page.cases.lower[c] != char(c);
+            const uint8_t small = page.names[c].folded;
+            const bool isCapital = page.written.lower[c] != char(c);
             if (const uint8_t western = westernOf(wide[c]))
                 page.weights[c] = westernWeights.of[western];
             else if (!QChar(wide[c]).isLetter())
@@ -242,8 +249,7 @@ struct PageMaker {
             else
                 page.weights[c] = {plain < 128 ? westernWeights.of[plain].letter : places[orderOf(plain)],
                                    // Behind the accents of 1252.
-                                   uint8_t(QChar(wide[c]).toLower() == plain ? 0 : uint8_t(page.cases.lower[c]) - 96),
-                                   isCapital};
+                                   uint8_t(small == byteOf(plain) ? 0 : small - 96), isCapital};
         }
     }
 };
@@ -306,7 +312,10 @@ const CharacterInfo& CharacterBeyondAscii(uint8_t byte) { return pageLetters().n
 
 bool HashTellsName(std::string_view name)
 {
-    return std::all_of(name.begin(), name.end(), [](char c) { return uint8_t(c) < 128; }) || GetACP() == 1252;
+    if (GetACP() == 1252)
+        return true;
+    const bool isTurkish = OtherAltLetter('i');  // "İleri" is "ileri"
+    return std::ranges::all_of(name, [&](char c) { return uint8_t(c) < 128 && !(isTurkish && AsciiLower(c) == 'i'); });
 }
 
 bool IsSecondByte(std::string_view text, size_t place)

@@ -85,8 +85,9 @@ bool isNamed(OP owner, const UserPropEntry& entry, std::string_view name)
 Result<UserPropEntry*> findEntry(OP owner, uint16_t list, std::string_view name, uint16_t hash)
 {
     TRY_SET(const auto entries, userPropEntries(owner, list));
+    const bool anyHash = !HashTellsName(name);
     for (UserPropEntry& entry : entries) {
-        if ((entry.hash == hash || !HashTellsName(name)) && isNamed(owner, entry, name))
+        if ((entry.hash == hash || anyHash) && isNamed(owner, entry, name))
             return &entry;
     }
     return nullptr;
