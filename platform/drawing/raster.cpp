@@ -68,6 +68,17 @@ RasterOperation::RasterOperation(uint8_t table) : table_(table)
         terms_[i] = bits[i] ? ~0u : 0;
 }
 
+bool RasterOperation::isVoid(const Ink& ink) const
+{
+    constexpr uint32_t white = 0xFFFFFFFF, black = 0xFF000000;
+    if (copiesPattern() || usesSource() || !ink.isSolid())
+        return false;
+    uint32_t pixels[] = {white, black};
+    const uint32_t pattern[] = {ink.colour, ink.colour};
+    run(pixels, pattern, nullptr, 2);
+    return pixels[0] == white && pixels[1] == black;
+}
+
 void RasterOperation::run(uint32_t* target, const uint32_t* pattern, const uint32_t* source, int count) const
 {
     if (copiesSource() && source)
@@ -165,10 +176,23 @@ private:
 
 }
 
+bool sheetShows(const Context& context, uint32_t colour, const Region& area)
+{
+    if (!context.surface->page)
+        return false;
+    for (const QRect& r : area)
+        for (int y = r.top(); y <= r.bottom(); y++) {
+            const uint32_t* const row = context.surface->row(y) + r.left();
+            if (std::any_of(row, row + r.width(), [colour](uint32_t pixel) { return pixel != colour; }))
+                return false;
+        }
+    return true;
+}
+
 void paintRegion(Context& context, const Region& region, const Ink& ink, const RasterOperation& operation)
 {
     const Region area = region & context.clip;
-    if (area.isEmpty())
+    if (area.isEmpty() || operation.isVoid(ink))
         return;
     for (Surface* picture = context.surface.get(); picture; picture = picture->fine.get()) {
         const int scale = picture->scale;
@@ -181,7 +205,7 @@ void paintRegion(Context& context, const Region& region, const Ink& ink, const R
                 painter.paint(y, r.left(), r.right() + 1);
         }
     }
-    if (!ink.isSolid() || !operation.copiesPattern()) {
+    if (!ink.isSolid() || !(operation.copiesPattern() || sheetShows(context, ink.colour, area))) {
         context.drawn(area);
         return;
     }

@@ -138,15 +138,17 @@ void put(Context& context, Marks& marks, const QRect& box, Edges edges, const st
     if (isSmooth)
         context.surface->refine();
     const RasterOperation operation = RasterOperation::ofPenMode(context.rop2);
-    const std::optional<Ink> inside =
-        marks.inside.runs().empty() ? std::nullopt : inkOf(context, *context.brush.object);
+    std::optional<Ink> inside = marks.inside.runs().empty() ? std::nullopt : inkOf(context, *context.brush.object);
+    if (inside && operation.isVoid(*inside))
+        inside.reset();
     // Where the pen covers what lies under it, it doesn't matter how often a pixel is painted.
     if (context.rop2 != R2_COPYPEN || (context.backMode != OPAQUE && !marks.gaps.runs().empty()))
         keepApart(marks);
+    const uint32_t lineColour = context.pixel(context.pen.object->description.lopnColor);
     const auto paintMarks = [&](Surface& picture) {
         QRect painted = inside ? paintPixels(context, picture, marks.inside, *inside, operation) : QRect();
         Ink ink;
-        ink.colour = context.pixel(context.pen.object->description.lopnColor);
+        ink.colour = lineColour;
         painted |= paintPixels(context, picture, marks.line, ink, operation);
         ink.colour = context.pixel(context.back);
         if (context.backMode == OPAQUE)
@@ -177,7 +179,12 @@ void put(Context& context, Marks& marks, const QRect& box, Edges edges, const st
             context.drawn(context.clip & painted);
         return;
     }
-    if (context.rop2 != R2_COPYPEN || (inside && !inside->isSolid())) {
+    const auto looksCopied = [&] {
+        const bool hasGaps = context.backMode == OPAQUE && !marks.gaps.runs().empty();
+        return !hasGaps && sheetShows(context, lineColour, context.clip & marks.line.region())
+            && (!inside || sheetShows(context, inside->colour, context.clip & marks.inside.region()));
+    };
+    if ((inside && !inside->isSolid()) || (context.rop2 != R2_COPYPEN && !looksCopied())) {
         context.drawn(context.clip & (marks.line.region() | marks.gaps.region() | marks.inside.region()));
         return;
     }
@@ -511,7 +518,12 @@ bool Rectangle(HDC handle, int left, int top, int right, int bottom)
                    {rect.left(), rect.bottom()},
                    {rect.left(), rect.top()}});
     }
-    put(*context, marks, rect, Edges::Straight, [&](QPainter& painter) { painter.drawRect(wayRound(rect, pen)); });
+    put(*context, marks, rect, Edges::Straight, [&](QPainter& painter) {
+        QPen outline = painter.pen();
+        outline.setJoinStyle(Qt::MiterJoin);
+        painter.setPen(outline);
+        painter.drawRect(wayRound(rect, pen));
+    });
     return true;
 }
 

@@ -57,6 +57,8 @@ public:
     bool usesSource() const { return ((table_ >> 2 ^ table_) & 0x33) != 0; }
     bool copiesPattern() const { return table_ == 0xF0; }
     bool copiesSource() const { return table_ == 0xCC; }
+    // White changes nothing that it is combined with by AND, for instance.
+    bool isVoid(const Ink& ink) const;
 
     // Pattern and source may be null when they aren't used.
     void run(uint32_t* target, const uint32_t* pattern, const uint32_t* source, int count) const;
@@ -77,6 +79,8 @@ private:
     int width_, height_, phase_;
 };
 
+// Whether a sheet has just that colour there. Then it can get the calls, however the colour came there.
+bool sheetShows(const Context& context, uint32_t colour, const Region& area);
 // Applies an operation without source to a region of the surface.
 void paintRegion(Context& context, const Region& region, const Ink& ink, const RasterOperation& operation);
 // The same for pixels on one picture of the surface, as often as each is there. Answers the box round those within
