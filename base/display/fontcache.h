@@ -3,8 +3,9 @@
 // metrics are made when they are first asked for; from then on layout reads widths
 // from tables.
 //
-// While something is printed there is a second table with the printer's fonts
-// under the same indexes. An index that names no entry has no font and metrics of 0.
+// While something is printed there are the printer's fonts too, under the same indexes.
+// They only draw: lines break and stand by the screen's measures everywhere. An index
+// that names no entry has no font and metrics of 0.
 #pragma once
 
 #include "base/model/fonts.h"
@@ -14,10 +15,10 @@
 
 namespace base {
 
-// Widths are whole pixels of some device, turned into page units.
+// Widths are whole pixels, turned into page units.
 enum class WidthSet : uint8_t {
-    Screen,  // of the device that the entry was made for
-    Page,    // at the book's own resolution
+    Screen,
+    Page,  // at the book's own resolution
 };
 
 struct FontWidths {
@@ -32,11 +33,11 @@ struct FONTENTRY {
     OP owner = nullptr;  // the book record
     int uses = 0;        // 0: the entry is free
     HFONT screenFont = 0;
-    HFONT pageFont = 0;  // in page units; only the printer's entries have one
     bool scalable = false;
     bool hasPageWidths = false;                                        // else layout goes by the screen's alone
     int16_t ascent = 0, descent = 0, overhang = 0, baselineShift = 0;  // page units
-    FontWidths widths[2];                                              // by WidthSet
+    int16_t letterAscent = 0;  // of the letters, where a line has a larger ascent than they need
+    FontWidths widths[2];      // by WidthSet
 };
 
 #pragma GCC visibility push(default)
@@ -48,7 +49,9 @@ void UnlockFont(uint16_t index);
 
 // Null when its font can't be made. It stays where it is until its last use ends.
 const FONTENTRY* GetFontEntry(uint16_t index);
+// While something is printed, the printer's.
 HFONT GetFontHandle(uint16_t index);
+// The printer's in page units.
 HFONT FmGetPageFontHandle(uint16_t index);
 int FontAscent(uint16_t index);
 int FontDescent(uint16_t index);
@@ -66,11 +69,11 @@ void FontTableRebuildForScreen(OP book);
 // widths now.
 void measureFontsAnew();
 
-// Begins an empty table for the printer and makes it the current one.
+// From now on fonts are the printer's. Each must be made first.
 int CreatePrinterFontCache(HDC screen);
 // To match: take the page font once more by the face and metrics that the printer really chose.
 int CreatePrinterFont(HDC printer, uint16_t index, int match);
-// From one table to the other; 0 while nothing is printed.
+// To the screen's fonts or back; 0 while nothing is printed.
 int SwapSavedFonts();
 bool PrinterFontsActive();
 // Units are converted for the given device afterwards.

@@ -1,8 +1,5 @@
-// The table of fonts, and the printer's table beside it.
-//
-// The screen's table alone says what an index means and how often it is used. The
-// printer's, while there is one, is as long and holds only what was made for the
-// printer so far.
+// The table of fonts, and the printer's fonts beside it: as many, but only those that were
+// made for the printer so far.
 
 #include "base/display/fontcache.h"
 
@@ -25,8 +22,8 @@ constexpr size_t mostFonts = UINT16_MAX;  // that an index names
 
 struct FontTables {
     std::deque<FONTENTRY> screen;  // entries never move
-    std::optional<std::deque<FONTENTRY>> printer;
-    bool swappedBack = false;  // the screen's is current although there is a printer's
+    std::optional<std::vector<PrinterFont>> printer;
+    bool swappedBack = false;  // the screen's fonts are current although there are the printer's
     uint8_t waitingLeadByte = 0;
 } tables;
 
@@ -36,17 +33,22 @@ FONTENTRY* findScreenEntry(uint16_t index)
     return inUse ? &tables.screen[index - 1] : nullptr;
 }
 
-FONTENTRY* findPrinterEntry(uint16_t index)
+PrinterFont* findPrinterFont(uint16_t index)
 {
     return tables.printer && findScreenEntry(index) ? &(*tables.printer)[index - 1] : nullptr;
 }
 
 void freeEntry(FONTENTRY& entry)
 {
-    for (HFONT font : {entry.screenFont, entry.pageFont})
-        if (font)
-            DeleteObject(font);
+    DeleteObject(entry.screenFont);
     entry = {};
+}
+
+void freePrinterFont(PrinterFont& font)
+{
+    DeleteObject(font.font);
+    DeleteObject(font.pageFont);
+    font = {};
 }
 
 FONTENTRY* ensureScreenEntry(uint16_t index)
@@ -64,12 +66,9 @@ FONTENTRY* ensureScreenEntry(uint16_t index)
         RestoreGDIMetrics(&before);
         DeleteDC(dc);
     });
-    // The entry outlives the print job, whose zoom must not stay in it.
-    if (PrinterFontsActive())
-        InitMetrics(dc, 0, 0, 100, 0);
-    else
-        SetConversionDC(dc);
-    return makeFonts(*entry, dc, PageFont::No) ? entry : nullptr;
+    // The entry outlives a print job, whose zoom must not stay in it.
+    InitMetrics(dc, 0, 0, 100, 0);
+    return makeScreenFont(*entry, dc) ? entry : nullptr;
 }
 
 }
@@ -111,33 +110,32 @@ uint16_t FontTableLock(OP book, const FDESC* description)
 void UnlockFont(uint16_t index)
 {
     FONTENTRY* const entry = findScreenEntry(index);
-    FONTENTRY* const twin = findPrinterEntry(index);
+    PrinterFont* const printed = findPrinterFont(index);
     if (!entry || --entry->uses > 0)
         return;
     freeEntry(*entry);
-    if (twin)
-        freeEntry(*twin);
+    if (printed)
+        freePrinterFont(*printed);
 }
 
-const FONTENTRY* GetFontEntry(uint16_t index)
-{
-    // Until the printer's font is made the screen's metrics stand in: both are in page units.
-    const FONTENTRY* const twin = findPrinterEntry(index);
-    return PrinterFontsActive() && twin && twin->screenFont ? twin : ensureScreenEntry(index);
-}
+const FONTENTRY* GetFontEntry(uint16_t index) { return ensureScreenEntry(index); }
 
 HFONT GetFontHandle(uint16_t index)
 {
-    const FONTENTRY* const entry = PrinterFontsActive() ? findPrinterEntry(index) : ensureScreenEntry(index);
+    if (PrinterFontsActive()) {
+        const PrinterFont* const font = findPrinterFont(index);
+        return font ? font->font : 0;
+    }
+    const FONTENTRY* const entry = ensureScreenEntry(index);
     return entry ? entry->screenFont : 0;
 }
 
 HFONT FmGetPageFontHandle(uint16_t index)
 {
-    const FONTENTRY* const entry = PrinterFontsActive() ? findPrinterEntry(index) : findScreenEntry(index);
-    if (entry && !entry->screenFont && !PrinterFontsActive())
+    const PrinterFont* const font = PrinterFontsActive() ? findPrinterFont(index) : nullptr;
+    if (const FONTENTRY* const entry = findScreenEntry(index); entry && !entry->screenFont && !PrinterFontsActive())
         internalError(2643);
-    return entry ? entry->pageFont : 0;
+    return font ? font->pageFont : 0;
 }
 
 int FontAscent(uint16_t index)
@@ -210,10 +208,10 @@ int CreatePrinterFontCache(HDC screen)
 
 int CreatePrinterFont(HDC printer, uint16_t index, int match)
 {
-    FONTENTRY* const twin = findPrinterEntry(index);
-    if (!twin)
+    PrinterFont* const font = findPrinterFont(index);
+    if (!font)
         return 0;
-    if (twin->screenFont)
+    if (font->font)
         return 1;
 
     const int level = SaveDC(printer);
@@ -221,13 +219,10 @@ int CreatePrinterFont(HDC printer, uint16_t index, int match)
     SetMapMode(printer, MM_TEXT);
     SetConversionDC(printer);
 
-    const FONTENTRY& entry = *findScreenEntry(index);
-    twin->description = entry.description;
-    twin->owner = entry.owner;
-    twin->uses = entry.uses;
-    if (makeFonts(*twin, printer, PageFont::Yes) && (!match || matchPageFont(*twin, printer)))
+    *font = makePrinterFont(*findScreenEntry(index), printer);
+    if (font->font && font->pageFont && (!match || matchPageFont(*font, printer)))
         return 1;
-    freeEntry(*twin);
+    freePrinterFont(*font);
     return 0;
 }
 
@@ -245,7 +240,7 @@ int FreePrinterFonts(HDC screen)
 {
     if (!tables.printer)
         return 0;
-    std::ranges::for_each(*tables.printer, freeEntry);
+    std::ranges::for_each(*tables.printer, freePrinterFont);
     tables.printer.reset();
     tables.swappedBack = false;
     SetConversionDC(screen);

@@ -21,7 +21,6 @@ namespace {
 
 constexpr int unitsPerInch = 1440, unitsPerPoint = 20;
 constexpr int coarsestPixel = 49;  // page units; a book's setting above this was meant as pixels per inch
-constexpr int rasterDisplay = 1;   // a device's TECHNOLOGY
 constexpr uint8_t preferTrueType = 4;
 constexpr std::string_view doubleByteSample = "\x8A\xBF";
 
@@ -145,7 +144,8 @@ void takeMetrics(FONTENTRY& entry, const TEXTMETRIC& metrics, int size, int reso
     // A font that came out smaller than asked for still gets a line of the full height.
     const int lacking = std::abs(size) - MulDiv(metrics.tmHeight - metrics.tmInternalLeading, unitsPerInch, resolution);
     int shift = resolution * lacking / unitsPerInch > 0 ? inWholePixels(lacking) : 0;
-    entry.ascent = int16_t(FmCYTtoPYT(metrics.tmAscent) + shift);
+    entry.letterAscent = int16_t(FmCYTtoPYT(metrics.tmAscent));
+    entry.ascent = int16_t(entry.letterAscent + shift);
     entry.descent = int16_t(FmCYTtoPYT(metrics.tmDescent));
     entry.overhang = int16_t(FmCXTtoPXT(metrics.tmOverhang));
 
@@ -189,9 +189,7 @@ public:
     const int resolution = GetDeviceCaps(dc, LOGPIXELSY);
 };
 
-// A printer's face: the widths count only when the screen has the same one.
-void measurePageWidths(FONTENTRY& entry, const FDESC& font, const ScreenDC& screen, int resolution,
-                       const std::string* printersFace)
+void measurePageWidths(FONTENTRY& entry, const FDESC& font, const ScreenDC& screen, int resolution)
 {
     const int size = MulDiv(atScriptSize(roundedToPoints(font.size), font), resolution, screen.resolution);
     const HFONT handle = makeFont(MulDiv(size, screen.resolution, unitsPerInch), font);
@@ -199,11 +197,6 @@ void measurePageWidths(FONTENTRY& entry, const FDESC& font, const ScreenDC& scre
         return;
     AtExit drop([&] { DeleteObject(handle); });
     const Probe probe(screen.dc, handle);
-    if (printersFace && lstrcmpi(*printersFace, probe.face()) != 0) {
-        entry.scalable = false;
-        return;
-    }
-
     const int lineHeight = MulDiv(probe.metrics.tmAscent + probe.metrics.tmDescent, unitsPerInch, resolution);
     const int correction = inWholePixels(lineHeight - entry.descent - entry.ascent);
     entry.ascent = int16_t(entry.ascent + correction);
@@ -212,29 +205,9 @@ void measurePageWidths(FONTENTRY& entry, const FDESC& font, const ScreenDC& scre
     entry.hasPageWidths = true;
 }
 
-bool makeFontsAs(FONTENTRY& entry, const FDESC& font, HDC device, PageFont pageFont)
+HFONT makeFontFor(const FDESC& font)
 {
-    const int size = roundedToPoints(font.size);
-    entry.screenFont = makeFont(atScriptSize(FmPYTtoCYT(size), font), font);
-    if (!entry.screenFont)
-        return false;
-
-    const Probe probe(device, entry.screenFont);
-    const int deviceResolution = GetDeviceCaps(device, LOGPIXELSY);
-    std::ranges::fill(entry.widths, measure(probe, WidthSet::Screen, deviceResolution));
-    takeMetrics(entry, probe.metrics, atScriptSize(size, font), deviceResolution);
-    entry.scalable = probe.metrics.tmPitchAndFamily & (TMPF_VECTOR | TMPF_TRUETYPE);
-
-    const ScreenDC screen;
-    const int resolution = pageResolution(entry.owner, screen.resolution);
-    const bool onDisplay = GetDeviceCaps(device, TECHNOLOGY) == rasterDisplay;
-    const std::string face = probe.face();
-    if (entry.scalable && !(onDisplay && resolution == screen.resolution))
-        measurePageWidths(entry, font, screen, resolution, onDisplay ? nullptr : &face);
-
-    if (pageFont == PageFont::Yes)
-        entry.pageFont = makeFont(atScriptSize(size, font), font);
-    return pageFont == PageFont::No || entry.pageFont;
+    return makeFont(atScriptSize(FmPYTtoCYT(roundedToPoints(font.size)), font), font);
 }
 
 }
@@ -244,44 +217,58 @@ bool isDialogFace(std::string_view face)
     return lstrcmpi(face, "MS Shell Dlg") == 0 || lstrcmpi(face, "MS Shell Dlg 2") == 0;
 }
 
-bool makeFonts(FONTENTRY& entry, HDC device, PageFont pageFont)
+bool makeScreenFont(FONTENTRY& entry, HDC device)
+{
+    const FDESC font = fontToDraw(entry);
+    entry.screenFont = makeFontFor(font);
+    if (!entry.screenFont)
+        return false;
+
+    const ScreenDC screen;
+    const Probe probe(device, entry.screenFont);
+    std::ranges::fill(entry.widths, measure(probe, WidthSet::Screen, screen.resolution));
+    takeMetrics(entry, probe.metrics, atScriptSize(roundedToPoints(font.size), font), screen.resolution);
+    entry.scalable = probe.metrics.tmPitchAndFamily & (TMPF_VECTOR | TMPF_TRUETYPE);
+    const int resolution = pageResolution(entry.owner, screen.resolution);
+    if (entry.scalable && resolution != screen.resolution)
+        measurePageWidths(entry, font, screen, resolution);
+    return true;
+}
+
+PrinterFont makePrinterFont(const FONTENTRY& entry, HDC printer)
 {
     FDESC font = fontToDraw(entry);
-    if (pageFont == PageFont::No)
-        return makeFontsAs(entry, font, device, pageFont);
-
-    // Printers don't have the screen's system font; their own stands in, for that and for any that fails.
-    const FDESC printersOwn = defaultFontOf(device);
+    // Printers don't have the screen's system font; their own stands in.
     if (lstrcmpi(font.face(), "System") == 0) {
+        const FDESC printersOwn = defaultFontOf(printer);
         font.setFace(printersOwn.face());
         font.pitchAndFamily = printersOwn.pitchAndFamily;
         font.charset = printersOwn.charset;
     }
-    return makeFontsAs(entry, font, device, pageFont)
-        || (!entry.screenFont && makeFontsAs(entry, printersOwn, device, pageFont));
+    return {makeFontFor(font), makeFont(atScriptSize(roundedToPoints(font.size), font), font)};
 }
 
 void measureAtPageResolution(FONTENTRY& entry)
 {
     const ScreenDC screen;
-    measurePageWidths(entry, fontToDraw(entry), screen, pageResolution(entry.owner, screen.resolution), nullptr);
+    measurePageWidths(entry, fontToDraw(entry), screen, pageResolution(entry.owner, screen.resolution));
 }
 
-bool matchPageFont(FONTENTRY& entry, HDC printer)
+bool matchPageFont(PrinterFont& font, HDC printer)
 {
     const int level = SaveDC(printer);
     SetMapMode(printer, MM_ANISOTROPIC);
     SetWindowExtEx(printer, unitsPerInch, unitsPerInch, nullptr);
     SetViewportExtEx(printer, LOWORD(GetPPIXY()), HIWORD(GetPPIXY()), nullptr);
     const auto [chosen, height] = [&] {
-        const Probe probe(printer, entry.pageFont);
+        const Probe probe(printer, font.pageFont);
         return std::pair(describe(probe), probe.metrics.tmHeight);
     }();
     RestoreDC(printer, level);
 
     const HFONT matched = makeFont(height, chosen);
     if (matched)
-        DeleteObject(std::exchange(entry.pageFont, matched));
+        DeleteObject(std::exchange(font.pageFont, matched));
     return matched != 0;
 }
 

@@ -7,15 +7,22 @@ namespace base {
 
 constexpr int firstLeadByte = 0x81;
 
-enum class PageFont : bool { No, Yes };
-
 // The faces that stand for whatever dialogs are written in.
 bool isDialogFace(std::string_view face);
 
-// Fonts, metrics and widths for the entry's description, on a device that units are being converted for.
-bool makeFonts(FONTENTRY& entry, HDC device, PageFont pageFont);
+struct PrinterFont {
+    HFONT font = 0;
+    HFONT pageFont = 0;  // in page units
+};
+
+// These two go by an entry's description, on a device that units are being converted for.
+
+// With metrics and widths.
+bool makeScreenFont(FONTENTRY& entry, HDC device);
+PrinterFont makePrinterFont(const FONTENTRY& entry, HDC printer);
+
 void measureAtPageResolution(FONTENTRY& entry);
 // Replaces the page font by one with the face and metrics that the printer chose for it.
-bool matchPageFont(FONTENTRY& entry, HDC printer);
+bool matchPageFont(PrinterFont& font, HDC printer);
 
 }

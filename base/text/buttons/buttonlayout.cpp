@@ -16,7 +16,7 @@
 namespace base {
 namespace {
 
-constexpr int roundingTwips = 90;
+constexpr int roundingPixels = 6;
 constexpr int widestShadowPixels = 4;
 constexpr int labelMarginsPixels = 8;
 constexpr int standardMarkTwips = 195;  // 13 pixels, for the sizes of type that dialogs have
@@ -50,8 +50,7 @@ RECT contentOf(const ButtonRecord& button, const RECT& face, ControlLook look)
     const SIZE pixel = pixelInPageUnits();
     RECT content = face;
     if (button.face() == ButtonFace::Rounded) {
-        const int margin = std::min(sizeOf(face).cx / std::max(FmPXTtoCXT(roundingTwips), 1),
-                                    sizeOf(face).cy / std::max(FmPYTtoCYT(roundingTwips), 1));
+        const int margin = std::min(sizeOf(face).cx, sizeOf(face).cy) / roundingPixels;
         InflateRect(&content, -margin, -margin);
         return content;
     }

@@ -3,11 +3,12 @@
 
 #include "base/text/inner/button.h"
 
-#include "base/display/draw.h"
 #include "base/display/fontcache.h"
 #include "base/display/paint.h"
+#include "base/text/inner/drawing.h"
 #include "platform/font.h"
 #include "platform/window.h"
+#include "util/units.h"
 
 #include <optional>
 
@@ -44,34 +45,60 @@ HFONT makeTurnedFont(HDC dc)
                       metrics.tmPitchAndFamily & 0xF0, face.c_str());
 }
 
-// The tops of the letters point to the right, so that the line under the mnemonic runs at their left.
-void drawDownwards(DRAWCTX* ctx, std::string_view caption, const RECT& rect, const RECT& content)
-{
-    const HDC dc = ctx->hdc;
-    const auto lengthOf = [&](const std::string& text) {
-        SIZE extent;
-        GetTextExtentPoint32(dc, text.data(), int(text.size()), &extent);
-        return extent.cx;
-    };
-    std::string plain;
-    int markFrom = 0, markTo = 0;
-    for (CaptionCharacter next; !(next = takeCharacter(caption)).bytes.empty();) {
-        markFrom = next.isMnemonic ? lengthOf(plain) : markFrom;
-        plain += next.bytes;
-        markTo = next.isMnemonic ? lengthOf(plain) : markTo;
-    }
-    // The layout knows only how long the letters are on average.
-    const int top = std::max(std::min((rect.top + rect.bottom - lengthOf(plain)) / 2, content.bottom - lengthOf(plain)),
-                             content.top);
-    const RECT clip{rect.left, content.top, rect.right, content.bottom};
+// A letter of a caption, in pixels from where that begins.
+struct CaptionLetter {
+    CaptionCharacter character;
+    int from, to;
+};
 
-    const HFONT turned = makeTurnedFont(dc);
-    const HGDIOBJ before = SelectObject(dc, turned);
-    ExtTextOut(dc, rect.right, top, ETO_CLIPPED, &clip, plain.data(), uint32_t(plain.size()), nullptr);
-    SelectObject(dc, before);
+std::vector<CaptionLetter> lettersOf(std::string_view caption, const FONTENTRY& font)
+{
+    std::vector<CaptionLetter> letters;
+    int end = 0;
+    for (CaptionCharacter next; !(next = takeCharacter(caption)).bytes.empty();) {
+        const int from = end;
+        end += FontEntryGetCharWidth(&font, next.bytes.data(), WidthSet::Screen);
+        letters.push_back({next, FmPXTtoCXT(from), FmPXTtoCXT(end)});
+    }
+    return letters;
+}
+
+void drawAcross(DRAWCTX* ctx, const std::vector<CaptionLetter>& letters, POINT corner, int ascent)
+{
+    const int baseline = corner.y + ascent, pixel = screenPixel();
+    LetterRow row;
+    for (const auto& [character, from, to] : letters)
+        row.add(character.bytes, corner.x + from, corner.x + to);
+    row.write(ctx->hdc, baseline);
+    for (const auto& [character, from, to] : letters)
+        if (character.isMnemonic)
+            fillRect(ctx, {corner.x + from, baseline + pixel, corner.x + to, baseline + 2 * pixel}, ctx->textColor);
+}
+
+// The tops of the letters point to the right, so that the line under the mnemonic runs at their left.
+void drawDownwards(DRAWCTX* ctx, const std::vector<CaptionLetter>& letters, const RECT& rect, const RECT& content,
+                   int ascent)
+{
+    const PushedDrawCtx pushed(ctx);
+    if (!pushed)
+        return;
+    // The layout knows only how long the letters are on average.
+    const int length = letters.back().to;
+    const int top = std::max(std::min((rect.top + rect.bottom - length) / 2, content.bottom - length), content.top);
+    IntersectClipRect(ctx->hdc, rect.left, content.top, rect.right, content.bottom);
+
+    LetterRow row;
+    for (const auto& [character, from, to] : letters)
+        row.add(character.bytes, top + from, top + to);
+    const HFONT turned = makeTurnedFont(ctx->hdc);
+    const HGDIOBJ before = SelectObject(ctx->hdc, turned);
+    row.write(ctx->hdc, rect.right - ascent, LetterRow::Way::Downwards);
+    SelectObject(ctx->hdc, before);
     DeleteObject(turned);
     const int line = rect.left + screenPixel();
-    fillRect(ctx, {line, top + markFrom, line + screenPixel(), std::min(top + markTo, content.bottom)}, ctx->textColor);
+    for (const auto& [character, from, to] : letters)
+        if (character.isMnemonic)
+            fillRect(ctx, {line, top + from, line + screenPixel(), top + to}, ctx->textColor);
 }
 
 }
@@ -81,24 +108,28 @@ void drawCaption(DRAWCTX* ctx, const ButtonRecord& button, const ButtonLayout& l
     if (layout.text.empty())
         return;
     const PushedDrawCtx pushed(ctx);
-    if (!pushed)
+    const FONTENTRY* const font = GetFontEntry(layout.font);
+    if (!pushed || !font)
         return;
     const RECT rect = inPixels(layout.caption), content = inPixels(layout.content);
     if (RECT ground; groundOf(button) && IntersectRect(&ground, &rect, &content))
         fillRect(ctx, ground, *groundOf(button));
 
-    DrawCtxSelectFont(ctx, GetFontHandle(layout.font));
+    selectFont(ctx, layout.font);
     DrawCtxSetBkMode(ctx, TRANSPARENT);
     DrawCtxSetROP2(ctx, R2_COPYPEN);
+    const std::vector<CaptionLetter> letters = lettersOf(layout.text, *font);
+    const int ascent = FmPYTtoCYT(font->letterAscent);
     const auto drawLetters = [&](COLORREF colour, int shift) {
         RECT place = rect, within = content;
         OffsetRect(&place, shift, shift);
         OffsetRect(&within, shift, shift);
         DrawCtxSetTextColor(ctx, colour);
         if (button.verticalText)
-            return drawDownwards(ctx, layout.text, place, within);
-        const uint32_t alignment = button.face() == ButtonFace::Label ? DT_CENTER : DT_LEFT;
-        DrawText(ctx->hdc, layout.text.data(), int(layout.text.size()), &place, alignment | DT_SINGLELINE | DT_NOCLIP);
+            return drawDownwards(ctx, letters, place, within, ascent);
+        // A label has margins.
+        const int margin = (place.right - place.left - letters.back().to) / 2;
+        drawAcross(ctx, letters, {place.left + margin, place.top}, ascent);
     };
 
     const bool desktop = button.useWindowsColors;

@@ -319,8 +319,6 @@ void drawButton(DRAWPASS& pass, OP object)
     const PushedDrawCtx pushed(ctx);
     if (!pushed)
         return;
-    if (isPrinting())
-        CreatePrinterFont(ctx->hdc, BookFontGetHandle(button.font), 0);
     const ButtonLayout layout = layOut(object);
 
     // What a large picture or letter left outside would never be repainted.

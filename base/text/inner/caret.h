@@ -22,9 +22,8 @@ public:
     // selected until the text changes.
 
     // Breaks all lines again, and damages nothing. A single line that scrolls sideways keeps its first character.
-    Status layoutLines() { return layoutInWidth(textWidth()); }
-    Status layoutInWidth(int textWidth);
-    // Only when they are stale, and not while the printer's fonts are in use.
+    Status layoutLines();
+    // Only when they are stale.
     Status ensureLayout();
     // After that many bytes have been removed and inserted at a position of a text whose lines were up to date:
     // breaks as few lines as it can, and damages those that have changed. Set the caret first.

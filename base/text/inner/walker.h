@@ -29,8 +29,9 @@ struct RunLook {
     bool hasPairs = false;  // its font has double-byte characters
     bool isPlain = false;   // letters of one byte only
 
-    // From the baseline up to where its text, or its graphic, is put.
-    int rise() const;
+    // Both from the line's baseline: up to where its graphic begins, and down to the baseline of its letters.
+    int graphicRise() const;
+    int letterDrop() const;
 };
 
 // One character. A line break has no width.
@@ -38,6 +39,7 @@ struct TextCell {
     int position = 0, length = 0;  // 2 for a double-byte character and for CR LF
     uint8_t byte = 0;              // the first
     int x = 0, width = 0;
+    int stretch = 0;    // the part of its width that justifying has added
     int pageWidth = 0;  // at the book's own resolution
 
     int next() const { return position + length; }
@@ -47,9 +49,7 @@ struct TextCell {
 
 class RunWalker {
 public:
-    explicit RunWalker(const TextLines& text) : RunWalker(text, text.textWidth()) {}
-    // For a text rectangle of that width.
-    RunWalker(const TextLines& text, int textWidth);
+    explicit RunWalker(const TextLines& text);
 
     // Goes on with [from, to), the first of which lies at x.
     void start(int from, int to, int x);
@@ -62,7 +62,7 @@ public:
         if (position_ >= to_ || ((position_ >= run_.end || position_ < run_.start) && !loadRun()))
             return false;
         const auto byte = uint8_t(all_[size_t(position_)]);
-        cell_ = {position_, 1, byte, x_, widths_->single[byte], pageWidths_->single[byte]};
+        cell_ = {position_, 1, byte, x_, widths_->single[byte], 0, pageWidths_->single[byte]};
         if (byte < ' ' || !run_.isPlain || gaps_.count > 0)
             measureSpecially();
         position_ += cell_.length;

@@ -1,11 +1,10 @@
 // Where one line ends.
 //
-// Words are fitted twice: by their widths on this device, and by those at the book's own
-// resolution, which have a margin to spare. That keeps the breaks the same on the screen and on paper.
+// Words are fitted twice: by their widths on the screen, and by those at the book's own
+// resolution, which have a margin to spare.
 
 #include "base/text/inner/walker.h"
 
-#include "base/display/paint.h"
 #include "platform/text.h"
 
 namespace base {
@@ -73,14 +72,6 @@ bool mayBreakBehind(const RunWalker& walker)
         && clingOf(rest.substr(0, pairFollows ? 2 : 1)) != Cling::ToPrevious;
 }
 
-// A printer's letters are a little wider or narrower than the screen's whole pixels. So that a page's lines
-// end at the same words, its blanks may be narrowed by so much.
-int giveOf(const RunWalker& walker)
-{
-    const bool gives = walker.cell().byte == ' ' && isPrinting() && walker.run().font->hasPageWidths;
-    return gives ? walker.cell().width / 2 : 0;
-}
-
 // Characters that go onto the line together, or not at all.
 struct Piece {
     int width = 0, pageWidth = 0;
@@ -102,16 +93,14 @@ public:
     {
         const int slack = borderUnit(), room = line_.available + walker_.lines().field().rightIndent;
         int pageRoom = line_.available > breakMargin ? line_.available - breakMargin : line_.available;
-        int give = 0;
         for (begin(); next();) {
             const int overhang = walker_.run().font->overhang;
-            const bool fits = pageRoom - overhang - piece_.pageWidth > -slack
-                && room + give - line_.used - overhang - piece_.width > -slack;
+            const bool fits =
+                pageRoom - overhang - piece_.pageWidth > -slack && room - line_.used - overhang - piece_.width > -slack;
             if (!fits && !walker_.cell().isLineBreak())
                 return;
             if (mayBreakBehind(walker_) || size_t(walker_.position()) == walker_.text().size()) {
                 pageRoom -= piece_.pageWidth;
-                give = piece_.hasTab ? 0 : give + giveOf(walker_);
                 if (!take())
                     return;
             }

@@ -9,7 +9,6 @@
 #include "base/text/inner/caret.h"
 #include "base/text/inner/linetable.h"
 #include "base/text/inner/walker.h"
-#include "util/units.h"
 
 #include <algorithm>
 
@@ -57,8 +56,8 @@ RECT textRectOf(OP object)
         break;
     }
     case BORDER_SHADOWED:
-        insets = {unit, unit, std::min(FmCXTtoPXT(shadowPixels), width / 4) + unit,
-                  std::min(FmCYTtoPYT(shadowPixels), height / 4) + unit};
+        insets = {unit, unit, std::min(shadowPixels * unit, width / 4) + unit,
+                  std::min(shadowPixels * unit, height / 4) + unit};
         break;
     case BORDER_RAISED:
     case BORDER_INSET:

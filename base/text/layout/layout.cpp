@@ -2,16 +2,20 @@
 
 #include "base/text/inner/caret.h"
 
+#include "base/store/screen.h"
 #include "base/text/inner/linetable.h"
 #include "base/text/inner/walker.h"
-#include "util/units.h"
 
 #include <algorithm>
 
 namespace base {
 namespace {
 
-int inWholePixels(int height) { return FmCYTtoPYT(FmPYTtoCYT(height)); }
+int inWholePixels(int height)
+{
+    const int pixel = storeScreen.onePixelY;
+    return (height + pixel / 2) / pixel * pixel;
+}
 
 // What all lines begin with. One that scrolls sideways doesn't change its height meanwhile.
 TextLine emptyLine(const TextLines& text)
@@ -30,12 +34,12 @@ TextLine emptyLine(const TextLines& text)
 // Makes one line after the other, from the start of a paragraph.
 class LineSource {
 public:
-    LineSource(const TextLines& text, int first, int textWidth)
+    LineSource(const TextLines& text, int first)
         : field_(text.field()),
           empty_(emptyLine(text)),
           left_(text.textRect().left),
-          walker_(text, textWidth),
-          width_(textWidth),
+          walker_(text),
+          width_(text.textWidth()),
           next_(first)
     {
     }
@@ -118,8 +122,7 @@ void CurrentText::afterLayout(int caretLine)
         storeTopLine(topLineEndingWith(lastLine()));
     if (LINETABLE* const table = lineTable())
         table->paintedTop = -1;
-    if (!PrinterFontsActive())
-        placeCaret(caretLine);
+    placeCaret(caretLine);
 }
 
 int CurrentText::firstVisible() const
@@ -156,7 +159,7 @@ void StoredText::markLayoutStale()
     record_->layoutComplete = false;
 }
 
-Status CurrentText::layoutInWidth(int textWidth)
+Status CurrentText::layoutLines()
 {
     if (text().empty()) {
         // Only a mark needs a table: a combo box shows the focus by it.
@@ -172,7 +175,7 @@ Status CurrentText::layoutInWidth(int textWidth)
     keepLineBreaksWhole();
     LINETABLE& table = ensureLineTable();
     std::vector<TextLine> lines;
-    LineSource source(*this, firstVisible(), textWidth);
+    LineSource source(*this, firstVisible());
     while (source.hasMore() && mayHaveMoreLines(*record_, lines.size()))
         lines.push_back(source.take());
 
@@ -183,7 +186,7 @@ Status CurrentText::layoutInWidth(int textWidth)
     return source.hasMore() ? Status::TooManyLines : source.status();
 }
 
-Status CurrentText::ensureLayout() { return isUpToDate() || PrinterFontsActive() ? Status::Ok : layoutLines(); }
+Status CurrentText::ensureLayout() { return isUpToDate() ? Status::Ok : layoutLines(); }
 
 // From the start of its paragraph, since a word that is longer than a line reaches back over
 // several, to the first line behind the edit that starts as it did before.
@@ -200,7 +203,7 @@ Status CurrentText::relayoutEdit(int position, int removed, int inserted)
         first--;
 
     std::vector<TextLine> fresh;
-    LineSource source(*this, lines[first].first, textWidth());
+    LineSource source(*this, lines[first].first);
     size_t kept = first + 1;
     for (bool inStep = false; source.hasMore() && !inStep;) {
         fresh.push_back(source.take());

@@ -3,7 +3,6 @@
 
 #include "base/text/inner/walker.h"
 
-#include "base/display/paint.h"
 #include "base/display/view.h"
 #include "base/model/context.h"
 #include "base/model/instance.h"
@@ -38,10 +37,11 @@ LineMetrics metricsOf(const FONTENTRY& font, const RESSLOT* graphic)
     }
 }
 
-int RunLook::rise() const { return (graphic ? graphic->height.get() : font->ascent) - font->baselineShift; }
+int RunLook::graphicRise() const { return graphic->height - font->baselineShift; }
+int RunLook::letterDrop() const { return font->letterAscent - font->ascent + font->baselineShift; }
 
-RunWalker::RunWalker(const TextLines& text, int textWidth)
-    : text_(text), all_(text.text()), textLeft_(text.textRect().left), textWidth_(textWidth)
+RunWalker::RunWalker(const TextLines& text)
+    : text_(text), all_(text.text()), textLeft_(text.textRect().left), textWidth_(text.textWidth())
 {
 }
 
@@ -57,11 +57,8 @@ void RunWalker::startLine(int number)
 {
     const TextLine line = text_.line(number);
     Gaps gaps{.from = line.first, .to = line.end};
-    // On paper a wrapped line may be too long by what its blanks can give.
-    const bool wraps = !text_.field().noWrap && !text_.field().singleLine && !line.brokenInWord;
-    const int excess = wraps && isPrinting() ? -text_.lineFreeSpace(number) : 0;
-    const int left = text_.lineLeft(number) - (excess > 0 ? text_.lineAlignOffset(number) : 0);
-    if (excess > 0 || text_.lineAlignment(number) == ALIGN_JUSTIFIED) {
+    const int left = text_.lineLeft(number);
+    if (text_.lineAlignment(number) == ALIGN_JUSTIFIED) {
         // What stands before a tab stays where the tab has put it.
         start(line.first, line.end, left);
         while (next()) {
@@ -70,7 +67,7 @@ void RunWalker::startLine(int number)
             else
                 gaps.count += isGapBehind(cell_);
         }
-        gaps.space = excess > 0 ? -excess : std::max(text_.lineFreeSpace(number), 0);
+        gaps.space = std::max(text_.lineFreeSpace(number), 0);
     }
     start(line.first, line.end, left);
     gaps_ = gaps;
@@ -136,7 +133,8 @@ void RunWalker::measureSpecially()
 
     if (gaps_.count > 0 && cell_.position >= gaps_.from && isGapBehind(cell_)) {
         const bool isWider = gaps_.passed++ >= gaps_.count - gaps_.space % gaps_.count;
-        cell_.width += gaps_.space / gaps_.count + isWider;
+        cell_.stretch = gaps_.space / gaps_.count + isWider;
+        cell_.width += cell_.stretch;
     }
 }
 

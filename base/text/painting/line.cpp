@@ -3,7 +3,6 @@
 
 #include "base/text/inner/drawing.h"
 
-#include "base/display/endabledrawing.h"
 #include "base/display/paint.h"
 #include "base/display/pens.h"
 #include "base/display/view.h"
@@ -14,7 +13,6 @@
 #include "base/text/inner/caret.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/walker.h"
-#include "platform/font.h"
 #include "platform/window.h"
 #include "util/units.h"
 
@@ -73,7 +71,6 @@ private:
     };
 
     RECT between(int left, int right) const { return pixelsBetween({left, top_, right, top_ + line_.height()}); }
-    int topOf(const RunLook& run) const { return top_ + line_.ascent - run.rise(); }
 
     void drawHighlight()
     {
@@ -100,45 +97,27 @@ private:
     {
         const TextCell& cell = walker.cell();
         const RunLook& run = walker.run();
+        const int baseline = top_ + line_.ascent;
         if (run.index != run_) {
             flushLetters();
             run_ = run.index;
-            DrawCtxSelectFont(ctx_, GetFontHandle(run.slot));
+            lettersBaseline_ = PYTtoCYT(baseline + run.letterDrop());
+            failed_ |= !selectFont(ctx_, run.slot);
             DrawCtxSetTextColor(ctx_, colorOf(run));
         }
         if (run.format.hotword)
             extendHotword(run.format.hotword, cell);
 
-        if (run.graphic || run.format.specialKind || cell.byte == '\t' || cell.byte == '\r') {
+        if (run.graphic || cell.byte == '\t' || cell.byte == '\r') {
             flushLetters();
             if (run.graphic)
-                drawInlineGraphic(text_, ctx_, cell.x, topOf(run), *run.graphic);
-            else if (run.format.specialKind)
-                write({PXTtoCXT(cell.x), PYTtoCYT(topOf(run))}, specialText(text_, run.format.specialKind), nullptr);
+                drawInlineGraphic(text_, ctx_, cell.x, baseline - run.graphicRise(), *run.graphic);
             return;
         }
-        if (letters_.empty())
-            pen_ = start_ = {PXTtoCXT(cell.x), PYTtoCYT(topOf(run))};
-        for (int i = 1; i <= cell.length; i++) {
-            const int right = PXTtoCXT(cell.x + cell.width * i / cell.length);
-            letters_ += walker.text()[size_t(cell.position + i - 1)];
-            advances_.push_back(right - std::exchange(pen_.x, right));
-        }
+        letters_.add(walker, PXTtoCXT);
     }
 
-    void write(POINT at, std::string_view letters, const int* advances)
-    {
-        if (!letters.empty() && !EndableDrawing::isEnded())
-            failed_ |=
-                !ExtTextOut(ctx_->hdc, at.x, at.y, 0, nullptr, letters.data(), uint32_t(letters.size()), advances);
-    }
-
-    void flushLetters()
-    {
-        write(start_, letters_, advances_.data());
-        letters_.clear();
-        advances_.clear();
-    }
+    void flushLetters() { failed_ |= !letters_.write(ctx_->hdc, lettersBaseline_); }
 
     void extendHotword(uint16_t hotword, const TextCell& cell)
     {
@@ -199,10 +178,9 @@ private:
     TextColors colors_;
 
     int run_ = -1;
-    // Of one run, and not written yet. Pixels.
-    std::string letters_;
-    std::vector<int> advances_;
-    POINT start_, pen_;
+    // Of one run, and not written yet.
+    LetterRow letters_;
+    int lettersBaseline_ = 0;  // pixels
     std::vector<HotwordPart> hotwords_;
     bool failed_ = false;
 };

@@ -5,7 +5,6 @@
 
 #include "base/text/inner/drawing.h"
 
-#include "base/display/fontcache.h"
 #include "base/display/geometry.h"
 #include "base/display/overlap.h"
 #include "base/display/paint.h"
@@ -120,14 +119,6 @@ RECT clipBoxOf(const TextLines& text, const DRAWCTX* ctx)
     return box;
 }
 
-Status layOutForPrinter(CurrentText& text, HDC printer)
-{
-    for (int run = -1; PrinterFontsActive() && run < text.runCount(); run++)
-        if (!CreatePrinterFont(printer, text.fontSlot(text.runFormat(run).font), 0))
-            return Status::TableFull;
-    return text.layoutInWidth(FmCXTtoPXT(FmPXTtoCXT(text.textWidth())));
-}
-
 // A field may lie in several levels. The border of a record field belongs to the background and its text
 // to the page; a text that is drawn directly lies above the image that holds its border.
 Status paintParts(CurrentText& text, DRAWPASS& pass)
@@ -139,9 +130,7 @@ Status paintParts(CurrentText& text, DRAWPASS& pass)
     const bool withText =
         !(isSplit && isImageLevel(pass.column)) && !(pageDrawsText && classOf(text.holder()) == ObjectClass::Page);
 
-    const Status laidOut = !withText ? Status::Ok
-        : isPrinting()               ? layOutForPrinter(text, pass.ctx->hdc)
-                                     : text.ensureLayout();
+    const Status laidOut = withText ? text.ensureLayout() : Status::Ok;
     if (const std::optional<int> pixels = withText ? scrolledPixels(text, pass) : std::nullopt) {
         drawScrollBar(text, pass.ctx);
         return scrollByCopy(text, pass.ctx, *pixels);
@@ -177,13 +166,8 @@ Status wwFieldPaint(OP record, DRAWPASS& pass)
     if (!text.hasRecord() || !pushed)
         return Status::NoDrawingMemory;
     FieldRecord& field = text.field();
-    const int topLine = text.topLine();
     const Status painted = paintParts(text, pass);
-
-    if (isPrinting()) {
-        text.storeTopLine(topLine);
-        text.markLayoutStale();
-    } else if (pass.view) {
+    if (pass.view && !isPrinting()) {
         field.damaged = field.levelMark = false;
         if (LINETABLE* const table = text.lineTable())
             table->paintedTop = painted == Status::Ok && !field.layoutStale ? text.topLine() : -1;

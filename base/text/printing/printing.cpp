@@ -72,39 +72,6 @@ RECT placeIn(const StoredText& text, const RECT& cell, bool oneLine)
     return {left, cell.top, left + width, cell.bottom};
 }
 
-Status measureAgain(const TextLines& text, TextLine& line)
-{
-    const TextLine empty = text.defaultLineMetrics();
-    LineMetrics metrics{empty.ascent, empty.descent};
-    RunWalker walker(text);
-    const int left = text.textRect().left + text.lineIndent(text.lineOfChar(line.first));
-    walker.start(line.first, line.end, left);
-    while (walker.next())
-        metrics.include(metricsOf(*walker.run().font, walker.run().graphic));
-    line.used = walker.x() - left;
-    line.ascent = metrics.ascent;
-    line.descent = metrics.descent;
-    return walker.status();
-}
-
-Result<std::vector<TextLine>> breakForPrinter(CurrentText& text, bool oneLine)
-{
-    // One line ends where it does on the screen.
-    const bool swapped = oneLine && SwapSavedFonts();
-    const Status laidOut = text.layoutLines();
-    if (swapped)
-        SwapSavedFonts();
-    TRY(laidOut);
-
-    std::vector<TextLine> lines;
-    for (int line = 0; line < std::min(text.lineCount(), oneLine ? 2 : mostLines); line++) {
-        lines.push_back(text.line(line));
-        if (oneLine)
-            TRY(measureAgain(text, lines.back()));
-    }
-    return lines;
-}
-
 // Answers the height that it has used. The text's top is that of the record.
 Result<int> printLines(const TextLines& text, ReportCell& cell)
 {
@@ -132,17 +99,14 @@ Result<ARG> printMeasure(CurrentText& text, ReportCell& cell, HDC printer)
 {
     measuredTexts.erase(currentName(text));
     const PrintLayout layout(text, placeIn(text, cell.bounds, cell.oneLine), {TextLine()});
-    SetConversionDC(printer);
     for (int run = -1; run < text.runCount(); run++)
         if (!CreatePrinterFont(printer, text.fontSlot(text.runFormat(run).font), cell.toScreen))
             return Status::TableFull;
-    TRY_SET(std::vector<TextLine> lines, breakForPrinter(text, cell.oneLine));
+    TRY(text.layoutLines());
 
-    int bottom = cell.bounds.top;
-    for (const TextLine& line : std::span(lines).first(cell.oneLine ? 1 : lines.size()))
-        bottom += line.height();
+    const int bottom = cell.bounds.top + text.linesHeight(0, cell.oneLine ? 1 : text.lineCount());
     cell.bounds.bottom = std::min<int>(cell.bounds.bottom, bottom);
-    measuredTexts[currentName(text)] = std::move(lines);
+    measuredTexts[currentName(text)] = text.ensureLineTable().lines;
     return std::max(bottom, 1);
 }
 

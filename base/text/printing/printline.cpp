@@ -3,11 +3,9 @@
 
 #include "base/text/inner/printlayout.h"
 
-#include "base/display/draw.h"
-#include "base/text/inner/painting.h"
+#include "base/text/inner/drawing.h"
 #include "base/text/inner/walker.h"
 #include "common/guards.h"
-#include "platform/font.h"
 #include "platform/text.h"
 #include "util/units.h"
 
@@ -30,25 +28,25 @@ public:
     {
     }
 
-    void take(const TextCell& character, const RunLook& run)
+    void take(const RunWalker& walker)
     {
+        const TextCell& character = walker.cell();
+        const RunLook& run = walker.run();
         if (std::exchange(run_, run.index) != run.index) {
             flush();
             failed_ |= !SelectObject(cell_.device, (cell_.toScreen ? FmGetPageFontHandle : GetFontHandle)(run.slot));
+            const int baseline = baseline_ + run.letterDrop();
+            lettersBaseline_ = cell_.toScreen ? baseline : PYTtoCYT(baseline);
         }
         const RECT& clip = cell_.toScreen ? cell_.drawn : cell_.bounds;
-        const int top = baseline_ - run.rise();
-        if (character.x < clip.left || character.x >= clip.right) {
+        const bool isOutside = character.x < clip.left || character.x >= clip.right;
+        if (isOutside || run.graphic || character.byte == '\t' || character.byte == '\r') {
             flush();
-        } else if (run.graphic) {
-            drawGraphic(character.x, top, *run.graphic);
-        } else if (run.format.specialKind) {
-            write({across(character.x), down(top)}, specialText(text_, run.format.specialKind), nullptr);
-        } else if (character.byte == '\t' || character.byte == '\r') {
-            flush();
-        } else {
-            addLetter(character, top);
+            if (run.graphic && !isOutside)
+                drawGraphic(character.x, baseline_ - run.graphicRise(), *run.graphic);
+            return;
         }
+        letters_.add(walker, cell_.toScreen ? +[](int x) { return x; } : PXTtoCXT);
     }
 
     Status finish()
@@ -58,31 +56,7 @@ public:
     }
 
 private:
-    int across(int x) const { return cell_.toScreen ? x : PXTtoCXT(x); }
-    int down(int y) const { return cell_.toScreen ? y : PYTtoCYT(y); }
-
-    void addLetter(const TextCell& character, int top)
-    {
-        if (letters_.empty())
-            start_ = {across(character.x), down(top)};
-        letters_ += text_.text().substr(size_t(character.position), size_t(character.length));
-        advances_.push_back(across(character.x + character.width) - across(character.x));
-        advances_.resize(letters_.size());
-    }
-
-    void write(POINT at, std::string_view letters, const int* advances)
-    {
-        if (!letters.empty())
-            failed_ |=
-                !ExtTextOut(cell_.device, at.x, at.y, 0, nullptr, letters.data(), uint32_t(letters.size()), advances);
-    }
-
-    void flush()
-    {
-        write(start_, letters_, advances_.data());
-        letters_.clear();
-        advances_.clear();
-    }
+    void flush() { failed_ |= !letters_.write(cell_.device, lettersBaseline_); }
 
     // Pictures are always drawn in pixels, so a preview counts in those meanwhile.
     void drawGraphic(int x, int y, const RESSLOT& graphic) const
@@ -105,9 +79,8 @@ private:
     int baseline_;
     int run_ = -1;
     // Of one run, and not written yet.
-    std::string letters_;
-    std::vector<int> advances_;
-    POINT start_;
+    LetterRow letters_;
+    int lettersBaseline_ = 0;  // in the units of the device
     bool failed_ = false;
 };
 
@@ -116,11 +89,11 @@ private:
 Status printLine(const TextLines& text, const ReportCell& cell, int line, int y)
 {
     LinePrinter printer(text, cell, y + text.line(line).ascent);
-    TRY(walkRuns(text, line, [&, end = printedEnd(text, line)](const TextCell& character, const RunLook& run) {
-        if (character.position < end)
-            printer.take(character, run);
-        return character.position < end;
-    }));
+    RunWalker walker(text);
+    walker.startLine(line);
+    for (const int end = printedEnd(text, line); walker.next() && walker.cell().position < end;)
+        printer.take(walker);
+    TRY(walker.status());
     return printer.finish();
 }
 

@@ -125,7 +125,7 @@ TEST_CASE("the character set tells fonts apart, except those of dialogs")
     CHECK(western.index == eastern.index);
 }
 
-TEST_CASE("widths at the book's resolution depend on neither zoom nor printer, and follow a change of it")
+TEST_CASE("letters are as wide for the layout at any zoom and while something is printed")
 {
     const TestBook book;
     const auto widthsAt = [&](int zoom) {
@@ -135,7 +135,8 @@ TEST_CASE("widths at the book's resolution depend on neither zoom nor printer, a
         GDIMETRICS zoomed = before;
         zoomed.zoom = zoom;
         RestoreGDIMetrics(&zoomed);
-        return std::to_array(CachedFont(book, "Times New Roman", -200)->widths);
+        const CachedFont font(book, "Times New Roman", -200);
+        return std::pair(font->widths[size_t(WidthSet::Screen)].single, font->widths[size_t(WidthSet::Page)].single);
     };
     const CachedFont early(book, "Arial", -200);
     CHECK(!early->hasPageWidths);
@@ -145,16 +146,12 @@ TEST_CASE("widths at the book's resolution depend on neither zoom nor printer, a
     CHECK(FontEntryGetCharWidth(early.operator->(), "i", WidthSet::Screen) == 45);
     CHECK(FontEntryGetCharWidth(early.operator->(), "i", WidthSet::Page) == 44);
 
-    const auto normal = widthsAt(100), large = widthsAt(200);
-    CHECK(normal[size_t(WidthSet::Screen)].single != large[size_t(WidthSet::Screen)].single);
-    CHECK(normal[size_t(WidthSet::Page)].single == large[size_t(WidthSet::Page)].single);
-
+    const auto normal = widthsAt(100);
+    CHECK(normal == widthsAt(200));
     const HDC screen = GetDC(0), printer = CreateDC("VLPRINT", "PDF", "FILE:", nullptr);
-    const CachedFont printed(book, "Times New Roman", -200);
     REQUIRE(CreatePrinterFontCache(screen));
-    CHECK(CreatePrinterFont(printer, printed.index, 0));
-    CHECK(normal[size_t(WidthSet::Screen)].single != printed->widths[size_t(WidthSet::Screen)].single);
-    CHECK(normal[size_t(WidthSet::Page)].single == printed->widths[size_t(WidthSet::Page)].single);
+    SetConversionDC(printer);
+    CHECK(normal == widthsAt(48));
     FreePrinterFonts(screen);
     DeleteDC(printer);
     ReleaseDC(0, screen);
