@@ -174,10 +174,7 @@ void UnlockPattern(int pattern, uint16_t index)
 
 int PenStyleWidth(int style) { return IsValidPenStyle(style) ? std::max(1, displayWidthOfPen(style)) : 0; }
 
-int PenStyleClientWidth(int style)
-{
-    return FmPXTtoCXT(GetGDIScale() * storeScreen.onePixelX * displayWidthOfPen(style) / 100);
-}
+int PenStyleClientWidth(int style) { return FmPXTtoCXT(storeScreen.onePixelX * displayWidthOfPen(style)); }
 
 bool GetPatternBits(int pattern, std::array<uint8_t, 16>* rows)
 {
