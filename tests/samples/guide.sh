@@ -59,6 +59,8 @@ refused 'script of this page\n| to handle a\n| end' "1: A \"=\" is missing"
 refused 'script of this page = "to handle a; reqest ""hi""; end"' "1: at '\"hi\"': Syntax error."
 refused 'importGraphic "gone.jpg"' "1: 'gone.jpg' isn't there."
 refused 'importGraphic "bad.txt"' "1: 'bad.txt' is no picture that a book takes"
+refused 'script of this page =\n| to handle a\n| end\nscript of this page =\n| to handle b\n| end\nto handle c\nend\nrequest 1' \
+    $'4: warning: this takes away the script of bad.txt:2. An object has only one.\n'"$work/bad.txt:9: This opens"
 # Books that aren't there have handlers, too.
 others='sysBooks = "other.vlk"\nscript of this page =\n| to handle a\n'
 refused 'script of this page =\n| to handle buttonClik\n| end\nrequest 1' "2: warning: 'buttonClik' stands nowhere else. Is it 'buttonClick'?"

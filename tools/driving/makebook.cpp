@@ -319,11 +319,24 @@ void stopByCtrlC()
 // What a statement that asks for the last error finds there. All others begin without one.
 uint16_t lastFailure = 0;
 
+// One that the same text has given to the same object, and that goes now: two recipes often want the book's.
+const Script* scriptThatGoes(const Source& statement, const std::vector<Source>& quoted)
+{
+    static const std::regex setting(R"((?:^|\n)\s*script\s+of\s+([^="]+?)\s*=)", std::regex::icase);
+    const std::string text = statement.joined();
+    std::smatch found;
+    if (quoted.size() != 1 || !std::regex_search(text, found, setting))
+        return nullptr;
+    const std::string old = evaluate("script of " + found[1].str()).value_or("");
+    return old.empty() || quoted.front().joined().starts_with(old) ? nullptr : findScript(fromUtf8(old));
+}
+
 // The reader doesn't say where a script that it refuses is wrong, so the texts are compiled again.
 void run(const Source& statement, const std::vector<Source>& quoted)
 {
     const bool asks = AsciiLower(codeOf(statement)).find("syserrornumber") != std::string::npos;
     const uint16_t before = asks ? lastFailure : 0;
+    const Script* const lost = scriptThatGoes(statement, quoted);
     environment.sysErrorNumber = before;
     if (execute("system itBefore; get itBefore\r\n" + statement.joined() + "itBefore = it")) {
         if (lastError() != before) {
@@ -336,6 +349,10 @@ void run(const Source& statement, const std::vector<Source>& quoted)
         }
         for (const Source& script : quoted)
             mistakeIn(script, asHandlers);
+        if (lost)
+            tell(line,
+                 "warning: this takes away the script of " + lost->first.filename().string() + ':'
+                     + std::to_string(lost->second.numbers.front()) + ". An object has only one.");
         return;
     }
     const bool isError = uint16_t(lastError()) > uint16_t(Outcome::Answered);
