@@ -12,6 +12,7 @@
 #include "platform/test.h"
 #include "platform/window.h"
 #include "tests/base/book.h"
+#include "tests/base/shapeclasses.h"
 #include "util/units.h"
 
 #include <map>
@@ -135,19 +136,6 @@ private:
 
 constexpr int twipsPerPixel = 15;
 
-constexpr ObjectClass shapeClasses[] = {
-    ObjectClass::Rectangle,
-    ObjectClass::RoundedRectangle,
-    ObjectClass::Ellipse,
-    ObjectClass::Polygon,
-    ObjectClass::IrregularPolygon,
-    ObjectClass::Pie,
-    ObjectClass::Line,
-    ObjectClass::Arc,
-    ObjectClass::AngledLine,
-    ObjectClass::Curve,
-};
-
 // One that about fills a box of page units, on the layer that the book shows.
 inline Reference newShape(const TestBook& book, ObjectClass shape, const RECT& box, const OBJATTRS& attributes)
 {
@@ -157,10 +145,10 @@ inline Reference newShape(const TestBook& book, ObjectClass shape, const RECT& b
     std::vector<POINT> points{at(0, 0), at(10, 10)};
     if (shape == ObjectClass::Polygon)
         points = {at(5, 5), at(5, 0)};
-    else if (shape == ObjectClass::Arc || shape == ObjectClass::Pie)
-        points = {at(10, 5), at(10, 4), at(5, 0)};
-    else if (shape == ObjectClass::IrregularPolygon || shape == ObjectClass::AngledLine || shape == ObjectClass::Curve)
+    else if (factsOf(shape).draw & ManyPoints)
         points = {at(0, 10), at(2, 0), at(5, 6), at(8, 10), at(10, 1)};
+    else if (factsOf(shape).draw & ThreePoints)
+        points = {at(10, 5), at(10, 4), at(5, 0)};
     const uint32_t id =
         must(ask(CdbNewObject, book.instance, shape, uint16_t(points.size()), points.data(), &attributes, 0));
     return book.object(shape, id);

@@ -27,7 +27,7 @@ TEST_CASE("every shape looks as it should, in every kind of line")
                  {7, PATTERN_SOLID_FILL, 0, 0},
                  {PEN_THIN, 25, 20 << 8 | LINEEND_SOLID_HEAD, 20 << 8 | LINEEND_OPEN_HEAD}};
     ShapeBook book;
-    Sheet sheet({76, 76}, std::size(allShapes), std::size(looks));
+    Sheet sheet({76, 76}, std::size(shapeClasses), std::size(looks));
     for (const auto& look : looks) {
         OBJATTRS attributes = book.plainAttributes();
         attributes.lineStyle = look.lineStyle;
@@ -36,7 +36,7 @@ TEST_CASE("every shape looks as it should, in every kind of line")
         attributes.lineEnds[1] = look.end;
         attributes.strokeColor = RGB(0, 0, 160);
         attributes.fillColor = RGB(255, 200, 0);
-        for (const ObjectClass kind : allShapes)
+        for (const ObjectClass kind : shapeClasses)
             sheet.add(rendered(book, *book.sample(kind, attributes)));
     }
     CHECK(looksLike(sheet.image, "shapes"));
@@ -56,7 +56,7 @@ TEST_CASE("a changed shape is the same after the book was saved and opened")
     };
     std::vector<std::tuple<Reference, std::string, QImage>> made;
     book.save();
-    for (const ObjectClass kind : allShapes) {
+    for (const ObjectClass kind : shapeClasses) {
         const Reference shape = book.sample(kind);
         book.setBounds(shape, {2100, -300, 300, 600});
         book.set(*shape, Property::Name, "shape");
@@ -83,7 +83,7 @@ TEST_CASE("a freed shape gives back all that hung off it")
     ShapeBook book;
     const auto usedBy = [&](int shapes) {
         for (int i = 0; i < shapes; ++i) {
-            const Reference shape = book.sample(allShapes[i % std::size(allShapes)]);
+            const Reference shape = book.sample(shapeClasses[i % std::size(shapeClasses)]);
             const USERPROPREQ note = USERPROPREQ::ofBytes("note", "text", 4);
             book.set(*shape, Property::Name, std::string(30, 'n').c_str());
             book.set(*shape, Property::UserProperty, &note);
@@ -375,7 +375,7 @@ TEST_CASE("whichever byte of a shape or button is damaged, it can be checked, me
     attributes.caption = "&Go";
     const OwnedDrawCtx ctx(NewDrawCtx());
     DRAWPASS pass{.ctx = ctx.get()};
-    std::vector<ObjectClass> kinds(std::begin(allShapes), std::end(allShapes));
+    std::vector<ObjectClass> kinds = shapeClasses;
     kinds.push_back(ObjectClass::Button);
 
     for (const ObjectClass kind : kinds) {

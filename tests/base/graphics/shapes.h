@@ -8,12 +8,8 @@
 #include "base/tables/storemessage.h"
 #include "pcode/property.h"
 #include "tests/base/book.h"
+#include "tests/base/shapeclasses.h"
 #include "tests/base/value/client.h"
-
-constexpr ObjectClass allShapes[] = {ObjectClass::Rectangle, ObjectClass::Ellipse, ObjectClass::RoundedRectangle,
-                                     ObjectClass::Line,      ObjectClass::Polygon, ObjectClass::IrregularPolygon,
-                                     ObjectClass::Arc,       ObjectClass::Pie,     ObjectClass::AngledLine,
-                                     ObjectClass::Curve};
 
 struct ShapeBook : TestBook {
     Reference draw(ObjectClass kind, const std::vector<POINT>& points, const OBJATTRS& attributes = plainAttributes())
@@ -26,19 +22,13 @@ struct ShapeBook : TestBook {
     Reference sample(ObjectClass kind, OBJATTRS attributes = plainAttributes())
     {
         attributes.vertexCount = 5;
-        switch (kind) {
-        case ObjectClass::Polygon:
+        if (kind == ObjectClass::Polygon)
             return draw(kind, {{1500, 1500}, {1500, 1050}}, attributes);
-        case ObjectClass::Arc:
-        case ObjectClass::Pie:
-            return draw(kind, {{1500, 1200}, {1800, 1200}, {1950, 1500}}, attributes);
-        case ObjectClass::IrregularPolygon:
-        case ObjectClass::AngledLine:
-        case ObjectClass::Curve:
+        if (factsOf(kind).draw & ManyPoints)
             return draw(kind, {{1050, 1650}, {1200, 900}, {1500, 1350}, {1800, 1800}, {1950, 1050}}, attributes);
-        default:
-            return draw(kind, {{1050, 1200}, {1950, 1800}}, attributes);
-        }
+        if (factsOf(kind).draw & ThreePoints)
+            return draw(kind, {{1500, 1200}, {1800, 1200}, {1950, 1500}}, attributes);
+        return draw(kind, {{1050, 1200}, {1950, 1800}}, attributes);
     }
 
     Reference group(std::initializer_list<Reference> members) const

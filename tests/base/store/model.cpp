@@ -5,27 +5,17 @@
 #include "base/text/inner/hotwords.h"
 #include "common/guards.h"
 #include "tests/base/pictures.h"
+#include "tests/base/shapeclasses.h"
 
 namespace {
 
 using enum ObjectClass;
 
-constexpr ObjectClass drawnClasses[] = {ObjectClass::Rectangle,
-                                        ObjectClass::Ellipse,
-                                        RoundedRectangle,
-                                        Line,
-                                        ObjectClass::Polygon,
-                                        IrregularPolygon,
-                                        ObjectClass::Arc,
-                                        ObjectClass::Pie,
-                                        AngledLine,
-                                        Curve,
-                                        Button,
-                                        Field,
-                                        ComboBox,
-                                        PaintObject,
-                                        Picture,
-                                        Stage};
+const std::vector<ObjectClass> drawnClasses = [] {
+    std::vector<ObjectClass> all = shapeClasses;
+    all.insert(all.end(), {Button, Field, ComboBox, PaintObject, Picture, Stage});
+    return all;
+}();
 constexpr const char* propertyNames[] = {"a", "b", "c"};
 
 std::string bytesOf(HGLOBAL block, size_t size)
