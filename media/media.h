@@ -149,6 +149,8 @@ int TesselInitialize();
 // Serves the messages that wait, and with them what plays.
 void TesselYield(MPAPPHANDLE application);
 uint16_t mpGetVersion();
+// Done with the first file, if it wasn't before. It takes a fifth of a second.
+void loadMediaPlayer();
 
 MPAPPHANDLE mpAppCheckin();
 // Closes what is still open.

@@ -123,6 +123,8 @@ HMODULE media::loadPlayerLibrary()
     return library ? library : library = LoadLibrary(playerLibrary);
 }
 
+void loadMediaPlayer() { loadPlayerLibrary(); }
+
 std::unique_ptr<Player> media::openPlayer(const std::string& path, Whose whose)
 {
     const HMODULE library = loadPlayerLibrary();

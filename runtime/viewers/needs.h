@@ -95,6 +95,8 @@ LRESULT runTranslatedMessage(uint32_t request, const MSG& message);
 void DdeOnInitiate(HWND client, ATOM application, ATOM topic);
 // After each message of the main loop: ends what scripts have used and not kept.
 void closeIdleConversations();
+// Whenever there is nothing to do: so that the first clip of the book needn't wait for the player.
+void getReadyForClips();
 
 // WM_QUERYENDSESSION of the main frame: asks about every changed book. His answers stay until the session ends or goes
 // on after all.

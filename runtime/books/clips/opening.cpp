@@ -3,15 +3,19 @@
 
 #include "runtime/books/inner/clips.h"
 
+#include "base/model/loaded.h"
 #include "base/store/files.h"
 #include "base/store/objectvalues.h"
 #include "base/store/trust.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/draw.h"
+#include "platform/input.h"
 #include "runtime/shared/environment.h"
+#include "runtime/viewers/needs.h"
 
 #include <bit>
+#include <utility>
 
 namespace runtime {
 namespace {
@@ -62,6 +66,32 @@ Result<MPMEDIA> openDefined(const RESREF& clip, EngineErrors errors)
     return media;
 }
 
+bool hasClips(VALUE book)
+{
+    const BookEntry* const entry = bookEntryOf(book);
+    bool found = false;
+    const ResMgrEnumCallback noteFirst = [](const RESREF*, void* out, VALUE) {
+        *static_cast<bool*>(out) = true;
+        return 0;
+    };
+    if (entry)
+        (void)ask(ResMgrEnum, ResourceType::Clip, entry->number, noteFirst, &found, 0);
+    return found;
+}
+
+}
+
+void getReadyForClips()
+{
+    constexpr uint32_t untilThePageIsSeen = 1000;
+    static VALUE known = noValue;
+    const VALUE book = mainViewer().bookRef;
+    if (std::exchange(known, book) == book || !hasClips(book))
+        return;
+    SetTimer(0, 0, untilThePageIsSeen, [](HWND, uint32_t, uintptr_t timer, uint32_t) {
+        KillTimer(0, timer);
+        loadMediaPlayer();
+    });
 }
 
 Result<MPMEDIA> openClip(const RESREF& clip, EngineErrors errors)

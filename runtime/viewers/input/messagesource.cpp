@@ -17,6 +17,7 @@
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
+#include "runtime/viewers/needs.h"
 #include "util/break.h"
 
 namespace runtime {
@@ -105,6 +106,7 @@ void tidyUp()
             EnableTaskWindows(0, true);
         ReleaseClosedViewers();
         KeepWayBack();
+        getReadyForClips();
     }
     VIEWER& main = mainViewer();
     if (main.wasShown && main.state == ViewerState::Normal && !isScreenLocked(main)
