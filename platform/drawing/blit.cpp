@@ -4,6 +4,7 @@
 #include "platform/inner/draw.h"
 
 #include "platform/inner/tree.h"
+#include "platform/screenscale.h"
 #include "platform/smoothing.h"
 
 #include <QPainter>
@@ -356,7 +357,7 @@ bool StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX
         SetLastError(ERROR_NOT_ENOUGH_MEMORY);
         return false;
     }
-    if (whole)
+    if (whole && (bits.fine || ScreenScale() > 1))
         target->surface->refine();
     if (whole && target->surface->fine)
         middle.surface->fine = make(bits.finest(), target->surface->fine->scale);

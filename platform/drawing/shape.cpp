@@ -133,8 +133,10 @@ enum class Edges { Straight, Smooth };
 void put(Context& context, Marks& marks, const QRect& box, Edges edges, const std::function<void(QPainter&)>& calls)
 {
     const Pen pen(context);
+    // What inverts must come out the same the second time, so it has no smooth edges.
+    const bool blends = (context.rop2 == R2_COPYPEN || context.rop2 == R2_MASKPEN) && !context.surface->mono;
     // Where a painter begins with dashes depends on what of them shows.
-    const bool isSmooth = edges == Edges::Smooth && pen.dashes.empty();
+    const bool isSmooth = edges == Edges::Smooth && pen.dashes.empty() && (blends || ScreenScale() > 1);
     if (isSmooth)
         context.surface->refine();
     const RasterOperation operation = RasterOperation::ofPenMode(context.rop2);
@@ -164,9 +166,7 @@ void put(Context& context, Marks& marks, const QRect& box, Edges edges, const st
         const int beside = pen.width / 2;
         painted = box.adjusted(-beside, -beside, beside, beside);
         paintPicture(*fine, context.clip & painted, context.rop2, [&](QPainter& painter) {
-            // What inverts must come out the same the second time, so it has no smooth edges.
-            const bool keeps = context.rop2 == R2_COPYPEN || context.rop2 == R2_MASKPEN;
-            painter.setRenderHint(QPainter::Antialiasing, keeps && !fine->mono);
+            painter.setRenderHint(QPainter::Antialiasing, blends);
             // A pen of odd width goes through the middle of pixels.
             const double middle = pen.width % 2 / 2.0;
             painter.translate(middle, middle);
@@ -207,16 +207,19 @@ QPolygon polygonOf(const std::vector<POINT>& points)
     return polygon;
 }
 
-// Smooth ones show on scaled screens only, and painters take long for some. What they fill for a line is its outline.
+// Thin lines across and down are sharp as they are, and painters take long for some shapes. What they fill for a line is
+// its outline.
 Edges edgesOf(const Context& context, const std::vector<POINT>& points)
 {
     constexpr size_t mostPoints = 4000;  // however near they lie; only metafiles have so many
-    const int scale = ScreenScale();
-    if (scale == 1 || points.size() > mostPoints)
+    const Pen pen(context);
+    const auto isSlanted = [](POINT a, POINT b) { return a.x != b.x && a.y != b.y; };
+    if (points.size() > mostPoints || (pen.width <= 1 && std::ranges::adjacent_find(points, isSlanted) == points.end()))
         return Edges::Straight;
+    const int scale = ScreenScale();
     QPainterPath filled;
     filled.addPolygon(polygonOf(points));
-    if (const Pen pen(context); pen.width > 0)
+    if (pen.width > 0)
         filled = QPainterPathStroker(QPen(Qt::black, pen.width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin))
                      .createStroke(filled);
     return isSoonSmooth(QTransform::fromScale(scale, scale).map(filled), context.surface->height * scale)

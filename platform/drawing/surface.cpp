@@ -104,7 +104,7 @@ void Surface::refine()
 {
     // A metafile that is being recorded has more pixels than that, and none of them is for the screen.
     constexpr int64_t mostPixels = 8 << 20;
-    if (fine || scale > 1 || page || ScreenScale() == 1 || int64_t{width} * height > mostPixels)
+    if (fine || page || int64_t{width} * height > mostPixels)
         return;
     const std::shared_ptr<Surface> made = MakeSurface(width * ScreenScale(), height * ScreenScale(), mono);
     if (!made)
@@ -249,7 +249,8 @@ void Context::paint(RECT touched, const std::function<void(QPainter&)>& calls)
     const Region area = clip & rectangleOf(touched);
     if (area.isEmpty())
         return;
-    surface->refine();
+    if (ScreenScale() > 1)
+        surface->refine();
     for (Surface* picture = surface.get(); picture; picture = picture->fine.get())
         paintPicture(*picture, area, rop2, calls);
     drawn(area, rop2 == R2_COPYPEN ? calls : nullptr);

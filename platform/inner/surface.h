@@ -33,8 +33,8 @@ struct Surface {
     QPainter* page = nullptr;       // the sheet that gets the same calls, or null
     Whose whosePage = Whose::User;  // its memory counts as theirs
 
-    // For scaled screens alone: the same picture in more pixels, drawn by the same calls. There is none as long as
-    // it would just repeat the pixels, so whoever writes bits by himself drops it.
+    // The same picture as people see it, drawn by the same calls: with smooth edges, and on scaled screens in more
+    // pixels. There is none as long as it would be the same, so whoever writes bits by himself drops it.
     std::shared_ptr<Surface> fine;
     int scale = 1;  // of a fine one: its pixels for each of the other, along a side
 

@@ -117,8 +117,7 @@ void Native::showDirty()
     {
         QPainter painter(store_.paintDevice());
         painter.setCompositionMode(QPainter::CompositionMode_Source);
-        // Another monitor may be a scaled one.
-        Surface& shown = devicePixelRatio() > 1 ? surface->finest() : *surface;
+        Surface& shown = surface->finest();
         painter.scale(1.0 / shown.scale, 1.0 / shown.scale);
         // Between two of the image's pixels both count: the neighbours of what is drawn are needed too.
         const bool between = std::fmod(devicePixelRatio(), shown.scale) != 0;

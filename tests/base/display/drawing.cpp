@@ -10,6 +10,8 @@
 
 #include <QPainter>
 
+#include <set>
+
 namespace {
 
 constexpr int cell = 44, columns = 16;
@@ -167,7 +169,7 @@ TEST_CASE("a page with every shape, line style, pattern and line end looks as it
     CHECK(showsPicture(window, "shapes-magnified"));
 }
 
-TEST_CASE("a scaled screen shows shapes with smooth edges, unless these take long")
+TEST_CASE("people see shapes with smooth edges, unless these take long")
 {
     constexpr SIZE size{1000, 800};
     const struct {
@@ -196,19 +198,15 @@ TEST_CASE("a scaled screen shows shapes with smooth edges, unless these take lon
         CHECK(!limit.isOver());
         ReleaseDC(window, context);
 
-        const TestPicture shown = TestScreenPixels(window);
-        const int scale = shown.width / size.cx;
-        int differing = 0;
-        for (int y = 0; y < shown.height; y++)
-            for (int x = 0; x < shown.width; x++)
-                differing += shown.at(x, y) != shown.at(x / scale * scale, y / scale * scale);
-        CHECK((differing > 0) == (c.isSmooth && scale > 1));
+        const TestPicture drawn = TestPixels(window), shown = TestScreenPixels(window);
+        const std::set exact(drawn.pixels.begin(), drawn.pixels.end()), seen(shown.pixels.begin(), shown.pixels.end());
+        CHECK((seen.size() > exact.size()) == c.isSmooth);
         DestroyWindow(window);
         DeleteObject(pen);
     }
 }
 
-TEST_CASE("a scaled screen shows every shape, line style and line end in its full size")
+TEST_CASE("people see every shape, line style and line end in its full size")
 {
     constexpr SIZE page{13 * cell, 18 * cell};
     TestBook book;
