@@ -2,6 +2,7 @@
 
 #include "platform/inner/control.h"
 #include "platform/inner/dialog.h"
+#include "platform/inner/look.h"
 
 #include "platform/image.h"
 #include "platform/input.h"
@@ -12,32 +13,7 @@
 namespace platform {
 namespace {
 
-constexpr int boxSize = 13;  // of check boxes and radio buttons
-
-// Runs calls that draw in one of the system colours.
-void drawIn(HDC dc, int colour, const std::function<void()>& calls)
-{
-    const HPEN pen = CreatePen(PS_SOLID, 1, GetSysColor(colour));
-    const HGDIOBJ penBefore = SelectObject(dc, pen), brushBefore = SelectObject(dc, GetSysColorBrush(colour));
-    calls();
-    SelectObject(dc, penBefore);
-    SelectObject(dc, brushBefore);
-    DeleteObject(pen);
-}
-
-void drawDisc(HDC dc, const RECT& r, int colour)
-{
-    drawIn(dc, colour, [&] { Ellipse(dc, r.left, r.top, r.right, r.bottom); });
-}
-
-// The upper left half in the first colour, the other in the second. Answers what lies within.
-RECT drawRing(HDC dc, RECT r, int first, int second)
-{
-    drawIn(dc, first, [&] { Arc(dc, r.left, r.top, r.right, r.bottom, r.right, r.top, r.left, r.bottom - 1); });
-    drawIn(dc, second, [&] { Arc(dc, r.left, r.top, r.right, r.bottom, r.left, r.bottom - 1, r.right, r.top); });
-    InflateRect(&r, -1, -1);
-    return r;
-}
+constexpr int boxSize = 14;  // of check boxes and radio buttons
 
 class Button final : public Control {
 public:
@@ -124,54 +100,26 @@ void Button::drawPicture(HDC dc, RECT r) const
 
 void Button::paintPush(HDC dc, RECT r) const
 {
+    QStyleOptionButton option;
     if (looksDefault())
-        r = drawEdge(dc, r, COLOR_WINDOWFRAME, COLOR_WINDOWFRAME);
-    RECT label = r;
-    if (pressed_) {
-        fill(dc, drawEdge(dc, r, COLOR_BTNSHADOW, COLOR_BTNSHADOW), COLOR_BTNFACE);
-        OffsetRect(&label, 1, 1);
-    } else {
-        drawRaised(dc, r);
-    }
+        option.features = QStyleOptionButton::DefaultButton;
+    drawPart(dc, QStyle::CE_PushButtonBevel, std::move(option), r,
+             stateOf(window) | (pressed_ ? QStyle::State_Sunken : QStyle::State_Raised));
     if (picture_)
-        drawPicture(dc, label);
+        drawPicture(dc, r);
     else
-        drawLabel(dc, label, GetWindowText(window), DT_CENTER | DT_VCENTER | DT_SINGLELINE, isEnabled());
-    if (hasFocus()) {
-        InflateRect(&r, -3, -3);
-        DrawFocusRect(dc, &r);
-    }
+        drawLabel(dc, r, GetWindowText(window), DT_CENTER | DT_VCENTER | DT_SINGLELINE, isEnabled());
 }
 
 void Button::paintBox(HDC dc, RECT r) const
 {
     const int top = (r.bottom - boxSize) / 2;
-    const bool sleeps = !isEnabled() || pressed_;
-    if (isCheck()) {
-        RECT box = {0, top, boxSize, top + boxSize};
-        box = drawEdge(dc, drawEdge(dc, box, COLOR_BTNSHADOW, COLOR_BTNHIGHLIGHT), COLOR_3DDKSHADOW, COLOR_3DLIGHT);
-        fill(dc, box, sleeps ? COLOR_BTNFACE : COLOR_WINDOW);
-        constexpr int tick[7] = {2, 3, 4, 3, 2, 1, 0};
-        for (int i = 0; checked_ && i < 7; i++)
-            fill(dc, {box.left + 1 + i, box.top + 1 + tick[i], box.left + 2 + i, box.top + 4 + tick[i]},
-                 isEnabled() ? COLOR_WINDOWTEXT : COLOR_GRAYTEXT);
-    } else {
-        const RECT circle = {0, top, boxSize - 1, top + boxSize - 1};
-        drawDisc(dc, {2, top + 2, 10, top + 10}, sleeps ? COLOR_BTNFACE : COLOR_WINDOW);
-        drawRing(dc, drawRing(dc, circle, COLOR_BTNSHADOW, COLOR_BTNHIGHLIGHT), COLOR_3DDKSHADOW, COLOR_3DLIGHT);
-        if (checked_)
-            drawDisc(dc, {4, top + 4, 8, top + 8}, isEnabled() ? COLOR_WINDOWTEXT : COLOR_GRAYTEXT);
-    }
-    const std::string text = GetWindowText(window);
+    drawPart(dc, isCheck() ? QStyle::PE_IndicatorCheckBox : QStyle::PE_IndicatorRadioButton, QStyleOptionButton(),
+             {0, top, boxSize, top + boxSize},
+             stateOf(window) | (checked_ ? QStyle::State_On : QStyle::State_Off)
+                 | (pressed_ ? QStyle::State_Sunken : QStyle::State_None));
     r.left = boxSize + 5;
-    drawLabel(dc, r, text, DT_VCENTER | DT_SINGLELINE, isEnabled());
-    if (hasFocus() && !text.empty()) {
-        const SIZE size = textSize(dc, text, DT_SINGLELINE);
-        const int y = (r.bottom - size.cy) / 2;
-        const RECT around = {r.left - 2, std::max(0, y - 1), std::min(r.right, r.left + size.cx + 2),
-                             std::min(r.bottom, y + size.cy + 2)};
-        DrawFocusRect(dc, &around);
-    }
+    drawLabel(dc, r, GetWindowText(window), DT_VCENTER | DT_SINGLELINE, isEnabled());
 }
 
 // Only its lines and its text: the controls of the group lie inside.
@@ -180,11 +128,7 @@ void Button::paintGroup(HDC dc, HBRUSH ground, RECT r) const
     const std::string text = GetWindowText(window);
     const SIZE size = textSize(dc, text.empty() ? "X" : text, DT_SINGLELINE);
     r.top += size.cy / 2;
-    const RECT outer = {r.left, r.top, r.right - 1, r.bottom - 1};
-    RECT inner = outer;
-    OffsetRect(&inner, 1, 1);
-    drawEdge(dc, inner, COLOR_BTNHIGHLIGHT, COLOR_BTNHIGHLIGHT);
-    drawEdge(dc, outer, COLOR_BTNSHADOW, COLOR_BTNSHADOW);
+    drawEdge(dc, r, COLOR_3DLIGHT, COLOR_3DLIGHT);
     if (text.empty())
         return;
     RECT label = {9, 0, std::min(r.right - 9, 9 + size.cx), size.cy};

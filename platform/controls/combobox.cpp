@@ -2,6 +2,7 @@
 // below it all the time.
 
 #include "platform/inner/control.h"
+#include "platform/inner/look.h"
 
 #include "platform/input.h"
 #include "platform/monitor.h"
@@ -12,7 +13,7 @@
 namespace platform {
 namespace {
 
-constexpr int buttonWidth = 17, edgeWidth = 2;
+constexpr int buttonWidth = 19, edgeWidth = 2;
 constexpr int editNumber = 1001, listNumber = 1000;
 constexpr int mostLines = 8;  // of a list whose height nobody gave
 
@@ -137,35 +138,23 @@ void ComboBox::paint() const
     const ControlContext dc(window, font, enabled ? WM_CTLCOLOREDIT : WM_CTLCOLORSTATIC);
     RECT r = client();
     r.bottom = lineHeight();
-    r = drawEdge(dc, drawEdge(dc, r, COLOR_BTNSHADOW, COLOR_BTNHIGHLIGHT), COLOR_3DDKSHADOW, COLOR_3DLIGHT);
-    dc.erase(r);
+    FillRect(dc, &r, GetSysColorBrush(COLOR_BTNFACE));
+    const QStyle::State state = stateOf(window) | (open_ ? QStyle::State_On : QStyle::State_None)
+        | (hasFocus() ? QStyle::State_HasFocus | QStyle::State_KeyboardFocusChange : QStyle::State_None);
     if (drops()) {
-        RECT button = {r.right - buttonWidth, r.top, r.right, r.bottom};
-        r.right = button.left;
-        if (open_) {
-            fill(dc, drawEdge(dc, button, COLOR_BTNSHADOW, COLOR_BTNSHADOW), COLOR_BTNFACE);
-            OffsetRect(&button, 1, 1);
-        } else {
-            drawRaised(dc, button);
-        }
-        drawArrow(dc, button, enabled ? COLOR_BTNTEXT : COLOR_BTNSHADOW);
+        QStyleOptionComboBox option;
+        option.editable = hasEdit();
+        drawPart(dc, QStyle::CC_ComboBox, std::move(option), r, state);
+    } else {
+        QStyleOptionFrame option;
+        option.lineWidth = 1;
+        drawPart(dc, QStyle::PE_PanelLineEdit, std::move(option), r, state);
     }
     if (hasEdit())
         return;
-    InflateRect(&r, -1, -1);
-    const bool lit = hasFocus() && !open_;
-    if (lit)
-        fill(dc, r, COLOR_HIGHLIGHT);
-    SetTextColor(dc,
-                 !enabled  ? GetSysColor(COLOR_GRAYTEXT)
-                     : lit ? GetSysColor(COLOR_HIGHLIGHTTEXT)
-                           : GetTextColor(dc));
-    SetBkMode(dc, TRANSPARENT);
-    const std::string text = textOf(open_ ? chosen_ : int(askList(LB_GETCURSEL)));
-    RECT label = {r.left + 2, r.top, r.right, r.bottom};
-    DrawText(dc, text.c_str(), int(text.size()), &label, DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX);
-    if (lit)
-        DrawFocusRect(dc, &r);
+    const RECT label = {r.left + 7, r.top, r.right - buttonWidth, r.bottom};
+    drawLabel(dc, label, textOf(open_ ? chosen_ : int(askList(LB_GETCURSEL))), DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX,
+              enabled);
 }
 
 std::string ComboBox::textOf(int index) const

@@ -69,25 +69,12 @@ RECT drawEdge(HDC dc, RECT r, int first, int second)
     return r;
 }
 
-RECT drawRaised(HDC dc, RECT r)
-{
-    r = drawEdge(dc, drawEdge(dc, r, COLOR_BTNHIGHLIGHT, COLOR_3DDKSHADOW), COLOR_3DLIGHT, COLOR_BTNSHADOW);
-    fill(dc, r, COLOR_BTNFACE);
-    return r;
-}
-
 void drawLabel(HDC dc, RECT r, const std::string& text, uint32_t format, bool enabled)
 {
     const int mode = SetBkMode(dc, TRANSPARENT);
     const COLORREF colour = GetTextColor(dc);
-    if (!enabled) {
-        // Engraved: plain grey letters are hard to read on a grey ground.
-        RECT light = r;
-        OffsetRect(&light, 1, 1);
-        SetTextColor(dc, GetSysColor(COLOR_BTNHIGHLIGHT));
-        DrawText(dc, text.c_str(), int(text.size()), &light, format);
+    if (!enabled)
         SetTextColor(dc, GetSysColor(COLOR_GRAYTEXT));
-    }
     DrawText(dc, text.c_str(), int(text.size()), &r, format);
     SetTextColor(dc, colour);
     SetBkMode(dc, mode);
@@ -98,13 +85,6 @@ SIZE textSize(HDC dc, const std::string& text, uint32_t format)
     RECT r;
     DrawText(dc, text.c_str(), int(text.size()), &r, format | DT_CALCRECT);
     return {r.right, r.bottom};
-}
-
-void drawArrow(HDC dc, RECT r, int colour)
-{
-    const int x = (r.left + r.right) / 2, y = (r.top + r.bottom) / 2 - 2;
-    for (int i = 0; i < 4; i++)
-        fill(dc, {x - 3 + i, y + i, x + 4 - i, y + i + 1}, colour);
 }
 
 }

@@ -6,6 +6,7 @@
 #include "platform/endrequest.h"
 #include "platform/font.h"
 #include "platform/inner/attention.h"
+#include "platform/inner/look.h"
 #include "platform/inner/thread.h"
 #include "platform/inner/tree.h"
 #include "platform/module.h"
@@ -148,7 +149,7 @@ LRESULT workDefault(Dialog& d, HWND window, uint32_t message, WPARAM wParam, LPA
     return DefWindowProc(window, message, wParam, lParam);
 }
 
-const WNDCLASS description{.style = CS_DBLCLKS | CS_GLOBALCLASS,
+const WNDCLASS description{.style = CS_DBLCLKS | CS_GLOBALCLASS | CS_DESKTOPLOOK,
                            .lpfnWndProc = DefDlgProc,
                            .cbWndExtra = extraBytes,
                            .hCursor = IDC_ARROW,
@@ -160,16 +161,23 @@ void chooseFont(Dialog& d, const TemplateLine& line)
     if (!line.points)
         return;
     const HDC dc = GetDC(0);
-    const int height = MulDiv(line.points, GetDeviceCaps(dc, LOGPIXELSY), 72);
-    d.font = CreateFont(-height, 0, 0, 0, FW_NORMAL, 0, 0, 0, 0, 0, 0, 0, VARIABLE_PITCH | FF_SWISS, line.face.c_str());
+    int height = MulDiv(line.points, GetDeviceCaps(dc, LOGPIXELSY), 72);
+    std::string face = line.face;
+    if (face == "MS Shell Dlg") {
+        height = std::max(height, int(-desktopFont().lfHeight));
+        face = desktopFont().lfFaceName;
+    }
+    d.font = CreateFont(-height, 0, 0, 0, FW_NORMAL, 0, 0, 0, 0, 0, 0, 0, VARIABLE_PITCH | FF_SWISS, face.c_str());
     const HFONT before = SelectObject(dc, d.font);
     constexpr std::string_view letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
     SIZE extent;
     GetTextExtentPoint32(dc, letters.data(), int(letters.size()), &extent);
     d.unitX = (extent.cx / 26 + 1) / 2;
     // Templates are measured for lines of 13 pixels at 8 points, whatever face
-    // stands in for theirs.
-    d.unitY = MulDiv(height, 13, 11);
+    // stands in for theirs. That of the desktop may need more.
+    TEXTMETRIC metrics;
+    GetTextMetrics(dc, &metrics);
+    d.unitY = std::max(MulDiv(height, 13, 11), int(metrics.tmHeight));
     SelectObject(dc, before);
     ReleaseDC(0, dc);
 }

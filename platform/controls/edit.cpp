@@ -2,6 +2,7 @@
 // window's procedure first; then the editor inside gets it.
 
 #include "platform/clipboard.h"
+#include "platform/desktoplook.h"
 #include "platform/inner/control.h"
 #include "platform/inner/editor.h"
 #include "platform/inner/filenames.h"
@@ -159,6 +160,7 @@ void Edit::syncBars()
         if (most != bar->maximum())
             SetScrollRange(window, which, 0, bar->maximum(), true);
         SetScrollPos(window, which, bar->value(), true);
+        SetScrollPage(window, which, bar->pageStep());
     }
 }
 

@@ -2,6 +2,7 @@
 // box, which hangs over other windows and gets its keys from there.
 
 #include "platform/inner/control.h"
+#include "platform/inner/look.h"
 
 #include "platform/input.h"
 #include "platform/letters.h"
@@ -134,7 +135,7 @@ void ListBox::measure()
     GetTextMetrics(dc, &metrics);
     unitX_ = metrics.tmAveCharWidth;
     if (!isDrawnByParent())
-        lineHeight_ = metrics.tmHeight + 1;
+        lineHeight_ = metrics.tmHeight + (combo_ ? 5 : 1);
 }
 
 int ListBox::measureItem(int index) const
@@ -267,6 +268,7 @@ void ListBox::layoutChanged()
             GetScrollRange(window, which, &least, &most);
             if (most != last())
                 SetScrollRange(window, which, 0, last(), true);
+            SetScrollPage(window, which, hasColumns() ? 1 : client().bottom / lineHeight_);
         }
     }
     laysOut_ = false;
@@ -709,10 +711,10 @@ void ListBox::paintItem(HDC dc, int index, RECT r) const
         TabbedTextOut(dc, r.left + 2, r.top, item.text.data(), int(item.text.size()), int(tabs_.size()), tabs_.data(),
                       r.left + 2);
     else
-        TextOut(dc, r.left + 2, r.top, item.text.data(), int(item.text.size()));
+        TextOut(dc, r.left + (combo_ ? 6 : 2), r.top + (combo_ ? 2 : 0), item.text.data(), int(item.text.size()));
     SetBkMode(dc, mode);
     SetTextColor(dc, before);
-    if (focused)
+    if (focused && !(item.selected && desktopColour(COLOR_HIGHLIGHT)))
         DrawFocusRect(dc, &r);
 }
 

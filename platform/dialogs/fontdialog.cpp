@@ -215,8 +215,7 @@ intptr_t FontDialog::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
     }
     if (message == WM_CTLCOLORSTATIC && HWND(lParam) == item(IDC_FONTSAMPLE)) {
         SetTextColor(HDC(wParam), colour_);
-        SetBkColor(HDC(wParam), GetSysColor(COLOR_BTNFACE));
-        return GetSysColorBrush(COLOR_BTNFACE);
+        return GetStockObject(WHITE_BRUSH);  // as on paper, also where windows are dark
     }
     return 0;
 }

@@ -90,13 +90,9 @@ private:
 void fill(HDC dc, RECT r, int colour);
 // One pixel wide, left and top in the first colour. Answers what lies inside.
 RECT drawEdge(HDC dc, RECT r, int first, int second);
-// A raised surface with its face, as buttons have.
-RECT drawRaised(HDC dc, RECT r);
 // With mnemonics underlined, and grey when disabled.
 void drawLabel(HDC dc, RECT r, const std::string& text, uint32_t format, bool enabled);
 SIZE textSize(HDC dc, const std::string& text, uint32_t format);
-// A triangle of 7 by 4 pixels that points down, as on scroll bars.
-void drawArrow(HDC dc, RECT r, int colour);
 
 inline POINT pointIn(LPARAM packed) { return {int16_t(LOWORD(uintptr_t(packed))), int16_t(HIWORD(uintptr_t(packed)))}; }
 template<class T> T* at(LPARAM address) { return reinterpret_cast<T*>(address); }

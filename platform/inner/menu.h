@@ -14,8 +14,7 @@ struct MenuItem {
     uint16_t number = 0;
     HMENU popup = 0;
     std::string text;
-    // Pixels, measured when it is first drawn.
-    mutable int labelWidth = -1, keyWidth = 0, keyColumn = 0;
+    mutable int keyColumn = 0;  // width of the keys beside it, as laid out
 
     bool isSeparator() const { return flags & MF_SEPARATOR; }
     bool isPopup() const { return flags & MF_POPUP; }
@@ -45,7 +44,7 @@ struct MenuLayout {
 };
 MenuLayout layOutBar(const Menu& menu, int width);
 MenuLayout layOutPopup(const Menu& menu, int mostHeight);
-void drawBarItems(HDC dc, const Menu& menu, RECT place, int selected);
+void drawBarItems(HDC dc, const Menu& menu, RECT place, int selected, struct Window& frame);
 void drawPopup(HDC dc, const Menu& menu, const MenuLayout& layout, int selected);
 
 // bar.cpp

@@ -6,10 +6,9 @@
 
 namespace platform {
 
-// From the context's origin on.
-void drawScrollBar(Context& context, RECT place, bool down, const ScrollState& state);
-// Follows the mouse from a press until its release. The bar: SB_HORZ, SB_VERT or
-// SB_CTL, the window itself.
+// The bar: SB_HORZ, SB_VERT or SB_CTL, the window itself. From the context's origin on.
+void drawScrollBar(HDC dc, Window& w, int bar);
+// Follows the mouse from a press until its release.
 void trackScrollBar(Window& w, int bar, POINT screen);
 // Of the mouse wheel, over this window.
 void turnWheel(Window& w, int distance);

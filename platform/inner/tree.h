@@ -27,6 +27,7 @@ struct Class {
 
 struct ScrollState {
     int least = 0, most = 100, position = 0;
+    int page = 0;  // how much of it shows; 0: not known
 };
 
 class Native;
@@ -61,8 +62,9 @@ struct Window {
     // frame; without one it is the whole window.
     std::shared_ptr<Native> native;
     std::shared_ptr<Surface> surface;
-    bool framed = false;         // by the desktop
-    bool lit = false;            // its caption is that of the active window
+    bool framed = false;  // by the desktop
+    bool lit = false;     // its caption is that of the active window
+    bool hasDesktopLook = false, lightsUp = false;
     bool leftToDefault = false;  // its procedure left the last WM_NCCALCSIZE to the layer
     POINT shift;                 // how far the desktop's frame is off the constants
 

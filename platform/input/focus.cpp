@@ -23,12 +23,21 @@ void sendIfAlive(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
         send(*w, message, wParam, lParam);
 }
 
+// It shows who has the focus.
+void edgeOutdated(HWND window)
+{
+    if (Window* const w = ownWindow(window); w && w->exStyle & WS_EX_CLIENTEDGE)
+        frameOutdated(*w);
+}
+
 void giveFocus(Queue& queue, HWND window)
 {
     const HWND before = queue.focus;
     if (before == window)
         return;
     queue.focus = window;
+    edgeOutdated(before);
+    edgeOutdated(window);
     sendIfAlive(before, WM_KILLFOCUS, window, 0);
     if (queue.focus == window)
         sendIfAlive(window, WM_SETFOCUS, before, 0);

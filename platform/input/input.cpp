@@ -11,6 +11,7 @@
 #include "platform/inner/clipboard.h"
 #include "platform/inner/hook.h"
 #include "platform/inner/keyboard.h"
+#include "platform/inner/look.h"
 #include "platform/inner/scroll.h"
 #include "platform/test.h"
 
@@ -216,6 +217,7 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
         return Outcome::Taken;
 
     removeRaw(raw.serial);  // a nested retrieval must not find it
+    noteUnderPointer(w.id, spot.part, in.screen);
     takeButton();
     for (const auto& [key, bit] : {std::pair{VK_SHIFT, MK_SHIFT}, {VK_CONTROL, MK_CONTROL}})
         queue.keys[key] = uint8_t((queue.keys[key] & keyToggled) | (in.key & bit ? keyDown : 0));

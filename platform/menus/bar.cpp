@@ -2,8 +2,8 @@
 
 #include "platform/inner/bar.h"
 
+#include "platform/inner/look.h"
 #include "platform/inner/menu.h"
-#include "platform/inner/tree.h"
 
 namespace platform {
 
@@ -30,8 +30,9 @@ int BarHeight(HMENU handle, int width)
 
 void DrawBar(HWND frame, HDC context, RECT place)
 {
+    const DesktopColours colours(true);
     if (const std::shared_ptr<Menu> menu = menuOf(GetMenu(frame)))
-        drawBarItems(context, *menu, place, selectedInBar(frame));
+        drawBarItems(context, *menu, place, selectedInBar(frame), *ownWindow(frame));
 }
 
 void drawBarNow(HWND frame)

@@ -28,7 +28,6 @@ namespace {
 
 constexpr int textId = 20;
 constexpr int margin = 12, iconSide = 32;
-constexpr SIZE buttonSize = {75, 23};
 constexpr int buttonGap = 6;
 constexpr int titleRoom = 110;  // for an icon and three buttons, which some desktops give every window
 
@@ -165,7 +164,7 @@ std::string withLongWordsBroken(HDC dc, std::string text, int width)
                    && textSize(dc, text.substr(word, next - word).c_str(), DT_SINGLELINE | DT_NOPREFIX).cx > width) {
             const size_t separator = FindLastSeparator(std::string_view(text).substr(0, at), "\\/");
             const size_t end = separator != text.npos && separator > word ? separator + 1 : at;
-            text.insert(end, "\n");
+            text.insert(end, 1, '\n');
             word = next = end + 1;
         }
     }
@@ -179,7 +178,9 @@ void layOut(HWND dialog, const Box& box)
     const HWND label = GetDlgItem(dialog, textId);
     const HDC dc = GetDC(dialog);
     const HFONT before = SelectObject(dc, HFONT(SendMessage(dialog, WM_GETFONT, 0, 0)));
-    RECT text = {0, 0, (work.right - work.left) * 5 / 8, 0};
+    // Long lines are hard to read.
+    const int longest = 34 * textSize(dc, "X", DT_SINGLELINE).cy;
+    RECT text = {0, 0, std::min((work.right - work.left) * 5 / 8, longest), 0};
     const std::string shown = withLongWordsBroken(dc, box.text ? box.text : "", text.right);
     SetWindowText(label, shown.c_str());
     DrawText(dc, shown.c_str(), -1, &text, DT_CALCRECT | DT_WORDBREAK | DT_EXPANDTABS | DT_NOPREFIX);
@@ -189,6 +190,9 @@ void layOut(HWND dialog, const Box& box)
     SelectObject(dc, before);
     ReleaseDC(dialog, dc);
 
+    RECT button;
+    GetClientRect(GetDlgItem(dialog, box.buttons[0].id), &button);
+    const SIZE buttonSize = {button.right, button.bottom};
     const int left = box.icon() ? margin + iconSide + margin : margin;
     const int row = int(box.buttons.size()) * (buttonSize.cx + buttonGap) - buttonGap;
     const int width =
@@ -199,8 +203,8 @@ void layOut(HWND dialog, const Box& box)
     SetWindowPos(label, 0, left, margin + (high - text.bottom) / 2, text.right, text.bottom,
                  SWP_NOZORDER | SWP_NOACTIVATE);
     int x = (width - row) / 2;
-    for (const Button& button : box.buttons) {
-        SetWindowPos(GetDlgItem(dialog, button.id), 0, x, height - margin - buttonSize.cy, buttonSize.cx, buttonSize.cy,
+    for (const Button& each : box.buttons) {
+        SetWindowPos(GetDlgItem(dialog, each.id), 0, x, height - margin - buttonSize.cy, buttonSize.cx, buttonSize.cy,
                      SWP_NOZORDER | SWP_NOACTIVATE);
         x += buttonSize.cx + buttonGap;
     }

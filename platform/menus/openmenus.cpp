@@ -2,6 +2,7 @@
 
 #include "platform/inner/openmenus.h"
 
+#include "platform/desktoplook.h"
 #include "platform/inner/native.h"
 
 #include <QGuiApplication>
@@ -47,7 +48,7 @@ LRESULT popupProcedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lPar
     return DefWindowProc(window, message, wParam, lParam);
 }
 
-const WNDCLASS description{.style = CS_SAVEBITS | CS_GLOBALCLASS,
+const WNDCLASS description{.style = CS_SAVEBITS | CS_GLOBALCLASS | CS_DESKTOPLOOK,
                            .lpfnWndProc = popupProcedure,
                            .hCursor = IDC_ARROW,
                            .lpszClassName = className};
@@ -62,10 +63,7 @@ std::optional<Menu> OpenMenu::asShown() const
         return {};
     Menu shown = *now;
     for (size_t i = 0; i < std::min(shown.items.size(), texts.size()); i++)
-        if (MenuItem& item = shown.items[i]; item.text != texts[i]) {
-            item.text = texts[i];
-            item.labelWidth = -1;
-        }
+        shown.items[i].text = texts[i];
     return shown;
 }
 

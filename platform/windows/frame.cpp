@@ -8,6 +8,7 @@
 #include "platform/inner/bar.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/image.h"
+#include "platform/inner/look.h"
 #include "platform/inner/scroll.h"
 #include "platform/inner/wide.h"
 
@@ -315,12 +316,15 @@ void paintDefaultFrame(Window& w)
         r.right += IsRectEmpty(&p.down) ? 0 : barSize;
         r.bottom += IsRectEmpty(&p.across) ? 0 : barSize;
         InflateRect(&r, edgeWidth, edgeWidth);
-        pen.box(pen.box(r, COLOR_BTNSHADOW, COLOR_BTNHIGHLIGHT), COLOR_3DDKSHADOW, COLOR_3DLIGHT);
+        pen.box(pen.box(r, COLOR_BTNFACE, COLOR_BTNFACE), COLOR_WINDOW, COLOR_WINDOW);
+        QStyleOptionFrame option;
+        option.lineWidth = 1;
+        drawPart(handle, QStyle::PE_FrameLineEdit, std::move(option), r, stateOf(w.id));
     }
     if (!IsRectEmpty(&p.across))
-        drawScrollBar(*context, p.across, false, w.bars[SB_HORZ]);
+        drawScrollBar(handle, w, SB_HORZ);
     if (!IsRectEmpty(&p.down))
-        drawScrollBar(*context, p.down, true, w.bars[SB_VERT]);
+        drawScrollBar(handle, w, SB_VERT);
     if (!IsRectEmpty(&p.across) && !IsRectEmpty(&p.down))
         pen.fill({p.down.left, p.across.top, p.down.right, p.across.bottom}, COLOR_BTNFACE);
 }

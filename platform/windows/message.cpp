@@ -10,6 +10,7 @@
 #include "platform/inner/class.h"
 #include "platform/inner/clock.h"
 #include "platform/inner/far.h"
+#include "platform/inner/look.h"
 #include "platform/inner/shared.h"
 
 #include "platform/endrequest.h"
@@ -384,6 +385,7 @@ LRESULT callProcedure(Queue& queue, WNDPROC procedure, HWND window, uint32_t mes
         explicit Deeper(int& d) : depth(d) { depth++; }
         ~Deeper() { depth--; }
     } deeper(queue.depth);
+    const DesktopColours colours(window, message);
     return procedure(window, message, wParam, lParam);
 }
 

@@ -1,6 +1,6 @@
 // Sizes and colours that never change: they enter stored layout and pictures.
 
-#include "platform/inner/tree.h"
+#include "platform/inner/look.h"
 
 namespace platform {
 namespace {
@@ -84,7 +84,12 @@ int GetSystemMetrics(int index)
     return 0;
 }
 
-COLORREF GetSysColor(int index) { return index >= 0 && size_t(index) < std::size(colours) ? colours[index] : 0; }
+COLORREF GetSysColor(int index)
+{
+    if (index < 0 || size_t(index) >= std::size(colours))
+        return 0;
+    return desktopColour(index).value_or(colours[index]);
+}
 
 // A system colour + 1 is a brush wherever one is taken.
 HBRUSH GetSysColorBrush(int index) { return index >= 0 && size_t(index) < std::size(colours) ? HBRUSH(index + 1) : 0; }

@@ -6,6 +6,7 @@
 #include "platform/inner/clock.h"
 #include "platform/inner/draw.h"
 #include "platform/inner/filenames.h"
+#include "platform/inner/look.h"
 #include "platform/inner/scroll.h"
 #include "platform/inner/startbyuser.h"
 #include "platform/inner/xserver.h"
@@ -203,6 +204,7 @@ bool Native::event(QEvent* event)
     case QEvent::Leave:
         if (pointerIn == this)
             pointerIn = nullptr;
+        noteUnderPointer(0, HTNOWHERE, {});
         queueOfThread().arrived();
         return true;
     case QEvent::MouseButtonPress:

@@ -4,6 +4,7 @@
 #include "platform/endrequest.h"
 #include "platform/inner/attention.h"
 #include "platform/inner/clipboard.h"
+#include "platform/inner/look.h"
 #include "platform/inner/native.h"
 #include "platform/inner/scroll.h"
 #include "platform/inner/startbyuser.h"
@@ -16,7 +17,6 @@
 
 #include <QAbstractEventDispatcher>
 #include <QApplication>
-#include <QPalette>
 #include <QScreen>
 #include <QTimer>
 
@@ -38,20 +38,6 @@ class Alarm : public QObject {
 public:
     explicit Alarm(uint32_t limit) { startTimer(int(std::min(limit, 0x7FFFFFFFu)), Qt::PreciseTimer); }
 };
-
-// Desktops bring colours of their own; pictures of windows must not depend on it.
-QPalette systemPalette()
-{
-    const auto colour = [](int index) {
-        const COLORREF c = GetSysColor(index);
-        return QColor(GetRValue(c), GetGValue(c), GetBValue(c));
-    };
-    QPalette palette(colour(COLOR_BTNTEXT), colour(COLOR_BTNFACE), colour(COLOR_BTNHIGHLIGHT), colour(COLOR_BTNSHADOW),
-                     colour(COLOR_BTNSHADOW), colour(COLOR_WINDOWTEXT), colour(COLOR_WINDOW));
-    palette.setColor(QPalette::Highlight, colour(COLOR_HIGHLIGHT));
-    palette.setColor(QPalette::HighlightedText, colour(COLOR_HIGHLIGHTTEXT));
-    return palette;
-}
 
 RECT wholeScreen()
 {
@@ -103,7 +89,7 @@ void StartQt(int& argc, char** argv)
     QGuiApplication::setQuitOnLastWindowClosed(false);
     QApplication::setStyle("Fusion");
     QApplication::setCursorFlashTime(0);
-    QApplication::setPalette(systemPalette());
+    followColoursOfDesktop();
     // No window gets an event for it that would end a wait, and keys are lost until it is noted.
     if (desktopFrames()) {
         QObject::connect(application, &QGuiApplication::focusWindowChanged, [] { queueOfThread().arrived(); });

@@ -4,15 +4,30 @@
 
 #include "platform/inner/class.h"
 #include "platform/inner/handle.h"
+#include "platform/inner/look.h"
 
 #include "common/guards.h"
+
+#include <QApplication>
 
 namespace platform {
 namespace {
 
-constexpr int arrowSize = 17, thumbSize = 17;
 constexpr uintptr_t repeatTimer = 0xFFF0;
 constexpr uint32_t firstRepeat = 250, nextRepeat = 50;
+
+QStyleOptionSlider optionOf(const RECT& place, bool down, const ScrollState& state)
+{
+    QStyleOptionSlider option;
+    option.rect = QRect(0, 0, place.right - place.left, place.bottom - place.top);
+    option.orientation = down ? Qt::Vertical : Qt::Horizontal;
+    option.state = down ? QStyle::State_None : QStyle::State_Horizontal;
+    option.minimum = state.least;
+    option.maximum = state.most;
+    option.sliderPosition = option.sliderValue = state.position;
+    option.pageStep = state.page;
+    return option;
+}
 
 // Along the bar, from its beginning.
 struct Lengths {
@@ -23,12 +38,14 @@ struct Lengths {
 
 Lengths lengthsOf(const RECT& place, bool down, const ScrollState& state)
 {
-    const int whole = down ? place.bottom - place.top : place.right - place.left;
-    Lengths l{whole, std::min(arrowSize, whole / 2), 0, 0};
-    const bool room = whole >= 2 * arrowSize + thumbSize && state.most > state.least;
-    l.thumb = room ? thumbSize : 0;
-    l.thumbAt = l.arrow + (room ? MulDiv(l.way(), state.position - state.least, state.most - state.least) : 0);
-    return l;
+    const QStyleOptionSlider option = optionOf(place, down, state);
+    const auto lengthOf = [&](const QRect& r) { return down ? r.height() : r.width(); };
+    const auto rectOf = [&](QStyle::SubControl part) {
+        return QApplication::style()->subControlRect(QStyle::CC_ScrollBar, &option, part);
+    };
+    const QRect thumb = rectOf(QStyle::SC_ScrollBarSlider);
+    return {lengthOf(option.rect), lengthOf(rectOf(QStyle::SC_ScrollBarSubLine)),
+            state.most > state.least ? lengthOf(thumb) : 0, down ? thumb.top() : thumb.left()};
 }
 
 int positionAt(const Lengths& l, const ScrollState& state, int thumbAt)
@@ -49,9 +66,9 @@ void drawNow(Window& w, int bar)
     const RECT place = barRect(w, bar);
     if (IsRectEmpty(&place) || !w.has(WS_VISIBLE))
         return;
+    const DesktopColours colours(w.hasDesktopLook);
     const HDC handle = makeContext(w, false, nullptr);
-    if (const std::shared_ptr<Context> context = ContextOf(handle))
-        drawScrollBar(*context, place, isDown(w, bar), w.bars[bar]);
+    drawScrollBar(handle, w, bar);
     ReleaseDC(w.id, handle);
 }
 
@@ -63,10 +80,7 @@ LRESULT scrollBarProcedure(HWND window, uint32_t message, WPARAM wParam, LPARAM 
     case WM_PAINT: {
         PAINTSTRUCT paint;
         BeginPaint(window, &paint);
-        if (const std::shared_ptr<Context> context = ContextOf(paint.hdc)) {
-            const Window& w = *ownWindow(window);
-            drawScrollBar(*context, barRect(w, SB_CTL), isDown(w, SB_CTL), w.bars[SB_CTL]);
-        }
+        drawScrollBar(paint.hdc, *ownWindow(window), SB_CTL);
         EndPaint(window, &paint);
         return 0;
     }
@@ -90,50 +104,26 @@ LRESULT scrollBarProcedure(HWND window, uint32_t message, WPARAM wParam, LPARAM 
 
 void registerScrollBar()
 {
-    const WNDCLASS description{.style = CS_DBLCLKS | CS_HREDRAW | CS_VREDRAW | CS_GLOBALCLASS,
+    const WNDCLASS description{.style = CS_DBLCLKS | CS_HREDRAW | CS_VREDRAW | CS_GLOBALCLASS | CS_DESKTOPLOOK,
                                .lpfnWndProc = scrollBarProcedure,
                                .hCursor = IDC_ARROW,
                                .lpszClassName = "ScrollBar"};
     RegisterClass(&description);
 }
 
-void drawScrollBar(Context& context, RECT place, bool down, const ScrollState& state)
+void drawScrollBar(HDC dc, Window& w, int bar)
 {
-    const Lengths l = lengthsOf(place, down, state);
-    const auto fill = [&](RECT r, int colour) {
-        context.fill(rectangleOf(r).translated(context.origin.x, context.origin.y), GetSysColor(colour));
-    };
-    const auto part = [&](int from, int length) {
-        return down ? RECT{place.left, place.top + from, place.right, place.top + from + length}
-                    : RECT{place.left + from, place.top, place.left + from + length, place.bottom};
-    };
-    const auto raised = [&](RECT r) {
-        fill(r, COLOR_3DDKSHADOW);
-        fill({r.left, r.top, r.right - 1, r.bottom - 1}, COLOR_BTNHIGHLIGHT);
-        fill({r.left + 1, r.top + 1, r.right - 1, r.bottom - 1}, COLOR_BTNSHADOW);
-        fill({r.left + 1, r.top + 1, r.right - 2, r.bottom - 2}, COLOR_BTNFACE);
-    };
-    // A triangle of 7 by 4 pixels.
-    const auto arrow = [&](RECT r, bool forward) {
-        const int x = (r.left + r.right) / 2, y = (r.top + r.bottom) / 2;
-        const int colour = state.most > state.least ? COLOR_BTNTEXT : COLOR_BTNSHADOW;
-        for (int i = 0; i < 4; i++) {
-            const int half = forward ? 3 - i : i, line = i - 2;
-            fill(down ? RECT{x - half, y + line, x + half + 1, y + line + 1}
-                      : RECT{x + line, y - half, x + line + 1, y + half + 1},
-                 colour);
-        }
-    };
-    // Lighter than the buttons, so that one sees where they end.
-    context.fill(rectangleOf(part(l.arrow, l.whole - 2 * l.arrow)).translated(context.origin.x, context.origin.y),
-                 RGB(0xF8, 0xF8, 0xF8));
-    const RECT first = part(0, l.arrow), last = part(l.whole - l.arrow, l.arrow);
-    raised(first);
-    arrow(first, false);
-    raised(last);
-    arrow(last, true);
-    if (l.thumb)
-        raised(part(l.thumbAt, l.thumb));
+    const ScrollState& state = w.bars[bar];
+    const RECT place = barRect(w, bar);
+    QStyleOptionSlider option = optionOf(place, isDown(w, bar), state);
+    if (state.most > state.least)
+        option.state |= QStyle::State_Enabled;
+    if (isLit(w, bar == SB_CTL ? HTCLIENT : bar == SB_VERT ? HTVSCROLL : HTHSCROLL)) {
+        option.state |= QStyle::State_MouseOver;
+        option.activeSubControls = QStyle::SC_ScrollBarSlider;
+    }
+    const QStyle::State wanted = option.state;
+    drawPart(dc, QStyle::CC_ScrollBar, std::move(option), place, wanted);
 }
 
 void turnWheel(Window& w, int distance)
@@ -254,6 +244,15 @@ int SetScrollPos(HWND window, int bar, int position, bool redraw)
         if (redraw && before != state.position)
             drawNow(w, bar);
         return before;
+    });
+}
+
+void SetScrollPage(HWND window, int bar, int page)
+{
+    change(window, [&](Window& w) {
+        if (knownBar(bar) && std::exchange(w.bars[bar].page, page) != page)
+            drawNow(w, bar);
+        return true;
     });
 }
 

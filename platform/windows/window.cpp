@@ -2,6 +2,7 @@
 
 #include "platform/inner/tree.h"
 
+#include "platform/desktoplook.h"
 #include "platform/inner/class.h"
 #include "platform/process.h"
 
@@ -290,6 +291,8 @@ HWND CreateWindowEx(uint32_t exStyle, const char* className, const char* title, 
     w.exStyle = exStyle;
     w.number = menuOrNumber;
     w.module = module;
+    const Window* const near = ownWindow(parent);
+    w.hasDesktopLook = kind->description.style & CS_DESKTOPLOOK || (near && near->hasDesktopLook);
     w.extra.resize(size_t(std::max(0, kind->description.cbWndExtra) + 3) / 4);
     w.text = title ? title : "";
     w.rect = {made.x, made.y, made.x + std::max(0, made.cx), made.y + std::max(0, made.cy)};

@@ -3,6 +3,7 @@
 
 #include "platform/attention.h"
 #include "platform/clipboard.h"
+#include "platform/desktoplook.h"
 #include "platform/image.h"
 #include "platform/input.h"
 #include "platform/otherprocesses.h"
@@ -57,7 +58,7 @@ bool registerClasses()
     } classes[] = {
         {mainFrameClass, MainWndProc, aligned, 4, state.defaultIcon, arrow, 0},
         {clientClass, ZarandClientWndProc, aligned, 4, 0, 0, 0},
-        {statusBarClass, StatusBarWndProc, redrawn, 52, 0, arrow, COLOR_BTNFACE + 1},
+        {statusBarClass, StatusBarWndProc, redrawn | CS_DESKTOPLOOK, 52, 0, arrow, COLOR_BTNFACE + 1},
         {"VLKReserved_1", DefWindowProc, 0, 4, 0, 0, 0},
         {viewerFrameClass, ZarandChildWndProc, redrawn, 4, 0, arrow, 0},
     };

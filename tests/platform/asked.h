@@ -5,8 +5,6 @@
 #include "platform/test.h"
 #include "platform/window.h"
 
-#include "tests/platform/picture.h"
-
 #include <utility>
 
 class RealUser {
@@ -29,14 +27,6 @@ public:
     static void move(platform::POINT at) { platform::TestMouse(platform::WM_MOUSEMOVE, at.x, at.y); }
     static void release(platform::POINT at) { platform::TestMouse(platform::WM_LBUTTONUP, at.x, at.y); }
     static void click(platform::POINT at) { move(at), press(at), release(at); }
-
-    static bool sees(platform::HWND window, const char* picture)
-    {
-        const platform::TestPicture now = platform::TestPixels(window);
-        return looksLike(
-            QImage(reinterpret_cast<const uchar*>(now.pixels.data()), now.width, now.height, QImage::Format_RGB32),
-            picture);
-    }
 
 private:
     platform::TestAnswers before_;

@@ -7,6 +7,7 @@
 #include "platform/control.h"
 #include "platform/endrequest.h"
 #include "platform/file.h"
+#include "platform/font.h"
 #include "platform/inner/window.h"
 #include "platform/process.h"
 
@@ -181,41 +182,49 @@ TEST_CASE("who goes on closing a question without Cancel is rid of what he doesn
     SetKeysGuard([] { return false; });
 }
 
-TEST_CASE("a box shows its text, icon and buttons, and the mouse presses them")
+TEST_CASE("a box shows all of its text beside the icon, however long, and the mouse presses its buttons")
 {
     const RealUser user;
     const struct {
-        std::string picture;
         uint32_t flags;
         const char* text;
         int button, answer;
     } cases[] = {
-        {"box-stop", MB_ICONHAND | MB_OKCANCEL,
-         "A internal error has occurred in File 'Unknown' line 5.\nPlease report this error.", 2, IDCANCEL},
-        {"box-question", MB_ICONQUESTION | MB_YESNOCANCEL, "Save changes to \"Harbour && Sea\"?", IDNO, IDNO},
-        {"box-exclamation", MB_ICONEXCLAMATION | MB_RETRYCANCEL, "Short", IDRETRY, IDRETRY},
-        {"box-information", MB_ICONASTERISK, "One\ntwo\nthree\nfour", IDOK, IDOK},
-        {"box-path", MB_OK,
+        {MB_ICONHAND | MB_OKCANCEL, "An internal error has occurred.\nPlease report this error.", 2, IDCANCEL},
+        {MB_ICONQUESTION | MB_YESNOCANCEL, "Save changes to \"Harbour && Sea\"?", IDNO, IDNO},
+        {MB_ICONEXCLAMATION | MB_RETRYCANCEL, "Short", IDRETRY, IDRETRY},
+        {MB_OK,
          "Cannot open C:\\home\\somebody\\Documents\\Books\\Travels\\Harbours-of-the-north\\second-edition\\"
          "with-pictures\\and-maps\\read-again\\final\\harbours.vlk now.",
          IDOK, IDOK},
-        {"box-plain", MB_OK,
+        {MB_OK,
          "A text without line ends that is far too long for one line goes on in the next, so that a box is never wider "
          "than the better part of the screen.",
          IDOK, IDOK},
     };
+    constexpr int iconRoom = 50, widest = 600;
     for (const auto& c : cases) {
-        CAPTURE(c.picture);
-        bool looksRight = false;
+        CAPTURE(c.text);
+        RECT inside, label, needed = {};
         whileOpen("Vellumia", [&] {
-            const HWND box = FindWindow("#32770", "Vellumia");
-            looksRight = user.sees(box, c.picture.c_str());
+            const HWND box = FindWindow("#32770", "Vellumia"), text = GetWindow(box, GW_CHILD);
+            GetClientRect(box, &inside);
+            GetWindowRect(text, &label);
+            MapWindowPoints(0, box, reinterpret_cast<POINT*>(&label), 2);
+            const HDC dc = GetDC(text);
+            SelectObject(dc, HFONT(SendMessage(text, WM_GETFONT, 0, 0)));
+            needed.right = label.right - label.left;
+            DrawText(dc, GetWindowText(text).c_str(), -1, &needed, DT_CALCRECT | DT_WORDBREAK | DT_NOPREFIX);
+            ReleaseDC(text, dc);
             RECT r;
             GetWindowRect(GetDlgItem(box, c.button), &r);
             user.click({r.left + 5, r.top + 5});
         });
         CHECK(MessageBox(0, c.text, "Vellumia", c.flags) == c.answer);
-        CHECK(looksRight);
+        CHECK(label.left >= (c.flags & 0xF0 ? iconRoom : 0));
+        CHECK(label.right <= inside.right);
+        CHECK(inside.right <= widest);
+        CHECK((needed.right <= label.right - label.left && needed.bottom <= label.bottom - label.top));
     }
 }
 

@@ -9,9 +9,8 @@
 #include "platform/module.h"
 #include "platform/test.h"
 
-#include "tests/platform/picture.h"
-
 #include <cstring>
+#include <map>
 #include <sstream>
 
 using namespace platform;
@@ -54,14 +53,6 @@ intptr_t listening(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
     if (message == WM_COMMAND)
         heard << LOWORD(wParam) << ':' << HIWORD(wParam) << ' ';
     return 0;
-}
-
-bool looksLike(HWND window, const char* name)
-{
-    const TestPicture shown = TestPixels(window);
-    return looksLike(
-        QImage(reinterpret_cast<const uchar*>(shown.pixels.data()), shown.width, shown.height, QImage::Format_RGB32),
-        name);
 }
 
 void pump(HWND dialog)
@@ -133,18 +124,51 @@ struct Sample {
 
 }
 
-TEST_CASE("fields and lists are drawn as their state says")
+TEST_CASE("each state of a control can be told by its look")
 {
-    const Sample s;
-    s.ask(13, LB_SETCURSEL, 1);
-    s.ask(16, LB_SELITEMRANGE, 1, MAKELONG(1, 2));
-    EnableWindow(GetDlgItem(s.dialog, 15), false);
-    pump(s.dialog);
-    CHECK(looksLike(s.dialog, "controls"));
-    SetFocus(GetDlgItem(s.dialog, 14));
-    s.ask(14, CB_SHOWDROPDOWN, 1);
-    pump(s.dialog);
-    CHECK(looksLike(GetCapture(), "dropped"));
+    struct State {
+        const char* name;
+        void (*enter)(HWND control);
+    };
+    constexpr State plain{"plain", [](HWND) {}}, focused{"focused", [](HWND control) { SetFocus(control); }},
+        disabled{"disabled", [](HWND control) { EnableWindow(control, false); }},
+        pressed{"pressed", [](HWND control) { SendMessage(control, BM_SETSTATE, 1, 0); }},
+        checked{"checked", [](HWND control) { SendMessage(control, BM_SETCHECK, 1, 0); }},
+        underPointer{"under the pointer", [](HWND control) {
+                         RECT r;
+                         GetWindowRect(control, &r);
+                         TestMouse(WM_MOUSEMOVE, r.left + 5, r.top + 5);
+                     }};
+    const struct {
+        const char* control;
+        std::vector<State> states;
+    } cases[] = {
+        {"button 9 8 30 50 14 \"Egypt\" style=0x10000", {plain, focused, disabled, pressed, underPointer}},
+        {"button 9 8 30 50 10 \"Egypt\" style=0x10003", {plain, focused, disabled, pressed, checked}},
+        {"button 9 8 30 50 10 \"Egypt\" style=0x10009", {plain, focused, disabled, checked}},
+        {"edit 9 8 30 50 12 \"Egypt\" style=0x10080", {plain, focused, disabled}},
+        {"combobox 9 8 30 50 50 \"\" style=0x10003", {plain, focused, disabled, underPointer}},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.control);
+        std::map<std::vector<uint32_t>, const char*> known;
+        for (const State& state : c.states) {
+            const std::string lines =
+                std::string("dialog 0 0 100 60 \"\" style=0x90C800C0 font=8,\"MS Shell Dlg\"\nedit 8 8 5 50 12 \"\" "
+                            "style=0x10080\n")
+                + c.control;
+            const HWND dialog = CreateDialogIndirectParam(0, lines.c_str(), 0, listening, 0);
+            const HWND control = GetDlgItem(dialog, 9);
+            SendMessage(control, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>("Egypt"));
+            SendMessage(control, CB_SETCURSEL, 0, 0);
+            state.enter(control);
+            pump(dialog);
+            const TestPicture shown = TestPixels(control);
+            const auto [like, isNew] = known.emplace(shown.pixels, state.name);
+            CHECK_MESSAGE(isNew, state.name, " looks as ", like->second);
+            DestroyWindow(dialog);
+        }
+    }
 }
 
 TEST_CASE("a dialog with all classes is worked by keys alone")
@@ -409,7 +433,6 @@ TEST_CASE("a dialog of a module shows its pictures, and the program draws items 
     SetFocus(GetDlgItem(dialog, 3));
     pump(dialog);
     CHECK(heard.str() == "m3,0 m4,0 m4,1 m4,2 m4,3 m4,4 ");
-    CHECK(looksLike(dialog, "drawn"));
 
     // A click on a list that always stands open leaves the keys in the line above.
     const HWND simple = GetDlgItem(dialog, 5);

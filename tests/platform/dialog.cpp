@@ -15,7 +15,8 @@
 #include "platform/test.h"
 #include "platform/text.h"
 
-#include "tests/platform/picture.h"
+#include <QApplication>
+#include <QPalette>
 
 #include <filesystem>
 #include <set>
@@ -67,14 +68,6 @@ void altKey(int code)
     TestKey(VK_LMENU, false);
 }
 
-bool looksLike(HWND window, const char* name)
-{
-    const TestPicture shown = TestPixels(window);
-    return looksLike(
-        QImage(reinterpret_cast<const uchar*>(shown.pixels.data()), shown.width, shown.height, QImage::Format_RGB32),
-        name);
-}
-
 intptr_t listening(HWND dialog, uint32_t message, WPARAM wParam, LPARAM parameter)
 {
     if (message == WM_INITDIALOG) {
@@ -94,16 +87,37 @@ HWND makeOwner() { return CreateWindowEx(0, "Static", "", WS_POPUP | WS_VISIBLE,
 
 }
 
-TEST_CASE("buttons, groups and labels are drawn as their state says")
+TEST_CASE("a dialog is painted in the user's colours, and a page that is painted meanwhile in its own")
 {
-    const HWND dialog = CreateDialogIndirectParam(0, sample, 0, listening, 0);
-    REQUIRE(dialog);
-    CheckDlgButton(dialog, 10, 1);
-    ShowWindow(dialog, SW_SHOW);
-    TestPump(20000);
-    CHECK(looksLike(dialog, "dialog"));
+    static HWND page;
+    static std::ostringstream colours;
+    const WNDCLASS plain{.lpfnWndProc = [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) -> LRESULT {
+                             if (message == WM_PAINT)
+                                 colours << "page " << GetSysColor(COLOR_BTNFACE) << ' ';
+                             return DefWindowProc(window, message, wParam, lParam);
+                         },
+                         .lpszClassName = "Page"};
+    RegisterClass(&plain);
+    page = CreateWindowEx(0, "Page", "", WS_POPUP, 0, 0, 100, 100, 0, 0, 0, nullptr);
+    const QPalette before = QApplication::palette();
+    QApplication::setPalette(QColor(1, 0, 0));
+    const HWND dialog = CreateDialogIndirectParam(
+        0, "dialog 0 0 100 50 \"\" style=0x90000000", 0,
+        [](HWND, uint32_t message, WPARAM, LPARAM) -> intptr_t {
+            if (message == WM_ERASEBKGND) {
+                colours << "dialog " << GetSysColor(COLOR_BTNFACE) << ' ';
+                SendMessage(page, WM_PAINT, 0, 0);
+                colours << "dialog " << GetSysColor(COLOR_BTNFACE) << ' ';
+            }
+            return 0;
+        },
+        0);
+    TestPump(1000);
+    const std::string usual = std::to_string(GetSysColor(COLOR_BTNFACE));
+    CHECK(colours.str().starts_with("dialog 1 page " + usual + " dialog 1 "));
+    QApplication::setPalette(before);
     DestroyWindow(dialog);
-    takeHeard();
+    DestroyWindow(page);
 }
 
 TEST_CASE("keys alone work the buttons of a modal dialog")

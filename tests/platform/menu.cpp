@@ -5,6 +5,9 @@
 #include "platform/menu.h"
 
 #include "platform/draw.h"
+#include "platform/image.h"
+#include "platform/inner/menu.h"
+#include "platform/inner/surface.h"
 
 #include "tests/platform/asked.h"
 
@@ -245,24 +248,20 @@ TEST_CASE("a press beside an open menu closes it and does its work there")
               .ends_with("on  0 ffff; command 5 " + std::to_string(button) + "; "));
 }
 
-TEST_CASE("menus and their pop-ups look as users know them")
+TEST_CASE("each state of a menu's item can be told by its look")
 {
-    Frame frame;
-    const HMENU settings = GetSubMenu(frame.bar, 1);
-    AppendMenu(settings, MF_POPUP | MF_MENUBARBREAK, GetSubMenu(GetSubMenu(frame.bar, 0), 2), "More");
-    AppendMenu(settings, MF_STRING | MF_GRAYED | MF_CHECKED, 615, "Grey\tF5");
-    bool lineIsRight = false, popupIsRight = false;
-    // While it is open only a timer gets a turn.
-    static std::function<void()> look;
-    look = [&] {
-        lineIsRight = frame.sees(frame.window, "menu-line");
-        popupIsRight = frame.sees(FindWindow("#32768", nullptr), "menu-popup");
-        frame.key(VK_F10);
-    };
-    SetTimer(frame.window, 1, 50, [](HWND window, uint32_t, uintptr_t, uint32_t) { KillTimer(window, 1), look(); });
-    frame.heardOf([](Frame& f) { f.altKey('S'); });
-    CHECK(lineIsRight);
-    CHECK(popupIsRight);
+    const HDC dc = CreateCompatibleDC(0);
+    SelectObject(dc, CreateBitmap(200, 100, 1, 32, nullptr));
+    std::map<std::vector<uint32_t>, std::string> known;
+    for (const uint32_t flags : {MF_STRING, MF_GRAYED, MF_CHECKED, MF_GRAYED | MF_CHECKED, MF_POPUP})
+        for (const int selected : {-1, 0}) {
+            const Menu menu{{{.flags = flags, .text = "&Item\tF5"}}};
+            drawPopup(dc, menu, layOutPopup(menu, 100), selected);
+            const std::string state = std::to_string(flags) + (selected ? "" : ", selected");
+            const auto [like, isNew] = known.emplace(ContextOf(dc)->surface->bits, state);
+            CHECK_MESSAGE(isNew, state, " looks as ", like->second);
+        }
+    DeleteDC(dc);
 }
 
 TEST_CASE("a menu that is too wide for its frame wraps and pushes the client area down")
@@ -273,9 +272,11 @@ TEST_CASE("a menu that is too wide for its frame wraps and pushes the client are
     for (int i = 0; i < 10; i++)
         AppendMenu(frame.bar, MF_STRING, uintptr_t(800 + i), "A longer title");
     DrawMenuBar(frame.window);
-    CHECK(clientTop() == oneLine + 40);
+    const int threeLines = clientTop();
     SetMenu(frame.window, 0);
-    CHECK(clientTop() == oneLine - 20);
+    const int none = clientTop();
+    CHECK(oneLine > none);
+    CHECK(threeLines - none == 3 * (oneLine - none));
 }
 
 TEST_CASE("a pop-up menu keeps its rectangle free, and its choice waits for the owner")

@@ -6,6 +6,7 @@
 #include "base/display/view.h"
 #include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"
+#include "platform/desktoplook.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inner/input.h"
@@ -62,6 +63,8 @@ void SetScrollRanges(VIEWER& viewer)
     viewer.scrollMaxY = viewer.pageHeightPx - visible.cy;
     SetScrollRange(viewer.hScroll, SB_CTL, 0, std::max(viewer.scrollMaxX, 0), false);
     SetScrollRange(viewer.vScroll, SB_CTL, 0, std::max(viewer.scrollMaxY, 0), false);
+    SetScrollPage(viewer.hScroll, SB_CTL, visible.cx);
+    SetScrollPage(viewer.vScroll, SB_CTL, visible.cy);
     showOrigin(viewer, {within(viewer.scrollX, viewer.scrollMaxX), within(viewer.scrollY, viewer.scrollMaxY)});
 }
 

@@ -20,14 +20,6 @@ static_assert(std::size(figures) == PageEdit);
 
 void fill(HDC context, RECT area, int colour) { FillRect(context, &area, GetSysColorBrush(colour)); }
 
-void drawEdges(HDC context, const RECT& r, int upperLeft, int lowerRight)
-{
-    fill(context, {r.left, r.top, r.right, r.top + 1}, upperLeft);
-    fill(context, {r.left, r.top, r.left + 1, r.bottom}, upperLeft);
-    fill(context, {r.left + 1, r.bottom - 1, r.right, r.bottom}, lowerRight);
-    fill(context, {r.right - 1, r.top + 1, r.right, r.bottom}, lowerRight);
-}
-
 void drawText(HDC context, RECT area, const std::string& text, uint32_t alignment)
 {
     InflateRect(&area, -statusTextMargin, 0);
@@ -38,7 +30,7 @@ void drawText(HDC context, RECT area, const std::string& text, uint32_t alignmen
 void drawPane(HDC context, const RECT& pane, const std::string& text, uint32_t alignment)
 {
     if (!IsRectEmpty(&pane))
-        drawEdges(context, pane, COLOR_BTNSHADOW, COLOR_BTNHIGHLIGHT);
+        fill(context, {pane.right, pane.top + 2, pane.right + 1, pane.bottom - 2}, COLOR_3DLIGHT);
     drawText(context, pane, text, alignment);
 }
 
@@ -60,7 +52,6 @@ void paintStatusBar(const StatusBar& bar)
     const HDC context = BeginPaint(bar.window, &paint);
     RECT all;
     GetClientRect(bar.window, &all);
-    drawEdges(context, all, COLOR_BTNHIGHLIGHT, COLOR_BTNFACE);
     const HGDIOBJ before = SelectObject(context, bar.font);
     SetTextColor(context, GetSysColor(COLOR_BTNTEXT));
     SetBkMode(context, TRANSPARENT);
@@ -78,19 +69,15 @@ void drawStatusButton(const DRAWITEMSTRUCT& button)
         return;
     const HDC context = button.hDC;
     const bool pressed = button.itemState & ODS_SELECTED;
-    RECT face{0, 0, statusButtonSize.cx, statusButtonSize.cy};
-    fill(context, face, COLOR_BTNFACE);
-    drawEdges(context, face, COLOR_BTNSHADOW, COLOR_BTNSHADOW);
-    InflateRect(&face, -1, -1);
-    drawEdges(context, face, pressed ? COLOR_BTNSHADOW : COLOR_BTNHIGHLIGHT,
-              pressed ? COLOR_BTNHIGHLIGHT : COLOR_BTNSHADOW);
+    const RECT face{0, 0, statusButtonSize.cx, statusButtonSize.cy};
+    fill(context, face, pressed ? COLOR_3DLIGHT : COLOR_BTNFACE);
 
-    const int bevel = pressed ? 3 : 2;
+    const int bevel = 2;
     const std::vector<POINT>& figure = figures[button.CtlID];
     const int saved = SaveDC(context);
     SetWindowOrgEx(context, -bevel, -bevel, nullptr);
-    SelectObject(context, GetStockObject(BLACK_PEN));
-    SelectObject(context, GetStockObject(BLACK_BRUSH));
+    SelectObject(context, GetStockObject(NULL_PEN));
+    SelectObject(context, GetSysColorBrush(COLOR_BTNTEXT));
     Polygon(context, figure.data(), int(figure.size()));
     RestoreDC(context, saved);
 }
