@@ -39,6 +39,15 @@ public:
     explicit Alarm(uint32_t limit) { startTimer(int(std::min(limit, 0x7FFFFFFFu)), Qt::PreciseTimer); }
 };
 
+// Pixels of the screen for each of a program, along a side.
+double scaleOn(const char* platforms)
+{
+    qputenv("QT_QPA_PLATFORM", platforms);
+    char name[] = "vellumia", *arguments[] = {name, nullptr};
+    int count = 1;
+    return QGuiApplication(count, arguments).devicePixelRatio();
+}
+
 RECT wholeScreen()
 {
     const SIZE size = screenSize();
@@ -63,9 +72,6 @@ std::optional<POINT> middleOf(HWND window)
 
 void StartQt(int& argc, char** argv)
 {
-    // Only with an X server can programs place their windows.
-    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
-        qputenv("QT_QPA_PLATFORM", "xcb;wayland");
     QGuiApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
     // Without a display Qt would print a page about its plug-ins, and abort.
     const QtMessageHandler usual =
@@ -80,6 +86,13 @@ void StartQt(int& argc, char** argv)
     // By this name task lists find the icon in "vellumia.desktop", whatever link the program was started through.
     QGuiApplication::setApplicationName("vellumia");
     QGuiApplication::setDesktopFileName("vellumia");
+    // Only with an X server can programs place their windows. But where that isn't scaled with the screen, the desktop
+    // magnifies them, and all letters are blurred.
+    constexpr const char *placing = "xcb;wayland", *sharp = "wayland;xcb";
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+        qputenv("QT_QPA_PLATFORM",
+                qEnvironmentVariableIsSet("WAYLAND_DISPLAY") && scaleOn(sharp) > 1 && scaleOn(placing) <= 1 ? sharp
+                                                                                                            : placing);
     noteStart();
     noteUserStarts();
     application = new QApplication(argc, argv);
