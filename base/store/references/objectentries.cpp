@@ -16,7 +16,9 @@
 #include "base/store/core.h"
 #include "base/tables/classkinds.h"
 #include "base/value/pathnames.h"
+#include "platform/text.h"
 
+#include <algorithm>
 #include <map>
 #include <ranges>
 
@@ -89,12 +91,20 @@ uint32_t idOfGroupAround(OP object)
     return group ? scriptedOf(group).id.get() : 0;
 }
 
-bool isCalled(OP object, const char* name)
+// To compare words takes long, and the names of many objects differ only in the number at their end.
+bool isSameWord(std::string_view a, std::string_view b)
+{
+    const uint8_t x = a.empty() ? 0 : uint8_t(a.back()), y = b.empty() ? 0 : uint8_t(b.back());
+    const bool endsInDigit = (x >= '0' && x <= '9') || (y >= '0' && y <= '9');
+    return !(endsInDigit && x != y && std::max(x, y) < 128) && lstrcmpi(a, b) == 0;
+}
+
+bool isCalled(OP object, std::string_view name)
 {
     if (classOf(object) == ObjectClass::Viewer)
-        return ANSIlstrncmpi(viewerOf(object).name, name, longestName) == 0;
+        return ANSIlstrncmpi(viewerOf(object).name, std::string(name).c_str(), longestName) == 0;
     const auto own = storedText(ObjNearHandleToOP(object, scriptedOf(object).name));
-    return own && !own->empty() && ANSIlstrncmpi(own->data(), name, longestName) == 0;
+    return own && !own->empty() && isSameWord(own->substr(0, longestName), name.substr(0, longestName));
 }
 
 // The principal record of the segment in which such objects lie.
@@ -125,7 +135,7 @@ Result<OP> findById(OP holder, ObjectClass objectClass, uint32_t id)
 // Objects of several classes may share a name. Those that are in no group come first.
 Result<OP> search(OP container, ObjectClass objectClass, ObjectBy by, ARG key)
 {
-    const char* const name = by == ObjectBy::Name && key ? pointerIn<const char>(key) : "";
+    const std::string_view name = by == ObjectBy::Name && key ? pointerIn<const char>(key) : "";
     Result<OP> found = Status::NotFound;
     const auto look = [&](OP object) {
         if (!found && isWhole(object) && (by == ObjectBy::Id ? idOf(object) == uint32_t(key) : isCalled(object, name)))
