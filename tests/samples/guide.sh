@@ -68,6 +68,8 @@ refused "$others|   beep itemCuont(\"a,b\")\n| end\nrequest 1" "4: warning: 'ite
 refused "$others|   send tidyUp\n| end\n| to handle tidyUpp\n| end\nrequest 1" "4: warning: 'tidyUp' stands nowhere else. Is it 'tidyUpp'?"
 refused 'points of this page = 0\nscript of this page =\n| to handle a\n|   points = 1\n| end\nrequest 1' \
     "4: warning: 'points' is a variable of this handler alone."
+refused 'to handle a\n  score = 0\nend\nto handle b\n  score = score + 1\n  beep score\nend\nrequest 1' \
+    "5: warning: 'score' is a variable of this handler alone. Is \"system score\" missing?"
 refused 'system lives\nscript of this page =\n| to handle a\n|   decrement lives\n|   beep lives\n| end\nrequest 1' \
     "4: warning: 'lives' is a variable of this handler alone."
 refused 'script of this page =\n| to handle leavePage\n|   break to system\n| end\nsend newPage' "5: A handler has ended this"

@@ -1,5 +1,6 @@
-// A handler that counts in "points" means its own variable, unless it says "system points" or "points of this page". Where
-// others do, it has forgotten that if it never reads what it has set, or reads the variable before it has set it.
+// A handler that counts in "points" means its own variable, unless it says "system points" or "points of this page". It has
+// forgotten that where others do, or give "points" a value that nobody reads, if it reads the variable before it has set it,
+// or never.
 
 #include "tools/driving/doubtfulnames.h"
 #include "tools/driving/scriptwords.h"
@@ -47,6 +48,12 @@ struct Variable {
     bool isSet = false, isRead = false, isReadUnset = false;
 };
 
+// Names that mean something outside the handlers that say so. The unread ones are given a value in vain, if nobody
+// else means the same.
+struct Kept {
+    std::set<std::string> system, properties, unread;
+};
+
 class Handler {
 public:
     void add(size_t line, const std::vector<Word>& words)
@@ -63,12 +70,20 @@ public:
         }
     }
 
-    void tell(const std::set<std::string>& system, const std::set<std::string>& properties,
-              std::vector<DoubtfulName>& doubtful) const
+    // Those to which it gives a value, and no more.
+    void addUnread(std::set<std::string>& names) const
+    {
+        for (const auto& [name, variable] : variables_)
+            if (variable.isSet && !variable.isRead && !declared_.contains(name))
+                names.insert(name);
+    }
+
+    void tell(const Kept& kept, std::vector<DoubtfulName>& doubtful) const
     {
         for (const auto& [name, variable] : variables_) {
-            const bool isSystem = system.contains(name);
-            if ((!isSystem && !properties.contains(name)) || declared_.contains(name)
+            const bool isForgotten = variable.isReadUnset && kept.unread.contains(name);
+            const bool isSystem = isForgotten || kept.system.contains(name);
+            if ((!isSystem && !kept.properties.contains(name)) || declared_.contains(name)
                 || (variable.isRead && !variable.isReadUnset) || isOfTheLanguage(name))
                 continue;
             doubtful.push_back({variable.line,
@@ -92,12 +107,12 @@ private:
                 || isNameOfObject(words, at))
                 continue;
             Variable& variable = variables_.try_emplace(word.name, Variable{line, word.text}).first->second;
-            const bool isChanged = isOneOf(before, changing);
-            if ((at == begin && word.behind == '=') || isOneOf(before, setting))
+            if ((at == begin && word.behind == '=') || isOneOf(before, setting)) {
                 set.push_back(&variable);
-            else
-                variable.isRead |= !isChanged;
-            variable.isReadUnset |= !variable.isSet && (isChanged || set.empty() || set.back() != &variable);
+                continue;
+            }
+            variable.isRead |= !isOneOf(before, changing);
+            variable.isReadUnset |= !variable.isSet;
         }
         for (Variable* const variable : set)
             variable->isSet = true;
@@ -111,7 +126,7 @@ private:
 
 std::vector<DoubtfulName> doubtfulVariables(const std::vector<ScriptLine>& lines)
 {
-    std::set<std::string> system, properties;
+    Kept kept;
     std::vector<Handler> handlers;
     bool isInHandler = false;
     size_t indentOfHandler = 0;
@@ -121,10 +136,10 @@ std::vector<DoubtfulName> doubtfulVariables(const std::vector<ScriptLine>& lines
             words[0].before = '\\';
         for (size_t at = 0; at < words.size(); at++)
             if (words[at].isCode && isProperty(words, at))
-                properties.insert(words[at].name);
+                kept.properties.insert(words[at].name);
         if (!words.empty() && words[0].name == "system" && words[0].beginsStatement())
             for (const Word& word : words)
-                system.insert(word.name);
+                kept.system.insert(word.name);
         const size_t indent = lines[n].text.find_first_not_of(" \t");
         if (placeOfHandlerName(words)) {
             handlers.emplace_back();
@@ -140,7 +155,9 @@ std::vector<DoubtfulName> doubtfulVariables(const std::vector<ScriptLine>& lines
 
     std::vector<DoubtfulName> doubtful;
     for (const Handler& handler : handlers)
-        handler.tell(system, properties, doubtful);
+        handler.addUnread(kept.unread);
+    for (const Handler& handler : handlers)
+        handler.tell(kept, doubtful);
     std::ranges::stable_sort(doubtful, {}, &DoubtfulName::line);
     return doubtful;
 }
