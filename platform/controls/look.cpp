@@ -225,10 +225,13 @@ const LOGFONT& desktopFont()
     return font;
 }
 
-QFont desktopQtFont()
+const QFont& desktopQtFont()
 {
-    QFont font(familyOfFace(desktopFont().lfFaceName));
-    font.setPixelSize(-desktopFont().lfHeight);
+    static const QFont font = [] {
+        QFont made(familyOfFace(desktopFont().lfFaceName));
+        made.setPixelSize(-desktopFont().lfHeight);
+        return made;
+    }();
     return font;
 }
 

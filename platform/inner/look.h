@@ -33,7 +33,7 @@ private:
 std::optional<COLORREF> desktopColour(int index);
 
 const LOGFONT& desktopFont();
-QFont desktopQtFont();
+const QFont& desktopQtFont();
 
 // Whether the pointer is there: over the client area, a part of the frame or an item of the menu line. Who has asked is
 // painted again when that changes.

@@ -14,7 +14,9 @@ struct MenuItem {
     uint16_t number = 0;
     HMENU popup = 0;
     std::string text;
-    mutable int keyColumn = 0;  // width of the keys beside it, as laid out
+    // In pixels, once it has been laid out.
+    mutable SIZE size = {};
+    mutable int keyColumn = 0;  // width of the keys beside it
 
     bool isSeparator() const { return flags & MF_SEPARATOR; }
     bool isPopup() const { return flags & MF_POPUP; }

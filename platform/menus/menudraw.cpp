@@ -13,6 +13,12 @@ namespace {
 
 constexpr int edge = 3, columnGap = 5;  // of a pop-up
 
+const QFontMetrics& metrics()
+{
+    static const QFontMetrics all(desktopQtFont());
+    return all;
+}
+
 QStyleOptionMenuItem optionOf(const MenuItem& item)
 {
     QStyleOptionMenuItem option;
@@ -23,19 +29,24 @@ QStyleOptionMenuItem optionOf(const MenuItem& item)
     option.checkType = option.checked ? QStyleOptionMenuItem::NonExclusive : QStyleOptionMenuItem::NotCheckable;
     option.text = QString::fromStdU16String(Wide(item.text));
     option.font = desktopQtFont();
-    static const QFontMetrics metrics(option.font);
-    option.fontMetrics = metrics;
+    option.fontMetrics = metrics();
     option.reservedShortcutWidth = item.keyColumn;
     // Grey letters are engraved in this colour, which is seen on dark ground only.
     option.palette.setColor(QPalette::Light, option.palette.color(QPalette::Base));
     return option;
 }
 
-QSize sizeOf(const QStyleOptionMenuItem& option, QStyle::ContentsType kind, const std::string& label)
+// Measured once: a changed text makes a new item.
+SIZE sizeOf(const MenuItem& item, QStyle::ContentsType kind)
 {
-    const QString text = QString::fromStdU16String(Wide(label));
-    const QSize inside = option.fontMetrics.size(Qt::TextSingleLine | Qt::TextShowMnemonic, text);
-    return QApplication::style()->sizeFromContents(kind, &option, inside);
+    if (item.size.cx == 0) {
+        const QStyleOptionMenuItem option = optionOf(item);
+        const QString label = QString::fromStdU16String(Wide(item.label()));
+        const QSize inside = option.fontMetrics.size(Qt::TextSingleLine | Qt::TextShowMnemonic, label);
+        const QSize whole = QApplication::style()->sizeFromContents(kind, &option, inside);
+        item.size = {whole.width(), whole.height()};
+    }
+    return item.size;
 }
 
 QStyle::State stateOf(const MenuItem& item, bool selected)
@@ -51,14 +62,14 @@ MenuLayout layOutBar(const Menu& menu, int width)
     MenuLayout result;
     int x = 0, y = 0, line = 0;
     for (const MenuItem& item : menu.items) {
-        const QSize size = sizeOf(optionOf(item), QStyle::CT_MenuBarItem, item.label());
-        if (x > 0 && (x + size.width() > width || item.flags & (MF_MENUBREAK | MF_MENUBARBREAK))) {
+        const SIZE size = sizeOf(item, QStyle::CT_MenuBarItem);
+        if (x > 0 && (x + size.cx > width || item.flags & (MF_MENUBREAK | MF_MENUBARBREAK))) {
             x = 0;
             y += line;
         }
-        line = size.height();
-        result.items.push_back({x, y, x + size.width(), y + line});
-        x += size.width();
+        line = size.cy;
+        result.items.push_back({x, y, x + size.cx, y + line});
+        x += size.cx;
     }
     result.size = {width, y + line};
     return result;
@@ -74,14 +85,13 @@ MenuLayout layOutPopup(const Menu& menu, int mostHeight)
         int y = edge, width = 0, key = 0;
         for (; end < menu.items.size(); end++) {
             const MenuItem& item = menu.items[end];
-            const QStyleOptionMenuItem option = optionOf(item);
-            const QSize size = sizeOf(option, QStyle::CT_MenuItem, item.label());
-            if (end > i && (item.flags & (MF_MENUBREAK | MF_MENUBARBREAK) || y + size.height() + edge > mostHeight))
+            const SIZE size = sizeOf(item, QStyle::CT_MenuItem);
+            if (end > i && (item.flags & (MF_MENUBREAK | MF_MENUBARBREAK) || y + size.cy + edge > mostHeight))
                 break;
-            result.items.push_back({x, y, x, y + size.height()});
-            y += size.height();
-            width = std::max(width, size.width());
-            key = std::max(key, option.fontMetrics.horizontalAdvance(QString::fromStdU16String(Wide(item.keyText()))));
+            result.items.push_back({x, y, x, y + size.cy});
+            y += size.cy;
+            width = std::max(width, int(size.cx));
+            key = std::max(key, metrics().horizontalAdvance(QString::fromStdU16String(Wide(item.keyText()))));
         }
         for (; i < end; i++) {
             result.items[i].right = x + width + key;
