@@ -120,6 +120,10 @@ for how in yes ask; do
 done
 [[ $(stat -c %a "$work/kept.vlk") == 640 ]]
 
+# Nor does it take the place of a photo whose name stands first by mistake.
+"$programs/makebook" "$work/sample.jpg" "$work/kept.txt" 2> /dev/null && exit 1
+cmp "$work/sample.jpg" "$here/../../docs/sample.jpg"
+
 # What a reader writes into the book that he has open isn't lost.
 QT_QPA_PLATFORM=offscreen "$programs/vlshellr" "$work/kept.vlk" & reader=$!
 until [[ $(readlink /proc/$reader/fd/*) == *kept.vlk* ]]; do sleep 0.1; done

@@ -7,6 +7,7 @@
 #include "tools/driving/doubtfulnames.h"
 #include "tools/driving/driving.h"
 
+#include "common/locator/locator.h"
 #include "compiler/compiler.h"
 #include "platform/codepage.h"
 #include "platform/file.h"
@@ -26,6 +27,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <csignal>
 #include <filesystem>
@@ -637,6 +639,15 @@ uint32_t pageOfUser()
     return page;
 }
 
+// Neither a book nor a program that carries one: a photo, say, whose name stands first by mistake.
+bool isOtherFile(const char* path)
+{
+    std::array<uint8_t, 4> start{};
+    std::ifstream(path, std::ios::binary).read(reinterpret_cast<char*>(start.data()), start.size());
+    const bool isProgram = start[0] == 'M' && start[1] == 'Z';
+    return start != decltype(start){} && !isProgram && loadNumber<uint32_t>(start.data()) != bookMagic;
+}
+
 }
 
 int main(int argc, char** argv)
@@ -644,6 +655,10 @@ int main(int argc, char** argv)
     // A text in the book's place would be overwritten.
     if (argc < 3 || fs::path(argv[1]).extension() == ".txt") {
         std::cerr << "usage: makebook BOOK TEXT...\n";
+        return EXIT_FAILURE;
+    }
+    if (isOtherFile(argv[1])) {
+        std::cerr << argv[1] << " is no book, and would be lost.\n";
         return EXIT_FAILURE;
     }
     for (int i = 2; i < argc; i++)

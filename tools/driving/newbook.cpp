@@ -4,7 +4,6 @@
 
 #include "base/store/files.h"
 #include "common/guards.h"
-#include "common/locator/file.h"
 #include "launch/start/program.h"
 #include "platform/file.h"
 #include "platform/filerights.h"
@@ -91,15 +90,6 @@ int openForReading(HMODULE, const char* quotedPath, int)
     return file == INVALID_HANDLE_VALUE && GetLastError() == ERROR_SHARING_VIOLATION;
 }
 
-// A photo whose name stands first by mistake isn't lost.
-int findBook(HMODULE, const char* quotedPath, int)
-{
-    std::string path = quotedPath;
-    std::erase(path, '"');
-    const HANDLE file = CreateFile(path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
-    return file != INVALID_HANDLE_VALUE && GetFileSize(file) > 0 && !FileLocatorReader(file).bookLocation();
-}
-
 void replace(const fs::path& book, const std::string& made, std::error_code& failure)
 {
     std::string folder = book.string() + ".XXXXXX";
@@ -168,12 +158,7 @@ bool runInNewBook(char** argv, const std::function<void()>& work, const char* ke
                                       {"QT_ENABLE_HIGHDPI_SCALING", "0"},
                                       {"QT_FONT_DPI", "96"}})
         setenv(name, value, 1);
-    const auto spareOther = [keepAs] {
-        std::cerr << keepAs << " is no book, and would be lost.\n";
-        return false;
-    };
-    const bool isDone = (!keepAs || inOwnProcess(findBook, argv, placeOfBook) || spareOther())
-        && (inOwnProcess(writeEmptyBook, argv) || refuse()) && inOwnProcess(runReader, argv)
+    const bool isDone = (inOwnProcess(writeEmptyBook, argv) || refuse()) && inOwnProcess(runReader, argv)
         && (!keepAs || keep(home + "/new.vlk", keepAs, argv));
     std::error_code ignored;
     fs::remove_all(home, ignored);
