@@ -32,8 +32,8 @@ std::string InCodePage(std::u16string_view text);
 // From a program that has another page.
 std::string InCodePage(uint32_t itsPage, std::string_view text);
 // UTF-8 that a person has written for this page: a letter that it nearly has, like that of Romanian with a comma below, is
-// the one that it has.
-std::string WithNearLetters(std::string utf8);
+// the one that it has, and an accent that none of its letters has is left out.
+std::string WithNearLetters(std::string_view utf8);
 // The way back, for a file that other programs read: as it is when it is ASCII, else UTF-8 with a mark in front.
 std::string ForTextFile(std::string_view text);
 

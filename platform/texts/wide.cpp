@@ -186,22 +186,9 @@ std::string narrow(const CodePage& page, std::u16string_view text)
     return bytes;
 }
 
-// Letters that only a newer table of characters tells apart from those of the code pages.
-constexpr std::pair<char16_t, char16_t> nearLetters[] = {
-    {u'Ș', u'Ş'},           {u'ș', u'ş'}, {u'Ț', u'Ţ'}, {u'ț', u'ţ'},  // Romanian, with a comma or a cedilla
-    {u'Ѐ', u'Е'},           {u'ѐ', u'е'}, {u'Ѝ', u'И'}, {u'ѝ', u'и'},  // Bulgarian and Macedonian
-    {u'\u02BC', u'\''},                                                // Ukrainian
-    {u'\u0387', u'\u00B7'},                                            // Greek
-};
-
-bool isAccentApart(char16_t c) { return c >= 0x0300 && c < 0x0370; }
-
 // "≤" as "<=", "ﬁ" as "fi". What has no other form stays.
 std::u16string spelledOut(char16_t character)
 {
-    if (const auto near = std::ranges::find(nearLetters, character, &std::pair<char16_t, char16_t>::first);
-        near != std::end(nearLetters))
-        return {near->second};
     const QChar sign(character);
     if (!sign.isLetter() && !sign.isMark() && !sign.isSurrogate()) {
         char spelled[16] = {};
@@ -279,6 +266,16 @@ std::u16string fromUtf8(std::string_view bytes)
     return text;
 }
 
+// Letters that only a newer table of characters tells apart from those of the code pages.
+constexpr std::pair<char16_t, char16_t> nearLetters[] = {
+    {u'Ș', u'Ş'},           {u'ș', u'ş'}, {u'Ț', u'Ţ'}, {u'ț', u'ţ'},  // Romanian, with a comma or a cedilla
+    {u'Ѐ', u'Е'},           {u'ѐ', u'е'}, {u'Ѝ', u'И'}, {u'ѝ', u'и'},  // Bulgarian and Macedonian
+    {u'\u02BC', u'\''},                                                // Ukrainian
+    {u'\u0387', u'\u00B7'},                                            // Greek
+};
+
+bool isAccentApart(char16_t c) { return c >= 0x0300 && c < 0x0370; }
+
 // Some systems write an accent apart from its letter. Hardly any page has a byte for it.
 bool hasForeignAccent(const CodePage& page, std::u16string_view text)
 {
@@ -290,6 +287,23 @@ std::u16string withAccentsInLetters(std::u16string_view text)
     return QString::fromUtf16(text.data(), qsizetype(text.size()))
         .normalized(QString::NormalizationForm_C)
         .toStdU16String();
+}
+
+// With the letters that the page has in place of those that it nearly has.
+std::u16string inNearLetters(const CodePage& page, std::u16string_view text)
+{
+    std::u16string result;
+    for (char16_t c : hasForeignAccent(page, text) ? withAccentsInLetters(text) : std::u16string(text)) {
+        if (page.bytes[c] == 0) {
+            if (isAccentApart(c))
+                continue;  // dictionaries mark the stress of any letter
+            const auto near = std::ranges::find(nearLetters, c, &std::pair<char16_t, char16_t>::first);
+            if (near != std::end(nearLetters) && page.bytes[near->second])
+                c = near->second;
+        }
+        result += c;
+    }
+    return result;
 }
 
 // Copies a converted text as the two functions below answer it.
@@ -320,16 +334,16 @@ std::string Utf8(std::string_view bytes) { return toUtf8(Wide(bytes)); }
 std::string FromUtf8(std::string_view text) { return Bytes(fromUtf8(text)); }
 
 static constexpr std::string_view utf8Mark = "\xEF\xBB\xBF";
+static constexpr char16_t unreadable = 0xFFFD;
 
-std::string InCodePage(std::u16string_view text)
+std::string InCodePage(std::u16string_view given)
 {
     constexpr std::u16string_view raised = u"⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻ⁿ", plain = u"0123456789+-n";
     const CodePage& page = systemPage();
     const auto isHeld = [&](char16_t c) { return page.bytes[c] || c == 0; };
     const auto isDigit = [](char16_t c) { return c >= '0' && c <= '9'; };
-    std::u16string together;
-    if (hasForeignAccent(page, text))
-        text = together = withAccentsInLetters(text);
+    const std::u16string near = inNearLetters(page, given);
+    const std::u16string_view text = near;
     std::unordered_map<char16_t, std::u16string> spellings;
     std::u16string spelled;
     spelled.reserve(text.size());
@@ -343,7 +357,7 @@ std::string InCodePage(std::u16string_view text)
             i += power.size() - 1;
         } else if (isHeld(text[i])) {
             spelled += text[i];
-        } else if (!isAccentApart(text[i])) {  // dictionaries mark the stress of any letter
+        } else {
             const auto [known, isNew] = spellings.try_emplace(text[i]);
             if (isNew)
                 known->second = spelledOut(text[i]);
@@ -370,7 +384,6 @@ std::u16string TextOfFile(std::string_view bytes)
 {
     if (std::u16string text = textOfUtf16(bytes); !text.empty())
         return text;
-    constexpr char16_t unreadable = 0xFFFD;
     const std::u16string text = fromUtf8(bytes.substr(bytes.starts_with(utf8Mark) ? utf8Mark.size() : 0));
     return text.find(unreadable) == text.npos ? text : Wide(bytes);
 }
@@ -382,16 +395,10 @@ std::string InCodePage(uint32_t itsPage, std::string_view text)
     return itsPage == GetACP() || !isKnown(itsPage) ? std::string(text) : InCodePage(widen(loadPage(itsPage), text));
 }
 
-std::string WithNearLetters(std::string utf8)
+std::string WithNearLetters(std::string_view utf8)
 {
-    const CodePage& page = systemPage();
-    for (const auto& [letter, near] : nearLetters) {
-        const std::string from = toUtf8({&letter, 1}), to = toUtf8({&near, 1});
-        const bool isNeeded = page.bytes[letter] == 0 && page.bytes[near] != 0;
-        for (size_t at = 0; isNeeded && (at = utf8.find(from, at)) != utf8.npos; at += to.size())
-            utf8.replace(at, from.size(), to);
-    }
-    return utf8;
+    const std::u16string text = fromUtf8(utf8);
+    return text.find(unreadable) == text.npos ? toUtf8(inNearLetters(systemPage(), text)) : std::string(utf8);
 }
 
 std::string ForTextFile(std::string_view text)
