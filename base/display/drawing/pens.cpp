@@ -91,13 +91,27 @@ HBRUSH brushOfBitmap(HBITMAP bitmap)
     return brush;
 }
 
+// Dots of one colour, on paper as large as a pixel of the screen is there. The platform would enlarge a pattern of
+// eight pixels by itself, whatever the zoom.
+HBITMAP makeDots(const std::array<uint8_t, 16>& rows)
+{
+    const int dot = isPrinting() ? std::max((FmPXTtoCXT(2 * storeScreen.onePixelX) + 1) / 2, 1) : 1;
+    const int side = patternSide * std::max(dot, isPrinting() ? 2 : 1), stride = (side + 15) / 16 * 2;
+    std::vector<uint8_t> bits(size_t(stride * side));
+    for (int y = 0; y < side; y++)
+        for (int x = 0; x < side; x++)
+            if (rows[size_t(2 * (y / dot % patternSide))] >> (patternSide - 1 - x / dot % patternSide) & 1)
+                bits[size_t(y * stride + x / 8)] |= uint8_t(0x80 >> x % 8);
+    return CreateBitmap(side, side, 1, 1, bits.data());
+}
+
 HBRUSH makePatternBrush(int pattern, COLORREF foreground, COLORREF background)
 {
     if (pattern > PATTERN_LAST_STOCK)
         return CreateSolidBrush(background);
     // A monochrome brush takes the colours of the text and its background when it is used.
     if (std::array<uint8_t, 16> rows; (!storeScreen.systemColors || isPrinting()) && GetPatternBits(pattern, &rows))
-        return brushOfBitmap(CreateBitmap(patternSide, patternSide, 1, 1, rows.data()));
+        return brushOfBitmap(makeDots(rows));
 
     std::array<RGBQUAD, patternSide * patternSide> pixels;
     for (size_t i = 0; i < pixels.size(); i++) {

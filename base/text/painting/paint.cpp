@@ -31,9 +31,17 @@ bool showsFocusFrame(const TextLines& text)
 
 void drawBaseline(DRAWCTX* ctx, const RECT& area, int lineBottom)
 {
-    const RECT row = pixelsBetween({area.left, lineBottom - borderUnit(), area.right + borderUnit(), lineBottom});
-    if (DrawCtxSetPattern(ctx, baselinePattern, 0, 0xFFFFFF))
-        PatBlt(ctx->hdc, row.left, row.top, row.right - row.left, row.bottom - row.top, PATAND);
+    const RECT row = pixelsBetween({area.left, lineBottom, area.right + borderUnit(), lineBottom});
+    const int top = row.top - screenPixel();
+    if (!DrawCtxSetPattern(ctx, baselinePattern, 0, 0xFFFFFF))
+        return;
+    // On the screen dots belong to the page. On paper the line would show parts of two of their rows, which close up.
+    POINT before;
+    if (isPrinting())
+        SetBrushOrgEx(ctx->hdc, row.left, top, &before);
+    PatBlt(ctx->hdc, row.left, top, row.right - row.left, row.top - top, PATAND);
+    if (isPrinting())
+        SetBrushOrgEx(ctx->hdc, before.x, before.y, nullptr);
 }
 
 enum class Ground : bool { IsFilled, ToFill };
