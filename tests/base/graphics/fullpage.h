@@ -41,7 +41,9 @@ inline void fillPage(const ResourceBook& book)
 inline ResourceBytes streamOfPage(const ResourceBook& book)
 {
     book.enter();
-    return bytesIn(must(XferWritePage(PageAlone::No)));
+    ResourceBytes stream = bytesIn(must(XferWritePage(PageAlone::No)));
+    stream.resize(loadNumber<uint32_t>(stream.data()));  // its code page stands behind it, and may be missing
+    return stream;
 }
 
 // The stream says that it is as long as it is.

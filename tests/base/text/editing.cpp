@@ -408,7 +408,8 @@ TEST_CASE("a paste that fails or finds nothing keeps the selected text")
     book.set(*book.field, Property::MakeHotword, MAKELONG(4, 3));
     book.select(0, 7);
     book.input(FocusCommand::CopyText, 0);
-    const std::string stream = onClipboard(storeFormats.text);
+    std::string stream = onClipboard(storeFormats.text);
+    stream.resize(loadNumber<uint32_t>(stream.data()));  // its code page stands behind it, and may be missing
 
     CHECK(paste(book, CF_PALETTE) == Status::Ok);
     putOnClipboard(CF_TEXT, std::string(longestText, 'x'));

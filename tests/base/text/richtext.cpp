@@ -48,7 +48,7 @@ TEST_CASE("rich text is read into pieces")
         {R"({\rtf1 })", ""},
         {"no braces", "[]no braces"},
         {R"({\rtf1\b a\b0 b\B1 c\plain d\fs e}behind)", "[b]a[]b[b]c[12]d[1]e"},
-        {R"({\rtf1 a\~\_\|\:\-\'e9\{\\\tab\line\kpcr\rquote\par b})", "[]a -\xE9{\\\t\n\r\x92\r\nb"},
+        {R"({\rtf1 a\~\_\|\:\-\'e9\{\\\tab\line\kpcr\rquote\par b})", "[]a -\xE9{\\\t\r\n\r\x92\r\nb"},
         {R"({\rtf1 a{\*\xyz b{c\}}}\xyz12 d{\footnote e}{\field{\*\fldinst f}{\fldrslt g}}{\*\hotword h}i})", "[]adg"},
         {R"({\rtf1\i{{{{{{{\b a}}}}}}}b{}{{\ul c\ul0 d}}{\super e\sub f\up-2 g\dn0 h}})",
          "[bi]a[i]b[iu]c[i]d[i^]e[i_]fg[i]h"},
