@@ -110,17 +110,11 @@ struct Spot {
     int part = HTNOWHERE;
 };
 
-Spot spotUnder(HWND reported, POINT screen)
+// Labels and films leave the pointer to what they cover.
+Spot spotWithin(const Window& top, POINT screen, bool disabledToo)
 {
-    Window* top = ownWindow(reported);
-    if (!top || !top->has(WS_VISIBLE) || !contains(shownPlace(*top), screen))
-        top = topUnder(screen);
-    if (!top)
-        return {};
-    if (top->has(WS_DISABLED))
-        return {top, HTERROR};
     std::vector<HWND> all;
-    collectUnder(*top, screen, false, all);
+    collectUnder(top, screen, disabledToo, all);
     for (const HWND each : all)
         if (Window* w = ownWindow(each)) {
             const auto part = int(send(*w, WM_NCHITTEST, 0, packed(screen)));
@@ -128,6 +122,16 @@ Spot spotUnder(HWND reported, POINT screen)
                 return {w, part};
         }
     return {};
+}
+
+Spot spotUnder(HWND reported, POINT screen)
+{
+    Window* top = ownWindow(reported);
+    if (!top || !top->has(WS_VISIBLE) || !contains(shownPlace(*top), screen))
+        top = topUnder(screen);
+    if (!top)
+        return {};
+    return top->has(WS_DISABLED) ? Spot{top, HTERROR} : spotWithin(*top, screen, false);
 }
 
 void removeRaw(uint64_t serial)
@@ -477,10 +481,10 @@ HWND WindowFromPoint(POINT screen)
         return 0;
     const std::optional<HWND> told = desktopWindowAt(screen);
     const Window* const top = told ? ownWindow(*told) : topUnder(screen);
-    std::vector<HWND> all;
-    if (top && contains(shownPlace(*top), screen))
-        collectUnder(*top, screen, true, all);
-    return all.empty() ? 0 : all.front();
+    if (!top || !contains(shownPlace(*top), screen))
+        return 0;
+    const Spot spot = spotWithin(*top, screen, true);
+    return spot.window ? spot.window->id : 0;
 }
 
 bool TranslateMessage(const MSG* message)
