@@ -139,6 +139,8 @@ void waitInQt(Queue& queue, uint32_t after, uint32_t limit);
 void noteOnly();               // the same, but no procedure runs
 inline bool isNoting = false;  // the session's question waits, which windows answer at once
 bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);
+// The key has gone down in a menu: no window hears of its release.
+void keepReleaseBack(uint32_t key);
 POINT lastPointer();
 bool pressWaitsFor(HWND top);
 // A click on a control of a dialog, or a key that presses its button.

@@ -52,6 +52,10 @@ struct Click {
     POINT screen;
 } lastClick;
 
+// The window where a key has gone down. Where that has closed it, as Return does with a dialog, its release isn't meant
+// for the window behind.
+std::array<HWND, 256> pressedIn;
+
 enum class Outcome { Taken, NotWanted, Dropped };
 
 bool isMouse(uint32_t message) { return message >= WM_MOUSEFIRST && message <= WM_MOUSELAST; }
@@ -249,6 +253,11 @@ Outcome takeKey(Queue& queue, const Raw& raw, MSG* message, const Filter& filter
     const bool isForGone = in.isForStranger && !isStillThere(in.top) && !isStrangers(queue.active);
     if ((!isMeant || isForGone) && in.message != WM_KEYUP)
         return Outcome::Dropped;
+    const bool up = in.message == WM_KEYUP;
+    if (const HWND closed = up ? pressedIn.at(in.key) : 0; closed && !isStillThere(closed)) {
+        takeKeyChange(queue, in.key, false);
+        return Outcome::Dropped;
+    }
     Window* w = ownWindow(queue.focus);
     const bool system = in.message != WM_CHAR && (in.alt || !w || in.key == VK_F10);
     if (!w)
@@ -262,7 +271,6 @@ Outcome takeKey(Queue& queue, const Raw& raw, MSG* message, const Filter& filter
     if (!filter.wants(w->id, number))
         return Outcome::NotWanted;
 
-    const bool up = in.message == WM_KEYUP;
     const uint32_t scan = scanOf(in.key);
     const bool wasDown = up || in.again;
     const uint32_t details = 1 | (scan & 0xFF) << 16 | (scan & 0x100 ? 1u << 24 : 0) | (in.alt ? 1u << 29 : 0)
@@ -278,6 +286,8 @@ Outcome takeKey(Queue& queue, const Raw& raw, MSG* message, const Filter& filter
     if (remove) {
         removeRaw(raw.serial);
         takeKeyChange(queue, taken.key, !up);
+        if (!up)
+            pressedIn.at(taken.key) = topOf(*w).id;
     }
     if (callKeyboardHook(queue, remove ? HC_ACTION : HC_NOREMOVE, message->wParam, message->lParam))
         return Outcome::Dropped;
@@ -390,6 +400,8 @@ bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove)
             removeRaw(raw.serial);
     }
 }
+
+void keepReleaseBack(uint32_t key) { pressedIn.at(key) = HWND(-1); }
 
 bool pressWaitsFor(HWND top)
 {

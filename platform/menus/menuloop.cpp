@@ -232,6 +232,7 @@ void MenuLoop::release(POINT at)
 
 void MenuLoop::key(const MSG& m)
 {
+    keepReleaseBack(uint32_t(m.wParam));
     const bool again = m.lParam & 1 << 30;
     const size_t level = deepest();
     const int selected = levels[level].selected;
