@@ -110,6 +110,7 @@ struct MouseTracking {
     POINT pressPoint;
     uint32_t pressKeys = 0;
     uint32_t focusAbort = 0;  // what the text engine answered to the last move
+    uint32_t scrollTick = 0;  // when a held press has last scrolled the text
 };
 
 struct VIEWER {

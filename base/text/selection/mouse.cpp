@@ -74,6 +74,9 @@ DragEdge mouseDrag(CurrentText& text, POINT point)
         keepWithin(point.y, area.top, area.bottom - 1);
     else if (text.scrollsSideways())
         keepWithin(point.x, area.left + field.firstIndent, area.right - field.rightIndent);
+    // A line that shows in part comes into view with the next tick, however often the mouse moves until then.
+    if (const int partial = text.lastVisibleLine(); edge == DragEdge::Behind && partial < text.lineCount())
+        point.y = std::min<int>(point.y, text.lineTop(partial) - 1);
     text.caretFromPoint(point.x, point.y);
     if (drag.firstWord)
         growByWords(text);
@@ -234,13 +237,7 @@ uint32_t dragScrollStep(CurrentText& text, DragEdge edge)
         scrollBarRepeat(text);
     } else if (drag.going && (edge == DragEdge::Before || edge == DragEdge::Behind)) {
         edge == DragEdge::Before ? stepBack(text) : stepOn(text);
-        // A step of one line: following the mouse mustn't scroll a second time for a line that shows in part.
-        POINT point = drag.point;
-        if (const int partial = text.lastVisibleLine(); edge == DragEdge::Behind && partial < text.lineCount())
-            point.y = std::min<int>(point.y, text.lineTop(partial) - 1);
-        const POINT mouse = drag.point;
-        mouseDrag(text, point);
-        drag.point = mouse;
+        mouseDrag(text, drag.point);
     }
     return step.finish(false, 0);
 }

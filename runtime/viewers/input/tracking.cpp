@@ -477,6 +477,17 @@ bool tellList(FocusCommand request, VIEWER& viewer)
         && hitHasFocus(viewer) && goesOn;
 }
 
+// A selection that is dragged beyond its text, and a held scroll arrow, go on by lines that one can follow.
+bool isScrollDue(MouseTracking& mouse)
+{
+    constexpr uint32_t lineMilliseconds = 50;
+    const uint32_t now = GetTickCount();
+    if (now - mouse.scrollTick < lineMilliseconds)
+        return false;
+    mouse.scrollTick = now;
+    return true;
+}
+
 bool followText(FocusCommand request, VIEWER& viewer)
 {
     MouseTracking& mouse = viewer.mouse;
@@ -485,6 +496,8 @@ bool followText(FocusCommand request, VIEWER& viewer)
         return endPress(mouse);
     if (released)
         endPress(mouse);
+    if (request == FocusCommand::MouseTick && !isScrollDue(mouse))
+        return true;
 
     const ARG where = request == FocusCommand::MouseTick ? ARG(mouse.focusAbort) : packed(mouse.pressPoint);
     const std::optional<uint32_t> answer = SendFocusInput(request, where, mouse.pressKeys, viewer);
