@@ -10,6 +10,7 @@
 #include "base/store/books.h"
 #include "base/store/core.h"
 #include "base/store/sources.h"
+#include "base/store/textsteps.h"
 #include "base/tables/notice.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
@@ -17,15 +18,19 @@
 #include "platform/file.h"
 #include "platform/memory.h"
 
+#include <algorithm>
+
 namespace base {
 namespace {
 
-// Undo logs keep the records of deleted objects, which must not get into the file.
+// Undo logs keep the records of deleted objects, which must not get into the file. The steps of a text keep none: who
+// saves while he writes can take them back as before.
 void flushUndoLogs(const BookEntry& book)
 {
+    const auto isText = [](const UNDOENTRY& entry) { return isTextStep(entry.type); };
     std::vector<CDBTHREAD> handles;
     for (const THREADREC* thread : allThreads())
-        if (thread->book == &book && !thread->undo.entries.empty())
+        if (thread->book == &book && !std::ranges::all_of(thread->undo.entries, isText))
             handles.push_back(thread->handle);
     for (const CDBTHREAD handle : handles)
         if (THREADREC* const thread = findThread(handle))

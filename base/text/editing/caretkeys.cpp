@@ -19,6 +19,34 @@ bool isBlank(const StoredText& text, int position)
     return std::string_view(" \r\n\t").find(char(text.textCharAt(position))) != std::string_view::npos;
 }
 
+int wordBoundary(const StoredText& text, int position, Towards side)
+{
+    const int length = text.textLength();
+    const auto isLetter = [&](int at) {
+        return !isBlank(text, at) && !text.isTrailByte(at + 1) && !text.isTrailByte(at);
+    };
+    if (side == Towards::Left) {
+        while (position > 0 && isBlank(text, position - 1))
+            position--;
+        if (position > 0 && !isLetter(position - 1))
+            return charBefore(text, position);
+        while (position > 0 && isLetter(position - 1))
+            position--;
+        return position;
+    }
+
+    int end = position;
+    if (text.isTrailByte(end + 1))
+        end = charAfter(text, end);
+    else
+        while (end < length && isLetter(end))
+            end++;
+    int next = end;
+    while (next < length && isBlank(text, next))
+        next++;
+    return next == length && end > position ? end : next;
+}
+
 void moveCaret(CurrentText& text, int position, int line)
 {
     text.selection().caret = uint16_t(position);
@@ -26,18 +54,16 @@ void moveCaret(CurrentText& text, int position, int line)
     text.placeCaret(line);
 }
 
-void moveLeft(CurrentText& text, bool byWord)
+void moveLeft(CurrentText& text, Step step)
 {
-    const int caret = text.selection().caret;
-    const int position = byWord ? wordBoundary(text, caret, Towards::Left) : charBefore(text, caret);
+    const int position = stepFrom(text, text.selection().caret, Towards::Left, step);
     const int line = text.lineOfChar(position);
     moveCaret(text, text.cutsLines() ? std::min(position, text.lineTextEnd(line)) : position, line);
 }
 
-void moveRight(CurrentText& text, bool byWord)
+void moveRight(CurrentText& text, Step step)
 {
-    const int caret = text.selection().caret;
-    int position = byWord ? wordBoundary(text, caret, Towards::Right) : charAfter(text, caret);
+    int position = stepFrom(text, text.selection().caret, Towards::Right, step);
     // Over the rest of a paragraph, which a field without wrap hides.
     if (const int line = text.lineOfChar(position); text.cutsLines() && position > text.lineTextEnd(line))
         position = line + 1 < text.lineCount() ? text.nextLineStart(line) : text.lineTextEnd(line);
@@ -99,10 +125,10 @@ Status moveByKey(CurrentText& text, int key, Modifiers modifiers)
         moveEnd(text, modifiers.control);
         break;
     case VK_LEFT:
-        moveLeft(text, modifiers.control);
+        moveLeft(text, modifiers.step());
         break;
     case VK_RIGHT:
-        moveRight(text, modifiers.control);
+        moveRight(text, modifiers.step());
         break;
     default:
         moveByLine(text, key == VK_UP ? -1 : 1);
@@ -138,8 +164,8 @@ Status editKey(CurrentText& text, StoreMessage message, uint8_t code, Modifiers 
     text.selection().heldLeadByte = 0;
     if (text.textLength() == 0)
         return Status::Ok;
-    return code == VK_BACK  ? deleteBack(text)
-        : code == VK_DELETE ? deleteForward(text)
+    return code == VK_BACK  ? deleteAtCaret(text, Towards::Left, modifiers.step())
+        : code == VK_DELETE ? deleteAtCaret(text, Towards::Right, modifiers.step())
                             : moveByKey(text, code, modifiers);
 }
 
@@ -157,32 +183,11 @@ int charAfter(const StoredText& text, int position)
     return std::min(position + (isPair ? 2 : 1), text.textLength());
 }
 
-int wordBoundary(const StoredText& text, int position, Towards side)
+int stepFrom(const StoredText& text, int position, Towards side, Step step)
 {
-    const int length = text.textLength();
-    const auto isLetter = [&](int at) {
-        return !isBlank(text, at) && !text.isTrailByte(at + 1) && !text.isTrailByte(at);
-    };
-    if (side == Towards::Left) {
-        while (position > 0 && isBlank(text, position - 1))
-            position--;
-        if (position > 0 && !isLetter(position - 1))
-            return charBefore(text, position);
-        while (position > 0 && isLetter(position - 1))
-            position--;
-        return position;
-    }
-
-    int end = position;
-    if (text.isTrailByte(end + 1))
-        end = charAfter(text, end);
-    else
-        while (end < length && isLetter(end))
-            end++;
-    int next = end;
-    while (next < length && isBlank(text, next))
-        next++;
-    return next == length && end > position ? end : next;
+    return step == Step::Word   ? wordBoundary(text, position, side)
+        : side == Towards::Left ? charBefore(text, position)
+                                : charAfter(text, position);
 }
 
 }

@@ -17,18 +17,6 @@
 namespace base {
 namespace {
 
-// A paragraph's end is never taken apart.
-TextRange widenedSelection(const CurrentText& text)
-{
-    const TextRange selected = selectionRange(text);
-    if (selected.isEmpty() || textOf(text, {selected.to - 1, selected.to + 1}) != "\r\n")
-        return selected;
-    TEXTSELSTATE& state = text.selection();
-    ++(state.caret > state.anchor ? state.caret : state.anchor);
-    text.damageChars(selected.to - 1, selected.to + 1);
-    return selectionRange(text);
-}
-
 // The number of its bytes, the bytes, and their runs. 0 on failure.
 HGLOBAL selectionAsStream(const StoredText& text, TextRange range)
 {
@@ -74,6 +62,17 @@ Status removeAsStep(CurrentText& text, TextRange range, TextStep step)
 
 }
 
+TextRange widenedSelection(const CurrentText& text)
+{
+    const TextRange selected = selectionRange(text);
+    if (selected.isEmpty() || textOf(text, {selected.to - 1, selected.to + 1}) != "\r\n")
+        return selected;
+    TEXTSELSTATE& state = text.selection();
+    ++(state.caret > state.anchor ? state.caret : state.anchor);
+    text.damageChars(selected.to - 1, selected.to + 1);
+    return selectionRange(text);
+}
+
 Status copySelection(const CurrentText& text) { return copyToClipboard(text, widenedSelection(text)); }
 
 Status cutSelection(CurrentText& text)
@@ -88,7 +87,8 @@ Status cutSelection(CurrentText& text)
 Status clearSelection(CurrentText& text)
 {
     const TextRange selected = widenedSelection(text);
-    return selected.isEmpty() ? deleteForward(text) : removeAsStep(text, selected, TextStep::Clear);
+    return selected.isEmpty() ? deleteAtCaret(text, Towards::Right, Step::Character)
+                              : removeAsStep(text, selected, TextStep::Clear);
 }
 
 }

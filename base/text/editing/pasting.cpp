@@ -114,7 +114,7 @@ Status pasteCommand(CurrentText& text, const PASTEINFO* request)
     const OpenedClipboard clipboard(storeContext.instance->window);
     if (!clipboard)
         return Status::ClipboardFailed;
-    const TextRange selected = selectionRange(text);
+    const TextRange selected = replacedSelection(text);
     const uint32_t format = chooseFormat(request ? request->format : 0);
     const HANDLE data = GetClipboardData(formatOnClipboard(format));
     const AtExit repaint([&] { text.damageAll(); });
@@ -122,12 +122,11 @@ Status pasteCommand(CurrentText& text, const PASTEINFO* request)
         return showCaretAt(text, selected.from);
 
     endTyping(text);
-    TRY(undoSnapshot(text, TextStep::Paste));
-    const WithoutUndo oneStep;
     const AtExit restoreCursor([before = SetCursor(LoadCursor(0, IDC_WAIT))] { SetCursor(before); });
-    Result<int> inserted = paste(text, selected, format, data);
-    if (inserted && text.field().singleLine)
-        inserted = cutToFirstLine(text, selected.from, *inserted);
+    const Result<int> inserted = undoOnceDone(text, TextStep::Paste, [&]() -> Result<int> {
+        TRY_SET(const int count, paste(text, selected, format, data));
+        return text.field().singleLine ? cutToFirstLine(text, selected.from, count) : count;
+    });
     text.mergeRuns();
     text.markLayoutStale();
     // What is typed next looks like what has come.

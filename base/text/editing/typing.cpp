@@ -106,13 +106,13 @@ RunFormat formatForTyping(const StoredText& text, TextRange selected)
     return format;
 }
 
-Status deleteCharacter(CurrentText& text, TextRange character)
+Status deleteNext(CurrentText& text, TextRange range)
 {
-    if (character.isEmpty())
+    if (range.isEmpty())
         return Status::Ok;
     TRY(undoSnapshot(text, TextStep::Typing));
-    const RunFormat format = formatForRange(text, character);
-    TRY(clearRange(text, character));
+    const RunFormat format = formatForRange(text, range);
+    TRY(clearRange(text, range));
     if (text.isFocusField()) {
         text.selection().hotword = format.hotword;
         text.selection().hotwordCached = true;
@@ -123,7 +123,7 @@ Status deleteCharacter(CurrentText& text, TextRange character)
 Status deleteSelection(CurrentText& text)
 {
     TRY(undoSnapshot(text, TextStep::Typing));
-    return clearRange(text, selectionRange(text));
+    return clearRange(text, widenedSelection(text));
 }
 
 }
@@ -133,6 +133,14 @@ TextRange selectionRange(const CurrentText& text)
     const uint32_t both = text.getSelection();
     const auto inText = [&](int position) { return std::min(position, text.textLength()); };
     return {inText(std::min(LOWORD(both), HIWORD(both))), inText(std::max(LOWORD(both), HIWORD(both)))};
+}
+
+TextRange replacedSelection(const CurrentText& text)
+{
+    TextRange selected = selectionRange(text);
+    if (!selected.isEmpty() && textOf(text, {selected.to - 1, selected.to + 1}) == "\r\n")
+        selected.to--;
+    return selected;
 }
 
 void endTyping(StoredText& text)
@@ -155,10 +163,13 @@ Status typeChar(CurrentText& text, std::string_view character)
         if (fontAdded)
             BookFontRelease(font);
     });
-    const TextRange selected = selectionRange(text);
+    const TextRange selected = replacedSelection(text);
     const RunFormat format = formatForTyping(text, selected);
     if (!checkFit(text, bytes, selected, format.font))
         return Status::Ok;
+    // Before the step of undo, which would take the place of the last one.
+    if (text.textLength() - selected.length() + int(bytes.size()) > longestText)
+        return Status::TextTooLong;
 
     if (bytes.ends_with('\n'))
         undoEndParagraph();
@@ -168,18 +179,13 @@ Status typeChar(CurrentText& text, std::string_view character)
     return Status::Ok;
 }
 
-Status deleteBack(CurrentText& text)
+Status deleteAtCaret(CurrentText& text, Towards side, Step step)
 {
     const TextRange selected = selectionRange(text);
-    return selected.isEmpty() ? deleteCharacter(text, {charBefore(text, selected.from), selected.from})
-                              : deleteSelection(text);
-}
-
-Status deleteForward(CurrentText& text)
-{
-    const TextRange selected = selectionRange(text);
-    return selected.isEmpty() ? deleteCharacter(text, {selected.from, charAfter(text, selected.from)})
-                              : deleteSelection(text);
+    if (!selected.isEmpty())
+        return deleteSelection(text);
+    const int other = stepFrom(text, selected.from, side, step);
+    return deleteNext(text, {std::min(other, selected.from), std::max(other, selected.from)});
 }
 
 Status clearRange(CurrentText& text, TextRange range)

@@ -148,13 +148,6 @@ std::optional<TextWork> workFor(Message message, const ARG& first, const ARG& se
     }
 }
 
-bool comesFromUser(Message message)
-{
-    using enum StoreMessage;
-    constexpr Message input[] = {Character, KeyDown, PasteText, MouseDown, MouseMove, MouseUp, DoubleClick};
-    return std::ranges::count(input, message) != 0;
-}
-
 // A text that can't be edited is clicked like a button, but not by its scroll bar.
 bool isClicked(OP field)
 {
@@ -171,10 +164,6 @@ Result<ARG> doTextWork(OP field, Message message, const TextWork& work, ARG firs
     const bool clicked = message == Message::MouseUp && !(second & MK_LBUTTON) && isClicked(field);
     const WithLayout layout = message == Message::DeleteRange ? WithLayout::No : WithLayout::Yes;
     const Result<ARG> done = workOnText(field, layout, uint16_t(message), work);
-    if (!done && comesFromUser(message)) {
-        wwUndoEndGroup();
-        UndoFlush(nullptr);
-    }
     // Last, for its script may do anything to the field.
     if (done && clicked)
         ScriptedObjNotifyRuntime(field, ScriptMessage::ButtonClick, first, LOWORD(second));

@@ -21,8 +21,10 @@ enum class TextStep : uint16_t {
     InsertGraphic = 65,
 };
 
-// Before the change; a failure refuses it. Typing joins the step before it, until the group is ended.
+// Before the change; a failure refuses it. Typing joins the step before it, until a pause or the end of the group.
 Status undoSnapshot(const StoredText& text, TextStep step);
+// For a change that leaves the text as it was when it fails: what could be undone before stays then.
+Result<int> undoOnceDone(const StoredText& text, TextStep step, const std::function<Result<int>()>& change);
 void wwUndoEndGroup();
 // There is one step of undo, and one more letter after it makes that final: it must not cost the user pages. But one
 // that began by typing over words goes on, for these come back only by it.

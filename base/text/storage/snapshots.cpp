@@ -16,6 +16,7 @@
 #include "base/text/inner/runstream.h"
 #include "common/guards.h"
 #include "platform/memory.h"
+#include "platform/process.h"
 
 namespace base {
 namespace {
@@ -26,7 +27,7 @@ struct SnapshotHead {
 
 struct SnapshotStep : UndoData {
     TextSnapshot snapshot;
-    bool isTypedOn = false;  // what is typed next belongs to it
+    std::optional<uint32_t> typedAt;  // what is typed next belongs to it, until a pause
 };
 
 // Null while nothing is recorded.
@@ -37,17 +38,30 @@ THREADREC* undoThread()
     return suspended ? nullptr : storeContext.notingThread();
 }
 
+// Answers whose log gets the step; null while nothing is recorded.
+THREADREC* noteEdit(const StoredText& text)
+{
+    touch(&text.field());
+    touch(text.holder());
+    THREADREC* const thread = undoThread();
+    if (thread)
+        noteWorkOfUser(text.holder());
+    return thread;
+}
+
 SnapshotStep* lastStep(THREADREC& thread)
 {
     auto& entries = thread.undo.entries;
     return entries.empty() ? nullptr : dynamic_cast<SnapshotStep*>(entries.back().data.get());
 }
 
+// Who takes back what he has typed means some words, not an hour's work.
 bool joinsLastStep(const StoredText& text, THREADREC& thread, TextStep step)
 {
+    constexpr uint32_t pauseMilliseconds = 2000;
     const SnapshotStep* const last = lastStep(thread);
-    return last && last->isTypedOn && !thread.undo.groupIsNew && step == TextStep::Typing
-        && thread.undo.entries.back().id == text.field().id;
+    return last && last->typedAt && GetTickCount() - *last->typedAt < pauseMilliseconds && !thread.undo.groupIsNew
+        && step == TextStep::Typing && thread.undo.entries.back().id == text.field().id;
 }
 
 // The client hears of the entry before it has its snapshot, and may do away with it.
@@ -121,26 +135,37 @@ void loadPictures(const StoredText& text)
 
 Status undoSnapshot(const StoredText& text, TextStep step)
 {
-    touch(&text.field());
-    touch(text.holder());
-    THREADREC* const thread = undoThread();
+    THREADREC* const thread = noteEdit(text);
     if (!thread)
         return Status::Ok;
-    noteWorkOfUser(text.holder());
-    if (joinsLastStep(text, *thread, step))
-        return Status::Ok;
-    TRY_SET(TextSnapshot snapshot, writeSnapshot(text));
-    TRY(recordStep(text, *thread, UndoType(step), std::move(snapshot), UndoRecordChange));
-    if (SnapshotStep* const last = lastStep(*thread))
-        last->isTypedOn = step == TextStep::Typing;
+    if (!joinsLastStep(text, *thread, step)) {
+        TRY_SET(TextSnapshot snapshot, writeSnapshot(text));
+        TRY(recordStep(text, *thread, UndoType(step), std::move(snapshot), UndoRecordChange));
+    }
+    if (SnapshotStep* const last = lastStep(*thread); last && step == TextStep::Typing)
+        last->typedAt = GetTickCount();
     return Status::Ok;
+}
+
+Result<int> undoOnceDone(const StoredText& text, TextStep step, const std::function<Result<int>()>& change)
+{
+    THREADREC* const thread = noteEdit(text);
+    const CDBTHREAD handle = thread ? thread->handle : CDBTHREAD();
+    TRY_SET(TextSnapshot before, writeSnapshot(text));
+    TRY_SET(const int done, [&] {
+        const WithoutUndo oneStep;
+        return change();
+    }());
+    if (thread && findThread(handle))
+        TRY(recordStep(text, *thread, UndoType(step), std::move(before), UndoRecordChange));
+    return done;
 }
 
 void wwUndoEndGroup()
 {
     THREADREC* const thread = storeContext.notingThread();
     if (SnapshotStep* const last = thread ? lastStep(*thread) : nullptr)
-        last->isTypedOn = false;
+        last->typedAt.reset();
 }
 
 void undoEndParagraph()
