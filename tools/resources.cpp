@@ -299,11 +299,13 @@ private:
             }
         if (text.size() == 1 && isalnum(uint8_t(text[0])))
             return key | size_t(toupper(text[0]));
+        if (text == "Esc")
+            return key | 0x1B;
         int number = 0;
         if (!text.starts_with('F')
             || std::from_chars(text.data() + 1, text.data() + text.size(), number).ptr != text.data() + text.size()
             || number < 1 || number > 24)
-            complain("a letter, a digit or F1 to F24 is expected, with Ctrl+, Shift+ and Alt+ in this order");
+            complain("a letter, a digit, Esc or F1 to F24 is expected, with Ctrl+, Shift+ and Alt+ in this order");
         return key | size_t(0x6F + number);
     }
 

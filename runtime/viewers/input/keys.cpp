@@ -50,6 +50,8 @@ bool wantsKeysFirst(VIEWER& viewer)
 
 // The key that is on its way has come to a text.
 bool isTyped = false;
+// Return has gone down, and no script has kept it. Its character may still be kept.
+bool isReturnFree = false;
 
 void deliver(FocusCommand request, const Key& key, VIEWER& viewer)
 {
@@ -88,7 +90,8 @@ bool isDeliveredByKeyDown(const Key& key)
 
 void character(const Key& key, VIEWER& viewer)
 {
-    if (key.code == ' ' && viewer.focus.objectClass == ObjectClass::Button)
+    const bool isReturn = std::exchange(isReturnFree, false) && key.code == '\r';
+    if ((key.code == ' ' || isReturn) && viewer.focus.objectClass == ObjectClass::Button)
         KeyboardClickButton(viewer);
     else if (!isDeliveredByKeyDown(key))
         deliver(FocusCommand::Character, key, viewer);
@@ -96,6 +99,7 @@ void character(const Key& key, VIEWER& viewer)
 
 void keyDown(const Key& key, VIEWER& viewer)
 {
+    isReturnFree = key.code == VK_RETURN;
     if (isDeliveredByKeyDown(key) && key.control)
         deliver(FocusCommand::Character, key, viewer);
     else if (key.code == VK_TAB)
