@@ -450,8 +450,9 @@ void LetUserLook(HWND window)
 {
     forgetInputOf(window);
     const bool isOwn = originOfDialogs().empty();
+    // A letter that he types into a text asks for nothing, and the next ones are no answer.
     const bool isTyping = last.kind == Act::Letter && now() - last.when < restFromText;
-    if (!isOwn || !hasAsked())
+    if (!isOwn || isTyping || !hasAsked())
         arrival = {window, now(), isOwn && isTyping ? restFromText : shortRest};
 }
 
