@@ -346,7 +346,8 @@ void run(const Source& statement, const std::vector<Source>& quoted)
             // Nobody is here who could have cancelled anything else.
             if (lastFailure == uint16_t(Outcome::Cancel))
                 failForPicture(statement);
-            if (lastFailure > uint16_t(Outcome::Answered))  // commands for files above all only note failures
+            // Commands for files above all only note failures. That a clip was closed already is none.
+            if (lastFailure > uint16_t(Outcome::Answered) && Status(lastFailure) != Status::MediaNotOpen)
                 tell(line, "warning: this has left " + lastErrorText());
         }
         for (const Source& script : quoted)
