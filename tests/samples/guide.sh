@@ -145,3 +145,6 @@ fi
 # A script of 3000 lines.
 { echo "script of this page ="; echo "| to handle a"; for n in {1..3000}; do echo "|   x = $n"; done; echo "| end"; } > "$work/long.txt"
 timeout 60 "$programs/makebook" "$work/long.vlk" "$work/long.txt"
+sed -i 's/x = 3000$/x = = 3000/' "$work/long.txt"
+said=$(timeout 60 "$programs/makebook" "$work/long.vlk" "$work/long.txt" 2>&1) && exit 1
+[[ $said == "$work/long.txt:3002: at '=': Syntax error."* ]]

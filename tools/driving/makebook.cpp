@@ -263,13 +263,18 @@ Source withVariables(const Source& statement)
 // The texts between quotation marks, with the lines on which they stand.
 Source quotedIn(const Source& statement)
 {
-    static const std::regex quoted("\"((?:[^\"]|\"\")*)\"");
-    static const std::regex doubled("\"\"");
     Source texts;
-    for (size_t at = 0; at < statement.lines.size(); at++) {
-        const std::string line = withStraightQuotes(statement.lines[at]);
-        for (const std::smatch& text : matches(line, quoted))
-            texts.add(std::regex_replace(text[1].str(), doubled, "\""), statement.numbers[at]);
+    for (size_t n = 0; n < statement.lines.size(); n++) {
+        const std::string line = withStraightQuotes(statement.lines[n]);
+        for (size_t at = line.find('"'); at != line.npos; at = line.find('"', at)) {
+            std::string text;
+            for (at++; at < line.size() && (line[at] != '"' || line.compare(at, 2, "\"\"") == 0); at++) {
+                at += line[at] == '"';
+                text += line[at];
+            }
+            texts.add(text, statement.numbers[n]);
+            at = std::min(at + 1, line.size());
+        }
     }
     return texts;
 }
