@@ -25,18 +25,15 @@ int COMMONDLGinstallClass(HWND owner, char* path, uint32_t size)
     char name[MAX_PATH + 1] = "";
     OPENFILENAME request{
         .hwndOwner = owner,
-        .hInstance = GetRuntimeLocalizedDLL(),
         .lpstrFilter = filter.c_str(),
         .lpstrFile = path,
         .nMaxFile = size,
         .lpstrFileTitle = name,
         .nMaxFileTitle = sizeof name,
         .lpstrTitle = title.c_str(),
-        .Flags = OFN_HIDEREADONLY | OFN_SHOWHELP | OFN_ENABLEHOOK | OFN_FILEMUSTEXIST | OFN_SHAREAWARE | OFN_EXPLORER
-            | OFN_ENABLESIZING,
+        .Flags = OFN_SHOWHELP | OFN_ENABLEHOOK | OFN_FILEMUSTEXIST,
         .lpstrDefExt = extension.c_str(),
         .lpfnHook = DefHelpHook32,
-        .lpTemplateName = "IDD_COMMON_OPENSAVE",
     };
     return BRIS_GetOpenFileName(&request) && *name;
 }

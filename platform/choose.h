@@ -25,10 +25,9 @@ struct OPENFILENAME {
     const char* lpTemplateName = nullptr;
 };
 
-constexpr uint32_t OFN_OVERWRITEPROMPT = 2, OFN_HIDEREADONLY = 4, OFN_NOCHANGEDIR = 8, OFN_SHOWHELP = 0x10,
-                   OFN_ENABLEHOOK = 0x20, OFN_ENABLETEMPLATE = 0x40, OFN_ALLOWMULTISELECT = 0x200,
-                   OFN_PATHMUSTEXIST = 0x800, OFN_FILEMUSTEXIST = 0x1000, OFN_SHAREAWARE = 0x4000,
-                   OFN_EXPLORER = 0x80000, OFN_ENABLESIZING = 0x800000;
+// The folder becomes the current one, unless OFN_NOCHANGEDIR says otherwise. Flags that aren't here mean nothing.
+constexpr uint32_t OFN_OVERWRITEPROMPT = 2, OFN_NOCHANGEDIR = 8, OFN_SHOWHELP = 0x10, OFN_ENABLEHOOK = 0x20,
+                   OFN_ENABLETEMPLATE = 0x40, OFN_ALLOWMULTISELECT = 0x200, OFN_FILEMUSTEXIST = 0x1000;
 // CommDlgExtendedError
 constexpr uint32_t CDERR_MEMALLOCFAILURE = 9, CDERR_MEMLOCKFAILURE = 10;
 

@@ -1,6 +1,6 @@
 // What callers and hooks of the common dialogs need beyond choose.h.
 //
-// They are ordinary dialogs. A caller's template is the whole dialog and places the
+// Those for colours and fonts are ordinary dialogs. A caller's template is the whole dialog and places the
 // controls below by their numbers: what it leaves out is not missed, what it adds
 // belongs to the hook. The hook gets WM_INITDIALOG, with the request's address, when the
 // controls are filled, and every later message before the dialog; non-zero means done.
@@ -18,14 +18,11 @@ constexpr uint32_t CDERR_INITIALIZATION = 2, CDERR_FINDRESFAILURE = 6, CDERR_NOH
                    FNERR_SUBCLASSFAILURE = 0x3001, FNERR_INVALIDFILENAME = 0x3002, FNERR_BUFFERTOOSMALL = 0x3003,
                    CDERR_DIALOGFAILURE = 0xFFFF;
 
-// Files. The folder on show is the current one of the process; it stays so when a file is
-// chosen, unless OFN_NOCHANGEDIR says otherwise. The command IDABORT ends the dialog with
-// the request as the hook has left it: as chosen when its lParam is not 0.
-constexpr int IDC_FILENAME = 1152, IDC_FILENAMELABEL = 1090, IDC_FILELIST = 1120, IDC_FOLDERLIST = 1121,
-              IDC_FOLDERNAME = 1088, IDC_FILETYPE = 1136, IDC_FILETYPELABEL = 1089, IDC_DRIVE = 1137,
-              IDC_READONLY = 1040;
-// A file that can't be written is refused.
-constexpr uint32_t OFN_NOREADONLYRETURN = 0x8000;
+// Files. The dialog is Qt's, or the desktop's own. What a caller's template has stands below its files: buttons, edits,
+// combo boxes and labels. They belong to a dialog that doesn't show by itself, with the hook as its procedure:
+// WM_INITDIALOG, with the request's address, may change what the request says.
+// A file that can't be written is refused. A folder is asked for, not a file.
+constexpr uint32_t OFN_NOREADONLYRETURN = 0x8000, OFN_CHOOSEFOLDER = 0x40000000;
 
 struct NMHDR {
     HWND hwndFrom = 0;
@@ -33,17 +30,18 @@ struct NMHDR {
     int code = 0;
 };
 
-// lParam of the WM_NOTIFY that hooks get with OFN_EXPLORER.
+// lParam of the WM_NOTIFY that the hook gets.
 struct OFNOTIFY {
     NMHDR hdr;
     OPENFILENAME* lpOFN = nullptr;
 };
 
-// At CDN_FILEOK the request holds the answer; a hook that answers non-zero refuses it.
+// The request's path is what is selected, typed or chosen. A hook that answers non-zero refuses the choice at CDN_FILEOK,
+// and at CDN_NAMETYPED takes what is typed as it stands, though it may be no file's name.
 constexpr int CDN_INITDONE = -601, CDN_SELCHANGE = -602, CDN_FOLDERCHANGE = -603, CDN_HELP = -605, CDN_FILEOK = -606,
-              CDN_TYPECHANGE = -607;
+              CDN_TYPECHANGE = -607, CDN_NAMETYPED = -620;
 
-// Folders. Their list is the window of class "SysTreeView32".
+// Folders. The dialog is the same one.
 using BFFCALLBACK = int (*)(HWND dialog, uint32_t notice, LPARAM argument, LPARAM data);
 
 struct BROWSEINFO {

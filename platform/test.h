@@ -27,6 +27,13 @@ struct TestQuestion {
     HMENU menu = 0;  // that pops up
 };
 
+// A dialog for files or folders, as it shows. All in UTF-8.
+struct TestFileDialog {
+    std::string title, name, type;
+    std::vector<std::string> files;  // folders too
+    HWND added = 0;                  // the dialog with its caller's controls
+};
+
 #pragma GCC visibility push(default)
 
 // Asked before a message box or a pop-up menu shows. Answers in the user's place
@@ -34,6 +41,8 @@ struct TestQuestion {
 // function: all show. The function before.
 using TestAnswers = std::function<std::optional<int>(const TestQuestion&)>;
 TestAnswers TestAnswer(TestAnswers function);
+// The one that is open. Keys of tests go there, too.
+std::optional<TestFileDialog> TestLookAtFiles();
 
 // Lets the n-th allocation from now on fail: heaps, global blocks and slots. 0:
 // none.

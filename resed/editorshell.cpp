@@ -35,14 +35,11 @@ int runFileDialog(bool (*dialog)(OPENFILENAME*), OPENFILENAME request, std::stri
     CopyText(path, sizeof path, name);
     std::ranges::replace(filter, '|', '\0');
     filter += '\0';
-    request.hInstance = thisModule();
-    request.lpTemplateName = "#100";
     request.lpstrFilter = filter.c_str();
     request.nFilterIndex = filterIndex ? *filterIndex : 1;
     request.lpstrFile = path;
     request.nMaxFile = sizeof path;
     request.lpstrInitialDir = *folder ? folder : nullptr;
-    request.Flags |= OFN_ENABLETEMPLATE | OFN_HIDEREADONLY | OFN_SHAREAWARE;
     if (!dialog(&request))
         return 0;
     CopyText(folder, pathSize, {path, request.nFileOffset});

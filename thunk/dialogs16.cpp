@@ -19,19 +19,6 @@ bool saves(DialogFunction function)
     return function == DialogFunction::Save || function == DialogFunction::ExplorerSave;
 }
 
-void chooseLayout(OPENFILENAME& request, const Dialog16& record)
-{
-    const bool named = record.extended && !record.templateName.empty();
-    request.hInstance = GetRuntimeLocalizedDLL();
-    request.lpTemplateName = named ? record.templateName.c_str() : "DFLTOPENSAVE_TMPL";
-    if (record.function == DialogFunction::Open || record.function == DialogFunction::Save)
-        request.Flags |= OFN_ENABLETEMPLATE;
-    else
-        request.Flags |= OFN_EXPLORER | OFN_ENABLESIZING;
-    if (record.function == DialogFunction::ExplorerOpen)
-        request.Flags &= ~OFN_ENABLETEMPLATE;
-}
-
 FileCode failure(uint32_t error)
 {
     return error > 0 && error < CDERR_MEMALLOCFAILURE ? FILE_BAD_REQUEST : fileCodeOfDialogError(error);
@@ -55,15 +42,18 @@ bool runFileDialog16(Dialog16* record)
                          .nMaxFile = longestPath + 1,
                          .lpstrInitialDir = record->initialFolder.c_str(),
                          .lpstrTitle = record->title.c_str(),
-                         .Flags =
-                             OFN_HIDEREADONLY | (saving ? OFN_OVERWRITEPROMPT | OFN_PATHMUSTEXIST : OFN_FILEMUSTEXIST),
+                         .Flags = saving ? OFN_OVERWRITEPROMPT : OFN_FILEMUSTEXIST,
                          .lpstrDefExt = extension.c_str()};
     if (record->extended) {
-        request.Flags = record->flags | OFN_ENABLEHOOK;
+        request.Flags = (record->flags | OFN_ENABLEHOOK) & ~OFN_ENABLETEMPLATE;
         request.lCustData = reinterpret_cast<LPARAM>(record);
         request.lpfnHook = record->kind == HookKind::Preview ? thunk::previewHook : thunk::kindHook;
     }
-    chooseLayout(request, *record);
+    if (record->extended && !record->templateName.empty() && record->function != DialogFunction::ExplorerOpen) {
+        request.Flags |= OFN_ENABLETEMPLATE;
+        request.hInstance = GetRuntimeLocalizedDLL();
+        request.lpTemplateName = record->templateName.c_str();
+    }
 
     if (!(saving ? GetSaveFileName : GetOpenFileName)(&request)) {
         record->result = failure(CommDlgExtendedError());

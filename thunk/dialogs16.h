@@ -70,7 +70,7 @@ struct Dialog16 {
 
 // Whether the result is 1.
 bool runFileDialog16(Dialog16* record);
-// Turns an open dialog into one that ends with the current folder.
+// As a hook it turns an open dialog into one for folders.
 intptr_t zCDHookProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam);
 
 #pragma GCC visibility pop

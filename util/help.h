@@ -28,6 +28,7 @@ bool CxtHelpShowHelp(HWND window);
 bool CxtHelpShowContextHelp(HWND window, uint16_t id, uint16_t word);
 // The window message by which controls ask their frame for help.
 uint32_t CxtHelpGetGlobalHelpMsg();
+bool isHelpThere();
 // The Help button of a dialog is gray while there is no help file.
 void grayMissingHelp(HWND dialog);
 // For the hooks of common dialogs. 1: the message was that of the Help button.

@@ -55,9 +55,11 @@ bool CxtHelpShowContextHelp(HWND window, uint16_t id, uint16_t word)
 
 uint32_t CxtHelpGetGlobalHelpMsg() { return RegisterWindowMessage("VLM_CONTEXT_HELP"); }
 
+bool isHelpThere() { return isFileThere(placed(helpFileName())); }
+
 void grayMissingHelp(HWND dialog)
 {
-    if (isFileThere(placed(helpFileName())))
+    if (isHelpThere())
         return;
     for (const int id : {int{helpButton}, int{helpButtonOfCommonDialogs}})
         EnableWindow(GetDlgItem(dialog, id), false);

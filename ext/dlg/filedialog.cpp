@@ -48,8 +48,7 @@ std::string chooseFiles(const char* title, const char* name, const char* folder,
                          .nMaxFile = longestSelection,
                          .lpstrInitialDir = start.c_str(),
                          .lpstrTitle = title,
-                         .Flags = OFN_EXPLORER | OFN_ALLOWMULTISELECT | OFN_FILEMUSTEXIST | OFN_SHAREAWARE
-                             | OFN_HIDEREADONLY};
+                         .Flags = OFN_ALLOWMULTISELECT | OFN_FILEMUSTEXIST};
     if (!BRIS_GetOpenFileName(&request))
         return "";
     lastFilterIndex = hasFilter ? int(request.nFilterIndex) : 0;

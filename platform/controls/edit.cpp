@@ -2,10 +2,10 @@
 // window's procedure first; then the editor inside gets it.
 
 #include "platform/clipboard.h"
+#include "platform/codepage.h"
 #include "platform/desktoplook.h"
 #include "platform/inner/control.h"
 #include "platform/inner/editor.h"
-#include "platform/inner/filenames.h"
 #include "platform/inner/font.h"
 #include "platform/inner/tree.h"
 #include "platform/inner/wide.h"
@@ -254,7 +254,7 @@ void Edit::paste()
 {
     if (!IsClipboardFormatAvailable(CF_TEXT))
         return;
-    std::string text = pastedText(QGuiApplication::clipboard()->text());
+    std::string text = InCodePage(QGuiApplication::clipboard()->text().toStdU16String());
     if (!text.empty())
         insertByUser(std::move(text));
 }

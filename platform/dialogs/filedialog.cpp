@@ -1,496 +1,313 @@
-// The dialogs for opening and saving a file.
-//
-// While one is open:
-// - The folder on show is the current folder of the process.
-// - The name box decides; the lists only write into it.
+// The dialogs for opening and saving a file: what the user may choose there, and how the caller gets it.
 
 #include "platform/file.h"
+#include "platform/inner/callerspane.h"
 #include "platform/inner/commondialog.h"
-#include "platform/inner/control.h"
-#include "platform/inner/dialog.h"
-#include "platform/inner/file.h"
+#include "platform/inner/filechooser.h"
 #include "platform/inner/filenames.h"
 #include "platform/inner/path.h"
-#include "platform/input.h"
+#include "platform/inner/thread.h"
+#include "platform/inner/wide.h"
 #include "platform/module.h"
-
-#include "common/guards.h"
+#include "platform/process.h"
 #include "platform/separators.h"
 
+#include <QDialogButtonBox>
+#include <QGridLayout>
+#include <QLineEdit>
 #include <QMimeDatabase>
+#include <QPushButton>
 #include <QStandardPaths>
-
-#include <ranges>
 
 namespace platform {
 namespace {
 
-// The style of the list of files is filled in.
-constexpr const char* layout = R"(dialog 0 0 340 174 "" style=0x80C800C0 font=8,"MS Shell Dlg"
-static   1090   7   7 130   8 "File &Name:"
-edit     1152   7  17 130  13 "" style=0x10080
-listbox  1120   7  33 130 106 "" style=0x%x
-static   -1   145   7 130   8 "&Directories:"
-static   1088 145  20 130   8 "" style=0x8C
-listbox  1121 145  33 130 106 "" style=0x210151
-static   1089   7 144 130   8 "List Files of &Type:"
-combobox 1136   7 154 130  13 "" style=0x210003
-static   -1   145 144 130   8 "Dri&ves:"
-combobox 1137 145 154 130  13 "" style=0x210003
-button   1    283  17  50  14 "OK" style=0x30001
-button   2    283  34  50  14 "Cancel" style=0x10000
-button   1038 283  55  50  14 "&Help" style=0x10000
-button   1040 283  75  52  10 "&Read Only" style=0x10003
-)";
-constexpr uint32_t fileListStyle = WS_VSCROLL | WS_TABSTOP | LBS_NOTIFY | LBS_NOINTEGRALHEIGHT;
-
 enum class Purpose { Open, Save };
 
-bool hasWildcards(std::string_view name) { return name.find_first_of("*?") != name.npos; }
-bool exists(std::string_view path) { return GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES; }
-size_t nameOffset(std::string_view path) { return FindLastSeparator(path) + 1; }
+struct Type {
+    QString shown;  // "Books (*.vlk *.sbk)"
+    QStringList patterns;
+    QString extension;  // ".vlk"; "" of "*.*"
+};
 
-// Of its dot; npos without one.
-size_t extensionOffset(std::string_view path)
+std::vector<Type> typesOf(const char* filter)
 {
-    const size_t dot = path.rfind('.');
-    return dot != path.npos && dot >= nameOffset(path) ? dot : path.npos;
-}
-
-// Parts without the blanks around them; empty ones are left out.
-std::vector<std::string> split(std::string_view text, char separator)
-{
-    std::vector<std::string> parts;
-    for (const auto range : std::views::split(text, separator)) {
-        const std::string_view part(range.begin(), range.end());
-        if (const size_t first = part.find_first_not_of(' '); first != part.npos)
-            parts.emplace_back(part.substr(first, part.find_last_not_of(' ') + 1 - first));
+    std::vector<Type> types;
+    for (const char* name = filter; name && *name;) {
+        const std::string patterns = name + std::string_view(name).size() + 1;
+        if (patterns.empty())
+            break;
+        const QString shown = qtText(name);
+        // Here a name need not have a dot.
+        const QStringList all = qtText(patterns.c_str()).replace("*.*", "*").split(';', Qt::SkipEmptyParts);
+        const bool isExtension = all[0].startsWith("*.") && all[0].indexOf('*', 1) < 0 && !all[0].contains('?');
+        types.push_back({shown.left(shown.lastIndexOf('(')).trimmed() + " (" + all.join(' ') + ')', all,
+                         isExtension ? all[0].mid(1) : ""});
+        name += std::string_view(name).size() + 1 + patterns.size() + 1;
     }
-    return parts;
+    return types;
 }
 
-// ".vlk" of "*.vlk;*.sbk", nothing of "*.*".
-std::string extensionOfPatterns(std::string_view patterns)
+// Paths are found whatever their letter case. The user may also type or paste what titles, boxes and scripts tell:
+// drive paths, and marks in place of letters.
+QString meantBy(const QString& path)
 {
-    const std::string_view first = patterns.substr(0, patterns.find(';'));
-    return first.starts_with("*.") && !hasWildcards(first.substr(1)) ? std::string(first.substr(1)) : "";
+    const QFileInfo typed(path);
+    QString name = typed.fileName().trimmed();
+    QDir folder = typed.dir();
+    if (name.contains('\\')) {
+        const bool hasDrive = name.size() > 2 && name[1] == ':';
+        if (hasDrive)
+            folder.setPath(QString::fromStdString(NativePath(Bytes(name.left(3).toStdU16String()))));
+        name = name.mid(hasDrive ? 3 : 0).replace('\\', '/');
+    }
+    const QString whole = QDir::cleanPath(folder.absoluteFilePath(name));
+    const QString found = QString::fromStdString(NativePath(DrivePath(whole.toStdString())));
+    return !QFileInfo::exists(whole) && QFileInfo::exists(found) ? found : whole;
 }
 
-// Its end, behind three dots when the whole is too wide.
-std::string fittedTo(HWND label, const std::string& path)
-{
-    RECT room;
-    GetClientRect(label, &room);
-    const ControlContext dc(label, HFONT(SendMessage(label, WM_GETFONT, 0, 0)), WM_CTLCOLORSTATIC,
-                            ControlContext::For::Drawing);
-    std::string shown = path;
-    for (size_t cut = 1; cut < path.size() && textSize(dc, shown, DT_SINGLELINE | DT_NOPREFIX).cx > room.right; cut++)
-        shown = "..." + path.substr(cut);
-    return shown;
-}
-
-class FileDialog final : public CommonDialog {
+class FileDialog {
 public:
-    FileDialog(OPENFILENAME& request, Purpose purpose)
-        : CommonDialog(&request, request.Flags & OFN_ENABLEHOOK, request.lpfnHook), request_(request), purpose_(purpose)
+    FileDialog(OPENFILENAME& request, Purpose purpose, const void* text);
+
+    bool run()
     {
+        const bool isTaken = chooser_.run([this](const QStringList& files) { return take(files); });
+        return isTaken && (fits_ || refuseDialog(FNERR_BUFFERTOOSMALL));
     }
 
 private:
-    struct Place {
-        HWND control;
-        RECT rect;
-    };
-
-    void fill() override;
-    void ready() override { notify(CDN_INITDONE); }
-    void command(int id, int code, LPARAM lParam) override;
-    intptr_t handle(uint32_t message, WPARAM wParam, LPARAM lParam) override;
-
     bool has(uint32_t flag) const { return request_.Flags & flag; }
-    intptr_t notify(int code) const;
-    std::string typed() const { return GetDlgItemText(window, IDC_FILENAME); }
-    void type(const std::string& text) const;
-    size_t typeIndex() const { return size_t(ask(IDC_FILETYPE, CB_GETCURSEL)); }
-
-    void fillTypes();
-    void showFolder();
-    void showFiles() const;
-    void enter(const std::string& folder);
-    void typeChanged();
-    void filesSelected();
-
-    void workOk();
     bool asksForExtension() const { return request_.lpstrDefExt && *request_.lpstrDefExt; }
-    bool hasExtension(std::string_view path) const;
-    std::string withExtension(std::string path) const;
-    std::optional<std::string> checked(const std::string& name) const;
-    bool mayReplace(const std::string& path) const;
-    void answer(const std::vector<std::string>& paths);
+    uint32_t typeIndex() const { return uint32_t(chooser_.nameFilters().indexOf(chooser_.selectedNameFilter()) + 1); }
+    QString extensionOfType() const { return typeIndex() ? types_[typeIndex() - 1].extension : ""; }
+    bool hasExtension(const QString& file) const;
+    QString withExtension(const QString& file) const;
 
-    void allowSizing();
-    void layOut() const;
+    void begin();
+    void addPane(const void* text);
+    intptr_t tell(int notice, const QString& file = {});
+    bool refuse(const QString& file, const char* reason) const;
+    bool mayTake(const QString& file) const;
+    bool mayReplace(const QString& file) const;
+    bool take(const QStringList& chosen);
+    bool answer(const QStringList& files);
 
     OPENFILENAME& request_;
     const Purpose purpose_;
-    std::vector<std::string> patternsOfTypes_;
-    std::string patterns_ = "*.*";  // of the files on show
-    std::string fileName_;          // the last in the name box that was no folder
-    FolderList folders_;
-    // As the template has them; none: the dialog keeps its size.
-    std::vector<Place> places_;
-    RECT firstWindow_, firstClient_;
+    const std::vector<Type> types_;
+    FileChooser chooser_;
+    CallersPane* pane_ = nullptr;
+    bool fits_ = true;  // what is chosen into the caller's room
 };
 
-void FileDialog::fill()
+FileDialog::FileDialog(OPENFILENAME& request, Purpose purpose, const void* text)
+    : request_(request),
+      purpose_(purpose),
+      types_(typesOf(request.lpstrFilter)),
+      chooser_(request.hwndOwner,
+               request.lpstrTitle && *request.lpstrTitle ? qtText(request.lpstrTitle)
+                   : purpose == Purpose::Open            ? "Open"
+                                                         : "Save As",
+               text || has(OFN_SHOWHELP) ? FileChooser::Controls::Added : FileChooser::Controls::None)
 {
-    if (request_.lpstrTitle && *request_.lpstrTitle)
-        SetWindowText(window, request_.lpstrTitle);
-    else if (purpose_ == Purpose::Save || GetWindowText(window).empty())
-        SetWindowText(window, purpose_ == Purpose::Open ? "Open" : "Save As");
-    if (!has(OFN_SHOWHELP))
-        hide(IDC_DIALOGHELP);
-    if (has(OFN_HIDEREADONLY))
-        hide(IDC_READONLY);
-    fillTypes();
-    for (const std::string& root : driveRoots())
-        askWithText(IDC_DRIVE, CB_ADDSTRING, root.substr(0, 2));
-
-    const std::string proposed = request_.lpstrFile, folder = proposed.substr(0, nameOffset(proposed));
-    if ((folder.empty() || !SetCurrentDirectory(folder)) && request_.lpstrInitialDir && *request_.lpstrInitialDir)
-        SetCurrentDirectory(request_.lpstrInitialDir);
-    if (purpose_ == Purpose::Save && !TakesNewFiles(GetCurrentDirectory()))
-        SetCurrentDirectory(OwnFolder());
-    fileName_ = proposed.substr(folder.size());
-    type(fileName_);
-    showFolder();
-    if (has(OFN_ENABLESIZING))
-        allowSizing();
+    if (text || has(OFN_ENABLEHOOK))
+        addPane(text);
+    begin();
+    tell(CDN_INITDONE);
 }
 
-void FileDialog::fillTypes()
+void FileDialog::addPane(const void* text)
 {
-    for (const char* name = request_.lpstrFilter; name && *name;) {
-        const std::string_view patterns = name + std::string_view(name).size() + 1;
-        if (patterns.empty())
-            break;
-        const LRESULT index = askWithText(IDC_FILETYPE, CB_ADDSTRING, name);
-        ask(IDC_FILETYPE, CB_SETITEMDATA, WPARAM(index), LPARAM(patternsOfTypes_.size()));
-        patternsOfTypes_.emplace_back(patterns);
-        name = patterns.data() + patterns.size() + 1;
+    pane_ = new CallersPane(chooser_, request_, text);
+    pane_->setParent(&chooser_);
+    if (auto* const grid = qobject_cast<QGridLayout*>(chooser_.layout()); grid && !pane_->isEmpty())
+        grid->addWidget(pane_, grid->rowCount(), 1, 1, 2);
+    else
+        pane_->hide();
+    const auto hears = [&](auto signal, int notice) {
+        QObject::connect(&chooser_, signal, pane_,
+                         [this, notice](const QString& file) { chooser_.later([=, this] { tell(notice, file); }); });
+    };
+    hears(&QFileDialog::currentChanged, CDN_SELCHANGE);
+    hears(&QFileDialog::directoryEntered, CDN_FOLDERCHANGE);
+    hears(&QFileDialog::filterSelected, CDN_TYPECHANGE);
+    if (auto* const buttons = chooser_.findChild<QDialogButtonBox*>(); buttons && has(OFN_SHOWHELP))
+        QObject::connect(buttons->addButton("&Help", QDialogButtonBox::HelpRole), &QPushButton::clicked, pane_,
+                         [this] { chooser_.later([this] { tell(CDN_HELP); }); });
+}
+
+void FileDialog::begin()
+{
+    if (has(OFN_CHOOSEFOLDER)) {
+        chooser_.setFileMode(QFileDialog::Directory);
+        chooser_.setOption(QFileDialog::ShowDirsOnly);
+    } else {
+        chooser_.setAcceptMode(purpose_ == Purpose::Save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+        // Names without their extension are taken, too.
+        chooser_.setFileMode(has(OFN_ALLOWMULTISELECT) ? QFileDialog::ExistingFiles : QFileDialog::AnyFile);
     }
-    if (patternsOfTypes_.empty())
-        return;
-    const size_t index = request_.nFilterIndex - 1 < patternsOfTypes_.size() ? request_.nFilterIndex - 1 : 0;
-    ask(IDC_FILETYPE, CB_SETCURSEL, index);
-    patterns_ = patternsOfTypes_[index];
+    QStringList shown;
+    for (const Type& type : types_)
+        shown += type.shown;
+    chooser_.setNameFilters(shown);
+    if (request_.nFilterIndex - 1 < types_.size())
+        chooser_.selectNameFilter(shown[request_.nFilterIndex - 1]);
+
+    const std::string proposed = request_.lpstrFile, inFolder = WithoutFileName(proposed);
+    const QString folder = folderFor(inFolder.empty() ? request_.lpstrInitialDir : inFolder.c_str());
+    const bool isLocked = purpose_ == Purpose::Save && !TakesNewFiles(DrivePath(folder.toStdString()));
+    chooser_.setDirectory(isLocked ? folderFor(OwnFolder().c_str()) : folder);
+    if (const std::string name = proposed.substr(inFolder.size());
+        !name.empty() && name.find_first_of("*?") == name.npos)
+        chooser_.selectFile(QFileInfo(QString::fromStdString(NativePath(proposed))).fileName());
 }
 
-intptr_t FileDialog::notify(int code) const
+// The request tells what is chosen now. Non-zero: the hook says no, or has dealt with it.
+intptr_t FileDialog::tell(int notice, const QString& file)
 {
-    const OFNOTIFY notice{{window, 0, code}, &request_};
-    return has(OFN_EXPLORER) ? tellHook(WM_NOTIFY, 0, reinterpret_cast<LPARAM>(&notice)) : 0;
-}
-
-void FileDialog::type(const std::string& text) const
-{
-    SetDlgItemText(window, IDC_FILENAME, text.c_str());
-    ask(IDC_FILENAME, EM_SETSEL, 0, -1);
-}
-
-void FileDialog::showFolder()
-{
-    const std::string folder = GetCurrentDirectory();
-    if (const HWND label = item(IDC_FOLDERNAME))
-        SetWindowText(label, fittedTo(label, folder).c_str());
-    ask(IDC_DRIVE, CB_SETCURSEL, WPARAM(askWithText(IDC_DRIVE, CB_FINDSTRING, folder.substr(0, 2))));
-    folders_.show(item(IDC_FOLDERLIST), folder, FolderList::Drives::Own);
-    showFiles();
-}
-
-void FileDialog::showFiles() const
-{
-    std::vector<std::string> names;
-    for (const std::string& pattern : split(patterns_, ';'))
-        std::ranges::move(namesIn(GetCurrentDirectory(), pattern, Entries::Files), std::back_inserter(names));
-    std::ranges::sort(names, [](const std::string& a, const std::string& b) { return lstrcmp(a, b) < 0; });
-    names.erase(std::unique(names.begin(), names.end()), names.end());
-    ask(IDC_FILELIST, LB_RESETCONTENT);
-    for (const std::string& name : names)
-        askWithText(IDC_FILELIST, LB_ADDSTRING, name);
-}
-
-void FileDialog::enter(const std::string& folder)
-{
-    if (!SetCurrentDirectory(folder))
-        complain(IDC_FOLDERLIST, folder + "\nThis folder cannot be opened.");
-    showFolder();
-    notify(CDN_FOLDERCHANGE);
-}
-
-// A name follows the type, unless the user has given it an extension of his own.
-void FileDialog::typeChanged()
-{
-    if (typeIndex() >= patternsOfTypes_.size())
-        return;
-    const std::string before = extensionOfPatterns(patterns_), name = typed();
-    patterns_ = patternsOfTypes_[typeIndex()];
-    const std::string now = extensionOfPatterns(patterns_);
-    if (hasWildcards(name))
-        type(fileName_ = patterns_);
-    else if (purpose_ == Purpose::Save && !before.empty() && !now.empty()
-             && AsciiLower(name).ends_with(AsciiLower(before)))
-        type(fileName_ = name.substr(0, name.size() - before.size()) + now);
-    showFiles();
-    notify(CDN_TYPECHANGE);
-}
-
-void FileDialog::filesSelected()
-{
-    std::vector<std::string> names;
-    for (int i = 0, count = int(ask(IDC_FILELIST, LB_GETCOUNT)); i < count; i++)
-        if (ask(IDC_FILELIST, LB_GETSEL, WPARAM(i)) > 0)
-            names.push_back(listText(item(IDC_FILELIST), i));
-    std::string quoted;
-    for (const std::string& name : names)
-        quoted += (quoted.empty() ? "\"" : " \"") + name + '"';
-    type(fileName_ = names.size() == 1 ? names.front() : quoted);
-    notify(CDN_SELCHANGE);
-}
-
-void FileDialog::command(int id, int code, LPARAM lParam)
-{
-    if (id == IDOK && GetDlgCtrlID(GetFocus()) == IDC_FOLDERLIST)
-        enter(folders_.selected());
-    else if (id == IDOK)
-        workOk();
-    else if (id == IDC_FILELIST && code == LBN_DBLCLK)
-        SendMessage(window, WM_COMMAND, IDOK, item(IDOK));  // the hook hears of it too
-    else if (id == IDABORT)
-        EndDialog(window, lParam != 0);
-    else if (id == IDC_DIALOGHELP)
-        notify(CDN_HELP);
-    else if (id == IDC_FILELIST && code == LBN_SELCHANGE)
-        filesSelected();
-    else if (id == IDC_FOLDERLIST && code == LBN_DBLCLK)
-        enter(folders_.selected());
-    else if (id == IDC_FILETYPE && code == CBN_SELCHANGE)
-        typeChanged();
-    else if (id == IDC_DRIVE && code == CBN_SELCHANGE)
-        enter(GetDlgItemText(window, IDC_DRIVE) + '\\');
-}
-
-// A pattern or a folder changes what is shown; names end the dialog.
-void FileDialog::workOk()
-{
-    const std::string text = typed();
-    const std::vector<std::string> names = text.starts_with('"') ? split(text, '"') : std::vector{text};
-    if (text.empty() || names.empty())
-        return;
-    if (names.size() > 1 && !has(OFN_ALLOWMULTISELECT))
-        return complain(IDC_FILENAME, text + "\nThe file name is not valid.");
-
-    const std::string& first = names.front();
-    if (const size_t name = nameOffset(first); hasWildcards(first.substr(name))) {
-        type(fileName_ = patterns_ = first.substr(name));
-        return enter(name > 0 ? first.substr(0, name) : GetCurrentDirectory());
-    }
-    if (isFolder(first)) {
-        type(fileName_);
-        return enter(first);
-    }
-    std::vector<std::string> paths;
-    for (const std::string& name : names) {
-        const std::optional<std::string> path = checked(name);
-        if (!path)
-            return;
-        paths.push_back(*path);
-    }
-    answer(paths);
+    if (!pane_)
+        return 0;
+    if (notice == CDN_SELCHANGE)
+        CopyText(request_.lpstrFile, request_.nMaxFile, DrivePath(file.toStdString()));
+    request_.nFilterIndex = typeIndex();
+    return pane_->tell(notice);
 }
 
 // One that a type on offer or the desktop knows: "diary 29.12.2026", "diary v1.2b" and "St. John" have none. The
 // desktop also knows programs by a single letter, but "class 7.c" is like "class 7.b".
-bool FileDialog::hasExtension(std::string_view path) const
+bool FileDialog::hasExtension(const QString& file) const
 {
-    const size_t dot = extensionOffset(path);
-    if (dot == path.npos)
-        return false;
-    const std::string pattern = '*' + AsciiLower(path.substr(dot));
-    const auto holdsIt = [&](const std::string& type) {
-        return std::ranges::count(split(AsciiLower(type), ';'), pattern);
-    };
-    return pattern == "*." + AsciiLower(request_.lpstrDefExt) || std::ranges::any_of(patternsOfTypes_, holdsIt)
-        || (pattern.size() > 3 && !QMimeDatabase().suffixForFileName(QString::fromStdString(pattern)).isEmpty());
+    const QString suffix = QFileInfo(file).suffix().toLower();
+    const auto holdsIt = [&](const Type& type) { return type.patterns.contains("*." + suffix, Qt::CaseInsensitive); };
+    return !suffix.isEmpty()
+        && (suffix == qtText(request_.lpstrDefExt).toLower() || std::ranges::any_of(types_, holdsIt)
+            || (suffix.size() > 1 && !QMimeDatabase().suffixForFileName("a." + suffix).isEmpty()));
 }
 
 // That of the type on show, or the caller's. A dot at the end asks for none.
-std::string FileDialog::withExtension(std::string path) const
+QString FileDialog::withExtension(const QString& file) const
 {
-    if (path.ends_with('.'))
-        return path.substr(0, path.size() - 1);
-    if (!asksForExtension() || hasExtension(path))
-        return path;
-    const std::string ofType = has(OFN_EXPLORER) ? extensionOfPatterns(patterns_) : "";
-    const std::string longer = path + (ofType.empty() ? std::string(".") + request_.lpstrDefExt : ofType);
-    return purpose_ == Purpose::Open && !exists(longer) && exists(path) ? path : longer;
+    if (file.endsWith('.'))
+        return file.chopped(1);
+    if (!asksForExtension() || hasExtension(file))
+        return file;
+    const QString ofType = extensionOfType();
+    const QString longer = meantBy(file + (ofType.isEmpty() ? '.' + qtText(request_.lpstrDefExt) : ofType));
+    return purpose_ == Purpose::Open && !QFileInfo::exists(longer) && QFileInfo::exists(file) ? file : longer;
 }
 
-// The full path. Nothing: the user has been told why not.
-std::optional<std::string> FileDialog::checked(const std::string& name) const
+// Answers that it is no good.
+bool FileDialog::refuse(const QString& file, const char* reason) const
 {
-    const auto refuse = [&](const char* reason) {
-        complain(IDC_FILENAME, name + '\n' + reason);
-        return std::nullopt;
-    };
-    const std::string path = GetFullPathName(withExtension(name));
-    if (path.empty() || FindSeparator(name, 0, notInPaths) != name.npos || name.find(':', 2) != name.npos
-        || isFolder(path))
-        return refuse("The file name is not valid.");
-    if (has(OFN_PATHMUSTEXIST | OFN_FILEMUSTEXIST) && !isFolder(path.substr(0, nameOffset(path))))
-        return refuse("Path does not exist.\nPlease verify that the correct path was given.");
-    const bool isThere = exists(path);
-    if (!isThere) {
-        const bool isHidden = GetLastError() == ERROR_ACCESS_DENIED;  // behind another user's link
-        if (has(OFN_FILEMUSTEXIST))
-            return refuse("File not found.\nPlease verify that the correct file name was given.");
-        if (purpose_ == Purpose::Save && (isHidden || !TakesNewFiles(path.substr(0, nameOffset(path)))))
-            return refuse("You cannot save anything in this folder.\nPlease choose another one.");
-    } else if (has(OFN_NOREADONLYRETURN) && GetFileAttributes(path) & FILE_ATTRIBUTE_READONLY) {
-        return refuse("This file is read-only.\nPlease use a different file name.");
-    }
-    if (!mayReplace(path)) {
-        focusByKeyboard(item(IDC_FILENAME));
-        return std::nullopt;
-    }
-    return isThere ? GetLongPathName(path) : path;
+    const std::string name = FileNameFromUtf8(QFileInfo(file).fileName().toStdString());
+    chooser_.say(name + '\n' + reason, MB_ICONEXCLAMATION);
+    return false;
+}
+
+// If not, the user has been told why.
+bool FileDialog::mayTake(const QString& file) const
+{
+    const QFileInfo info(file);
+    const std::string path = DrivePath(file.toStdString());
+    if (!info.dir().exists())
+        return refuse(file, "Path does not exist.\nPlease verify that the correct path was given.");
+    if (info.fileName().isEmpty() || info.isDir())
+        return refuse(file, "The file name is not valid.");
+    if (path.size() >= MAX_PATH)
+        return refuse(file, "The names of this file and its folders are too long together.");
+    const uint32_t attributes = GetFileAttributes(path);
+    const bool isHidden = GetLastError() == ERROR_ACCESS_DENIED;  // behind another user's link
+    if (attributes == INVALID_FILE_ATTRIBUTES && has(OFN_FILEMUSTEXIST))
+        return refuse(file, "File not found.\nPlease verify that the correct file name was given.");
+    if (attributes == INVALID_FILE_ATTRIBUTES && purpose_ == Purpose::Save
+        && (isHidden || !TakesNewFiles(WithoutFileName(path))))
+        return refuse(file, "You cannot save anything in this folder.\nPlease choose another one.");
+    if (attributes != INVALID_FILE_ATTRIBUTES && has(OFN_NOREADONLYRETURN) && attributes & FILE_ATTRIBUTE_READONLY)
+        return refuse(file, "This file is read-only.\nPlease use a different file name.");
+    return purpose_ == Purpose::Open || !has(OFN_OVERWRITEPROMPT) || mayReplace(file);
 }
 
 // Whoever asks for no extension may add that of the type on show by himself, and write over that file.
-bool FileDialog::mayReplace(const std::string& path) const
+bool FileDialog::mayReplace(const QString& file) const
 {
-    if (purpose_ != Purpose::Save || !has(OFN_OVERWRITEPROMPT))
-        return true;
-    std::vector<std::string> written = {path};
-    if (const std::string ofType = extensionOfPatterns(patterns_); !asksForExtension() && !ofType.empty())
-        written.push_back(path + ofType);
-    return std::ranges::all_of(written, [&](const std::string& file) {
-        if (!exists(file))
-            return true;
-        // A stranger's game may have him click on and on where the answers will be.
-        if (!originOfDialogs().empty())
-            return complain(IDC_FILENAME, file + " already exists.\nPlease use a different file name."), false;
-        const std::string question = file + " already exists.\nDo you want to replace it?";
-        return MessageBox(window, question.c_str(), GetWindowText(window).c_str(),
-                          MB_YESNO | MB_DEFBUTTON2 | MB_ICONEXCLAMATION)
+    QStringList written = {file};
+    if (!asksForExtension() && !extensionOfType().isEmpty())
+        written += meantBy(file + extensionOfType());
+    return std::ranges::all_of(written, [&](const QString& each) {
+        const std::string name = FileNameFromUtf8(QFileInfo(each).fileName().toStdString());
+        return !QFileInfo::exists(each)
+            || chooser_.say(name + " already exists.\nDo you want to replace it?",
+                            MB_YESNO | MB_DEFBUTTON2 | MB_ICONEXCLAMATION)
             == IDYES;
     });
 }
 
-// One path, or the folder of the first and the names, each with its NUL.
-void FileDialog::answer(const std::vector<std::string>& paths)
+bool FileDialog::take(const QStringList& chosen)
 {
-    const std::string& first = paths.front();
-    const std::string folder = GetFullPathName(first.substr(0, nameOffset(first)));
-    std::string text = first;
-    size_t name = nameOffset(first);
-    if (paths.size() > 1) {
-        text = folder.size() > 3 && EndsInSeparator(folder) ? folder.substr(0, folder.size() - 1) : folder;
-        name = text.size() + 1;
-        for (const std::string& path : paths)
-            text += '\0' + path.substr(nameOffset(path));
+    if (auto* const name = chooser_.findChild<QLineEdit*>("fileNameEdit"); name && pane_) {
+        CopyText(request_.lpstrFile, request_.nMaxFile, Bytes(name->text().trimmed().toStdU16String()));
+        if (tell(CDN_NAMETYPED))
+            return true;
     }
-    text.append(has(OFN_ALLOWMULTISELECT) ? 2 : 1, '\0');
-    if (text.size() > request_.nMaxFile)
-        return fail(FNERR_BUFFERTOOSMALL);
+    QStringList files;
+    for (const QString& file : chosen)
+        files += meantBy(file);
+    if (has(OFN_CHOOSEFOLDER))
+        return QFileInfo(files[0]).isDir() ? answer(files) : refuse(files[0], "This folder cannot be opened.");
+    if (files.size() == 1 && QFileInfo(files[0]).isDir())
+        return chooser_.setDirectory(files[0]), false;
+    for (QString& file : files)
+        if (file = withExtension(file); !mayTake(file))
+            return false;
+    return answer(files);
+}
 
-    std::ranges::copy(text, request_.lpstrFile);
-    request_.nFileOffset = uint16_t(name);
-    const size_t dot = extensionOffset(first);
-    request_.nFileExtension = uint16_t(paths.size() > 1 ? 0 : dot == first.npos ? first.size() : dot + 1);
+// One path, or the folder and the names, each with its NUL.
+bool FileDialog::answer(const QStringList& files)
+{
+    const std::string first = DrivePath(files[0].toStdString());
+    size_t name = FindLastSeparator(first) + 1;
+    const size_t dot = first.rfind('.');
+    request_.nFileExtension = uint16_t(files.size() > 1 ? 0 : dot == first.npos || dot < name ? first.size() : dot + 1);
     if (request_.lpstrFileTitle)
-        CopyText(request_.lpstrFileTitle, request_.nMaxFileTitle, first.substr(nameOffset(first)));
-    if (item(IDC_FILETYPE))
-        request_.nFilterIndex = uint32_t(typeIndex() + 1);
-    if (notify(CDN_FILEOK))
-        return;
-    SetCurrentDirectory(folder);
-    EndDialog(window, 1);
-}
-
-void FileDialog::allowSizing()
-{
-    if (!item(IDC_FILELIST) || !item(IDC_FOLDERLIST))
-        return;
-    GetClientRect(window, &firstClient_);
-    SetWindowLong(window, GWL_STYLE, GetWindowLong(window, GWL_STYLE) | WS_THICKFRAME);
-    SetWindowLong(window, GWL_EXSTYLE, GetWindowLong(window, GWL_EXSTYLE) & ~intptr_t{WS_EX_DLGMODALFRAME});
-    SetWindowPos(window, 0, 0, 0, 0, 0, SWP_FRAMECHANGED | SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
-    // The new frame takes its room from the inside.
-    RECT client;
-    GetClientRect(window, &client);
-    GetWindowRect(window, &firstWindow_);
-    firstWindow_.right += firstClient_.right - client.right;
-    firstWindow_.bottom += firstClient_.bottom - client.bottom;
-    SetWindowPos(window, 0, 0, 0, firstWindow_.right - firstWindow_.left, firstWindow_.bottom - firstWindow_.top,
-                 SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
-    for (HWND control = GetWindow(window, GW_CHILD); control; control = GetWindow(control, GW_HWNDNEXT)) {
-        Place& place = places_.emplace_back(Place{control, {}});
-        GetWindowRect(control, &place.rect);
-        MapWindowPoints(0, window, reinterpret_cast<POINT*>(&place.rect), 2);
+        CopyText(request_.lpstrFileTitle, request_.nMaxFileTitle, first.substr(name));
+    std::string text = first;
+    if (files.size() > 1) {
+        text.resize(name > 3 ? name - 1 : name);
+        name = text.size() + 1;
+        for (const QString& file : files)
+            text += '\0' + FileNameFromUtf8(QFileInfo(file).fileName().toStdString());
     }
-}
-
-// The two lists take the new room, and every edge behind theirs moves with them.
-void FileDialog::layOut() const
-{
-    const RECT files = std::ranges::find(places_, item(IDC_FILELIST), &Place::control)->rect,
-               folders = std::ranges::find(places_, item(IDC_FOLDERLIST), &Place::control)->rect;
-    RECT client;
-    GetClientRect(window, &client);
-    const int half = std::max(0, client.right - firstClient_.right) / 2,
-              higher = std::max(0, client.bottom - firstClient_.bottom);
-    const auto x = [&](int at) { return at + half * (at >= files.right) + half * (at >= folders.right); };
-    const auto y = [&](int at) { return at + higher * (at >= files.bottom); };
-    for (const auto& [control, r] : places_)
-        MoveWindow(control, x(r.left), y(r.top), x(r.right) - x(r.left), y(r.bottom) - y(r.top), false);
-    if (const HWND label = item(IDC_FOLDERNAME))
-        SetWindowText(label, fittedTo(label, GetCurrentDirectory()).c_str());
-    InvalidateRect(window, nullptr, true);
-}
-
-intptr_t FileDialog::handle(uint32_t message, WPARAM, LPARAM lParam)
-{
-    if (message == WM_DRAWITEM)
-        folders_.draw(*at<DRAWITEMSTRUCT>(lParam));
-    else if (message == WM_SIZE && !places_.empty())
-        layOut();
-    else if (message == WM_GETMINMAXINFO && !places_.empty())
-        at<MINMAXINFO>(lParam)->ptMinTrackSize = {firstWindow_.right - firstWindow_.left,
-                                                  firstWindow_.bottom - firstWindow_.top};
-    return 0;
+    request_.nFileOffset = uint16_t(name);
+    text.append(has(OFN_ALLOWMULTISELECT) ? 2 : 1, '\0');
+    fits_ = text.size() <= request_.nMaxFile;
+    if (!fits_)
+        return true;
+    std::ranges::copy(text, request_.lpstrFile);
+    if (tell(CDN_FILEOK))
+        return false;
+    request_.nFilterIndex = typeIndex();
+    if (!has(OFN_NOCHANGEDIR | OFN_CHOOSEFOLDER))
+        SetCurrentDirectory(WithoutFileName(first));
+    return true;
 }
 
 bool chooseFile(OPENFILENAME& request, Purpose purpose)
 {
     if (!request.lpstrFile || request.nMaxFile == 0)
         return refuseDialog(FNERR_BUFFERTOOSMALL);
-    if (FindSeparator(request.lpstrFile, 0, notInPatterns) != std::string_view::npos)
-        return refuseDialog(FNERR_INVALIDFILENAME);
-    const std::string own =
-        Format(layout, fileListStyle | (request.Flags & OFN_ALLOWMULTISELECT ? LBS_EXTENDEDSEL : 0));
-    const void* text = own.c_str();
-    if (request.Flags & OFN_ENABLETEMPLATE)
-        text = request.lpTemplateName ? LockResource(
-                   LoadResource(request.hInstance, FindResource(request.hInstance, request.lpTemplateName, RT_DIALOG)))
-                                      : nullptr;
-
-    const Replaced typesNames(openFileDialogs, openFileDialogs + 1);
-    AtExit goBack([before = GetCurrentDirectory()] { SetCurrentDirectory(before); });
-    const bool chosen = FileDialog(request, purpose).run(request.hInstance, text, request.hwndOwner);
-    if (chosen && !(request.Flags & OFN_NOCHANGEDIR))
-        goBack.cancel();
-    return chosen;
+    if (request.Flags & OFN_ENABLEHOOK && !request.lpfnHook)
+        return refuseDialog(CDERR_NOHOOK);
+    const bool hasTemplate = request.Flags & OFN_ENABLETEMPLATE;
+    const HRSRC resource = hasTemplate ? FindResource(request.hInstance, request.lpTemplateName, RT_DIALOG) : HRSRC();
+    const void* const text = resource ? LockResource(LoadResource(request.hInstance, resource)) : nullptr;
+    if (hasTemplate && !text)
+        return refuseDialog(CDERR_FINDRESFAILURE);
+    refuseDialog(0);
+    bool isChosen = false;
+    CallOnUiThread([&] { isChosen = isUiThread() && FileDialog(request, purpose, text).run(); });
+    return isChosen;
 }
 
 }

@@ -16,6 +16,8 @@
 #include <QString>
 
 #include <algorithm>
+#include <mutex>
+#include <unordered_map>
 
 namespace platform {
 namespace {
@@ -66,6 +68,12 @@ std::string markOf(std::string_view nativeName)
     return mark;
 }
 
+// What each mark stands for that has been made here.
+struct {
+    std::mutex lock;
+    std::unordered_map<std::string, std::string> names;
+} known;
+
 std::string shownPart(std::string_view name)
 {
     if (isAscii(name) && std::ranges::all_of(name, isInNames))
@@ -83,33 +91,25 @@ std::string shownPart(std::string_view name)
     shown.erase(0, shown.find_first_not_of(' '));
     const size_t dot = shown.rfind('.');
     const bool hasExtension = dot != shown.npos && shown.size() - dot <= 5 && name.ends_with(shown.substr(dot));
-    return shown.insert(hasExtension ? dot : shown.size(), '~' + markOf(name));
-}
-
-}
-
-std::string typedText(std::u16string_view text)
-{
-    if (openFileDialogs == 0)
-        return InCodePage(text);
-    std::string typed;
-    for (const QChar character : composed(QString::fromUtf16(text.data(), qsizetype(text.size())))) {
-        const std::string bytes = Bytes(std::u16string(1, character.unicode()));
-        const std::string shown = bytes == "?" && character != u'?' ? latinOf(character) : bytes;
-        if (!character.isLowSurrogate())
-            typed += shown.empty() ? "_" : shown;
+    const std::string mark = markOf(name);
+    {
+        const std::lock_guard hold(known.lock);
+        known.names.try_emplace(mark, name);
     }
-    return typed;
+    return shown.insert(hasExtension ? dot : shown.size(), '~' + mark);
 }
 
-std::string pastedText(const QString& text)
+}
+
+std::string nameShownAs(std::string_view shownName)
 {
-    const std::string utf8 = text.toStdString();
-    // Other programs copy the ends of lines with it.
-    const size_t start = std::min(utf8.find_first_not_of("\r\n"), utf8.size());
-    const std::string file = FileNameFromUtf8(utf8.substr(start, utf8.find_first_of("\r\n", start) - start));
-    return openFileDialogs > 0 && GetFileAttributes(file) != INVALID_FILE_ATTRIBUTES ? file
-                                                                                     : typedText(text.toStdU16String());
+    const std::string lower = AsciiLower(shownName);
+    const std::lock_guard hold(known.lock);
+    for (size_t at = lower.find('~'); at != lower.npos; at = lower.find('~', at + 1))
+        if (const auto found = known.names.find(lower.substr(at + 1, markLength));
+            found != known.names.end() && isShownAs(found->second, shownName))
+            return found->second;
+    return "";
 }
 
 bool isInNames(char character) { return uint8_t(character) >= 32 && notInNames.find(character) == notInNames.npos; }

@@ -217,7 +217,9 @@ std::string findPath(const FullPath& full)
                 SetLastError(ERROR_INVALID_NAME);
                 return {};
             }
-            found = part;
+            found = mayHaveMark(part) ? nameShownAs(part) : "";
+            if (found.empty())
+                found = part;
         }
         path += "/" + found;
     }

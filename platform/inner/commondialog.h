@@ -55,34 +55,4 @@ bool refuseDialog(uint32_t error);
 // Of a line of a list box.
 std::string listText(HWND list, int index);
 
-bool isFolder(std::string_view path);
-std::string inFolder(std::string_view folder, std::string_view name);
-// Of the files or the folders in a folder, without those that the desktop hides.
-enum class Entries { Files, Folders };
-std::vector<std::string> namesIn(std::string_view folder, std::string_view pattern, Entries kind);
-// "C:\" and so on.
-std::vector<std::string> driveRoots();
-
-// A list box that shows the way from a drive to one folder, and the folders in that.
-class FolderList {
-public:
-    enum class Drives { Own, All };
-
-    // Selects the folder's own line.
-    void show(HWND list, const std::string& folder, Drives drives);
-    // "": no line is.
-    std::string selected() const;
-    void draw(const DRAWITEMSTRUCT& item) const;
-
-private:
-    struct Line {
-        std::string path, name;
-        int depth;
-        bool open;
-    };
-
-    HWND list_ = 0;
-    std::vector<Line> lines_;
-};
-
 }

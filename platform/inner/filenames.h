@@ -16,12 +16,8 @@ bool isInNames(char character);
 
 #pragma GCC visibility pop
 
-// What the user types. In a dialog that asks for a file, a letter that the code page lacks becomes the nearest, as in
-// names that are shown, or "_"; "?" would be a pattern there.
-std::string typedText(std::u16string_view text);
-// What he pastes. There, the name of a file that exists becomes the one that is shown.
-std::string pastedText(const QString& text);
-inline int openFileDialogs = 0;
+// The native name, if the one with a mark was made here. There need not be such a file (yet). "": unknown.
+std::string nameShownAs(std::string_view shownName);
 
 // Native names, compared without regard to letter case, and with accents of either form.
 bool sameName(std::string_view one, std::string_view other);

@@ -96,6 +96,13 @@ bool isWayOutDue();
 bool settleWayOut();
 
 void postKey(HWND top, const QKeyEvent& event);
+// Of the dialog for files for which a box or another dialog comes up now, or null.
+QWindow* chooserBelow();
+// 0: none.
+int qtKeyOf(uint32_t virtualKey);
+// Of a test, without a desktop.
+bool typeIntoChooser(const Input& input);
+bool isChooserAtWork();
 void applyCursorTo(Native& native);
 void settleNatives(Queue& queue);
 // The program follows the desktop to the window that has the keys.

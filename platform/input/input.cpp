@@ -351,6 +351,8 @@ void PostInput(Input input)
     input.isForStranger = isStrangers(input.top);
     input.copiesBefore = copiesBefore(input.pressedAt);
     noteState(input);
+    if (input.top == 0 && typeIntoChooser(input))
+        return;
     if (!isMouse(input.message))
         input.screen = pointer;
     // Only where the pointer is matters, not the way.

@@ -1,6 +1,6 @@
 // Key presses of the desktop as virtual keys and characters of the code page.
 
-#include "platform/inner/filenames.h"
+#include "platform/codepage.h"
 #include "platform/inner/native.h"
 
 #include "platform/inner/keyboard.h"
@@ -78,13 +78,21 @@ uint32_t virtualKeyOf(const QKeyEvent& event)
 
 }
 
+int qtKeyOf(uint32_t virtualKey)
+{
+    for (const NamedKey& k : namedKeys)
+        if (k.key == int(virtualKey))
+            return k.native;
+    return virtualKey >= '0' && virtualKey <= 'Z' ? int(virtualKey) : 0;
+}
+
 void postKey(HWND top, const QKeyEvent& event)
 {
     const bool down = event.type() == QEvent::KeyPress;
     if (!down && event.isAutoRepeat())
         return;  // a held key sends pairs
     const uint32_t key = virtualKeyOf(event);
-    std::string characters = down ? typedText(event.text().toStdU16String()) : "";
+    std::string characters = down ? InCodePage(event.text().toStdU16String()) : "";
     // The desktop makes no difference; programs know the key that deletes a word by its character.
     if (down && key == VK_BACK && event.modifiers() & Qt::ControlModifier)
         characters = char(0x7F);

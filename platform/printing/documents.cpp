@@ -130,7 +130,7 @@ std::string askForFile(std::string_view title, const char* folder)
                          .nMaxFile = sizeof path,
                          .lpstrInitialDir = folder,
                          .lpstrTitle = "Print to File",
-                         .Flags = OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY | OFN_NOCHANGEDIR | OFN_PATHMUSTEXIST,
+                         .Flags = OFN_OVERWRITEPROMPT | OFN_NOCHANGEDIR,
                          .lpstrDefExt = "pdf"};
     return GetSaveFileName(&request) ? path : "";
 }

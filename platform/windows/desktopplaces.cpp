@@ -278,8 +278,12 @@ void prepareNative(Window& w)
     Native& native = *w.native;
     native.surface = w.surface;
     native.setFlags(flagsOf(w));
-    if (const Window* owner = ownWindow(w.owner); owner && owner->native && desktopFrames())
-        native.setTransientParent(owner->native.get());
+    const Window* const owner = ownWindow(w.owner);
+    QWindow* above = owner ? owner->native.get() : nullptr;
+    if (QWindow* const files = chooserBelow(); files && (!above || above == files->transientParent()))
+        above = files;
+    if (above && desktopFrames())
+        native.setTransientParent(above);
     else if (w.exStyle & WS_EX_DLGMODALFRAME && !w.owner && desktopFrames() && !native.handle())
         native.setTransientParent(windowBehind(native));
     else if (!(w.exStyle & WS_EX_DLGMODALFRAME))

@@ -1,11 +1,11 @@
 // The windows that the desktop knows: raw input from them, and bringing pixels to the screen.
 
 #include "platform/inner/native.h"
+#include "platform/codepage.h"
 
 #include "platform/inner/attention.h"
 #include "platform/inner/clock.h"
 #include "platform/inner/draw.h"
-#include "platform/inner/filenames.h"
 #include "platform/inner/look.h"
 #include "platform/inner/scroll.h"
 #include "platform/inner/startbyuser.h"
@@ -266,7 +266,7 @@ bool Native::event(QEvent* event)
         event->accept();
         if (text.empty() || !noteUserPresses(*this, Qt::Key_unknown))
             return true;
-        for (const char c : typedText(text))
+        for (const char c : InCodePage(text))
             PostInput({.top = top, .message = WM_CHAR, .characters = std::string(1, c), .screen = {}});
         return true;
     }

@@ -58,9 +58,12 @@ public:
     {
         const ReplyOf<xcb_get_input_focus_reply_t> focus(
             xcb_get_input_focus_reply(server_, xcb_get_input_focus(server_), nullptr), std::free);
-        const auto hasIt = [&](const Native* n) { return n->handle() && focus && n->winId() == focus->focus; };
-        const auto owner = std::ranges::find_if(natives(), hasIt);
-        return QGuiApplication::focusWindow() == (owner == natives().end() ? nullptr : *owner);
+        const auto hasIt = [&](const QWindow* w) { return w->handle() && focus && w->winId() == focus->focus; };
+        const QWindowList all = QGuiApplication::allWindows();
+        const auto owner = std::ranges::find_if(all, hasIt);
+        const QWindow* const told = QGuiApplication::focusWindow();
+        // A list that has dropped down in a dialog for files has the keys as Qt sees it.
+        return told == (owner == all.end() ? nullptr : *owner) || (told && told->type() == Qt::Popup);
     }
 
 private:

@@ -1,6 +1,6 @@
 // For tests that drive a whole program from inside its own message loop.
 
-#include "platform/inner/thread.h"
+#include "platform/inner/native.h"
 #include "platform/test.h"
 
 #include <QImage>
@@ -16,7 +16,7 @@ void TestWhenIdle(std::function<void()> function) { whenIdle = std::move(functio
 
 bool letTestAct(Queue& queue)
 {
-    if (!queue.ui || !whenIdle)
+    if (!queue.ui || !whenIdle || isChooserAtWork())
         return false;
     // A sleep inside what the test starts is no idle moment.
     queue.emptyPeeks = 0;

@@ -23,7 +23,6 @@ ProgramChoice programChoice = ProgramChoice::NotOffered;
 namespace {
 
 constexpr uint16_t optionsTemplate = 764, sizesTemplate = 766;
-constexpr int helpButton = 3;
 // Of the save dialogs.
 constexpr int optimizeBox = 100, optionsButton = 101, bits16Button = 102, bits32Button = 103;
 // Of the options: the first of three each, in the order of the properties' values.
@@ -123,20 +122,20 @@ intptr_t CDROMSaveAsHook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lP
         CheckDlgButton(dialog, bits32Button, programChoice == ProgramChoice::Bits32);
         return 1;
     }
+    const int notice = message == WM_NOTIFY ? pointerIn<OFNOTIFY>(lParam)->hdr.code : 0;
+    if (notice == CDN_HELP)
+        CxtHelpShowHelp(dialog);
+    if (notice == CDN_FILEOK) {
+        state.optimizedSave = IsDlgButtonChecked(dialog, optimizeBox);
+        programChoice = programChoiceIn(dialog);
+    }
     switch (message == WM_COMMAND ? LOWORD(wParam) : 0) {
-    case IDC_DIALOGHELP:
-    case helpButton:
-        return DefHelpHook(dialog, message, wParam, lParam);
     case optimizeBox:
         enableItem(dialog, optionsButton, IsDlgButtonChecked(dialog, optimizeBox));
         return 1;
     case optionsButton:
         runDialog(dialog, CacheFileOptionsDialogProc, optionsTemplate, nullptr);
         return 1;
-    case IDOK:
-        state.optimizedSave = IsDlgButtonChecked(dialog, optimizeBox);
-        programChoice = programChoiceIn(dialog);
-        return 0;
     default:
         return 0;
     }

@@ -107,7 +107,7 @@ std::optional<std::string> askForFile(FileChoice& choice)
     choice.request = {
         .hInstance = GetRuntimeLocalizedDLL(),
         .lpstrTitle = title.c_str(),
-        .Flags = OFN_ENABLETEMPLATE | (imports ? OFN_FILEMUSTEXIST : OFN_PATHMUSTEXIST | OFN_OVERWRITEPROMPT),
+        .Flags = OFN_ENABLETEMPLATE | (imports ? OFN_FILEMUSTEXIST : OFN_OVERWRITEPROMPT),
         .lpstrDefExt = choice.extension(),
         .lCustData = toArg(&choice),
         .lpfnHook = AsciiFileDlgHookProc,
@@ -219,26 +219,21 @@ intptr_t BookFormatDlgProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 intptr_t AsciiFileDlgHookProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     const OPENFILENAME* const request = dataOf<OPENFILENAME>(dialog, message, lParam);
-    if (message == WM_INITDIALOG)
-        grayMissingHelp(dialog);
-    if (message != WM_COMMAND || !request)
+    if (message == WM_INITDIALOG || !request)
         return message == WM_INITDIALOG;
     FileChoice& choice = *pointerIn<FileChoice>(request->lCustData);
-    const int item = LOWORD(wParam);
-    if (item == IDC_FILETYPE && HIWORD(wParam) == CBN_SELCHANGE) {
-        choice.isBook = choice.direction == TextTransfer::Import
-            && SendDlgItemMessage(dialog, IDC_FILETYPE, CB_GETCURSEL, 0, 0) == 0;
+    const int notice = message == WM_NOTIFY ? pointerIn<OFNOTIFY>(lParam)->hdr.code : 0;
+    if (notice == CDN_TYPECHANGE) {
+        choice.isBook = choice.direction == TextTransfer::Import && request->nFilterIndex == 1;
         choice.request.lpstrDefExt = choice.extension();
-        // When the list has closed and the files of that type show.
-        PostMessage(dialog, WM_COMMAND, formatButton, 0);
-        return 0;
     }
-    if (item == formatButton)
+    const bool asksForFormat = notice == CDN_TYPECHANGE || (message == WM_COMMAND && LOWORD(wParam) == formatButton);
+    if (asksForFormat)
         runDialog(dialog, choice.isBook ? BookFormatDlgProc : AsciiFormatDlgProc,
                   choice.isBook ? bookFormatDialog : textFormatDialog, nullptr);
-    else if (item == IDC_DIALOGHELP)
+    else if (notice == CDN_HELP)
         CxtHelpShowHelp(dialog);
-    return item == formatButton || item == IDC_DIALOGHELP;
+    return asksForFormat || notice == CDN_HELP;
 }
 
 }

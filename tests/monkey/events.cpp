@@ -346,6 +346,15 @@ constexpr struct {
 
 std::string planEvent()
 {
+    if (const std::optional<TestFileDialog> dialog = TestLookAtFiles()) {
+        const bool leaves = dialog->files.empty() || oneIn(2);
+        const std::string name = leaves ? "" : anyOf(dialog->files);
+        thenDo([=] {
+            TestText(name.c_str());
+            pressKey(leaves ? VK_ESCAPE : VK_RETURN);
+        });
+        return leaves ? "leave a dialog for files" : "choose the file " + name;
+    }
     if (isAuthor() && isAtRest() && oneIn(2))
         return planAuthoring();
     std::vector<std::string (*)()> choices;

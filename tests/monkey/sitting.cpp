@@ -53,6 +53,8 @@ void leave()
     if (++now.leaving > triesToLeave)
         fail("the reader doesn't end");
     TestFullDisk(-1);
+    if (TestLookAtFiles())
+        return pressKey(VK_ESCAPE);
     // Its box, or a list that has dropped down, may wait behind another program.
     if (sceneNow() == Scene::Away || !GetActiveWindow())
         SetActiveWindow(frontWindow());

@@ -171,14 +171,6 @@ TEST_CASE("a file whose disk has gone doesn't come back on the one beneath")
     CHECK(std::filesystem::is_empty(folder.native));
 }
 
-TEST_CASE("letters that the code page lacks can be typed into a dialog for files")
-{
-    CHECK(typedText(u"\u017B\u00F3\u0142w?") == "?\xF3?w?");
-    openFileDialogs++;
-    CHECK(typedText(u"\u017B\u00F3\u0142w \u672C?") == "Z\xF3lw _?");
-    openFileDialogs--;
-}
-
 TEST_CASE("a gap that doesn't fit on the disk is refused before anything changes")
 {
     const TestFolder folder;

@@ -23,11 +23,19 @@ public:
             REQUIRE(!steps_.empty());
             steps_.front()(dialog);
             steps_.pop_front();
-            PostMessage(dialog, WM_COMMAND, IDOK, 0);
+            if (!TestLookAtFiles())
+                return void(PostMessage(dialog, WM_COMMAND, IDOK, 0));
+            TestKey(VK_RETURN, true);
+            TestKey(VK_RETURN, false);
         });
     }
     ~User() { TestWhenIdle(nullptr); }
 
+    // Into a dialog for files.
+    static Step types(std::string text)
+    {
+        return [=](HWND) { TestText(text.c_str()); };
+    }
     static Step types(int control, std::string text)
     {
         return [=](HWND dialog) { SetDlgItemText(dialog, control, text.c_str()); };
@@ -58,11 +66,11 @@ TEST_CASE("a resource goes from a book to a file, and changed back into the book
     BookArguments place;
     TestAnswers before = TestAnswer([](const TestQuestion&) { return IDYES; });
     const User user{
-        User::types(IDC_FILENAME, book.path),
+        User::types(book.path),
         [](HWND dialog) { CHECK(GetWindowText(dialog) == "Choose Bitmap Or Icon"); },
-        User::types(IDC_FILENAME, file),
-        User::types(IDC_FILENAME, file),
-        User::types(IDC_FILENAME, book.path),
+        User::types(file),
+        User::types(file),
+        User::types(book.path),
         User::types(nameEdit, "changed"),
         [](HWND dialog) { CHECK(SendDlgItemMessage(dialog, resourceList, LB_SETCURSEL, 1, 0) == 1); },
     };
@@ -118,7 +126,7 @@ TEST_CASE("the dialog for saving refuses a file that is read-only")
     REQUIRE(ReplaceFile(locked, [](HANDLE) { return true; }));
     SetFileAttributes(locked, FILE_ATTRIBUTE_READONLY);
     TestAnswers before = TestAnswer([](const TestQuestion&) { return IDYES; });
-    const User user{User::types(IDC_FILENAME, locked), User::types(IDC_FILENAME, pathInHome("free.ico"))};
+    const User user{User::types(locked), User::types(pathInHome("free.ico"))};
     char folder[sizeof BookArguments::path] = "", name[sizeof BookArguments::path] = "";
     CHECK(DoSaveAsFileDB(0, "ico", "Icons|*.ico|", folder, name, nullptr, nullptr));
     CHECK(std::string(name) == "free.ico");

@@ -30,7 +30,7 @@ Dialog16 recordOf(const Folder& folder, DialogFunction function, HookKind kind, 
             .filter = "Texts|*.txt|Pictures|*.bmp",
             .extended = true,
             .kind = kind,
-            .flags = OFN_SHOWHELP | OFN_HIDEREADONLY | OFN_ENABLETEMPLATE,
+            .flags = OFN_SHOWHELP,
             .templateName = templateName,
             .shared = {.procedure = listen}};
 }
@@ -59,17 +59,17 @@ TEST_CASE("a caller previews what is selected, and may refuse it")
 {
     const Folder folder;
     Dialog16 record = recordOf(folder, DialogFunction::Open, HookKind::Preview);
-    const User user{key(VK_TAB), key(VK_DOWN), key(VK_RETURN), alt('N'), type("b"), key(VK_RETURN)};
+    const User user{type("a.txt"), key(VK_RETURN), type("b"), key(VK_RETURN)};
     REQUIRE(runFileDialog16(&record));
     CHECK(heard == "5a.txt 7a.txt 7b.txt ");
     CHECK(record.path == folder.path + "\\b.txt");
 }
 
-TEST_CASE("a dialog without its files answers the folder on show")
+TEST_CASE("a caller who asks for a folder gets no file")
 {
     const Folder folder;
     Dialog16 record = recordOf(folder, DialogFunction::Open, HookKind::Folder);
-    const User user{key(VK_DOWN), key(VK_RETURN), key(VK_TAB), key(VK_TAB), key(VK_RETURN)};
+    const User user{type("inner"), key(VK_RETURN)};
     REQUIRE(runFileDialog16(&record));
     CHECK(record.path == folder.path + "\\inner");
     CHECK_FALSE(runFileDialog16(&record));

@@ -32,8 +32,7 @@ TEST_CASE("a script's open dialog answers the path, and its window remembers the
                     alt('T'),
                     key(VK_DOWN),
                     alt('N'),
-                    key(VK_TAB),
-                    key(VK_DOWN),
+                    type("c.bmp"),
                     key(VK_RETURN)};
     CHECK(open(std::string(262, 't')) == "-17");
     CHECK(open(std::string(261, 't')) == "-2");
@@ -58,17 +57,14 @@ TEST_CASE("a save request with a template tells of its check box, and replaces n
                               .flags = OFN_OVERWRITEPROMPT,
                               .templateName = "RAZ_COMMON_OPENSAVE_CDROM",
                               .extension = "txt"};
-    const auto offersCache = [] { return IsWindowEnabled(GetDlgItem(GetActiveWindow(), cacheOptionsButton)); };
+    const auto offersCache = [] { return IsWindowEnabled(GetDlgItem(TestLookAtFiles()->added, cacheOptionsButton)); };
     const User user{[&] { CHECK_FALSE(offersCache()); },
                     alt('O'),
                     [&] { CHECK(offersCache()); },
                     alt('N'),
                     type("a"),
                     key(VK_RETURN),  // the question is answered with No
-                    alt('D'),
-                    key(VK_DOWN),
-                    key(VK_RETURN),
-                    alt('N'),
+                    type("inner/a"),
                     key(VK_RETURN)};
     REQUIRE(SaveAsDlg32Ex(&request));
     CHECK(request.status == FILE_DONE);
@@ -97,13 +93,13 @@ TEST_CASE("several files come behind their folder, once the hook takes them and 
                          .lpstrFile = names,
                          .nMaxFile = sizeof names,
                          .lpstrInitialDir = folder.path.c_str(),
-                         .Flags = OFN_EXPLORER | OFN_ALLOWMULTISELECT | OFN_ENABLEHOOK | OFN_NOCHANGEDIR};
+                         .Flags = OFN_ALLOWMULTISELECT | OFN_ENABLEHOOK | OFN_NOCHANGEDIR};
     request.lpfnHook = [](HWND, uint32_t message, WPARAM, LPARAM lParam) -> intptr_t {
         const auto* const notice = reinterpret_cast<OFNOTIFY*>(lParam);
         return message == WM_NOTIFY && notice->hdr.code == CDN_FILEOK && notice->lpOFN->nFileExtension != 0;
     };
-    const User user{key(VK_TAB),    key(VK_HOME),  key(VK_RETURN), User::key(VK_DOWN, VK_LSHIFT),
-                    key(VK_RETURN), type("a.txt"), key(VK_RETURN)};
+    const User user{type("a.txt"),  key(VK_RETURN), type("\"a.txt\" \"b.txt\""),
+                    key(VK_RETURN), type("a.txt"),  key(VK_RETURN)};
     REQUIRE(GetOpenFileName(&request));
     const std::string expected = folder.path + std::string("\0a.txt\0b.txt\0\0", 14);
     CHECK(std::string(names, expected.size()) == expected);
@@ -118,7 +114,7 @@ TEST_CASE("several files come behind their folder, once the hook takes them and 
 TEST_CASE("a folder is chosen from the one that a script proposes")
 {
     const Folder folder;
-    const User user{key(VK_DOWN), key(VK_RETURN)};
+    const User user{[] { CHECK(TestLookAtFiles()->title == "Where?"); }, type("inner"), key(VK_RETURN)};
     CHECK(textOf(ChooseDirectoryDlg32("Where?", folder.path.c_str())) == folder.path + "\\inner");
     CHECK(textOf(ChooseDirectoryDlg32(nullptr, nullptr)) == "");
     CHECK(GetCurrentDirectory() == folder.before);

@@ -223,8 +223,10 @@ HWND openDialog() { return GetClassName(GetActiveWindow()) == "#32770" ? GetActi
 
 HWND controlOf(std::string_view number)
 {
-    const HWND control = GetDlgItem(openDialog(), numbersOf<1>(number)[0]);
-    if (!IsWindowVisible(control))
+    // Those in a dialog for files are Qt's copies.
+    const std::optional<TestFileDialog> files = TestLookAtFiles();
+    const HWND control = GetDlgItem(files ? files->added : openDialog(), numbersOf<1>(number)[0]);
+    if (files ? !control : !IsWindowVisible(control))
         fail("no dialog shows a control " + std::string(number));
     return control;
 }
@@ -353,6 +355,8 @@ void choose(const Step& step)
 
 void dialog(const Step& step)
 {
+    if (const std::optional<TestFileDialog> files = TestLookAtFiles())
+        return expectEqual(step.rest, shown(files->title));
     expectEqual(step.rest, openDialog() ? shown(toUtf8(GetWindowText(openDialog()))) : "none");
 }
 
@@ -382,6 +386,19 @@ void control(const Step& step)
         expectEqual(number, std::to_string(GetDlgCtrlID(GetFocus())));
     else
         expectEqual(shown(textIn(expected)), shown(toUtf8(textOfControl(window))));
+}
+
+// Of the dialog for files that is open.
+void fileDialog(const Step& step)
+{
+    const std::optional<TestFileDialog> dialog = TestLookAtFiles();
+    if (!dialog)
+        fail("no dialog for files is open");
+    const auto [what, expected] = halves(step.rest, " is ");
+    std::string files;
+    for (const std::string& file : dialog->files)
+        files += (files.empty() ? "" : "\n") + file;
+    expectEqual(shown(textIn(expected)), shown(what == "name" ? dialog->name : what == "type" ? dialog->type : files));
 }
 
 // Boxes, time, pixels and files.
@@ -555,6 +572,7 @@ constexpr std::pair<std::string_view, void (*)(const Step&)> steps[] = {
     {"choose", choose},
     {"dialog", dialog},
     {"control", control},
+    {"choice", fileDialog},
     {"answer", answer},
     {"wait", wait},
     {"pixel", pixel},

@@ -28,8 +28,8 @@ bool runCounted(bool (*dialog)(OPENFILENAME*), OPENFILENAME& request)
 {
     if (request.lCustData)
         reinterpret_cast<FileDialogData*>(request.lCustData)->help = showHelp;
-    if ((request.Flags & (OFN_EXPLORER | OFN_ENABLETEMPLATE)) == OFN_EXPLORER)
-        request.Flags |= OFN_ENABLESIZING;
+    if (!isHelpThere())
+        request.Flags &= ~OFN_SHOWHELP;
     dialogsOpen++;
     const AtExit closed([] { dialogsOpen--; });
     return dialog(&request);
@@ -42,7 +42,6 @@ void followOptimizeBox(HWND dialog)
 
 void begin(HWND dialog, const FileDialogData& data)
 {
-    grayMissingHelp(dialog);
     CheckDlgButton(dialog, optimizeBox, data.optimize);
     followOptimizeBox(dialog);
     CheckDlgButton(dialog, interlaceBox, data.interlace);
@@ -66,27 +65,12 @@ bool isWebAddress(std::string_view name)
     return lower.starts_with("http://") || lower.starts_with("ftp://");
 }
 
-// Whether that has ended the dialog.
-bool workOk(HWND dialog, OPENFILENAME& request, FileDialogData& data, Urls urls)
+void keepChoices(HWND dialog, FileDialogData& data)
 {
-    std::string name = GetDlgItemText(dialog, IDC_FILENAME);
-    name.erase(name.find_last_not_of(' ') + 1);
-    name.erase(0, name.find_first_not_of(' '));
-    SetDlgItemText(dialog, IDC_FILENAME, name.c_str());
     if (GetDlgItem(dialog, optimizeBox))
         data.optimize = IsDlgButtonChecked(dialog, optimizeBox);
     if (data.variant == FileDialogVariant::ExportGraphic)
         data.interlace = IsDlgButtonChecked(dialog, interlaceBox);
-
-    if (urls == Urls::Refused || !isWebAddress(name))
-        return false;
-    if (name.size() >= request.nMaxFile) {
-        ShowSystemErrorBox(dialog, ERROR_FILENAME_EXCED_RANGE);
-        return true;
-    }
-    CopyText(request.lpstrFile, request.nMaxFile, name);
-    SendMessage(dialog, WM_COMMAND, IDABORT, 1);
-    return true;
 }
 
 intptr_t hook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam, Urls urls)
@@ -98,33 +82,40 @@ intptr_t hook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam, Urls 
         return 0;
     FileDialogData none{.help = showHelp};
     FileDialogData& data = request->lCustData ? *reinterpret_cast<FileDialogData*>(request->lCustData) : none;
-    if (message == WM_INITDIALOG)
-        begin(dialog, data);
-    if (message != WM_COMMAND)
-        return message == WM_INITDIALOG;
-
     const auto notify = [&](FileDialogNotice notice) {
         if (data.notify)
             data.notify(data, dialog, notice);
+        return 1;
     };
-    switch (LOWORD(wParam)) {
-    case IDOK:
-        return workOk(dialog, *request, data, urls);
-    case IDC_DIALOGHELP:
-        askForHelp(dialog, data);
+    switch (message) {
+    case WM_INITDIALOG:
+        begin(dialog, data);
         return 1;
-    case optimizeBox:
-        followOptimizeBox(dialog);
-        return 1;
-    case cacheOptionsButton:
-        notify(FileDialogNotice::CacheOptions);
-        return 1;
-    case optionsButton:
-        notify(FileDialogNotice::Options);
-        return 1;
-    case IDC_FILETYPE:
-        if (HIWORD(wParam) == CBN_SELCHANGE)
+    case WM_NOTIFY:
+        switch (reinterpret_cast<const OFNOTIFY*>(lParam)->hdr.code) {
+        case CDN_FILEOK:
+            keepChoices(dialog, data);
+            break;
+        case CDN_HELP:
+            askForHelp(dialog, data);
+            break;
+        case CDN_TYPECHANGE:
             notify(FileDialogNotice::TypeChanged);
+            break;
+        case CDN_NAMETYPED:
+            return urls == Urls::Taken && isWebAddress(request->lpstrFile);
+        }
+        break;
+    case WM_COMMAND:
+        switch (LOWORD(wParam)) {
+        case optimizeBox:
+            followOptimizeBox(dialog);
+            return 1;
+        case cacheOptionsButton:
+            return notify(FileDialogNotice::CacheOptions);
+        case optionsButton:
+            return notify(FileDialogNotice::Options);
+        }
         break;
     }
     return 0;
@@ -160,17 +151,14 @@ int CommonOpenFileNameSTR(HWND owner, char* file, uint32_t size, const char* tit
     std::ranges::replace(pairs, '|', '\0');
     FileDialogData data{.variant = FileDialogVariant::Books};
     OPENFILENAME request{.hwndOwner = owner,
-                         .hInstance = GetRuntimeLocalizedDLL(),
                          .lpstrFilter = pairs.c_str(),
                          .lpstrFile = file,
                          .nMaxFile = size,
                          .lpstrTitle = title,
-                         .Flags = OFN_HIDEREADONLY | OFN_NOCHANGEDIR | OFN_ENABLEHOOK | OFN_ENABLETEMPLATE
-                             | OFN_FILEMUSTEXIST | OFN_SHAREAWARE,
+                         .Flags = OFN_NOCHANGEDIR | OFN_ENABLEHOOK | OFN_FILEMUSTEXIST,
                          .lpstrDefExt = extension,
                          .lCustData = reinterpret_cast<LPARAM>(&data),
-                         .lpfnHook = DefHelpHook32,
-                         .lpTemplateName = "RAZ_COMMON_OPENSAVE"};
+                         .lpfnHook = DefHelpHook32};
     return BRIS_GetOpenFileName(&request);
 }
 

@@ -58,19 +58,6 @@ std::string firstFolder(const std::string& given)
     return folder;
 }
 
-void chooseLayout(OPENFILENAME& dialog, const FileDialogRequest& request)
-{
-    const bool named = request.withHook && !request.templateName.empty();
-    dialog.hInstance = GetRuntimeLocalizedDLL();
-    dialog.lpTemplateName = named ? request.templateName.c_str() : "DFLTOPENSAVE_TMPL";
-    dialog.Flags |= OFN_ENABLETEMPLATE;
-    if (request.version != request.explorerOpen && request.version != request.explorerSave)
-        return;
-    dialog.Flags |= OFN_EXPLORER | OFN_ENABLESIZING;
-    if (request.version == request.explorerOpen || !named)
-        dialog.Flags &= ~OFN_ENABLETEMPLATE;
-}
-
 bool runRequest(FileDialogRequest& request, FileDialogKind kind)
 {
     char path[longestText + 1], fileTitle[longestText + 1] = "";
@@ -85,10 +72,9 @@ bool runRequest(FileDialogRequest& request, FileDialogKind kind)
                         .lpstrInitialDir = request.folder.c_str(),
                         .lpstrTitle = request.title.c_str()};
     // A file that is to be written need not be there yet.
-    dialog.Flags =
-        OFN_HIDEREADONLY | (kind == FileDialogKind::Open ? OFN_FILEMUSTEXIST : OFN_PATHMUSTEXIST | OFN_OVERWRITEPROMPT);
+    dialog.Flags = kind == FileDialogKind::Open ? OFN_FILEMUSTEXIST : OFN_OVERWRITEPROMPT;
     if (request.withHook) {
-        dialog.Flags = request.flags | OFN_ENABLEHOOK | OFN_HIDEREADONLY;
+        dialog.Flags = request.flags | OFN_ENABLEHOOK;
         dialog.lpstrDefExt = request.extension.c_str();
         dialog.lpstrFileTitle = fileTitle;
         dialog.nMaxFileTitle = sizeof fileTitle;
@@ -96,7 +82,11 @@ bool runRequest(FileDialogRequest& request, FileDialogKind kind)
         dialog.lpfnHook =
             request.data.variant == FileDialogVariant::ImportGraphic ? ImportGraphicHook32 : DefHelpHook32;
     }
-    chooseLayout(dialog, request);
+    if (request.withHook && !request.templateName.empty() && request.version != request.explorerOpen) {
+        dialog.Flags |= OFN_ENABLETEMPLATE;
+        dialog.hInstance = GetRuntimeLocalizedDLL();
+        dialog.lpTemplateName = request.templateName.c_str();
+    }
 
     if (!(kind == FileDialogKind::Open ? BRIS_GetOpenFileName : BRIS_GetSaveFileName)(&dialog)) {
         request.dialogError = CommDlgExtendedError();
@@ -132,7 +122,7 @@ OSSTRING32 runForScript(FileDialogKind kind, const char* title, const char* name
     request.title = text(title);
     request.filter = text(filter);
     request.withHook = true;
-    request.flags = OFN_EXPLORER | OFN_PATHMUSTEXIST | OFN_OVERWRITEPROMPT;
+    request.flags = OFN_OVERWRITEPROMPT;
     if (std::max({request.title.size(), request.initialName.size(), request.initialFolder.size()}) > longestText
         || request.filter.size() > longestFilter)
         return uint16_t(FILE_BAD_PARAMETER);

@@ -12,30 +12,6 @@ struct Choice {
     const char *folder, *title;
 };
 
-constexpr SIZE growth = {40, 30};
-constexpr int margin = 5, betweenButtons = 10;
-
-// The list takes all the room above the buttons, that of the title too.
-void layOut(HWND dialog)
-{
-    RECT whole, client, button;
-    GetWindowRect(dialog, &whole);
-    MoveWindow(dialog, whole.left, whole.top, whole.right - whole.left + growth.cx,
-               whole.bottom - whole.top + growth.cy, true);
-    GetClientRect(dialog, &client);
-    GetWindowRect(GetDlgItem(dialog, IDCANCEL), &button);
-    const int width = button.right - button.left, height = button.bottom - button.top;
-    const int left = client.right - margin - width, top = client.bottom - margin - height;
-    MoveWindow(GetDlgItem(dialog, IDCANCEL), left, top, width, height, true);
-    MoveWindow(GetDlgItem(dialog, IDOK), left - betweenButtons - width, top, width, height, true);
-    for (HWND control = GetWindow(dialog, GW_CHILD); control; control = GetWindow(control, GW_HWNDNEXT)) {
-        if (GetClassName(control) == "SysTreeView32")
-            MoveWindow(control, margin, margin, client.right - 2 * margin, top - 2 * margin, true);
-        else if (GetClassName(control) == "Static")
-            ShowWindow(control, SW_HIDE);
-    }
-}
-
 }
 
 OSSTRING32 ChooseDirectoryDlg32(const char* title, const char* folder)
@@ -52,7 +28,6 @@ int DirBrowseProc32(HWND dialog, uint32_t notice, LPARAM argument, LPARAM data)
 {
     if (notice == BFFM_INITIALIZED) {
         const Choice& choice = *reinterpret_cast<const Choice*>(data);
-        layOut(dialog);
         SendMessage(dialog, BFFM_SETSELECTION, 1, reinterpret_cast<LPARAM>(choice.folder));
         if (choice.title)
             SetWindowText(dialog, choice.title);

@@ -11,8 +11,6 @@
 namespace base {
 namespace {
 
-constexpr uint32_t commonFlags = OFN_EXPLORER | OFN_ENABLETEMPLATE | OFN_ENABLEHOOK | OFN_SHOWHELP | OFN_HIDEREADONLY;
-
 bool offersInterlace(const ResourceFileChoice& choice)
 {
     return choice.offersInterlace && choice.type <= ResourceType::Icon;
@@ -52,8 +50,8 @@ int ResMgrChooseFile(STATUS* status, ResourceFileChoice* choice)
             .lpstrFile = path,
             .nMaxFile = sizeof path,
             .lpstrTitle = choice->title,
-            .Flags = commonFlags
-                | (choice->forSaving ? OFN_OVERWRITEPROMPT | OFN_PATHMUSTEXIST : OFN_FILEMUSTEXIST | OFN_SHAREAWARE),
+            .Flags = OFN_ENABLEHOOK | OFN_SHOWHELP | (offersInterlace(*choice) ? OFN_ENABLETEMPLATE : 0)
+                | (choice->forSaving ? OFN_OVERWRITEPROMPT : OFN_FILEMUSTEXIST),
             .lpstrDefExt = filter->pattern + std::strlen("*."),
             .lCustData = reinterpret_cast<LPARAM>(&data),
             .lpfnHook = DefHelpHook32,

@@ -76,8 +76,7 @@ std::optional<std::string> runFileDialog(bool (*dialog)(OPENFILENAME*), OPENFILE
     request.nMaxFile = sizeof path;
     if (!request.lpfnHook)
         request.lpfnHook = DefHelpHook32;
-    request.Flags |=
-        OFN_EXPLORER | OFN_ENABLESIZING | OFN_SHAREAWARE | OFN_ENABLEHOOK | OFN_SHOWHELP | OFN_HIDEREADONLY;
+    request.Flags |= OFN_ENABLEHOOK | OFN_SHOWHELP;
     while (!dialog(&request)) {
         const uint32_t error = CommDlgExtendedError();
         if ((error != CDERR_MEMALLOCFAILURE && error != CDERR_MEMLOCKFAILURE) || !userWantsRetry())
@@ -141,14 +140,8 @@ std::optional<std::string> SaveBookAsDialog(BookFileKind kind, const VIEWER& vie
     OPENFILENAME request;
     request.lpstrTitle = title.c_str();
     request.lpstrDefExt = bare.c_str();
-    request.Flags = OFN_PATHMUSTEXIST;
-    if (program) {
-        request.Flags |= OFN_ENABLETEMPLATE;
-        request.hInstance = GetRuntimeLocalizedDLL();
-        request.lpTemplateName = "RAZ_COMMON_OPENSAVE_EXE";
-    } else if (AsciiLower(path).ends_with(extensionOf(systemBookFilter))) {
+    if (!program && AsciiLower(path).ends_with(extensionOf(systemBookFilter)))
         request.nFilterIndex = systemBookFilter;
-    }
 
     const HelpContextKept help;
     CxtHelpSetContext(HelpContext::ofSaveDialog, program ? programHelp : bookHelp);

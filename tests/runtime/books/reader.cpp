@@ -500,12 +500,13 @@ void checkSaveForDisc()
     const Replaced kept(state.optimizedSave, false);
     SetTimer(0, 0, 0, [](HWND, uint32_t, uintptr_t timer, uint32_t) {
         KillTimer(0, timer);
-        const HWND dialog = GetActiveWindow();
+        const HWND dialog = TestLookAtFiles()->added;
         CHECK(!IsWindowEnabled(GetDlgItem(dialog, options)));
         click(dialog, optimize);
         CHECK(IsWindowEnabled(GetDlgItem(dialog, options)));
         click(dialog, bits32);
-        click(dialog, IDOK);
+        TestKey(VK_RETURN, true);
+        TestKey(VK_RETURN, false);
     });
     char path[MAX_PATH] = "disc.exe";
     OPENFILENAME request{.hInstance = state.module,
