@@ -47,9 +47,10 @@ Status setOnMembers(OP group, Property property, ARG first, ARG second)
     return Status::Ok;
 }
 
-// From where they stood in the frame, which stays as it is.
-Status scaleMembers(OP group, RECT16 bounds)
+// From where they stood in the frame, which stays as it is. False: the group isn't as large as its members.
+Result<bool> scaleMembers(OP group, RECT16 bounds)
 {
+    bool isFilled = true;
     const Replaced busy(arranging, true);
     const ChangeRecorded ofTheGroup;
     const auto table = membersOfGroup(group);
@@ -60,14 +61,19 @@ Status scaleMembers(OP group, RECT16 bounds)
         const RECT16 place = placeOfMember(group, member, bounds);
         TRY(setProperty(object, Property::PlainBounds, packPoint(place.left, place.top),
                         packPoint(place.right, place.bottom)));
-        // Also where its class would rather have it another size: the group must enclose it.
-        if (graphicOf(object).bounds != place) {
-            InvalidateObject(object);
-            graphicOf(object).bounds = place;
-            InvalidateObject(object);
+        if (graphicOf(object).bounds == place)
+            continue;
+        // The line of a combo box stays as high as its letters, also in a group within this one.
+        if (classOf(object) == ObjectClass::ComboBox || isGroup(object)) {
+            isFilled = false;
+            continue;
         }
+        // Others are as large as the group wants them, also where their class would rather have another size.
+        InvalidateObject(object);
+        graphicOf(object).bounds = place;
+        InvalidateObject(object);
     }
-    return Status::Ok;
+    return isFilled;
 }
 
 bool canMove(OP object, int dx, int dy)
@@ -323,9 +329,12 @@ Result<ARG> setBounds(OP group, Property property, ARG first, ARG second)
     if (property != Property::PlainBounds)
         TRY(UndoSaveObjectState(group, property, 0));
     RECT16 bounds = clamped(wanted);
-    TRY(scaleMembers(group, *OrientRect16(&bounds)));
+    TRY_SET(const bool isFilled, scaleMembers(group, *OrientRect16(&bounds)));
     const ChangeRecorded recorded;
-    return ask(GraphicSetProp, group, property, first, second);
+    TRY_SET(const ARG result, ask(GraphicSetProp, group, property, first, second));
+    if (!isFilled)
+        recomputeGroupBounds(group);
+    return result;
 }
 
 Result<ARG> setPosition(OP group, ARG position)
