@@ -197,6 +197,14 @@ VALUE* learnVariable(uint32_t number)
     return found == table->names.end() ? nullptr : knownVariables[number] = &table->values[found->second];
 }
 
+VALUE* findVariableFromAfar(uint32_t number, const Code& code)
+{
+    if (code.origin != usersFromAfar[0] && code.origin != usersFromAfar[1])
+        return nullptr;
+    VALUE* const known = knownVariables[number];
+    return known ? known : learnVariable(number);
+}
+
 bool setVariable(VALUE* variable, VALUE value)
 {
     return *variable == value

@@ -177,13 +177,15 @@ VALUE* learnVariable(uint32_t number);
 // Whose scripts find the known ones from afar without asking which server they work for. Two: those of a page and of a
 // system book that it has brought call each other by turns.
 extern const Origin* usersFromAfar[2];
+// Out of the way of all others, who use theirs in every loop.
+VALUE* findVariableFromAfar(uint32_t number, const Code& code);
 // Null: there is none of that name yet, or those of another server are known. The instruction has the place of its key
 // in b, and the number in c.
 inline VALUE* findVariable(Instruction user, const Code& code)
 {
-    const uint32_t number = uint16_t(user.c()) + uint32_t{code.isFromAfar};
-    if (code.isFromAfar && code.origin != usersFromAfar[0] && code.origin != usersFromAfar[1]) [[unlikely]]
-        return nullptr;
+    const uint32_t number = uint16_t(user.c());
+    if (code.isFromAfar) [[unlikely]]
+        return findVariableFromAfar(number + 1, code);
     VALUE* const known = knownVariables[number];
     return known ? known : learnVariable(number);
 }
