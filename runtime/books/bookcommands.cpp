@@ -9,8 +9,10 @@
 #include "platform/file.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
+#include "runtime/books/lastbook.h"
 #include "runtime/books/navigation.h"
 #include "runtime/books/saving.h"
+#include "runtime/shared/filenames.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/servers.h"
@@ -57,6 +59,9 @@ std::optional<std::string> askForBook()
     const UnheardInSecureMode unheard;
     // The book on show still has to be left, and writes its scores beside itself. It may also stay.
     const AtExit goBack([before = GetCurrentDirectory()] { SetCurrentDirectory(before); });
+    // Who has none yet looks where he had the last one.
+    if (const std::string last = isMainBookUntitled() ? lastBook() : ""; !last.empty())
+        SetCurrentDirectory(SplitPath(last).folder);
     return runOpenBookDialog();
 }
 
