@@ -707,11 +707,12 @@ void ListBox::paintItem(HDC dc, int index, RECT r) const
         SetTextColor(dc, GetSysColor(COLOR_GRAYTEXT));
     }
     const int mode = SetBkMode(dc, TRANSPARENT);
+    RECT place = {r.left + (combo_ ? 6 : 2), r.top + (combo_ ? 2 : 0), r.right, r.bottom};
     if (has(LBS_USETABSTOPS))
         TabbedTextOut(dc, r.left + 2, r.top, item.text.data(), int(item.text.size()), int(tabs_.size()), tabs_.data(),
                       r.left + 2);
     else
-        TextOut(dc, r.left + (combo_ ? 6 : 2), r.top + (combo_ ? 2 : 0), item.text.data(), int(item.text.size()));
+        DrawText(dc, item.text.data(), int(item.text.size()), &place, DT_SINGLELINE | DT_NOPREFIX);
     SetBkMode(dc, mode);
     SetTextColor(dc, before);
     if (focused && !(item.selected && desktopColour(COLOR_HIGHLIGHT)))

@@ -4,6 +4,8 @@
 
 #include "platform/endrequest.h"
 #include "platform/inner/draw.h"
+#include "platform/inner/filenames.h"
+#include "platform/inner/look.h"
 #include "platform/inner/outline.h"
 #include "platform/text.h"
 #include "platform/worklimit.h"
@@ -251,6 +253,32 @@ std::vector<Line> linesOf(const Context& context, const Typeface& face, std::str
     return broken;
 }
 
+// In dialogs: the code page need not have their letters.
+int drawWithTrueNames(Context& context, const QString& text, RECT& rect, uint32_t format)
+{
+    const int flags = int(format & DT_CENTER      ? Qt::AlignHCenter
+                              : format & DT_RIGHT ? Qt::AlignRight
+                                                  : Qt::AlignLeft)
+        | int(format & DT_VCENTER      ? Qt::AlignVCenter
+                  : format & DT_BOTTOM ? Qt::AlignBottom
+                                       : Qt::AlignTop)
+        | (format & DT_SINGLELINE ? Qt::TextSingleLine : 0) | (format & DT_WORDBREAK ? Qt::TextWordWrap : 0)
+        | (format & DT_EXPANDTABS ? Qt::TextExpandTabs : 0) | (format & DT_NOPREFIX ? 0 : Qt::TextShowMnemonic);
+    const QRect place = context.deviceRect(rect);
+    const QRect used = QFontMetrics(desktopQtFont()).boundingRect(place, flags, text);
+    if (format & DT_CALCRECT) {
+        rect.right = rect.left + used.width();
+        rect.bottom = rect.top + used.height();
+    } else {
+        context.paint({place.left(), place.top(), place.right() + 1, place.bottom() + 1}, [&](QPainter& painter) {
+            painter.setFont(desktopQtFont());
+            painter.setPen(QColor(GetRValue(context.text), GetGValue(context.text), GetBValue(context.text)));
+            painter.drawText(place, flags, text);
+        });
+    }
+    return used.height();
+}
+
 std::string_view viewOf(const char* text, int length)
 {
     return text ? std::string_view(text, length < 0 ? std::strlen(text) : size_t(length)) : std::string_view();
@@ -415,6 +443,8 @@ int DrawText(HDC handle, const char* text, int length, RECT* rect, uint32_t form
     const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return 0;
+    if (desktopColour(COLOR_WINDOWTEXT) && mayHaveMark(viewOf(text, length)))
+        return drawWithTrueNames(*context, WithTrueNames(viewOf(text, length)), *rect, format);
     const Typeface& face = typefaceOf(*context);
     const QRect place = context->deviceRect(*rect);
     const std::vector<Line> lines = linesOf(*context, face, viewOf(text, length), format, place.width());

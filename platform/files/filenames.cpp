@@ -74,6 +74,14 @@ struct {
     std::unordered_map<std::string, std::string> names;
 } known;
 
+// "": unknown.
+std::string nameOfMark(const std::string& mark)
+{
+    const std::lock_guard hold(known.lock);
+    const auto found = known.names.find(mark);
+    return found == known.names.end() ? "" : found->second;
+}
+
 std::string shownPart(std::string_view name)
 {
     if (isAscii(name) && std::ranges::all_of(name, isInNames))
@@ -104,12 +112,27 @@ std::string shownPart(std::string_view name)
 std::string nameShownAs(std::string_view shownName)
 {
     const std::string lower = AsciiLower(shownName);
-    const std::lock_guard hold(known.lock);
     for (size_t at = lower.find('~'); at != lower.npos; at = lower.find('~', at + 1))
-        if (const auto found = known.names.find(lower.substr(at + 1, markLength));
-            found != known.names.end() && isShownAs(found->second, shownName))
-            return found->second;
+        if (const std::string name = nameOfMark(lower.substr(at + 1, markLength)); isShownAs(name, shownName))
+            return name;
     return "";
+}
+
+QString WithTrueNames(std::string_view text)
+{
+    const std::string lower = CharLower(text);
+    QString shown;
+    size_t done = 0;
+    for (size_t at = lower.find('~'); at != lower.npos; at = lower.find('~', at + 1)) {
+        const std::string mark = lower.substr(at, 1 + markLength), name = nameOfMark(mark.substr(1));
+        const std::string marked = name.empty() ? "" : CharLower(std::string_view(shownPart(name)));
+        const size_t inName = marked.find(mark);
+        if (inName == marked.npos || at < done + inName || lower.compare(at - inName, marked.size(), marked) != 0)
+            continue;
+        shown += QString::fromStdU16String(Wide(text.substr(done, at - inName - done))) + QString::fromStdString(name);
+        done = at - inName + marked.size();
+    }
+    return shown + QString::fromStdU16String(Wide(text.substr(done)));
 }
 
 bool isInNames(char character) { return uint8_t(character) >= 32 && notInNames.find(character) == notInNames.npos; }

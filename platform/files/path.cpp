@@ -84,6 +84,13 @@ FullPath fullPath(std::string_view path)
         SetLastError(ERROR_INVALID_NAME);
         return {};
     }
+    // As people write it elsewhere.
+    std::string inHome;
+    if (const char* const home = std::getenv("HOME");
+        home && *home == '/' && path[0] == '~' && (path.size() == 1 || isSeparator(path[1]))) {
+        inHome = DrivePath(home) + std::string(path.substr(1));
+        path = inHome;
+    }
     FullPath full;
     if (path.size() > 2 && isSeparator(path[0]) && isSeparator(path[1])) {
         const size_t server = FindSeparator(path, 2);

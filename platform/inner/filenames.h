@@ -19,6 +19,9 @@ bool isInNames(char character);
 // The native name, if the one with a mark was made here. There need not be such a file (yet). "": unknown.
 std::string nameShownAs(std::string_view shownName);
 
+// A text as people read it: with the true names of files in place of marked ones.
+QString WithTrueNames(std::string_view text);
+
 // Native names, compared without regard to letter case, and with accents of either form.
 bool sameName(std::string_view one, std::string_view other);
 // Most names have none, also with "~" in them: then no folder has to be searched for what they stand for.

@@ -3,6 +3,7 @@
 #include "platform/inner/menu.h"
 
 #include "platform/inner/control.h"
+#include "platform/inner/filenames.h"
 #include "platform/inner/look.h"
 #include "platform/inner/wide.h"
 
@@ -27,7 +28,7 @@ QStyleOptionMenuItem optionOf(const MenuItem& item)
                                              : QStyleOptionMenuItem::Normal;
     option.checked = item.flags & MF_CHECKED;
     option.checkType = option.checked ? QStyleOptionMenuItem::NonExclusive : QStyleOptionMenuItem::NotCheckable;
-    option.text = QString::fromStdU16String(Wide(item.text));
+    option.text = WithTrueNames(item.text);
     option.font = desktopQtFont();
     option.fontMetrics = metrics();
     option.reservedShortcutWidth = item.keyColumn;
@@ -41,7 +42,7 @@ SIZE sizeOf(const MenuItem& item, QStyle::ContentsType kind)
 {
     if (item.size.cx == 0) {
         const QStyleOptionMenuItem option = optionOf(item);
-        const QString label = QString::fromStdU16String(Wide(item.label()));
+        const QString label = WithTrueNames(item.label());
         const QSize inside = option.fontMetrics.size(Qt::TextSingleLine | Qt::TextShowMnemonic, label);
         const QSize whole = QApplication::style()->sizeFromContents(kind, &option, inside);
         item.size = {whole.width(), whole.height()};

@@ -9,6 +9,7 @@
 #include "platform/file.h"
 #include "platform/inner/answer.h"
 #include "platform/inner/dialog.h"
+#include "platform/inner/filenames.h"
 #include "platform/inner/made.h"
 #include "platform/inner/profile.h"
 #include "platform/inner/queue.h"
@@ -164,7 +165,7 @@ int handToSpooler(const Document& document, const Sheet& sheet, HDC printer)
     QProcess spooler;
     spooler.start(
         "lp",
-        {"-d", qtText(sheet.printer.queue), "-t", qtText(document.title), "-n",
+        {"-d", qtText(sheet.printer.queue), "-t", WithTrueNames(document.title), "-n",
          QString::number(std::clamp<int>(sheet.settings.dmCopies, 1, mostCopies)), "-o",
          QString("media=") + paperOf(sheet.settings).name, "-o", "print-scaling=none", "-o",
          sheet.settings.dmColor == DMCOLOR_MONOCHROME ? "print-color-mode=monochrome" : "print-color-mode=color"});
@@ -249,7 +250,7 @@ int StartDoc(HDC printer, const DOCINFO* description)
     sheet->whosePage = description->whose;
     typedOn = {};
     document->bytes.open(QIODevice::WriteOnly);
-    document->writer.setTitle(qtText(document->title));
+    document->writer.setTitle(WithTrueNames(document->title));
     document->writer.setCreator("Vellumia");
     document->writer.setResolution(printerPixelsPerInch);
     document->writer.setPageLayout(layoutOf(sheet->settings));

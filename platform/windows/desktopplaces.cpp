@@ -6,6 +6,7 @@
 #include "platform/inner/class.h"
 #include "platform/inner/dialog.h"
 #include "platform/inner/draw.h"
+#include "platform/inner/filenames.h"
 #include "platform/inner/image.h"
 #include "platform/inner/wide.h"
 #include "platform/inner/xserver.h"
@@ -45,7 +46,7 @@ QString titleFor(const Window& w)
 {
     // A title bar cuts off what is too long.
     constexpr qsizetype longest = 60;
-    QString title = QString::fromStdU16String(Wide(w.text));
+    QString title = WithTrueNames(w.text);
     if (!titleEnding.empty() && title.size() > longest)
         title = title.left(longest) + "...";
     title += QString::fromStdU16String(Wide(titleEnding));

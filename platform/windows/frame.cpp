@@ -6,6 +6,7 @@
 
 #include "platform/inner/attention.h"
 #include "platform/inner/bar.h"
+#include "platform/inner/filenames.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/image.h"
 #include "platform/inner/look.h"
@@ -183,7 +184,7 @@ void drawCaption(const Pen& pen, const Window& w, const Parts& p)
         if (!IsRectEmpty(&button))
             room.right = std::min(room.right, button.left);
     const COLORREF colour = GetSysColor(w.lit ? COLOR_CAPTIONTEXT : COLOR_INACTIVECAPTIONTEXT);
-    const QString text = QString::fromStdU16String(Wide(w.text));
+    const QString text = WithTrueNames(w.text);
     pen.calls(room, [&](QPainter& painter) {
         static const QFont font = [] {
             QFont f("Liberation Sans");
