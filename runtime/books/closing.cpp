@@ -179,8 +179,7 @@ void destroyOtherViewers()
     const VIEWER& main = mainViewer();
     if (const HWND parent = GetParent(main.hwndFrame); parent && parent != state.hostWindow)
         ViewerSetProp(nullptr, main.viewerRef, Property::ParentHandle, 0);
-    for (VIEWER& viewer : Viewers(ViewersButMain))
-        destroyViewer(viewer);
+    destroyViewers([](const VIEWER&) { return true; });
 }
 
 bool otherViewersAgree()

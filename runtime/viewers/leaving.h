@@ -50,5 +50,8 @@ private:
 
 // A viewer's window goes, whatever its scripts do. False: an error or "break to system" has ended one of them.
 bool destroyViewer(VIEWER& viewer);
+// Those that are open now, but the main one. What their scripts open when they hear of it stays: two could show each
+// other again for ever.
+void destroyViewers(const std::function<bool(const VIEWER&)>& isMeant);
 
 }

@@ -263,9 +263,19 @@ void CloseBookViewers(VALUE book, VIEWER& keep)
     if (isMainViewer(keep))
         ResetViewerResources(keep);
     EnableWindow(keep.hwndFrame, true);
+    destroyViewers([&](const VIEWER& viewer) {
+        return &viewer != &keep && !viewer.closing && CdbSameVALUEP(viewer.viewerRef, book, Same::Book);
+    });
+}
+
+void destroyViewers(const std::function<bool(const VIEWER&)>& isMeant)
+{
+    std::vector<VIEWER*> open;
     for (VIEWER& viewer : Viewers(ViewersButMain))
-        if (&viewer != &keep && !viewer.closing && CdbSameVALUEP(viewer.viewerRef, book, Same::Book))
-            destroyViewer(viewer);
+        open.push_back(&viewer);
+    for (VIEWER* const viewer : open)
+        if (FindViewerSlot(viewer) && !viewer->closed && isMeant(*viewer))
+            destroyViewer(*viewer);
 }
 
 bool destroyViewer(VIEWER& viewer)
