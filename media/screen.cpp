@@ -95,7 +95,6 @@ void Screen::hide(WithEffect effect)
         return;
     if (effect == WithEffect::Yes)
         playEffect(parameters_.postEffect);
-    const GoesByItself going;
     if (window_ == GetActiveWindow())
         dropWindow();
     else
@@ -132,7 +131,6 @@ LRESULT Screen::procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM l
         screen->window_ = 0;
     if (message != WM_CLOSE)
         return DefWindowProc(window, message, wParam, lParam);
-    const GoesByItself going;  // see dropWindow
     return DefWindowProc(window, message, wParam, lParam);
 }
 

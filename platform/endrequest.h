@@ -2,6 +2,8 @@
 // busy to notice, and for work that waits long without looking at the keys.
 #pragma once
 
+#include "platform/types.h"
+
 #include <atomic>
 #include <chrono>
 #include <cstdint>
@@ -35,6 +37,12 @@ bool UserWantsBreak(std::optional<std::chrono::seconds> patience = patienceWithC
 bool IsBreakAsked();
 void SetClosingGuard(std::optional<std::chrono::seconds> (*patience)(), bool (*hasEnded)());
 
+// Scripts that the user doesn't trust may keep that window for two seconds after he has wanted to close it. By his next
+// wish the program ends, if that answers true, wherever it stands.
+void SetWayOut(HWND (*window)(), bool (*end)());
+// He has chosen to stay, or has gone on working there.
+void ForgetClosing();
+
 // How many windows of somebody whom he doesn't trust the user has closed in a row, each soon after the one before:
 // dialogs without an answer, and others that are counted here.
 int WindowsClosedInARow();
@@ -44,12 +52,6 @@ void CountClosedWindow(bool hasComeSoon = false);
 void CountClosedPopUp();
 // He has done something else.
 void ForgetClosedWindows();
-
-// He has gone on closing windows, though none the fewer were left: all that he doesn't trust is to go, whatever the
-// program is at. True: it ends by that.
-void SetWayOut(bool (*end)());
-// He has chosen to stay, or done something else.
-void ForgetClosingInVain();
 
 }
 

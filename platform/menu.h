@@ -69,7 +69,7 @@ HMENU GetSystemMenu(HWND window, bool toDefault);
 bool TrackPopupMenu(HMENU menu, uint32_t flags, int x, int y, int unused, HWND owner, const RECT* keptFree);
 // What the user has read on the item that he chose last, in a menu of a bar. "": he can't have, as he has pressed on
 // and on since it was changed.
-std::string GetChosenMenuText(std::chrono::steady_clock::time_point changedAt);
+std::string GetChosenMenuText();
 
 #pragma GCC visibility pop
 

@@ -40,6 +40,9 @@ void CallOnUiThread(const std::function<void()>& call);
 bool IsUiThreadIdle();
 
 uint32_t GetCurrentProcessId();
+// When the machine runs out of memory the kernel ends this program before others. What is started from here is like
+// others again.
+void EndFirstWithoutMemory();
 
 // Programs are started with an argument for each part of the command line, never
 // through a shell. A program is found in ProgramFolders; the ending ".EXE" may

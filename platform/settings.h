@@ -64,6 +64,9 @@ std::string GetProfileString(const char* section, const char* key, const char* o
 int GetProfileInt(const char* section, const char* key, int otherwise);
 bool WriteProfileString(const char* section, const char* key, const char* value);
 
+// The servers whose books count as the user's own, as platform.ini names them, separated by commas.
+std::string ServersOfUser();
+
 // The registry. All functions answer an error number, 0 when done. Keys are paths
 // below an open key or a root, letter case doesn't matter; a null or empty value
 // name is the key's default value.

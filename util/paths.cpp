@@ -108,10 +108,18 @@ int BRIS_URLDownloadEx(const char* url, const char* localName, char* to, uint32_
 
 std::string downloadAhead(const std::string& url)
 {
+    if (url == urlAhead)
+        return copyAhead;
     char copy[sizeof DownloadRequest::file] = "";
     outcomeAhead = BRIS_URLDownloadEx(url.c_str(), nullptr, copy, sizeof copy, 0, 0);
     urlAhead = url;
     return copyAhead = copy;
+}
+
+void noteDownloadAhead(const std::string& url, const std::string& copy)
+{
+    urlAhead = url;
+    copyAhead = copy;
 }
 
 int GetOF_SEARCHWinPathName(const char* name, OFSTRUCT* record)

@@ -87,6 +87,8 @@ int BRIS_URLDownloadEx(const char* url, const char* localName, char* to, uint32_
 // For a look at a file before it is opened: the next download, if it is of the same URL, ends as this one. "" when it
 // fails.
 std::string downloadAhead(const std::string& url);
+// The same with a copy that is there already.
+void noteDownloadAhead(const std::string& url, const std::string& copy);
 int GetOF_SEARCHWinPathName(const char* name, OFSTRUCT* record);
 
 #pragma GCC visibility pop

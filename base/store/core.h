@@ -52,7 +52,7 @@ public:
 private:
     Result<uint16_t> findFree()
     {
-        if (count_ == highest || (count_ >= shareFromAfar(highest) && bookTrust.isScriptFromAfar()))
+        if (count_ == highest)
             return Status::TableFull;
         do
             last_ = last_ % highest + 1;

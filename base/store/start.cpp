@@ -143,7 +143,6 @@ Result<void> startLayersBelow()
         .memoryIsShort = HCacheOutOfGlobal,
         .mayBeSaved = [](const char* path) { return bookTrust.mayBeSaved(path); },
         .mayFillDisk = [](ObjFile file) { return isTrusted(BookFindByNumber(file)); },
-        .mayTakeTime = [](const char* path) { return bookTrust.mayTakeTime(path); },
     });
     setWaitHooks({
         .save = []() -> void* { return new SavedContext(); },

@@ -14,7 +14,10 @@ namespace base {
 
 BookTrust bookTrust;
 
-bool isStranger(const BookEntry& book) { return book.isRemote && !bookTrust.trustsBooksFromAfar(); }
+bool isStranger(const BookEntry& book)
+{
+    return book.isRemote && !bookTrust.trustsBooksFromAfar() && !bookTrust.isServerTrusted(book.server);
+}
 bool isTrusted(const BookEntry* book) { return bookTrust.allowsLibraries() && (!book || !isStranger(*book)); }
 
 namespace {
@@ -43,9 +46,6 @@ bool WorkFor::isForStranger() { return worksForStranger; }
 uint32_t formatOnClipboard(uint32_t format, VALUE book) { return formatOf(bookEntryOf(book), format); }
 uint32_t formatOnClipboard(uint32_t format) { return formatOf(BookFindByNumber(storeContext.file), format); }
 
-bool mustLeaveScripts(const BookEntry& from, const BookEntry& to)
-{
-    return isStranger(from) && (!to.isRemote || !bookTrust.mayGetScripts(to));
-}
+bool mustLeaveScripts(const BookEntry& from, const BookEntry& to) { return isStranger(from) && !isStranger(to); }
 
 }

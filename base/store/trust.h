@@ -15,34 +15,24 @@ struct BookEntry;
 #pragma GCC visibility push(default)
 
 struct BookTrust {
-    // Books bring libraries, whose code runs.
+    // Books bring libraries, whose code runs, and their stored code runs as it is. In a guest's reader they don't.
     bool (*allowsLibraries)() = [] { return true; };
-    // One of any book runs.
+    // A script runs, and not what the user himself has chosen.
     bool (*isScriptRunning)() = [] { return false; };
-    // The running script belongs to a book that was opened from a URL.
-    bool (*isScriptFromAfar)() = [] { return false; };
-    // The URL of the folder in which that book lies. "": its names count from the page on show.
+    // The URL of the folder from which the names of the running script count. "": it has none.
     std::string (*folderOfScript)() = [] { return std::string(); };
-    // It may know and change what belongs to this book.
+    // Scripts may know and change what belongs to this book.
     bool (*mayScriptAsk)(VALUE book) = [](VALUE) { return true; };
     // Whoever names this book of this machine now may have it opened: a script, what a book holds, or the user.
     bool (*mayBeNamed)(const std::string& path) = [](const std::string&) { return true; };
     // The same of a picture, sound or film.
     bool (*mayBeRead)(const std::string& path) = [](const std::string&) { return true; };
-    // Files may be opened for whoever wants them now (common/shares.h).
-    bool (*mayHaveFiles)() = [] { return true; };
-    // The running script may give scripts to whatever lies in this book.
-    bool (*mayGetScripts)(const BookEntry& book) = [](const BookEntry&) { return true; };
-    // A page from a URL has brought it as a system book.
-    bool (*isBrought)(const BookEntry& book) = [](const BookEntry&) { return false; };
-    // The user has said that books from URLs may do what others do.
+    // Books from URLs are like all others here: in a guest's reader none is trusted, or the user trusts them all.
     bool (*trustsBooksFromAfar)() = [] { return true; };
-    // A book of this machine is opened, for whatever reason.
-    void (*noteOpened)(const std::string& path) = [](const std::string&) {};
+    // Those of this server count as the user's own.
+    bool (*isServerTrusted)(const std::string& server) = [](const std::string&) { return false; };
     // It may be saved in its place now. Others can write into one that is opened while it may not, until it is saved.
     bool (*mayBeSaved)(const std::string& path) = [](const std::string&) { return true; };
-    // He may be kept waiting for it while a save that was cut short is undone. A stranger's folder may be full of such.
-    bool (*mayTakeTime)(const std::string& path) = [](const std::string&) { return true; };
     // What the user hasn't saved may be kept beside his books.
     bool (*mayKeepUnsaved)() = [] { return false; };
     // The code of an object's script, made of its compressed text. 0: the text is damaged, or has a mistake.
@@ -50,7 +40,7 @@ struct BookTrust {
 };
 extern BookTrust bookTrust;
 
-// Whether the book was opened from a URL, and the user trusts none of these.
+// Whether the book is data: it was opened from a URL in the user's own reader, which runs none of its scripts.
 bool isStranger(const BookEntry& book);
 // Whether the book may do all that its reader may.
 bool isTrusted(const BookEntry* book);

@@ -3,16 +3,19 @@
 #include "launch/start/program.h"
 
 #include "common/guards.h"
+#include "common/urls.h"
 #include "launch/start/arguments.h"
 #include "launch/start/inner/bookpage.h"
 #include "launch/start/inner/splash.h"
 #include "platform/choose.h"
 #include "platform/file.h"
 #include "platform/module.h"
+#include "platform/nextprogram.h"
 #include "platform/process.h"
 #include "platform/window.h"
 #include "util/config.h"
 #include "util/language.h"
+#include "util/paths.h"
 
 namespace start {
 namespace {
@@ -99,6 +102,19 @@ bool removeNativeSwitch(std::string& arguments)
     return false;
 }
 
+// The reader that has started this one had the book already. The command line names it without a login.
+std::string withHandedBook(std::string arguments)
+{
+    const ReceivedBook book = TakeHandedBook();
+    const std::string named = withoutLogin(book.url);
+    const size_t at = named.empty() ? arguments.npos : arguments.find(named);
+    if (at == arguments.npos)
+        return arguments;
+    if (!book.copy.empty())
+        noteDownloadAhead(book.url, book.copy);
+    return arguments.replace(at, named.size(), book.url);
+}
+
 // 0: started, or the user has called it off.
 int failureOfExecuting(uint32_t result)
 {
@@ -135,7 +151,7 @@ std::optional<int> handOver(const std::string& ownFile, const std::string& argum
 bool wantsSplash(const std::string& arguments)
 {
     const std::string book = FindBookArgument(arguments).name;
-    return (book.empty() || book[0] == ' ') && !FindWindow("VlkNet3VL90", nullptr);
+    return book.find_first_not_of(' ') != 0 && !FindWindow("VlkNet3VL90", nullptr);
 }
 
 // A failure code, or 0.
@@ -171,7 +187,7 @@ int runStartProgram(const StartProgram& program, HMODULE instance, const char* c
         DeleteArgAtoms(commandLine);
         arguments = *unpacked;
     }
-    arguments = inPageOfBook(arguments);
+    arguments = inPageOfBook(withHandedBook(arguments));
     const std::string ownFile = GetModuleFileName(instance);
     if (ownFile.empty())
         return report(program, NoFileName);

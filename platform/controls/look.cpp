@@ -2,6 +2,7 @@
 
 #include "platform/inner/look.h"
 
+#include "platform/inner/bar.h"
 #include "platform/inner/font.h"
 #include "platform/inner/wide.h"
 #include "platform/input.h"
@@ -243,13 +244,7 @@ bool isLit(Window& w, int part, int item)
 
 void noteUnderPointer(HWND window, int part, POINT screen)
 {
-    Spot now{window, part, -1};
-    if (const Window* const w = part == HTMENU ? ownWindow(window) : nullptr) {
-        const POINT at{screen.x - w->rect.left - w->shift.x, screen.y - w->rect.top - w->shift.y};
-        const std::vector<BarMenu> menus = menusInBar(*w);
-        const auto there = std::ranges::find_if(menus, [&](const BarMenu& menu) { return PtInRect(&menu.place, at); });
-        now.item = there == menus.end() ? -1 : int(there - menus.begin());
-    }
+    const Spot now{window, part, part == HTMENU ? MenuInBarAt(window, screen) : -1};
     if (now == lit)
         return;
     for (const Spot& spot : {std::exchange(lit, now), now})

@@ -7,6 +7,7 @@
 #include "platform/inner/clock.h"
 #include "platform/inner/dialog.h"
 #include "platform/inner/keyboard.h"
+#include "platform/inner/native.h"
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
 

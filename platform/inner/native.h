@@ -20,17 +20,10 @@ public:
     explicit Native(HWND window);
     ~Native() override;
 
-    static inline const Region wherever{QRect(QPoint(-0x8000, -0x8000), QPoint(0x7fff, 0x7fff))};
-
     const HWND top;
     std::shared_ptr<Surface> surface;
     bool changed = false;  // place, size or state, by the desktop
     std::optional<EndWish> closeAsked;
-    bool isUnwanted = false;  // he has closed it since it came up
-    struct {
-        int inARow = 0;
-        std::chrono::steady_clock::time_point since;
-    } closings;  // by him, and he has done nothing else since
 
     static constexpr Qt::WindowStates filling = Qt::WindowMaximized | Qt::WindowFullScreen;
     bool fillsScreen = false;     // as the desktop has last told
@@ -42,16 +35,10 @@ public:
     bool minimisedByUs = false;   // and not by the user, who may have gone on elsewhere
     bool placeWished = false;     // and maybe ignored
     uint32_t frame = 0;           // that the desktop has put around it, as an X server knows it
-    uint32_t keysFrom = 0;        // the window that had them before, maybe another program's
     std::optional<bool> isTiled;  // a Wayland desktop has at once given it another size, which it has to keep
     bool minimisedAlone = false;  // unless its owner turns out to be minimised too
-    bool waitsForUser = false;    // to be shown
-    bool isAhead = false;         // shown before the program has come to it
-    std::chrono::steady_clock::time_point placedAt;  // or shown, by the program
-    std::chrono::steady_clock::time_point movedAt;   // and not only sized, by a script that he may not trust
-    Region known = wherever;                         // to the user, when it was placed
-    QRect caret;                                     // as last shown
-    int wheelRest = 0;                               // less than a line
+    QRect caret;                  // as last shown
+    int wheelRest = 0;            // less than a line
 
     void showDirty();
 
@@ -88,10 +75,8 @@ bool isWayland();
 bool isPopUp(const Window& w);
 // The user has wanted to close a window for that long, and the program is too busy to hear of it.
 bool closingHasWaited(std::chrono::seconds patience);
-// What he wants to close is counted here. Once he has done so in vain for long enough, all that he doesn't trust goes.
-// True: the program ends by it.
-void noteClosingAsked(Native& native);
-void noteWindowShown(Native& native);
+// wayout.cpp. True: the program ends.
+void noteClosingAsked(const Native& native);
 bool isWayOutDue();
 bool settleWayOut();
 

@@ -27,9 +27,14 @@ struct StartedProgram {
     std::shared_ptr<Ending> ending;
     explicit operator bool() const { return number != 0; }
 };
+// What no other user sees.
+struct ForNextProgram {
+    std::string variable = {};  // of its environment: "NAME=VALUE"
+    int file = -1;              // open there under the same number
+};
 // Arguments without the program, native.
 StartedProgram startProgram(const std::string& program, const std::vector<std::string>& arguments,
-                            std::string_view folder, uint32_t show);
+                            std::string_view folder, uint32_t show, const ForNextProgram& further = {});
 
 // The argument vector of the application that the user has for a file or URL;
 // empty when there is none. The first is the program.

@@ -11,7 +11,6 @@ namespace platform {
 // from the queue.
 struct Input {
     HWND top = 0;
-    bool isForStranger = false;  // that window, which may have gone when the program comes to it
     uint32_t message = 0;
     uint32_t key = 0;  // virtual key, or the key word of a mouse message
     bool alt = false, again = false;

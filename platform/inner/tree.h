@@ -32,13 +32,6 @@ struct ScrollState {
 
 class Native;
 
-// One of a menu bar, from the window's corner on.
-struct BarMenu {
-    RECT place;
-    std::string title;
-    bool operator==(const BarMenu&) const = default;
-};
-
 struct Window {
     HWND id = 0;
     std::shared_ptr<Class> kind;
@@ -73,10 +66,7 @@ struct Window {
     bool eraseDue = false, frameDue = false;
     Region seen;  // kept until any window changes
     uint64_t seenAt = 0;
-    ScrollState bars[3];         // across, down, the window itself as a bar
-    std::vector<BarMenu> menus;  // as last seen
-    std::chrono::steady_clock::time_point
-        untrustedUntil;  // when a stranger's page was last seen there; max: it still is
+    ScrollState bars[3];  // across, down, the window itself as a bar
 
     bool published = false;  // other processes can find it
     bool dying = false;
@@ -87,7 +77,6 @@ struct Window {
     RECT restored;               // place when neither minimised nor maximised
     bool wasMaximised = false;   // before it was minimised
     bool goneWithOwner = false;  // hidden because its owner is minimised
-    HWND keptBehind = 0;         // where the user was when it was last placed, if it may not take him from there
     HWND focusOnReturn = 0;      // where the keys were in it when it was last active
     Region leftOut;              // from the window's corner on; what lies below shows there
 
@@ -167,7 +156,6 @@ void defaultPosChanged(Window& w, const WINDOWPOS& told);
 // frame.cpp: borders, caption and bars of the styles.
 void defaultClientArea(const Window& w, RECT& rect);
 RECT barPlace(const Window& w);  // menu line, from the window's corner on
-std::vector<BarMenu> menusInBar(const Window& w);
 void paintDefaultFrame(Window& w);
 int hitFrame(const Window& w, POINT screen);
 // Runs the queue with the mouse captured and shows what comes for the window
@@ -198,7 +186,7 @@ void titleChanged(Window& w);
 extern std::string titleEnding;  // of all windows
 void shapeChanged(Window& w);
 void settleState(HWND window);  // after a command that the desktop caused
-void tellDesktop(Window& active, HWND before);
+void tellDesktop(Window& active);
 void captureChanged(Queue& queue);
 
 // paint.cpp

@@ -7,8 +7,6 @@
 
 namespace platform {
 
-class Native;
-
 // This moment, for a thread that must know while the user-interface thread is too busy to note anything. Nothing: there
 // is no such desktop, or it is none of the two Shift keys.
 std::optional<bool> desktopHoldsKey(int key);
@@ -22,9 +20,6 @@ std::optional<bool> desktopIsElsewhere();
 
 // It shows in place of all windows, for a while. None is minimised, though each seems to be.
 bool desktopIsBare();
-// That window has the keys since another program's has closed, become an icon or stayed on another workspace, or since
-// the bare desktop has made way: the user didn't choose it.
-bool desktopHasChosen(const Native& window);
 
 // Its time. 0: there is no such desktop.
 uint32_t desktopNow();

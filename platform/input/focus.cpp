@@ -2,7 +2,7 @@
 // happens inside the call, in the order that programs rely on; the desktop is
 // told afterwards.
 
-#include "platform/inner/attention.h"
+#include "platform/inner/tree.h"
 
 namespace platform {
 namespace {
@@ -55,7 +55,7 @@ bool takesFocus(const Window& w)
 
 bool contains(const Window& w, HWND window) { return window && (w.id == window || IsChild(w.id, window)); }
 
-// The one that takes its place: where the user has been working, its owner, else the next below it.
+// The one that takes its place: its owner, else the next below it.
 HWND heirOf(const Window& w)
 {
     std::lock_guard hold(treeLock);
@@ -63,9 +63,8 @@ HWND heirOf(const Window& w)
         return o && o != &w && o->queue == w.queue && o->has(WS_VISIBLE)
             && !(o->style & (WS_DISABLED | WS_MINIMIZE | WS_CHILD)) && !(o->exStyle & WS_EX_TOOLWINDOW);
     };
-    for (const HWND next : {goalWithout(w.id), w.owner})
-        if (fits(anyWindow(next)))
-            return next;
+    if (fits(anyWindow(w.owner)))
+        return w.owner;
     for (const Window* o : topWindows())
         if (fits(o))
             return o->id;
@@ -125,7 +124,7 @@ bool activateWindow(HWND window, int how)
     if (w->alive() && queue.active == window) {
         if (!contains(*w, queue.focus))
             giveFocus(queue, w->has(WS_MINIMIZE) ? 0 : window);
-        tellDesktop(*w, before);
+        tellDesktop(*w);
     }
     return queue.active == window;
 }
@@ -161,7 +160,7 @@ HWND SetFocus(HWND window)
         return before;
     if (window) {
         Window* w = ownWindow(window);
-        if (!w || !takesFocus(*w) || !mayActivate(*w)) {
+        if (!w || !takesFocus(*w)) {
             SetLastError(w ? ERROR_ACCESS_DENIED : ERROR_INVALID_WINDOW_HANDLE);
             return 0;
         }
@@ -183,8 +182,6 @@ HWND SetActiveWindow(HWND window)
         SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return 0;
     }
-    if (w && !mayActivate(*w))
-        return 0;
     return activateWindow(window, WA_ACTIVE) ? before : 0;
 }
 

@@ -12,6 +12,7 @@
 #include "platform/inner/hook.h"
 #include "platform/inner/keyboard.h"
 #include "platform/inner/look.h"
+#include "platform/inner/native.h"
 #include "platform/inner/scroll.h"
 #include "platform/test.h"
 
@@ -103,7 +104,7 @@ Window* topUnder(POINT screen)
 {
     std::lock_guard hold(treeLock);
     for (Window* w : topWindows())
-        if (w->queue.get() == queueHere && w->has(WS_VISIBLE) && !w->has(WS_MINIMIZE) && !IsKeptForLater(w->id)
+        if (w->queue.get() == queueHere && w->has(WS_VISIBLE) && !w->has(WS_MINIMIZE)
             && contains(shownPlace(*w), screen))
             return w;
     return nullptr;
@@ -177,11 +178,6 @@ bool isDoubleClick(const Window& w, const Input& in)
 Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filter, bool remove)
 {
     const Input& in = raw.input;
-    const Window* const under = queue.capture && isPress(in.message) ? spotUnder(in.top, in.screen).window : nullptr;
-    if (under && under->id != queue.capture && !mayTakePress(queue.capture, under->id)) {
-        SendMessage(queue.capture, WM_CANCELMODE, 0, 0);
-        ReleaseCapture();
-    }
     Window* const holder = ownWindow(queue.capture);
     // Who presses a button on what has gone since doesn't mean what has come to light there.
     const bool isMeant = !in.top || !buttonOf(in.message) || isStillThere(in.top);
@@ -247,12 +243,6 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
 Outcome takeKey(Queue& queue, const Raw& raw, MSG* message, const Filter& filter, bool remove)
 {
     const Input& in = raw.input;
-    // The user didn't mean the window that has come instead, or waits in front of his own, if it is a stranger's.
-    const bool isMeant = !in.top || (ownWindow(in.top) ? mayTakeKeysOf(in.top, queue.active) : !isKeysGuardUp());
-    // Nor did he mean his own if it was a stranger's that has gone.
-    const bool isForGone = in.isForStranger && !isStillThere(in.top) && !isStrangers(queue.active);
-    if ((!isMeant || isForGone) && in.message != WM_KEYUP)
-        return Outcome::Dropped;
     const bool up = in.message == WM_KEYUP;
     if (const HWND closed = up ? pressedIn.at(in.key) : 0; closed && !isStillThere(closed)) {
         takeKeyChange(queue, in.key, false);
@@ -348,7 +338,6 @@ void PostInput(Input input)
         input.time = milliseconds();
     if (isAct(input.message))
         noteAct();
-    input.isForStranger = isStrangers(input.top);
     input.copiesBefore = copiesBefore(input.pressedAt);
     noteState(input);
     if (input.top == 0 && typeIntoChooser(input))

@@ -111,34 +111,6 @@ class UnheardWishes : public QAbstractNativeEventFilter {
     }
 };
 
-// Follows the keys from window to window. Those of other programs have them while the desktop calls them active. The
-// program's own hear it themselves: by the time that the desktop is asked they may have lost them again.
-class WayOfKeys : public QAbstractNativeEventFilter {
-    static constexpr xcb_window_t bareDesktop = ~0u;  // no window's number: once it makes way, it has gone like one
-    xcb_window_t now_ = 0;
-
-    bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
-    {
-        xcb_connection_t* const server = connectionOfQt();
-        const int type = static_cast<const xcb_generic_event_t*>(message)->response_type & 0x7F;
-        const auto& change = *static_cast<const xcb_property_notify_event_t*>(message);
-        const auto& focus = *static_cast<const xcb_focus_in_event_t*>(message);
-        if (type == XCB_PROPERTY_NOTIFY
-            && (change.atom == activeWindowAtom(server) || change.atom == bareDesktopAtom(server))) {
-            const std::vector<uint32_t> active = toldByDesktop(server, activeWindowAtom(server), XCB_ATOM_WINDOW);
-            // As the bare desktop makes way, what lies on it may still be called active.
-            const bool isOver = change.atom == bareDesktopAtom(server) || active.empty();
-            const xcb_window_t next = desktopIsBare() ? bareDesktop : isOver ? 0 : active.front();
-            if (isOfOther(server, next))
-                now_ = next;
-        } else if (type == XCB_FOCUS_IN && focus.detail != XCB_NOTIFY_DETAIL_POINTER && focus.event != now_) {
-            if (Native* const native = nativeOf(focus.event))
-                native->keysFrom = std::exchange(now_, focus.event);
-        }
-        return false;
-    }
-} wayOfKeys;
-
 // Qt tells that the clipboard has been filled, but not when. Keys that the program hears of only afterwards may be
 // older.
 class TimeOfCopy : public QAbstractNativeEventFilter {
@@ -214,22 +186,6 @@ std::optional<bool> desktopIsElsewhere()
     const std::vector<uint32_t> active = toldByDesktop(server, activeWindowAtom(server), XCB_ATOM_WINDOW);
     // None is for long where he has gone to an empty workspace: Qt reports that.
     return active.empty() || !active.front() ? std::nullopt : std::optional(isOfOther(server, active.front()));
-}
-
-bool desktopHasChosen(const Native& native)
-{
-    xcb_connection_t* const server = connectionOfQt();
-    const xcb_window_t before = native.keysFrom;
-    if (!server || !isOfOther(server, before))
-        return false;
-    const ReplyOf<xcb_get_window_attributes_reply_t> found(
-        xcb_get_window_attributes_reply(server, xcb_get_window_attributes(server, before), nullptr), std::free);
-    static const xcb_atom_t current = atomOf(server, "_NET_CURRENT_DESKTOP"), its = atomOf(server, "_NET_WM_DESKTOP");
-    const std::vector<uint32_t> here = toldByDesktop(server, current, XCB_ATOM_CARDINAL);
-    const std::vector<uint32_t> there = toldByDesktop(server, its, XCB_ATOM_CARDINAL, before);
-    constexpr uint32_t onAll = 0xFFFFFFFF;
-    const bool isLeftBehind = !there.empty() && there.front() != onAll && there != here;
-    return !found || found->map_state != XCB_MAP_STATE_VIEWABLE || isLeftBehind;
 }
 
 bool ComesUpWithKeys()
@@ -358,7 +314,6 @@ void heedKeysOfDesktop()
     if (!connectionOfQt())
         return;
     qGuiApp->installNativeEventFilter(&filter);
-    qGuiApp->installNativeEventFilter(&wayOfKeys);
 }
 
 uint32_t desktopTimeOfCopy()

@@ -5,27 +5,27 @@
 #include "platform/inner/look.h"
 #include "platform/inner/menu.h"
 
-namespace platform {
+#include <algorithm>
 
-std::vector<BarMenu> menusInBar(const Window& w)
-{
-    const std::shared_ptr<Menu> menu = menuOf(GetMenu(w.id));
-    const RECT bar = barPlace(w);
-    std::vector<BarMenu> menus;
-    if (!menu || IsRectEmpty(&bar))
-        return menus;
-    const MenuLayout layout = layOutBar(*menu, bar.right - bar.left);
-    for (size_t i = 0; i < menu->items.size(); i++) {
-        menus.push_back({layout.items[i], menu->items[i].text});
-        OffsetRect(&menus.back().place, bar.left, bar.top);
-    }
-    return menus;
-}
+namespace platform {
 
 int BarHeight(HMENU handle, int width)
 {
     const std::shared_ptr<Menu> menu = menuOf(handle);
     return menu ? layOutBar(*menu, width).size.cy : 0;
+}
+
+int MenuInBarAt(HWND frame, POINT screen)
+{
+    const Window* const w = ownWindow(frame);
+    const std::shared_ptr<Menu> menu = w ? menuOf(GetMenu(frame)) : nullptr;
+    const RECT bar = menu ? barPlace(*w) : RECT{};
+    if (IsRectEmpty(&bar))
+        return -1;
+    const POINT at{screen.x - w->rect.left - w->shift.x - bar.left, screen.y - w->rect.top - w->shift.y - bar.top};
+    const MenuLayout layout = layOutBar(*menu, bar.right - bar.left);
+    const auto there = std::ranges::find_if(layout.items, [&](const RECT& item) { return PtInRect(&item, at); });
+    return there == layout.items.end() ? -1 : int(there - layout.items.begin());
 }
 
 void DrawBar(HWND frame, HDC context, RECT place)

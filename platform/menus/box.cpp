@@ -256,9 +256,6 @@ intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
         return 1;
     }
     case WM_COMMAND: {
-        // It is the user's own question that keeps him.
-        if (originOfDialogs().empty())
-            ForgetClosingInVain();
         // Escape and the close button give IDCANCEL: that is the only OK, too, and a No that costs nothing.
         int id = LOWORD(wParam);
         if (const int usual = usualOf(box->flags, box->buttons);

@@ -5,7 +5,6 @@
 #include "platform/inner/openmenus.h"
 
 #include "platform/inner/answer.h"
-#include "platform/inner/attention.h"
 #include "platform/inner/bar.h"
 #include "platform/inner/keyboard.h"
 #include "platform/inner/tree.h"
@@ -16,11 +15,7 @@ namespace {
 constexpr uint32_t openDelay = 250;  // the pointer may cut a corner on its way into a pop-up
 constexpr int stillNear = 4;
 
-// What the user has chosen last. Before its command arrives a script may have him do more.
-struct {
-    std::string text;
-    std::chrono::steady_clock::time_point pause;  // the last one before it
-} chosen;
+std::string chosenText;  // what the user has chosen last
 
 // What the owner does with a letter that no item has.
 LRESULT offerLetter(HWND owner, HMENU menu, uint16_t letters, uint32_t flags)
@@ -69,7 +64,6 @@ private:
 
     void mouse(uint32_t message, POINT at);
     void hover(POINT at);
-    void openAtPointer(size_t level, int position, POINT at);
     void release(POINT at);
     void pause(OpenMenu& level);
 
@@ -89,7 +83,6 @@ private:
     bool done_ = false;
     uint16_t chosen_ = 0;
     std::string text_;  // of that item
-    std::chrono::steady_clock::time_point pause_;
     bool hasChosen_ = false;
 };
 
@@ -113,7 +106,6 @@ void MenuLoop::work(size_t level, int position)
     chosen_ = decided->number;
     const std::vector<std::string>& texts = levels[level].texts;
     text_ = size_t(position) < texts.size() ? texts[size_t(position)] : "";
-    pause_ = endOfPause();
     hasChosen_ = done_ = true;
 }
 
@@ -148,7 +140,7 @@ void MenuLoop::mouse(uint32_t message, POINT at)
         closesOnRelease_ = isBar(size_t(level)) && levels[0].opened == position;
         select(size_t(level), position, MF_MOUSESELECT);
         if (levels[size_t(level)].opened != position)
-            openAtPointer(size_t(level), position, at);
+            open(size_t(level), position);
         break;
     }
     case WM_LBUTTONUP:
@@ -191,17 +183,7 @@ void MenuLoop::hover(POINT at)
     if (!isBar(level))
         SetTimer(levels[level].window, 1, openDelay, nullptr);
     else if (wasOpen || held_)
-        openAtPointer(level, position, at);
-}
-
-// The bar may have moved since the first press.
-void MenuLoop::openAtPointer(size_t level, int position, POINT at)
-{
-    Window* const frame = ownWindow(owner);
-    if (!isBar(level) || !frame || mayOpenMenuAt(*frame, at))
         open(level, position);
-    else
-        closeBelow(level);
 }
 
 // The pointer has rested on an item.
@@ -402,7 +384,7 @@ void MenuLoop::run()
     if (!hasChosen_)
         return;
     if (kind == Kind::Bar)
-        chosen = {text_, pause_};
+        chosenText = text_;
     if (kind == Kind::System)
         // Sizing by the menu pulls at the lower right corner.
         PostMessage(owner, WM_SYSCOMMAND, chosen_ == SC_SIZE ? SC_SIZE | (HTBOTTOMRIGHT - HTLEFT + 1) : chosen_,
@@ -413,10 +395,7 @@ void MenuLoop::run()
 
 }
 
-std::string GetChosenMenuText(std::chrono::steady_clock::time_point changedAt)
-{
-    return hasSeen(changedAt, chosen.pause) ? chosen.text : "";
-}
+std::string GetChosenMenuText() { return chosenText; }
 
 bool BarPress(HWND frame, POINT screen)
 {
@@ -441,9 +420,6 @@ bool BarKey(HWND frame, uint16_t letters)
         return false;
     }
     if (IsIconic(frame))
-        return false;
-    // Who types in his own book, within a stranger's window, means what is marked there.
-    if (letters && !mayTakePress(frame, GetFocus()) && isEitherTaken(letters, isMarked))
         return false;
     MenuLoop loop(frame, menu, MenuLoop::Kind::Bar);
     if (!loop.begin())

@@ -35,6 +35,34 @@ namespace {
 
 constexpr uint32_t startDone = 33;  // the smallest answer that isn't an error
 
+// How soon the kernel ends this process when memory runs out, from -1000 to 1000.
+class RankWithoutMemory {
+public:
+    void raise()
+    {
+        std::ifstream(path) >> usual_;
+        raised_ = std::min(usual_ + 500, 1000);
+        set(raised_);
+    }
+    // Around a start: the rank passes on.
+    void lower() const
+    {
+        if (raised_ != usual_)
+            set(usual_);
+    }
+    void raiseAgain() const
+    {
+        if (raised_ != usual_)
+            set(raised_);
+    }
+
+private:
+    static constexpr char path[] = "/proc/self/oom_score_adj";
+    static void set(int rank) { std::ofstream(path) << rank; }
+
+    int usual_ = 0, raised_ = 0;
+} rankWithoutMemory;
+
 struct Process {
     int64_t number, started;         // started counts without ending
     std::shared_ptr<Ending> ending;  // only of those that this process started
@@ -202,7 +230,7 @@ std::string findProgram(std::string_view name, std::string_view folder)
 }
 
 StartedProgram startProgram(const std::string& program, const std::vector<std::string>& arguments,
-                            std::string_view folder, uint32_t show)
+                            std::string_view folder, uint32_t show, const ForNextProgram& further)
 {
     std::vector<char*> argv{const_cast<char*>(program.c_str())};
     for (const std::string& argument : arguments)
@@ -216,6 +244,8 @@ StartedProgram startProgram(const std::string& program, const std::vector<std::s
     std::vector<char*> variables{const_cast<char*>(shown.c_str())};
     if (!start.empty())
         variables.push_back(const_cast<char*>(start.c_str()));
+    if (!further.variable.empty())
+        variables.push_back(const_cast<char*>(further.variable.c_str()));
     for (char** variable = environ; *variable; variable++)
         if (!std::string_view(*variable).starts_with("VELLUMIA_SHOW="))
             variables.push_back(*variable);
@@ -226,10 +256,14 @@ StartedProgram startProgram(const std::string& program, const std::vector<std::s
     const std::string native = folder.empty() ? "" : NativePath(folder);
     if (!native.empty())
         posix_spawn_file_actions_addchdir_np(&actions, native.c_str());
+    if (further.file >= 0)
+        posix_spawn_file_actions_adddup2(&actions, further.file, further.file);  // so that it stays open there
     pid_t child = 0;
+    rankWithoutMemory.lower();
     const int failed = !folder.empty() && native.empty()
         ? ENOENT
         : posix_spawn(&child, program.c_str(), &actions, nullptr, argv.data(), variables.data());
+    rankWithoutMemory.raiseAgain();
     posix_spawn_file_actions_destroy(&actions);
     if (failed) {
         SetLastError(failed == ENOEXEC ? uint32_t(ERROR_FILE_NOT_FOUND) : ErrorOf(failed));
@@ -324,5 +358,7 @@ std::optional<uint32_t> waitForProcess(HANDLE handle, uint32_t milliseconds)
 }
 
 uint32_t GetCurrentProcessId() { return uint32_t(getpid()); }
+
+void EndFirstWithoutMemory() { rankWithoutMemory.raise(); }
 
 }

@@ -533,4 +533,6 @@ std::string LayerSetting(const char* section, const char* key, const char* other
     return otherwise;
 }
 
+std::string ServersOfUser() { return LayerSetting("Servers", "Trusted", ""); }
+
 }

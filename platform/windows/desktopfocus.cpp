@@ -19,13 +19,16 @@ struct FocusReports {
     QWindow* adopted = nullptr;
     QWindow* asked = nullptr;
     bool elsewhere = false;  // the user has gone on in another program
-    HWND wished = 0;         // where the user goes on once a dialog lets him
+    HWND left = 0;           // from this window
     uint32_t since = 0, askedAt = 0;
 } focusReports;
 
 void askDesktopForKeys(Native& native)
 {
     native.requestActivate();
+    // Whom he doesn't trust gets no more than the desktop gives by itself, once he is there.
+    if (!mayAskForKeys())
+        return;
     // Qt asks as of his last click or key in a window. Some desktops refuse that once he has closed one, or they have
     // given the keys to another by themselves. From a window of our own they may go on as of now.
     const uint32_t now = desktopNow();
@@ -42,10 +45,10 @@ void giveKeysTo(Native& native)
     native.besideUntil = desktopTime();
     focusReports.asked = &native;
     focusReports.askedAt = desktopTime();
-    announce(native, News::Keys, [&native, wasHeaded = isHeadedFor(native.top)] {
+    announce(native, News::Keys, [&native] {
         focusReports.askedAt = desktopTime();
         // He may have gone to another meanwhile.
-        if (focusReports.asked == &native && (isHeadedFor(native.top) || !wasHeaded))
+        if (focusReports.asked == &native)
             askDesktopForKeys(native);
     });
 }
@@ -59,8 +62,6 @@ void settleFocus(Queue& queue)
     QWindow* const focus = QGuiApplication::focusWindow();
     if (focus)
         r.elsewhere = false;
-    if (const Window* const wished = ownWindow(r.wished); wished && !wished->has(WS_DISABLED))
-        activateWindow(std::exchange(r.wished, 0), WA_ACTIVE);
     if (isUntold(r.asked, News::Keys))
         return;
     if (r.asked) {
@@ -94,11 +95,11 @@ void settleFocus(Queue& queue)
     r.adopted = focus;
     if (native && native->hasOthersKeys && queue.active)
         return;
-    r.wished = 0;
     // No window has it, too, when the program has hidden its last.
     r.elsewhere = !focus && std::ranges::any_of(natives(), &QWindow::isVisible);
     if (!focus) {
         releaseAllKeys();
+        r.left = queue.active;
         activateWindow(0, WA_ACTIVE);
     } else if (native) {
         // A disabled window got it by a click: typing goes on in its dialog, or in the box that stops all windows.
@@ -106,63 +107,44 @@ void settleFocus(Queue& queue)
             activateWindow(w->id, WA_ACTIVE);
             if (Window* const instead = ownWindow(queue.active);
                 instead && instead->native && instead->native->isVisible()) {
-                // A stranger's page would get what he types when its dialog has gone. Nor does it get that when his own
-                // has gone.
-                const bool isOwn = isKeysGuardUp() && !isStrangers(native->top);
-                r.wished = isOwn && instead->owner != native->top ? native->top : 0;
-                // Until he clicks into that dialog he means his own window, though nothing comes of it.
-                if (mayTakePress(instead->id, native->top))
-                    return giveKeysTo(*instead->native);
-                instead->native->besideUntil = now + quietTime;  // xfwm4 gives the keys to what rises
-                raiseTop(*instead);
+                giveKeysTo(*instead->native);
             }
         } else if (w) {
-            const HWND his = native->hasOthersKeys ? goalWithout(w->id) : 0;
-            activateWindow(his ? his : w->id, WA_ACTIVE);
+            activateWindow(w->id, WA_ACTIVE);
         }
     }
 }
 
 bool IsUserElsewhere()
 {
+    // While somebody is at work whom he doesn't trust, what Qt has told may be too old.
     const bool reported = focusReports.elsewhere;
-    // At the start the desktop passes the keys on to other programs whenever a question has gone.
-    return isKeysGuardUp() && !isStarting() ? desktopIsElsewhere().value_or(reported) : reported;
+    return mayHoldMouse() ? reported : desktopIsElsewhere().value_or(reported);
 }
 
-HWND GetFocusOfUser()
+HWND FocusOnReturn() { return IsUserElsewhere() ? FocusOnReturnTo(focusReports.left) : GetFocus(); }
+
+HWND FocusOnReturnTo(HWND window)
 {
-    const HWND focus = GetFocus();
-    if (const Native* const n = isKeysGuardUp() && desktopFrames() ? nativeOf(desktopFocus()) : nullptr)
-        return n->hasOthersKeys || n->top == GetTopLevelWindow(focus) ? focus : n->top;
-    return IsUserElsewhere() ? 0 : focus;
+    const Window* const w = ownWindow(window);
+    return w ? w->focusOnReturn : 0;
 }
 
-HWND wishedWindow()
-{
-    const FocusReports& r = focusReports;
-    // The desktop may not have carried out yet what the program has asked for.
-    if (r.wished || !isKeysGuardUp() || (r.asked && desktopTime() - r.askedAt < quietTime))
-        return r.wished;
-    const HWND top = GetTopLevelWindow(GetFocusOfUser());
-    return top == GetTopLevelWindow(GetActiveWindow()) ? 0 : top;
-}
+HWND GetFocusOfUser() { return IsUserElsewhere() ? 0 : GetFocus(); }
 
-void tellDesktop(Window& w, HWND before)
+void tellDesktop(Window& w)
 {
     // A minimised one would come back by it.
     if (!w.native || !desktopFrames() || isPopUp(w) || !w.native->isVisible() || w.has(WS_MINIMIZE))
         return;
     if (QGuiApplication::focusWindow() == w.native.get() && !focusReports.asked) {
         // No news later, when a list that this press has dropped is active.
-        if (std::exchange(focusReports.adopted, w.native.get()) != w.native.get())
-            noteHandingOn(before, w.id);
+        focusReports.adopted = w.native.get();
         return;
     }
     // He would type on into a window that he hasn't seen yet.
-    if ((isKeysGuardUp() || !w.native->minimisedByUs) && !(mayTakeKeys() && mayComeToFront(w)))
+    if (!w.native->minimisedByUs && IsUserElsewhere())
         return w.native->alert(0);
-    noteHandingOn(before, w.id);
     giveKeysTo(*w.native);
 }
 

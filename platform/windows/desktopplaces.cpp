@@ -36,7 +36,7 @@ void tellOwned(Native& owner)
 void show(Native& native, bool activates)
 {
     tellAll();
-    native.setProperty("_q_showWithoutActivating", !activates || !mayTakeKeys());
+    native.setProperty("_q_showWithoutActivating", !activates || IsUserElsewhere());
     native.besideUntil = desktopTime() + (!activates && ComesUpWithKeys() ? quietTime : 0);
     native.setVisible(true);
     tellOwned(native);
@@ -160,7 +160,6 @@ void waitForHeir(const Native& going)
     // Wayland gives them away only by itself.
     if (isWayland() || !isHandingOn(going))
         return;
-    noteChange(going);  // the next has the keys by it
     tellAll();
     waitForDesktop([&] { return !isHandingOn(going); });
 }
@@ -246,12 +245,6 @@ QWindow* windowBehind(const Native& dialog)
     return found;
 }
 
-// Else a book that changes it all the time would have no keys in the end, by which the user could be rid of it.
-bool mayComeAnew(const Window& w)
-{
-    return w.has(WS_MINIMIZE) || shownState(*w.native) == Qt::WindowMinimized || !isKeysGuardUp();
-}
-
 // What the desktop asks only when a window comes: whether it is a dialog, and on Wayland all of its frame. A title bar
 // that comes later Qt would draw there itself, below that of the desktop.
 void destroyForNewFrame(Window& w)
@@ -259,16 +252,7 @@ void destroyForNewFrame(Window& w)
     if (!w.native || !w.native->isVisible())
         return;
     const Qt::WindowFlags before = w.native->flags(), now = flagsOf(w);
-    if (isWayland() ? before != now : mayComeAnew(w) && (before ^ now) & Qt::WindowType_Mask)
-        w.native->destroy();
-}
-
-// The desktop gives the keys to a minimised window that comes back, but not to every new one.
-void destroyForNewState(Window& w)
-{
-    destroyForNewFrame(w);
-    if (w.native && w.native->isVisible() && shownState(*w.native) == Qt::WindowMinimized && isKeysGuardUp()
-        && !mayTakeKeys())
+    if (isWayland() ? before != now : bool((before ^ now) & Qt::WindowType_Mask))
         w.native->destroy();
 }
 
@@ -337,9 +321,7 @@ void presentAgain(Window& w)
     if (!w.alive())
         return;
     Native& native = *w.native;
-    Qt::WindowFlags flags = flagsOf(w);
-    if (flags & ~native.flags() & Qt::WindowStaysOnTopHint && !mayComeToFront(w))
-        flags = native.flags();
+    const Qt::WindowFlags flags = flagsOf(w);
     const auto wantedPlace = [&native, rect = w.rect, inset = frameInsets(w), size = surfaceSize(w)] {
         const QMargins frame = native.frameMargins();
         const QPoint corner = desktopFrames() ? QPoint(rect.left + frame.left(), rect.top + frame.top())
@@ -348,7 +330,7 @@ void presentAgain(Window& w)
     };
     const QRect before = native.geometry(), next = wantedPlace();
     const bool isMaximised = desktopFrames() && w.has(WS_MAXIMIZE);  // the desktop places it
-    const bool stays = before != next && (isMaximised || native.isTiled.value_or(false) || !mayMove(w));
+    const bool stays = before != next && (isMaximised || native.isTiled.value_or(false));
     const auto tell = [&native, flags, limits, wantedPlace, isMaximised, stays] {
         Window* const w = ownWindow(native.top);
         if (!w)
@@ -389,10 +371,6 @@ void presentTop(Window& w, bool activates)
     if (!w.queue->ui)
         return;
     destroyForNewFrame(w);
-    if (w.native) {
-        w.native->waitsForUser = false;
-        w.native->isAhead &= !w.has(WS_VISIBLE);
-    }
     if (w.has(WS_VISIBLE) && w.has(WS_MINIMIZE)) {
         w.shift = {};
         if (desktopFrames() && (!w.native || !w.native->isVisible())) {
@@ -407,7 +385,7 @@ void presentTop(Window& w, bool activates)
     }
     const SIZE size = surfaceSize(w);
     if (!w.has(WS_VISIBLE) || size.cx <= 0 || size.cy <= 0) {
-        if (w.native && !w.native->isAhead) {
+        if (w.native) {
             waitForHeir(*w.native);
             w.native->setVisible(false);
         }
@@ -422,9 +400,6 @@ void presentTop(Window& w, bool activates)
     if (!w.alive())
         return;
     Native& native = *w.native;
-    native.waitsForUser = !mayComeToFront(w);
-    if (native.waitsForUser)
-        return w.queue->lookAgainIn(quietTime);
     const std::shared_ptr<Native> kept = w.native;
     native.resize(size.cx, size.cy);
     if (desktopFrames())
@@ -444,7 +419,7 @@ void presentTop(Window& w, bool activates)
 
 void ownerChanged(Window& w)
 {
-    if (!w.native || !w.native->isVisible() || !desktopFrames() || !mayComeAnew(w))
+    if (!w.native || !w.native->isVisible() || !desktopFrames())
         return;
     w.native->destroy();  // the desktop asks for the owner only when a window comes
     presentTop(w, queueHere->active == w.id);
@@ -453,14 +428,13 @@ void ownerChanged(Window& w)
 RECT maximiseTop(Window& w)
 {
     tellAll();
-    destroyForNewState(w);
+    destroyForNewFrame(w);
     if (!w.native || !w.native->isVisible())
         prepareNative(w);
     const std::shared_ptr<Native> native = w.native;
     setLimits(w);
     if (shownState(*native) == wantedState(w) && native->isVisible())
         return placeOnDesktop(w);
-    noteNewState(*native);
     waitForMinimised(*native);
     const auto grows = [&] {
         const QSize before = native->size();
@@ -489,8 +463,7 @@ void stateChanged(Window& w)
     if (shownState(*w.native) == wantedState(w))
         return;
     tellAll();
-    destroyForNewState(w);
-    noteNewState(*w.native);
+    destroyForNewFrame(w);
     waitForMinimised(*w.native);
     if (w.has(WS_MINIMIZE))
         noteOnly();  // what the user has clicked before it goes doesn't bring it back
@@ -513,9 +486,8 @@ void settleState(HWND window)
 
 void raiseTop(Window& w)
 {
-    if (!w.native || !desktopFrames() || !w.native->isVisible() || !mayComeToFront(w))
+    if (!w.native || !desktopFrames() || !w.native->isVisible())
         return;
-    noteChange(*w.native);
     announce(*w.native, News::Rise, [native = w.native.get()] {
         if (desktopIsBare())
             return;  // it would bring all windows back
@@ -561,7 +533,7 @@ bool mayBeClosed(const Window& w)
 void settleFrame(Native& reported)
 {
     Window* const w = ownWindow(reported.top);
-    if (!w || !(w->has(WS_VISIBLE) || reported.isAhead))
+    if (!w || !w->has(WS_VISIBLE))
         return;
     const std::shared_ptr<Native> native = w->native;
     if (native->closeAsked && native->closeAsked->isDue()) {
@@ -570,8 +542,7 @@ void settleFrame(Native& reported)
             PostMessage(w->id, WM_SYSCOMMAND, SC_CLOSE, 0);
     }
     // One too small to hold anything is not on the desktop: what that has to tell is older.
-    if (!native->changed || !native->isVisible() || native->isAhead || isUntold(native.get(), News::Place)
-        || !desktopFrames())
+    if (!native->changed || !native->isVisible() || isUntold(native.get(), News::Place) || !desktopFrames())
         return;
     if (const auto rest = int32_t(native->quietUntil - desktopTime()); rest > 0) {
         w->queue->lookAgainIn(uint32_t(rest));
@@ -641,51 +612,12 @@ void settleFrame(Native& reported)
     place(*w, 0, now, SWP_NOZORDER | SWP_NOACTIVATE);
 }
 
-// Whether the user finds it when he wants to come back. Panels name no window that has an owner.
-bool isWayBack(const Native* native)
-{
-    return native->isVisible() && native->type() != Qt::ToolTip && !native->transientParent();
-}
-
-// No procedure hears of it: the program may be amid anything.
-void showAhead(Window& w)
-{
-    const SIZE size = surfaceSize(w);
-    if (!ensureSurface(w, size))
-        return;
-    prepareNative(w);
-    w.native->isAhead = true;
-    w.native->resize(size.cx, size.cy);
-    w.native->setFramePosition(QPoint(w.rect.left, w.rect.top));
-    show(*w.native, false);
-}
-
-// A window by which the user can end a program that he doesn't trust.
-void ensureWayBack()
-{
-    using namespace std::chrono;
-    constexpr seconds longest(4);
-    static std::optional<steady_clock::time_point> missingSince;
-    Window* const w = ownWindow(mainWindow);
-    if (!w || w->parent || w->has(WS_VISIBLE) || !isKeysGuardUp() || !desktopFrames()
-        || std::ranges::any_of(natives(), isWayBack))
-        return missingSince.reset();
-    const auto now = steady_clock::now();
-    if (!missingSince)
-        missingSince = now;
-    if (now - *missingSince >= longest)
-        showAhead(*w);
-    else
-        w->queue->lookAgainIn(quietTime);
-}
-
 }
 
 bool closingHasWaited(std::chrono::seconds patience)
 {
     if (!isUiThread())
         return false;
-    ensureWayBack();
     const auto waits = [&](const Native* n) {
         // In the dialog of what is at work he can only press Cancel.
         const bool isWanted = (n->closeAsked && n->closeAsked->hasWaited(patience))
@@ -707,30 +639,8 @@ bool desktopIsAdopted()
 
 void settleNatives(Queue& queue)
 {
-    noteChangesHeard();
     tellInTime();
-    ensureWayBack();
     const std::vector<Native*> all = natives();
-    for (Native* each : all) {
-        Window* const w = nativeOf(each) && each->waitsForUser ? ownWindow(each->top) : nullptr;
-        if (!w)
-            continue;
-        // He is back in one of them, and Qt doesn't know yet.
-        const QWindow* const focus = QGuiApplication::focusWindow();
-        if (const Native* const his = nativeOf(desktopFocus()); his && his != focus) {
-            w->queue->lookAgainIn(quietTime);
-            break;
-        }
-        {
-            const GoesByItself coming;
-            // A script may have made it the active one while he was elsewhere. He may be on his way to another.
-            presentTop(*w, w->queue->active == w->id && focus && isHeadedFor(w->id));
-        }
-        if (nativeOf(each))
-            each->known = {};  // by now he looks elsewhere
-        if (nativeOf(each) && each->waitsForUser && std::ranges::none_of(natives(), isWayBack))
-            ShowWindow(each->top, SW_SHOWMINNOACTIVE);
-    }
     for (Native* each : all)
         if (nativeOf(each) && (each->changed || each->closeAsked))
             settleFrame(*each);

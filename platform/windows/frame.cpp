@@ -4,7 +4,6 @@
 
 #include "platform/inner/tree.h"
 
-#include "platform/inner/attention.h"
 #include "platform/inner/bar.h"
 #include "platform/inner/filenames.h"
 #include "platform/inner/handle.h"
@@ -392,8 +391,7 @@ void pressFrame(Window& w, int part, POINT screen)
         command = SC_VSCROLL | HTVSCROLL;
         break;
     case HTMENU:
-        if (mayOpenMenuAt(w, screen))
-            BarPress(window, screen);
+        BarPress(window, screen);
         return;
     case HTSYSMENU:
         command = SC_MOUSEMENU | HTSYSMENU;

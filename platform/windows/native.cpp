@@ -22,7 +22,6 @@ namespace platform {
 namespace {
 
 HWND locked = 0;
-std::optional<uint32_t> heldKey;  // the desktop repeats it without letting it go
 Native* pointerIn = nullptr;
 
 std::vector<Native*>& allNatives()
@@ -145,17 +144,21 @@ void Native::showDirty()
 
 bool Native::event(QEvent* event)
 {
-    if (event->isInputEvent())
-        noteTimeOfInput(static_cast<QInputEvent*>(event)->timestamp());
-    HWND meant = top;
-    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease)
-        meant = noteUserClicks(*this, *static_cast<QMouseEvent*>(event));
-    if (!meant)
-        return true;
+    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease) {
+        static bool isHeard = true;  // the press, and so its release
+        const QPoint at = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
+        if (event->type() == QEvent::MouseButtonPress)
+            isHeard = hearsClick(WindowFromPoint(pointOf(at)), static_cast<QMouseEvent*>(event)->timestamp());
+        if (!isHeard)
+            return true;
+    }
     if (event->type() == QEvent::KeyPress) {
-        const auto& key = *static_cast<QKeyEvent*>(event);
-        const bool isHeldDown = std::exchange(heldKey, key.nativeScanCode()) == key.nativeScanCode();
-        if (!noteUserPresses(*this, key.key(), key.timestamp(), isHeldDown || key.isAutoRepeat()))
+        const auto& pressed = *static_cast<QKeyEvent*>(event);
+        const int key = pressed.key();
+        const bool isLetter = key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown;
+        // The first half of Alt+F4 is no answer to what the program does.
+        const bool isHalf = key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock;
+        if (!isHalf && !hearsKey(GetFocus(), isLetter, pressed.timestamp()))
             return true;
     }
     if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress) {
@@ -177,23 +180,14 @@ bool Native::event(QEvent* event)
         changed = true;
         queueOfThread().arrived();
         break;
-    case QEvent::Show:
-        placedAt = std::chrono::steady_clock::now();
-        isUnwanted = false;
-        noteWindowShown(*this);
-        noteChange(*this);
-        break;
-    case QEvent::Hide:
-        noteGoing(*this);
-        break;
     case QEvent::FocusIn:
-        noteUserComes(*this);
+        hasOthersKeys = int32_t(besideUntil - desktopTime()) > 0;
         break;
     case QEvent::Close:
         event->ignore();
         noteAct();
         noteClosingAsked(*this);
-        noteUserCloses(*this);
+        noteAnswer();  // what is asked now is for him
         if (!closeAsked)
             closeAsked.emplace();
         queueOfThread().arrived();
@@ -221,7 +215,7 @@ bool Native::event(QEvent* event)
                                                        : WM_MBUTTONDOWN)
                 + (event->type() == QEvent::MouseButtonRelease);
         }
-        PostInput({.top = meant,
+        PostInput({.top = top,
                    .message = message,
                    .key = heldIn(*mouse),
                    .characters = {},
@@ -247,9 +241,6 @@ bool Native::event(QEvent* event)
         // Comes beside the second press; ours are made when the press is taken.
         return true;
     case QEvent::KeyRelease:
-        if (heldKey == static_cast<QKeyEvent*>(event)->nativeScanCode())
-            heldKey.reset();
-        [[fallthrough]];
     case QEvent::KeyPress:
         postKey(top, *static_cast<QKeyEvent*>(event));
         return true;
@@ -264,7 +255,7 @@ bool Native::event(QEvent* event)
     case QEvent::InputMethod: {
         const std::u16string text = static_cast<QInputMethodEvent*>(event)->commitString().toStdU16String();
         event->accept();
-        if (text.empty() || !noteUserPresses(*this, Qt::Key_unknown))
+        if (text.empty() || !hearsKey(GetFocus(), true))
             return true;
         for (const char c : InCodePage(text))
             PostInput({.top = top, .message = WM_CHAR, .characters = std::string(1, c), .screen = {}});
@@ -284,8 +275,7 @@ void captureChanged(Queue& queue)
     static HWND grabbing = 0;
     const Window* const holder = ownWindow(queue.capture);
     const Window* const w = holder ? &topOf(*holder) : nullptr;
-    // Nor may a program hold it that the user doesn't trust: no click would lead him away.
-    const HWND wanted = w && w->native && !isKeysGuardUp() ? w->id : 0;
+    const HWND wanted = w && w->native && mayHoldMouse() ? w->id : 0;
     if (wanted == grabbing)
         return;
     if (const Window* before = ownWindow(grabbing); before && before->native)

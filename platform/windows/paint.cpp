@@ -6,7 +6,6 @@
 
 #include "platform/inner/tree.h"
 
-#include "platform/inner/attention.h"
 #include "platform/inner/bar.h"
 #include "platform/inner/draw.h"
 #include "platform/inner/handle.h"
@@ -264,7 +263,6 @@ void paintFrame(Window& w)
         DrawBar(w.id, context, place);
         CloseAny(context);
     }
-    noteMenuBar(w);
 }
 
 HDC makeContext(Window& w, bool client, const Region* within)

@@ -1,6 +1,6 @@
 // Place, size, order and showing of windows, and the messages that tell them.
 
-#include "platform/inner/attention.h"
+#include "platform/inner/tree.h"
 
 #include "common/guards.h"
 
@@ -36,7 +36,6 @@ bool reorder(Window& w, HWND after)
 {
     if (after == w.id)
         return false;
-    noteRising(w);
     const uint32_t exStyle = w.exStyle;
     if (after == HWND_TOPMOST)
         w.exStyle |= WS_EX_TOPMOST;
@@ -143,8 +142,6 @@ bool show(Window& w, int how)
             w.restored = w.rect;
         w.wasMaximised = after == WS_MINIMIZE && before == WS_MAXIMIZE;
         w.style = (w.style & ~states) | after;
-        if (after == WS_MINIMIZE)
-            noteGivingWay(w, std::nullopt);
         if (!w.parent && after != WS_MAXIMIZE)
             stateChanged(w);
         wanted = after == WS_MAXIMIZE && desktopFrames() && !w.parent ? maximiseTop(w)
@@ -165,7 +162,7 @@ bool show(Window& w, int how)
     if (w.alive() && activates && before == WS_MINIMIZE && queueHere->active == w.id) {
         if (!queueHere->focus)
             SetFocus(w.id);
-        tellDesktop(w, w.id);
+        tellDesktop(w);
     }
     return wasVisible;
 }
@@ -266,7 +263,6 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
 {
     const RECT rectBefore = w.rect, clientBefore = w.client;
     const Region seenBefore = wholeVisible(w);
-    const POINT insideBefore = clientOnSurface(w);
     if (flags & SWP_NOMOVE)
         OffsetRect(&wanted, w.rect.left - wanted.left, w.rect.top - wanted.top);
     if (flags & SWP_NOSIZE) {
@@ -284,17 +280,11 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
     }
     const bool shows = flags & SWP_SHOWWINDOW && !w.has(WS_VISIBLE);
     const bool hides = flags & SWP_HIDEWINDOW && w.has(WS_VISIBLE);
-    noteGivingWay(w, hides ? std::nullopt : std::optional(wanted));
     const bool ordered = !(flags & SWP_NOZORDER) && reorder(w, after);
     if (ordered && !w.parent)
         raiseOwned(w);
 
     w.rect = wanted;
-    if (!w.parent) {
-        w.keptBehind = mayActivate(w) ? 0 : windowOfUser();
-        if (w.keptBehind && !(flags & SWP_HIDEWINDOW))
-            flags |= SWP_NOACTIVATE;
-    }
     if (sizeOf(w.rect) != sizeOf(rectBefore) || flags & SWP_FRAMECHANGED || shows) {
         w.client = clientBefore;
         askClientArea(w, false);
@@ -328,9 +318,6 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
             raiseTop(w);
         layoutChanged();
     }
-
-    if (w.parent || clientOnSurface(w) != insideBefore)
-        notePartPlaced(w, seenBefore, insideBefore);
 
     const bool changed =
         w.rect != rectBefore || w.client != clientBefore || shows || hides || ordered || flags & SWP_FRAMECHANGED;

@@ -2,7 +2,6 @@
 // events, and waiting for them. No program code runs inside its event handlers.
 
 #include "platform/endrequest.h"
-#include "platform/inner/attention.h"
 #include "platform/inner/clipboard.h"
 #include "platform/inner/look.h"
 #include "platform/inner/native.h"
@@ -94,7 +93,6 @@ void StartQt(int& argc, char** argv)
                 qEnvironmentVariableIsSet("WAYLAND_DISPLAY") && scaleOn(sharp) > 1 && scaleOn(placing) <= 1 ? sharp
                                                                                                             : placing);
     noteStart();
-    noteUserStarts();
     application = new QApplication(argc, argv);
     // Qt has taken the user's: letters, numbers and month names of the C library would follow it.
     std::setlocale(LC_ALL, "C.UTF-8");

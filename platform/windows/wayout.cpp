@@ -1,68 +1,43 @@
-// The last way out for a user who goes on closing windows in vain. Whatever keeps them, asks, or waits, he is rid of
-// all that he doesn't trust. Who brings a new one in place of the last is stopped before (`WindowsClosedInARow`). His
-// wishes are counted as the desktop tells them, before any window or script has a say. Those of somebody who closes one
-// window after the other aren't, nor is a question that he answers with Cancel.
+// The last way out of a window that scripts keep whom the user doesn't trust. His first wish to close it goes its usual
+// way, in which they may ask him something. If they still keep it two seconds later, the next one ends the program.
 
 #include "platform/endrequest.h"
-#include "platform/inner/attention.h"
+#include "platform/inner/native.h"
 
 namespace platform {
 namespace {
 
 using std::chrono::steady_clock;
 
-bool (*endUntrusted)() = [] { return false; };
+HWND (*keptWindow)() = [] { return HWND(0); };
+bool (*endProgram)() = [] { return false; };
 
-// The last window that he has closed.
-struct {
-    decltype(Native::closings) closings;
-    steady_clock::time_point when;
-} last;
+std::optional<steady_clock::time_point> firstWish;
 bool isDue = false;
 
 }
 
-void SetWayOut(bool (*end)()) { endUntrusted = end; }
-
-void ForgetClosingInVain()
+void SetWayOut(HWND (*window)(), bool (*end)())
 {
-    last = {};
-    for (Native* const native : natives())
-        native->closings = {};
+    keptWindow = window;
+    endProgram = end;
 }
 
-void noteClosingAsked(Native& native)
+void ForgetClosing() { firstWish.reset(); }
+
+void noteClosingAsked(const Native& native)
 {
-    constexpr std::chrono::seconds longEnoughToRead(5), shortestTrial(3);
-    constexpr int patience = 5;
+    constexpr std::chrono::seconds patience(2);
     const auto now = steady_clock::now();
-    // Who has read what came in its place may want the next. What stays is closed in vain however slowly he tries.
-    const bool hasStayed = std::exchange(native.isUnwanted, true);
-    if (native.closings.inARow == 0 || (!hasStayed && now - native.placedAt > longEnoughToRead))
-        native.closings = {0, now};
-    else if (native.closings.inARow < last.closings.inARow)
-        native.closings = last.closings;
-    if (++native.closings.inARow >= patience && now - native.closings.since >= shortestTrial)
-        isDue = isKeysGuardUp();
-    last = {native.closings, now};
-}
-
-void noteWindowShown(Native& native)
-{
-    // One that comes so late is no answer to his last wish, which was granted.
-    constexpr std::chrono::seconds longestAnswer(1);
-    if (steady_clock::now() - last.when > longestAnswer)
-        native.closings = {};
+    if (native.top != keptWindow())
+        return;
+    if (!firstWish)
+        firstWish = now;
+    isDue = now - *firstWish >= patience;
 }
 
 bool isWayOutDue() { return isDue; }
 
-bool settleWayOut()
-{
-    if (!std::exchange(isDue, false))
-        return false;
-    ForgetClosingInVain();
-    return endUntrusted();
-}
+bool settleWayOut() { return std::exchange(isDue, false) && endProgram(); }
 
 }

@@ -11,8 +11,10 @@
 #include "runtime/books/inner/books.h"
 #include "runtime/books/lastbook.h"
 #include "runtime/books/navigation.h"
+#include "runtime/books/nextreader.h"
 #include "runtime/books/saving.h"
 #include "runtime/shared/filenames.h"
+#include "runtime/shared/home.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/servers.h"
@@ -36,21 +38,10 @@ uint32_t newBook(const CommandCall&)
     return 1;
 }
 
-// All texts of a reader are in the letters of its first book, or of the user's language. One in secure mode knows no
-// other book of the user's: whatever the first one has learned or left would reach it.
-bool needsNewReader(const std::string& book)
+// All texts of a reader are in the letters of its first book, or of the user's language.
+bool needsNextReader(const std::string& book)
 {
-    return environment.secureMode || (!state.launched && !hasOurLetters(book.c_str()));
-}
-
-// It takes the place of this one, which ends only if the book can be opened.
-bool openInNewReader(const std::string& book)
-{
-    if (!canBeFirstBook(book))
-        return false;
-    state.nextBook = book;
-    leaveReader(currentViewer());
-    return true;
+    return environment.isGuests || isGuestsBook(book) || (!state.launched && !hasOurLetters(book.c_str()));
 }
 
 std::optional<std::string> askForBook()
@@ -68,9 +59,9 @@ std::optional<std::string> askForBook()
 void openChosenBook(const std::string& path)
 {
     const OnBehalf whose(OnBehalf::OfUser, path);
-    const bool isOpen = needsNewReader(path) ? openInNewReader(path) : OpenBookInMainViewer(path.c_str());
+    const bool isOpen = needsNextReader(path) ? openInItsPlace(path) : OpenBookInMainViewer(path.c_str());
     // An error tells scripts what he has chosen.
-    if (!isOpen && environment.secureMode)
+    if (!isOpen && environment.isGuests)
         setSystemError(emptyValue, 0);
 }
 
@@ -134,8 +125,7 @@ uint32_t saveOptimized(const CommandCall&)
 
 uint32_t exitReader(const CommandCall&)
 {
-    // For a page from a URL they are asked now, in its name: the main loop's own would take what the user is typing.
-    if (!mayDialogOpen() || (isForScriptFromAfar() && (isOwnBookOnShow() || !ZaCdbQueryMultiSave(MultiSave::All))))
+    if (!mayDialogOpen())
         return 0;
     state.exitRequested = true;
     // The main loop may be waiting for a message while this one was sent.
@@ -152,11 +142,10 @@ template<PageBy by> uint32_t turnPage(const CommandCall&)
     return 0;
 }
 
-uint32_t back(const CommandCall& call)
+uint32_t back(const CommandCall&)
 {
-    const OnBehalf::Whose whose = OnBehalf::ofCommand(call.arguments);
     PrepareViewersForCommand();
-    return goBackInViewer(currentViewer(), whose);
+    return goBackInViewer(currentViewer());
 }
 
 template<NewPageOn where> uint32_t newPage(const CommandCall&) { return newPageInViewer(where, currentViewer()); }

@@ -39,20 +39,11 @@ bool isMainBookUntitled();
 
 // Whether a book of this machine may be opened for whoever names it now.
 bool mayBookBeNamed(const std::string& path);
-// In secure mode: whether scripts may read or show the file.
+// In a guest's reader: whether scripts may read or show the file.
 bool mayFileBeRead(const std::string& path);
-// In secure mode a script that opens a book besides its own is cut off from servers before that is read.
-void noteBookOpened(const std::string& path);
-// Whether the reader may bring in a file that he has chosen: the book that gets it has scripts that go on. To a server
-// it would go at once, and in secure mode nothing is fetched any more then. False: the script error says so.
-bool mayBringIn();
-// In secure mode: whether it is the one with which the reader has started.
+// In a guest's reader: whether it is the one with which it has started.
 bool mayBookBeSaved(const std::string& path);
-// In secure mode: whether he has chosen it himself, so that he waits for it.
-bool mayBookTakeTime(const std::string& path);
-// The reader has started with this book, at the user's wish. Before any script of it runs.
-void noteFirstBook(VALUE book);
-// In secure mode: its path. "": it is from a URL, or there is none.
+// In secure mode: the path of that one. "": it is from a URL, or there is none.
 std::string bookOfReader();
 
 // Before a command of the menus: objects that are active in place give their windows back.
@@ -60,8 +51,6 @@ void PrepareViewersForCommand();
 
 // The main viewer's book goes, and with it all others. False: somebody has refused.
 bool closeBooksAtExit();
-// Of all windows with books from URLs only the main one stays, if it shows one. No script hears of it.
-void closeWindowsFromAfar();
 // The same when the user has been asked before, and nobody can refuse any more.
 void closeBooksForced();
 // The program ends in a moment, and can show nothing any more.

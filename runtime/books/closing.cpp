@@ -83,23 +83,6 @@ private:
     SaveAnswer before_ = SaveAnswer::NotAsked;
 };
 
-// A window of a page that the user has left could wait for what he types elsewhere. Its scripts have had their say.
-template<class IsLeft> void closeWindows(IsLeft isLeft)
-{
-    const Replaced untold(environment.noScripts, true);
-    for (VIEWER& viewer : Viewers(ViewersButMain)) {
-        if (viewer.closing || !CdbIsBookRemote(viewer.bookRef) || !isLeft(viewer))
-            continue;
-        const StaysLoaded workOfUser(hasUserActedIn(bookPathOf(viewer.bookRef)) ? viewer.bookRef : noValue);
-        answered = {&viewer, SaveAnswer::Discard};
-        destroyViewer(viewer);
-    }
-}
-
-const EndOfVisit closesWindows([] {
-    closeWindows([](const VIEWER& viewer) { return isOfOtherServer(viewer.viewerRef); });
-});
-
 // While scripts said goodbye to the user, the session has ended, and with it all that was to be closed.
 bool hasEndedMeanwhile() { return !mainViewer().instance; }
 
@@ -256,20 +239,6 @@ bool closeAll()
     return false;
 }
 
-}
-
-void closeWindowsLeftIn(const VIEWER& parent)
-{
-    closeWindows([&](const VIEWER& viewer) {
-        const HWND above = viewer.pending.parent.value_or(GetParent(viewer.hwndFrame));
-        return viewer.viewerType == ViewerType::Child && ViewerFromWindow(above) == &parent
-            && CdbIsBookRemote(viewer.viewerRef) && serverOfBook(viewer.viewerRef) != parent.server;
-    });
-}
-
-void closeWindowsFromAfar()
-{
-    closeWindows([](const VIEWER&) { return true; });
 }
 
 bool mayCloseViewer(VIEWER& viewer)

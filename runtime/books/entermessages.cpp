@@ -83,7 +83,7 @@ bool sendViewerMessage(ScriptMessage message, VIEWER& viewer)
     const HeapSection kept(environment.heap);
     const Reference page(CdbRefVALUE(viewer.pageRef));
     if (VALUE commandLine; message == ScriptMessage::EnterSystem && !isMainBookUntitled()
-        && newString(&environment, &commandLine, commandLineFor(serverOfBook(*page))))
+        && newString(&environment, &commandLine, commandLineForScripts()))
         return tellObject(viewer, *page, message, {commandLine});
     return tellObject(viewer, *page, message);
 }

@@ -14,9 +14,11 @@
 #include "runtime/books/books.h"
 #include "runtime/books/history.h"
 #include "runtime/books/inner/books.h"
+#include "runtime/books/nextreader.h"
 #include "runtime/books/transitions.h"
 #include "runtime/machine/leftpages.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/home.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/servers.h"
@@ -132,14 +134,6 @@ bool navigate(PageBy by, Argument key, Made made, VIEWER& viewer)
         && goToPage(*Reference(page), made, viewer);
 }
 
-// The history is that of the main window. A window of a page from a URL could show nothing of the user's own page but
-// one button, for him to press unknowingly.
-bool isForeignIn(const VIEWER& viewer, VALUE page, bool isForScriptFromAfar)
-{
-    const std::string holder = isForScriptFromAfar ? serverOfScript() : serverOfBook(viewer.viewerRef);
-    return !holder.empty() && holder != serverOfBook(page);
-}
-
 void go(VALUE bookOrPage) { ViewerGoToObject(bookOrPage, currentViewer()); }
 
 }
@@ -168,6 +162,8 @@ bool ViewerGoToObject(VALUE object, VIEWER& viewer, const std::string& folder)
     };
     if (viewer.bookRef != noValue && CdbSameVALUEP(*target, viewer.bookRef, Same::Book))
         return showPage();
+    if (!isAtHome(*target))
+        return openBeside(*target);
     // The user may just have saved his copy of the old book over this one. There the page has the same id.
     const auto showPageOfBook = [&] {
         ObjectFacts page;
@@ -178,7 +174,7 @@ bool ViewerGoToObject(VALUE object, VIEWER& viewer, const std::string& folder)
     return succeeded(book.status()) && changeBook(bookPathOf(**book).c_str(), **book, viewer, showPageOfBook, folder);
 }
 
-bool goBackInViewer(VIEWER& viewer, OnBehalf::Whose whose)
+bool goBackInViewer(VIEWER& viewer)
 {
     VALUE found;
     std::string folder;
@@ -192,11 +188,7 @@ bool goBackInViewer(VIEWER& viewer, OnBehalf::Whose whose)
         if (goingBackTo != noValue)
             stayInHistory();
     });
-    const bool isForScript = whose == OnBehalf::OfBookFromAfar;
-    VIEWER& where = isForeignIn(viewer, *page, isForScript) ? mainViewer() : viewer;
-    if (isForScript && !isOfItsServer(where.pageRef))
-        return raiseError(SeverityNumber, ScriptError::NotForRemoteBook), false;
-    return ViewerGoToObject(*page, where, folder);
+    return ViewerGoToObject(*page, viewer, folder);
 }
 
 bool newPageInViewer(NewPageOn where, VIEWER& viewer)

@@ -18,7 +18,7 @@ enum class NewPageOn { SameBackground, NewBackground };
 #pragma GCC visibility push(default)
 
 // The page before this one in the history. It is shown in the main window if the viewer is no place for it.
-bool goBackInViewer(VIEWER& viewer, OnBehalf::Whose whose);
+bool goBackInViewer(VIEWER& viewer);
 
 // Adds a page behind the one on show and goes there.
 bool newPageInViewer(NewPageOn where, VIEWER& viewer);

@@ -16,6 +16,7 @@
 #include "common/urls.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
+#include "platform/download.h"
 #include "platform/file.h"
 #include "platform/place.h"
 #include "runtime/books/history.h"
@@ -110,30 +111,6 @@ void applyBookDefaults(VALUE book)
     storeSend(book, StoreMessage::GetDefaultFillColor, &defaults.fillColor);
 }
 
-// When the viewer goes on to another server's book or one of the user's own, nothing stays that pages of the server
-// before have set or laid there.
-void noteServer(VIEWER& viewer)
-{
-    const std::string before = std::exchange(viewer.server, serverOfBook(viewer.bookRef));
-    if (before == viewer.server)
-        return;
-    if (isMainViewer(viewer) && !state.starting)
-        noteGoingOn();
-    letUserLookAt(viewer);
-    if (before.empty())
-        return;
-    const ReaderSettings& users = settingsOf(false);
-    SetViewerCustomCursor(viewer, users.cursor);
-    ZaCdbDisplayState(viewer.instance, (users.hotwordsShown ? DISPLAY_SET : DISPLAY_CLEAR) | DISPLAY_HOTWORDS_SHOWN);
-    viewer.lockScreen = viewer.upToDate = false;
-    SetStatusPaneText(viewer, "", StatusTextOf::Script);
-    const bool isItsOwn = isMainViewer(viewer) || serverOfBook(viewer.viewerRef) == before;
-    if (!isItsOwn && viewer.menuRec && deleteMenuEntriesOf(*viewer.menuRec, before))
-        ShowMenuBar(viewer);
-    closeWindowsLeftIn(viewer);
-    noticeArrival();  // a script of that page would go on
-}
-
 // The book is attached, and no page of it shows yet. In the main viewer its names count from that folder; "": from
 // where those of the last did.
 bool setUpForBook(VIEWER& viewer, bool keepMenu, const std::string& folder)
@@ -144,7 +121,6 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu, const std::string& folder)
     CdbDerefVALUE(std::exchange(viewer.pageRef, first));
     if (&viewer == &currentViewer())
         SetCurrentViewer(&viewer);
-    noteServer(viewer);
     if (isMainViewer(viewer)) {
         const std::string left = folder.empty() ? "" : GetCurrentDirectory();
         if (!folder.empty())
@@ -250,10 +226,6 @@ bool adoptBook(VIEWER& viewer)
 bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::function<bool()>& showPage,
                 const std::string& folder)
 {
-    const AtExit look([&, server = viewer.server] {
-        if (viewer.server != server)
-            letUserLookAt(viewer);
-    });
     const bool hadBook = viewer.bookRef != noValue;
     const Former before = formerOf(viewer);
     if (!putBookIntoViewer(path, book, viewer, folder))
@@ -293,17 +265,15 @@ bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer, std::string
     if (room != Status::Ok)
         return succeeded(Status::Failed);
     const Former before = formerOf(viewer);
-    // One from a URL neither keeps the user from his own, nor leaves a menu there: it could do anything by any name.
-    const bool goesHome = hadBook && isOfBookFromAfar(viewer.bookRef) && !CdbIsBookRemote(*wanted);
-    const bool keepMenu = hadBook && !goesHome && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);
+    const bool keepMenu = hadBook && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);
     // What the user has answered holds until the windows have closed that go with the old book.
     const AtExit forget([&] {
         if (isMainViewer(viewer))
             forgetAnswers();
     });
     const CloseOutcome outcome = [&] {
-        // Nor does any book keep him from one that he has chosen himself. Those of scripts come as references.
-        const ReaderLeaving leaving(goesHome || book == noValue);
+        // No book keeps him from one that he has chosen himself. Those of scripts come as references.
+        const ReaderLeaving leaving(book == noValue);
         return takeOldBookOut(*wanted, viewer);
     }();
     if (outcome != CloseOutcome::Closed)
@@ -324,12 +294,17 @@ bool putBookIntoViewer(const char* name, VALUE book, VIEWER& viewer, std::string
     return reportOpenError(reason, path);
 }
 
-bool canBeFirstBook(const std::string& path)
+bool canBeFirstBook(const std::string& path, HandedBook* fetched)
 {
+    *fetched = {};
+    const bool isUrl = path.find("://") != path.npos;
+    if (isUrl && AreServersCutOff())
+        return true;  // the next reader finds out
     const Replaced likeFirst(
         bookTrust.mayBeSaved, +[](const std::string&) { return true; });
     VALUE book;
     if (ZaCdbCreateBookRef(&book, mainViewer().instance, FileBehindLink(path).c_str())) {
+        *fetched = bookForNext(book);
         CdbDerefVALUE(book);
         return true;
     }
@@ -384,6 +359,9 @@ bool finishOpening()
     SetGlobalMode(ViewerMode::Reader, false);
     PageHistoryNoteVisit(viewer.pageRef);
 
+    // Without a window he couldn't close what never lets it come.
+    if (isOfUntrustedBook(viewer.bookRef))
+        showMainViewerAgain();
     const Reference page(CdbRefVALUE(viewer.pageRef));
     bool well = sendViewerMessage(ScriptMessage::EnterSystem, viewer) && !state.exitRequested;
     if (well)

@@ -10,6 +10,7 @@
 #include "base/model/book.h"
 #include "base/objfile/objfile.h"
 #include "pcode/property.h"
+#include "platform/endrequest.h"
 #include "platform/file.h"
 #include "runtime/books/books.h"
 #include "runtime/books/history.h"
@@ -58,8 +59,12 @@ SaveAnswer askUser(const std::string& path, VALUE book, SaveKind kind, bool mayC
     const uint32_t buttons = writable ? (mayCancel ? MB_YESNOCANCEL : MB_YESNO) | MB_ICONQUESTION
                                       : MB_OKCANCEL | MB_ICONEXCLAMATION | MB_DEFBUTTON2;
     const int button = RuntimeMessageBox(text, buttons, {nameForUser(path)});
-    if (button != IDNO && button != IDOK)
-        return button == IDYES ? SaveAnswer::Save : SaveAnswer::Cancel;
+    if (button == IDYES)
+        return SaveAnswer::Save;
+    if (button != IDNO && button != IDOK) {
+        ForgetClosing();
+        return SaveAnswer::Cancel;
+    }
     throwAwayChanges(book);
     return SaveAnswer::Discard;
 }
@@ -153,10 +158,11 @@ bool needsSaving(const VIEWER& viewer)
 std::optional<SaveAnswer> standingAnswer(VALUE book)
 {
     const SaveOnClose wish{uint8_t(quietlyGet(book, Property::SaveOnClose).value_or(0))};
-    // In secure mode a script could write into any book otherwise: it shows it, changes it and has it say "yes".
-    if (wish == SaveOnClose::Yes && (!environment.secureMode || mayKeepScores(book)))
+    // A guest's script could write into any book otherwise: it shows it, changes it and has it say "yes".
+    if (wish == SaveOnClose::Yes && (!environment.isGuests || mayKeepScores(book)))
         return SaveAnswer::Save;
-    const bool isDiscarded = environment.secureMode || wish == SaveOnClose::No
+    const bool isUsers = environment.isGuests && !CdbIsBookRemote(book);  // as a system book of his
+    const bool isDiscarded = environment.secureMode || isUsers || wish == SaveOnClose::No
         || (wish == SaveOnClose::System && !offersToSave(CdbIsBookRemote(book)));
     return isDiscarded ? std::optional(SaveAnswer::Discard) : std::nullopt;
 }

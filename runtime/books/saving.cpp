@@ -212,26 +212,6 @@ private:
     std::vector<std::pair<Property, ARG>> said_;
 };
 
-// A page from a URL may have led the user by a game to where he replaces a file, also if it has gone since. So he finds
-// the old one in his trash.
-Status replaceFile(const std::string& path, const std::function<Status()>& save)
-{
-    if (visitsLeft == 0 && !mayUntrustedScriptsRun())
-        return save();
-    const std::string home = GetFullPathName(GetEnvironmentVariable("HOME")) + "\\", name = SplitPath(path).name;
-    std::string copy = home + "Replaced " + name;
-    for (int number = 2; GetFileAttributes(copy) != INVALID_FILE_ATTRIBUTES; number++)
-        copy = home + "Replaced " + std::to_string(number) + ' ' + name;
-    if (!CopyFile(path, copy, true))
-        return GetLastError() == ERROR_DISK_FULL ? Status::DiskFull : Status::TargetExists;
-    const Status saved = save();
-    if (saved == Status::Ok)
-        ThrowFileAway(copy);
-    else
-        DeleteFile(copy);
-    return saved;
-}
-
 Status writeCopy(const std::string& path, const SaveAsOptions& options, const VIEWER& viewer)
 {
     const WaitCursor hourglass;
@@ -246,14 +226,12 @@ Status writeCopy(const std::string& path, const SaveAsOptions& options, const VI
                           .stubKind = options.kind == BookFileKind::Program,
                           .checkLevel = state.safeSave};
     ZaCdbFileSaveAs(&status, viewer.instance, request);
-    // A stranger's game may have the user click on and on where the answers will be.
-    const bool isStrangers = isOfUntrustedBook(viewer.bookRef) && !SameFile(path, copyOfUser(viewer.bookRef));
-    if (status != Status::TargetExists || options.fromScript || request.overwrite || isStrangers)
+    if (status != Status::TargetExists || options.fromScript || request.overwrite)
         return Status(status);
     if (RuntimeMessageBox(RuntimeText::ReplaceFile, MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION, {path}) != IDYES)
         return Status::Cancelled;
     request.overwrite = true;
-    return replaceFile(path, [&] { return ask(ZaCdbFileSaveAs, viewer.instance, request).status(); });
+    return ask(ZaCdbFileSaveAs, viewer.instance, request).status();
 }
 
 void reportFailure(Status status, bool fromScript)
@@ -345,7 +323,7 @@ bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)
     }
     if (overItself)
         return true;
-    if (isOfBookFromAfar(viewer.bookRef))
+    if (environment.isGuests && CdbIsBookRemote(viewer.bookRef))
         return stayWithOriginal(path, viewer);
     // A control that couldn't save itself has left an error, which must outlast the move.
     const uint16_t code = environment.severity ? environment.code : uint16_t{0};

@@ -29,6 +29,7 @@
 #include "runtime/books/inner/books.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/routines.h"
+#include "runtime/shared/home.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
@@ -84,8 +85,8 @@ std::string pathOf(Whose whose, const std::string& name)
     const PluginData* const plugin = GetTaskRemoteData();
     const VALUE main = mainViewer().bookRef;
     const bool isMainFromAfar = CdbIsBookRemote(main);
-    if (whose == FromAfar || (isMainFromAfar && trustsBooksFromAfar()) || (plugin && plugin->useServices)
-        || name.find("://") != name.npos)
+    const bool isBesideMain = isMainFromAfar && !std::ranges::count(givenByUser, name);
+    if (whose == FromAfar || isBesideMain || (plugin && plugin->useServices) || name.find("://") != name.npos)
         return name.size() < MAX_PATH ? name : "";
     char found[MAX_PATH + 1] = "";
     return FileInWinPath(name.c_str(), isMainFromAfar ? "" : bookPathOf(main).c_str(), found) ? found : "";
@@ -222,9 +223,7 @@ std::optional<Books> load(Whose list, List* next)
         const std::string path = pathOf(list, name);
         const bool isOfUser = std::ranges::count(ofUser, name) != 0;
         std::optional<OnBehalf> whose;
-        if (list == FromAfar)
-            whose.emplace(OnBehalf::OfBookFromAfar);
-        else if (isOfUser)
+        if (isOfUser)
             whose.emplace(OnBehalf::OfUser, path);
         else if (std::ranges::count(lists[OfUser].active, name))
             whose.emplace(OnBehalf::OfUser);
@@ -234,12 +233,14 @@ std::optional<Books> load(Whose list, List* next)
         VALUE book;
         if (path.empty() || !open(list, path, &book)) {
             ResetScriptError();
-            const bool isOfStart = state.starting && list == OfUser;
+            // A page goes on without what its server lacks.
+            const bool isOptional = environment.isGuests && !isHomeFolder() && !std::ranges::count(next->given, name);
+            const bool isOfStart = state.starting && list == OfUser && !isOptional;
             raiseError(SeverityText, isOfStart ? ScriptError::NoStartupSystemBook : ScriptError::NoSystemBook,
                        name.c_str());
-            if (list == OfUser || std::ranges::count(next->given, name))
+            if (!isOptional)
                 return std::nullopt;
-            // A page from a URL goes on without what its server lacks, and the user hears of that once.
+            // The user hears of that once.
             if (std::ranges::count(lists[list].missing, name))
                 ResetScriptError();
             else
@@ -283,16 +284,12 @@ void install(Whose whose, Books books)
     auto place = all.erase(first, last);
     // A book that stood there twice would forward to itself for ever.
     std::erase_if(books, [&](const Reference& book) { return isAmong(all, *book); });
-    const auto elsewhere =
-        std::ranges::stable_partition(books, [](const Reference& book) { return !liesElsewhere(*book); });
     for (Reference& book : books) {
         CdbLockVALUE(*book, 1);
         place = all.insert(place, book.release()) + 1;
     }
     if (whose == FromAfar)
         environment.systemBooksFromAfar = books.size();
-    else
-        environment.systemBooksElsewhere = elsewhere.size();
     HCachePurge();
     if (const std::vector<VALUE> now = all; linked && !state.quitting) {
         tell(now, before, ScriptMessage::LinkSysBook);
@@ -393,17 +390,13 @@ void dropSystemBooksOfScripts()
     ResetScriptError();
 }
 
-bool mayGetScripts(const BookEntry& book) { return !isScriptFromAfar() || !isActive(OfUser, book.path); }
-
-bool isBroughtFromAfar(const BookEntry& book) { return isActive(FromAfar, book.path); }
-
 VALUE listOfSystemBooks()
 {
     const HeapSection kept(environment.heap);
     Names names;
     if (mayScriptAsk(mainViewer().bookRef))
         names = lists[isScriptFromAfar() ? FromAfar : OfUser].active;
-    if (environment.secureMode)
+    if (environment.isGuests)
         std::erase_if(names, isHidden);
     return listOf(names);
 }

@@ -7,10 +7,6 @@
 #include <string>
 #include <vector>
 
-namespace base {
-struct BookEntry;
-}
-
 namespace runtime {
 
 #pragma GCC visibility push(default)
@@ -20,11 +16,6 @@ namespace runtime {
 bool SetSystemBooks(VALUE list);
 // Those that the user has given himself stay.
 void dropSystemBooksOfScripts();
-
-// A page from a URL changes no script of a book that helps the user's own: it would hear what he types there.
-bool mayGetScripts(const base::BookEntry& book);
-// Whether the page from a URL in the main window has brought this one, and the user's own books perhaps as well.
-bool isBroughtFromAfar(const base::BookEntry& book);
 
 // sysBooks: the paths as a new list, or emptyValue.
 VALUE listOfSystemBooks();

@@ -162,8 +162,7 @@ bool ImportExportTextCommand(HWND, TextTransfer direction)
     const std::optional<std::string> path = askForFile(choice);
     if (!path)
         return false;
-    const bool done = (direction == TextTransfer::Export || mayBringIn())
-        && (choice.isBook ? mergeBook(*path) : transferText(*path, direction));
+    const bool done = choice.isBook ? mergeBook(*path) : transferText(*path, direction);
     if (!done || environment.severity)
         showFailure(choice.isBook);
     return done;

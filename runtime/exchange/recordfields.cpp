@@ -241,7 +241,7 @@ bool TextFileImport(const std::string& file, const RecordLayout& layout)
 bool TextFileExport(const std::string& file, const RecordLayout& layout)
 {
     const VIEWER& viewer = currentViewer();
-    const std::optional<FieldIds> ids = refusedInSecureMode() ? std::nullopt : recordFieldsOf(viewer.bkgndRef);
+    const std::optional<FieldIds> ids = recordFieldsOf(viewer.bkgndRef);
     if (!ids)
         return false;
     if (ids->empty())

@@ -226,8 +226,6 @@ bool create(TextFile& slot, std::string_view name)
 bool OpenFileRecord(FileRecord* out, std::string_view name, bool isNew)
 {
     fileResult = FileResult::Done;
-    if (refusedInSecureMode())
-        return false;
     // Both before a file is emptied.
     const std::string own = isNew ? GetFullPathName(name) : existingPath(name);
     const FileRecord same = own.empty() ? 0 : recordOf(own);
@@ -245,8 +243,6 @@ bool OpenFileRecord(FileRecord* out, std::string_view name, bool isNew)
 
 uint16_t ReadFileByte(FileRecord record)
 {
-    if (refusedInSecureMode())
-        return 0;
     TextFile* file = fileOf(record);
     if (!file || !file->beginReading() || file->isAtEnd)
         return noFileByte;
@@ -257,16 +253,12 @@ uint16_t ReadFileByte(FileRecord record)
 
 bool WriteFileText(FileRecord record, std::string_view text, bool flush, bool quoted)
 {
-    if (refusedInSecureMode())
-        return false;
     TextFile* file = fileOf(record);
     return file && (quoted ? file->write(inQuotes(text)) : file->write(text)) && (!flush || file->flush());
 }
 
 bool CloseFileRecord(FileRecord record)
 {
-    if (refusedInSecureMode())
-        return false;
     TextFile* file = fileOf(record);
     if (!file)
         return false;

@@ -371,7 +371,6 @@ std::unique_ptr<Code> translateAll(Addr32 address)
     if (!checked)
         return nullptr;
     auto code = build(address, bytes.first(lengthWithNames(bytes, *checked)), *checked, Form::Joined);
-    code->isFromAfar = isCodeFromAfar(address) && !trustsBooksFromAfar();
     code->origin = &originOfCode(address);
     return code;
 }

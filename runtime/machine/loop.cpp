@@ -76,10 +76,8 @@ IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_
     env.stack = sp;
     runningCode = code;
     giveTurnTo(code->isFromAfar);
-    if (topCall->ends != Ends::None) [[unlikely]]
+    if (topCall->ends) [[unlikely]]
         endIfLeft(*code);
-    if ((code->isFromAfar || env.secureMode) && code != &ownCode) [[unlikely]]
-        endIfItHoards();
     if (env.breakByte->load(std::memory_order_relaxed) && code != &ownCode) [[unlikely]]
         endIfUserWants();
 }
@@ -674,7 +672,7 @@ call:
 callPlace:
     if (OUTSIDE || topCall == calls + callLimit - 1)
         goto overflow;
-    if (topCall->ends != Ends::None) [[unlikely]]
+    if (topCall->ends) [[unlikely]]
         SAVE();
     ++ip;
     *--sp = code->addressOf(ip);

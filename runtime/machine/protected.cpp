@@ -121,8 +121,6 @@ uint32_t enter(Addr32 target, const VALUE* arguments, uint16_t count, bool wants
         raiseError(SeverityNumber, ScriptError::Internal);
         return emptyValue.word;
     }
-    if (place.code->isFromAfar && !mayScriptsFromAfarBegin)
-        return emptyValue.word;
     uint32_t* sp = environment.stack;
     if (AddrOf(sp) - environment.stackLimit <= reservedBytes || topCall == calls + callLimit - 1) {
         raiseError(SeverityNumber, ScriptError::NestedTooDeeply);

@@ -142,18 +142,12 @@ bool reachesHandler(const Translation& translation, HWND window)
     // By these the user gets out, or the program draws a title: whatever a stranger answers would keep him.
     constexpr uint32_t ofProgram[] = {WM_SYSCOMMAND, WM_CLOSE,   WM_QUERYENDSESSION,
                                       WM_ENDSESSION, WM_GETTEXT, WM_GETTEXTLENGTH};
-    const bool isFromAfar = translation.whose == OnBehalf::OfBookFromAfar;
-    if (!environment.secureMode && !isFromAfar)
+    if (!environment.isGuests)
         return true;
     // Another reader may have sent it, which asks who shows the user's book, or tells what it does.
     if (IsFromOtherProcess(window, translation.message))
         return false;
-    const VIEWER* const viewer = ViewerFromWindow(window);
-    const auto isOfItsServer = [&](VALUE page) {
-        return CdbIsBookRemote(page) && serverOfBook(page) == translation.server;
-    };
-    return viewer && (!isFromAfar || isOfItsServer(viewer->pageRef))
-        && !std::ranges::count(ofProgram, translation.message);
+    return ViewerFromWindow(window) && !std::ranges::count(ofProgram, translation.message);
 }
 
 std::optional<LRESULT> runHandler(const Translation& translation, Generation generation, HWND window,
@@ -174,7 +168,7 @@ std::optional<LRESULT> runHandler(const Translation& translation, Generation gen
     const Replaced wide(environment.translating32, uint32_t{!isClassic});
     LRESULT result = 0;
     if (!environment.severity) {
-        const OnBehalf whose(asked.whose, {}, {asked.server});
+        const OnBehalf whose(OnBehalf::OfBook);
         const VALUE value = sendScriptMessageByName(*target, asked.handler.c_str(), arguments,
                                                     asked.resultKind == noResult ? MessageHandle : MessageGet);
         // Nobody has such a handler.

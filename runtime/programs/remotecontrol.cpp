@@ -73,7 +73,7 @@ std::string answerOfPage(ScriptMessage message, std::initializer_list<const char
 
 void tellPageFromOutside(ScriptMessage message, std::initializer_list<const char*> texts)
 {
-    if (environment.secureMode || state.starting || state.quitting)
+    if (environment.isGuests || state.starting || state.quitting)
         return;
     const HeapSection section(environment.heap);
     std::vector<VALUE> arguments;

@@ -69,19 +69,6 @@ bool writeResult(VALUE value, const EVALREQUEST& request)
     return datum.has_value();
 }
 
-// A timer of a book from a URL runs where a book of its server is on show, or not at all. One of the user's own (""),
-// that names a field and no page, tells no server what he has written.
-bool goToViewerOfServer(std::string_view server)
-{
-    const auto isMeant = [&](const VIEWER& viewer) { return serverOfBook(viewer.bookRef) == server; };
-    if (isMeant(currentViewer()))
-        return true;
-    for (VIEWER& viewer : Viewers(ViewersVisible))
-        if (isMeant(viewer))
-            return SetCurrentViewer(&viewer);
-    return server.empty();
-}
-
 // An error that no script has met, such as one of the compiler, is kept for them too.
 int finishRequest(bool ran)
 {
@@ -91,12 +78,12 @@ int finishRequest(bool ran)
     return !failed;
 }
 
-// Null unless the text behind a head of so many bytes ends within the data. In secure mode only our own
+// Null unless the text behind a head of so many bytes ends within the data. In a guest's reader only our own
 // libraries are heard: that is how a book learns of a download's progress.
 const char* textIn(HWND receiver, const COPYDATASTRUCT& data, size_t head)
 {
     const auto* const bytes = static_cast<const char*>(data.lpData);
-    if (environment.secureMode && IsFromOtherProcess(receiver, WM_COPYDATA))
+    if (environment.isGuests && IsFromOtherProcess(receiver, WM_COPYDATA))
         return nullptr;
     if (data.cbData <= head || !std::memchr(bytes + head, 0, data.cbData - head))
         return nullptr;
@@ -117,16 +104,10 @@ int RunExecuteRequest(uint32_t quiet, const char* text)
 
 TimerTurn runTimerRequest(const char* text)
 {
-    const char* const mark = text ? std::strstr(text, markOfTextFromAfar) : nullptr;
-    const bool isFromAfar = mark;
-    std::string_view server(mark ? mark + std::strlen(markOfTextFromAfar) : "");
-    server = server.substr(0, server.find('\r'));
-    const AtExit giveBack([turn = isTurnOfVisit] { giveTurnTo(turn); });
     const CurrentViewerKept viewer;
-    giveTurnTo(isFromAfar);
-    if (!text || !takesRequests(state.aboutDialog) || !goToViewerOfServer(server))
+    if (!text || !takesRequests(state.aboutDialog))
         return TimerTurn::Refused;
-    const OnBehalf whose(isFromAfar ? OnBehalf::OfBookFromAfar : OnBehalf::OfBook);
+    const OnBehalf whose(OnBehalf::OfBook);
     const AnsweringUser byItself(currentViewer(), Cause::Time);
     const uint32_t boxes = errorBoxesShown;
     RunExecuteRequest(0, text);

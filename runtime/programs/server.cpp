@@ -145,8 +145,8 @@ void DdeOnInitiate(HWND client, ATOM application, ATOM topic)
 {
     uint32_t process = 0;
     GetWindowThreadProcessId(client, &process);
-    // No error is raised in secure mode: it would end whichever script runs next.
-    if (process == GetCurrentProcessId() || environment.secureMode || state.starting || state.busy || state.quitting
+    // No error is raised in a guest's reader: it would end whichever script runs next.
+    if (process == GetCurrentProcessId() || environment.isGuests || state.starting || state.busy || state.quitting
         || !IsWindowEnabled(state.mainFrame) || !matches(application, applicationName))
         return;
     for (const std::string& name : topics())

@@ -49,7 +49,6 @@ struct TakenWindow {
 };
 
 bool everyOne(const Translation&) { return true; }
-bool isFromAfar(const Translation& translation) { return translation.whose == OnBehalf::OfBookFromAfar; }
 
 // All of one generation.
 class TakenWindows {
@@ -72,7 +71,7 @@ public:
         if (GetWindowThreadProcessId(window, nullptr) != GetCurrentThreadId())
             return raiseError(SeverityNumber, Status::NoMemory);
         // Dialogs are the user's: there he chooses books and types their passwords.
-        if (!ViewerFromWindow(window) && refusedInSecureMode())
+        if (!ViewerFromWindow(window) && !pcode::mayReach(pcode::Reach::Outside))
             return;
         if (!find(window))
             all_[window] = std::make_shared<TakenWindow>(
@@ -80,14 +79,13 @@ public:
         selected_ = window;
     }
 
-    // A window that is left without translations gets its procedure back. Scripts from afar remove only their own.
+    // A window that is left without translations gets its procedure back.
     void remove(HWND window, const std::function<bool(const Translation&)>& isMeant)
     {
-        const bool isForAll = !isScriptFromAfar();
         const std::shared_ptr<TakenWindow> taken = find(window);
         if (!taken)
             return;
-        taken->remove([&](const Translation& t) { return isMeant(t) && (isForAll || isFromAfar(t)); });
+        taken->remove(isMeant);
         if (taken->translations.empty() && (!IsWindow(window) || GetWindowLong(window, GWL_WNDPROC) == procedure_))
             giveBack(window);
     }
@@ -216,8 +214,7 @@ void translateClassic(VALUE target, uint16_t message, std::string_view handler, 
         return;
     const Translation made{message, *reference, std::string(handler), uint8_t(resultKind), TranslationMode(mode)};
     Translations& all = window->translations;
-    const auto old =
-        std::ranges::find_if(all, [&](const auto& t) { return t->message == message && t->whose == made.whose; });
+    const auto old = std::ranges::find(all, message, [](const auto& t) { return t->message; });
     if (old == all.end())
         all.insert(all.begin(), std::make_shared<Translation>(made));
     else
@@ -270,12 +267,6 @@ void untranslateMessage(std::string_view handler, uint16_t withoutResult, VALUE 
 void untranslateClassic(uint32_t window, uint16_t message) { untranslateMessage({}, 0, emptyValue, window, message); }
 
 void untranslateAll(uint32_t window) { RemoveAllTranslations(window); }
-
-const EndOfVisit endsTranslations([] {
-    for (TakenWindows* const windows : {&wideWindows, &classicWindows, &wideWindows})
-        for (const HWND taken : windows->windows())
-            windows->remove(taken, isFromAfar);
-});
 
 }
 

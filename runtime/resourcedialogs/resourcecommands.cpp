@@ -70,8 +70,6 @@ Result<ChosenFile> chooseFile(HWND dialog, ResourceType type, RuntimeText title)
     TRY_SET(const int chosen, ask(ResMgrChooseFile, &choice));
     if (!chosen)
         return Status::Cancelled;
-    if (!saves && !mayBringIn())
-        return complainOfScriptError(), Status::Cancelled;
     return ChosenFile{choice.path, choice.interlaced};
 }
 

@@ -1,12 +1,11 @@
 // Scripts that are to end before they are done. The system may be at work for one just then: it finishes that, and the
 // script ends as soon as it wants something more or calls a handler.
 //
-//     who ends                      when
-//     those from afar               the user leaves their books (visit.h), or closes the main window
-//     those that he doesn't trust   he closes it on such a page, has closed three of their windows in a row
-//                                   (patience.h), holds both Shift keys, or cancels a print job; he opens a
-//                                   book that gets another reader; he goes, and what he does elsewhere waits
-//     all                           the desktop ends
+//     who ends            when
+//     those of a guest's  the user wants no more of their windows (patience.h), holds both Shift keys, or cancels a
+//                         print job; he opens a book that gets another reader; he goes, and what he does elsewhere
+//                         waits
+//     all                 the desktop ends
 //
 // Both Shift keys also end the running script of a book that he trusts, and that one alone.
 #pragma once
@@ -16,7 +15,6 @@ namespace runtime {
 #pragma GCC visibility push(default)
 
 // Those that run now.
-void endScriptsFromAfar();
 void endUntrustedScripts();
 void endRunningScripts();
 // The untrusted ones, and what the reader sends them again and again (errorbox.h) stops, too.
@@ -37,9 +35,6 @@ void endIfUserWants();
 // One that he doesn't trust doesn't hold up a logout. Others run meanwhile, which hear his last words: asked between
 // two statements, or in a rest.
 void hearLogout();
-
-// False until the main loop is reached again, once he has found no other way to close the books of those from afar.
-extern bool mayScriptsFromAfarBegin;
 
 #pragma GCC visibility pop
 

@@ -94,12 +94,12 @@ struct Environment : ENVPACKET, ScriptSettings {
     // script forwards from one to the next: the object that was asked for its
     // parent last, and has none, tells where it stands.
     std::vector<VALUE> systemBooks;
-    size_t systemBooksFromAfar = 0;   // the first ones: the user's own books don't know them
-    size_t systemBooksElsewhere = 0;  // the last ones, in secure mode: they know none but each other
+    size_t systemBooksFromAfar = 0;  // the first ones: the user's own books don't know them
     VALUE lastOrphan = emptyValue;
 
     bool noScripts = false;   // protected calls do nothing and answer 1
-    bool secureMode = false;  // no files, programs or pointers for scripts
+    bool secureMode = false;  // started with "-SYS:S"
+    bool isGuests = false;    // no script is trusted in this reader (home.h)
 
     // Not 0 while the user asks to end the running scripts. Another thread writes it.
     static inline const std::atomic<uint8_t> neverBroken{0};

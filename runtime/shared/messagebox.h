@@ -187,6 +187,7 @@ enum class RuntimeText : uint16_t {
     UseCustomMargins = 7048,
     RemoteNotSaved = 7051,
     LettersMissing = 7052,
+    StopWindows = 7054,
 };
 
 // The number of any text of the system.

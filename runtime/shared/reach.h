@@ -11,41 +11,19 @@
 
 namespace runtime {
 
-struct Call;
-
 #pragma GCC visibility push(default)
 
-// Which scripts the user doesn't trust:
-//
-//                                      one runs             one runs, or has sent for what the system does now
-//     those of books from URLs         isScriptFromAfar     isForScriptFromAfar
-//     in secure mode all others, too   isScriptUntrusted    isForUntrustedScript
-//
-// Started with "-SYS:NS" the reader lets books from URLs do what others do: then none is from afar, nor is any book.
-bool isScriptFromAfar();
-bool isForScriptFromAfar();
+// In a guest's reader (home.h) whatever a script does may be against the user, and what he himself has chosen, by name
+// or in a dialog, is not. So it is asked whether one runs, and whether one runs or has sent for what the system does
+// now.
 bool isScriptUntrusted();
 bool isForUntrustedScript();
 // Whether one runs that he trusts. It may be saving his work.
 bool isScriptTrusted();
-// isScriptFromAfar of a text that is run now. Unless a script of the user's own has left it, the page on show has it.
-bool isTextFromAfar();
-
-// The same of what belongs to a book.
-bool isOfBookFromAfar(VALUE object);
-bool isOfUntrustedBook(VALUE object);
-
-void trustBooksFromAfar();
-bool trustsBooksFromAfar();
-
-// A line for texts that a script from afar hands over to be run later, when a page of another book may be on show. Its
-// server follows.
-constexpr char markOfTextFromAfar[] = "-- from a URL at ";
 
 // Whoever it is, also the user. True: the script error says so.
 bool refusedInSecureMode();
-// A book that the user doesn't trust costs him no paper before he clicks or presses a key there. False: the script
-// error says so.
+// A guest's script prints only in answer to a click or key. False: the script error says so.
 bool mayPrint();
 
 // Asks for a command, as OnBehalf::ofCommand.
@@ -56,25 +34,18 @@ bool mayCallLinkedFunction();
 // they are.
 class OnBehalf {
 public:
-    enum Whose { OfUser, OfBook, OfBookFromAfar };
+    enum Whose { OfUser, OfBook };
 
-    // With the file that the user himself has named, if it is one, or where the script from afar is from that has put
-    // it off.
-    explicit OnBehalf(Whose whose, std::string file = {}, Origin origin = {});
+    // With the file that the user himself has named, if it is one.
+    explicit OnBehalf(Whose whose, std::string file = {});
     ~OnBehalf();
     OnBehalf(const OnBehalf&) = delete;
     OnBehalf& operator=(const OnBehalf&) = delete;
 
-    // Whose doing it is what happens now. Nothing: that of the script that runs.
-    static std::optional<Whose> ofNow();
-    // For messages that a script leaves to the system, to be sent later.
-    static Whose ofRunningScript() { return isScriptFromAfar() ? OfBookFromAfar : OfBook; }
     // Whether the user himself has asked for what happens now, by name or in a dialog.
     static bool isUsersChoice();
     // The file that he has named for it. "": none.
     static std::string fileOfUser();
-    // Whose script has put off what happens now. Its server is "": none from afar.
-    static Origin origin();
     // Of the message that the system has sent last.
     static Whose ofMessage();
     // Of what the system does when no script takes a message, by the arguments with which it has come there.
@@ -85,17 +56,6 @@ private:
     const SCRIPTCALLREC* const call_;  // the innermost one when this began
     const Whose whose_;
     const std::string file_;
-    const Origin origin_;
-};
-
-// Lives while the system follows what is stored in a book. One from a URL gets no further by that than its scripts do,
-// whoever has led to it.
-class OnBehalfOfBook {
-public:
-    explicit OnBehalfOfBook(VALUE object);
-
-private:
-    std::optional<OnBehalf> book_;
 };
 
 // Lives while the system does what a message with these arguments asks for. What the user wants is done once: a handler
@@ -110,22 +70,20 @@ public:
     const OnBehalf::Whose whose;  // as OnBehalf::ofCommand
 
 private:
-    Call& sender_;
     SCRIPTCALLREC* const wish_;  // null: it was none of the user's
 };
 
-// Whether what the user does in that window is for a script: not in dialogs and other programs, if he doesn't trust it,
-// nor in his own books and those of another server, if it came from a URL.
+// Whether what the user does in that window is for a script: for a guest's not in dialogs and other programs.
 bool isWindowFor(OnBehalf::Whose script, HWND window);
-// Whether a page from a URL has something done while the user is in a book of his own or of another server. A dialog
-// would take what he types there, and seem to be that one's.
-bool isUserWithOthers();
 // Whether a dialog may come up now.
 bool mayDialogOpen();
-// Whether the running script may take him from one window to another. A book from a URL leaves him in his own until he
-// comes.
-bool mayScriptActivate(HWND before, HWND window);
 
 #pragma GCC visibility pop
+
+// These have one answer in every reader, and go with whoever asks them.
+constexpr bool isScriptFromAfar() { return false; }
+constexpr bool isForScriptFromAfar() { return false; }
+constexpr bool isOfBookFromAfar(VALUE) { return false; }
+inline bool isOfUntrustedBook(VALUE) { return environment.isGuests; }
 
 }

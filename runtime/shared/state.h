@@ -87,7 +87,6 @@ struct State : ReaderSettings {
     //     readerLeavesSince         the books are hearing that the user goes (viewers/leaving.h)
     //     Farewell                  a window goes, whatever its scripts do when they hear of it (there)
     //     environment.noScripts     none hears of what goes now: it has had its say
-    //     mayScriptsFromAfarBegin   false: he has found no other way to be rid of them (endingscripts.h)
     bool exitRequested = false;  // the main loop will ask the books whether it may end
     std::string nextBook;        // another reader opens it once this one has ended; "": none
     bool sessionEnds = false;    // the user has agreed, and may not be there any more: nobody is asked

@@ -24,6 +24,7 @@
 #include "runtime/books/clipcommands.h"
 #include "runtime/books/history.h"
 #include "runtime/books/lastbook.h"
+#include "runtime/books/nextreader.h"
 #include "runtime/books/passwords.h"
 #include "runtime/books/systembooks.h"
 #include "runtime/machine/bridge.h"
@@ -32,6 +33,7 @@
 #include "runtime/programs/translation.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/filenames.h"
+#include "runtime/shared/home.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
@@ -232,14 +234,19 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     state.launched = switches->launched;
     state.hostWindow = switches->hostWindow;
     setStartupSystemBook(switches->systemBook);
-    // In secure mode it would answer nothing, and callers would wait for it.
-    if (SUCCEEDED(OleInitialize()) && !switches->secure)
+    const bool isGuests = chooseKindOfReader(FileBehindLink(book),
+                                             switches->secure         ? Trust::Nobody
+                                                 : switches->trusting ? Trust::Everybody
+                                                                      : Trust::AsUsual);
+    // A guest's would answer nothing, and callers would wait for it.
+    if (SUCCEEDED(OleInitialize()) && !isGuests)
         InitializeOleRemote(module, OleRemoteCommandCallback, OleRemoteGetCallback, OleRemoteSetCallback);
     PluginSvcInit(module, state.launched, state.hostWindow, state.launched);
     if (!registerWindowMessages() || !InitScriptRuntime() || !TesselInitialize() || !MediaStartup())
         return false;
     environment.secureMode = switches->secure;
-    setGuards(*switches);
+    environment.isGuests = isGuests;
+    setGuards();
     SetArgumentsAfterLogin(argumentsAfterLogin);
     SetEndWithoutDisplay(saveWithoutDisplay);
     CxtHelpInit();
@@ -279,39 +286,33 @@ void noteWindowForNext()
     if (IsZoomed(frame))
         windowOfNext.show = SW_SHOWMAXIMIZED;
     else if (!IsIconic(frame) && GetWindowRect(frame, &bounds))
-        windowOfNext.place = Format(" -SYS:AT=%d,%d", bounds.left, bounds.top);
+        windowOfNext.place = Format("%d,%d", bounds.left, bounds.top);
 }
 
 // As this one was started, but for what belongs to its book.
-std::string switchesForNext()
+std::vector<std::string> switchesForNext()
 {
-    const std::string& books = systemBooksOfCommandLine();
-    const char* const trust = environment.secureMode ? " -SYS:S" : trustsBooksFromAfar() ? " -SYS:NS" : "";
-    return trust + windowOfNext.place + (books.empty() ? "" : " -SYS:STARTUPSYSBOOK=\"" + books + '"');
+    std::vector<std::string> switches;
+    if (environment.secureMode || isEverybodyTrusted())
+        switches.emplace_back(environment.secureMode ? "-SYS:S" : "-SYS:NS");
+    if (!windowOfNext.place.empty())
+        switches.push_back("-SYS:AT=" + windowOfNext.place);
+    if (const std::string& books = systemBooksOfCommandLine(); !books.empty())
+        switches.push_back("-SYS:STARTUPSYSBOOK=" + books);
+    return switches;
 }
 
-uint32_t startProgramAnew(const std::string& book, const std::string& switches, uint32_t show)
-{
-    return WinExec('"' + GetModuleFileName(0) + "\" \"" + book + '"' + switches, show);
-}
-
-// Its book may be one that was open here, or that only one program at a time may have.
 int startNext()
 {
-    constexpr uint32_t lastError = 32;
     constexpr int offset = 3;
-    if (state.nextBook.empty() || state.sessionEnds)
-        return 0;
-    SetCurrentDirectory(SplitPath(state.nextBook).folder);
-    const uint32_t outcome = startNextReader(state.nextBook, switchesForNext(), windowOfNext.show);
-    return outcome > lastError ? 0 : int(outcome) + offset;
+    const uint32_t error = startReaderInItsPlace(switchesForNext(), windowOfNext.show);
+    return error ? int(error) + offset : 0;
 }
 
 void runUntilExit()
 {
     for (;;) {
         if (!state.exitRequested) {
-            mayScriptsFromAfarBegin = true;
             VLHeapClearCritSect(environment.heap);
             PumpMessage();
         } else if (QueryExitRuntime(ExitReason::Close)) {
@@ -357,8 +358,6 @@ int WinMainProxy(HMODULE module, HMODULE, char* commandLine, int show, HWND* spl
     ShutdownW32to16(1);
     return startNext();
 }
-
-uint32_t (*startNextReader)(const std::string& book, const std::string& switches, uint32_t show) = startProgramAnew;
 
 bool QueryExitRuntime(ExitReason reason)
 {

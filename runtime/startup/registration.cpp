@@ -134,7 +134,6 @@ bool CreateMainFrameWindow(HWND host, POINT place)
         SetFocus(frame);
         state.busy = false;
     }
-    SetMainWindow(frame);
     PluginSetVLFrameWnd(frame);
     tellHost("RM_SET_VL_HFRAMEWND", frame);
     return true;

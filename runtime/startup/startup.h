@@ -15,9 +15,6 @@ namespace runtime {
 int WinMainProxy(HMODULE module, HMODULE previous, char* commandLine, int show, HWND* splash, HMODULE program,
                  const char* iniName);
 
-// Starts the reader that takes the place of this one. Tests that live in its process do without another.
-extern uint32_t (*startNextReader)(const std::string& book, const std::string& switches, uint32_t show);
-
 #pragma GCC visibility pop
 
 }

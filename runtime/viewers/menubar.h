@@ -8,7 +8,6 @@
 
 #include "common/types.h"
 
-#include <chrono>
 #include <map>
 #include <optional>
 #include <string>
@@ -42,10 +41,7 @@ struct MENUBAR {
     MENUBAR& operator=(const MENUBAR&) = delete;
 
     MenuSource source;
-    std::string words;    // of its resource
     bool edited = false;  // by scripts, since it was loaded
-    // Something else may stand since then where the user has clicked before.
-    std::chrono::steady_clock::time_point changedAt = {};
     bool hidden = false;
     bool showPending = false;
 

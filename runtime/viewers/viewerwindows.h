@@ -49,11 +49,6 @@ void closeNoteOf(const VIEWER& viewer);
 void leaveReader(const VIEWER& viewer);
 
 void ViewerCapture(VIEWER& viewer, Capture operation);
-// Whether a window may have the clicks and keys that the user means for the other one (0: for none that is known),
-// where he hasn't gone there himself. What he does in his own books is for no page from a URL, and what he does for one
-// is for no other server's.
-bool mayTakeInput(HWND holder, HWND meant);
-
 // Only mode 2 waits until the viewer is hidden or closed.
 void RunViewerModal(VIEWER& viewer, uint16_t mode);
 // Levels nest: enabling undoes exactly what the last disabling did.

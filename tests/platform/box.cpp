@@ -154,34 +154,6 @@ TEST_CASE("a stranger's question is answered by the keys that move about in a bo
     DestroyWindow(owner);
 }
 
-TEST_CASE("who goes on closing a question without Cancel is rid of what he doesn't trust, unless it is his own")
-{
-    static int ends;
-    SetKeysGuard([] { return true; });
-    SetWayOut([] { return ++ends == 0; });
-    const RealUser user;
-    for (const bool isOfStranger : {false, true}) {
-        SetDialogsOrigin(isOfStranger ? [] { return std::string("stranger"); } : [] { return std::string(); });
-        const char* const title = isOfStranger ? "stranger - Title" : "Title";
-        ends = 0;
-        whileOpen(title, [&] {
-            for (int i = 0; i < 5; i++) {
-                QCloseEvent wish;
-                QCoreApplication::sendEvent(NativeOf(FindWindow("#32770", title)), &wish);
-                TestPump(50);
-                if (i == 0)
-                    std::this_thread::sleep_for(std::chrono::seconds(3));  // less is no trial of his patience
-            }
-            user.key(VK_RETURN);
-        });
-        CHECK(MessageBox(0, "Text", "Title", MB_YESNO) == IDYES);
-        CHECK(ends == isOfStranger);
-    }
-    SetDialogsOrigin([] { return std::string(); });
-    SetWayOut([] { return false; });
-    SetKeysGuard([] { return false; });
-}
-
 TEST_CASE("a box shows all of its text beside the icon, however long, and the mouse presses its buttons")
 {
     const RealUser user;

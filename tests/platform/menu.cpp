@@ -149,7 +149,7 @@ TEST_CASE("an open menu goes by what the user reads there, whatever its items ar
         ModifyMenu(settings, Draft, MF_STRING, Draft, "&Header...");
     };
     CHECK(frame.heardOf([](Frame& f) { f.altKey('S'), f.key('D'); }).ends_with("command 612 0; "));
-    CHECK(GetChosenMenuText({}) == "&Draft Mode");
+    CHECK(GetChosenMenuText() == "&Draft Mode");
 }
 
 TEST_CASE("keys lead through menus and out of them")

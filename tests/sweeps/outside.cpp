@@ -1,22 +1,13 @@
-// Whatever a script says in secure mode, or in a book that came from a URL, no file changes. So a routine whose row in
-// the tables forgets that it reaches beyond books is found here. The reader's own book and its windows don't change
-// either while a script from afar runs, nor does any setting that he has.
+// Whatever a script says in a guest's reader, no file changes. So a routine whose row in the tables forgets that it
+// reaches beyond books is found here.
 
 #include "tests/sweeps/sweep.h"
 
-#include "platform/input.h"
-#include "platform/menu.h"
-#include "platform/test.h"
-#include "platform/window.h"
+#include "common/guards.h"
 #include "runtime/shared/environment.h"
-#include "runtime/shared/reach.h"
-#include "runtime/shared/storecalls.h"
-#include "runtime/shared/viewer.h"
 
 #include <filesystem>
 #include <map>
-#include <optional>
-#include <tuple>
 
 using namespace runtime;
 
@@ -54,69 +45,15 @@ void tryAll(const char* where)
     }
 }
 
-bool isBookChanged()
-{
-    const auto state = ask(CdbFileStatus, mainViewer().instance);
-    return state && *state & OBJ_DIRTY;
-}
-
-// As he sees and uses them.
-auto windowsOfUser()
-{
-    std::vector<std::tuple<std::vector<uint32_t>, RECT, bool, bool, int>> windows;
-    for (const VIEWER& viewer : Viewers()) {
-        RECT frame;
-        GetWindowRect(viewer.hwndFrame, &frame);
-        windows.emplace_back(TestPixels(viewer.hwndFrame).pixels, frame, IsWindowEnabled(viewer.hwndFrame),
-                             IsWindowVisible(viewer.hwndFrame), GetMenuItemCount(GetMenu(viewer.hwndFrame)));
-    }
-    POINT pointer;
-    GetCursorPos(&pointer);
-    return std::tuple(windows, pointer, GetFocus());
-}
-
-void openWindows()
-{
-    openFreshBook();
-    run("show viewer \"o\"; show statusBar; activate mainWindow");
-}
-
-void changeNoBookFromAfar()
-{
-    openWindows();
-    for (const std::string& form : formsOfAllRoutines())
-        tryFromAfar(form, [&] { execute(withoutBraces(form)); });
-}
-
-}
-
-void tryFromAfar(const std::string& what, const std::function<void()>& act)
-{
-    const auto before = windowsOfUser();
-    {
-        const OnBehalf whose(OnBehalf::OfBookFromAfar);
-        act();
-    }
-    const bool isBook = isBookChanged();
-    if (!isBook && windowsOfUser() == before)
-        return;
-    fail(what + " changes " + (isBook ? "the book on show" : "the user's own windows") + " for one from a URL");
-    openWindows();
 }
 
 void changeNoFileFromInside()
 {
     openFreshBook();
-    environment.secureMode = true;
+    const Replaced noneIsTrusted(environment.isGuests, true);
+    tryAll("for a page from a URL");
+    const Replaced secure(environment.secureMode, true);
     tryAll("in secure mode");
-    environment.secureMode = false;
-    {
-        const OnBehalf whose(OnBehalf::OfBookFromAfar);
-        tryAll("for a book from a URL");
-    }
-    changeNoBookFromAfar();
-    keepWindowsFromBooksFromAfar();
-    keepSystemPropertiesFromBooksFromAfar();
 }
 
 }

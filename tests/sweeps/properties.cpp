@@ -266,38 +266,6 @@ void expectRefusal(const PropertyRow& property, int error)
 
 }
 
-void keepSystemPropertiesFromBooksFromAfar()
-{
-    // What has just happened, where the pointer is, and a lock that ends with the message.
-    constexpr std::string_view ofNobody = "SysError SysErrorNumber SysMousePosition SysLockScreen";
-    for (const PropertyRow& property : systemProperties()) {
-        if (!property.isSettable || isAmong(property.word, ofNobody))
-            continue;
-        const auto before = evaluate(property.word);
-        {
-            const OnBehalf whose(OnBehalf::OfBookFromAfar);
-            setToAnother(property.word, property);
-        }
-        if (evaluate(property.word) != before)
-            fail(property.word + " changes for the user's own scripts when one from a URL sets it");
-        endVisit();
-        if (evaluate(property.word) != before)
-            fail(property.word + " stays as a script from a URL has set it");
-    }
-}
-
-void keepWindowsFromBooksFromAfar()
-{
-    for (const PropertyRow& property : systemProperties())
-        if (property.isSettable)
-            tryFromAfar(property.word, [&] { setToAnother(property.word, property); });
-    endVisit();
-    for (const PropertyRow& property : objectProperties())
-        for (const char* const window : {"viewer \"o\"", "this window", "statusBar"})
-            if (const std::string place = property.word + " of " + window; property.isSettable)
-                tryFromAfar(place, [&] { setToAnother(place, property); });
-}
-
 // The build runs this one after each change of the table.
 void answerProperties()
 {

@@ -17,8 +17,6 @@ using namespace driving;
 void answerProperties();
 void keepProperties();
 void keepSystemProperties();
-void keepSystemPropertiesFromBooksFromAfar();
-void keepWindowsFromBooksFromAfar();
 
 // badvalues.cpp
 void giveBadValuesToProperties();
@@ -29,8 +27,6 @@ std::vector<std::string> formsOfAllRoutines();
 
 // outside.cpp
 void changeNoFileFromInside();
-// Does it as a script from a URL, while the user has windows of his own open, and fails when he would notice it there.
-void tryFromAfar(const std::string& what, const std::function<void()>& act);
 
 // reference.cpp
 void checkReference();

@@ -9,6 +9,7 @@
 #include "platform/control.h"
 #include "platform/input.h"
 #include "platform/process.h"
+#include "runtime/books/nextreader.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/errorbox.h"
@@ -53,6 +54,7 @@ struct Driver {
     int idleMoments = 0;
     std::filesystem::path progress, nextReader;  // whole: the reader changes the current folder
     bool isFollowed = false;
+    std::string beside;  // what the last reader was started with that has opened beside this one
 } driver;
 
 void limitStep()
@@ -135,10 +137,25 @@ void onIdle()
     }
 }
 
-// Boxes that are still expected may come as it starts.
-uint32_t noteNextReader(const std::string& book, const std::string& switches, uint32_t)
+std::string asSwitch(std::string argument)
+{
+    if (argument.find(' ') != argument.npos)
+        argument.insert(argument.find('=') + 1, 1, '"') += '"';
+    return ' ' + argument;
+}
+
+// One that opens beside is only noted. In that which takes its place boxes may come that are still expected.
+uint32_t noteNextReader(NextReader where, const std::vector<std::string>& arguments, uint32_t, const HandedBook&)
 {
     constexpr uint32_t done = 33;
+    const std::string& book = arguments.front();
+    std::string switches;
+    for (size_t n = 1; n < arguments.size(); n++)
+        switches += asSwitch(arguments[n]);
+    if (where == NextReader::Beside) {
+        driver.beside = toUtf8(book + switches);
+        return done;
+    }
     driver.isFollowed = true;
     std::ofstream(driver.nextReader) << std::filesystem::current_path().native() << '\n'
                                      << toUtf8(book) << '\n'
@@ -147,9 +164,9 @@ uint32_t noteNextReader(const std::string& book, const std::string& switches, ui
     return done;
 }
 
-int startReader(HMODULE instance, const char*, int show)
+int runReader(HMODULE instance, const char*, int show)
 {
-    startNextReader = noteNextReader;
+    startReader = noteNextReader;
     while (nextStep() && nextStep()->word == "answer")
         runStep(driver.run->steps[driver.next++]);
     TestClock(0);
@@ -181,7 +198,7 @@ int driveReader(const Run& run, int argc, char** argv)
     driver.nextReader = std::filesystem::absolute(nextFile);
     std::filesystem::current_path(run.folder);
     limitStep();
-    return PlatformRun(argc, argv, startReader);
+    return PlatformRun(argc, argv, runReader);
 }
 
 std::optional<Run> takeNextRun(const Run& run, const std::filesystem::path& books)
@@ -217,6 +234,8 @@ void expectEqual(std::string_view expected, std::string_view came)
     if (expected != came)
         fail("expected " + std::string(expected) + "\ncame     " + std::string(came));
 }
+
+std::string takeReaderBeside() { return std::exchange(driver.beside, {}); }
 
 void thenDo(std::function<void()> action) { driver.actions.push_back(std::move(action)); }
 

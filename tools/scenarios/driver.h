@@ -45,6 +45,9 @@ const Step* nextStep();
 // The reader is to end now; it fails the case if it doesn't.
 void expectExit();
 
+// How the last reader was started that has opened beside this one; "": none since somebody asked.
+std::string takeReaderBeside();
+
 platform::HWND pageWindow();
 
 // steps.cpp

@@ -552,6 +552,12 @@ void reopen(const Step&)
     mustExecute("send exit");
 }
 
+void beside(const Step& step)
+{
+    const std::string_view text = step.rest;
+    expectEqual(shown(textIn(text)), shown(takeReaderBeside()));
+}
+
 constexpr std::pair<std::string_view, void (*)(const Step&)> steps[] = {
     {">", statements},
     {"result", result},
@@ -586,6 +592,7 @@ constexpr std::pair<std::string_view, void (*)(const Step&)> steps[] = {
     {"password", password},
     {"logout", logout},
     {"reopen", reopen},
+    {"beside", beside},
 };
 
 }

@@ -143,9 +143,9 @@ Result<VALUE> getUrl(ObjFile file, ENVPACKET* packet)
         return Status::Failed;
     // Only a browser knows the book by another name than the one that it was asked for by.
     if (const PluginData* const host = GetTaskRemoteData(); !host || !host->instance || entry->source.empty()) {
-        const bool isFromAfar = bookTrust.isScriptFromAfar();
-        const std::string& url = isFromAfar ? entry->address : entry->source;
-        return StrToVALUE(packet, (isFromAfar || !bookTrust.allowsLibraries() ? withoutLogin(url) : url).c_str());
+        const bool isGuests = !bookTrust.allowsLibraries();
+        const std::string& url = isGuests && entry->isRemote ? entry->address : entry->source;
+        return StrToVALUE(packet, (isGuests ? withoutLogin(url) : url).c_str());
     }
     for (std::string url(step, 0);; url.resize(url.size() + step)) {
         const auto got = ask(PluginGetFileUrl, entry->source.c_str(), url.data(), uint32_t(url.size()));

@@ -164,10 +164,6 @@ Result<void> checkPlace(BookEntry& book)
 Result<void> open(BookEntry& book)
 {
     const Replaced opening(book.opening, true);
-    if (!bookTrust.mayHaveFiles())
-        return Status::TooManyNetworkBooks;
-    if (isStranger(book))
-        keepUnsavedBooks();
     TRY(openFile(book));
     AtExit close([&] { closeFile(book); });
     TRY(checkPlace(book));
@@ -267,8 +263,6 @@ Result<HeldBook> loadBook(const CDBINSTANCE& asker, const char* name)
 {
     TRY(ObjNetComReady());
     TRY_SET(const Location location, locateBook(name));
-    if (!location.isRemote)
-        bookTrust.noteOpened(location.path);
     if (BookEntry* const loaded = findBookByPath(location.path)) {
         if (loaded->isSystemBook != asker.opensSystemBooks)
             return Status::AlreadyOpen;

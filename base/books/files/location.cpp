@@ -75,8 +75,8 @@ Result<Location> locateFile(const char* name, const std::string& url = {})
         return Status::BadArgument;
     if (!path.empty() && GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES) {
         const bool isLeftCopy = url.empty() && IsDownloadedCopy(path);
-        // A server could put another's book there after its own has been opened.
-        if (isLeftCopy && bookTrust.isScriptFromAfar())
+        // It may be what another reader shows.
+        if (isLeftCopy && !bookTrust.mayBeNamed(path))
             return Status::BadArgument;
         return Location{path, url, url, isLeftCopy || !url.empty()};
     }
@@ -146,7 +146,7 @@ Result<Location> locate(const char* name)
     if (!*context.url)
         return locateFile(name);
     // A book from there means what lies beside it, though the reader may have a file of that name.
-    const bool isOfBook = bookTrust.isScriptFromAfar() || bookTrust.trustsBooksFromAfar();
+    const bool isOfBook = bookTrust.isScriptRunning() || bookTrust.trustsBooksFromAfar();
     const std::string url = isOfBook ? urlBeside(context.url, name) : "";
     // Scripts name open ones again and again, and files are looked for in all folders that may have programs.
     if (const auto open = findRemote(url))
@@ -196,12 +196,14 @@ DOWNLOADCONTEXT contextForNames(const BookEntry* onShow)
 {
     const PluginData* const process = GetTaskRemoteData();
     DOWNLOADCONTEXT context = process ? process->context : DOWNLOADCONTEXT();
-    if (!bookTrust.isScriptFromAfar())
-        return bookTrust.isScriptRunning() && !bookTrust.trustsBooksFromAfar() ? DOWNLOADCONTEXT() : context;
+    if (!bookTrust.isScriptRunning())
+        return context;
+    const std::string folder = bookTrust.folderOfScript();
+    if (folder.empty())
+        return bookTrust.trustsBooksFromAfar() ? context : DOWNLOADCONTEXT();
     if (DOWNLOADCONTEXT own; onShow && ObjGetDownloadContext(onShow->file, &own) && *own.url)
         context = own;
-    if (const std::string folder = bookTrust.folderOfScript(); !folder.empty())
-        CopyText(context.url, sizeof context.url, folder);
+    CopyText(context.url, sizeof context.url, folder);
     return context;
 }
 

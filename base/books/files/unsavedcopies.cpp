@@ -1,10 +1,9 @@
-// What the user has written and not saved lives in this process alone. A page from a URL can hold or crash it, and a
-// session that ends doesn't wait for his answers. So while one is open, or the program is asked to end, copies of his
-// changed books lie beside them: "diary (not saved).vlk". They go with the page or the request, or when he has saved
-// the book or given its changes up. Only a program that was ended from outside leaves them.
+// What the user has written and not saved lives in this process alone, and a session that ends doesn't wait for his
+// answers. So while the program is asked to end, copies of his changed books lie beside them: "diary (not saved).vlk".
+// They go with the request, or when he has saved the book or given its changes up. Only a program that was ended from
+// outside leaves them.
 //
-// He may also give changes up without knowing: a page can ask while he types or plays, and a session's end does. So
-// they are in his trash then.
+// He may also give changes up without knowing, as he types when the question comes. So they are in his trash then.
 
 #include "base/books/inner/copies.h"
 #include "base/books/inner/saving.h"
@@ -46,12 +45,6 @@ struct UnsavedCopy {
 auto& copies = *new std::map<ObjFile, UnsavedCopy>;
 uintptr_t timer;
 int requests;  // to end, that are being answered
-
-bool isAnyStrangerOpen()
-{
-    return std::ranges::any_of(
-        loadedBooks(), [](const BookEntry* book) { return isStranger(*book) && (book->opening || book->locks != 0); });
-}
 
 bool wouldBeMissed(const BookEntry& book)
 {
@@ -128,7 +121,7 @@ void keep(BookEntry& book)
 
 void lookAtUnsavedBooks()
 {
-    const bool isNeeded = bookTrust.mayKeepUnsaved() && (requests != 0 || isAnyStrangerOpen());
+    const bool isNeeded = bookTrust.mayKeepUnsaved() && requests != 0;
     for (BookEntry* const book : loadedBooks())
         if (isNeeded && wouldBeMissed(*book))
             keep(*book);
@@ -139,13 +132,6 @@ void lookAtUnsavedBooks()
         timer = SetTimer(0, 0, millisecondsBetween, [](HWND, uint32_t, uintptr_t, uint32_t) { lookAtUnsavedBooks(); });
 }
 
-}
-
-void keepUnsavedBooks()
-{
-    // A page may open one book after the other.
-    if (timer == 0)
-        lookAtUnsavedBooks();
 }
 
 KeepsUnsaved::KeepsUnsaved()

@@ -22,8 +22,6 @@ struct NamesBefore {
 NamesBefore nameBooksFrom(BookEntry& book, const std::string& place);
 void takeBackNames(BookEntry& book, const NamesBefore& before);
 
-// Before a book from a URL is opened: what isn't saved is kept until none is open any more (unsavedcopies.cpp).
-void keepUnsavedBooks();
 // It is saved, or given up.
 void dropUnsavedCopy(ObjFile file);
 

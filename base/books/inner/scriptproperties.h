@@ -36,9 +36,6 @@ template<class Record> Answer getOfScripts(Record& record, Property property, AR
 
 template<class Record> Answer setOfScripts(Record& record, Property property, ARG first, ARG second)
 {
-    if (property == Property::Script || property == Property::SharedScript)
-        if (const BookEntry* book = BookFindByNumber(fileOfRecord(&record)); book && !bookTrust.mayGetScripts(*book))
-            return Status::Protected;
     switch (property) {
     case Property::Script: {
         TRY_SET(const ScriptPlace place,

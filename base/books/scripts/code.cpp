@@ -45,7 +45,7 @@ Side& sideOf(const BookEntry* asked)
 {
     static const BookEntry trusted;
     const BookEntry& book = asked && (asked->isRemote || !bookTrust.allowsLibraries()) ? *asked : trusted;
-    const bool isBrought = bookTrust.isBrought(book);
+    const bool isBrought = false;
     const std::string &server = book.isRemote ? book.server : book.path,
                       &folder = isBrought ? trusted.folder : book.folder;
     const auto isMeant = [&](const Side& side) {
@@ -93,6 +93,9 @@ void freeIdleCode()
 Result<StoredScript> loadScriptToRun(VALUE object, OP record, ScriptPlace place)
 {
     const BookEntry* const book = BookFindByNumber(fileOfRecord(record));
+    // Here alone its code would come about.
+    if (book && isStranger(*book))
+        return StoredScript();
     if (isTrusted(book))
         return loadScript(record, place);
     TRY_SET(StoredScript script, loadScript(record, place, WithSource::Yes));

@@ -44,13 +44,6 @@ template<uint16_t form> int nameOf(ENVPACKET* packet, VALUE* out, VALUE value)
     return OBJECTname(packet, out, value, form);
 }
 
-// As scripts read it. Those from afar needn't know where the user's own books lie.
-template<uint16_t form> int nameForScript(ENVPACKET* packet, VALUE* out, VALUE value)
-{
-    const bool hidesPath = bookTrust.isScriptFromAfar() && !CdbIsBookRemote(referenceIn(packet, value));
-    return OBJECTname(packet, out, value, hidesPath ? form | nameWithoutPath : form);
-}
-
 int refuseEmpty(ENVPACKET* packet, ScriptError error)
 {
     CDBsetPLErr(packet, SeverityValue, error, emptyValue);
@@ -80,7 +73,7 @@ template<Parser parse, ScriptError error> int slotFromText(ENVPACKET* packet, VA
 }
 
 template<uint16_t form, Parser parse, ScriptError error> constexpr Kind slotKind = {
-    .toString = nameForScript<form>,
+    .toString = nameOf<form>,
     .fromString = slotFromText<parse, error>,
     .data = heldReference,
     .toC = referenceFromText<parse, error>,

@@ -4,6 +4,7 @@
 
 #include "base/model/loaded.h"
 #include "base/store/trust.h"
+#include "runtime/shared/home.h"
 #include "runtime/shared/reach.h"
 
 namespace runtime {
@@ -29,7 +30,7 @@ Result<MPOPENPARMS> ClipDefinition::openParameters() const
         for (const std::string& url : *urls)
             if (std::string copy = fetchSource(url); !copy.empty())
                 return parameters.file = std::move(copy), parameters;
-        if (!trustsBooksFromAfar())
+        if (!isEverybodyTrusted())
             return Status::MediaNotFound;
     }
     TRY(ApplyMediaPaths(clip.book));

@@ -98,7 +98,7 @@ Result<MPMEDIA> openClip(const RESREF& clip, EngineErrors errors)
 {
     if (findOpenClip(clip))
         return Status::MediaAlreadyOpen;
-    if (openClips.size() == mostOpenClips || !bookTrust.mayHaveFiles())
+    if (openClips.size() == mostOpenClips)
         return Status::TableFull;
     TRY_SET(const MPMEDIA media, (clip.type == ResourceType::Bitmap ? openBitmap : openDefined)(clip, errors));
     openClips.push_back({clip, media});

@@ -3,6 +3,7 @@
 
 #include "base/model/loaded.h"
 #include "base/value/message.h"
+#include "platform/nextprogram.h"
 #include "runtime/shared/viewer.h"
 
 #include <functional>
@@ -42,7 +43,7 @@ bool adoptBook(VIEWER& viewer);
 bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::function<bool()>& showPage,
                 const std::string& folder = {});
 // Whether a reader that starts with the book could open it. If not, the user hears why.
-bool canBeFirstBook(const std::string& path);
+bool canBeFirstBook(const std::string& path, HandedBook* fetched);
 // The main viewer after a failure that has left it without a book.
 void startOverInMainViewer();
 
@@ -73,10 +74,13 @@ bool settleLateChanges(VIEWER& viewer);
 // He has been asked whether the reader may end, or something has kept him.
 void noteUserStays();
 
+// nextreader.cpp
+
+// Of a book from a URL what the next reader needs; else nothing.
+HandedBook bookForNext(VALUE book);
+
 // closing.cpp
 
-// Child viewers of another server than that of the page on which they lie now.
-void closeWindowsLeftIn(const VIEWER& parent);
 // Asks about every changed book.
 bool queryEndSession();
 
@@ -96,11 +100,9 @@ void followMainBook(const std::string& folderBefore);
 // The same once another viewer shows its book, or no longer does.
 void followOtherBook();
 
-// openedbooks.cpp
+// home.cpp
 
-// In secure mode: whether scripts of the book on show may know nothing of this one.
-bool liesElsewhere(VALUE book);
-// In secure mode: whether saveOnClose counts.
+// In a guest's reader: whether saveOnClose counts.
 bool mayKeepScores(VALUE book);
 
 // systembooks.cpp: tell all system books, unless that was the last they heard.

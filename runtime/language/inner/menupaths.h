@@ -23,8 +23,6 @@ struct NamedMenu {
     std::optional<MenuPlace> popup(std::string_view name) const;
     // The bar no longer is what its resource says.
     void changed() const;
-    // Something else may stand where the user has clicked before.
-    void reshaped() const;
 };
 
 // The path is a list of the names of pop-ups, the deepest first.

@@ -128,14 +128,6 @@ VALUE displayFonts(const char* family)
     return textValue(lines);
 }
 
-template<Routine routine, ExportName name> int16_t showNote(const char* position, const char* text, const char* title)
-{
-    using Plain = Forwarder<routine, cbt, name, decltype(::PopText)>;
-    // It may lie over a book of his own.
-    const std::string origin = isScriptFromAfar() && isOwnBookOnShow() ? originOfScript() : "";
-    return Plain::call(position, text, origin.empty() ? title : (origin + " - " + neverMissing(title)).c_str());
-}
-
 }
 
 #define FORWARD_AS(routine, library, function, exported) \
@@ -158,7 +150,7 @@ FORWARD(KeyedPasswordEncrypt, cbt, KeyedPasswordEncrypt)
 FORWARD(KeyedPasswordEncryptEX, cbt, KeyedPasswordEncryptEX)
 FORWARD(MakeKeyedPassword, cbt, MakeKeyedPassword)
 FORWARD(MakeKeyedPasswordEX, cbt, MakeKeyedPasswordEX)
-BUILTIN(ModalPopText, (showNote<Routine::ModalPopText, "ModalPopText">))
+FORWARD_AS(ModalPopText, cbt, PopText, "ModalPopText")
 FORWARD(PathOfFile, cbt, PathOfFile)
 FORWARD(ReadEncryptedFile, cbt, ReadEncryptedFile)
 FORWARD(ShortFileName, cbt, ShortFileName)
@@ -167,7 +159,7 @@ FORWARD(TextlineContains, cbt, TextlineContains)
 FORWARD(TextlineOffset, cbt, TextlineOffset)
 FORWARD(WriteEncryptedFile, cbt, WriteEncryptedFile)
 FORWARD_AS(MmYieldApp, cbt, mmYieldApp, "_mmYieldApp@0")
-BUILTIN(PopText, (showNote<Routine::PopText, "_PopText@12">))
+FORWARD_AS(PopText, cbt, PopText, "_PopText@12")
 FORWARD_AS(PopTextGetBounds, cbt, PopTextGetBounds, "_PopTextGetBounds@12")
 FORWARD_AS(YieldApp, cbt, YieldApp, "_YieldApp@0")
 

@@ -58,10 +58,8 @@ VALUE timerCapability() { return MediaExtResult(vlkTimerCapability()); }
 
 VALUE timerStart(const char* object, uint16_t repeat, uint16_t milliseconds, const char* script)
 {
-    const std::string given = script ? script : "";
-    const bool isMarked = !given.empty() && isScriptFromAfar();
-    const std::string run = (isMarked ? markOfTextFromAfar + serverOfScript() + "\r\n" : "") + given;
-    const VALUE text = MediaExtResult(vlkTimerStartNew(run.c_str(), milliseconds, repeat, object ? object : ""));
+    const VALUE text =
+        MediaExtResult(vlkTimerStartNew(script ? script : "", milliseconds, repeat, object ? object : ""));
     const auto number = text == emptyValue ? std::nullopt : datumOf(KindInteger, text);
     if (!number)
         return emptyValue;

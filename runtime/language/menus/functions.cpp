@@ -100,7 +100,7 @@ template<Entry kind, auto exchange> VALUE setText(VALUE window, Text text, uint1
     if (!place)
         return emptyValue;
     const std::string before = exchange(parent->bar, *place, text.substr(0, longestMenuText));
-    parent->reshaped();
+    parent->changed();
     return textValue(before);
 }
 

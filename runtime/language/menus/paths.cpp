@@ -48,13 +48,6 @@ void NamedMenu::changed() const
         ShowMenuBar(viewer);
 }
 
-void NamedMenu::reshaped() const
-{
-    if (isForUntrustedScript())
-        bar.changedAt = std::chrono::steady_clock::now();
-    changed();
-}
-
 std::optional<NamedMenu> findMenu(VIEWER& viewer, uint16_t level, VALUE path)
 {
     MENUBAR* const bar = barAt(viewer, MenuLevel{level});

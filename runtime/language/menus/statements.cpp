@@ -66,7 +66,7 @@ void addMenu(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
     }
     if (isScriptFromAfar())
         parent->bar.popups[popup].server = parent->viewer.server;
-    parent->reshaped();
+    parent->changed();
 }
 
 // Without a caption it is a separator.
@@ -93,7 +93,7 @@ void addItem(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
     InsertMenu(parent->menu, uint32_t(appends ? count : wanted - 1),
                MF_BYPOSITION | (isSeparator ? MF_SEPARATOR : 0) | (beginsColumn ? MF_MENUBARBREAK : 0), id,
                std::string(caption).c_str());
-    parent->reshaped();
+    parent->changed();
 }
 
 // In the menu of a viewer of others a page from a URL has just what it has added. Nothing else changes there, and its
@@ -117,7 +117,7 @@ template<Finder find> void remove(uint16_t level, VALUE path, Text name)
     if (place->popup() && isEnteringMenu())
         return fail(ScriptError::CannotExecuteCommand);
     deleteMenuEntry(parent->bar, *place);
-    parent->reshaped();
+    parent->changed();
 }
 
 void removeSeparator(uint16_t level, VALUE path, uint16_t number)
@@ -131,7 +131,7 @@ void removeSeparator(uint16_t level, VALUE path, uint16_t number)
             if (!mayChange(*parent, place))
                 return;
             deleteMenuEntry(parent->bar, place);
-            return parent->reshaped();
+            return parent->changed();
         }
     fail(ScriptError::NotFound);
 }

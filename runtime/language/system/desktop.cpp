@@ -9,7 +9,9 @@
 #include "platform/file.h"
 #include "runtime/language/subject.h"
 #include "runtime/shared/endingscripts.h"
+#include "runtime/shared/home.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/viewerwindows.h"
 #include "util/paths.h"
@@ -32,7 +34,7 @@ std::string soundFile(std::string name)
     char path[MAX_PATH + 1] = "";
     if (!isUrl(name) && BRIS_SearchPath(nullptr, name.c_str(), path, sizeof path, false))
         return path;
-    if (const std::string beside = trustsBooksFromAfar() ? nameFromAfar(name) : ""; !beside.empty())
+    if (const std::string beside = isEverybodyTrusted() ? nameFromAfar(name) : ""; !beside.empty())
         name = beside;
     if (!isUrl(name))
         return name;
@@ -44,7 +46,7 @@ std::string soundFile(std::string name)
 
 bool playSound(bool wait, std::string_view given)
 {
-    const std::string name(isScriptFromAfar() && !given.empty() ? nameFromAfar(std::string(given)) : given);
+    const std::string name(!folderOfScript().empty() && !given.empty() ? nameFromAfar(std::string(given)) : given);
     if (name.empty() && !given.empty())
         return false;
     const std::string file = name.empty() ? "" : soundFile(name);

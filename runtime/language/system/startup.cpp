@@ -33,7 +33,7 @@ const char* keyOf(S property)
 }
 
 // No book that isn't trusted needs to know what the user starts with.
-bool mayKnowSettings() { return !environment.secureMode && !isScriptFromAfar(); }
+bool mayKnowSettings() { return !environment.isGuests; }
 
 ARG getText(S property)
 {

@@ -57,7 +57,7 @@ ARG operatingSystem(S)
     return textOrError({});
 }
 
-ARG commandLine(S) { return textValue(commandLineFor(isScriptFromAfar() ? serverOfScript() : "")).word; }
+ARG commandLine(S) { return textValue(commandLineForScripts()).word; }
 
 ARG programFolder(S) { return textValue(WithoutFileName(GetLongPathName(GetModuleFileName(state.module)))).word; }
 

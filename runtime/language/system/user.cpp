@@ -34,17 +34,7 @@ VALUE answerOf(const Result<std::string>& prompt, VALUE whenCancelled)
     return text;
 }
 
-// A script that is refused hears why. One of the user's own that a page from a URL has called gets no answer, nor does
-// a page that greets him before its window is there.
-bool mayAsk()
-{
-    const bool isRefused = isScriptFromAfar() && isUserWithOthers() && currentViewer().wasShown;
-    if (isRefused)
-        raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
-    return !isRefused;
-}
-
-VALUE askFor(const AskArguments& question) { return mayAsk() ? answerOf(AskPrompt(question), emptyValue) : emptyValue; }
+VALUE askFor(const AskArguments& question) { return answerOf(AskPrompt(question), emptyValue); }
 
 VALUE askText(const char* preset, const char* prompt) { return askFor({.prompt = prompt, .answer = preset}); }
 
@@ -52,8 +42,6 @@ VALUE askPassword(const char* prompt) { return askFor({.prompt = prompt, .isPass
 
 VALUE request(const char* third, const char* second, const char* first, const char* prompt)
 {
-    if (!mayAsk())
-        return emptyValue;
     constexpr uint16_t oneButton = 721, forDoubleBytes = 66;
     const int moreButtons = !first || !second ? 0 : !third ? 1 : 2;
     const bool isWide = std::ranges::any_of(std::array{prompt, first, second, third}, hasDoubleBytes);

@@ -32,7 +32,6 @@ VALUE bookVersion(const char* path)
 {
     if (!path || !*path || !isFileThere(path) || !bookTrust.mayBeNamed(path))
         return emptyValue;
-    bookTrust.noteOpened(path);
     STATUS status = 0;
     const uint32_t number = ObjBookVersion(&status, path);
     const auto* const version = std::ranges::find(versions, number, [](const auto& v) { return v.number; });

@@ -30,8 +30,6 @@ struct Deferred {
     HWND window = 0;  // current when it was put off
     std::vector<VALUE> arguments = {};
     bool isToSelf = false;
-    OnBehalf::Whose whose = OnBehalf::ofRunningScript();
-    std::string server = whose == OnBehalf::OfBookFromAfar ? serverOfScript() : "";
     uint64_t number = ++lastNumber;
 
     static inline uint64_t lastNumber = 0;
@@ -44,11 +42,6 @@ std::deque<Deferred>& queueOf(DeferredQueue queue)
     const size_t index = size_t(queue) - 1;
     return queues[index < std::size(queues) ? index : 0];
 }
-
-const EndOfVisit forgets([] {
-    for (auto& queue : queues)
-        std::erase_if(queue, [](const Deferred& call) { return call.whose == OnBehalf::OfBookFromAfar; });
-});
 
 const Roots waiting([](const KeepValue& keep) {
     for (const auto& queue : queues)
@@ -120,7 +113,7 @@ int runOneDeferred(DeferredQueue queue)
     const uint64_t lastBefore = Deferred::lastNumber;
     const uint32_t boxes = errorBoxesShown;
     {
-        const OnBehalf whose(call.whose, {}, {call.server});
+        const OnBehalf whose(OnBehalf::OfBook);
         const CurrentViewerKept before;
         const VALUE receiver = receiverOf(call);
         SetCurrentViewer(ViewerForLater(call.window, referenceToName(receiver)));

@@ -20,19 +20,8 @@
 namespace runtime {
 namespace {
 
-void endRunning(Ends which)
-{
-    for (Call* call = topCall; call > calls; --call) {
-        call->ends = std::max(call->ends, which);
-        call->leads = false;
-    }
-}
-
 // Of what runs in the newest call.
-bool isEnded(const Code& code)
-{
-    return &code != &ownCode && topCall->ends >= (code.isFromAfar ? Ends::FromAfar : Ends::All);
-}
+bool isEnded(const Code& code) { return &code != &ownCode && topCall->ends; }
 
 uint8_t breakFlag() { return environment.breakByte->load(std::memory_order_relaxed); }
 
@@ -51,11 +40,19 @@ void tellWhichHasEnded()
 
 }
 
-bool mayScriptsFromAfarBegin = true;
+void endUntrustedScripts()
+{
+    if (environment.isGuests)
+        endRunningScripts();
+}
 
-void endScriptsFromAfar() { endRunning(Ends::FromAfar); }
-void endUntrustedScripts() { endRunning(environment.secureMode ? Ends::All : Ends::FromAfar); }
-void endRunningScripts() { endRunning(Ends::All); }
+void endRunningScripts()
+{
+    for (Call* call = topCall; call > calls; --call) {
+        call->ends = true;
+        call->leads = false;
+    }
+}
 
 void endUnwantedScripts()
 {
@@ -77,16 +74,6 @@ void endIfLeft(const Code& running)
         AbortToCurrentRecord();
 }
 
-void endIfItHoards()
-{
-    if (!IsMemoryShort(Whose::Stranger))
-        return;
-    // Without a word: each of its timers would bring another box, all over the user's own work.
-    ResetScriptError();
-    raiseError(SeverityAbort, ScriptError::None);
-    stopRun();
-}
-
 void stopUntrustedScripts()
 {
     endUnwantedScripts();
@@ -98,7 +85,7 @@ void endByUser()
     // Who has only closed a window may read on: what else the book has started stays. Not looked at again: that would
     // take the wish from all the others that wait for each other.
     const bool isByKeys = breakFlag() != BreakMayBeAsked;
-    if (isByKeys && (isScriptFromAfar() || environment.secureMode))
+    if (isByKeys && environment.isGuests)
         stopUntrustedScripts();
     ResetScriptError();
     raiseError(SeverityAbort, ScriptError::None);
@@ -108,7 +95,7 @@ void endByUser()
 void endIfUserWants()
 {
     const uint8_t flag = breakFlag();
-    const bool endsByClosing = isScriptFromAfar() || environment.secureMode;
+    const bool endsByClosing = environment.isGuests;
     const auto patience = endsByClosing ? std::optional(patienceWithClosing) : std::nullopt;
     if (flag
         && (flag != BreakMayBeAsked || (endsByClosing && hasUserLeftForLong())
@@ -121,7 +108,7 @@ void endIfUserWants()
 
 void hearLogout()
 {
-    if (isScriptFromAfar() || environment.secureMode)
+    if (environment.isGuests)
         HearSession();
 }
 

@@ -2,48 +2,35 @@
 
 #include "runtime/shared/patience.h"
 
-#include "base/model/viewer.h"
 #include "platform/attention.h"
 #include "platform/endrequest.h"
+#include "platform/window.h"
 #include "runtime/shared/endingscripts.h"
+#include "runtime/shared/messagebox.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
-#include "runtime/shared/visit.h"
 
 namespace runtime {
-namespace {
-
-bool hasClosedSeveral()
-{
-    constexpr int patience = 3;
-    return WindowsClosedInARow() >= patience;
-}
-
-}
 
 bool mayHoldUp()
 {
+    constexpr int patience = 5;
     const bool isLoggingOut = state.sessionEnds || HasLogoutWaited(std::chrono::seconds(0));
-    if (!(hasClosedSeveral() || isLoggingOut) || !isForUntrustedScript())
+    if (!(WindowsClosedInARow() >= patience || isLoggingOut) || !isForUntrustedScript())
         return true;
-    CountClosedWindow();  // as long as it goes on trying
-    endUnwantedScripts();
+    const auto wantsNoMore = [] {
+        ForgetClosedWindows();
+        const OnBehalf user(OnBehalf::OfUser);
+        return RuntimeMessageBox(RuntimeText::StopWindows, MB_YESNO | MB_ICONQUESTION) == IDYES;
+    };
+    if (!isLoggingOut && !wantsNoMore())
+        return true;
+    stopUntrustedScripts();
     return false;
 }
 
-void noteClosedByUser(bool hasComeSoon)
-{
-    CountClosedWindow(hasComeSoon);
-    if (hasClosedSeveral())
-        endUnwantedScripts();
-}
+void noteClosedByUser(bool hasComeSoon) { CountClosedWindow(hasComeSoon); }
 
-bool mayChangeState(ViewerState wanted)
-{
-    // A window that goes as soon as the user has brought it back can't be closed. One that fills the screen now and
-    // then takes what he types in other programs, or in his own book.
-    return !mayUntrustedScriptsRun()
-        || (!IsUserElsewhere() && !isUserWithOthers() && (wanted == ViewerState::Normal || MayIntrude()));
-}
+bool mayChangeState() { return !environment.isGuests || !IsUserElsewhere(); }
 
 }

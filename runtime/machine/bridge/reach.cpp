@@ -1,20 +1,17 @@
-// Whether a script may go beyond books and what they show: the one place where routines and commands are refused in
-// secure mode, and to books that came from a URL.
+// Whether a script may go beyond books and what they show: the one place where routines and commands are refused to a
+// guest's.
 
 #include "runtime/shared/reach.h"
 
-#include "base/model/store.h"
 #include "generated/scriptmessage.h"
 #include "pcode/routinecalls.h"
-#include "platform/attention.h"
 #include "platform/input.h"
 #include "runtime/machine/inner/calls.h"
+#include "runtime/shared/home.h"
 #include "runtime/shared/patience.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/shared/visit.h"
-#include "runtime/shared/visitsettings.h"
 
 #include <algorithm>
 
@@ -23,95 +20,26 @@ using pcode::Reach;
 namespace runtime {
 namespace {
 
-enum class FromAfar : uint8_t { Open, OnItsPages, InMainWindow, UntilClosed, Refused };
-
-struct Rule {
-    Reach reach;
-    ScriptError inSecureMode = ScriptError::None;  // None: open
-    FromAfar fromAfar = FromAfar::Open;
-};
-
-constexpr Rule rules[] = {
-    {Reach::Inside},
-    {Reach::OnShow, ScriptError::None, FromAfar::OnItsPages},
-    {Reach::OnMain, ScriptError::None, FromAfar::InMainWindow},
-    {Reach::Computes, ScriptError::PointerInSecureMode},
-    {Reach::Asks, ScriptError::NotInSecureMode, FromAfar::UntilClosed},
-    {Reach::BringsIn, ScriptError::None, FromAfar::Refused},
-    {Reach::ByUser, ScriptError::NotInSecureMode, FromAfar::Refused},
-    {Reach::Outside, ScriptError::NotInSecureMode, FromAfar::Refused},
-    {Reach::Library, ScriptError::PointerInSecureMode, FromAfar::Refused},
-};
-static_assert([] {
-    for (size_t n = 0; n < std::size(rules); n++)
-        if (size_t(rules[n].reach) != n)
-            return false;
-    return true;
-}());
-
-bool areBooksFromAfarTrusted = false;
 const OnBehalf* innermost = nullptr;
 
-bool isFromAfar(const Code* code) { return code && code != &ownCode && code->isFromAfar; }
-
-bool isOpenFromAfar(FromAfar rule)
+bool refuse(ScriptError inSecureMode)
 {
-    return areBooksFromAfarTrusted || rule == FromAfar::Open
-        || (rule == FromAfar::OnItsPages && isOfItsServer(environment.currentPage))
-        || (rule == FromAfar::InMainWindow && isOfItsServer(mainViewer().bookRef))
-        || (rule == FromAfar::UntilClosed && mayHoldUp());
+    raiseError(SeverityNumber, environment.secureMode ? inSecureMode : ScriptError::NotForRemoteBook);
+    return false;
 }
 
-bool mayGo(Reach reach, const auto& isFromAfar)
+bool mayGo(Reach reach)
 {
-    const Rule& rule = rules[size_t(reach)];
-    ScriptError refusal = environment.secureMode ? rule.inSecureMode : ScriptError::None;
-    if (refusal == ScriptError::None && !isOpenFromAfar(rule.fromAfar) && isFromAfar())
-        refusal = ScriptError::NotForRemoteBook;
-    if (refusal != ScriptError::None)
-        raiseError(SeverityNumber, refusal);
-    return refusal == ScriptError::None;
+    const bool isAtHome = reach < Reach::BringsIn || (reach == Reach::BringsIn && isHomeFolder());
+    if (!environment.isGuests || isAtHome)
+        return reach != Reach::Asks || mayHoldUp();
+    return refuse(reach == Reach::Library ? ScriptError::PointerInSecureMode : ScriptError::NotInSecureMode);
 }
 
 // The machine's own code runs, and who has called it is on top: a script, or the system with a message that none takes.
 bool isCalledByScript() { return topCall->code != &ownCode; }
 
-// The call that has sent the message, whoever has forwarded it since.
-Call& callOfSender()
-{
-    Call* call = topCall;
-    while (call->code != &ownCode && call->next[-1].op == pcode::OP_CALL_LOCAL_WITH_ARGS)
-        --call;
-    return *call;
-}
-
-// Whether the message comes from a script from afar, whoever has forwarded it since. What the user's own scripts have
-// sent one from afar only hands on: once, without arguments that it could have changed, and for a page of his own.
-bool isSentFromAfar()
-{
-    const Call& sender = callOfSender();
-    const bool isBySystem = sender.code == &ownCode;
-    const bool isHandedOn = !isBySystem && !sender.carriedOut
-        && argumentWords(loadNumber<uint32_t>(topCall->frame + 8)) == 0 && !isOfBookFromAfar(environment.currentPage);
-    return (isBySystem ? OnBehalf::ofMessage() == OnBehalf::OfBookFromAfar : isFromAfar(sender.code))
-        || (!isHandedOn && std::ranges::any_of(&sender + 1, topCall + 1, isFromAfar, &Call::code));
-}
-
 bool isScriptOfBook() { return runningCode && runningCode != &ownCode && !OnBehalf::isUsersChoice(); }
-
-// The one that the window is a part of.
-const VIEWER* viewerAround(HWND window)
-{
-    const VIEWER* const viewer = ViewerFromWindow(window);
-    return viewer || !(GetWindowLong(window, GWL_STYLE) & WS_CHILD) ? viewer : viewerAround(GetParent(window));
-}
-
-// Whose pages he has before him there.
-const VIEWER* viewerReadIn(HWND window)
-{
-    const VIEWER* const viewer = viewerAround(window);
-    return viewer && state.previewed && isMainViewer(*viewer) ? state.previewed : viewer;
-}
 
 // Whether scripts have only passed on what the system has sent, as for a menu.
 bool isPassedOn(std::span<const VALUE> arguments)
@@ -123,39 +51,15 @@ bool isPassedOn(std::span<const VALUE> arguments)
 
 }
 
-bool isScriptFromAfar()
-{
-    const std::optional<OnBehalf::Whose> whose = OnBehalf::ofNow();
-    return whose ? whose == OnBehalf::OfBookFromAfar : isFromAfar(runningCode);
-}
-
-bool isForScriptFromAfar()
-{
-    return isScriptFromAfar()
-        || (topCall > calls && !topCall->isForOwnPage && !OnBehalf::isUsersChoice() && isSentFromAfar());
-}
-
-bool isScriptUntrusted() { return isScriptFromAfar() || (environment.secureMode && isScriptOfBook()); }
+bool isScriptUntrusted() { return environment.isGuests && isScriptOfBook(); }
 
 bool isForUntrustedScript()
 {
-    const bool isSent = topCall > calls && environment.secureMode && isCalledByScript();
-    return isSent || isScriptUntrusted() || isForScriptFromAfar();
+    const bool isSent = topCall > calls && isCalledByScript() && !OnBehalf::isUsersChoice();
+    return environment.isGuests && (isScriptOfBook() || isSent);
 }
 
-bool isScriptTrusted() { return isScriptOfBook() && !isScriptUntrusted(); }
-
-bool isTextFromAfar()
-{
-    const bool isUsersOwn = OnBehalf::ofNow() == OnBehalf::OfBook;
-    return isScriptFromAfar() || (!isUsersOwn && isOfBookFromAfar(environment.currentPage));
-}
-
-bool isOfBookFromAfar(VALUE object) { return !areBooksFromAfarTrusted && CdbIsBookRemote(object); }
-bool isOfUntrustedBook(VALUE object) { return environment.secureMode || isOfBookFromAfar(object); }
-
-void trustBooksFromAfar() { areBooksFromAfarTrusted = true; }
-bool trustsBooksFromAfar() { return areBooksFromAfarTrusted; }
+bool isScriptTrusted() { return !environment.isGuests && isScriptOfBook(); }
 
 bool refusedInSecureMode()
 {
@@ -164,75 +68,40 @@ bool refusedInSecureMode()
     return environment.secureMode;
 }
 
-bool mayPrint()
-{
-    const bool isWanted = !isForUntrustedScript() || (!isUserWithOthers() && takeActOnVisit());
-    if (!isWanted)
-        raiseError(SeverityNumber,
-                   environment.secureMode ? ScriptError::NotInSecureMode : ScriptError::NotForRemoteBook);
-    return isWanted;
-}
+bool mayPrint() { return !isForUntrustedScript() || takeActOnVisit() || refuse(ScriptError::NotInSecureMode); }
 
 bool mayReachByMessage(Reach reach, std::span<const VALUE> arguments)
 {
-    const OnBehalf::Whose whose = OnBehalf::ofCommand(arguments);
-    if (reach == Reach::ByUser && whose == OnBehalf::OfUser)
-        return true;
-    const bool isFromAfar = whose == OnBehalf::OfBookFromAfar;
-    if (isFromAfar)
-        keepSettingsApart();
-    return mayGo(reach, [&] { return isFromAfar; });
-}
-
-OnBehalfOfBook::OnBehalfOfBook(VALUE object)
-{
-    if (CdbIsBookRemote(object))
-        book_.emplace(OnBehalf::OfBookFromAfar, "", originOfBook(object));
+    return (reach <= Reach::ByUser && OnBehalf::ofCommand(arguments) == OnBehalf::OfUser) || mayGo(reach);
 }
 
 CarryingOut::CarryingOut(std::span<const VALUE> arguments)
     : whose(OnBehalf::ofCommand(arguments)),
-      sender_(callOfSender()),
       wish_(isCalledByScript() && isPassedOn(arguments) ? environment.record : nullptr)
 {
-    topCall->isForOwnPage = whose != OnBehalf::OfBookFromAfar && !isOfBookFromAfar(environment.currentPage);
 }
 
 CarryingOut::~CarryingOut()
 {
-    sender_.carriedOut = true;
     if (wish_)
         wish_->message = {};
 }
 
-bool mayCallLinkedFunction()
-{
-    return mayGo(Reach::Library, [] {
-        return isCalledByScript() ? isFromAfar(topCall->code) : OnBehalf::ofMessage() == OnBehalf::OfBookFromAfar;
-    });
-}
+bool mayCallLinkedFunction() { return mayGo(Reach::Library); }
 
-OnBehalf::OnBehalf(Whose whose, std::string file, Origin origin)
-    : outer_(innermost),
-      call_(environment.record),
-      whose_(whose == OfBookFromAfar && areBooksFromAfarTrusted ? OfBook : whose),
-      file_(std::move(file)),
-      origin_(origin.server.empty() ? OnBehalf::origin() : std::move(origin))
+OnBehalf::OnBehalf(Whose whose, std::string file)
+    : outer_(innermost), call_(environment.record), whose_(whose), file_(std::move(file))
 {
     innermost = this;
 }
 OnBehalf::~OnBehalf() { innermost = outer_; }
 
-std::optional<OnBehalf::Whose> OnBehalf::ofNow()
+bool OnBehalf::isUsersChoice()
 {
-    return innermost && innermost->call_ == environment.record ? std::optional(innermost->whose_) : std::nullopt;
+    return innermost && innermost->call_ == environment.record && innermost->whose_ == OfUser;
 }
 
-bool OnBehalf::isUsersChoice() { return ofNow() == OfUser; }
-
 std::string OnBehalf::fileOfUser() { return isUsersChoice() ? innermost->file_ : ""; }
-
-Origin OnBehalf::origin() { return innermost ? innermost->origin_ : Origin(); }
 
 OnBehalf::Whose OnBehalf::ofMessage()
 {
@@ -244,50 +113,18 @@ OnBehalf::Whose OnBehalf::ofMessage()
 
 OnBehalf::Whose OnBehalf::ofCommand(std::span<const VALUE> arguments)
 {
-    if (isCalledByScript() && !isPassedOn(arguments))
-        return isSentFromAfar() ? OfBookFromAfar : OfBook;
-    // What the user wanted of a page from afar he didn't want of his own, which a script there may have shown in
-    // between.
-    const bool isForPageThatWent =
-        isOfBookFromAfar(environment.message.target) && !isOfBookFromAfar(environment.currentPage);
-    return isForPageThatWent ? OfBookFromAfar : ofMessage();
+    return isCalledByScript() && !isPassedOn(arguments) ? OfBook : ofMessage();
 }
 
 bool isWindowFor(OnBehalf::Whose script, HWND window)
 {
-    const bool isFromAfar = script == OnBehalf::OfBookFromAfar;
-    if (script == OnBehalf::OfUser || (!environment.secureMode && !isFromAfar))
-        return true;
-    const VIEWER* const viewer = ViewerFromWindow(window);
-    return viewer && (!isFromAfar || isOfItsServer(viewer->pageRef));
+    return script == OnBehalf::OfUser || !environment.isGuests || ViewerFromWindow(window);
 }
 
-bool isUserWithOthers()
-{
-    if (!isForScriptFromAfar())
-        return false;
-    const HWND here = GetFocusOfUser();
-    const VIEWER* const viewer = viewerReadIn(here ? here : FocusOnReturn());
-    return viewer && !isOfItsServer(viewer->pageRef);
-}
-
-bool mayDialogOpen() { return !isForUntrustedScript() || (!isUserWithOthers() && !state.makingRoom && mayHoldUp()); }
-
-bool mayScriptActivate(HWND before, HWND window)
-{
-    const VIEWER *const from = viewerReadIn(before), *const to = viewerReadIn(window);
-    const bool isQuestion = !to && !(GetWindowLong(window, GWL_EXSTYLE) & WS_EX_TOOLWINDOW);
-    const auto isForScript = [](const VIEWER* viewer) {
-        return !viewer || isWindowFor(OnBehalf::ofRunningScript(), viewer->hwndFrame);
-    };
-    return isQuestion || from == to || (isForScript(from) && isForScript(to));
-}
+bool mayDialogOpen() { return !isForUntrustedScript() || (!state.makingRoom && mayHoldUp()); }
 
 }
 
-bool pcode::mayReach(Reach reach) { return runtime::mayGo(reach, runtime::isScriptFromAfar); }
+bool pcode::mayReach(Reach reach) { return runtime::mayGo(reach); }
 
-bool pcode::isInputForScript()
-{
-    return runtime::isWindowFor(runtime::OnBehalf::ofRunningScript(), platform::GetFocusOfUser());
-}
+bool pcode::isInputForScript() { return runtime::isWindowFor(runtime::OnBehalf::OfBook, platform::GetFocusOfUser()); }

@@ -33,7 +33,6 @@ VALUE runOnPage(Addr32 address, SpecialRun run)
 {
     Environment& env = environment;
     if (Code* const code = codeAt(address)) {
-        code->isFromAfar = isTextFromAfar();
         code->origin = &originOfBook(env.currentPage);
     }
     const Reference page(CdbRefVALUE(env.currentPage));

@@ -14,21 +14,16 @@
 
 namespace runtime {
 
-// Which scripts end as soon as they go on (endingscripts.h).
-enum class Ends : uint8_t { None, FromAfar, All };
-
 // A call that has not returned. The stack holds the same as addresses, for those
 // who look at frames; returning trusts only what is kept here.
 struct Call {
     const Instruction* next = nullptr;
     Code* code = nullptr;
     uint8_t* frame = nullptr;
-    bool wantsValue = false;    // the caller pops a value, whoever answers
-    bool entered = false;       // the callee has a frame in the heap
-    Ends ends = Ends::None;     // the callee, if it is one of these
-    bool leads = false;         // to the book that is coming on show: the system finishes that first
-    bool carriedOut = false;    // the system has done what this sends for
-    bool isForOwnPage = false;  // the system does it now, for no script from afar
+    bool wantsValue = false;  // the caller pops a value, whoever answers
+    bool entered = false;     // the callee has a frame in the heap
+    bool ends = false;        // the callee, as soon as it goes on (endingscripts.h)
+    bool leads = false;       // to the book that is coming on show: the system finishes that first
 };
 
 // The room of a call's arguments, by its count word: the bytes that were passed, and those that the handler declares.
@@ -42,7 +37,6 @@ extern Call* topCall;  // the newest one
 inline std::span<const Call> openCalls() { return {calls, size_t(topCall - calls) + 1}; }
 
 void endIfLeft(const Code& running);
-void endIfItHoards();  // so much memory that the user's own work could run out of it
 
 extern Code* runningCode;      // up to date whenever native code runs
 extern double floatingResult;  // of the last routine or linked function that answered one

@@ -333,9 +333,6 @@ bool MsgLookupHandler(MSGPACKET& packet)
     std::span<const VALUE> books = environment.systemBooks;
     if (environment.systemBooksFromAfar && !isForPageOnMain(packet.target))
         books = books.subspan(environment.systemBooksFromAfar);
-    const auto elsewhere = books.last(environment.systemBooksElsewhere);
-    if (std::ranges::any_of(elsewhere, [&](VALUE book) { return CdbSameVALUEP(book, packet.target, Same::Book); }))
-        books = elsewhere;
     const bool isAboveBooks = packet.searchFrom == emptyValue;
     if (isAboveBooks || packet.searchFrom == environment.lastOrphan) {
         const auto from = std::ranges::find(books, std::exchange(environment.lastOrphan, emptyValue));

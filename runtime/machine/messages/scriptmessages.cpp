@@ -119,10 +119,6 @@ uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)
         if (!mayReachByMessage(behaviour.reach, call.arguments))
             return 0;
         const CarryingOut now(call.arguments);
-        // What a script from afar has sent for is done as it may do it itself.
-        std::optional<OnBehalf> sender;
-        if (!behaviour.isUsersAlone && now.whose == OnBehalf::OfBookFromAfar)
-            sender.emplace(OnBehalf::OfBookFromAfar);
         return behaviour.command(call);
     }
     case OP_NOTIFY: {

@@ -29,8 +29,6 @@ struct Translation {
     TranslationMode mode = TranslationMode::MayForward;
     bool isProtected = false;
     bool isRemoved = false;  // while it runs
-    OnBehalf::Whose whose = OnBehalf::ofRunningScript();
-    std::string server = whose == OnBehalf::OfBookFromAfar ? serverOfScript() : "";
 };
 
 // A message as scripts get it. What its parameter points to is copied to where they can reach it, and back.

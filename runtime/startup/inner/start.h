@@ -18,7 +18,7 @@ struct Switches {
     std::variant<std::monostate, uint16_t, std::string> firstPage;  // by position from 0, or by name
     std::string systemBook;
     std::string rest;                           // the command line without them
-    bool trusting = false;                      // not secure, and said so: books from afar may do what others do
+    bool trusting = false;                      // not secure, and said so
     POINT place{CW_USEDEFAULT, CW_USEDEFAULT};  // of the main window, unless the book says where
 };
 
@@ -46,7 +46,7 @@ HWND listenDuringStart(const std::string& request);
 bool isShownByOtherReader(const std::string& request);
 
 // Before the first book opens.
-void setGuards(const Switches& switches);
+void setGuards();
 
 bool registerWindowMessages();
 // Display metrics, window classes, clipboard formats and the store.

@@ -105,8 +105,6 @@ bool placeNewViewer(VIEWER& viewer, const ViewerSettings& settings, VALUE firstP
 // A click or key that closes the viewers which hold the mouse does nothing else.
 enum class ScriptCapture { None, Held, SwallowRelease };
 extern ScriptCapture scriptCapture;
-// They close, too, when a click or key isn't for them. False: it is.
-bool letInputPass(HWND meant);
 
 bool taskWindowsAreDisabled();
 

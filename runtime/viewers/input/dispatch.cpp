@@ -194,12 +194,12 @@ std::optional<InputEvent> nextEvent(VIEWER& viewer)
 
 void noteWishOfUser(const VIEWER& viewer)
 {
-    ForgetClosingInVain();
     // In a book of his own he asks for nothing more of a page from a URL.
     if (!isOfUntrustedBook(viewer.bookRef))
         return;
     ForgetClosedWindows();
-    noteActOnVisit(viewer.bookRef);
+    ForgetClosing();
+    noteActOnVisit();
 }
 
 // A script that has shown a window, and waited for the answer there, goes on with that. Once the user has worked in a

@@ -118,7 +118,7 @@ bool endsScriptCapture(LPARAM flags)
         scriptCapture = ScriptCapture::None;
         return flags & wasDown && flags & goesUp;
     }
-    if (scriptCapture != ScriptCapture::Held || flags & wasDown || letInputPass(GetFocus()))
+    if (scriptCapture != ScriptCapture::Held || flags & wasDown)
         return false;
     uint16_t cursor = 0;
     ViewerCapture(*NextViewer(&cursor, ViewersCapturing), GetCapture() ? Capture::CloseAll : Capture::GiveUp);

@@ -44,9 +44,6 @@ Found searchFrame(HWND frame, uint8_t key)
         return {};
     if (const auto focused = std::ranges::find(order, GetFocus(), &VIEWER::hwndClient); focused != order.end())
         std::ranges::rotate(order, focused);
-    std::erase_if(order, [typesIn = order.front()](const VIEWER* viewer) {
-        return !mayTakeInput(viewer->hwndClient, typesIn->hwndClient);
-    });
 
     Found found = search(*order.front(), key, true);
     for (size_t next = 1; next <= order.size() && !found.viewer; next++)
@@ -77,8 +74,8 @@ uint32_t MnemonicRequest(HWND window, uint16_t letters)
     if (!asked)
         return notHandled;
     const Found found = searchFrame(window, key);
-    if (!found.viewer && (HIBYTE(letters) || !mayTakeInput(window, GetFocus())))
-        return notHandled;  // scripts hear of the next one, and no page from a URL of what he presses in his notes within it
+    if (!found.viewer && HIBYTE(letters))
+        return notHandled;  // scripts hear of the next one
     if (!found.viewer)
         return trackedSend(noValue, StoreMessage::IsMnemonic, key, 0, *asked) && key ? handled : notHandled;
 

@@ -149,7 +149,7 @@ void SetViewerGeometry(VIEWER& viewer, std::optional<POINT> position, std::optio
 
 bool mayLieIn(HWND parent)
 {
-    return !parent || isWindowFor(OnBehalf::ofRunningScript(), parent) || pcode::mayReach(pcode::Reach::Outside);
+    return !parent || isWindowFor(OnBehalf::OfBook, parent) || pcode::mayReach(pcode::Reach::Outside);
 }
 
 bool SetViewerParent(VIEWER& viewer, HWND parent)
@@ -190,7 +190,7 @@ bool SetViewerState(VIEWER& viewer, ViewerState wanted, bool deferrable)
         return true;
     }
     const bool minimizes = wanted == ViewerState::Minimized || wanted == ViewerState::LockMinimized;
-    if (deferrable && wanted != viewer.state && (!mayChangeState(wanted) || (minimizes && !mayMinimize(viewer))))
+    if (deferrable && wanted != viewer.state && (!mayChangeState() || (minimizes && !mayMinimize(viewer))))
         return true;
     const ViewerState before = std::exchange(viewer.state, wanted);
     if (wanted == before)

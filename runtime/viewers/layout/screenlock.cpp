@@ -28,7 +28,6 @@ template<class T> T take(T& noted) { return std::exchange(noted, {}); }
 void applyPending(VIEWER& viewer, bool noRedraw)
 {
     const Replaced guard(ending, true);
-    const OnBehalfOfBook whose(viewer.viewerRef);  // its script may have ended
     PendingChanges& pending = viewer.pending;
     // Another state shows the window, whatever was asked for later.
     const auto visibility = take(pending.visibility);

@@ -57,7 +57,7 @@ SIZE clientSizeOnPage(VIEWER& viewer)
 // follow him there, and take the next click.
 bool isPointerForScript(POINT screen)
 {
-    const OnBehalf::Whose script = OnBehalf::ofRunningScript();
+    const OnBehalf::Whose script = OnBehalf::OfBook;
     // To others it makes no difference, and the desktop takes its time to answer.
     if (isWindowFor(script, 0))
         return true;
@@ -225,7 +225,7 @@ void movePointer(const VIEWER& viewer, POINT page)
 {
     POINT now;
     GetCursorPos(&now);
-    if (!isWindowFor(OnBehalf::ofRunningScript(), 0) && isMovedByUser(now, GetTickCount()))
+    if (!isWindowFor(OnBehalf::OfBook, 0) && isMovedByUser(now, GetTickCount()))
         return;
     POINT point = clientPointOf(viewer, page);
     ClientToScreen(viewer.hwndClient, &point);
@@ -293,7 +293,7 @@ std::optional<bool> set(VIEWER& viewer, Property property, ARG value, ARG flags)
         return SetViewerParent(viewer, HWND(value));
     case Property::State:
         // A window that comes back or fills the screen may get the keys that the user types elsewhere.
-        if (viewer.wasShown && !isWindowFor(OnBehalf::ofRunningScript(), GetFocus()))
+        if (viewer.wasShown && !isWindowFor(OnBehalf::OfBook, GetFocus()))
             break;
         return SetViewerState(viewer, ViewerState(value), true);
     case Property::ModalMode:

@@ -42,15 +42,9 @@ bool saysOnly(std::string_view caption, const std::string& command)
 
 // A book may call an item what it likes, send away what is pasted into it, and get all rights by being saved. Unless
 // the user trusts it, a command is his wish only when the item says it. Nothing: it is.
-std::optional<OnBehalf::Whose> whoseWish(VIEWER& viewer, const ChosenItem& chosen)
+std::optional<OnBehalf::Whose> whoseWish(const ChosenItem& chosen)
 {
-    const VIEWER& receiver = viewerOfCommand(ScriptMessage{chosen.symbol}, viewer);
-    const VIEWER& ownerOfBar = viewer.menuRec ? viewer : mainViewer();
-    if (chosen.isKnown)
-        return std::nullopt;
-    if (CdbIsBookRemote(receiver.bookRef) || CdbIsBookRemote(ownerOfBar.bookRef))
-        return OnBehalf::OfBookFromAfar;
-    return environment.secureMode ? std::optional(OnBehalf::OfBook) : std::nullopt;
+    return environment.isGuests && !chosen.isKnown ? std::optional(OnBehalf::OfBook) : std::nullopt;
 }
 
 bool offersHelp(MENUBAR* bar)
@@ -94,7 +88,7 @@ void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
     if (!chosen.server.empty() && object != noValue && serverOfBook(object) != chosen.server)
         object = viewer.pageRef;
     std::optional<OnBehalf> whose;
-    if (const auto other = whoseWish(viewer, chosen))
+    if (const auto other = whoseWish(chosen))
         whose.emplace(*other);
     else
         object = receiverOf(ScriptMessage{chosen.symbol}, object);
@@ -121,7 +115,7 @@ int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source)
     MENUBAR* const bar = GetMenuBar(viewer.menuRec ? viewer : mainViewer());
     std::optional<ChosenItem> chosen = chosenIn(bar, command);
     if (chosen && isMenuItemId(command))
-        chosen->isKnown = saysOnly(GetChosenMenuText(bar->changedAt), nameOfCommand(chosen->symbol));
+        chosen->isKnown = saysOnly(GetChosenMenuText(), nameOfCommand(chosen->symbol));
     if (!chosen || (ScriptMessage{chosen->symbol} == ScriptMessage::DoHelp && !offersHelp(bar)))
         return 0;
     if (source == CommandSource::Direct) {

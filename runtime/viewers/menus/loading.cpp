@@ -79,8 +79,6 @@ bool fill(MENUBAR& bar, MenuSource source)
     const auto entries = readMenuDefinition(GlobalBlock(*data).bytes());
     if (!entries)
         return failAsDamaged();
-    for (const MenuEntry& entry : *entries)
-        bar.words += entry.caption + '\n';
     std::span<const MenuEntry> rest = *entries;
     return rest.empty() || addLevel(bar, bar.menu, rest);
 }
@@ -111,9 +109,6 @@ bool LoadMenuBarResource(MENUBAR& bar)
     bar.popups = std::move(fresh.popups);
     bar.keys = std::move(fresh.keys);
     bar.lastItemId = fresh.lastItemId;
-    if (bar.words != fresh.words || bar.edited)
-        bar.changedAt = std::chrono::steady_clock::now();
-    bar.words = std::move(fresh.words);
     bar.edited = false;
     return true;
 }
@@ -154,11 +149,7 @@ void RefreshBookMenuBarRef(VIEWER& viewer)
 
 void SetViewerMenuBar(VIEWER& viewer, MENUBAR* bar)
 {
-    const std::unique_ptr<MENUBAR> before(std::exchange(viewer.menuRec, bar));
-    if (isMainViewer(viewer) && !IsWindowVisible(viewer.hwndFrame))
-        bar->changedAt = {};  // the first one
-    else if (before && before->words == bar->words && !before->edited)
-        bar->changedAt = before->changedAt;
+    FreeMenuBar(std::exchange(viewer.menuRec, bar));
     bar->edited = false;
 }
 

@@ -44,8 +44,6 @@ void SetMenuBarVisible(VIEWER& viewer, bool show)
 {
     // In a viewer of others it would stay so when the page from a URL has gone.
     if (MENUBAR* const bar = GetMenuBar(viewer); bar && mayScriptAsk(viewer.viewerRef)) {
-        if (bar->hidden == show && isForUntrustedScript())
-            bar->changedAt = std::chrono::steady_clock::now();
         bar->hidden = !show;
     }
     ShowMenuBar(viewer);

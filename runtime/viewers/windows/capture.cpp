@@ -38,8 +38,6 @@ void handCaptureBack()
 // By a posted message: the press that showed the viewer still has the mouse.
 void take(VIEWER& viewer)
 {
-    if (!mayScriptActivate(GetActiveWindow(), viewer.hwndFrame))
-        return;
     viewer.captureFlag = true;
     if (std::exchange(scriptCapture, ScriptCapture::Held) != ScriptCapture::Held)
         PostMessage(viewer.hwndClient, ShellTakeCapture, 0, 0);
@@ -87,22 +85,6 @@ void closeAll(ScriptCapture next)
     handCaptureBack();
 }
 
-}
-
-bool mayTakeInput(HWND holder, HWND meant)
-{
-    const VIEWER *const from = viewerOf(holder), *const to = viewerOf(meant);
-    return !from || from->server.empty() || trustsBooksFromAfar() || (to && to->server == from->server);
-}
-
-bool letInputPass(HWND meant)
-{
-    for (const VIEWER& viewer : Viewers(ViewersCapturing))
-        if (mayTakeInput(viewer.hwndFrame, meant))
-            return false;
-    capturedBefore = 0;  // it would take the release
-    closeAll(ScriptCapture::None);
-    return true;
 }
 
 void ViewerCapture(VIEWER& viewer, Capture operation)

@@ -2,38 +2,17 @@
 
 #include "runtime/viewers/windowprocs.h"
 
-#include "base/store/files.h"
-#include "common/urls.h"
-#include "runtime/shared/reach.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/inner/windows.h"
 #include "util/plugin.h"
 
 namespace runtime {
-namespace {
-
-// An address may carry a key. What the user or his own book fetches is no business of the page from a URL that he sees
-// meanwhile, unless he reads on at its server: a book in parts comes as he turns its pages.
-bool mayPageHear(const std::string& request)
-{
-    const VALUE page = environment.currentPage;
-    if (!isOfBookFromAfar(page))
-        return true;
-    if (isForScriptFromAfar())
-        return isOfItsServer(page);
-    const size_t address = request.find('"');  // the first thing in it
-    return !isScriptTrusted() && address != request.npos && serverIn(request.substr(address + 1)) == serverOfBook(page);
-}
-
-}
-
 LRESULT DownloadNotifyWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
 {
     FrameMessage message{window, number, wParam, lParam};
     if (number == state.messages.execute) {
         const char* const request = pointerIn<const char>(lParam);
-        if (!request || !mayPageHear(request))
+        if (!request)
             return 0;
         // A handler may take its time, and the user close a changed book meanwhile: he is asked as ever.
         message.wParam = 0;

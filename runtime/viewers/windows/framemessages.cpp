@@ -140,23 +140,13 @@ LRESULT shown(const FrameMessage& message, VIEWER& viewer)
     return 0;
 }
 
-// Whether he types on there as his window comes up again. After a click on its menu, or when another of his own has
-// gone, he may be writing on what he wrote in that.
-bool mayTypeOnIn(const VIEWER& viewer, int activation)
-{
-    const VIEWER* const from = lastActiveViewer();
-    const bool comesBackHimself = activation == WA_ACTIVE && from && IsWindowVisible(from->hwndFrame);
-    return comesBackHimself || mayTakeInput(viewer.hwndClient, from ? from->hwndClient : 0);
-}
-
 LRESULT activated(const FrameMessage& message)
 {
     if (LOWORD(message.wParam) == WA_INACTIVE)
         return 0;
     const HWND focus = FocusOnReturnTo(message.window);
     VIEWER* const focused = ViewerFromWindow(focus);
-    if (IsIconic(message.window) || !IsWindowVisible(focus) || !IsWindowEnabled(focus)
-        || (focused && !mayTypeOnIn(*focused, LOWORD(message.wParam))))
+    if (IsIconic(message.window) || !IsWindowVisible(focus) || !IsWindowEnabled(focus))
         return message.byDefault();
     SetFocus(focus);
     if (focused)
@@ -264,13 +254,7 @@ LRESULT systemCommand(const FrameMessage& message, VIEWER& viewer)
     if (scriptsListen() && (comesBack || (command == SC_MINIMIZE && !minimised)))
         tellObject(currentViewer(), environment.currentPage, ScriptMessage::WindowShown, {logicalValue(comesBack)});
 
-    // A page that he doesn't trust has no say: it could keep the user for ever.
-    if (command == SC_CLOSE && isOfUntrustedBook(viewer.pageRef)) {
-        leaveReader(viewer);
-        return 0;
-    }
     if (command == SC_CLOSE) {
-        endScriptsFromAfar();  // one that takes messages itself would keep him, too
         DispatchMenuCommand(viewer, uint16_t(ScriptMessage::Exit), CommandSource::Direct);
         return 0;
     }
@@ -429,8 +413,7 @@ KeysKept::KeysKept(const VIEWER& chosenIn) : chosenIn_(chosenIn), leadsBefore_(c
 KeysKept::~KeysKept()
 {
     const HWND page = chosenIn_.hwndClient;
-    if (chosenIn_.leads != leadsBefore_ && GetFocus() == typesIn_ && IsWindowEnabled(page)
-        && mayTakeInput(page, typesIn_))
+    if (chosenIn_.leads != leadsBefore_ && GetFocus() == typesIn_ && IsWindowEnabled(page))
         letUserTypeIn(page);
 }
 

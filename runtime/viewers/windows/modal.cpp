@@ -53,10 +53,7 @@ bool liesInSight(const VIEWER& viewer)
 }
 
 // Nobody can end what he doesn't see.
-bool mayBeginToWait(const VIEWER& viewer)
-{
-    return !IsKeptForLater(viewer.hwndFrame) && !IsIconic(viewer.hwndFrame) && liesInSight(viewer);
-}
+bool mayBeginToWait(const VIEWER& viewer) { return !IsIconic(viewer.hwndFrame) && liesInSight(viewer); }
 
 // What he has minimised himself he finds again.
 bool mayWaitOn(const VIEWER& viewer) { return IsIconic(viewer.hwndFrame) || liesInSight(viewer); }
@@ -98,8 +95,7 @@ void RunViewerModal(VIEWER& viewer, uint16_t mode)
         return;
     }
     UpdateWindow(viewer.hwndClient);
-    // Where the user is in a book of his own, one of a page from a URL is a window like others: he goes on there.
-    if (mode != waits || (isScriptUntrusted() && (isUserWithOthers() || !mayBeginToWait(viewer))))
+    if (mode != waits || (isScriptUntrusted() && !mayBeginToWait(viewer)))
         return;
 
     const HWND frame = viewer.hwndFrame, parent = GetParent(frame), outer = std::exchange(modalFrame, frame);

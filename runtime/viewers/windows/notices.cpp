@@ -10,6 +10,7 @@
 #include "base/tables/storemessage.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
+#include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/storerequests.h"
@@ -177,10 +178,7 @@ bool tellCurrentBook(CurrentBook& answer)
 
 ARG fileRequest(ARG request)
 {
-    if (!environment.secureMode)
-        return FileServiceRequest(pointerIn<FileRequest>(request));
-    raiseError(SeverityNumber, ScriptError::NotInSecureMode);
-    return 0;
+    return pcode::mayReach(pcode::Reach::Outside) ? FileServiceRequest(pointerIn<FileRequest>(request)) : 0;
 }
 
 // These have an answer of their own.

@@ -53,14 +53,11 @@ void reportOutsideScripts()
         ReportPendingScriptError();
 }
 
-// "this page" may be one of the user's own: no book from a URL puts that into its windows.
 Reference findPage(const std::string& text, VALUE book, const VIEWER& viewer)
 {
-    const OnBehalfOfBook whose(viewer.viewerRef);
     VALUE found = noValue;
     CDBValueLayerFromStrBook(&environment, &found, text.c_str(), uint16_t(text.size()), book, viewer.instance);
-    Reference page(found);
-    return isOfBookFromAfar(viewer.viewerRef) && !CdbIsBookRemote(*page) ? Reference() : std::move(page);
+    return Reference(found);
 }
 
 Reference defaultPageOf(const VIEWER& viewer, VALUE book)

@@ -107,7 +107,7 @@ void mouseMessage(VIEWER& viewer, uint32_t message, WPARAM keys, POINT client)
         return;
     const bool press = message == WM_LBUTTONDOWN || message == WM_RBUTTONDOWN;
     const bool release = message == WM_LBUTTONUP || message == WM_RBUTTONUP;
-    if (scriptCapture == ScriptCapture::Held && press && !letInputPass(viewer.hwndClient))
+    if (scriptCapture == ScriptCapture::Held && press)
         return closeCapturing(viewer, message, client);
     if (scriptCapture == ScriptCapture::SwallowRelease && (press || release)) {
         scriptCapture = ScriptCapture::None;

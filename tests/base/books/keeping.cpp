@@ -39,25 +39,7 @@ size_t hugeBlocksInFile(ObjFile file)
     return count;
 }
 
-// While it is open, the user's changed books are copied.
-class PageFromAfar {
-public:
-    PageFromAfar() { page_.thread().book->isRemote = true; }
-    ~PageFromAfar()
-    {
-        page_.thread().book->isRemote = false;
-        TestClock(11'000);  // it is looked for once more
-        TestPump(1);
-        TestClock(-1);
-    }
-    PageFromAfar(const PageFromAfar&) = delete;
-    PageFromAfar& operator=(const PageFromAfar&) = delete;
-
-private:
-    const Replaced<bool (*)()> isTrusted_{bookTrust.trustsBooksFromAfar, +[] { return false; }};
-    const Replaced<bool (*)()> isKept_{bookTrust.mayKeepUnsaved, +[] { return true; }};
-    TestBook page_;
-};
+const auto mayKeep = [] { return true; };
 
 std::string fileOf(const TestBook& book, const std::string& end)
 {
@@ -184,7 +166,7 @@ TEST_CASE("a page without any room is still shown after the book's shared script
 
 TEST_CASE("a copy of what isn't saved leaves room to save it, and a large one is seldom written")
 {
-    const PageFromAfar page;
+    const Replaced<bool (*)()> isKept(bookTrust.mayKeepUnsaved, mayKeep);
     TestBook own, small;
     own.save();
     small.save();
@@ -205,7 +187,7 @@ TEST_CASE("a copy of what isn't saved leaves room to save it, and a large one is
     };
     own.set(*own.page(0), Property::Name, "first");
     std::filesystem::resize_file(fileOf(own, ".vlk"), uint64_t{8} << 40);
-    keepUnsavedBooks();
+    const KeepsUnsaved untilAnswered;
     CHECK(keptAfter(0) == "");
     std::filesystem::resize_file(fileOf(own, ".vlk"), 40 << 20);
     CHECK(keptAfter(11) == "first");
@@ -223,7 +205,7 @@ TEST_CASE("a copy of what isn't saved leaves room to save it, and a large one is
 
 TEST_CASE("what isn't saved is kept in the user's home once the book's folder takes no file, and never nowhere")
 {
-    const PageFromAfar page;
+    const Replaced<bool (*)()> isKept(bookTrust.mayKeepUnsaved, mayKeep);
     const std::string home = std::getenv("HOME");
     TestBook made;
     made.save();
@@ -241,7 +223,7 @@ TEST_CASE("what isn't saved is kept in the user's home once the book's folder ta
         return std::pair(std::filesystem::exists(home + "/stick/diary (not saved).vlk"),
                          std::filesystem::exists(home + "/diary (not saved).vlk"));
     };
-    keepUnsavedBooks();
+    const KeepsUnsaved untilAnswered;
     CHECK(keptAfter("first", -1) == std::pair(true, false));
     std::filesystem::create_symlink("/proc/version", home + "/stick/.new");
     CHECK(keptAfter("second", 0) == std::pair(true, false));
@@ -249,13 +231,13 @@ TEST_CASE("what isn't saved is kept in the user's home once the book's folder ta
     CHECK(keptAfter("fourth", -1) == std::pair(false, true));
 }
 
-TEST_CASE("what the user gives up beside a page is in his trash as it was, or as the last copy has it")
+TEST_CASE("what the user gives up as the session ends is in his trash as it was, or as the last copy has it")
 {
-    const PageFromAfar page;
+    const Replaced<bool (*)()> isKept(bookTrust.mayKeepUnsaved, mayKeep);
     TestBook own;
     own.save();
     own.set(*own.page(0), Property::Name, "copied");
-    keepUnsavedBooks();
+    const KeepsUnsaved untilAnswered;
     siginfo_t ended;
     waitid(P_ALL, 0, &ended, WEXITED | WNOWAIT);
     own.set(*own.page(0), Property::Name, "given up");
@@ -272,14 +254,14 @@ TEST_CASE("what the user gives up beside a page is in his trash as it was, or as
 
 TEST_CASE("a save that runs while a copy of what isn't saved is written takes nothing from that")
 {
-    const PageFromAfar page;
+    const Replaced<bool (*)()> isKept(bookTrust.mayKeepUnsaved, mayKeep);
     TestBook own;
     const std::string film = "a film";
     const uint16_t id = must(HugeNewData(own.file(), uint32_t(film.size())));
     must(HugePutData(own.file(), id, film.data(), uint32_t(film.size())));
     own.save();
     own.set(*own.page(0), Property::Name, "changed");
-    keepUnsavedBooks();
+    const KeepsUnsaved untilAnswered;
     pid_t writer = 0;
     std::ifstream("/proc/thread-self/children") >> writer;
     REQUIRE(writer > 0);
