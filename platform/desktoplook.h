@@ -11,6 +11,19 @@ constexpr uint32_t CS_DESKTOPLOOK = 0x10000000;
 
 #pragma GCC visibility push(default)
 
+// While one lives, this thread draws what has the desktop's look, or what hasn't.
+class DesktopColours {
+public:
+    explicit DesktopColours(bool apply);
+    DesktopColours(HWND window, uint32_t message);  // that its procedure gets
+    ~DesktopColours();
+    DesktopColours(const DesktopColours&) = delete;
+    DesktopColours& operator=(const DesktopColours&) = delete;
+
+private:
+    const bool before_;
+};
+
 // How much of the whole shows, in the unit of the bar's range: its thumb is as long.
 void SetScrollPage(HWND window, int bar, int page);
 

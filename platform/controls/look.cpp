@@ -132,7 +132,8 @@ template<class Draw> void paintStyled(HDC dc, QStyleOption& option, RECT r, QSty
             QPalette::Button,
             mixed(option.palette.color(QPalette::Button), option.palette.color(QPalette::Highlight), 8));
     // The style makes frames darker than the ground: on a dark one nobody sees them.
-    if (isDark(option.palette) && option.type != QStyleOption::SO_MenuItem)
+    const bool isFramed = option.type != QStyleOption::SO_MenuItem && option.type != QStyleOption::SO_Slider;
+    if (isFramed && isDark(option.palette))
         option.palette.setColor(QPalette::Window,
                                 mixed(option.palette.color(QPalette::Window), Qt::white, 4).lighter(140));
     option.palette.setCurrentColorGroup(state & QStyle::State_Enabled ? QPalette::Active : QPalette::Disabled);
@@ -153,10 +154,11 @@ template<class Draw> void paintStyled(HDC dc, QStyleOption& option, RECT r, QSty
 
 }
 
-void followColoursOfDesktop()
+void followLookOfDesktop()
 {
     if (!desktopFrames())
         return;
+    QApplication::setFont(desktopQtFont());
     // Any change is a reason to ask for all.
     static QTimer* const change = new QTimer(qApp);
     change->setSingleShot(true);

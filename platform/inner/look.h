@@ -13,21 +13,8 @@
 
 namespace platform {
 
-// Before any window, and whenever he chooses others. Also Qt's own dialogs go by them.
-void followColoursOfDesktop();
-
-// While one lives, this thread draws what has the desktop's look, or what hasn't.
-class DesktopColours {
-public:
-    explicit DesktopColours(bool apply);
-    DesktopColours(HWND window, uint32_t message);  // that its procedure gets
-    ~DesktopColours();
-    DesktopColours(const DesktopColours&) = delete;
-    DesktopColours& operator=(const DesktopColours&) = delete;
-
-private:
-    const bool before_;
-};
+// Before any window, and whenever he chooses other colours. Qt's own dialogs get colours and letters, too.
+void followLookOfDesktop();
 
 // None while a page is drawn.
 std::optional<COLORREF> desktopColour(int index);

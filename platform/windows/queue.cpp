@@ -100,7 +100,7 @@ void StartQt(int& argc, char** argv)
     QGuiApplication::setQuitOnLastWindowClosed(false);
     QApplication::setStyle("Fusion");
     QApplication::setCursorFlashTime(0);
-    followColoursOfDesktop();
+    followLookOfDesktop();
     // No window gets an event for it that would end a wait, and keys are lost until it is noted.
     if (desktopFrames()) {
         QObject::connect(application, &QGuiApplication::focusWindowChanged, [] { queueOfThread().arrived(); });
