@@ -17,6 +17,7 @@
 #include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
+#include <QScreen>
 #include <QShortcut>
 #include <QSplitter>
 #include <QStandardPaths>
@@ -42,7 +43,10 @@ QList<QUrl> places()
 
 FileChooser* openChooser() { return opened; }
 
-QWindow* chooserBelow() { return opened && opened->isBusy() ? opened->windowHandle() : nullptr; }
+QWindow* chooserBelow()
+{
+    return opened && opened->isBusy() && opened->windowHandle()->isVisible() ? opened->windowHandle() : nullptr;
+}
 
 QString qtText(const char* bytes) { return QString::fromStdU16String(Wide(bytes ? bytes : "")); }
 
@@ -101,7 +105,11 @@ void FileChooser::later(std::function<void()> act)
 void FileChooser::accept()
 {
     later([this] {
-        isTaken_ = takes_(selectedFiles());
+        const QStringList files = selectedFiles();
+        // The desktop's own would keep the keys that a box above it is to get.
+        if (testAttribute(Qt::WA_DontShowOnScreen))
+            hide();
+        isTaken_ = takes_(files);
         if (!isTaken_)
             refuse();
     });
@@ -119,7 +127,6 @@ void FileChooser::refuse()
         name->selectAll();
         name->setFocus();
     } else {
-        hide();  // the desktop's own has gone
         comeUp();
     }
 }
@@ -140,7 +147,7 @@ void FileChooser::comeUp()
     winId();
     if (const Window* const w = ownWindow(owner_); w && w->native) {
         windowHandle()->setTransientParent(w->native.get());
-        resize(std::max(width(), 760), std::max(height(), 440));
+        resize(size().expandedTo({760, 440}).boundedTo(screen()->availableSize() * 9 / 10));
         move(w->native->frameGeometry().center() - rect().center());
     }
     show();
