@@ -52,6 +52,8 @@ Result<bool> openOverlay(OP stage, const StageMediaRequest& request);
 Status closeMedia(OP stage, CDBID view);
 // In whichever view has it.
 void closeMediaEverywhere(OP stage, MPMEDIA media);
+// What a window shows in the stage now, for a drawing of it that has no window: on paper, or in a picture of the page.
+void copyPicture(OP stage, HDC to, const RECT& pixels);
 // Tells the engine of place, alignment and effects.
 Status refreshMedia(OP stage);
 

@@ -181,6 +181,8 @@ void drawStage(OP object, DRAWPASS& pass)
     rect = drawBand(ctx, rect, inPixels(stage.borderWidth), colours.face, colours.face);
     rect = drawBand(ctx, rect, inPixels(stage.innerBevelWidth), colours.shadow, colours.light);
     fill(ctx, colours.window, {rect});
+    if (!pass.view || !pass.view->window)
+        copyPicture(object, ctx->hdc, rect);
     if (pass.view && pass.view->view->authorMode)
         drawLabel(ctx, stage, rect, colours);
 }
