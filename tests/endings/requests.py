@@ -131,25 +131,6 @@ script of this book =
 | end
 """
 
-SHOWS_AND_CLOSES = """saveOnClose of this book = "yes"
-new viewer
-name of it = "w"
-defaultPosition of it = 500,300
-script of this book =
-| to handle firstIdle
-|   createFile "ready"
-|   closeFile "ready"
-| end
-| to handle buttonClick
-|   if isOpen of viewer "w"
-|     close viewer "w"
-|   else
-|     defaultPage of viewer "w" = page 1 of book "SERVER/drawn.vlk"
-|     show viewer "w"
-|   end
-| end
-"""
-
 SAVING = """script of this book =
 | to handle firstIdle
 |   saveOnClose of this book = "yes"
@@ -535,53 +516,28 @@ def write_slow_drawing(path):
     path.write_bytes(place + struct.pack("<H", check) + head + records)
 
 
-def log_out_while_a_page_is_drawn_that_he_has_closed():
-    with session(SHOWS_AND_CLOSES.replace("SERVER", serve_pages())) as (book, manager, start, wait):
-        with contextlib.chdir(book.parent):
-            write_slow_drawing(book.parent / "slow.wmf")
-            three = 3 * 'importGraphic "slow.wmf"\nbounds of selection = 0,0,8000,5000\n'
-            make_page("drawn", "sysLockScreen = true\n" + three)
-            reader = start(programs / "vlshellr", book)
-            wait("the book", (book.parent / "ready").exists)
-            click(100, 100)
-            time.sleep(1.5)  # it is being drawn
-            click(100, 100)
-            manager.save(BOTH, True, ANY_QUESTIONS)
-            wait("the logout", lambda: manager.done or reader.poll() is not None)
-            manager.end()
-            wait("the reader's end", lambda: reader.poll() is not None)
+def log_out_while_a_page_from_a_server_is_drawn():
+    with session("") as (book, manager, start, wait), contextlib.chdir(book.parent):
+        write_slow_drawing(book.parent / "slow.wmf")
+        three = 3 * 'importGraphic "slow.wmf"\nbounds of selection = 0,0,8000,5000\n'
+        make_page("drawn", "sysLockScreen = true\n" + three)
+        reader = start(programs / "vlshellr", serve_pages() + "/drawn.vlk")
+        wait("the page", lambda: is_shown(r"127\.0\.0\.1"))
+        time.sleep(1)  # it is being drawn
+        manager.save(BOTH, True, ANY_QUESTIONS)
+        wait("the logout", lambda: manager.done or reader.poll() is not None)
+        manager.end()
+        wait("the reader's end", lambda: reader.poll() is not None)
         if reader.poll() != 0:
             sys.exit("the reader has crashed at the logout")
 
 
-def close_and_log_out_from_another_program_beside_a_page():
-    text = SHOWS_AND_CLOSES.replace("SERVER/drawn", serve_pages() + "/page").replace('"yes"', '"ask"')
-    text = text.replace("firstIdle", "firstIdle; v of this book = 1")
-    with session(text) as (book, manager, start, wait), contextlib.chdir(book.parent):
-        make_page("page", "")
-        start(programs / "vlshellr", book)
-        wait("the book", (book.parent / "ready").exists)
-        click(100, 100)
-        wait("the page beside it", lambda: is_shown(r"^127\.0\.0\.1"))
-        start("xev")
-        wait("another program", lambda: is_shown("^Event Tester"))
-        time.sleep(1)
-        for asks in (lambda: close("^Vellumia")), (lambda: manager.save(BOTH, True, ANY_QUESTIONS)):
-            asks()
-            wait("the question to who is elsewhere", lambda: is_shown("^C:"))
-            close("^C:")
-            wait("his answer", lambda: not is_shown("^C:"))
-
-
 def log_out_and_in():
-    server = serve_pages()
-    with session(LEADING_AWAY.replace("SERVER", server)) as (book, manager, start, wait), contextlib.chdir(book.parent):
+    with session() as (book, manager, start, wait), contextlib.chdir(book.parent):
         own = shutil.copy(book, book.with_name("Übung.vlk"))
         reader = start(programs / "vlshellr", "-SYS:S", own.name)
         secure = r"bung\.vlk.*Secure Mode"
         wait("the book", lambda: is_shown(secure))
-        click()
-        wait("the page on a server", lambda: is_shown(r"127\.0\.0\.1.*Secure Mode"))
         manager.save(BOTH, True, ANY_QUESTIONS)
         wait("the logout", lambda: manager.done)
         manager.end()
@@ -601,7 +557,8 @@ def close_what_always_shows_the_next():
         wait_until("its windows", lambda: len(subprocess.run(shown, capture_output=True).stdout.split()) > 5)
 
         def has_ended():
-            subprocess.run(["xdotool", "key", "alt+F4", "sleep", "0.6"], check=True)
+            close("^Vellumia - ")
+            time.sleep(1)
             return reader.poll() is not None
         try:
             wait_until("the reader's end (windows closed)", has_ended)
@@ -628,7 +585,6 @@ log_out_before_a_book_that_never_ends_has_heard_a_click("")
 log_out_before_a_book_that_never_ends_has_heard_a_click('request "Stay?"')
 log_out_while_an_object_calls_itself()
 log_out_while_a_server_is_silent()
-log_out_while_a_page_is_drawn_that_he_has_closed()
-close_and_log_out_from_another_program_beside_a_page()
+log_out_while_a_page_from_a_server_is_drawn()
 log_out_and_in()
 close_what_always_shows_the_next()

@@ -36,6 +36,7 @@ PATH=$prefix/bin:$PATH
 vellumia & reader=$!
 for _ in {1..300}; do [ -e data/Vellumia/planets.vlk ] && break; sleep 0.1; done
 kill $reader; wait $reader || true
+rm -f run/$reader.socket  # it may have ended before it could hear that it shall
 cmp data/Vellumia/planets.vlk "$prefix/share/vellumia/planets.vlk" || fail "the first start has no book"
 [ -w data/Vellumia/flight.avi ] || fail "its film is missing"
 

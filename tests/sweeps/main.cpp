@@ -133,7 +133,10 @@ void runSweep(void (&sweep)())
     TestClock(0);
     // Called only from the loops of dialogs and from sleeps, for the sweep never returns to the reader's own loop.
     TestWhenIdle([] {
-        if (const HWND dialog = GetActiveWindow(); dialog != mainFrame())
+        if (TestLookAtFiles()) {
+            TestKey(VK_ESCAPE, true);
+            TestKey(VK_ESCAPE, false);
+        } else if (const HWND dialog = GetActiveWindow(); dialog != mainFrame())
             PostMessage(dialog, WM_COMMAND, IDCANCEL, 0);
     });
     makeFirstBook();

@@ -15,16 +15,19 @@ namespace runtime {
 bool mayHoldUp()
 {
     constexpr int patience = 5;
-    const bool isLoggingOut = state.sessionEnds || HasLogoutWaited(std::chrono::seconds(0));
-    if (!(WindowsClosedInARow() >= patience || isLoggingOut) || !isForUntrustedScript())
+    static bool wantsNoMore = false;  // until the reader ends: else he would be asked again and again
+    if (!isForUntrustedScript())
         return true;
-    const auto wantsNoMore = [] {
+    const bool isLoggingOut = state.sessionEnds || HasLogoutWaited(std::chrono::seconds(0));
+    if (!wantsNoMore && !isLoggingOut) {
+        if (WindowsClosedInARow() < patience)
+            return true;
         ForgetClosedWindows();
         const OnBehalf user(OnBehalf::OfUser);
-        return RuntimeMessageBox(RuntimeText::StopWindows, MB_YESNO | MB_ICONQUESTION) == IDYES;
-    };
-    if (!isLoggingOut && !wantsNoMore())
-        return true;
+        wantsNoMore = RuntimeMessageBox(RuntimeText::StopWindows, MB_YESNO | MB_ICONQUESTION) == IDYES;
+        if (!wantsNoMore)
+            return true;
+    }
     stopUntrustedScripts();
     return false;
 }
