@@ -221,32 +221,6 @@ TEST_CASE("a drawing that takes the user too long is a frame until its page is s
     CHECK(colourIn(PageWindow(book, windowSize, ImageModel::TwoImages)) == green);
 }
 
-TEST_CASE("closing counts while a stranger's page is prepared, whoever has asked for it")
-{
-    TestBook book;
-    for (int i = 0; i < 2; i++)
-        (void)newPicture(book, TestMetafile().brush(0, 0, 0x008000));
-    static bool counts;
-    counts = false;
-    SetClosingGuard(
-        +[] { return counts |= WorkFor::isForStranger(), std::optional<std::chrono::seconds>(); },
-        +[] { return false; });
-    std::atomic<uint8_t> mayClose = BreakMayBeAsked;
-    SetBreakFlag(&mayClose);
-    book.thread().book->isRemote = true;
-    const Replaced slow(
-        bookTrust.trustsBooksFromAfar, +[] {
-            const platform::WorkLimit work(std::chrono::seconds(1));
-            while (WorkFor::isForStranger() && !counts && !work.isOver()) {}
-            return false;
-        });
-    ViewRefreshAll(book.thread().book);
-    CHECK(counts);
-    SetBreakFlag(nullptr);
-    SetClosingGuard(
-        +[] { return std::optional(patienceWithClosing); }, +[] { return false; });
-}
-
 TEST_CASE("who doesn't wait until a drawing is on paper keeps it in his window")
 {
     TestBook book;

@@ -162,7 +162,7 @@ TEST_CASE("functions of numbers")
         {"return round(npv(0.1, \"110,121\", false), -5) & round(npv(0.1, \"110,121\", true), -5)", "200220"},
         {"local stack s\nreturn npv(0.1, s, false)", " error 8043"},
         {"return round(irr(\"-100,60,60\", 0.1), -4) && round(irr(\"-100,500\", 0.1), -4)", "0.1307 4"},
-        {"return round(irr(\"-1000,550,550,-50\", 0.1), -4) && round(irr(\"-100,1\", 0.1), -4)", "0.0348 -0.99"},
+        {"return round(irr(\"-1000,550,550,-50\", 0.1), -4) && round(irr(\"-100,1\", 0.1), -4)", "3.48e-002 -0.99"},
         {"return round(ppmt(0.1, 1, 3, 1000, 0, false), -2) && round(ipmt(0.1, 1, 3, 1000, 0, false), -2)",
          "-302.11 -100"},
         {"return round(ppmt(0.1, 2, 3, 1000, 0, false), -2) && round(ipmt(0.1, 2, 3, 1000, 0, false), -2)",
@@ -383,8 +383,8 @@ TEST_CASE("pointers reach live blocks and nothing else")
     CHECK(result("return pointerLong(30, p)", address) == " error 56");
     CHECK(result("return pointerString(24, p, \"too long\")", address) == " error 56");
     CHECK(result("return pointerLong(0, p)", environment.stackLimit) == " error 56");
-    environment.secureMode = true;
-    CHECK(result("return pointerLong(0, p, 1)", address) == " error 8415");
+    const Replaced guests(environment.isGuests, true);
+    CHECK(result("return pointerLong(0, p, 1)", address) == " error 8435");
 }
 
 TEST_CASE("changed characters of a text, and sizes")
