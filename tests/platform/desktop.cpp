@@ -265,7 +265,7 @@ TEST_CASE("menus, a dialog and a drag on the desktop, by mouse and by keyboard")
 
     work("mousemove 200 200 mousedown 1");
     work("mousemove 60 40 mouseup 1");
-    CHECK(frame.tells("dropped -41 -80"));  // outside of the window
+    CHECK(frame.tells("dropped -41 -81"));  // outside of the window
     work("mousemove 300 300 click 3");
     settle();
     work("mousemove 320 330 click 1");

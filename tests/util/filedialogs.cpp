@@ -8,6 +8,8 @@
 
 #include <doctest/doctest.h>
 
+#include <thread>
+
 namespace {
 
 std::string textOf(OSSTRING32 result)
@@ -60,6 +62,8 @@ TEST_CASE("a save request with a template tells of its check box, and replaces n
     const auto offersCache = [] { return IsWindowEnabled(GetDlgItem(TestLookAtFiles()->added, cacheOptionsButton)); };
     const User user{[&] { CHECK_FALSE(offersCache()); },
                     alt('O'),
+                    [] { std::this_thread::sleep_for(std::chrono::milliseconds(200)); },  // it is pressed for a moment
+                    [] {},
                     [&] { CHECK(offersCache()); },
                     alt('N'),
                     type("a"),
