@@ -11,7 +11,7 @@ bool mayHoldMouse();
 bool mayAskForKeys();
 // Whether he has asked for what comes up now.
 bool hasAsked();
-// He has answered a dialog: what comes next is for him.
+// He has answered a dialog or chosen from a menu: what comes next is for him.
 void noteAnswer();
 // ForgetInput, of what he has done in that window. 0: in all.
 int forgetInputOf(HWND window);

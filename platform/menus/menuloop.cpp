@@ -5,6 +5,7 @@
 #include "platform/inner/openmenus.h"
 
 #include "platform/inner/answer.h"
+#include "platform/inner/attention.h"
 #include "platform/inner/bar.h"
 #include "platform/inner/keyboard.h"
 #include "platform/inner/tree.h"
@@ -383,6 +384,7 @@ void MenuLoop::run()
     end();
     if (!hasChosen_)
         return;
+    noteAnswer();
     if (kind == Kind::Bar)
         chosenText = text_;
     if (kind == Kind::System)

@@ -155,7 +155,8 @@ bool Native::event(QEvent* event)
     if (event->type() == QEvent::KeyPress) {
         const auto& pressed = *static_cast<QKeyEvent*>(event);
         const int key = pressed.key();
-        const bool isLetter = key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown;
+        const bool isCommand = pressed.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
+        const bool isLetter = !isCommand && (key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown);
         // The first half of Alt+F4 is no answer to what the program does.
         const bool isHalf = key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock;
         if (!isHalf && !hearsKey(GetFocus(), isLetter, pressed.timestamp()))
