@@ -1,3 +1,6 @@
+// The controls of a caller's template, made anew of Qt's. The template's own stay hidden behind them: the hook finds
+// these by their numbers, and both are kept alike.
+
 #include "platform/inner/callerspane.h"
 
 #include "platform/inner/filechooser.h"

@@ -1,3 +1,5 @@
+// The dialog comes and goes here; what its choice means, filedialog.cpp and folderbrowser.cpp know.
+
 #include "platform/inner/filechooser.h"
 
 #include "platform/choose.h"

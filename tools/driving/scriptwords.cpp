@@ -1,3 +1,5 @@
+// Line by line: texts in quotes and comments are told from code, nothing else.
+
 #include "tools/driving/scriptwords.h"
 
 #include "common/types.h"
