@@ -92,8 +92,6 @@ bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& 
 bool CopyFile(std::string_view from, std::string_view to, bool failIfExists);
 bool MoveFile(std::string_view from, std::string_view to);
 bool DeleteFile(std::string_view path);
-// Into the desktop's trash. It stays where it is if that can't be.
-void ThrowFileAway(std::string_view path);
 bool CreateDirectory(std::string_view path);
 bool RemoveDirectory(std::string_view path);
 
@@ -155,13 +153,6 @@ bool GetDiskFreeSpaceEx(std::string_view folder, uint64_t* freeForUser, uint64_t
 
 // The number asked for: there is no such limit.
 uint32_t SetHandleCount(uint32_t count);
-// How many the process has open, with sockets and the like, and how many it may have. Without any it can't even show a
-// box.
-struct OpenFiles {
-    uint32_t count, most;
-};
-OpenFiles CountOpenFiles();
-
 // Unpacks a zlib stream that arrives in pieces.
 class Inflater {
 public:

@@ -1,7 +1,7 @@
 // Drawing that the user may end when it keeps him waiting: pictures of a few bytes can claim hours of work.
 #pragma once
 
-#include "base/store/trust.h"
+#include "common/types.h"
 #include "platform/worklimit.h"
 
 #include <chrono>
@@ -14,7 +14,7 @@ namespace base {
 // be made for it, is left out, and whoever draws fails.
 class [[nodiscard]] EndableDrawing {
 public:
-    explicit EndableDrawing(OP anyOfBook);
+    EndableDrawing();
     ~EndableDrawing();
     EndableDrawing(const EndableDrawing&) = delete;
     EndableDrawing& operator=(const EndableDrawing&) = delete;
@@ -33,7 +33,6 @@ private:
     static EndableDrawing* innermost_;
 
     EndableDrawing* const around_;
-    const WorkFor work_;
     const Clock::time_point begun_ = Clock::now();
     std::optional<platform::WorkLimit> patience_;
     int64_t unpackedBytes_ = 0;

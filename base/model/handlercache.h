@@ -22,8 +22,6 @@ struct RESREF;
 // answered it last.
 extern uint32_t handlerGeneration;
 
-// Whether the handler that begins there belongs to a book that was opened from a URL.
-bool isCodeFromAfar(Addr32 code);
 // Where a script or book comes from. What comes from the same place has the same object, which stays.
 struct Origin {
     std::string server;       // or in secure mode the path of a book of this machine. "": the user trusts it

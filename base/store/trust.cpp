@@ -22,8 +22,6 @@ bool isTrusted(const BookEntry* book) { return bookTrust.allowsLibraries() && (!
 
 namespace {
 
-bool worksForStranger = false;
-
 uint32_t formatOf(const BookEntry* book, uint32_t format)
 {
     const ClipboardFormats& own = storeFormats;
@@ -38,10 +36,6 @@ uint32_t formatOf(const BookEntry* book, uint32_t format)
 }
 
 }
-
-WorkFor::WorkFor(const BookEntry* book) : before_(worksForStranger) { worksForStranger |= !isTrusted(book); }
-WorkFor::~WorkFor() { worksForStranger = before_; }
-bool WorkFor::isForStranger() { return worksForStranger; }
 
 uint32_t formatOnClipboard(uint32_t format, VALUE book) { return formatOf(bookEntryOf(book), format); }
 uint32_t formatOnClipboard(uint32_t format) { return formatOf(BookFindByNumber(storeContext.file), format); }

@@ -45,22 +45,6 @@ bool isStranger(const BookEntry& book);
 // Whether the book may do all that its reader may.
 bool isTrusted(const BookEntry* book);
 
-// Around what the program does for a book. Closing counts for a stranger's also while one of the user's own scripts
-// waits.
-class [[nodiscard]] WorkFor {
-public:
-    explicit WorkFor(const BookEntry* book);
-    ~WorkFor();
-    WorkFor(const WorkFor&) = delete;
-    WorkFor& operator=(const WorkFor&) = delete;
-
-    // All that goes on now, or something around it.
-    static bool isForStranger();
-
-private:
-    const bool before_;
-};
-
 // The number under which a book finds a format of the store's on the clipboard, or puts it there. In most formats
 // scripts come along. What a book copies that isn't trusted bears names that only this book takes: all others, which
 // may show what it must not know, get the words and pictures that lie beside it.

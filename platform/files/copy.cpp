@@ -404,12 +404,6 @@ void moveToTrash(const std::string& nativePath)
         QFile::rename(place, path);
 }
 
-void ThrowFileAway(std::string_view path)
-{
-    if (const std::string native = NativePath(path); !native.empty())
-        moveToTrash(native);
-}
-
 bool CreateDirectory(std::string_view path)
 {
     const std::string native = NativePath(withoutLastSeparator(path));

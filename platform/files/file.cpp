@@ -479,14 +479,4 @@ std::string RealPathOf(HANDLE file)
 
 bool CloseHandle(HANDLE handle) { return CloseAny(handle); }
 
-OpenFiles CountOpenFiles()
-{
-    rlimit limit = {};
-    getrlimit(RLIMIT_NOFILE, &limit);
-    const auto most = uint32_t(std::min<rlim_t>(limit.rlim_cur, INT32_MAX));
-    std::error_code failed;  // there is none left to read the folder with
-    const std::filesystem::directory_iterator all("/proc/self/fd", failed);
-    return {failed ? most : uint32_t(std::distance(all, {})), most};
-}
-
 }

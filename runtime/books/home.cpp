@@ -95,7 +95,7 @@ bool isAtHome(VALUE object)
     return environment.isGuests ? server.empty() || book->server == server : isServerTrusted(book->server);
 }
 
-std::string serverForTitle(VALUE) { return server.empty() ? "" : nameOfHome(); }
+std::string serverForTitle() { return server.empty() ? "" : nameOfHome(); }
 
 std::string nameOfHome()
 {

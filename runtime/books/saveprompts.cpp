@@ -120,9 +120,6 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
         return SaveAnswer::Save;
     if (answer == SaveAnswer::Discard)
         return *answer;
-    // A page that he has visited may have written into hundreds.
-    if (isOfBookFromAfar(book) && !isOnShow(book) && !hasUserActedIn(path))
-        return SaveAnswer::Discard;
     answer = askUser(path, book, kind, true);
     return answer == SaveAnswer::Save && !CheckPassword(book, PasswordCheck::Save) ? SaveAnswer::Cancel : *answer;
 }

@@ -256,14 +256,6 @@ std::string withoutOuterBlanks(const std::string& text)
 
 }
 
-bool isOnShow(VALUE book)
-{
-    for (const VIEWER& viewer : Viewers())
-        if (shows(viewer, book) && IsWindowVisible(viewer.hwndFrame))
-            return true;
-    return false;
-}
-
 std::string copyOfUser(VALUE book)
 {
     return CdbSameVALUEP(book, mainViewer().bookRef, Same::Book) ? usersCopy.path : "";

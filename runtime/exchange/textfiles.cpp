@@ -241,16 +241,6 @@ bool OpenFileRecord(FileRecord* out, std::string_view name, bool isNew)
     return true;
 }
 
-uint16_t ReadFileByte(FileRecord record)
-{
-    TextFile* file = fileOf(record);
-    if (!file || !file->beginReading() || file->isAtEnd)
-        return noFileByte;
-    const auto byte = file->nextByte();
-    file->isAtEnd = file->isAtEnd || byte == endMark;
-    return byte && !file->isAtEnd ? uint8_t(*byte) : noFileByte;
-}
-
 bool WriteFileText(FileRecord record, std::string_view text, bool flush, bool quoted)
 {
     TextFile* file = fileOf(record);

@@ -29,15 +29,11 @@ enum class SeekOrigin : uint16_t { Start, Current, End };
 
 using FileRecord = uint16_t;  // the file's number; 0: none
 
-constexpr uint16_t noFileByte = 0xFFFF;
-
 #pragma GCC visibility push(default)
 
-// In secure mode these four refuse with a script error. Writing to a file that was opened, and not read or
+// In secure mode these refuse with a script error. Writing to a file that was opened, and not read or
 // positioned since to a place before its end, appends.
 bool OpenFileRecord(FileRecord* out, std::string_view name, bool create);
-// noFileByte at the end, which Ctrl-Z is too.
-uint16_t ReadFileByte(FileRecord file);
 bool WriteFileText(FileRecord file, std::string_view text, bool flush, bool quoted);
 // When the last bytes can't be written the file stays open; the next call tries once more, then gives them up.
 bool CloseFileRecord(FileRecord file);

@@ -8,7 +8,6 @@ namespace runtime {
 
 // Asked before a window holds him up.
 bool mayHoldUp();
-void noteClosedByUser(bool hasComeSoon);  // after the last that he has closed
 // Whether a window may be minimised, maximised or brought back now: not while he is in another program.
 bool mayChangeState();
 

@@ -17,7 +17,7 @@ bool mayScriptAsk(VALUE object);
 // What the reader was started with. A login is none of a guest's business.
 std::string commandLineForScripts();
 // For titles. "": none of a guest's that has a server for its home.
-std::string serverForTitle(VALUE object);
+std::string serverForTitle();
 
 #pragma GCC visibility pop
 
@@ -27,6 +27,5 @@ constexpr bool isOfItsServer(VALUE) { return true; }
 constexpr bool isForPageOnMain(VALUE) { return false; }
 constexpr bool isOfOtherServer(VALUE) { return false; }
 constexpr bool isOwnBookOnShow() { return true; }
-constexpr bool isOtherBookOnShow(VALUE) { return false; }
 
 }

@@ -234,7 +234,7 @@ Result<void> prepareLayer(OP record, LAYERENTRY* layer, uint16_t options)
 {
     TRY_SET(const RecordLock stays, lockNear(record, nearOffsetOf(record)));
     const KeepUnchanged unchanged(fileOfRecord(record));
-    const EndableDrawing preparing(record);
+    const EndableDrawing preparing;
     TRY(LayerSetVersion514(record));
     Objects objects;
     TRY(collectAll(record, objects));

@@ -134,12 +134,6 @@ Result<Addr32> runnableCode(Bytes handler, const BookEntry* book)
 
 Result<GlobalBlock> copyToRun(Bytes handler, const BookEntry* book) { return copyOf(handler, sideOf(book)); }
 
-bool isCodeFromAfar(Addr32 code)
-{
-    const auto side = sides.find(code);
-    return side != sides.end() && side->second->isFromAfar;
-}
-
 const Origin& originOfCode(Addr32 code)
 {
     const auto side = sides.find(code);

@@ -1,7 +1,5 @@
 #include "base/display/endabledrawing.h"
 
-#include "base/model/loaded.h"
-#include "base/model/stored.h"
 #include "platform/endrequest.h"
 
 #include <utility>
@@ -10,10 +8,7 @@ namespace base {
 
 EndableDrawing* EndableDrawing::innermost_ = nullptr;
 
-EndableDrawing::EndableDrawing(OP anyOfBook)
-    : around_(std::exchange(innermost_, this)), work_(BookFindByNumber(fileOfRecord(anyOfBook)))
-{
-}
+EndableDrawing::EndableDrawing() : around_(std::exchange(innermost_, this)) {}
 
 EndableDrawing::~EndableDrawing() { innermost_ = around_; }
 

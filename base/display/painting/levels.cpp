@@ -19,7 +19,7 @@ Result<void> DrawLevelObjects(DRAWPASS pass, const ShownLayers& layers, OP backd
     const std::shared_ptr<const DRAWLISTS> lists = pass.view->view->lists;
     if (!lists || (lists->of(pass.column).empty() && !backdropOf))
         return Status::Ok;
-    const EndableDrawing drawing(layers.background.op());
+    const EndableDrawing drawing;
     const PushedDrawCtx pushed(pass.ctx);
     if (!pushed)
         return Status::TableFull;

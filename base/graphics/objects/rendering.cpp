@@ -109,7 +109,7 @@ Result<HBITMAP> renderObject(OP object, COLORREF ground, const std::vector<VALUE
     FillRect(ctx->hdc, &rect, brush);
     DeleteObject(brush);
 
-    const EndableDrawing drawing(object);
+    const EndableDrawing drawing;
     DRAWPASS pass{.ctx = ctx.get()};
     for (const OP each : objects)
         draw(pass, each, {rect.left, rect.top}, 0);

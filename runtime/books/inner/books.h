@@ -49,7 +49,6 @@ void startOverInMainViewer();
 
 // saving.cpp
 
-bool isOnShow(VALUE book);
 // Where the user has saved this book from afar, while the main window shows it; "": nowhere. He saves it there again.
 std::string copyOfUser(VALUE book);
 void forgetCopyOfUser();

@@ -32,8 +32,6 @@ bool mayHoldUp()
     return false;
 }
 
-void noteClosedByUser(bool hasComeSoon) { CountClosedWindow(hasComeSoon); }
-
 bool mayChangeState() { return !environment.isGuests || !IsUserElsewhere(); }
 
 }

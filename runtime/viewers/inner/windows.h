@@ -61,10 +61,6 @@ std::optional<LRESULT> answerFramePainting(const FrameMessage& message, VIEWER& 
 // Whether the running script may put a window there. Laid over the user's own page, one from a URL would seem a
 // part of it.
 bool mayLieIn(HWND parent);
-// A window of a book from a URL, beside one of the user's own, can be told from it.
-bool mustNameServer(const VIEWER& viewer);
-// Of those that must name theirs: what they can be taken for may have come on show after them.
-void showTitleBars();
 constexpr SIZE leastToSee{120, 80};  // pixels
 
 // A notice that comes by window message is for the viewer that receives it.

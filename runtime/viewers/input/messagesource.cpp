@@ -181,7 +181,6 @@ int IdlePeekMessage(MSG* message)
         if (!isAnyAtWork())
             forgetBreak();
         noticeLeaving();
-        showTitleBars();
         for (size_t calls = deferredCalls(DeferredQueue::BeforeNextMessage); calls > 0; calls--)
             runOneDeferred(DeferredQueue::BeforeNextMessage);
         if (PeekMessage(message, 0, 0, 0, PM_REMOVE)) {

@@ -79,14 +79,11 @@ bool hasTitle(const VIEWER& viewer) { return viewer.viewerType != ViewerType::Ch
 // Without the main window the user could neither go on nor end the reader, nor find the book once he works elsewhere.
 bool mustStay(const VIEWER& viewer) { return isMainViewer(viewer) && isOfUntrustedBook(viewer.viewerRef); }
 
-// With it go the windows that it owns. The user would look for his notes in vain, and for what keeps him from them.
+// With it go the windows that it owns. The user would look in vain for what keeps him from the others.
 bool mayMinimize(const VIEWER& viewer)
 {
-    const std::string server = serverOfBook(viewer.pageRef);
     for (const VIEWER& other : Viewers(ViewersVisible))
-        if (liesUnder(other.hwndFrame, viewer.hwndFrame)
-            && ((other.shownModal && isForUntrustedScript())
-                || (serverOfBook(other.pageRef) != server && isForScriptFromAfar())))
+        if (other.shownModal && isForUntrustedScript() && liesUnder(other.hwndFrame, viewer.hwndFrame))
             return false;
     return true;
 }
@@ -99,11 +96,6 @@ POINT keptInSight(POINT corner, const RECT& room)
 
 }
 
-bool mustNameServer(const VIEWER& viewer)
-{
-    return hasTitle(viewer) && !serverForTitle(viewer.viewerRef).empty() && isOtherBookOnShow(viewer.viewerRef);
-}
-
 void SetViewerTitle(VIEWER& viewer, std::string_view text)
 {
     constexpr size_t longestCaption = 78, longestName = 261;
@@ -111,7 +103,7 @@ void SetViewerTitle(VIEWER& viewer, std::string_view text)
     if (text.empty() && isMainViewer(viewer)) {  // that of a book from a URL names it
         const std::string name = GetViewerTitleText(viewer, longestName);
         title = runtimeText(RuntimeText::TitlePrefix) + (name.empty() ? viewer.title : name);
-    } else if (const std::string server = serverForTitle(viewer.bookRef); hasTitle(viewer) && !server.empty()) {
+    } else if (const std::string server = serverForTitle(); hasTitle(viewer) && !server.empty()) {
         title = title.empty() ? server : server + " - " + title;
     }
     SetWindowText(viewer.hwndFrame, title.c_str());
@@ -121,7 +113,7 @@ void SetViewerGeometry(VIEWER& viewer, std::optional<POINT> position, std::optio
 {
     PendingChanges& pending = viewer.pending;
     if (position) {
-        if (mustNameServer(viewer) || mustStay(viewer))
+        if (mustStay(viewer))
             position = keptInSight(*position, roomOf(viewer));
         viewer.centred = false;
         const bool waits =
@@ -219,7 +211,7 @@ SIZE ClampViewerSize(const VIEWER& viewer, SIZE frame)
         frame = {std::min(frame.cx, limits.maximumWidth), std::min(frame.cy, limits.maximumHeight)};
     if (!limits.minimumKind && limits.minimumWidth && limits.minimumHeight)
         frame = {std::max(frame.cx, limits.minimumWidth), std::max(frame.cy, limits.minimumHeight)};
-    if (mustNameServer(viewer) || mustStay(viewer))
+    if (mustStay(viewer))
         frame = {std::max(frame.cx, leastToSee.cx), std::max(frame.cy, leastToSee.cy)};
     // Each pixel of a window takes memory, also beyond the screen; books and scripts may ask for a thousand million.
     constexpr int roomForAnyPage = 4096;
@@ -232,12 +224,6 @@ void restyle(VIEWER& viewer, std::optional<uint16_t> style)
 {
     if (!style)
         style = uint16_t(quietlyGet(viewer.viewerRef, Property::Style).value_or(0));
-    if (mustNameServer(viewer)) {
-        // A bare one, laid over the user's own page, would seem a part of it.
-        viewer.captionBar = CaptionBar::Normal;
-        if (viewer.borderStyle == ViewerBorder::Shadowed)
-            viewer.borderStyle = ViewerBorder::ThinFrame;
-    }
     const bool scrolled = std::exchange(viewer.scrollBarsWanted, *style & ViewerScrolling);
     const WindowStyles styles =
         ComputeViewerStyles(*style, viewer.viewerType, viewer.borderStyle, viewer.captionBar, false);
@@ -247,20 +233,6 @@ void restyle(VIEWER& viewer, std::optional<uint16_t> style)
         applyStyles(viewer, styles);
     if (scrolled != viewer.scrollBarsWanted)
         ViewerSizeChanged(viewer, false, false);
-}
-
-void showTitleBars()
-{
-    for (VIEWER& viewer : Viewers(ViewersVisible))
-        if (viewer.captionBar != CaptionBar::Normal && mustNameServer(viewer)) {
-            restyle(viewer);
-            // The desktop puts the bar above what is there. It's no higher than what lies above the main page.
-            const RECT place = frameRectOf(viewer), main = frameRectOf(mainViewer());
-            POINT page{};
-            ClientToScreen(mainViewer().hwndFrame, &page);
-            const LONG highest = std::max<LONG>(page.y - main.top, GetSystemMetrics(SM_CYCAPTION));
-            SetViewerGeometry(viewer, POINT{place.left, std::max(place.top, highest)}, {});
-        }
 }
 
 void applyStyles(VIEWER& viewer, WindowStyles styles)
@@ -292,7 +264,6 @@ bool setVisible(VIEWER& viewer, bool visible, uint32_t options)
     VIEWER& before = currentViewer();
     if (visible) {
         show(viewer, options == 0);
-        showTitleBars();
     } else {
         enableOwnerOfModal(viewer);
         ViewerShowActivate(viewer, ShowFrame::Hide);

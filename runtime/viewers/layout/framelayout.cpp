@@ -82,17 +82,6 @@ void place(HWND window, POINT at, SIZE size, uint32_t flags = 0)
     SetWindowPos(window, 0, at.x, at.y, size.cx, size.cy, SWP_NOZORDER | SWP_NOACTIVATE | flags);
 }
 
-// Of a frame that follows its page. Beside the user's own book one from a URL would make its window vanish, and play on
-// there.
-SIZE sizeToFit(const VIEWER& viewer)
-{
-    const SIZE page{viewer.pageWidthPx, viewer.pageHeightPx};
-    if (viewer.viewerType == ViewerType::Child || serverForTitle(viewer.bookRef).empty()
-        || !isOtherBookOnShow(viewer.bookRef))
-        return page;
-    return {std::max(page.cx, leastToSee.cx), std::max(page.cy, leastToSee.cy)};
-}
-
 void LayoutClientArea(VIEWER& viewer, bool centre)
 {
     RECT room = roomAboveStatusBar(viewer);
@@ -113,16 +102,6 @@ void LayoutClientArea(VIEWER& viewer, bool centre)
     place(viewer.vScroll, {at.x + client.cx, at.y - 1}, {bar.cx, client.cy + 2},
           bars.vertical ? SWP_SHOWWINDOW : SWP_HIDEWINDOW);
     place(viewer.hwndClient, at, client);
-}
-
-// A page from a URL, within one of another book, grows over what the user has there only when he has wished it: his
-// next click may be for what lies below.
-bool growsUnasked(const VIEWER& viewer)
-{
-    const bool isChild = GetWindowLong(viewer.hwndFrame, GWL_STYLE) & WS_CHILD;
-    const VIEWER* const around = isChild ? ViewerFromWindow(GetParent(viewer.hwndFrame)) : nullptr;
-    return around && IsWindowVisible(viewer.hwndFrame) && isForScriptFromAfar() && !isOfItsServer(around->pageRef)
-        && !AnsweringUser::isNow();
 }
 
 }
@@ -171,8 +150,8 @@ bool ViewerRelayout(VIEWER& viewer)
 
 void ViewerSizeChanged(VIEWER& viewer, bool fitFrameToPage, bool centre)
 {
-    if (fitFrameToPage && !growsUnasked(viewer))
-        SetViewerClientSize(viewer, sizeToFit(viewer), centre);
+    if (fitFrameToPage)
+        SetViewerClientSize(viewer, {viewer.pageWidthPx, viewer.pageHeightPx}, centre);
     else if (isScreenLocked(viewer) || IsIconic(viewer.hwndFrame))
         viewer.pending.layout = true;
     else

@@ -106,10 +106,6 @@ VIEWER* makeFrame(VALUE viewerObject, const Settings& settings, const VIEWER& pa
     if (settings.defaultState == ViewerState::Minimized || settings.defaultState == ViewerState::LockMinimized)
         styles.style |= WS_MINIMIZE;
 
-    if (isOfBookFromAfar(viewerObject) && allInstances().size() >= shareFromAfar(mostInstances)) {
-        raiseError(SeverityNumber, Status::TooManyInstances);
-        return nullptr;
-    }
     STATUS status;
     const CDBID instance =
         ZaCdbCreateInstance(&status, ZarandNotifyProc, 1, uint8_t(imageMemoryModelOf(settings.imageBuffers)));
@@ -123,8 +119,6 @@ VIEWER* makeFrame(VALUE viewerObject, const Settings& settings, const VIEWER& pa
 
 void equip(VIEWER& viewer, const Settings& settings)
 {
-    if (mustNameServer(viewer))
-        restyle(viewer);
     SetViewerTileSide(viewer, settings.tile, 0);
     ReloadViewerMenuBar(viewer);
     RefreshViewerIcon(viewer);

@@ -42,9 +42,7 @@ void letUserLookAt(const VIEWER& viewer)
 {
     if (!IsWindowVisible(viewer.hwndClient))
         return;
-    showTitleBars();
-    // Though he has asked for a page from a URL, he may write on in his own book until it comes.
-    const AnsweringUser cause(viewer, viewer.server.empty() ? Cause::Program : Cause::Time);
+    const AnsweringUser cause(viewer, Cause::Program);
     LetUserLook(viewer.hwndClient);
 }
 

@@ -6,9 +6,9 @@
 #include "base/display/view.h"
 #include "base/store/inplace.h"
 #include "common/guards.h"
+#include "platform/endrequest.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/patience.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
@@ -107,7 +107,7 @@ void closeForUser(const VIEWER& viewer)
     const OnBehalf user(OnBehalf::OfUser);  // a script may be reading these messages
     const ReaderLeaving leaving(isUntrusted);
     if (isUnwanted)
-        noteClosedByUser(viewer.hasComeSoon);
+        CountClosedWindow(viewer.hasComeSoon);
     ViewerSend(nullptr, viewer.viewerRef, ViewerOperation::Close);
     noticeLeaving();  // that script would go on
 }
