@@ -7,14 +7,13 @@
 #include "platform/module.h"
 #include "platform/separators.h"
 #include "util/config.h"
+#include "util/startupbook.h"
 
 std::string sampleForNewReader(HMODULE program)
 {
     STATUS status = 0;
     InitConfig(&status, program, nullptr, program, nullptr, readerProgram.iniName);
-    char chosen[MAX_PATH + 1] = "";
-    GetVlkIniProfileString("Vellumia", "startupBook", "", chosen, sizeof chosen);
-    if (*chosen)
+    if (!StartupBook().empty())
         return "";
 
     const std::string from = WithoutFileName(GetModuleFileName(program)) + "sample\\";
