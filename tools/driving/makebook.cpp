@@ -169,10 +169,12 @@ struct Variable {
 // declared before every later statement.
 std::vector<Variable> variables;
 
+// What is found points into the text.
 std::vector<std::smatch> matches(const std::string& text, const std::regex& pattern)
 {
     return {std::sregex_iterator(text.begin(), text.end(), pattern), std::sregex_iterator()};
 }
+std::vector<std::smatch> matches(std::string&&, const std::regex&) = delete;
 
 auto named(std::vector<Variable>& some, const std::string& name)
 {
@@ -468,13 +470,15 @@ Listing listAll()
             for (size_t n = begin; n < all.lines.size(); n++)
                 all.lines[n].isScript = isScript;
         }
-        for (const std::string& line : lines)
-            for (const std::smatch& name : matches(withStraightQuotes(line), import)) {
+        for (const std::string& line : lines) {
+            const std::string text = withStraightQuotes(line);
+            for (const std::smatch& name : matches(text, import)) {
                 const fs::path shared = path.parent_path() / name[1].str();
                 const Source script = scriptIn(shared);
                 for (size_t at = 0; at < script.lines.size(); at++)
                     all.add(script.lines[at], shared, at + 1);
             }
+        }
     }
     return all;
 }
