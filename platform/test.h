@@ -65,7 +65,7 @@ void TestMouse(uint32_t message, int x, int y);
 void TestWheel(int notches, int x, int y);  // below 0: towards the user
 void TestKey(int key, bool down);
 void TestText(const char* text);
-// Runs this thread's messages until none is left or the time is over.
+// Runs this thread's messages until none is left, or the process has worked for that long.
 void TestPump(uint32_t milliseconds);
 // Called on the user-interface thread whenever a loop there has found no message and
 // would wait or sleep. It doesn't wait then. Loops that the function starts call it again.

@@ -15,6 +15,8 @@
 
 #include "common/guards.h"
 
+#include <ctime>
+
 namespace platform {
 namespace {
 
@@ -403,9 +405,9 @@ bool UpdateWindow(HWND window)
 
 void TestPump(uint32_t limit)
 {
-    const uint32_t end = milliseconds() + limit;
+    const std::clock_t end = std::clock() + std::clock_t(limit) * (CLOCKS_PER_SEC / 1000);
     MSG message;
-    while (PeekMessage(&message, 0, 0, 0, PM_REMOVE) && int32_t(end - milliseconds()) > 0) {
+    while (PeekMessage(&message, 0, 0, 0, PM_REMOVE) && std::clock() < end) {
         TranslateMessage(&message);
         DispatchMessage(&message);
     }

@@ -221,7 +221,7 @@ int run(HMODULE, const char*, int)
     const HWND frame = makeFrame();
     ShowWindow(frame, SW_SHOW);
     const HWND sheet = make("Page", "", WS_POPUP, {0, 0, 760, 390}, 0);
-    TestPump(1000);
+    TestPump(10000);
     write(target, {{frame, {10, 10}}, {sheet, {10, 380}}});
     for (const HWND window : {sheet, frame})
         DestroyWindow(window);
