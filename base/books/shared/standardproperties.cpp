@@ -146,6 +146,20 @@ constexpr StdPropDesc describe(Property property, PropertyType type)
 
 constexpr size_t placeOf(Property property) { return unsigned(property) - firstProperty; }
 
+// What extensions are told of numbers that no class here lists, where that isn't what their rows say.
+constexpr PropTemplate toldOtherwise[] = {
+    {"", Property::Nameless, PropertyType::Number},
+    {"npoints", Property::Npoints, PropertyType::Number, PROP_READ_ONLY},
+    {"object", Property::ClassNumber, PropertyType::Number, PROP_READ_ONLY},
+    {"upToDate", Property::UpToDate, PropertyType::Logical, PROP_READ_ONLY, falseOrTrue, 0, 1},
+    {"reference", Property::Reference, PropertyType::Text, PROP_READ_WRITE, {}, 0, 0, 0},
+    {"action", Property::Action, PropertyType::Any},
+    {"textFragments", Property::TextFragments, PropertyType::TextFragments,
+     PROP_READABLE | PROP_SETTABLE | PROP_INTERNAL},
+    {"FileVersionInfo", Property::FileVersionInfo, PropertyType::Text, 0},
+    {"extraBits", Property::ChangedBits, PropertyType::Number, PROP_READ_WRITE | PROP_INTERNAL},
+};
+
 constexpr auto descriptions = [] {
     std::array<StdPropDesc, propertyRows.size()> all;
 #define PROPERTY(name, number, value, access, facts, classes, ...) \
@@ -154,6 +168,8 @@ constexpr auto descriptions = [] {
 #define WORDPROPERTY(...)
 #define INNERPROPERTY(...)
 #include "pcode/properties.def"
+    for (const PropTemplate& own : toldOtherwise)
+        all[placeOf(own.number)] = {own, uint16_t(nameHash(own.name))};
     return all;
 }();
 
@@ -206,8 +222,9 @@ const StdPropDesc* StdPropByNumber(Property number)
 
 uint16_t LookupStdPropByName(const char* name)
 {
+    // A number that scripts can't name takes no name away from their own properties.
     for (const StdPropDesc& description : descriptions)
-        if (name && description.name && lstrcmpi(description.name, name) == 0)
+        if (name && rowOf(description.number).has(Described) && lstrcmpi(description.name, name) == 0)
             return uint16_t(placeOf(description.number));
     return noStandardProperty;
 }

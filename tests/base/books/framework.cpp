@@ -48,6 +48,8 @@ TEST_CASE("a description tells what its property has, and nothing for what it ha
     } cases[] = {
         {Property::IdNumber, &D::InfoToStack, "1,true,false,false,true,false,0,7,0,0,16405,false,false"},
         {Property::OpenReadOnly, &D::InfoToStack, "1,true,true,true,false,false,0,1,0,0,17054,false,false"},
+        {Property::ChangedBits, &D::InfoToStack, "1,true,true,true,true,false,0,3,0,0,17055,false,false"},
+        {Property::TextFragments, &D::InfoToStack, "1,true,true,true,false,false,0,15,0,0,17037,false,false"},
         {Property::TextAlignment, &D::EnumPairsToStack, "0,3,0,left,2,center,1,right,3,justify"},
         {Property::TextAlignment, &D::EnumNamesToStack, "left,center,right,justify"},
         {Property::TextAlignment, &D::EnumValuesToStack, ""},
