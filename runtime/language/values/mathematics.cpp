@@ -59,10 +59,10 @@ double hyperbolicSine(double x) { return reportRange("sinh", x, 0, std::sinh(x))
 double hypotenuse(double a, double b) { return reportRange("hypot", a, b, std::hypot(a, b)); }
 double logarithm(double x, double base) { return std::log(x) / std::log(base); }
 
-int16_t random(int16_t most)
+int16_t random(int32_t most)
 {
-    if (most < 1) {
-        raiseError(SeverityNumber, ScriptError::RandomOutOfRange, int(most));
+    if (most < 1 || most > INT16_MAX) {
+        raiseError(SeverityNumber, ScriptError::RandomOutOfRange, most);
         return 0;
     }
     return int16_t(nextRandom() / 32768.0 * most) + 1;

@@ -149,6 +149,7 @@ TEST_CASE("functions of numbers")
         {"return acos(2)", " error 8022"},
         {"return random(1)", "1"},
         {"return random(0)", " error 8030"},
+        {"return random(40000)", " error 8030"},
         {"return average(1, 2, 6) & sum(\"1.5,2\") & min(4, 3, 5) & max(4, 3, 5)", "33.535"},
         {"local stack s\nreturn sum(s)", " error 8043"},
         {"return max(\"1,x\")", " error 8144"},
