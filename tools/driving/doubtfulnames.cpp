@@ -117,6 +117,12 @@ std::string messageLike(const std::string& handler, const Names& names)
     return "";
 }
 
+// Properties and events of automation objects: "extMapFile", but not "extra".
+bool isOfAnotherProgram(const std::string& written)
+{
+    return written.size() > 3 && AsciiLower(written).starts_with("ext") && std::isupper(uint8_t(written[3]));
+}
+
 std::string nameLike(const std::string& name, const Names& names)
 {
     constexpr size_t shortestOfLanguage = 5;  // it has many short ones
@@ -170,7 +176,8 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
     std::vector<DoubtfulName> doubtful;
     for (const auto& [name, uses] : names) {
         const bool isUnknownFunction = uses.calls == uses.all;
-        if (!uses.line || (uses.isCalled() && !isUnknownFunction && uses.all > 1) || isOfTheLanguage(name))
+        if (!uses.line || (uses.isCalled() && !isUnknownFunction && uses.all > 1) || isOfTheLanguage(name)
+            || isOfAnotherProgram(uses.word))
             continue;
         const bool mayBeElsewhere = !uses.isCalled() || (hasOtherBooks && uses.calls + uses.sends == uses.all);
         const std::string other = uses.isCalled() ? nameLike(name, names) : messageLike(name, names);
