@@ -132,8 +132,15 @@ Result<uint32_t> newObject(CDBID handle, ObjectClass objectClass, std::span<cons
 
     const BookLock open(thread->book);
     const HeldLayer loaded = holdLayer(thread->page);
-    TRY_SET(const OP object, makeAtOnce(*thread, objectClass, points, attributes, asks, chosen));
-    const uint32_t id = scriptedOf(object).id;
+    const auto make = [&] { return makeAtOnce(*thread, objectClass, points, attributes, asks, chosen); };
+    Result<OP> object = make();
+    if (object.status() == Status::TooLarge) {
+        // What undo would bring back still takes its room on the page.
+        UndoFlush(thread);
+        object = make();
+    }
+    TRY(object);
+    const uint32_t id = scriptedOf(*object).id;
     UndoFlush(thread);
     if (isAlive(thread))
         SelNotifyChanged(thread);
