@@ -5,6 +5,7 @@
 #include "common/guards.h"
 #include "runtime/printing/inner/printjob.h"
 #include "runtime/shared/environment.h"
+#include "runtime/shared/messagebox.h"
 #include "runtime/shared/viewer.h"
 
 #include <algorithm>
@@ -12,12 +13,18 @@
 namespace runtime {
 namespace {
 
-// For as long as their job lasts. Not destroyed by exit(), which no viewer outlasts.
-auto& mouse = *new std::optional<MouseSetAside>;
+struct ScriptJob {
+    explicit ScriptJob(VIEWER& viewer) : mouse(viewer) {}
+
+    MouseSetAside mouse;
+    bool hasSheets = false, hasFoundNothing = false;
+};
+// Not destroyed by exit(), which no viewer outlasts.
+auto& job = *new std::optional<ScriptJob>;
 
 Status mayPrint()
 {
-    if (!mouse)
+    if (!job)
         return Status::PrintingCancelled;
     // A condition or a timer that prints would put its sheets into the middle of another.
     return jobIsAmidSheets() ? Status::NotInitialised : Status::Ok;
@@ -50,20 +57,24 @@ SpoolerState StartScriptSpooler()
     std::unique_ptr<PrinterDevice> printer = OpenPrinterDC(PrinterDevice::Use::Printing);
     if (!printer)
         return SpoolerState::NoJob;
-    mouse.emplace(currentViewer());
+    job.emplace(currentViewer());
     const SettingsInUse own;
     if (PrintJobStart(std::move(printer), currentViewer().hwndFrame))
         return SpoolerState::Open;
-    mouse.reset();
+    job.reset();
     return SpoolerState::FailedToStart;
 }
 
 void EndScriptSpooler()
 {
-    if (!mouse)
+    if (!job)
         return;
     PrintJobEnd();
-    mouse.reset();
+    const bool isEmpty = job->hasFoundNothing && !job->hasSheets;
+    job.reset();
+    // The reader may have given a name for the file, and would look for it.
+    if (isEmpty && environment.suspend)
+        RuntimeMessageBox(RuntimeText::NoPagesMatch, MB_ICONEXCLAMATION);
 }
 
 Result<void> PrintFromScript(uint16_t pages)
@@ -83,6 +94,8 @@ Result<void> PrintFromScript(uint16_t pages)
     const Replaced<uint32_t> current(settings.currentPageId, viewer.pageQuery);
     const Replaced<uint16_t> from(settings.firstPage, first), to(settings.lastPage, std::min(count, first + pages) - 1);
     const Status printed = pages ? PrintJobPages(**view, pages) : Status::Ok;
+    if (job)
+        (printed == Status::NotFound ? job->hasFoundNothing : job->hasSheets) = true;
     return printed == Status::NotFound ? Status::Ok : printed;
 }
 
