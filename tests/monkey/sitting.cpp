@@ -3,6 +3,7 @@
 #include "tests/monkey/monkey.h"
 
 #include "launch/start/program.h"
+#include "platform/choose.h"
 #include "platform/control.h"
 #include "platform/input.h"
 #include "platform/process.h"
@@ -43,8 +44,11 @@ std::optional<int> onQuestion(const TestQuestion& question)
     if (question.kind != TestQuestion::Kind::Box)
         return std::nullopt;
     checkBox(question, now.beganInDialog ? Scene::Dialog : sceneNow());
-    // Yes is the usual answer to the question whether to save.
-    return now.leaving ? std::optional(question.usual) : std::nullopt;
+    if (!now.leaving)
+        return std::nullopt;
+    // Yes is the usual answer to the question whether to save; who is warned that he can't would stay.
+    constexpr uint32_t buttons = 0xF;
+    return (question.flags & buttons) == MB_OKCANCEL ? IDOK : question.usual;
 }
 
 // One step towards the end, from wherever the last event has led.
