@@ -29,6 +29,7 @@
 #include <charconv>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 using namespace runtime;
 
@@ -502,6 +503,8 @@ void outside(const Step& step)
 {
     if (!onDesktop())
         fail("needs a desktop: " + step.rest);
+    // Several cases run beside this one, and an idle reader that only looks takes a processor from them.
+    static constexpr std::chrono::milliseconds betweenLooks(10), betweenTries(50);
     constexpr int mostTries = 500;
     const auto start = [command = step.rest] {
         std::string shell = "sh", option = "-c", text = "exec >/dev/null 2>&1; " + command;
@@ -511,6 +514,7 @@ void outside(const Step& step)
         return program;
     };
     const auto await = [start, command = step.rest](const auto& again, pid_t program, int tries) -> void {
+        std::this_thread::sleep_for(betweenLooks);
         int how = 0;
         if (waitpid(program, &how, WNOHANG) == 0)
             return thenDo([=] { again(again, program, tries); });
@@ -518,8 +522,8 @@ void outside(const Step& step)
             return;
         if (tries == mostTries)
             fail("fails again and again: " + command);
-        usleep(50000);
-        again(again, start(), tries + 1);
+        std::this_thread::sleep_for(betweenTries);
+        thenDo([=] { again(again, start(), tries + 1); });
     };
     await(await, start(), 1);
 }
