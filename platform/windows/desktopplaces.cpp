@@ -36,7 +36,9 @@ void tellOwned(Native& owner)
 void show(Native& native, bool activates)
 {
     tellAll();
-    native.setProperty("_q_showWithoutActivating", !activates || IsUserElsewhere());
+    // At the start, and after each question there, no window of ours has the keys, and he waits for the next.
+    const bool isWaitedFor = std::ranges::none_of(natives(), &QWindow::isVisible);
+    native.setProperty("_q_showWithoutActivating", !activates || (!isWaitedFor && IsUserElsewhere()));
     native.besideUntil = desktopTime() + (!activates && ComesUpWithKeys() ? quietTime : 0);
     native.setVisible(true);
     tellOwned(native);
