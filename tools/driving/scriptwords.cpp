@@ -3,8 +3,10 @@
 #include "tools/driving/scriptwords.h"
 
 #include "common/types.h"
-#include "platform/text.h"
+#include "platform/letters.h"
+#include "tools/driving/driving.h"
 
+#include <algorithm>
 #include <cctype>
 
 namespace driving {
@@ -13,6 +15,14 @@ namespace {
 constexpr const char* blanks = " \t";
 
 bool isOfName(char c) { return std::isalnum(uint8_t(c)) || c == '_' || c & 0x80; }
+
+// As scripts compare names.
+std::string inSmallLetters(const std::string& word)
+{
+    std::string name = fromUtf8(word);
+    std::ranges::transform(name, name.begin(), [](char c) { return char(CharacterOf(c).folded); });
+    return name;
+}
 
 }
 
@@ -38,7 +48,7 @@ std::vector<Word> wordsIn(const std::string& line)
             const size_t next = line.find_first_not_of(blanks, end);
             const bool isCall = next == end && next < line.size() && line[next] == '(';
             const char behind = next == line.npos ? ';' : line[next];
-            words.push_back({text, AsciiLower(text), !isQuoted && !isComment, isCall, before, behind});
+            words.push_back({text, inSmallLetters(text), !isQuoted && !isComment, isCall, before, behind});
         }
         before = line[end - 1];
         at = end;

@@ -8,7 +8,7 @@ namespace driving {
 
 struct Word {
     std::string text;
-    std::string name;             // the text in small letters
+    std::string name;             // the text in small letters of the code page
     bool isCode = true;           // neither quoted nor in a comment
     bool isCall = false;          // like "total(3)"
     char before = 0, behind = 0;  // what stands next to it but for blanks; ';' where a line begins or ends

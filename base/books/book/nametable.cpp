@@ -14,6 +14,7 @@
 #include "base/tables/storemessage.h"
 #include "base/value/pathnames.h"
 #include "common/guards.h"
+#include "platform/letters.h"
 
 #include <algorithm>
 #include <string>
@@ -80,13 +81,19 @@ template<class E> void removeFrom(OP anyOfSegment, Stored<uint16_t>& nearOffset,
     touchQuietly(anyOfSegment);
 }
 
-// The place in the book's index that names the bucket of a name.
-Result<Stored<OH>*> slotOf(OP book, LayerList list, const char* name)
+// The book's index: the buckets, or 0 where there is none yet.
+Result<std::span<Stored<OH>>> slotsOf(OP book, LayerList list)
 {
     TRY_SET(auto* const count, storedNear<Stored<uint16_t>>(book, bookOf(book).list(list).nameIndex));
     TRY_SET(const auto slots, storedBehind<Stored<OH>>(count, *count));
     if (slots.empty())
         return Status::Damaged;
+    return slots;
+}
+
+Result<Stored<OH>*> slotOf(OP book, LayerList list, const char* name)
+{
+    TRY_SET(const auto slots, slotsOf(book, list));
     return &slots[uint16_t(NameHash(name)) % slots.size()];
 }
 
@@ -123,24 +130,53 @@ bool isSameName(const char* stored, const char* name, size_t count)
     return true;
 }
 
+// Whether that entry has this name.
+Result<FoundName> compareName(const Bucket& bucket, const NameEntry& entry, const char* name)
+{
+    auto* const record = static_cast<NAMEREC*>(ObjNearToOP(bucket.head, entry.record));
+    const uint32_t bytes = storedBytesFrom(record);
+    if (bytes < sizeof(NAMEREC) || bytes - sizeof(NAMEREC) < record->storedLength)
+        return Status::Damaged;
+    if (!isSameName(record->name(), name, std::min<size_t>(record->storedLength, keptCharacters)))
+        return FoundName();
+    TRY_SET(const auto layers, arrayAt<Stored<OH>>(record, record->layers, record->count));
+    if (layers.empty())
+        return Status::Damaged;
+    return FoundName{size_t(&entry - bucket.entries.data()), record, layers};
+}
+
 Result<FoundName> findName(const Bucket& bucket, const char* name)
 {
     const auto key = uint16_t(NameHash(name));
     auto entry = std::ranges::partition_point(bucket.entries, [&](const NameEntry& e) { return e.key < key; });
     for (; entry != bucket.entries.end() && entry->key == key; ++entry) {
-        auto* const record = static_cast<NAMEREC*>(ObjNearToOP(bucket.head, entry->record));
-        const uint32_t bytes = storedBytesFrom(record);
-        if (bytes < sizeof(NAMEREC) || bytes - sizeof(NAMEREC) < record->storedLength)
-            return Status::Damaged;
-        const size_t compared = std::min<size_t>(record->storedLength, keptCharacters);
-        if (!isSameName(record->name(), name, compared))
-            continue;
-        TRY_SET(const auto layers, arrayAt<Stored<OH>>(record, record->layers, record->count));
-        if (layers.empty())
-            return Status::Damaged;
-        return FoundName{size_t(entry - bucket.entries.begin()), record, layers};
+        TRY_SET(const FoundName found, compareName(bucket, *entry, name));
+        if (found.record)
+            return found;
     }
     return FoundName{size_t(entry - bucket.entries.begin())};
+}
+
+// Its hash depends on the case of letters beyond ASCII, so "École" stands in another bucket than "école".
+bool mayHaveOtherHash(std::string_view name)
+{
+    return !HashTellsName(name) || std::ranges::any_of(name, [](char c) { return uint8_t(c) >= 128; });
+}
+
+Result<OH> findInAllBuckets(OP book, LayerList list, const char* name)
+{
+    TRY_SET(const auto slots, slotsOf(book, list));
+    for (const OH handle : slots) {
+        if (handle == 0)
+            continue;
+        TRY_SET(const Bucket bucket, Bucket::open(book, handle));
+        for (const NameEntry& entry : bucket.entries) {
+            TRY_SET(const FoundName found, compareName(bucket, entry, name));
+            if (found.record)
+                return found.layers.front().get();
+        }
+    }
+    return Status::NotFound;
 }
 
 void freeName(NAMEREC* record)
@@ -296,13 +332,13 @@ Result<OH> NameTableFind(OP book, LayerList list, const char* name)
     if (!name)
         return Status::NotFound;
     TRY_SET(const Stored<OH>* const slot, slotOf(book, list, name));
-    if (*slot == 0)
-        return Status::NotFound;
-    TRY_SET(const Bucket bucket, Bucket::open(book, *slot));
-    TRY_SET(const FoundName found, findName(bucket, name));
-    if (!found.record)
-        return Status::NotFound;
-    return found.layers.front().get();
+    if (*slot != 0) {
+        TRY_SET(const Bucket bucket, Bucket::open(book, *slot));
+        TRY_SET(const FoundName found, findName(bucket, name));
+        if (found.record)
+            return found.layers.front().get();
+    }
+    return mayHaveOtherHash(name) ? findInAllBuckets(book, list, name) : Status::NotFound;
 }
 
 Result<void> NameTableAdd(OP book, LayerList list, OP layer, const char* name)
