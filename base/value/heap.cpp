@@ -5,7 +5,6 @@
 #include "base/value/value.h"
 #include "common/guards.h"
 #include "common/poison.h"
-#include "common/shares.h"
 #include "generated/scripterror.h"
 #include "util/config.h"
 
@@ -125,8 +124,6 @@ uint32_t pageSizeFor(uint32_t bytes)
     return std::min<uint32_t>(firstCommit + steps * commitStep, pageEnd);
 }
 
-bool isForScriptFromAfar(const Heap& heap) { return heap.callback && heap.callback(6, 0, 0); }
-
 // Number of a new page with room for a block; -1: no memory, or no pages are left.
 int makePage(Heap& heap, uint16_t frame, uint32_t room)
 {
@@ -134,7 +131,7 @@ int makePage(Heap& heap, uint16_t frame, uint32_t room)
         heap.pageHint++;
     const uint16_t number = heap.pageHint;
     const uint32_t size = pageSizeFor(pageHeader + room);
-    if (number == heapPages || size == 0 || (number >= shareFromAfar(heapPages) && isForScriptFromAfar(heap)))
+    if (number == heapPages || size == 0)
         return -1;
     const uint16_t slot = heap.spareCount ? heap.sparePages[--heap.spareCount] : SlotAlloc(slotBytes);
     if (slot == 0)

@@ -48,7 +48,6 @@ struct HeapSectionRecord {
 //   1  a running handler moves: length << 16 | frame, new address or 0; answers its new address
 //   3  a script has changed
 //   4  a book was reverted: its number
-//   6  whether memory is for a script from afar, which gets only its share
 using HEAPCALLBACK = ARG (*)(uint32_t message, ARG first, ARG second);
 
 #pragma GCC visibility push(default)

@@ -160,7 +160,7 @@ std::optional<SaveAnswer> standingAnswer(VALUE book)
         return SaveAnswer::Save;
     const bool isUsers = environment.isGuests && !CdbIsBookRemote(book);  // as a system book of his
     const bool isDiscarded = environment.secureMode || isUsers || wish == SaveOnClose::No
-        || (wish == SaveOnClose::System && !offersToSave(CdbIsBookRemote(book)));
+        || (wish == SaveOnClose::System && !offersToSave());
     return isDiscarded ? std::optional(SaveAnswer::Discard) : std::nullopt;
 }
 

@@ -22,7 +22,6 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/mouse.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"

@@ -10,7 +10,6 @@
 #include "platform/separators.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "util/systemfolders.h"
 
 #include <utility>

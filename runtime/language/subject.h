@@ -17,9 +17,7 @@
 namespace runtime {
 
 struct Subject {
-    // With the property that is wanted. A page from a URL may have its own focus, selection and place where it is on
-    // show, also in a viewer of the user's, and nothing else of that one.
-    explicit Subject(VALUE object, Property wanted = {});
+    explicit Subject(VALUE object);
 
     VALUE given;      // as the script has it
     VALUE reference;  // as the store has it

@@ -8,7 +8,6 @@
 #include "runtime/machine/inner/calls.h"
 #include "runtime/machine/inner/linked.h"
 #include "runtime/shared/environment.h"
-#include "runtime/shared/reach.h"
 
 #include <map>
 #include <memory>
@@ -464,7 +463,6 @@ Place plainPlace(Code& code, uint32_t place)
         code.plain = build(code.address, code.named, code.checked, Form::Plain);
         code.plain->joined = &code;
     }
-    code.plain->isFromAfar = code.isFromAfar;
     code.plain->origin = code.origin;
     return {code.plain.get(), code.plain->at(place)};
 }
@@ -501,7 +499,6 @@ bool enterText(Addr32 address)
         raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
         return false;
     }
-    const bool isFromAfar = isScriptFromAfar();
     const Origin* const origin = running ? running->origin : nullptr;
     pushOut(address, 1);
     Code* const code = translate(address);
@@ -509,7 +506,6 @@ bool enterText(Addr32 address)
         raiseError(SeverityNumber, ScriptError::Internal);
         return false;
     }
-    code->isFromAfar = isFromAfar;
     code->origin = origin;
     texts.push_back({environment.frame, code});
     return true;

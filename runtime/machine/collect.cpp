@@ -12,7 +12,6 @@
 #include "runtime/machine/inner/calls.h"
 #include "runtime/machine/protected.h"
 #include "runtime/machine/variables.h"
-#include "runtime/shared/reach.h"
 #include "util/config.h"
 
 #include <algorithm>
@@ -214,8 +213,6 @@ ARG PLcallback(uint32_t operation, ARG first, ARG second)
         return NamedValueGet(variables, reinterpret_cast<const void*>(first), reinterpret_cast<uint32_t*>(second)).word;
     case 5:
         return NamedValueSetByKey(variables, reinterpret_cast<const void*>(first), {uint32_t(second)});
-    case 6:
-        return isScriptFromAfar();
     default:
         return 0;
     }

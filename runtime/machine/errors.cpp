@@ -18,18 +18,12 @@
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visitsettings.h"
 #include "util/messages.h"
 
 namespace runtime {
 namespace {
-
-// Whose scripts have led to what sysError tells. "": the user's own.
-std::string serverOfError;
-std::string serverOnTurn() { return isTurnOfVisit ? serverOfScript() : ""; }
 
 // Nothing is pending while the box is open: messages run below it.
 void show()
@@ -43,21 +37,9 @@ void show()
     MessageBox(0, text.c_str(), titleOfErrorBox().c_str(), MB_TASKMODAL | MB_ICONASTERISK);
 }
 
-// Whether a script of the user's own has called those from afar that run.
-bool isCalledByOwnScript()
-{
-    const Call* call = topCall;
-    while (call > calls && call->code->isFromAfar && call->code != &ownCode)
-        --call;
-    return isTurnOfVisit && call > calls && call->code != &ownCode;
-}
-
 void report(bool showNow)
 {
     Environment& env = environment;
-    // That one would end with them, also where it goes on after errors.
-    if (env.severity && env.suspend && isCalledByOwnScript())
-        giveTurnTo(false);
     const ErrorSituation error = {
         .severity = env.severity,
         .code = env.code,
@@ -93,7 +75,7 @@ void report(bool showNow)
             recordError();
         } else if (ScriptFrameInfoNearest(env.frame, &frame)) {
             // Scripts stay out of it until the user has read why one failed.
-            const SetForNow suspended(env.suspendMessages, 1u);
+            const Replaced suspended(env.suspendMessages, 1u);
             ReleaseCapture();
             show();
             if (!errorsStayHidden && GetAsyncKeyState(VK_CONTROL) < 0)
@@ -117,20 +99,12 @@ void replaceKept(VALUE& kept, VALUE value)
         VALUEfree(&environment, old);
 }
 
-void keepSystemError(VALUE error)
-{
-    replaceKept(environment.sysError, error);
-    serverOfError = serverOnTurn();
-}
-
-bool isSystemErrorOfOthers() { return isTurnOfVisit && serverOfError != serverOnTurn(); }
-
 void recordError()
 {
     Environment& env = environment;
     if (env.severity > SeverityAbort) {
         env.sysErrorNumber = env.code;
-        keepSystemError(std::exchange(env.text, emptyValue));
+        replaceKept(env.sysError, std::exchange(env.text, emptyValue));
     }
     CDBresetPLErr(&env);
 }

@@ -27,10 +27,6 @@ enum class ErrorOutcome {
 
 // For what the environment holds for all scripts. Damaged code may have freed the old value.
 void replaceKept(VALUE& kept, VALUE value);
-// sysError gets this value of the global frame, and belongs to those whose scripts have their turn.
-void keepSystemError(VALUE error);
-// The text may name a file of the user's, or have what he has typed into a page of another server.
-bool isSystemErrorOfOthers();
 
 // The message of the pending error moves to where scripts read it.
 void recordError();

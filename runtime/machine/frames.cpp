@@ -102,11 +102,8 @@ bool ScriptFrameInfo(uint16_t level, ScriptFrame* out)
     const auto slot = [&](uint16_t offset) { return standing.frame + uint32_t(int16_t(offset)); };
     const bool entered = frame.offset >= header->bodyOffset;
     frame.object = environment.self;
-    frame.target = environment.target;
-    if (const Addr32 target = slot(header->messageSlot - 4); header->messageSlot && entered && InRegion(target, 8)) {
-        frame.object = VALUE{loadNumber<uint32_t>(PtrOf(target + 4))};
-        HeapValueToCdbValue(environment.heap, VALUE{loadNumber<uint32_t>(PtrOf(target))}, &frame.target);
-    }
+    if (header->messageSlot && entered && InRegion(slot(header->messageSlot), 4))
+        frame.object = VALUE{loadNumber<uint32_t>(PtrOf(slot(header->messageSlot)))};
     if (header->recordSlot)
         frame.variables = slot(header->recordSlot);
     *out = frame;

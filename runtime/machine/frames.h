@@ -22,7 +22,6 @@ struct ScriptFrame {
     uint16_t sourceLength = 0;
     const char* name = "";
     VALUE object = noValue;  // whose script it belongs to
-    VALUE target = noValue;  // to whom its message was sent, as the store has it
     Addr32 frame = 0;        // on the machine's stack
     Addr32 variables = 0;    // the record of its variables; 0: it has none
 };

@@ -6,8 +6,7 @@
 // - A property has the same value while bookChanges.all stays.
 // - When the lasting values are given up, as at the end of that handler, both counts of changes go up.
 //
-// Only answers are kept that came without an error, of classes that keep all in their records. A script recalls no
-// property that only those from elsewhere have been told.
+// Only answers are kept that came without an error, of classes that keep all in their records.
 #pragma once
 
 #include "base/model/handlercache.h"
@@ -128,7 +127,6 @@ struct KnownProperty {
     Property property{};
     uint64_t changes = 0;
     uint32_t word = 0;
-    const Origin* reader = nullptr;  // where the script comes from that has read it
 };
 extern KnownProperty knownProperties[8192];
 
@@ -137,12 +135,11 @@ inline KnownProperty& propertyPlaceOf(VALUE reference, Property property)
     return knownProperties[placeFor(reference, uint16_t(property)) % std::size(knownProperties)];
 }
 
-inline const KnownProperty* recallProperty(const VALUEHEAP* heap, VALUE object, Property property, const Origin* reader)
+inline const KnownProperty* recallProperty(const VALUEHEAP* heap, VALUE object, Property property)
 {
     const VALUE reference = heldBy(heap, object);
     const KnownProperty& known = propertyPlaceOf(reference, property);
-    const bool isIt = known.object == reference && known.property == property && known.reader == reader
-        && known.changes == bookChanges.all;
+    const bool isIt = known.object == reference && known.property == property && known.changes == bookChanges.all;
     return isIt ? &known : nullptr;
 }
 // The count is that from before the store was asked.

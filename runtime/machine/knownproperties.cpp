@@ -39,8 +39,6 @@ bool standsInRecords(Property property, VALUE reference)
     return pcode::rowOf(property).has(pcode::InRecord);
 }
 
-const Origin* readerNow() { return runningCode ? runningCode->origin : nullptr; }
-
 // {}: there is no room, or it is of a kind that isn't kept.
 VALUE makeLasting(VALUE value)
 {
@@ -70,26 +68,22 @@ VALUE makeLasting(VALUE value)
 
 void learnProperty(VALUE object, Property property, Routine getter, uint32_t word, uint64_t changes)
 {
-    // Of a window a script from afar may read what it may not of the viewer.
-    if (!isSimpleObject(heldBy(environment.heap, object)))
-        return;
     const VALUE reference = referenceToName(object);
-    const Origin* const reader = readerNow();
-    if (environment.severity || changes != bookChanges.all || !standsInRecords(property, reference)
-        || recallProperty(environment.heap, reference, property, reader) || ensureLasting(reference) == VALUE())
+    if (environment.severity || changes != bookChanges.all || !isSimpleObject(reference)
+        || !standsInRecords(property, reference) || recallProperty(environment.heap, reference, property)
+        || ensureLasting(reference) == VALUE())
         return;
     if (pcode::getCfun(getter).result > 0) {
         word = makeLasting({word}).word;
         if (word == 0)
             return;
     }
-    propertyPlaceOf(reference, property) = {reference, property, changes, word, reader};
+    propertyPlaceOf(reference, property) = {reference, property, changes, word};
 }
 
 std::string_view knownTextOf(VALUE field)
 {
-    const Origin* const reader = readerNow();
-    const KnownProperty* known = recallProperty(environment.heap, field, Property::Text, reader);
+    const KnownProperty* known = recallProperty(environment.heap, field, Property::Text);
     const VALUE reference = heldBy(environment.heap, field);
     if (classOfReference(reference) != ObjectClass::Field && classOfReference(reference) != ObjectClass::RecordField)
         return {};
@@ -102,7 +96,7 @@ std::string_view knownTextOf(VALUE field)
         const ErrorsOff quietly;
         if (const auto text = getProperty(environment.instance, reference, Property::Text, &environment); text && *text)
             learnProperty(field, Property::Text, Routine::PropGetString, valueIn(*text).word, changes);
-        known = recallProperty(environment.heap, field, Property::Text, reader);
+        known = recallProperty(environment.heap, field, Property::Text);
     }
     const auto* const text = known && kindOf({known->word}) == KindString
         ? static_cast<const char*>(HeapFindObject(environment.heap, {known->word}))

@@ -16,14 +16,12 @@
 
 #include "base/value/quicklists.h"
 #include "base/value/simple.h"
-#include "common/shares.h"
 #include "pcode/routinecalls.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/inner/linked.h"
 #include "runtime/machine/inner/operands.h"
 #include "runtime/machine/monitor.h"
 #include "runtime/shared/endingscripts.h"
-#include "runtime/shared/visitsettings.h"
 
 #include <charconv>
 
@@ -75,7 +73,6 @@ IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_
     env.framePointer = AddrOf(fp);
     env.stack = sp;
     runningCode = code;
-    giveTurnTo(code->isFromAfar);
     if (topCall->ends) [[unlikely]]
         endIfLeft(*code);
     if (env.breakByte->load(std::memory_order_relaxed) && code != &ownCode) [[unlikely]]
@@ -90,12 +87,6 @@ IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_
         return;
     tell(environment.frame, code, ip, sp, fp);
     hearLogout();
-}
-
-// Scripts of the user's own may come to their turn while this one waits.
-bool isWithinShare(const Environment& env, const uint32_t* sp)
-{
-    return env.stackTop - AddrOf(sp) < shareFromAfar(machineStackBytes) && env.frame + 1u < shareFromAfar(heapFrames);
 }
 
 // Room in a record that a frame variable points to. Scripts may only name
@@ -700,8 +691,7 @@ L_OP_ENTER:
     if (topCall->entered)
         goto unsupported;
     // To a script, too many levels are the same as a stack that is too deep.
-    if (AddrOf(sp) - env.stackLimit > reservedBytes && env.frame + 1 < heapFrames
-        && (!code->isFromAfar || isWithinShare(env, sp))) {
+    if (AddrOf(sp) - env.stackLimit > reservedBytes && env.frame + 1 < heapFrames) {
         levels[++env.frame] = {code->address, load<uint32_t>(fp), env.runMode};
         topCall->entered = true;
         NEXT;
@@ -871,7 +861,6 @@ L_OP_CALL_LIGHT_FUNCTION : {
 L_OP_CALL_NATIVE:
 L_OP_CALL_NATIVE_B:
 L_OP_CALL_NATIVE32 : {
-    code->isFromAfar = topCall->code->isFromAfar;
     SAVE();
     LinkedCall call{.stack = sp};
     if (!callLinkedFunction(uint32_t(ip->value), &call)) {
@@ -1023,13 +1012,13 @@ L_OP_LOAD_SPECIAL:
 L_OP_STORE_SPECIAL:
     SLOW(storeSpecial(sp, *ip));
 L_OP_LOAD_SYSVAR:
-    if (const VALUE* const variable = findVariable(*ip, *code)) {
+    if (const VALUE* const variable = findVariable(*ip)) {
         *--sp = variable->word;
         NEXT;
     }
     SLOW(systemVariable(sp, false, fp + ip->a, regionBase + code->address + uint16_t(ip->b())));
 L_OP_STORE_SYSVAR:
-    if (VALUE* const variable = findVariable(*ip, *code)) {
+    if (VALUE* const variable = findVariable(*ip)) {
         if (isPlain(*variable) && isPlain({*sp})) {
             variable->word = *sp++;
             NEXT;
@@ -1080,13 +1069,13 @@ L_OP_EXIT:
 
 L_OP_PROPERTY:
     if (const KnownProperty* const known =
-            recallProperty(env.heap, load<VALUE>(fp + ip->b()), Property(ip->c()), code->origin)) {
+            recallProperty(env.heap, load<VALUE>(fp + ip->b()), Property(ip->c()))) {
         store(fp + ip->a, known->word);
         NEXT;
     }
     goto plainly;
 L_OP_PROPERTY_OF_TOP:
-    if (const KnownProperty* const known = recallProperty(env.heap, {*sp}, Property(ip->value), code->origin)) {
+    if (const KnownProperty* const known = recallProperty(env.heap, {*sp}, Property(ip->value))) {
         *sp = known->word;
         NEXT;
     }

@@ -52,7 +52,6 @@ bool startMachine()
 void stopMachine()
 {
     freeNamedValue(&environment.systemVariables);
-    dropVariablesFromAfar();
     forgetCodes();
     forgetSharedSlots(0);
     onMissingObject(nullptr);

@@ -10,7 +10,6 @@
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visitsettings.h"
 
 using namespace pcode;
 
@@ -74,7 +73,6 @@ public:
         topCall = caller_;
         runningCode = code_;
         viewer_.restore();
-        giveTurnTo(turn_);
         if (record_.events)
             releaseEventRecords(&record_);
     }
@@ -100,7 +98,6 @@ private:
     Call* caller_;
     Code* code_;
     const CurrentViewerKept viewer_;
-    const bool turn_ = isTurnOfVisit;
     HeapSectionRecord section_;
     const Replaced<bool> anyChange_{bookChanges.onlyValues, false};
     bool fits_ = false;

@@ -9,10 +9,8 @@
 #include "platform/letters.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/machine/inner/quickvalues.h"
-#include "runtime/shared/servers.h"
 
 #include <cmath>
-#include <map>
 #include <unordered_map>
 
 namespace runtime {
@@ -128,28 +126,11 @@ bool replace(VALUE* variable, VALUE value, const uint32_t* top)
 
 bool isSimple(VALUE value) { return isPlain(value) || (kindOf(value) >= KindString && kindOf(value) <= KindLong); }
 
-// By the half of their numbers, and the other way.
+// By their numbers, and the other way.
 std::vector<std::string> numberedNames(1);
 std::unordered_map<std::string, uint16_t, FoldedHash, FoldedEqual> numbersOfNames;
 
-void forgetVariables() { std::fill_n(knownVariables, 2 * numberedNames.size(), nullptr); }
-
-const Origin nobody;
-
-// Whose variables from afar are in the environment, and those of all other servers.
-std::string serverOfVariables;
-std::map<std::string, NamedValues*> variablesOfOthers;
-
-void giveVariablesTo(const std::string& server)
-{
-    if (server == serverOfVariables)
-        return;
-    std::swap(environment.variablesFromAfar, variablesOfOthers[serverOfVariables]);
-    std::swap(environment.variablesFromAfar, variablesOfOthers[server]);
-    serverOfVariables = server;
-    std::ranges::fill(usersFromAfar, &nobody);
-    forgetVariables();
-}
+void forgetVariables() { std::fill_n(knownVariables, numberedNames.size(), nullptr); }
 
 bool isCurrent(const NamedValues* table, uint32_t handle)
 {
@@ -166,43 +147,24 @@ VALUE* find(NamedValues** table, const void* key, uint32_t* handle)
 }
 
 VALUE* knownVariables[UINT16_MAX + 1];
-const Origin* usersFromAfar[2] = {&nobody, &nobody};
-
-NamedValues*& variablesOf(bool isScriptFromAfar)
-{
-    if (!isScriptFromAfar)
-        return environment.systemVariables;
-    giveVariablesTo(serverOfScript());
-    if (const Origin* const user = runningCode ? runningCode->origin : nullptr; user && !user->server.empty())
-        usersFromAfar[user->isBrought] = user;
-    return environment.variablesFromAfar;
-}
 
 uint16_t numberOfVariable(std::string_view name)
 {
     if (const auto known = numbersOfNames.find(name); known != numbersOfNames.end())
         return known->second;
-    if (numberedNames.size() == std::size(knownVariables) / 2)
+    if (numberedNames.size() == std::size(knownVariables))
         return 0;
     numberedNames.emplace_back(name);
-    return numbersOfNames[numberedNames.back()] = uint16_t(2 * (numberedNames.size() - 1));
+    return numbersOfNames[numberedNames.back()] = uint16_t(numberedNames.size() - 1);
 }
 
-VALUE* learnVariable(uint32_t number)
+VALUE* learnVariable(uint16_t number)
 {
-    NamedValues* const table = number % 2 ? environment.variablesFromAfar : environment.systemVariables;
-    if (!table || number < 2)
+    NamedValues* const table = environment.systemVariables;
+    if (!table || number == 0)
         return nullptr;
-    const auto found = table->names.find(numberedNames[number / 2]);
+    const auto found = table->names.find(numberedNames[number]);
     return found == table->names.end() ? nullptr : knownVariables[number] = &table->values[found->second];
-}
-
-VALUE* findVariableFromAfar(uint32_t number, const Code& code)
-{
-    if (code.origin != usersFromAfar[0] && code.origin != usersFromAfar[1])
-        return nullptr;
-    VALUE* const known = knownVariables[number];
-    return known ? known : learnVariable(number);
 }
 
 bool setVariable(VALUE* variable, VALUE value)
@@ -248,7 +210,7 @@ bool appendToVariable(VALUE* variable, Addr32 text, std::string_view more, const
 uint32_t* systemVariable(uint32_t* sp, bool store, void* cell, const std::byte* key)
 {
     auto handle = loadNumber<uint32_t>(cell);
-    NamedValues** const table = &variablesOf(runningCode->isFromAfar);
+    NamedValues** const table = &environment.systemVariables;
     if (store) {
         if (!NamedValueSet(table, key, &handle, {*sp}))
             return nullptr;
@@ -337,26 +299,11 @@ void freeNamedValue(NamedValues** table)
     delete std::exchange(*table, nullptr);
 }
 
-void dropVariablesFromAfar()
-{
-    freeNamedValue(&environment.variablesFromAfar);
-    for (auto& [server, table] : variablesOfOthers)
-        freeNamedValue(&table);
-    variablesOfOthers.clear();
-    std::ranges::fill(usersFromAfar, &nobody);
-}
-
 void markVariables()
 {
-    const auto mark = [](const NamedValues* table) {
-        if (table)
-            for (const VALUE value : table->values)
-                VALUEmark(&environment, value);
-    };
-    mark(environment.systemVariables);
-    mark(environment.variablesFromAfar);
-    for (const auto& [server, table] : variablesOfOthers)
-        mark(table);
+    if (const NamedValues* const table = environment.systemVariables)
+        for (const VALUE value : table->values)
+            VALUEmark(&environment, value);
 }
 
 VALUE NamedValueNames(const NamedValues* table)

@@ -25,10 +25,6 @@ bool NamedValueSetByKey(NamedValues** table, const void* key, VALUE value);
 void NamedValueClear(NamedValues* table);
 void freeNamedValue(NamedValues** table);
 
-// Those that the running script uses: the user's, or as it is from afar those of its server alone.
-NamedValues*& variablesOf(bool isScriptFromAfar);
-// Of all servers.
-void dropVariablesFromAfar();
 // For the collection of frame 0.
 void markVariables();
 // A sorted list of those that hold something; emptyValue: none does.

@@ -17,7 +17,6 @@
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visitsettings.h"
 #include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -96,7 +95,7 @@ int RunExecuteRequest(uint32_t quiet, const char* text)
 {
     if (!text || !takesRequests(state.aboutDialog))
         return 0;
-    std::optional<SetForNow<bool>> noQuestions;
+    std::optional<Replaced<bool>> noQuestions;
     if (quiet)
         noQuestions.emplace(state.changesDb, false);
     return finishRequest(RunScriptText(text, SpecialRun::Request, emptyValue));

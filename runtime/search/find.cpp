@@ -156,7 +156,6 @@ void Search::startOver()
 void Search::readOptions()
 {
     searchState.pattern = GetWindowText(item(findText));
-    searchState.definedBy.clear();
     lastReplacement = GetWindowText(item(replaceText));
     searchState.wholeWord = isChecked(wholeWordBox);
     searchState.matchCase = isChecked(matchCaseBox);

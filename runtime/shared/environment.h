@@ -70,18 +70,9 @@ enum SendOutcome : uint8_t {
 
 struct NamedValues;
 
-// What scripts may set for all others. Those of books from URLs have them to themselves (visitsettings.h).
-struct ScriptSettings {
-    uint32_t suspendMessages = 0;     // sysSuspendMessages: only the system answers messages
-    uint32_t suspend = 1;             // sysSuspend: errors end the script
-    uint32_t suspendStackFull = 0;    // sysSuspendStackFull
-    uint32_t mediaSuspend = 0;        // sysMediaSuspend
-    VALUE numberFormat = emptyValue;  // sysNumberFormat, in the global frame
-};
-
 // What the running scripts have in common, and the packet of all value
 // functions that are called for them.
-struct Environment : ENVPACKET, ScriptSettings {
+struct Environment : ENVPACKET {
     // Objects that scripts reach by a word. The compiler knows them by number:
     // 0 to 2 are currentBook, currentBackground and currentPage of the packet, 4 and
     // 6 its target and targetWindow.
@@ -96,6 +87,13 @@ struct Environment : ENVPACKET, ScriptSettings {
     std::vector<VALUE> systemBooks;
     size_t systemBooksFromAfar = 0;  // the first ones: the user's own books don't know them
     VALUE lastOrphan = emptyValue;
+
+    // Settings of scripts.
+    uint32_t suspendMessages = 0;     // sysSuspendMessages: only the system answers messages
+    uint32_t suspend = 1;             // sysSuspend: errors end the script
+    uint32_t suspendStackFull = 0;    // sysSuspendStackFull
+    uint32_t mediaSuspend = 0;        // sysMediaSuspend
+    VALUE numberFormat = emptyValue;  // sysNumberFormat, in the global frame
 
     bool noScripts = false;   // protected calls do nothing and answer 1
     bool secureMode = false;  // started with "-SYS:S"
@@ -130,7 +128,6 @@ struct Environment : ENVPACKET, ScriptSettings {
     uint32_t* stack = nullptr;
 
     NamedValues* systemVariables = nullptr;
-    NamedValues* variablesFromAfar = nullptr;  // those of the server whose script has used some last
 };
 
 extern Environment environment;

@@ -35,8 +35,8 @@ HWND prepareOwner()
 std::optional<std::string> bookTitle()
 {
     const VIEWER& viewer = mainViewer();
-    // What scripts from there ask names their server.
-    if (isOfUntrustedBook(viewer.bookRef))
+    // What a guest's scripts ask has the name of its home before it.
+    if (environment.isGuests)
         return runtimeText(RuntimeText::ProductName);
     char caption[longestTitle + 1] = "";
     if (viewer.viewerRef != noValue && quietlyGet(viewer.viewerRef, Property::CaptionText, caption, sizeof caption)

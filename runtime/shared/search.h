@@ -32,7 +32,6 @@ struct SearchState {
     bool withBackground = true, recordsOnly = false, thisPageOnly = false;
     bool wholeWord = false, matchCase = false;
     std::string pattern;
-    std::string definedBy;  // as serverOfScript says of a script that isn't trusted; "": by the user, or one that is
     std::vector<uint32_t> recordIds;  // with recordsOnly; empty: all record fields
     bool selects = true;              // the last run did, and didn't only locate
     SearchProgress progress = {};

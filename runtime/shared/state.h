@@ -50,32 +50,7 @@ struct DisplayMetrics {
 // Who has moved the focus during the message in hand.
 enum class FocusSet : uint8_t { No = 0, ByBuiltin = 1, ByScript = 2 };
 
-// What scripts may set for the whole reader. Those of books from URLs have it to themselves (visitsettings.h).
-struct ReaderSettings {
-    bool changesDb = true;  // sysChangesDB as it was set; see offersToSave
-    bool historyRecord = true;
-    bool hotwordsShown = true;
-    bool centered = false;
-    bool drawDirect = true;
-    bool transparent = false;
-    bool useWindowsColors = false;
-    bool optimizedSave = false;
-    bool sendVellumiaMessages = false;
-    bool gifInterlaced = false;
-    bool metricUnits = false;
-    int16_t idleDelay = 1;                  // milliseconds before an idle message; -1: none
-    OBJATTRS newObjectDefaults;             // sysFontFace, sysRgbFill and their like
-    std::array<std::string, 10> passwords;  // sysPasswords, scrambled
-    SearchState search;
-
-    // These can be read again, and nothing else looks at them.
-    bool errorStackFull = false, safePaletteManager = false, overrideParentPalette = false;
-
-    uint16_t safeSave = 0;  // how carefully a book is checked before Save As
-    CursorChoice cursor = CursorCode::Default;
-};
-
-struct State : ReaderSettings {
+struct State {
     // Start and end.
     HMODULE module = 0;              // of the runtime; owns its windows
     std::string commandLine;         // without the runtime's own switches
@@ -114,6 +89,29 @@ struct State : ReaderSettings {
     const VIEWER* previewed = nullptr;  // the print preview of its pages has the main window
     bool printing = false;
 
+    // What scripts may set.
+    bool changesDb = true;  // sysChangesDB as it was set; see offersToSave
+    bool historyRecord = true;
+    bool hotwordsShown = true;
+    bool centered = false;
+    bool drawDirect = true;
+    bool transparent = false;
+    bool useWindowsColors = false;
+    bool optimizedSave = false;
+    bool sendVellumiaMessages = false;
+    bool gifInterlaced = false;
+    bool metricUnits = false;
+    int16_t idleDelay = 1;                  // milliseconds before an idle message; -1: none
+    OBJATTRS newObjectDefaults;             // sysFontFace, sysRgbFill and their like
+    std::array<std::string, 10> passwords;  // sysPasswords, scrambled
+    SearchState search;
+
+    // These can be read again, and nothing else looks at them.
+    bool errorStackFull = false, safePaletteManager = false, overrideParentPalette = false;
+
+    uint16_t safeSave = 0;  // how carefully a book is checked before Save As
+    CursorChoice cursor = CursorCode::Default;
+
     bool mouseButtonsSwapped = false;
     bool activateEditFields = true;
     SIZE newPageSize{8640, 5760};  // of a new book, in page units
@@ -125,8 +123,8 @@ struct State : ReaderSettings {
 
 extern State state;
 
-// Whether the user is asked about changes that a book would lose: one from a URL, or one of his own.
-bool offersToSave(bool isFromAfar);
+// Whether the user is asked about changes that a book would lose.
+bool offersToSave();
 
 // The font of new text before a book has brought its own.
 FDESC startFont();

@@ -11,7 +11,6 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
@@ -178,13 +177,11 @@ uint32_t SetAllViewersDisplayState(uint16_t request, uint32_t argument)
 {
     const bool changesMode = request & DISPLAY_AUTHOR_MODE;
     uint32_t answer = 0;
-    if (mayScriptAsk(mainViewer().pageRef)
-        && (!applyDisplayState(mainViewer(), request, argument, answer)
-            || (changesMode && answer & DISPLAY_MODE_REFUSED)))
+    if (!applyDisplayState(mainViewer(), request, argument, answer) || (changesMode && answer & DISPLAY_MODE_REFUSED))
         return answer;
     const uint16_t readersStay =
         changesMode && request & DISPLAY_SET ? ViewersNotAlwaysReader | ViewersNotFailedPassword : 0;
-    for (const VIEWER& viewer : Viewers(ViewersButMain | ViewersOfScript | readersStay))
+    for (const VIEWER& viewer : Viewers(ViewersButMain | readersStay))
         if (!applyDisplayState(viewer, request, argument, answer))
             break;
     return answer;
@@ -193,14 +190,9 @@ uint32_t SetAllViewersDisplayState(uint16_t request, uint32_t argument)
 VALUE referenceToName(VALUE object)
 {
     const KIND kind = kindOf(object);
-    if (kind != KindBook && kind != KindLayer && kind != KindGraphic)
-        return object;
-    HeapValueToCdbValue(environment.heap, object, &object);
-    // A script from afar may meet a book of this machine without naming it, as by the main window.
-    if (!isScriptFromAfar() || CdbIsBookRemote(object))
-        return object;
-    raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
-    return noValue;
+    if (kind == KindBook || kind == KindLayer || kind == KindGraphic)
+        HeapValueToCdbValue(environment.heap, object, &object);
+    return object;
 }
 
 VALUE storeReference(VALUE object)
@@ -208,17 +200,6 @@ VALUE storeReference(VALUE object)
     const VALUE reference = referenceToName(object);
     if (reference == object || mayScriptAsk(reference))
         return reference;
-    raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
-    return noValue;
-}
-
-VALUE referenceToWindow(VALUE viewer)
-{
-    const VIEWER* const open = isScriptFromAfar() ? ViewerFromVALUE(viewer) : nullptr;
-    if (!open)
-        return storeReference(viewer);
-    if (isOfItsServer(open->pageRef))
-        return open->viewerRef;
     raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
     return noValue;
 }

@@ -125,15 +125,11 @@ uint32_t ZaCdbDisplayState(CDBID instance, uint16_t request, uint32_t argument =
 // The last viewer's answer.
 uint32_t SetAllViewersDisplayState(uint16_t request, uint32_t argument = 0);
 
-// What a script's value refers to in the store; other values as they are. One from afar may ask and change only what
-// its own server has.
+// What a script's value refers to in the store; other values as they are. A guest's script may ask and change only what
+// is at home (home.h).
 VALUE storeReference(VALUE object);
-// For whoever only names the object, goes there or sends it a message. That a script from afar may with other servers'
-// books.
+// For whoever only names the object, goes there or compares it: all scripts may do that with any.
 VALUE referenceToName(VALUE object);
-// For whoever asks a window about the page on show there. That a script from afar may while it is one of its server's,
-// whoever has the viewer.
-VALUE referenceToWindow(VALUE viewer);
 
 // Records the script error for a status that isn't Ok. True when it is.
 bool succeeded(Status status);

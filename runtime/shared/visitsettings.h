@@ -12,7 +12,7 @@ namespace runtime {
 constexpr bool isTurnOfVisit = false, hasVisitBegun = false;
 constexpr void giveTurnTo(bool) {}
 constexpr void keepSettingsApart() {}
-inline const ReaderSettings& settingsOf(bool) { return state; }
+inline const State& settingsOf(bool) { return state; }
 
 template<class T> class [[nodiscard]] SetForNow {
 public:

@@ -14,7 +14,6 @@
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/state.h"
-#include "runtime/shared/visitsettings.h"
 #include "runtime/startup/inner/start.h"
 #include "runtime/viewers/needs.h"
 #include "util/config.h"
@@ -83,7 +82,7 @@ int pageLength(const char* key, int least, int otherwise)
 
 }
 
-bool offersToSave(bool isFromAfar) { return settingsOf(isFromAfar).changesDb && mayWriteBooks(); }
+bool offersToSave() { return state.changesDb && mayWriteBooks(); }
 
 // The system's own, but not bold, as the language wants it.
 FDESC startFont()

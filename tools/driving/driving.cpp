@@ -15,7 +15,6 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/shared/visit.h"
-#include "runtime/shared/visitsettings.h"
 #include "util/config.h"
 #include "util/messages.h"
 #include "util/scriptliteral.h"
@@ -75,7 +74,7 @@ bool execute(std::string_view statements)
 
 std::optional<std::string> evaluate(std::string_view expression)
 {
-    const SetForNow heard(environment.suspendMessages, 0u);
+    const Replaced heard(environment.suspendMessages, 0u);
     const std::string text = fromUtf8(expression);
     std::string result(UINT16_MAX, 0);
     const EVALREQUEST request{text.c_str(), ResultKind::String, result.data(), UINT16_MAX};
@@ -86,19 +85,16 @@ std::optional<std::string> evaluate(std::string_view expression)
 
 std::optional<std::string> resultOf(std::string_view statements)
 {
-    // Behind what a key of a system variable begins with. Scripts of books from URLs have variables of their own.
+    // Behind what a key of a system variable begins with.
     constexpr char key[] = "\0\0\0\0\0\0lastResult";
     const std::string name = key + 6;
     if (!execute("system " + name + "\r\n" + std::string(statements) + "\r\n" + name + " = it"))
         return std::nullopt;
-    std::string text;
-    for (NamedValues** const variables : {&environment.systemVariables, &environment.variablesFromAfar}) {
-        uint32_t handle = UINT32_MAX;
-        VALUE result;
-        VALUEtoSTRING(&environment, &result, NamedValueGet(variables, key, &handle));
-        text += toUtf8(textOf(&environment, result));
-        NamedValueSetByKey(variables, key, emptyValue);
-    }
+    uint32_t handle = UINT32_MAX;
+    VALUE result;
+    VALUEtoSTRING(&environment, &result, NamedValueGet(&environment.systemVariables, key, &handle));
+    const std::string text = toUtf8(textOf(&environment, result));
+    NamedValueSetByKey(&environment.systemVariables, key, emptyValue);
     return text;
 }
 

@@ -9,7 +9,6 @@
 #include "runtime/machine/routines.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/messagebox.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 

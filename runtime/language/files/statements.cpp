@@ -6,7 +6,6 @@
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"
 #include "runtime/machine/storerequests.h"
-#include "runtime/shared/reach.h"
 
 namespace runtime {
 namespace {
@@ -105,8 +104,6 @@ void ReportFileResult(FileAction action, const char* name)
 
 ARG FileServiceRequest(FileRequest* request)
 {
-    if (refusedInSecureMode())
-        return 0;
     const auto file = FileRecord(request->file);
     const auto count = uint16_t(request->count);
     switch (request->kind) {

@@ -7,17 +7,12 @@
 
 namespace runtime {
 
-// A setting lies in ScriptSettings or ReaderSettings, so that books from URLs have it to themselves. A number that
-// can't lie there is lent to them: the user gets it back as he had it.
-enum class Lies : uint8_t { InSettings, Lent };
-
 // The value has the form of the property's type: a number, a packed point or the word of a VALUE. A text is read as
 // a VALUE and set by its address, which may be null. Failures are script errors.
 struct SystemAccess {
     SystemProperty property;
     ARG (*get)(SystemProperty) = nullptr;
     void (*set)(SystemProperty, ARG) = nullptr;
-    Lies lies = Lies::InSettings;
 };
 
 std::span<const SystemAccess> stateProperties();

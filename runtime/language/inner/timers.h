@@ -1,9 +1,8 @@
-// Timers that scripts have started.
+// The end of the timers that scripts have started.
 #pragma once
 
 namespace runtime {
 
-// All but those of books from URLs.
-void stopOwnTimers();
+void stopTimersOfScripts();
 
 }

@@ -6,9 +6,6 @@
 #include "runtime/language/inner/timers.h"
 #include "runtime/language/subject.h"
 #include "runtime/machine/errors.h"
-#include "runtime/shared/reach.h"
-#include "runtime/shared/servers.h"
-#include "runtime/shared/visit.h"
 #include "util/late.h"
 #include "util/messages.h"
 
@@ -26,7 +23,7 @@ void MediaExtError(uint16_t number)
     }
     const std::string message = messageText(number);
     const Replaced outlivingHandlers(environment.frame, decltype(environment.frame){0});
-    keepSystemError(textValue(message.empty() ? "?" : message));
+    replaceKept(environment.sysError, textValue(message.empty() ? "?" : message));
     environment.sysErrorNumber = number;
 }
 
@@ -44,15 +41,8 @@ template<OSSTRING32 (*send)(const char*, const char*)> VALUE sendCommand(const c
     return MediaExtResult(send(command ? command : "", second ? second : ""));
 }
 
-std::set<int32_t> timersFromAfar, ownTimers;
-
-void stop(std::set<int32_t>& timers)
-{
-    for (const int32_t timer : std::exchange(timers, {}))
-        OSSTRING32_Free(vlkTimerStop(uint32_t(timer)));
-}
-
-const EndOfVisit stopsTimers([] { stop(timersFromAfar); });
+// That scripts have started. Some may have ended by themselves.
+std::set<int32_t> timers;
 
 VALUE timerCapability() { return MediaExtResult(vlkTimerCapability()); }
 
@@ -63,22 +53,19 @@ VALUE timerStart(const char* object, uint16_t repeat, uint16_t milliseconds, con
     const auto number = text == emptyValue ? std::nullopt : datumOf(KindInteger, text);
     if (!number)
         return emptyValue;
-    // The number may be that of a timer that has ended by itself.
-    timersFromAfar.erase(number->number);
-    ownTimers.erase(number->number);
-    (isScriptFromAfar() ? timersFromAfar : ownTimers).insert(number->number);
+    timers.insert(number->number);
     return integerValue(number->number);
 }
 
-// For a script from afar the user's own timers don't exist.
-VALUE timerStop(uint16_t timer)
+VALUE timerStop(uint16_t timer) { return MediaExtResult(vlkTimerStop(timer)); }
+
+}
+
+void stopTimersOfScripts()
 {
-    return MediaExtResult(vlkTimerStop(isScriptFromAfar() && !timersFromAfar.contains(timer) ? 0 : timer));
+    for (const int32_t timer : std::exchange(timers, {}))
+        OSSTRING32_Free(vlkTimerStop(uint32_t(timer)));
 }
-
-}
-
-void stopOwnTimers() { stop(ownTimers); }
 
 BUILTIN(CallMCI, sendCommand<vlkMCINew>)
 BUILTIN(ImageCommand, sendCommand<vlkGraphicNew>)

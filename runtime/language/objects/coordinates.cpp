@@ -18,7 +18,7 @@ enum class Space { Screen, Frame, Client, Page };
 // Null with a script error.
 VIEWER* openViewerOf(VALUE window)
 {
-    const Subject object(window, Property::ClientHandle);
+    const Subject object(window);
     VIEWER* const viewer = object.isViewer() ? ViewerFromVALUE(object.reference) : nullptr;
     if (!viewer)
         raiseError(SeverityValue, object.isViewer() ? ScriptError::WindowNotOpen : ScriptError::NotAWindow, window);

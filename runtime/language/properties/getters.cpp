@@ -162,7 +162,7 @@ bool PropGetBool(Property property, VALUE object)
 
 uint16_t PropGetWord(Property property, VALUE object)
 {
-    const Subject subject(object, property);
+    const Subject subject(object);
     if (subject.isBar())
         return refuseOfBar(subject, property, {P::Tile, P::TileOrder}), 0;
     if (subject.isResource())
@@ -206,7 +206,7 @@ VALUE PropGetRect(Property property, VALUE object)
 
 VALUE PropGetString(Property property, VALUE object)
 {
-    const Subject subject(object, property);
+    const Subject subject(object);
     if (subject.isBar() && subject.bar() == statusBarWord && property == P::Caption) {
         const StatusBarState& bar = currentViewer().statusBar;
         return textValue(bar.paneTextOverride.empty() ? bar.paneText : bar.paneTextOverride);
@@ -248,7 +248,7 @@ VALUE PropGetString(Property property, VALUE object)
 
 VALUE PropGetStack(Property property, VALUE object)
 {
-    const Subject subject(object, property);
+    const Subject subject(object);
     if (subject.isBar())
         return refuseOfBar(subject, property, {P::Vertices, P::Style}), emptyValue;
     if (subject.isResource())
@@ -295,7 +295,7 @@ VALUE PropGetStack(Property property, VALUE object)
 
 uint32_t PropGetDword(Property property, VALUE object)
 {
-    const Subject subject(object, property);
+    const Subject subject(object);
     if (subject.isResource())
         return uint32_t(numberOfResource(subject, property, TypeCode::Dword));
     const bool isOfWindow = isOneOf(
@@ -306,7 +306,7 @@ uint32_t PropGetDword(Property property, VALUE object)
 
 POINT PropGetPoint(Property property, VALUE object)
 {
-    const Subject subject(object, property);
+    const Subject subject(object);
     if (subject.isBar())
         return refuseOfBar(subject, property, {P::Position, P::Size}), POINT();
     if (subject.isResource()) {
@@ -321,7 +321,7 @@ POINT PropGetPoint(Property property, VALUE object)
 
 VALUE PropGetValue(Property property, VALUE object)
 {
-    const Subject subject(object, property);
+    const Subject subject(object);
     if (subject.isBar() || subject.isResource())
         return subject.refuse(), emptyValue;
     if (isPairOrWord(property))

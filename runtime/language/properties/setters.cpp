@@ -290,7 +290,7 @@ void PropSetString(Property property, const char* text, VALUE objects)
     constexpr size_t longestTitle = 78, longestCaption = 255;
     if (SetPropOfList(PropSetString, property, text, objects))
         return;
-    const Subject subject(objects, property);
+    const Subject subject(objects);
     if (subject.isResource())
         return setOfResource(subject, property, textValue(text ? text : ""));
     if (subject.isBar()) {
@@ -346,7 +346,7 @@ void PropSetStack(Property property, VALUE value, VALUE objects)
 {
     if (SetPropOfList(PropSetStack, property, value, objects))
         return;
-    const Subject subject(objects, property);
+    const Subject subject(objects);
     const auto elements = elementsOf(value);
     if (!elements)
         return;
@@ -399,7 +399,7 @@ void PropSetPoint(Property property, POINT value, VALUE objects)
 {
     if (SetPropOfList(PropSetPoint, property, value, objects))
         return;
-    const Subject subject(objects, property);
+    const Subject subject(objects);
     if (subject.isResource())
         subject.refuse();
     else if (property == P::Position)
@@ -416,7 +416,7 @@ void PropSetValue(Property property, VALUE value, VALUE objects)
 {
     if (SetPropOfList(PropSetValue, property, value, objects))
         return;
-    const Subject subject(objects, property);
+    const Subject subject(objects);
     if (subject.isBar() || subject.isResource()) {
         subject.refuse();
         return;

@@ -5,50 +5,13 @@
 #include "base/tables/objectclass.h"
 #include "pcode/property.h"
 #include "runtime/machine/routines.h"
-#include "runtime/shared/reach.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
 
 #include <algorithm>
 
 namespace runtime {
-namespace {
 
-constexpr Property ofPageOnShow[] = {
-    Property::Focus,
-    Property::Selection,
-    Property::SelectedText,
-    Property::SelectedHotwords,
-    Property::SelectedTextState,
-    Property::CaretLocation,
-    Property::CurrentPage,
-    Property::ClientHandle,
-    Property::ClientHandle32,
-    Property::MousePosition,
-    Property::PageScroll,
-    Property::Magnification,
-};
-
-// Whether the window is there, and that it is shown or hidden, is the business of the book that has the viewer. All
-// else could show the page in it as something that it isn't, or lead the user's next click there.
-constexpr Property whateverItShows[] = {Property::IsOpen, Property::Visible, Property::ModalMode};
-
-bool mayReachWindow(const Subject& viewer, Property property)
-{
-    const VIEWER* const open = isScriptFromAfar() ? ViewerFromVALUE(viewer.reference) : nullptr;
-    const bool isAllowed = !open || isOfItsServer(open->pageRef) || std::ranges::count(whateverItShows, property);
-    if (!isAllowed)
-        raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
-    return isAllowed;
-}
-
-}
-
-Subject::Subject(VALUE object, Property wanted)
-    : given(object),
-      reference(std::ranges::count(ofPageOnShow, wanted) ? referenceToWindow(object) : storeReference(object))
-{
-}
+Subject::Subject(VALUE object) : given(object), reference(storeReference(object)) {}
 
 bool Subject::isViewer() const { return objectClass() == ObjectClass::Viewer; }
 
@@ -69,8 +32,7 @@ bool Subject::set(Property property, Argument first, Argument second) const
 std::optional<ARG> Subject::getOfWindow(Property property, RECT* rectangle) const
 {
     ARG answer = 0;
-    if (isViewer() && mayReachWindow(*this, property)
-        && ViewerGetProp(&answer, reference, property, rectangle ? sizeof *rectangle : 0, rectangle))
+    if (isViewer() && ViewerGetProp(&answer, reference, property, rectangle ? sizeof *rectangle : 0, rectangle))
         return answer;
     return refuse();
 }
@@ -79,7 +41,7 @@ bool Subject::setOfWindow(Property property, Argument value, Argument more) cons
 {
     if (!isViewer())
         return refuse(), false;
-    return mayReachWindow(*this, property) && ViewerSetProp(nullptr, reference, property, value.word, more.word);
+    return ViewerSetProp(nullptr, reference, property, value.word, more.word);
 }
 
 VIEWER* Subject::openViewer() const

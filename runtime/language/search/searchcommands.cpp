@@ -10,12 +10,9 @@
 #include "runtime/machine/routines.h"
 #include "runtime/search/searchmatch.h"
 #include "runtime/shared/endingscripts.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visitsettings.h"
 
 namespace runtime {
 namespace {
@@ -62,8 +59,6 @@ bool allowsRecordsOnly(bool recordsOnly)
     return true;
 }
 
-std::string definer() { return isScriptUntrusted() ? serverOfScript() : ""; }
-
 bool defineSearch(std::string_view text, VALUE fields, uint16_t options)
 {
     if (text.empty()) {
@@ -80,19 +75,16 @@ bool defineSearch(std::string_view text, VALUE fields, uint16_t options)
                    .wholeWord = (options & WholeWord) != 0,
                    .matchCase = (options & MatchCase) != 0,
                    .pattern = std::string(text),
-                   .definedBy = definer(),
                    .recordIds = std::move(*ids)};
     SearchBegin();
     return true;
 }
 
-// What others have searched for would tell a book what the user reads there.
 bool mayRepeat()
 {
-    const bool isOfOther = isScriptUntrusted() && searchState.definedBy != definer();
-    if (searchState.noRepeat || isOfOther)
+    if (searchState.noRepeat)
         reportOutcome(Outcome::NoSearchToRepeat);
-    return !searchState.noRepeat && !isOfOther && allowsRecordsOnly(searchState.recordsOnly);
+    return !searchState.noRepeat && allowsRecordsOnly(searchState.recordsOnly);
 }
 
 // The field, and the first and the last character.
@@ -120,7 +112,6 @@ std::optional<VALUE> runSearch(std::string_view text, VALUE fields, uint16_t opt
         raiseError(SeverityNumber, ScriptError::SearchInProgress);
         return std::nullopt;
     }
-    keepSettingsApart();
     const bool again = options & Again;
     if (!(again ? mayRepeat() : defineSearch(text, fields, options)))
         return std::nullopt;

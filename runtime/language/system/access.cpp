@@ -4,11 +4,6 @@
 
 #include "pcode/routinecalls.h"
 #include "runtime/machine/systemvalues.h"
-#include "runtime/shared/reach.h"
-#include "runtime/shared/visit.h"
-#include "runtime/shared/visitsettings.h"
-
-#include <map>
 
 namespace runtime {
 namespace {
@@ -62,32 +57,12 @@ constexpr auto reaches = [] {
 
 bool mayGo(pcode::Reach reach) { return reach == pcode::Reach::Inside || pcode::mayReach(reach); }
 
-// What the user has of those that scripts from afar have changed.
-std::map<const SystemAccess*, ARG> lent;
-
-const EndOfVisit givesBack([] {
-    for (const auto& [access, value] : std::exchange(lent, {}))
-        access->set(access->property, value);
-});
-
 ARG get(Family family, uint16_t number)
 {
     const SystemAccess* const access = findAccess(number);
     if (!access || !access->get || families[number] != family || !mayGo(reaches[number].reading))
         return 0;
-    const auto own = lent.find(access);
-    return own == lent.end() || isScriptFromAfar() ? access->get(access->property) : own->second;
-}
-
-void setForRunningScript(const SystemAccess& access, ARG value)
-{
-    if (!isScriptFromAfar())
-        lent.erase(&access);
-    else if (access.lies == Lies::InSettings)
-        keepSettingsApart();
-    else if (!lent.contains(&access))
-        lent.emplace(&access, access.get(access.property));
-    access.set(access.property, value);
+    return access->get(access->property);
 }
 
 void set(Family family, uint16_t number, ARG value)
@@ -95,7 +70,7 @@ void set(Family family, uint16_t number, ARG value)
     const SystemAccess* const access = findAccess(number);
     if (access && access->set && families[number] == family) {
         if (mayGo(reaches[number].setting))
-            setForRunningScript(*access, value);
+            access->set(access->property, value);
     } else if (family == Family::Word) {
         raiseError(SeverityNumber, ScriptError::OnlyForAuthors);
     } else if (family != Family::Text && family != Family::Value) {

@@ -8,8 +8,6 @@
 #include "platform/text.h"
 #include "runtime/machine/errors.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
-#include "runtime/shared/visitsettings.h"
 
 namespace runtime {
 namespace {
@@ -52,14 +50,8 @@ void setDecimal(S property, ARG text)
     CdbSyncScreens(&ignored, environment.instance);
 }
 
-const EndOfVisit usersTabs([] {
-    SetAllViewersDisplayState(DISPLAY_SET | DISPLAY_SET_TEXT_BYTE, uint8_t(intl().decimal[0]));
-});
-
-template<auto field> void keepIn(VALUE made) { replaceKept(environment.*field, made); }
-
 // A text that outlives the handler that sets it.
-template<auto field, void keep(VALUE) = keepIn<field>> constexpr SystemAccess kept(S property)
+template<auto field> constexpr SystemAccess kept(S property)
 {
     return {property,
             [](S) -> ARG {
@@ -71,11 +63,9 @@ template<auto field, void keep(VALUE) = keepIn<field>> constexpr SystemAccess ke
                 const Replaced global(environment.frame, uint16_t{0});
                 const VALUE made = textValue(textIn(text));
                 if (!environment.severity)
-                    keep(made);
+                    replaceKept(environment.*field, made);
             }};
 }
-
-constexpr SystemAccess lastError = kept<&Environment::sysError, keepSystemError>(SysError);
 
 constexpr SystemAccess properties[] = {
     number<&I::country>(SysICountry),
@@ -102,8 +92,7 @@ constexpr SystemAccess properties[] = {
     kept<&Environment::dateFormat>(SysDateFormat),
     kept<&Environment::timeFormat>(SysTimeFormat),
     kept<&Environment::numberFormat>(SysNumberFormat),
-    {SysError, [](S property) -> ARG { return isSystemErrorOfOthers() ? textValue("").word : lastError.get(property); },
-     lastError.set},
+    kept<&Environment::sysError>(SysError),
 };
 
 }

@@ -59,13 +59,8 @@ void dropVariables()
         NamedValueClear(environment.systemVariables);
 }
 
-// Scripts of books from URLs get the system as the user has it.
 void restoreSystem()
 {
-    if (isScriptFromAfar()) {
-        endVisit();
-        return void(tellObject(currentViewer(), currentViewer().pageRef, ScriptMessage::SystemRestored));
-    }
     restoreSettings();
     const bool hotwordsCame = showHotwords(), wasScrolled = scrollHome(mainViewer());
     RemoveAllTranslations(0);
@@ -94,7 +89,7 @@ void endWhatScriptsHaveStarted()
     // Nor do those that hear of it start anything anew.
     const Replaced untold(environment.noScripts, true);
     dropSystemBooksOfScripts();
-    stopOwnTimers();
+    stopTimersOfScripts();
     FreeDeferredCalls();
     RemoveAllTranslations(0);
     dropVariables();

@@ -3,7 +3,6 @@
 #include "runtime/language/inner/systemproperty.h"
 
 #include "base/value/convert.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "util/config.h"
 #include "util/startupbook.h"

@@ -15,11 +15,9 @@
 #include "runtime/machine/variables.h"
 #include "runtime/shared/cursors.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/viewerprops.h"
 
@@ -37,7 +35,6 @@ void followHotwordsShown()
 {
     SetAllViewersDisplayState((state.hotwordsShown ? DISPLAY_SET : DISPLAY_CLEAR) | DISPLAY_HOTWORDS_SHOWN);
 }
-const EndOfVisit usersHotwords(followHotwordsShown);
 
 void showHotwords(S, ARG shown)
 {
@@ -49,11 +46,6 @@ void lockScreen(S, ARG locked)
 {
     if (state.printing)
         return;
-    if (isScriptFromAfar()) {
-        for (const VIEWER& viewer : Viewers(ViewersOfScript))
-            ViewerSetProp(nullptr, viewer.viewerRef, Property::LockScreen, locked);
-        return;
-    }
     if (std::exchange(state.lockScreen, locked != 0) == (locked != 0))
         return;
     if (locked)
@@ -62,7 +54,7 @@ void lockScreen(S, ARG locked)
         UnlockMainAndViewers();
 }
 
-template<uint32_t ScriptSettings::*setting> void suspend(S, ARG on)
+template<uint32_t Environment::*setting> void suspend(S, ARG on)
 {
     if (on && !(environment.*setting))
         environment.errorPending = false;
@@ -74,11 +66,6 @@ ARG argumentCount(S)
     const auto arguments = elementsOf(HandlerArgsToList(environment.framePointer));
     return arguments ? std::ssize(*arguments) : 0;
 }
-
-const EndOfVisit usersCursor([] {
-    for (VIEWER& viewer : Viewers())
-        SetViewerCustomCursor(viewer, state.cursor);
-});
 
 ARG cursor(S)
 {
@@ -161,7 +148,7 @@ ARG history(S)
     return PageHistoryToStack(&pages) ? pages.word : 0;
 }
 
-ARG systemVariables(S) { return NamedValueNames(variablesOf(isScriptFromAfar())).word; }
+ARG systemVariables(S) { return NamedValueNames(environment.systemVariables).word; }
 
 ARG passwords(S)
 {
@@ -200,13 +187,12 @@ constexpr SystemAccess properties[] = {
     VARIABLE(SysSuspendMessages, environment.suspendMessages),
     VARIABLE(SysMediaSuspend, environment.mediaSuspend),
     VARIABLE(SysErrorNumber, environment.sysErrorNumber),
-    {SysSuspend, [](S) -> ARG { return environment.suspend; }, suspend<&ScriptSettings::suspend>},
+    {SysSuspend, [](S) -> ARG { return environment.suspend; }, suspend<&Environment::suspend>},
     {SysSuspendStackFull, [](S) -> ARG { return environment.suspendStackFull; },
-     suspend<&ScriptSettings::suspendStackFull>},
+     suspend<&Environment::suspendStackFull>},
     {SysHotwordsShown, [](S) -> ARG { return state.hotwordsShown; }, showHotwords},
-    {SysLockScreen, [](S) -> ARG { return isScriptFromAfar() ? isScreenLocked(currentViewer()) : state.lockScreen; },
-     lockScreen},
-    {SysChangesDB, [](S) -> ARG { return offersToSave(isScriptFromAfar()); }, [](S, ARG on) { state.changesDb = on; }},
+    {SysLockScreen, [](S) -> ARG { return state.lockScreen; }, lockScreen},
+    {SysChangesDB, [](S) -> ARG { return offersToSave(); }, [](S, ARG on) { state.changesDb = on; }},
     {SysSafeSave, [](S) -> ARG { return state.safeSave; },
      [](S, ARG level) { state.safeSave = uint16_t(std::min<ARG>(level, 2)); }},
     {SysIdleDelay, [](S) -> ARG { return state.idleDelay; },

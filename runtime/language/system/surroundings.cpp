@@ -13,7 +13,6 @@
 #include "platform/time.h"
 #include "runtime/books/clipproperties.h"
 #include "runtime/shared/messagebox.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
@@ -140,7 +139,7 @@ constexpr SystemAccess properties[] = {
     {SysLanguageList, languages},
     {SysPluginUrl, pluginUrl},
     {SysDownloadNotify, [](S) -> ARG { return ownDownloads() && ownDownloads()->flags & notifiesOfDownloads; },
-     notifyOfDownloads, Lies::Lent},
+     notifyOfDownloads},
     {SysPageUnitsPerPixel, pageUnitsPerPixel},
     {SysDate, now},
     {SysTime, now},
@@ -149,8 +148,7 @@ constexpr SystemAccess properties[] = {
     {SysOpenMedia, ofMedia},
     {SysSoundManager, numberOfMedia},
     {SysMediaBreakKey, numberOfMedia,
-     [](S property, ARG key) { succeeded(setMediaProperty(property, integerValue(int32_t(key))).status()); },
-     Lies::Lent},
+     [](S property, ARG key) { succeeded(setMediaProperty(property, integerValue(int32_t(key))).status()); }},
 };
 
 }

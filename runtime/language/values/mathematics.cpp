@@ -192,7 +192,7 @@ double usableGuess(const Number& guess)
 
 void noteDoubt()
 {
-    keepSystemError(makeValue(KindConst, 62));  // "Calculated value may be bad."
+    replaceKept(environment.sysError, makeValue(KindConst, 62));  // "Calculated value may be bad."
 }
 
 Number interestRate(Number guess, bool atBeginning, Number future, Number present, Number payment, Number periods)

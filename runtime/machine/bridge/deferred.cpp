@@ -12,11 +12,9 @@
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
 
 #include <algorithm>
 #include <deque>

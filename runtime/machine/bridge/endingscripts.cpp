@@ -12,7 +12,6 @@
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/visit.h"
 
 #include <algorithm>

@@ -129,7 +129,7 @@ VALUE* variableLoadedAt(uint32_t at)
     case OP_LOAD_OUTER32:
         return static_cast<VALUE*>(PtrOf(loadNumber<uint32_t>(inFrame) + uint32_t(loadNumber<int16_t>(operands + 2))));
     case OP_LOAD_SYSVAR:
-        return findVariable(*placeIn(*caller.code, at).next, *caller.code);
+        return findVariable(*placeIn(*caller.code, at).next);
     default:
         return nullptr;
     }

@@ -18,7 +18,7 @@ void setSystemError(VALUE error, uint16_t number)
 {
     if (!VALUEcopy(&environment, &error, globalFrame, error))
         return;
-    keepSystemError(error);
+    replaceKept(environment.sysError, error);
     environment.sysErrorNumber = number;
 }
 

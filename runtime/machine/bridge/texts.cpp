@@ -9,7 +9,6 @@
 #include "runtime/machine/inner/code.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/messagebox.h"
-#include "runtime/shared/reach.h"
 
 namespace runtime {
 namespace {

@@ -162,24 +162,15 @@ inline KnownHandler& knownHandler(const Instruction* sender, uint64_t objects)
     return knownHandlers[place % std::size(knownHandlers)];
 }
 
-// Instructions name a system variable by an even number that its name keeps for good. 0: it has none. Scripts from afar
-// have variables of their own, and for them it is the next one.
+// Instructions name a system variable by a number that its name keeps for good. 0: it has none.
 uint16_t numberOfVariable(std::string_view name);
 // Where they lie, as far as instructions have asked.
 extern VALUE* knownVariables[UINT16_MAX + 1];
-VALUE* learnVariable(uint32_t number);
-// Whose scripts find the known ones from afar without asking which server they work for. Two: those of a page and of a
-// system book that it has brought call each other by turns.
-extern const Origin* usersFromAfar[2];
-// Out of the way of all others, who use theirs in every loop.
-VALUE* findVariableFromAfar(uint32_t number, const Code& code);
-// Null: there is none of that name yet, or those of another server are known. The instruction has the place of its key
-// in b, and the number in c.
-inline VALUE* findVariable(Instruction user, const Code& code)
+VALUE* learnVariable(uint16_t number);
+// Null: there is none of that name yet. The instruction has the place of its key in b, and the number in c.
+inline VALUE* findVariable(Instruction user)
 {
-    const uint32_t number = uint16_t(user.c());
-    if (code.isFromAfar) [[unlikely]]
-        return findVariableFromAfar(number + 1, code);
+    const uint16_t number = uint16_t(user.c());
     VALUE* const known = knownVariables[number];
     return known ? known : learnVariable(number);
 }

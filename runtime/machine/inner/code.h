@@ -36,7 +36,6 @@ struct Code {
     // As originOfBook says; null: of no book.
     const Origin* origin = nullptr;
     Addr32 address = 0;          // of the original's first byte
-    bool isFromAfar = false;     // of a book from a URL. What belongs to no book is what the script is that calls it
     std::vector<uint8_t> bytes;  // the original, without literals
     std::vector<uint8_t> named;  // ... and on to the end of the last name that it uses
     pcode::CheckedCode checked;

@@ -16,8 +16,6 @@
 #include "generated/scriptmessage.h"
 #include "platform/text.h"
 #include "runtime/machine/compiling.h"
-#include "runtime/machine/frames.h"
-#include "runtime/machine/inner/calls.h"
 #include "runtime/machine/inner/code.h"
 #include "runtime/machine/inner/linked.h"
 #include "runtime/machine/inner/requests.h"
@@ -25,8 +23,6 @@
 #include "runtime/machine/properties.h"
 #include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 #include "util/names.h"
@@ -270,17 +266,6 @@ void notifyFirst(MSGPACKET& packet, bool found)
     packet.codeValid = true;
 }
 
-// A handler that hands on what it was sent names nobody by that, whatever it has called meanwhile.
-VALUE referenceToReceiver(const MSGPACKET& packet)
-{
-    VALUE receiver = noValue;
-    ScriptFrame frame;
-    const bool isHandedOn = isScriptFromAfar() && ScriptFrameInfo(environment.frame, &frame)
-        && AsciiCompare(frame.name, packet.name) == 0 && HeapValueToCdbValue(environment.heap, packet.target, &receiver)
-        && receiver == frame.target;
-    return isHandedOn ? receiver : storeReference(packet.target);
-}
-
 bool MsgDispatch(MSGPACKET& packet)
 {
     const bool toResource = kindOf(packet.searchFrom) == KindResource;
@@ -295,7 +280,7 @@ bool MsgDispatch(MSGPACKET& packet)
     packet.searchFrom = storeReference(packet.searchFrom);
     if (hasRemovedItself(packet.searchFrom))
         packet.searchFrom = storeReference(parentOfObject(packet.searchFrom));
-    packet.target = referenceToReceiver(packet);
+    packet.target = storeReference(packet.target);
 
     const bool found = findAnswer(packet);
     if (!packet.event)
@@ -331,8 +316,6 @@ ScriptMessage systemMessageOf(const MSGPACKET& packet)
 bool MsgLookupHandler(MSGPACKET& packet)
 {
     std::span<const VALUE> books = environment.systemBooks;
-    if (environment.systemBooksFromAfar && !isForPageOnMain(packet.target))
-        books = books.subspan(environment.systemBooksFromAfar);
     const bool isAboveBooks = packet.searchFrom == emptyValue;
     if (isAboveBooks || packet.searchFrom == environment.lastOrphan) {
         const auto from = std::ranges::find(books, std::exchange(environment.lastOrphan, emptyValue));

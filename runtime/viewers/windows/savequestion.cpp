@@ -15,7 +15,7 @@ namespace runtime {
 int ZaCdbSaveBook(const char* path, SaveKind kind, const char* password)
 {
     constexpr size_t shownLength = 40;
-    if (!path || !*path || !offersToSave(kind == SaveKind::Remote))
+    if (!path || !*path || !offersToSave())
         return 0;
     const std::string longPath = GetLongPathName(path);
     const std::string name = ShortenPathText(longPath.empty() ? path : longPath, shownLength, true);
