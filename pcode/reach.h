@@ -4,9 +4,6 @@
 //
 //                  for a guest
 //     Inside       open
-//     OnShow       open
-//     OnMain       open
-//     Computes     open
 //     Asks         open, until the user wants no more of them
 //     BringsIn     refused to scripts, unless its home is a folder
 //     ByUser       refused to scripts
@@ -20,9 +17,6 @@ namespace pcode {
 
 enum class Reach : uint8_t {
     Inside,    // values, objects, windows, sound, paper
-    OnShow,    // what the viewer shows is changed, whatever book that is: nothing is named
-    OnMain,    // the same of the main window, in whatever viewer the script runs
-    Computes,  // in a library of the system, which touches nothing
     Asks,      // the user chooses the file, program, colour or font in a dialog, or must click away a note or a menu
     BringsIn,  // a file that the script names is read or shown
     ByUser,    // the same when he himself wants it: he pastes, or chooses in a menu

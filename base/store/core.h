@@ -4,7 +4,6 @@
 
 #include "base/model/context.h"
 #include "base/store/trust.h"
-#include "common/shares.h"
 
 namespace base {
 

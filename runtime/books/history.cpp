@@ -227,9 +227,6 @@ bool PageHistoryToStack(VALUE* stack)
 bool PageHistoryFromStack(VALUE stack)
 {
     uint32_t index = kindOf(stack) == KindStack ? STACKgetSize(&environment, stack) : 0;
-    // What is added lies before the user when he goes back in the main window.
-    if (index > 0 && !pcode::mayReach(pcode::Reach::OnMain))
-        return false;
     removeEntries(isForRunningScript);
     while (index-- > 0) {
         VALUE element;

@@ -1068,8 +1068,7 @@ L_OP_EXIT:
 #include "runtime/machine/loop-formulas.inc"
 
 L_OP_PROPERTY:
-    if (const KnownProperty* const known =
-            recallProperty(env.heap, load<VALUE>(fp + ip->b()), Property(ip->c()))) {
+    if (const KnownProperty* const known = recallProperty(env.heap, load<VALUE>(fp + ip->b()), Property(ip->c()))) {
         store(fp + ip->a, known->word);
         NEXT;
     }

@@ -4,10 +4,10 @@
 
 #include "base/value/simple.h"
 #include "common/guards.h"
-#include "platform/otherprocesses.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/programs/scriptrequests.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
 
 namespace runtime {
@@ -137,19 +137,6 @@ void ScriptedMessage::copyBack()
     std::ranges::copy(copy_.bytes(), pointerIn<std::byte>(real_.lParam));
 }
 
-bool reachesHandler(const Translation& translation, HWND window)
-{
-    // By these the user gets out, or the program draws a title: whatever a stranger answers would keep him.
-    constexpr uint32_t ofProgram[] = {WM_SYSCOMMAND, WM_CLOSE,   WM_QUERYENDSESSION,
-                                      WM_ENDSESSION, WM_GETTEXT, WM_GETTEXTLENGTH};
-    if (!environment.isGuests)
-        return true;
-    // Another reader may have sent it, which asks who shows the user's book, or tells what it does.
-    if (IsFromOtherProcess(window, translation.message))
-        return false;
-    return ViewerFromWindow(window) && !std::ranges::count(ofProgram, translation.message);
-}
-
 std::optional<LRESULT> runHandler(const Translation& translation, Generation generation, HWND window,
                                   const ScriptedMessage& scripted)
 {
@@ -157,7 +144,7 @@ std::optional<LRESULT> runHandler(const Translation& translation, Generation gen
     const Translation asked = translation;
     const Reference target = asked.target ? asked.target : Reference(CdbRefVALUE(currentViewer().pageRef));
     ObjectFacts query;
-    if (ask(CdbQueryVALUE, *target, &query).status() != Status::Ok || !reachesHandler(asked, window))
+    if (ask(CdbQueryVALUE, *target, &query).status() != Status::Ok)
         return std::nullopt;
     const HeapSection section(environment.heap);
     const std::vector<VALUE> arguments =

@@ -9,6 +9,7 @@
 
 #include "common/guards.h"
 #include "pcode/routinecalls.h"
+#include "platform/otherprocesses.h"
 #include "platform/process.h"
 #include "platform/text.h"
 #include "runtime/programs/inner/translation.h"
@@ -16,7 +17,6 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/windowprocs.h"
 #include "util/controlcommands.h"
@@ -29,6 +29,16 @@ namespace {
 
 using Translations = std::vector<std::shared_ptr<Translation>>;
 
+// By some the user gets out, or the program draws a title: whatever a guest's script answers would keep him. Others ask
+// who shows the user's book, or tell what another reader does.
+bool mayScriptsTake(const MSG& message)
+{
+    constexpr uint32_t ofProgram[] = {WM_SYSCOMMAND, WM_CLOSE,   WM_QUERYENDSESSION,
+                                      WM_ENDSESSION, WM_GETTEXT, WM_GETTEXTLENGTH};
+    return !environment.isGuests
+        || (!std::ranges::count(ofProgram, message.message) && !IsFromOtherProcess(message.hwnd, message.message));
+}
+
 struct TakenWindow {
     WNDPROC previous;
     Translations translations;  // the newest first
@@ -36,10 +46,9 @@ struct TakenWindow {
     Translations of(const MSG& message) const
     {
         Translations found;
-        std::ranges::copy_if(translations, std::back_inserter(found), [&](const auto& t) {
-            return t->message == message.message && reachesHandler(*t, message.hwnd);
-        });
-        return found;
+        std::ranges::copy_if(translations, std::back_inserter(found),
+                             [&](const auto& t) { return t->message == message.message; });
+        return found.empty() || mayScriptsTake(message) ? found : Translations();
     }
     void remove(const std::function<bool(const Translation&)>& isMeant)
     {

@@ -23,8 +23,6 @@ uint32_t MenuItemSelectedCommand(const CommandCall& call)
     const CurrentViewerKept before;
     if (number != SYM_MISSING)
         SetCurrentViewer(&viewerOfCommand(command, currentViewer()));
-    if (!mayReachByMessage(pcode::Reach::OnShow, call.arguments))
-        return 0;
     const OnBehalf::Whose wish = OnBehalf::ofCommand(call.arguments);
     const OnBehalf whose(wish);
     const Reference page(CdbRefVALUE(environment.currentPage));

@@ -52,8 +52,7 @@ uint32_t SelectPageCommand(const CommandCall&)
 }
 
 // Of the selection for a script that has one, else of the objects that are made from now on.
-template<Property property, bool OBJATTRS::*ofSelection, bool State::*ofNewObjects>
-uint32_t toggle(const CommandCall&)
+template<Property property, bool OBJATTRS::*ofSelection, bool State::*ofNewObjects> uint32_t toggle(const CommandCall&)
 {
     VIEWER& viewer = currentViewer();
     if (!scriptRuns() || !hasSelectedObjects()) {

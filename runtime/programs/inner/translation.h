@@ -4,8 +4,6 @@
 #include "base/model/store.h"
 #include "common/globalblock.h"
 #include "platform/window.h"
-#include "runtime/shared/reach.h"
-#include "runtime/shared/servers.h"
 
 #include <functional>
 #include <optional>
@@ -54,10 +52,6 @@ private:
     MSG real_;
     GlobalBlock copy_;
 };
-
-// A book from a URL must not hear what the reader types in his own, in those of other servers or in dialogs, and must
-// let him go.
-bool reachesHandler(const Translation& translation, HWND window);
 
 // Answers the result in the kind that was asked for; 0 without one, and after an error. Nothing: the object
 // is gone, or a question had no answer.

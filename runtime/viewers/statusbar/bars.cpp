@@ -67,8 +67,6 @@ bool SetBarProp(uint16_t bar, bool value)
     VIEWER& viewer = currentViewer();
     if (isAuthorsTool(bar) || bar == lastAuthorsBar)
         return refuse(ScriptError::OnlyForAuthors);
-    if (!pcode::mayReach(pcode::Reach::OnShow))
-        return false;
     if (isStatusBar(bar))
         return ShowStatusBar(viewer, value, false);
     if (bar == BarHorizontalScroll || bar == BarVerticalScroll) {
@@ -95,7 +93,7 @@ bool CheckBarPosition(uint16_t bar)
 
 void setStatusBarCaption(VIEWER& viewer, std::string_view text)
 {
-    if (pcode::mayReach(pcode::Reach::OnShow) && CreateStatusBar(viewer))
+    if (CreateStatusBar(viewer))
         SetStatusPaneText(viewer, text, StatusTextOf::Script);
 }
 

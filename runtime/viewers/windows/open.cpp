@@ -11,7 +11,6 @@
 #include "base/tables/objectclass.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
-#include "common/shares.h"
 #include "pcode/property.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/shared/errorbox.h"
