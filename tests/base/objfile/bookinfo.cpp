@@ -80,9 +80,25 @@ TEST_CASE("the witness finds what was damaged")
         std::string bytes = sound;
         storeNumber<uint16_t>(&bytes[c.at], c.value);
         writeFile(path, bytes);
-        const Finding finding = inspect("damage.vlk");
-        CAPTURE(finding.text);
-        CHECK(finding.code == 1);
-        CHECK(finding.text.find(c.found) != std::string::npos);
+        // The store may open it all the same, and then finds its records sound.
+        for (const char* const switches : {"", "--check"}) {
+            const Finding finding = inspect("damage.vlk", switches);
+            CAPTURE(finding.text);
+            CHECK(finding.code == 1);
+            CHECK(finding.text.find(c.found) != std::string::npos);
+        }
     }
+}
+
+TEST_CASE("a book behind a program gets its code page, and the program stays whole")
+{
+    const Store store;
+    Book book("program.vlk");
+    book.close(1);
+    const std::string before = contentsOf(book.path);
+    const size_t header = inspect("program.vlk").positionOf("header");
+    REQUIRE(header > 0);
+    REQUIRE(inspect("program.vlk", "--codepage 1250").code == 0);
+    CHECK(contentsOf(book.path).starts_with(before.substr(0, header)));
+    CHECK(inspect("program.vlk").text.find("code page 1250") != std::string::npos);
 }

@@ -430,6 +430,19 @@ TEST_CASE("what has gone from a book is in its file no more")
     }
 }
 
+TEST_CASE("a page that has grown leaves nothing where it lay in the file")
+{
+    const Store store;
+    Book book("grown.vlk");
+    book.newSegment(5, "behind it");
+    const OH page = book.newSegment(5, std::string(3000, 'g'));
+    REQUIRE(book.save());
+    book.write(page, std::string(3000, 'w'));
+    book.newRecord(page, 9, std::string(6000, 'n'));
+    REQUIRE(book.save());
+    CHECK(contentsOf(book.path).find(std::string(50, 'g')) == std::string::npos);
+}
+
 TEST_CASE("a copy that fails leaves the file that it was to replace")
 {
     const Store store;
