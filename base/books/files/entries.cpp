@@ -27,6 +27,7 @@
 #include "common/guards.h"
 #include "platform/download.h"
 #include "platform/file.h"
+#include "platform/input.h"
 #include "util/config.h"
 
 #include <malloc.h>
@@ -81,9 +82,22 @@ void releaseFile(BookEntry& book)
     ClassTblDelete(std::exchange(book.classes, nullptr));
 }
 
+// What thousands of pages have left would stay with the program. But who closes a book mostly opens another, which takes
+// it again, and fresh memory is dear.
+void giveMemoryBackLater()
+{
+    static uintptr_t timer;
+    KillTimer(0, timer);
+    timer = SetTimer(0, 0, 5000, [](HWND, uint32_t, uintptr_t, uint32_t) {
+        KillTimer(0, std::exchange(timer, 0));
+        constexpr size_t much = size_t{4} << 20;
+        if (mallinfo2().fordblks > much)
+            malloc_trim(0);
+    });
+}
+
 void closeFile(BookEntry& book)
 {
-    const size_t freeBefore = mallinfo2().fordblks;
     dropUnsavedCopy(book.file);
     releaseFile(book);
     forgetFieldViews(book);
@@ -92,11 +106,7 @@ void closeFile(BookEntry& book)
     // Whoever needs the book again fetches it again.
     if (PathIsURL(book.source.c_str()))
         DropDownloadedCopy(book.path);
-    // What thousands of pages have left would stay with the program. To give back less costs more than to open a small
-    // book, and the next one needs it again.
-    constexpr size_t much = size_t{4} << 20;
-    if (mallinfo2().fordblks > freeBefore + much)
-        malloc_trim(0);
+    giveMemoryBackLater();
 }
 
 Result<void> openFile(BookEntry& book)
