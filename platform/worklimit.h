@@ -2,8 +2,10 @@
 // processor's time in this thread: a busy machine refuses nothing.
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <ctime>
+#include <optional>
 
 namespace platform {
 
@@ -27,6 +29,29 @@ private:
 
     const std::chrono::nanoseconds end_ = std::chrono::nanoseconds::max();
     const Clock::time_point soonest_ = Clock::time_point::max();
+};
+
+// For what is begun all the time and nearly always short: to ask for the processor's time costs as much as to draw a
+// line of text, or to go to a small page. So it counts from a moment after the first question on.
+class LateWorkLimit {
+public:
+    explicit LateWorkLimit(std::chrono::nanoseconds most) : most_(most) {}
+    bool isOver()
+    {
+        constexpr auto moment = std::chrono::milliseconds(10);
+        const Clock::time_point now = Clock::now();
+        begun_ = std::min(begun_, now);
+        if (!limit_ && now - begun_ > moment)
+            limit_.emplace(most_);
+        return limit_ && limit_->isOver();
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    const std::chrono::nanoseconds most_;
+    Clock::time_point begun_ = Clock::time_point::max();
+    std::optional<WorkLimit> limit_;
 };
 
 }

@@ -6,7 +6,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <optional>
 
 namespace base {
 
@@ -26,15 +25,11 @@ public:
     static void countUnpacked(int64_t bytes, int64_t most);
 
 private:
-    using Clock = std::chrono::steady_clock;
-
-    bool takesLong();
-
     static EndableDrawing* innermost_;
 
     EndableDrawing* const around_;
-    const Clock::time_point begun_ = Clock::now();
-    std::optional<platform::WorkLimit> patience_;
+    // What is drawn sooner is seen, also by who ends a script or types capitals.
+    platform::LateWorkLimit patience_{std::chrono::seconds(1)};
     int64_t unpackedBytes_ = 0;
     bool isEnded_ = false;
 };

@@ -78,12 +78,12 @@ void fillLetter(QPainter& painter, const QPainterPath& letter, const QColor& col
 }
 
 // Who closes meanwhile sees the rest no more.
-bool isLeft(const WorkLimit& limit) { return limit.isOver() && IsBreakAsked(); }
+bool isLeft(LateWorkLimit& limit) { return limit.isOver() && IsBreakAsked(); }
 
 void paintStrangersLetters(QPainter& painter, const Typeface& face, QPointF at, std::string_view text,
                            const std::vector<int>& advances, const QColor& colour)
 {
-    const WorkLimit limit(std::chrono::seconds(1));
+    LateWorkLimit limit(std::chrono::seconds(1));
     const bool before = painter.testRenderHint(QPainter::Antialiasing);
     painter.setRenderHint(QPainter::Antialiasing);
     for (size_t i = 0; i < text.size() && !(i > 0 && isLeft(limit)); i++) {
@@ -116,9 +116,8 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     painter.setPen(colour);
     const double scale = painter.transform().m22(), feet = baseline - (scale > 1 ? face.rise(scale) : 0);
     const double enlarged = std::sqrt(std::abs(painter.transform().determinant()));
-    const size_t atOnce = face.height() * enlarged < 64 ? 64 : 1;  // Qt fills large ones as a single shape
-    // To ask for the time takes a quarter as long as a short line.
-    const WorkLimit limit = text.size() > atOnce ? WorkLimit(std::chrono::seconds(1)) : WorkLimit();
+    const size_t atOnce = face.height() * enlarged < 64 ? 256 : 1;  // Qt fills large ones as a single shape
+    LateWorkLimit limit(std::chrono::seconds(1));
     const auto draw = [&](const QRawFont& raw, const std::vector<quint32>& which, const std::vector<QPointF>& where) {
         QGlyphRun run;
         run.setRawFont(raw);
