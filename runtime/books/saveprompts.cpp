@@ -9,6 +9,7 @@
 
 #include "base/model/book.h"
 #include "base/objfile/objfile.h"
+#include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/endrequest.h"
 #include "platform/file.h"
@@ -35,6 +36,8 @@ namespace {
 
 constexpr size_t longestName = 40;
 
+bool isAsked = false;
+
 std::string nameForUser(const std::string& path)
 {
     const std::string longPath = path.empty() ? "" : GetLongPathName(path);
@@ -58,6 +61,7 @@ SaveAnswer askUser(const std::string& path, VALUE book, SaveKind kind, bool mayC
     // A Return without a thought must not cost him his text: he can still save it under another name.
     const uint32_t buttons = writable ? (mayCancel ? MB_YESNOCANCEL : MB_YESNO) | MB_ICONQUESTION
                                       : MB_OKCANCEL | MB_ICONEXCLAMATION | MB_DEFBUTTON2;
+    const Replaced asked(isAsked, true);
     const int button = RuntimeMessageBox(text, buttons, {nameForUser(path)});
     if (button == IDYES)
         return SaveAnswer::Save;
@@ -128,6 +132,8 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
 bool isSettledForSession = false;
 
 }
+
+bool isAskedAboutChanges() { return isAsked; }
 
 // A book that can't tell counts as changed: the user is asked, and hears why it can't be saved.
 uint16_t fileStatusOf(const VIEWER& viewer)

@@ -31,6 +31,8 @@ int BookQuerySave(const char* path, VALUE book, SaveKind kind);
 // Saves those that got a "Yes".
 bool ZaCdbMultiSave(MultiSave which);
 void forgetAnswers();
+// Whether one of the questions before changes are lost waits for him.
+bool isAskedAboutChanges();
 
 // The menu's Save: an untitled book asks for a name. Failures are shown.
 bool saveViewerBook(VIEWER& viewer);

@@ -14,7 +14,6 @@
 #include "runtime/printing/spooler.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/home.h"
-#include "runtime/shared/messagebox.h"
 #include "runtime/shared/mouse.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/servers.h"
@@ -32,10 +31,10 @@ std::optional<std::chrono::seconds> untilClosingEnds()
     return isScriptTrusted() ? std::nullopt : std::optional(patienceWithClosing);
 }
 
-// Scripts keep the main window. The program's own question about changes does not: he can answer that.
+// Scripts keep the main window. The question about changes does not: he can answer that.
 bool endGuest()
 {
-    if (isMessageBoxOpen() && !isForUntrustedScript())
+    if (isAskedAboutChanges())
         return false;
     environment.noScripts = true;
     return QueryExitRuntime(ExitReason::EndOfSession);
