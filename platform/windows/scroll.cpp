@@ -123,6 +123,11 @@ void drawScrollBar(HDC dc, Window& w, int bar)
         option.activeSubControls = QStyle::SC_ScrollBarSlider;
     }
     const QStyle::State wanted = option.state;
+    drawPart(dc, QStyle::CC_ScrollBar, QStyleOptionSlider(option), place, wanted);
+    // The style gives the thumb nearly the colour of the bar.
+    option.subControls = QStyle::SC_ScrollBarSlider;
+    const COLORREF thumb = GetSysColor(COLOR_3DLIGHT);
+    option.palette.setColor(QPalette::Button, {GetRValue(thumb), GetGValue(thumb), GetBValue(thumb)});
     drawPart(dc, QStyle::CC_ScrollBar, std::move(option), place, wanted);
 }
 
