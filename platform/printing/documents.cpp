@@ -17,7 +17,6 @@
 #include "platform/inner/thread.h"
 #include "platform/inner/wide.h"
 #include "platform/input.h"
-#include "platform/separators.h"
 #include "platform/settings.h"
 #include "platform/text.h"
 
@@ -120,11 +119,11 @@ std::string askForFile(std::string_view title, const char* folder)
 {
     if (isAnsweredByTest())
         return "C:" + GetEnvironmentVariable("VELLUMIA_HOME") + "/print.pdf";
-    std::string proposed(title.substr(0, title.rfind('.')));
-    for (size_t at = 0; (at = FindSeparator(proposed, at, notInNames)) != proposed.npos;)
-        proposed.erase(at, 1);
+    QString proposed = WithTrueNames(CharLower(title));
+    proposed = proposed.left(proposed.lastIndexOf('.'));
+    proposed.removeIf([](QChar letter) { return letter < u'\x80' && !isInNames(letter.toLatin1()); });
     char path[MAX_PATH];
-    CopyText(path, sizeof path, CharLower(std::string_view(proposed.empty() ? "print" : proposed)) + ".pdf");
+    CopyText(path, sizeof path, FileNameFromUtf8((proposed.isEmpty() ? "print" : proposed).toStdString() + ".pdf"));
     OPENFILENAME request{.hwndOwner = GetActiveWindow(),
                          .lpstrFilter = "PDF Files (*.pdf)\0*.pdf\0",
                          .lpstrFile = path,
