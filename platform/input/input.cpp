@@ -54,7 +54,7 @@ struct Click {
 } lastClick;
 
 // The window where a key has gone down. Where that has closed it, as Return does with a dialog, its release isn't meant
-// for the window behind.
+// for the window behind. Nor is that of a key that went down in Qt's dialog for files, or in another program.
 std::array<HWND, 256> pressedIn;
 
 enum class Outcome { Taken, NotWanted, Dropped };
@@ -244,7 +244,7 @@ Outcome takeKey(Queue& queue, const Raw& raw, MSG* message, const Filter& filter
 {
     const Input& in = raw.input;
     const bool up = in.message == WM_KEYUP;
-    if (const HWND closed = up ? pressedIn.at(in.key) : 0; closed && !isStillThere(closed)) {
+    if (up && (!(queue.keys[in.key] & keyDown) || !isStillThere(pressedIn.at(in.key)))) {
         takeKeyChange(queue, in.key, false);
         return Outcome::Dropped;
     }
