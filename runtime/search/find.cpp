@@ -8,6 +8,7 @@
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/input.h"
+#include "platform/monitor.h"
 #include "runtime/dialogs/procedures.h"
 #include "runtime/printing/printreport.h"
 #include "runtime/search/search.h"
@@ -76,6 +77,7 @@ private:
     void startOver();
     void readOptions();
     void find();
+    void uncoverMatch() const;
     void replace() const;
     void close() const;
 
@@ -201,7 +203,27 @@ void Search::find()
             listRecordFields();
     }
     SetActiveWindow(dialog_);
+    if (result == SearchResult::Found)
+        uncoverMatch();
     SendMessage(dialog_, WM_NEXTDLGCTL, item(result == SearchResult::Found ? findButton : findText), 1);
+}
+
+void Search::uncoverMatch() const
+{
+    constexpr int titleHeight = 40;  // at most; the desktop's bar isn't part of the window
+    const VIEWER& viewer = currentViewer();
+    const RECT& match = viewer.focus.place;
+    POINT from = clientPointOf(viewer, {match.left, match.top}),
+          to = clientPointOf(viewer, {match.right, match.bottom});
+    ClientToScreen(viewer.hwndClient, &from);
+    ClientToScreen(viewer.hwndClient, &to);
+    RECT place;
+    GetWindowRect(dialog_, &place);
+    if (from.x >= place.right || to.x < place.left || from.y >= place.bottom || to.y < place.top - titleHeight)
+        return;
+    const int height = place.bottom - place.top, below = to.y + titleHeight;
+    const int y = below + height <= WorkAreaOf(dialog_).bottom ? below : std::max(from.y - height, 0);
+    SetWindowPos(dialog_, 0, place.left, y, 0, 0, SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
 }
 
 void Search::replace() const
