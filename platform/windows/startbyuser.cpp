@@ -8,6 +8,7 @@
 #include "platform/inner/startbyuser.h"
 #include "platform/inner/xserver.h"
 #include "platform/settings.h"
+#include "platform/text.h"
 
 #include <unistd.h>
 
@@ -37,7 +38,7 @@ std::string startForProgram()
 {
     if (!lastAct || !desktopFrames() || isWayland())
         return "";
-    return std::string(idName) + "=vellumia-" + std::to_string(getpid()) + timeMark + std::to_string(lastAct);
+    return Format("%s=vellumia-%d%s%u", idName, getpid(), timeMark, lastAct.load());
 }
 
 std::string StartByUser()
